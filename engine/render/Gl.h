@@ -1,0 +1,49 @@
+// What the files of this folder share below their own interfaces. Nobody else includes it.
+#pragma once
+#include "engine/render/Shader.h"
+#include "engine/render/Texture.h"
+
+#include <GLES3/gl3.h>
+#include <string>
+#include <vector>
+
+struct Texture::State {
+    ~State();
+    GLuint Use();               // the device's texture, made when it is missing
+
+    Pixels pixels;              // kept until they have gone up
+    int width = 0;
+    int height = 0;
+    TextureStyle style;
+    bool isTarget = false;
+    GLuint texture = 0;
+    GLuint frame = 0;           // where the smoothed picture ends up
+    GLuint drawnFrame = 0;      // where it is drawn, four samples a pixel
+    GLuint plainFrame = 0;      // between the two: one sample, upside down
+    GLuint buffers[3] = {};     // colour, depth with masks, plain colour
+
+    void MakeTarget();
+    void Finish() const;        // brings what was drawn into the texture
+};
+
+struct Shader::State {
+    struct Name {
+        std::string name;
+        GLint place;
+    };
+    const char* vertex;
+    const char* fragment;
+    GLuint program = 0;
+    std::vector<Name> uniforms;
+    std::vector<Name> attributes;
+    struct Picture {
+        GLint place;
+        Texture texture;
+    };
+    std::vector<Picture> pictures;          // in order of their units
+
+    void Use();                 // compiles when needed and makes it the current one
+    void UsePictures();         // just before drawing
+    GLint Uniform(const char* name);
+    GLint Attribute(const char* name);
+};

@@ -1,0 +1,203 @@
+#include "engine/render/Gpu.h"
+
+#include "engine/render/Gl.h"
+
+#include <SDL2/SDL.h>
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+
+struct Gpu::Device {
+    SDL_Window* window = nullptr;
+    SDL_GLContext context = nullptr;
+    bool hasDisplay = false;
+
+    struct Target {
+        RenderTexture texture;  // none: the window
+        int width;
+        int height;
+    };
+    std::vector<Target> targets;
+
+    GLuint vertexArray = 0;
+    GLuint vertexBuffer = 0;
+    GLuint quadIndices = 0;
+    int quadsInIndices = 0;
+
+    void Aim();
+};
+
+VertexLayout::VertexLayout(std::initializer_list<VertexField> newFields) : fields(newFields) {
+    for (const VertexField& field : fields) stride += field.count * (field.type == VertexField::Float ? 4 : 1);
+}
+
+// The device stays until the process ends: textures of a late owner may still refer to it.
+Gpu& Gpu::Get() {
+    static Gpu& gpu = *new Gpu;
+    return gpu;
+}
+
+bool Gpu::OpenWindow(const std::string& title, int width, int height) {
+    return Open(title, width, height, false);
+}
+
+void* Gpu::Window() const { return device && device->hasDisplay ? device->window : nullptr; }
+bool Gpu::IsOpen() const { return device; }
+
+bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
+    if (device) return device->hasDisplay || offscreen;
+    // Asked for by name, because SDL would rather fail than choose its offscreen driver by itself.
+    if (offscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+        std::fprintf(stderr, "No %s: %s\n", offscreen ? "drawing device" : "display", SDL_GetError());
+        return false;
+    }
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    if (!offscreen) {
+        SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+        SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
+        SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
+        SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 4);
+    }
+    const Uint32 flags = SDL_WINDOW_OPENGL | (offscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    SDL_Window* window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
+    SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (!context) {
+        std::fprintf(stderr, "OpenGL ES 3 is missing: %s\n", SDL_GetError());
+        if (window) SDL_DestroyWindow(window);
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        return false;
+    }
+    device = new Device{window, context, !offscreen};
+    if (!offscreen) SDL_GL_SetSwapInterval(1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    return true;
+}
+
+bool Gpu::Begin() {
+    if (!device || !device->hasDisplay) return false;
+    int width = 0, height = 0;
+    SDL_GL_GetDrawableSize(device->window, &width, &height);
+    device->targets.push_back({{}, width, height});
+    device->Aim();
+    return true;
+}
+
+bool Gpu::Begin(const RenderTexture& target) {
+    if (!target || !(device || Open("", 16, 16, true))) return false;
+    target.Get()->MakeTarget();
+    device->targets.push_back({target, target.Width(), target.Height()});
+    device->Aim();
+    return true;
+}
+
+void Gpu::Device::Aim() {
+    if (targets.empty()) return;
+    const Target& target = targets.back();
+    glBindFramebuffer(GL_FRAMEBUFFER, target.texture ? target.texture.Get()->drawnFrame : 0);
+    glViewport(0, 0, target.width, target.height);
+}
+
+void Gpu::End() {
+    if (!IsDrawing()) return;
+    if (const RenderTexture& texture = device->targets.back().texture) texture.Get()->Finish();
+    device->targets.pop_back();
+    device->Aim();
+}
+
+void Gpu::Show() {
+    if (device && device->hasDisplay) SDL_GL_SwapWindow(device->window);
+}
+
+bool Gpu::IsDrawing() const { return device && !device->targets.empty(); }
+int Gpu::Width() const { return IsDrawing() ? device->targets.back().width : 0; }
+int Gpu::Height() const { return IsDrawing() ? device->targets.back().height : 0; }
+
+static void ClearAll(GLbitfield what) {
+    glDisable(GL_SCISSOR_TEST);
+    glDepthMask(GL_TRUE);
+    glStencilMask(0xff);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glClear(what);
+}
+
+void Gpu::Clear(const glm::vec4& color) {
+    if (!IsDrawing()) return;
+    glClearColor(color.r * color.a, color.g * color.a, color.b * color.a, color.a);
+    ClearAll(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+}
+
+void Gpu::ClearDepth() {
+    if (IsDrawing()) ClearAll(GL_DEPTH_BUFFER_BIT);
+}
+
+static void Switch(GLenum what, bool on) { (on ? glEnable : glDisable)(what); }
+
+void Gpu::Apply(const DrawState& state) {
+    if (!IsDrawing()) return;
+    Switch(GL_BLEND, state.blend != Blend::None);
+    if (state.blend == Blend::Add) glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE, GL_ZERO, GL_ONE);
+    else glBlendFuncSeparate(state.blend == Blend::Alpha ? GL_SRC_ALPHA : GL_ONE, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+
+    Switch(GL_DEPTH_TEST, state.testsDepth || state.writesDepth);
+    glDepthFunc(state.testsDepth ? GL_LEQUAL : GL_ALWAYS);
+    glDepthMask(state.writesDepth);
+
+    Switch(GL_SCISSOR_TEST, state.clips);
+    if (state.clips)                                    // OpenGL counts from below
+        glScissor(state.clip.x, Height() - state.clip.y - state.clip.height, std::max(0, state.clip.width), std::max(0, state.clip.height));
+
+    const bool changesMask = state.drawsMask || state.erasesMask;
+    Switch(GL_STENCIL_TEST, changesMask || state.mask > 0);
+    glColorMask(!changesMask, !changesMask, !changesMask, !changesMask);
+    glStencilMask(changesMask ? 0xff : 0);
+    glStencilFunc(GL_EQUAL, state.mask + (state.erasesMask ? 1 : 0), 0xff);
+    glStencilOp(GL_KEEP, GL_KEEP, state.drawsMask ? GL_INCR : state.erasesMask ? GL_DECR : GL_KEEP);
+}
+
+void Gpu::DrawQuads(Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state) {
+    if (!IsDrawing() || quads <= 0) return;
+    if (!device->vertexArray) {
+        glGenVertexArrays(1, &device->vertexArray);
+        glGenBuffers(1, &device->vertexBuffer);
+        glGenBuffers(1, &device->quadIndices);
+    }
+    Apply(state);
+    shader.Get().Use();
+    shader.Get().UsePictures();
+    glBindVertexArray(device->vertexArray);
+    glBindBuffer(GL_ARRAY_BUFFER, device->vertexBuffer);
+    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(quads) * 4 * layout.stride, vertices, GL_STREAM_DRAW);
+
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, device->quadIndices);
+    if (device->quadsInIndices < quads) {
+        device->quadsInIndices = std::max(quads, 512);
+        std::vector<std::uint32_t> indices;
+        indices.reserve(std::size_t(device->quadsInIndices) * 6);
+        for (std::uint32_t first = 0; first < std::uint32_t(device->quadsInIndices) * 4; first += 4)
+            for (std::uint32_t corner : {0, 1, 2, 0, 2, 3}) indices.push_back(first + corner);
+        glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * 4), indices.data(), GL_STATIC_DRAW);
+    }
+
+    std::uint32_t used = 0;
+    std::size_t offset = 0;
+    for (const VertexField& field : layout.fields) {
+        const bool isFloat = field.type == VertexField::Float;
+        const GLint place = shader.Get().Attribute(field.name);
+        if (place >= 0) {
+            glEnableVertexAttribArray(GLuint(place));
+            glVertexAttribPointer(GLuint(place), field.count, isFloat ? GL_FLOAT : GL_UNSIGNED_BYTE, !isFloat, layout.stride,
+                reinterpret_cast<const void*>(offset));
+            used |= 1u << place;
+        }
+        offset += std::size_t(field.count) * (isFloat ? 4 : 1);
+    }
+    glDrawElements(GL_TRIANGLES, quads * 6, GL_UNSIGNED_INT, nullptr);
+    for (GLuint place = 0; place < 16; ++place)
+        if (used >> place & 1) glDisableVertexAttribArray(place);
+    glBindVertexArray(0);
+    ++drawCalls;
+}
