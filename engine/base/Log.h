@@ -1,0 +1,39 @@
+#pragma once
+#include "engine/base/Callback.h"
+#include "engine/base/Format.h"
+#include <exception>
+
+class Living;
+
+enum class LogLevel : uint8_t { Debug, Info, Warning, Error, Exception };
+enum class LogOrigin : uint8_t { Game, Sdk, AdNetwork, Engine };
+
+// One line on its way to the log; texts live only as long as the call.
+struct LogEntry {
+    LogLevel level = LogLevel::Info;
+    LogOrigin origin = LogOrigin::Game;
+    std::string_view pattern;
+    std::span<const FormatArgument> arguments;
+    const Living* object = nullptr;             // the object concerned, or none
+    std::exception_ptr error;                   // set for LogLevel::Exception
+    std::string Text() const;                   // the filled pattern; a bad pattern stands as it is
+};
+
+using LogHandler = Callback<void(const LogEntry&)>;
+
+// Replaces the handler and returns the one before, so that a new one can wrap the old.
+LogHandler SetLogHandler(LogHandler handler);
+void WriteLog(const LogEntry& entry);           // from any thread
+
+template <class... Args> void LogLine(LogLevel level, const Living* object, std::string_view pattern, const Args&... args) {
+    if constexpr (sizeof...(Args) == 0) WriteLog({.level = level, .pattern = pattern, .object = object});
+    else {
+        const FormatArgument list[] = {FormatArgument(args)...};
+        WriteLog({.level = level, .pattern = pattern, .arguments = list, .object = object});
+    }
+}
+template <class... Args> void LogInfo(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Info, nullptr, pattern, args...); }
+template <class... Args> void LogWarning(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Warning, nullptr, pattern, args...); }
+template <class... Args> void LogError(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Error, nullptr, pattern, args...); }
+void LogException(const std::exception_ptr& error, const Living* object = nullptr, std::string_view where = "");
+void LogCaughtException(const Living* object = nullptr, std::string_view where = "");     // within a catch block

@@ -1,0 +1,47 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// A box or sphere that rays, overlaps and triggers meet. Wider than what is seen where fingers aim.
+class Collider : public Component {
+public:
+    enum class Shape : uint8_t { Box, Sphere };
+    Shape shape = Shape::Box;
+    Vector3 center{0}, size{1};                 // local; a sphere's diameter is size.x
+    bool isTrigger = false;                     // tells both sides OnTriggerEnter, once per entry
+    Bounds WorldBounds() const;
+
+protected:
+    void OnEnable() override;
+    void OnDisable() override;
+};
+
+// Moves with its object and enters triggers; without one, a collider only stands there.
+class Body : public Component {
+public:
+    float mass = 1, damping = 0, angularDamping = 0.05f;
+    bool usesGravity = false;
+    Vector3 velocity{0}, angularVelocity{0};    // units and radians a second
+    void AddImpulse(Vector3 impulse);
+    void AddTorqueImpulse(Vector3 impulse);
+
+protected:
+    void OnFixedStep() override;
+};
+
+struct Ray { Vector3 origin{0}, direction{0, 0, 1}; };
+struct RayHit {
+    Collider* collider = nullptr;
+    Vector3 point{0}, normal{0};
+    float distance = 0;
+};
+
+// Questions about the colliders' present poses. Inactive objects and disabled colliders don't count;
+// rays also skip layer 2 and a collider in which they start.
+class Physics {
+public:
+    static constexpr int IgnoreRaycastLayer = 2;
+    static bool Raycast(Ray ray, float distance, RayHit* hit = nullptr, uint32_t layers = ~0u);      // the nearest
+    static std::vector<RayHit> RaycastAll(Ray ray, float distance, uint32_t layers = ~0u);          // up to 32, nearest first
+    static std::vector<Collider*> OverlapBox(Vector3 center, Vector3 halfSize, Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);   // up to 64
+    static std::vector<Collider*> OverlapSphere(Vector3 center, float radius, uint32_t layers = ~0u);
+};

@@ -1,0 +1,65 @@
+// The bodies of the typed look-ups of Object.h.
+#pragma once
+#include "engine/scene/Object.h"
+
+class Component;
+namespace scene {
+// Steps through all objects of all loaded scenes in order of the tree; false from visit ends it.
+void VisitObjects(bool includeInactive, bool (*visit)(Object* object, void* context), void* context);
+}
+
+template <class T> T* Object::Get() const {
+    for (Component* component : components)
+        if (T* found = dynamic_cast<T*>(component)) return found;
+    return nullptr;
+}
+
+template <class T, class Visit> bool Object::VisitChildren(bool includeInactive, Visit&& visit) const {
+    if (!includeInactive && !isActive) return true;
+    for (size_t i = 0; i < components.size(); i++)
+        if (T* found = dynamic_cast<T*>(components[i])) if (!visit(found)) return false;
+    for (size_t i = 0; i < children.size(); i++)
+        if (!children[i]->VisitChildren<T>(includeInactive, visit)) return false;
+    return true;
+}
+
+template <class T> T* Object::GetInChildren(bool includeInactive) const {
+    T* first = nullptr;
+    VisitChildren<T>(includeInactive, [&](T* found) { first = found; return false; });
+    return first;
+}
+
+template <class T> T* Object::GetInParents(bool includeInactive) const {
+    for (const Object* at = this; at; at = at->parent)
+        if (includeInactive || at->isActive)
+            if (T* found = at->Get<T>()) return found;
+    return nullptr;
+}
+
+template <class T> std::vector<T*> Object::GetAll() const {
+    std::vector<T*> all;
+    for (Component* component : components)
+        if (T* found = dynamic_cast<T*>(component)) all.push_back(found);
+    return all;
+}
+
+template <class T> std::vector<T*> Object::GetAllInChildren(bool includeInactive) const {
+    std::vector<T*> all;
+    VisitChildren<T>(includeInactive, [&](T* found) { all.push_back(found); return true; });
+    return all;
+}
+
+template <class T> std::vector<T*> FindAll(bool includeInactive) {
+    std::vector<T*> all;
+    scene::VisitObjects(includeInactive, [](Object* object, void* context) {
+        for (T* found : object->GetAll<T>()) static_cast<std::vector<T*>*>(context)->push_back(found);
+        return true;
+    }, &all);
+    return all;
+}
+
+template <class T> T* FindFirst(bool includeInactive) {
+    T* first = nullptr;
+    scene::VisitObjects(includeInactive, [](Object* object, void* context) { return !(*static_cast<T**>(context) = object->Get<T>()); }, &first);
+    return first;
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include "engine/fwd.h"
+
+// How a run of the game begins; the defaults are those of the game in a window.
+struct RunOptions {
+    std::string firstScene = "Initializer";     // none: no scene is loaded
+    std::string saveFolder;                     // preferences and files; none: the user's own folder
+    bool isHeadless = false;                    // nothing is drawn or heard, all clocks stand until Frame moves them
+    uint64_t seed = 0;                          // of chance; 0 takes one from the system
+    int64_t startTicks = 0;                     // device time at the start, in ticks since year 1; 0: the real one
+};
+
+// One run of the game from start-up to quit. Only one exists at a time; another may follow it.
+// A frame: input, main-thread queue, fixed steps with triggers, frames, tweens, routines, late frames,
+// destroyed objects go, layout, drawing, end-of-frame routines, scene loads, destroyed objects go.
+class Run {
+public:
+    explicit Run(const RunOptions& options);    // runs the start-up phases and loads the first scene
+    ~Run();                                     // quit, unless Kill was called
+    void Frame(float seconds);                  // real seconds since the last one
+    void Pause(bool paused);                    // as when the phone minimises the game
+    void Focus(bool focused);
+    void Kill();                                // ends at once: nothing is told, nothing is saved
+    bool WantsToQuit() const;
+    static Run* Current();
+    const RunOptions& Options() const;
+    static void RequestQuit();
+};
+
+// Start-up phases, in this order. Hooks of one phase run by their order, then by name.
+enum class StartupPhase : uint8_t { Earliest, BeforeSplash, PackagesStart, BeforeFirstScene, AfterFirstScene };
+
+// Adds a hook to the one ordered list; a static object in the .cpp that owns the hook.
+// Use: static StartupHook resetJournal(StartupPhase::Earliest, 10, "receipt journal", &ResetJournal);
+struct StartupHook {
+    StartupHook(StartupPhase phase, int order, const char* name, void (*run)()) : phase(phase), order(order), name(name), run(run), next(first) { first = this; }
+    StartupPhase phase;
+    int order;
+    const char* name;
+    void (*run)();
+    StartupHook* next;
+    static StartupHook* first;
+};

@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/base/PerRun.h"
+#include "engine/fwd.h"
+
+// One loaded scene. Each load makes a new one, also of the same name.
+class Scene : public Living {
+public:
+    const std::string& Name() const { return name; }
+    const std::vector<Object*>& Roots() const { return roots; }
+
+private:
+    friend class Object;
+    friend class SceneRuntime;
+    std::string name;
+    std::vector<Object*> roots;
+};
+
+// Moves between scenes. A scene is the folder content/scenes/NAME of fragments, one per feature.
+class Scenes {
+public:
+    static void Load(std::string_view name);    // after the current frame; the old scene is wholly gone before
+    static Scene* Active();
+    static std::string_view ActiveName();
+    static bool Exists(std::string_view name);
+    static PerRun<Event<Scene*>> activeSceneChanged;        // after all objects woke
+    static PerRun<Event<Scene*>> sceneLoaded;               // then this; then the objects start
+};
