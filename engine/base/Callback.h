@@ -18,7 +18,7 @@ public:
         if constexpr (std::is_pointer_v<Function>) {
             if (!function) return;
         }
-        if constexpr (std::is_trivially_copyable_v<Function> && sizeof(Function) <= sizeof small && alignof(Function) <= alignof(void*)) {
+        if constexpr (std::is_invocable_v<const Function&, Args...> && std::is_trivially_copyable_v<Function> && sizeof(Function) <= sizeof small && alignof(Function) <= alignof(void*)) {
             new (small) Function(std::forward<F>(function));
             call = [](Callback& self, Args... args) -> R { return (*std::launder(reinterpret_cast<Function*>(self.small)))(std::forward<Args>(args)...); };
         } else {

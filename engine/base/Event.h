@@ -7,11 +7,12 @@
 // What an Event keeps of one handler; compared byte by byte when it is removed.
 struct EventHandler {
     void* owner = nullptr;                      // none for a free function
-    LifeHandle life;                            // of an owner that is Living
+    const Living* living = nullptr;             // the owner again, when it is Living
+    LifeHandle life;
     std::weak_ptr<void> shared;                 // of an owner that is shared
     unsigned char method[2 * sizeof(void*)] = {};
     void (*call)() = nullptr;                   // the typed caller, cast back by Event
-    bool isLiving = false, isShared = false;
+    bool isShared = false;
 
     bool IsSameAs(const EventHandler& other) const { return owner == other.owner && call == other.call && !std::memcmp(method, other.method, sizeof method); }
 };
@@ -19,7 +20,7 @@ struct EventHandler {
 // The part of Event that needs no types.
 class EventCore {
 public:
-    int HandlerCount() const { return handlers ? int(handlers->size()) : 0; }
+    int HandlerCount() const;
     void Clear() { handlers.reset(); }
     void AddHandler(EventHandler handler);
     void RemoveHandler(const EventHandler& handler);        // the last equal one
@@ -29,6 +30,9 @@ protected:
     static bool CanRun(const EventHandler& handler);        // false once its owner is destroyed
     static void ReportCaughtException(const EventHandler& handler);
     std::shared_ptr<Handlers> handlers;         // replaced, never changed, while a raise reads it
+
+private:
+    Handlers& Change();
 };
 
 // Raised over a snapshot of its handlers, in order of subscription. A handler is an object and a
@@ -68,15 +72,15 @@ private:
         EventHandler handler;
         Base* base = owner;
         handler.owner = base;
-        if constexpr (std::is_base_of_v<Living, T>) { handler.life = owner->Life(); handler.isLiving = true; }
+        if constexpr (std::is_base_of_v<Living, T>) { handler.living = owner; handler.life = owner->Life(); }
         std::memcpy(handler.method, &method, sizeof method);
-        Caller caller = [](const EventHandler& self, Args... args) {
-            void (Base::*target)(Args...);
-            std::memcpy(&target, self.method, sizeof target);
-            (static_cast<Base*>(self.owner)->*target)(args...);
-        };
-        handler.call = reinterpret_cast<void (*)()>(caller);
+        handler.call = reinterpret_cast<void (*)()>(&CallMethod<Base>);
         return handler;
+    }
+    template <class Base> static void CallMethod(const EventHandler& self, Args... args) {
+        void (Base::*target)(Args...);
+        std::memcpy(&target, self.method, sizeof target);
+        (static_cast<Base*>(self.owner)->*target)(args...);
     }
     static EventHandler Make(void (*function)(Args...)) {
         EventHandler handler;

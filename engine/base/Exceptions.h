@@ -66,6 +66,7 @@ private:
     std::vector<std::exception_ptr> errors;
 };
 
-// "TypeName: message" of any error, and the short type name alone.
+// "TypeName: message" of any error; the same with its inner errors; the short type name alone.
 std::string Describe(const std::exception_ptr& error);
+std::string DescribeFully(std::exception_ptr error);
 std::string TypeNameOfError(const std::exception_ptr& error);

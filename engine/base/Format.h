@@ -8,9 +8,10 @@
 // One value for a text pattern; keeps no copy of texts.
 class FormatArgument {
 public:
-    enum class Kind : uint8_t { Bool, Integer, Unsigned, Number, Text };
+    enum class Kind : uint8_t { Bool, Character, Integer, Unsigned, Number, Text };
     FormatArgument(bool value) : kind(Kind::Bool), integer(value) {}
-    template <class T> requires(std::is_integral_v<T> && !std::is_same_v<T, bool>)
+    FormatArgument(char value) : kind(Kind::Character), integer(value) {}
+    template <class T> requires(std::is_integral_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, char>)
     FormatArgument(T value) : kind(std::is_signed_v<T> ? Kind::Integer : Kind::Unsigned), integer(int64_t(value)) {}
     template <class T> requires std::is_enum_v<T>
     FormatArgument(T value) : kind(Kind::Integer), integer(int64_t(value)) {}

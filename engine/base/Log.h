@@ -19,6 +19,9 @@ struct LogEntry {
     std::string Text() const;                   // the filled pattern; a bad pattern stands as it is
 };
 
+// Set by whoever knows what a Living is: names an object in log lines by its path.
+extern std::string (*describeObject)(const Living* object);
+
 using LogHandler = Callback<void(const LogEntry&)>;
 
 // Replaces the handler and returns the one before, so that a new one can wrap the old.

@@ -4,24 +4,36 @@
 #include <type_traits>
 #include <utility>
 
-// Counts the runs of the game in this process; each call makes every PerRun value start afresh.
+// Counts the runs of the game in this process; each call ends every PerRun value, newest first.
 void BeginNewRun();
 extern uint32_t currentRun;
 
+// The part of PerRun that needs no type: the list of values that exist.
+class PerRunValue {
+protected:
+    friend void BeginNewRun();
+    constexpr PerRunValue() = default;
+    void Created(void (*end)(PerRunValue*));
+    void Destroyed();
+    bool exists = false;
+
+private:
+    void (*end)(PerRunValue*) = nullptr;
+    PerRunValue* older = nullptr;
+};
+
 // Process-wide state that each run of the game creates anew, such as a service's shared instance.
 // Use: static PerRun<Ref<SoundManager>> instance;     Nothing happens before its first use.
-template <class T> class PerRun {
+template <class T> class PerRun : PerRunValue {
 public:
     constexpr PerRun() : nothing() {}
-    ~PerRun() { if (run) value.~T(); }
+    ~PerRun() { if (exists) End(this); }
     PerRun(const PerRun&) = delete;
 
     T& Get() {
-        if (run != currentRun) {
-            if (run) value.~T();
-            run = 0;
+        if (!exists) {
             new (&value) T();
-            run = currentRun;
+            Created(&End);
         }
         return value;
     }
@@ -38,6 +50,9 @@ public:
     explicit operator bool() { return static_cast<bool>(Get()); }
 
 private:
+    static void End(PerRunValue* self) {
+        static_cast<PerRun*>(self)->value.~T();
+        static_cast<PerRun*>(self)->Destroyed();
+    }
     union { char nothing; T value; };
-    uint32_t run = 0;
 };

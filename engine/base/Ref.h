@@ -5,7 +5,7 @@
 // The place of one living thing in the table of lives. Main thread only.
 struct LifeHandle {
     uint32_t slot = 0, generation = 0;
-    bool IsAlive() const { return generations[slot] == generation && slot != 0; }
+    bool IsAlive() const { return generations[slot] == generation; }        // slot 0 equals no handle
     bool operator==(const LifeHandle&) const = default;
     static const uint32_t* generations;         // one per slot, grown by Living
 };

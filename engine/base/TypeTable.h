@@ -56,6 +56,7 @@ struct TypeInfo {
     std::string_view name;                      // as written in the table, with its namespace
     const std::type_info* type = nullptr;
     const std::type_info* base = nullptr;
+    ptrdiff_t baseOffset = 0;                   // of the base within the type; must be 0
     size_t size = 0;
     void* (*create)() = nullptr;                // none for abstract types
     Living* (*asLiving)(void* self) = nullptr;  // for components
@@ -95,7 +96,7 @@ template <class T> const ValueType& ValueTypeOf();
 template <class... Args> EventHandler BindListener(void* owner, Living* life, const MemberInfo& method, bool argument) {
     EventHandler handler;
     handler.owner = owner;
-    if (life) { handler.life = life->Life(); handler.isLiving = true; }
+    if (life) { handler.living = life; handler.life = life->Life(); }
     auto call = method.callWithBool;
     auto plain = method.call;
     if (plain) {
@@ -187,7 +188,11 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
     TypeInfo info;
     info.name = name;
     info.type = &typeid(T);
-    if constexpr (!std::is_void_v<Base>) info.base = &typeid(Base);
+    if constexpr (!std::is_void_v<Base>) {
+        info.base = &typeid(Base);
+        alignas(T) static char place[1];        // only its address counts
+        info.baseOffset = reinterpret_cast<char*>(static_cast<Base*>(reinterpret_cast<T*>(place))) - place;
+    }
     info.size = sizeof(T);
     if constexpr (std::is_default_constructible_v<T>) info.create = []() -> void* { return new T(); };
     if constexpr (std::is_base_of_v<Living, T>) {
