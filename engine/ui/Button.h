@@ -1,0 +1,35 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+
+// Makes its object a button: its plate goes down under the finger and comes up again. It can be hit on at least
+// 126 x 126 pixels, however small it looks.
+class Button : public Component {
+public:
+    Event<> onClick;
+    bool interactable = true;                   // false: takes the touch, does nothing, wears the disabled style
+    std::string disabledStyle = "button.off";   // of its plate; empty: no change
+    std::string sound;                          // asked for by onPressed's listeners; the engine plays none
+
+    void Click();                               // as if pressed, when it can be
+    bool CanBePressed() const;                  // with all groups above
+
+    static PerRun<Event<Button*>> onAnyClick;   // for sounds and haptics of all buttons
+
+protected:
+    void OnWake() override;
+    void OnLateFrame() override;
+    void OnDisable() override;
+    void OnPointerDown(const PointerEvent& event) override;
+    void OnPointerUp(const PointerEvent& event) override;
+    void OnPointerClick(const PointerEvent& event) override;
+    void OnPointerEnter(const PointerEvent& event) override;
+    void OnPointerExit(const PointerEvent& event) override;
+
+private:
+    void Press(float to, float seconds);
+    std::string enabledStyle;
+    int finger = -1;
+    bool looksDisabled = false;
+};

@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/base/Math.h"
+#include "engine/fwd.h"
+
+// The developers' window: its contents are said anew in each frame, and only while it is open.
+//     if (DebugWindow::Begin("Economy")) { if (DebugWindow::Button("+100 coins")) …; DebugWindow::End(); }
+// Call it from OnFrame. Without a display everything is answered with "not pressed".
+class DebugWindow {
+public:
+    static bool IsOpen();
+    static void SetOpen(bool open);
+
+    static bool Begin(std::string_view title);  // false: closed or folded, then no End
+    static void End();
+    static void Text(std::string_view text);
+    static void Pair(std::string_view label, std::string_view value);
+    static bool Button(std::string_view label);
+    static bool Toggle(std::string_view label, bool& value);
+    static bool Number(std::string_view label, int& value);
+    static bool Slider(std::string_view label, float& value, float least, float most);
+    static bool Field(std::string_view label, std::string& value);
+    static bool Choice(std::string_view label, int& index, const std::vector<std::string>& options);
+    static bool BeginFold(std::string_view title, bool opened = false);     // then EndFold, when true
+    static void EndFold();
+    static void SameLine();
+    static void Separator();
+    static void Picture(const Sprite* sprite, Vector2 size);
+};

@@ -1,0 +1,34 @@
+#pragma once
+#include "engine/ui/Graphic.h"
+#include "engine/ui/Styles.h"
+
+class Font;
+
+enum class TextAlign : uint8_t { Left, Center, Right };
+enum class TextAnchor : uint8_t { Top, Middle, Bottom };
+
+// Text in its object's rectangle. Too long, it shrinks to 70 %, then breaks into lines, at soft hyphens as well.
+// It may contain <sprite=coin>, <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and <br>.
+class Label : public Graphic {
+public:
+    std::string text;
+    std::string style = "text.label";           // what "look" leaves open; see Styles.h
+    TextLook look;
+    TextAlign align = TextAlign::Center;
+    TextAnchor anchor = TextAnchor::Middle;
+    bool wraps = false;                         // breaks lines before it shrinks, as running text does
+    int maxLines = 2;                           // of text that doesn't wrap; 0: any number
+    float smallest = 0.7f;                      // of the size, before a line breaks and again after it
+    bool evenDigits = false;                    // for timers and counters: digits stand in cells of equal width
+    const Font* font = nullptr;                 // none: the game's own, which knows all six languages
+    const Sprite* sprites = nullptr;            // what <sprite=0> shows
+
+    void SetText(std::string_view newText) { text = newText; }
+    void SetStyle(std::string_view name);
+    std::string ShownText() const;              // without marks
+    Vector2 ContentSize(float width) const override;
+
+protected:
+    void OnWake() override;
+    void Draw(Pen& pen) override;
+};
