@@ -1,0 +1,80 @@
+#include "sdk/DravikServices.h"
+
+#include "engine/base/Exceptions.h"
+#include "engine/base/Log.h"
+#include "engine/base/PerRun.h"
+#include <cstdlib>
+#include <cxxabi.h>
+#include <mutex>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+struct Registrations {
+    std::unordered_map<std::type_index, std::shared_ptr<void>> services;
+    std::vector<std::pair<std::type_index, Callback<void(const std::shared_ptr<void>&)>>> waiting;
+    ~Registrations() { auto last = std::move(services); services.clear(); }     // a service may still look for others when it goes
+};
+static PerRun<Registrations> registrations;
+static std::mutex lock;
+
+static std::string InterfaceName(const std::type_info& type) {
+    char* readable = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
+    std::string name = readable ? readable : type.name();
+    std::free(readable);
+    return name;
+}
+
+void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void> service) {
+    if (!service) throw ArgumentNullException("service");
+    std::vector<Waiting> callbacks;
+    std::shared_ptr<void> replaced;             // goes after the lock
+    {
+        std::lock_guard guard(lock);
+        replaced = std::exchange(registrations->services[type], service);
+        std::erase_if(registrations->waiting, [&](auto& entry) {
+            if (entry.first != type) return false;
+            callbacks.push_back(std::move(entry.second));
+            return true;
+        });
+    }
+    for (const Waiting& callback : callbacks) {
+        try { callback(service); }
+        catch (...) { LogCaughtException(nullptr, "A callback for " + InterfaceName(type) + " failed"); }
+    }
+}
+
+std::shared_ptr<void> DravikServices::FindService(const std::type_info& type) {
+    std::lock_guard guard(lock);
+    auto found = registrations->services.find(type);
+    return found == registrations->services.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<void> DravikServices::GetService(const std::type_info& type) {
+    if (std::shared_ptr<void> service = FindService(type)) return service;
+    throw InvalidOperationException("No service is registered for " + InterfaceName(type) + ".");
+}
+
+bool DravikServices::RemoveService(const std::type_info& type) {
+    std::shared_ptr<void> removed;              // goes after the lock
+    std::lock_guard guard(lock);
+    auto found = registrations->services.find(type);
+    if (found == registrations->services.end()) return false;
+    removed = std::move(found->second);
+    registrations->services.erase(found);
+    return true;
+}
+
+void DravikServices::WhenRegistered(const std::type_info& type, Waiting callback) {
+    std::shared_ptr<void> service;
+    {
+        std::lock_guard guard(lock);
+        auto found = registrations->services.find(type);
+        if (found == registrations->services.end()) {
+            registrations->waiting.emplace_back(type, std::move(callback));
+            return;
+        }
+        service = found->second;
+    }
+    callback(service);
+}

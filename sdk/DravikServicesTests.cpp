@@ -1,0 +1,51 @@
+#include "sdk/DravikServices.h"
+
+#include "engine/base/Exceptions.h"
+#include "engine/base/PerRun.h"
+#include <doctest/doctest.h>
+
+struct IGreeter { virtual ~IGreeter() = default; virtual int Greet() = 0; };
+struct Greeter : IGreeter {
+    explicit Greeter(int number) : number(number) {}
+    int Greet() override { return number; }
+    int number;
+};
+
+TEST_CASE("a service is found by its interface until it is removed") {
+    BeginNewRun();
+    CHECK_FALSE(DravikServices::IsRegistered<IGreeter>());
+    CHECK_FALSE(DravikServices::TryGet<IGreeter>());
+    CHECK_THROWS_AS(DravikServices::Get<IGreeter>(), InvalidOperationException);
+
+    DravikServices::Add<IGreeter>(std::make_shared<Greeter>(1));
+    DravikServices::Add<IGreeter>(std::make_shared<Greeter>(2));        // a later one takes its place
+    CHECK(DravikServices::Get<IGreeter>()->Greet() == 2);
+
+    CHECK(DravikServices::Remove<IGreeter>());
+    CHECK_FALSE(DravikServices::Remove<IGreeter>());
+    CHECK_FALSE(DravikServices::IsRegistered<IGreeter>());
+}
+
+TEST_CASE("who waits for a service is called once, at its next registration") {
+    BeginNewRun();
+    int calls = 0, last = 0;
+    auto count = [&](const std::shared_ptr<IGreeter>& greeter) { calls++; last = greeter->Greet(); };
+    DravikServices::WhenServiceRegistered<IGreeter>([](const std::shared_ptr<IGreeter>&) { throw Exception("broken"); });
+    DravikServices::WhenServiceRegistered<IGreeter>(count);
+    CHECK(calls == 0);
+    DravikServices::Add<IGreeter>(std::make_shared<Greeter>(1));
+    DravikServices::Add<IGreeter>(std::make_shared<Greeter>(2));
+    CHECK(calls == 1);
+    CHECK(last == 1);
+
+    DravikServices::WhenServiceRegistered<IGreeter>(count);             // already there
+    CHECK(calls == 2);
+    CHECK(last == 2);
+}
+
+TEST_CASE("services end with the run of the game") {
+    BeginNewRun();
+    DravikServices::Add<IGreeter>(std::make_shared<Greeter>(1));
+    BeginNewRun();
+    CHECK_FALSE(DravikServices::IsRegistered<IGreeter>());
+}
