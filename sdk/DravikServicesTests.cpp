@@ -4,12 +4,14 @@
 #include "engine/base/PerRun.h"
 #include <doctest/doctest.h>
 
+namespace {
 struct IGreeter { virtual ~IGreeter() = default; virtual int Greet() = 0; };
 struct Greeter : IGreeter {
     explicit Greeter(int number) : number(number) {}
     int Greet() override { return number; }
     int number;
 };
+}
 
 TEST_CASE("a service is found by its interface until it is removed") {
     BeginNewRun();

@@ -2,11 +2,13 @@
 
 #include <doctest/doctest.h>
 
+namespace {
 enum class LoadError { None, NotReady, RequestFailed };
 
 static Result<int, LoadError> Half(int number) {
     if (number % 2) return Error(LoadError::RequestFailed, "odd number");
     return number / 2;
+}
 }
 
 TEST_CASE("a call answers with its value or with the reason why there is none") {
