@@ -1,5 +1,6 @@
 // What the files of this folder share below their own interfaces. Nobody else includes it.
 #pragma once
+#include "engine/render/Mesh.h"
 #include "engine/render/Shader.h"
 #include "engine/render/Texture.h"
 
@@ -31,8 +32,8 @@ struct Shader::State {
         std::string name;
         GLint place;
     };
-    const char* vertex;
-    const char* fragment;
+    std::string vertex;
+    std::string fragment;
     GLuint program = 0;
     std::vector<Name> uniforms;
     std::vector<Name> attributes;
@@ -46,4 +47,24 @@ struct Shader::State {
     void UsePictures();         // just before drawing
     GLint Uniform(const char* name);
     GLint Attribute(const char* name);
+};
+
+// The vertices as they go up. Turned to the game's axes.
+struct MeshVertex {
+    float position[3];
+    uint32_t normal;            // three numbers of ten bits
+    uint8_t tone, open, slot, spare;
+};
+
+struct Mesh::Buffers {
+    std::vector<MeshVertex> vertices;           // kept until they have gone up
+    std::vector<uint32_t> indices;
+    std::vector<float> along;                   // empty without a running pattern
+    std::vector<Vector3> forms[2];
+    GLsizei indexCount = 0;
+    GLuint vertexArray = 0;
+    std::vector<GLuint> buffers;
+    int batch = 0;                              // where the painter put the last copy
+
+    void Use();                                 // makes them the current ones
 };

@@ -3,33 +3,35 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
-static const glm::vec3 warmWhite(1, .985f, .94f);
-
-glm::vec3 ColorOf(std::int32_t hex) {
-    return glm::vec3(hex >> 16 & 255, hex >> 8 & 255, hex & 255) / 255.0f;
-}
+static Color FromVector(const Vector3& v, float alpha) { return {v.x, v.y, v.z, alpha}; }
 
 // Darker, more saturated and pulled toward blue-violet: never grey.
-static glm::vec3 ShadeOf(const glm::vec3& color) {
-    const glm::vec3 dark = color * glm::vec3(.70f, .62f, .74f);
-    const float grey = glm::dot(dark, glm::vec3(.3f, .59f, .11f));
-    return glm::clamp(glm::mix(grey + (dark - grey) * 1.12f, glm::vec3(.22f, .20f, .52f), .10f), 0.0f, 1.0f);
+static Color ShadeOf(const Color& color) {
+    const Vector3 dark = Vector3(color.r * .70f, color.g * .62f, color.b * .74f);
+    const float grey = glm::dot(dark, Vector3(.3f, .59f, .11f));
+    return FromVector(glm::clamp(glm::mix(grey + (dark - grey) * 1.12f, Vector3(.22f, .20f, .52f), .10f), 0.0f, 1.0f), 1);
 }
 
-void Material::SetColor(const glm::vec3& newColor) {
+void Material::SetColor(Color newColor) {
     color = newColor;
     shade = ShadeOf(color);
-    light = glm::mix(color, warmWhite, .45f);
+    light = Lerp(color, Color(1, .985f, .94f), .45f);   // a warm white
 }
 
-Material::Material(std::int32_t newColor, std::int32_t newShade, float newGloss, std::int32_t newLight) : gloss(newGloss) {
-    SetColor(ColorOf(newColor));
-    if (newShade >= 0) shade = ColorOf(newShade);
-    if (newLight >= 0) light = ColorOf(newLight);
+void Material::SetColors(const Material& other) {
+    color = other.color;
+    shade = other.shade;
+    light = other.light;
 }
 
-Material Material::Dyed(std::int32_t color, float gloss) {
+Material::Material(int32_t newColor, int32_t newShade, float newGloss, int32_t newLight) : gloss(newGloss) {
+    SetColor(Color::Hex(uint32_t(newColor)));
+    if (newShade >= 0) shade = Color::Hex(uint32_t(newShade));
+    if (newLight >= 0) light = Color::Hex(uint32_t(newLight));
+}
+
+Material Material::Dyed(int32_t color, float gloss) {
     Material material(color, -1, gloss);
-    material.shade = material.color * glm::vec3(.66f, .62f, .76f);
+    material.shade = {material.color.r * .66f, material.color.g * .62f, material.color.b * .76f};
     return material;
 }

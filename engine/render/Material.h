@@ -1,29 +1,28 @@
 #pragma once
-#include <cstdint>
-#include <glm/vec2.hpp>
-#include <glm/vec3.hpp>
+#include "engine/base/Math.h"
+#include <string>
 
-// How a surface takes the light: three colours in sRGB, used as they are, and a few habits.
-// Whoever draws keeps it alive until the picture is finished.
-struct Material {
+// How a surface takes the light: three colours and a few habits. Shared ones are files under content/materials;
+// a renderer that changes its look takes a copy of its own.
+class Material {
+public:
     Material() = default;
     // Shade and light follow from the colour where they are not given (a negative number).
-    explicit Material(std::int32_t color, std::int32_t shade = -1, float gloss = 1, std::int32_t light = -1);
+    explicit Material(int32_t color, int32_t shade = -1, float gloss = 1, int32_t light = -1);
 
-    glm::vec3 color{1};
-    glm::vec3 shade{.7f};       // where the light does not reach
-    glm::vec3 light{1};         // along the edges
+    std::string name;
+    Color color;                // alpha below 1: drawn after all solid things
+    Color shade{.7f, .7f, .7f}; // where the light does not reach
+    Color light;                // along the edges
     float gloss = 1;            // toys 1, rails 0.25, walls 0.1, floors 0
-    float alpha = 1;            // below 1 it is drawn after all solid things
     bool isIce = false;         // clear in the middle, white at its edges
     bool isTable = false;       // lies in the soft light of the window
-    glm::vec2 offset{0};        // of a running pattern, such as the ribs of a belt
+    Vector2 offset{0};          // of a running pattern, such as the ribs of a belt, in units
 
     bool operator==(const Material&) const = default;
-    bool IsClear() const { return alpha < 1; }
-    void SetColor(const glm::vec3& newColor);           // shade and light follow
+    bool IsClear() const { return color.a < 1; }
+    void SetColor(Color newColor);                      // shade and light follow
+    void SetColors(const Material& other);              // all three
 
-    static Material Dyed(std::int32_t color, float gloss);      // of a part whose colour never changes
+    static Material Dyed(int32_t color, float gloss);   // of a part whose colour never changes
 };
-
-glm::vec3 ColorOf(std::int32_t hex);                    // 0xff8000

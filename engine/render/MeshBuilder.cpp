@@ -3,19 +3,16 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/gtc/constants.hpp>
 #include <glm/gtc/matrix_inverse.hpp>
 #include <glm/gtc/matrix_transform.hpp>
 
-static constexpr float pi = glm::pi<float>();
-
-int MeshBuilder::Add(const glm::vec3& position, const glm::vec3& normal, Paint paint, float open) {
+int MeshBuilder::Add(const Vector3& position, const Vector3& normal, Paint paint, float open) {
     vertices.push_back({position, normal, paint, open});
     return int(vertices.size()) - 1;
 }
 
 void MeshBuilder::Triangle(int a, int b, int c) {
-    triangles.insert(triangles.end(), {std::uint32_t(a), std::uint32_t(b), std::uint32_t(c)});
+    triangles.insert(triangles.end(), {uint32_t(a), uint32_t(b), uint32_t(c)});
 }
 
 void MeshBuilder::Quad(int a, int b, int c, int d) {
@@ -23,57 +20,57 @@ void MeshBuilder::Quad(int a, int b, int c, int d) {
     Triangle(a, c, d);
 }
 
-static int SlotOf(std::vector<Material>& materials, const Material& material) {
+int MeshBuilder::SlotOf(const Material& material) {
     const auto known = std::find(materials.begin() + 1, materials.end(), material);
     const int slot = int(known - materials.begin());
     if (known == materials.end()) materials.push_back(material);
     return slot;
 }
 
-MeshBuilder& MeshBuilder::Add(const MeshBuilder& part, const glm::mat4& place) {
-    const auto first = std::uint32_t(vertices.size());
+MeshBuilder& MeshBuilder::Add(const MeshBuilder& part, const Matrix& place) {
+    const auto first = uint32_t(vertices.size());
     const glm::mat3 turn = glm::inverseTranspose(glm::mat3(place));
     std::vector<int> slots{0};
-    for (std::size_t slot = 1; slot < part.materials.size(); ++slot) slots.push_back(SlotOf(materials, part.materials[slot]));
+    for (std::size_t slot = 1; slot < part.materials.size(); ++slot) slots.push_back(SlotOf(part.materials[slot]));
     for (Vertex vertex : part.vertices) {
         vertex.position = place * glm::vec4(vertex.position, 1);
         vertex.normal = glm::normalize(turn * vertex.normal);
         vertex.slot = slots[std::size_t(vertex.slot)];
         vertices.push_back(vertex);
     }
-    for (std::uint32_t corner : part.triangles) triangles.push_back(first + corner);
+    for (uint32_t corner : part.triangles) triangles.push_back(first + corner);
     return *this;
 }
 
 MeshBuilder& MeshBuilder::Add(const MeshBuilder& part, float x, float y, float z) {
-    return Add(part, glm::translate(glm::mat4(1), {x, y, z}));
+    return Add(part, glm::translate(Matrix(1), {x, y, z}));
 }
 
 MeshBuilder& MeshBuilder::Wear(const Material& material) {
     for (Vertex& vertex : vertices) {
         if (vertex.slot != 0) continue;
-        if (vertex.paint.dye < 0) vertex.slot = SlotOf(materials, material);
-        else vertex.slot = SlotOf(materials, Material::Dyed(vertex.paint.dye, material.gloss));
+        if (vertex.paint.dye < 0) vertex.slot = SlotOf(material);
+        else vertex.slot = SlotOf(Material::Dyed(vertex.paint.dye, material.gloss));
         vertex.paint.dye = -1;
     }
     return *this;
 }
 
 void MeshBuilder::BlendTo(const MeshBuilder& form) {
-    std::vector<glm::vec3> positions;
+    std::vector<Vector3> positions;
     for (const Vertex& vertex : form.vertices) positions.push_back(vertex.position);
     forms.push_back(std::move(positions));
 }
 
-glm::mat4 TurnX(float angle) { return glm::rotate(glm::mat4(1), angle, {1, 0, 0}); }
-glm::mat4 TurnY(float angle) { return glm::rotate(glm::mat4(1), angle, {0, 1, 0}); }
-glm::mat4 TurnZ(float angle) { return glm::rotate(glm::mat4(1), angle, {0, 0, 1}); }
+Matrix TurnX(float angle) { return glm::rotate(Matrix(1), angle, {1, 0, 0}); }
+Matrix TurnY(float angle) { return glm::rotate(Matrix(1), angle, {0, 1, 0}); }
+Matrix TurnZ(float angle) { return glm::rotate(Matrix(1), angle, {0, 0, 1}); }
 
-glm::mat4 At(float x, float y, float z, float turnX, float turnY, float turnZ, const glm::vec3& scale) {
-    return glm::scale(glm::translate(glm::mat4(1), {x, y, z}) * TurnY(turnY) * TurnX(turnX) * TurnZ(turnZ), scale);
+Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, const Vector3& scale) {
+    return glm::scale(glm::translate(Matrix(1), {x, y, z}) * TurnY(turnY) * TurnX(turnX) * TurnZ(turnZ), scale);
 }
-glm::mat4 At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale) {
-    return At(x, y, z, turnX, turnY, turnZ, glm::vec3(scale));
+Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale) {
+    return At(x, y, z, turnX, turnY, turnZ, Vector3(scale));
 }
 
 // A point of a finished profile: inset, height, the normal outwards and up.
@@ -114,7 +111,7 @@ static std::vector<ProfilePoint> RoundProfile(const Profile& corners, int fillet
         const float startX = -corner.inset - before.out * cut, startY = corner.y - before.up * cut;
         const float centerX = startX - before.up * radius * side, centerY = startY + before.out * radius * side;
         const float start = std::atan2(startY - centerY, startX - centerX);
-        const int steps = std::max(2, int(std::lround(float(filletSteps) * angle / (pi / 2))));
+        const int steps = std::max(2, int(std::lround(float(filletSteps) * angle / (Pi / 2))));
         for (int step = 0; step <= steps; ++step) {
             const float turn = start + side * angle * float(step) / float(steps);
             const float x = std::cos(turn), y = std::sin(turn);
@@ -134,7 +131,7 @@ static std::vector<RingPoint> Ring(float halfX, float halfZ, float radius, int s
     for (int corner = 0; corner < 4; ++corner) {
         const float signX = corner == 0 || corner == 3 ? 1.0f : -1.0f, signZ = corner < 2 ? 1.0f : -1.0f;
         for (int step = 0; step <= steps; ++step) {
-            const float turn = (float(corner) + float(step) / float(steps)) * pi / 2;
+            const float turn = (float(corner) + float(step) / float(steps)) * Pi / 2;
             const float x = std::cos(turn), z = std::sin(turn);
             ring.push_back({signX * (halfX - radius) + x * radius, signZ * (halfZ - radius) + z * radius, x, z});
         }
@@ -167,7 +164,7 @@ MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile,
     }
     if (!style.cap) return mesh;
     const ProfilePoint& last = points.back();
-    const glm::vec3 up(0, last.normalUp >= 0 ? 1 : -1, 0);
+    const Vector3 up(0, last.normalUp >= 0 ? 1 : -1, 0);
     const int center = mesh.Add({0, last.y, 0}, up, last.paint, last.open);
     const std::vector<RingPoint> ring = ringAt(last.inset);
     for (const RingPoint& r : ring) mesh.Add({r.x, last.y, r.z}, up, last.paint, last.open);
@@ -175,7 +172,7 @@ MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile,
     return mesh;
 }
 
-static float Cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
+static float Cross(const Vector2& a, const Vector2& b) { return a.x * b.y - a.y * b.x; }
 
 static float SignedArea(const Outline& outline) {
     float area = 0;
@@ -193,11 +190,11 @@ static void FillOutline(MeshBuilder& mesh, const Outline& outline, int first) {
         const std::size_t count = left.size();
         k %= count;
         const int a = left[(k + count - 1) % count], b = left[k], c = left[(k + 1) % count];
-        const glm::vec2 A = outline[a], B = outline[b], C = outline[c];
+        const Vector2 A = outline[a], B = outline[b], C = outline[c];
         const float bend = side * Cross(B - A, C - B);
         bool isEar = bend >= 0;
         for (std::size_t j = 0; isEar && bend > 0 && j < count; ++j) {
-            const glm::vec2 P = outline[left[j]];
+            const Vector2 P = outline[left[j]];
             if (P == A || P == B || P == C) continue;
             isEar = side * Cross(B - A, P - A) < 0 || side * Cross(C - B, P - B) < 0 || side * Cross(A - C, P - C) < 0;
         }
@@ -213,13 +210,13 @@ static void FillOutline(MeshBuilder& mesh, const Outline& outline, int first) {
 }
 
 // Outward normals of an outline's points.
-static std::vector<glm::vec2> OutlineNormals(const Outline& outline, float side) {
-    std::vector<glm::vec2> normals;
+static std::vector<Vector2> OutlineNormals(const Outline& outline, float side) {
+    std::vector<Vector2> normals;
     const std::size_t count = outline.size();
     for (std::size_t k = 0; k < count; ++k) {
-        const glm::vec2 along = outline[(k + 1) % count] - outline[(k + count - 1) % count];
+        const Vector2 along = outline[(k + 1) % count] - outline[(k + count - 1) % count];
         const float length = glm::length(along);
-        normals.push_back(side * glm::vec2(along.y, -along.x) / (length > 0 ? length : 1));
+        normals.push_back(side * Vector2(along.y, -along.x) / (length > 0 ? length : 1));
     }
     return normals;
 }
@@ -227,12 +224,12 @@ static std::vector<glm::vec2> OutlineNormals(const Outline& outline, float side)
 MeshBuilder Sweep(const Outline& outline, const Profile& profile, LoftStyle style) {
     MeshBuilder mesh;
     const int count = int(outline.size());
-    const std::vector<glm::vec2> normals = OutlineNormals(outline, SignedArea(outline) > 0 ? 1.0f : -1.0f);
+    const std::vector<Vector2> normals = OutlineNormals(outline, SignedArea(outline) > 0 ? 1.0f : -1.0f);
     const std::vector<ProfilePoint> points = RoundProfile(profile, style.filletSteps, style.paint);
     for (std::size_t k = 0; k < points.size(); ++k) {
         const ProfilePoint& p = points[k];
         for (int j = 0; j < count; ++j) {
-            const glm::vec2 place = outline[j] - normals[j] * p.inset;
+            const Vector2 place = outline[j] - normals[j] * p.inset;
             mesh.Add({place.x, p.y, place.y}, {normals[j].x * p.normalOut, p.normalUp, normals[j].y * p.normalOut}, p.paint, p.open);
         }
         if (k > 0) JoinRings(mesh, count);
@@ -256,8 +253,8 @@ Outline RoundOutline(const std::vector<OutlineCorner>& corners, int steps) {
         const OutlineCorner& before = corners[(k + count - 1) % count];
         const OutlineCorner& corner = corners[k];
         const OutlineCorner& after = corners[(k + 1) % count];
-        const glm::vec2 p(corner.x, corner.z);
-        glm::vec2 u = glm::vec2(before.x, before.z) - p, v = glm::vec2(after.x, after.z) - p;
+        const Vector2 p(corner.x, corner.z);
+        Vector2 u = Vector2(before.x, before.z) - p, v = Vector2(after.x, after.z) - p;
         const float lengthU = glm::length(u), lengthV = glm::length(v);
         u /= lengthU;
         v /= lengthV;
@@ -268,13 +265,13 @@ Outline RoundOutline(const std::vector<OutlineCorner>& corners, int steps) {
             outline.push_back(p);
             continue;
         }
-        const glm::vec2 center = p + glm::normalize(u + v) * (radius / std::sin(half));
-        const glm::vec2 start = p + u * cut - center, end = p + v * cut - center;
+        const Vector2 center = p + glm::normalize(u + v) * (radius / std::sin(half));
+        const Vector2 start = p + u * cut - center, end = p + v * cut - center;
         const float from = std::atan2(start.y, start.x);
-        const float turn = std::remainder(std::atan2(end.y, end.x) - from, 2 * pi);
+        const float turn = std::remainder(std::atan2(end.y, end.x) - from, 2 * Pi);
         for (int step = 0; step <= steps; ++step) {
             const float angle = from + turn * float(step) / float(steps);
-            outline.push_back(center + glm::vec2(std::cos(angle), std::sin(angle)) * radius);
+            outline.push_back(center + Vector2(std::cos(angle), std::sin(angle)) * radius);
         }
     }
     return outline;
@@ -290,11 +287,11 @@ OutlineWalk::OutlineWalk(Outline newOutline) : outline(std::move(newOutline)) {
         lengths.push_back(lengths.back() + glm::distance(outline[k], outline[(k + 1) % outline.size()]));
 }
 
-glm::vec2 OutlineWalk::At(float part, glm::vec2* direction) const {
+Vector2 OutlineWalk::At(float part, Vector2* direction) const {
     const float place = (part - std::floor(part)) * lengths.back();
     std::size_t k = 0;
     while (k + 1 < outline.size() && lengths[k + 1] < place) ++k;
-    const glm::vec2 from = outline[k], to = outline[(k + 1) % outline.size()];
+    const Vector2 from = outline[k], to = outline[(k + 1) % outline.size()];
     if (direction) *direction = to - from;
     const float length = lengths[k + 1] - lengths[k];
     return from + (to - from) * ((place - lengths[k]) / (length > 0 ? length : 1));
@@ -315,8 +312,8 @@ MeshBuilder Ball(float radius, Paint paint, int around, int down) {
     MeshBuilder mesh;
     for (int row = 0; row <= down; ++row)
         for (int k = 0; k <= around; ++k) {
-            const float tilt = float(row) / float(down) * pi, turn = float(k) / float(around) * 2 * pi;
-            const glm::vec3 normal(std::sin(tilt) * std::cos(turn), std::cos(tilt), std::sin(tilt) * std::sin(turn));
+            const float tilt = float(row) / float(down) * Pi, turn = float(k) / float(around) * 2 * Pi;
+            const Vector3 normal(std::sin(tilt) * std::cos(turn), std::cos(tilt), std::sin(tilt) * std::sin(turn));
             mesh.Add(normal * radius, normal, paint, .82f + .18f * (normal.y * .5f + .5f));
         }
     for (int row = 0; row < down; ++row)
@@ -330,17 +327,17 @@ MeshBuilder Ball(float radius, Paint paint, int around, int down) {
 MeshBuilder Tube(const Points& points, float radius, TubeStyle style) {
     MeshBuilder mesh;
     const int count = int(points.size()), sides = style.sides;
-    glm::vec3 up(0);
+    Vector3 up(0);
     for (int k = 0; k < count; ++k) {
-        const glm::vec3& before = points[std::size_t(style.closed ? (k - 1 + count) % count : std::max(0, k - 1))];
-        const glm::vec3& after = points[std::size_t(style.closed ? (k + 1) % count : std::min(count - 1, k + 1))];
-        const glm::vec3 along = glm::normalize(after - before);
-        if (k == 0) up = std::abs(along.y) > .95f ? glm::vec3(1, 0, 0) : glm::vec3(0, 1, 0);
+        const Vector3& before = points[std::size_t(style.closed ? (k - 1 + count) % count : std::max(0, k - 1))];
+        const Vector3& after = points[std::size_t(style.closed ? (k + 1) % count : std::min(count - 1, k + 1))];
+        const Vector3 along = glm::normalize(after - before);
+        if (k == 0) up = std::abs(along.y) > .95f ? Vector3(1, 0, 0) : Vector3(0, 1, 0);
         up = glm::normalize(up - along * glm::dot(up, along));
-        const glm::vec3 side = glm::cross(along, up);
+        const Vector3 side = glm::cross(along, up);
         for (int j = 0; j <= sides; ++j) {
-            const float turn = float(j) / float(sides) * 2 * pi;
-            const glm::vec3 normal = up * std::cos(turn) + side * std::sin(turn);
+            const float turn = float(j) / float(sides) * 2 * Pi;
+            const Vector3 normal = up * std::cos(turn) + side * std::sin(turn);
             mesh.Add(points[std::size_t(k)] + normal * radius, normal, style.paint);
         }
     }
@@ -349,18 +346,18 @@ MeshBuilder Tube(const Points& points, float radius, TubeStyle style) {
         for (int j = 0; j < sides; ++j) mesh.Quad(row + j, row + j + 1, next + j + 1, next + j);
     }
     if (!style.closed && style.roundEnds)
-        for (const glm::vec3& end : {points.front(), points.back()}) mesh.Add(Ball(radius, style.paint, 10, 8), end.x, end.y, end.z);
+        for (const Vector3& end : {points.front(), points.back()}) mesh.Add(Ball(radius, style.paint, 10, 8), end.x, end.y, end.z);
     return mesh;
 }
 
 // Through four points, with the speed of the middle part following its length, so that tight corners don't overshoot.
-static glm::vec3 CurvePoint(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c, const glm::vec3& d, float t) {
+static Vector3 CurvePoint(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d, float t) {
     float ab = std::sqrt(glm::distance(a, b)), bc = std::sqrt(glm::distance(b, c)), cd = std::sqrt(glm::distance(c, d));
     if (bc < 1e-4f) bc = 1;
     if (ab < 1e-4f) ab = bc;
     if (cd < 1e-4f) cd = bc;
-    const glm::vec3 start = ((b - a) / ab - (c - a) / (ab + bc) + (c - b) / bc) * bc;
-    const glm::vec3 end = ((c - b) / bc - (d - b) / (bc + cd) + (d - c) / cd) * bc;
+    const Vector3 start = ((b - a) / ab - (c - a) / (ab + bc) + (c - b) / bc) * bc;
+    const Vector3 end = ((c - b) / bc - (d - b) / (bc + cd) + (d - c) / cd) * bc;
     return b + t * (start + t * (-3.0f * b + 3.0f * c - 2.0f * start - end + t * (2.0f * b - 2.0f * c + start + end)));
 }
 
@@ -398,13 +395,13 @@ static Points ArcPoints(float x, float y, float radius, float from, float to, in
     return points;
 }
 Points ArcXY(float x, float y, float radius, float from, float to, int steps, float z) {
-    return ArcPoints(x, y, radius, from, to, steps, [z](float a, float b) { return glm::vec3(a, b, z); });
+    return ArcPoints(x, y, radius, from, to, steps, [z](float a, float b) { return Vector3(a, b, z); });
 }
 Points ArcXZ(float x, float z, float radius, float from, float to, int steps, float y) {
-    return ArcPoints(x, z, radius, from, to, steps, [y](float a, float b) { return glm::vec3(a, y, b); });
+    return ArcPoints(x, z, radius, from, to, steps, [y](float a, float b) { return Vector3(a, y, b); });
 }
 Points ArcZY(float z, float y, float radius, float from, float to, int steps, float x) {
-    return ArcPoints(z, y, radius, from, to, steps, [x](float a, float b) { return glm::vec3(x, b, a); });
+    return ArcPoints(z, y, radius, from, to, steps, [x](float a, float b) { return Vector3(x, b, a); });
 }
 
 Points Join(Points first, const Points& second) {
@@ -415,11 +412,11 @@ Points Join(Points first, const Points& second) {
 MeshBuilder Plate(const Outline& outline, float height, float edge, Paint paint) {
     MeshBuilder mesh;
     const int count = int(outline.size());
-    const std::vector<glm::vec2> normals = OutlineNormals(outline, 1);
+    const std::vector<Vector2> normals = OutlineNormals(outline, 1);
     const ProfilePoint points[] = {{0, 0, 1, 0}, {0, height - edge, 1, 0}, {edge * .3f, height - edge * .3f, .7f, .7f}, {edge, height, .15f, .99f}};
     for (const ProfilePoint& p : points) {
         for (int k = 0; k < count; ++k) {
-            const glm::vec2 place = outline[k] - normals[k] * p.inset;
+            const Vector2 place = outline[k] - normals[k] * p.inset;
             mesh.Add({place.x, p.y, place.y}, {normals[k].x * p.normalOut, p.normalUp, normals[k].y * p.normalOut}, paint);
         }
         if (&p != points) JoinRings(mesh, count);
@@ -435,7 +432,7 @@ MeshBuilder ClothFrom(int columns, int rows, const std::vector<MeshBuilder::Vert
     mesh.vertices = grid;
     for (MeshBuilder::Vertex& vertex : mesh.vertices) {
         const float length = glm::length(vertex.normal);
-        vertex.normal = length > 0 ? vertex.normal / (vertex.normal.y < 0 ? -length : length) : glm::vec3(0, 1, 0);
+        vertex.normal = length > 0 ? vertex.normal / (vertex.normal.y < 0 ? -length : length) : Vector3(0, 1, 0);
     }
     for (int row = 0; row < rows; ++row)
         for (int k = 0; k < columns; ++k) {

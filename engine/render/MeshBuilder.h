@@ -1,38 +1,34 @@
 #pragma once
 #include "engine/render/Material.h"
 
-#include <cstdint>
-#include <glm/mat4x4.hpp>
-#include <glm/vec2.hpp>
-#include <glm/vec3.hpp>
 #include <vector>
 
 // The colour of a part: a tone of its material (0 shade, .5 the colour itself, 1 light) or a dye of its own.
 struct Paint {
     float tone = .5f;
-    std::int32_t dye = -1;
+    int32_t dye = -1;
 };
 constexpr Paint Tone(double tone) { return {float(tone)}; }
-constexpr Paint Dye(std::int32_t color) { return {.5f, color}; }
+constexpr Paint Dye(int32_t color) { return {.5f, color}; }
 
 // A mesh while it is being made, from parts that functions below make. Axes as the player sees a shape on the
 // table: x right, y up, z toward the player; the finished mesh is turned to the game's axes, where z points away.
 class MeshBuilder {
 public:
     struct Vertex {
-        glm::vec3 position;
-        glm::vec3 normal;
+        Vector3 position;
+        Vector3 normal;
         Paint paint;
         float open = 1;         // how much light reaches it, 0 … 1
         int slot = 0;           // of its material
         float along = 0;        // place on a running pattern, in units
     };
 
-    int Add(const glm::vec3& position, const glm::vec3& normal, Paint paint = {}, float open = 1);     // its number
+    int Add(const Vector3& position, const Vector3& normal, Paint paint = {}, float open = 1);     // its number
     void Triangle(int a, int b, int c);
     void Quad(int a, int b, int c, int d);
 
-    MeshBuilder& Add(const MeshBuilder& part, const glm::mat4& place = glm::mat4(1));
+    MeshBuilder& Add(const MeshBuilder& part, const Matrix& place = Matrix(1));
     MeshBuilder& Add(const MeshBuilder& part, float x, float y, float z);
 
     // Gives all parts made so far, as far as they have none, a material of their own. What has none wears the
@@ -42,18 +38,20 @@ public:
     // A second form with the same vertices, which a renderer's weight blends in. Two at most.
     void BlendTo(const MeshBuilder& form);
 
+    int SlotOf(const Material& material);       // a new one for a new material
+
     std::vector<Vertex> vertices;
-    std::vector<std::uint32_t> triangles;
+    std::vector<uint32_t> triangles;
     std::vector<Material> materials{Material(0xffffff)};       // by slot
-    std::vector<std::vector<glm::vec3>> forms;
+    std::vector<std::vector<Vector3>> forms;
 };
 
 // Where a part stands: turned about z, then x, then y (radians), after being scaled.
-glm::mat4 At(float x, float y, float z, float turnX = 0, float turnY = 0, float turnZ = 0, const glm::vec3& scale = glm::vec3(1));
-glm::mat4 At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale);
-glm::mat4 TurnX(float angle);
-glm::mat4 TurnY(float angle);
-glm::mat4 TurnZ(float angle);
+Matrix At(float x, float y, float z, float turnX = 0, float turnY = 0, float turnZ = 0, const Vector3& scale = Vector3(1));
+Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale);
+Matrix TurnX(float angle);
+Matrix TurnY(float angle);
+Matrix TurnZ(float angle);
 
 // One corner of a profile that runs from the outer foot up, over and inwards.
 struct Corner {
@@ -76,7 +74,7 @@ struct LoftStyle {
 // A rounded rectangle (half sizes, corner radius) swept by a profile: most shapes of the game.
 MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile, LoftStyle style = {});
 // The same along any closed outline.
-using Outline = std::vector<glm::vec2>;
+using Outline = std::vector<Vector2>;
 MeshBuilder Sweep(const Outline& outline, const Profile& profile, LoftStyle style = {});
 
 struct OutlineCorner {
@@ -91,7 +89,7 @@ Outline RoundSquare(float half, float radius);
 class OutlineWalk {
 public:
     explicit OutlineWalk(Outline newOutline);
-    glm::vec2 At(float part, glm::vec2* direction = nullptr) const;
+    Vector2 At(float part, Vector2* direction = nullptr) const;
 
 private:
     Outline outline;
@@ -108,7 +106,7 @@ struct TubeStyle {
     Paint paint{};
     bool roundEnds = true;
 };
-using Points = std::vector<glm::vec3>;
+using Points = std::vector<Vector3>;
 MeshBuilder Tube(const Points& points, float radius, TubeStyle style = {});
 Points SmoothCurve(const Points& points, float step);           // through all points, one more every step
 // Points on an arc: steps + 1 of them. The plane is that of the two axes named.
@@ -132,9 +130,9 @@ MeshBuilder Cloth(int columns, int rows, Point point, Look look) {
     for (int row = 0; row <= rows; ++row)
         for (int column = 0; column <= columns; ++column) {
             const float u = float(column) / columns, v = float(row) / rows;
-            const glm::vec3 a = point(u + step, v) - point(u - step, v);
-            const glm::vec3 b = point(u, v + step > 1 ? 1 : v + step) - point(u, v - step < 0 ? 0 : v - step);
-            const glm::vec3 normal(b.y * a.z - b.z * a.y, b.z * a.x - b.x * a.z, b.x * a.y - b.y * a.x);
+            const Vector3 a = point(u + step, v) - point(u - step, v);
+            const Vector3 b = point(u, v + step > 1 ? 1 : v + step) - point(u, v - step < 0 ? 0 : v - step);
+            const Vector3 normal(b.y * a.z - b.z * a.y, b.z * a.x - b.x * a.z, b.x * a.y - b.y * a.x);
             MeshBuilder::Vertex vertex{point(u, v), normal};
             look(u, v, vertex);
             grid.push_back(vertex);

@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <glm/gtc/type_ptr.hpp>
 
-Shader::Shader(const char* vertex, const char* fragment) : state(new State{vertex, fragment}) {}
+Shader::Shader(std::string vertex, std::string fragment) : state(new State{std::move(vertex), std::move(fragment)}) {}
 
-static GLuint Compile(GLenum kind, const char* text) {
-    const char* parts[] = {"#version 300 es\nprecision highp float;precision highp int;\n#line 1\n", text};
+static GLuint Compile(GLenum kind, const std::string& text) {
+    const char* parts[] = {"#version 300 es\nprecision highp float;precision highp int;\n#line 1\n", text.c_str()};
     const GLuint shader = glCreateShader(kind);
     glShaderSource(shader, 2, parts, nullptr);
     glCompileShader(shader);
@@ -17,7 +17,7 @@ static GLuint Compile(GLenum kind, const char* text) {
     if (!done) {
         char log[2000] = "";
         glGetShaderInfoLog(shader, sizeof log, nullptr, log);
-        std::fprintf(stderr, "Shader does not compile: %s\n%s\n", log, text);
+        std::fprintf(stderr, "Shader does not compile: %s\n%s\n", log, text.c_str());
         std::abort();           // a fault of the program's own text
     }
     return shader;

@@ -1,5 +1,6 @@
 #pragma once
 #include <glm/fwd.hpp>
+#include <string>
 
 class Texture;
 
@@ -8,7 +9,7 @@ class Texture;
 // Values stay until they are set again. Setting a name that the program doesn't use does nothing.
 class Shader {
 public:
-    Shader(const char* vertex, const char* fragment);           // the texts must live as long as the shader
+    Shader(std::string vertex, std::string fragment);
     Shader(const Shader&) = delete;
     Shader& operator=(const Shader&) = delete;
 

@@ -19,6 +19,7 @@ struct TextureStyle {
     bool mipmaps = false;
     bool repeats = false;
     bool sharp = false;         // nearest pixel instead of a soft mix
+    bool plain = false;         // a RenderTexture without smoothing, depth and masks
 };
 
 // A picture that shaders can read; v is 0 at its top. Copies share one picture, which goes with the last copy.

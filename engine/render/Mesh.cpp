@@ -1,0 +1,100 @@
+#include "engine/render/Mesh.h"
+
+#include "engine/render/Gl.h"
+#include "engine/render/MeshBuilder.h"
+#include "engine/render/MeshRecipe.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+NamedMesh* NamedMesh::first = nullptr;
+
+static uint32_t Pack(const Vector3& normal) {
+    const auto bits = [](float value) { return uint32_t(std::lround(Clamp(value, -1.0f, 1.0f) * 511)) & 1023; };
+    return bits(normal.x) | bits(normal.y) << 10 | bits(-normal.z) << 20;
+}
+
+Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(newName)), buffers(new Buffers) {
+    MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
+    std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
+    for (MeshBuilder::Vertex& vertex : vertices)
+        if (vertex.slot == 0 && vertex.paint.dye >= 0) vertex.slot = dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1));
+    materials = dyed.materials;
+    isClear = std::any_of(materials.begin(), materials.end(), [](const Material& m) { return m.IsClear(); });
+    triangles = int(dyed.triangles.size() / 3);
+    blendShapes = int(std::min<size_t>(2, dyed.forms.size()));
+
+    bool runs = false;
+    for (const MeshBuilder::Vertex& vertex : vertices) {
+        const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
+        if (&vertex == &vertices.front()) bounds = {place, place};
+        bounds.Include({place, place});
+        buffers->vertices.push_back({{place.x, place.y, place.z}, Pack(vertex.normal),
+            uint8_t(std::lround(Clamp01(vertex.paint.tone) * 254)), uint8_t(std::lround(Clamp01(vertex.open) * 255)), uint8_t(vertex.slot), 0});
+        runs |= vertex.along != 0;
+    }
+    if (runs)
+        for (const MeshBuilder::Vertex& vertex : vertices) buffers->along.push_back(vertex.along);
+    for (int form = 0; form < blendShapes; ++form)
+        for (size_t k = 0; k < vertices.size(); ++k) {          // as steps from the first form
+            const Vector3 step = dyed.forms[size_t(form)][k] - vertices[k].position;
+            buffers->forms[form].push_back({step.x, step.y, -step.z});
+        }
+    buffers->indices = std::move(dyed.triangles);
+    buffers->indexCount = GLsizei(buffers->indices.size());
+}
+
+Mesh::~Mesh() {
+    if (!buffers->vertexArray) return;
+    glDeleteVertexArrays(1, &buffers->vertexArray);
+    glDeleteBuffers(GLsizei(buffers->buffers.size()), buffers->buffers.data());
+}
+
+template <class Values>
+static void Upload(std::vector<GLuint>& buffers, GLenum target, Values& values) {
+    GLuint& buffer = buffers.emplace_back();
+    glGenBuffers(1, &buffer);
+    glBindBuffer(target, buffer);
+    glBufferData(target, GLsizeiptr(values.size() * sizeof values[0]), values.data(), GL_STATIC_DRAW);
+    values = {};
+}
+
+void Mesh::Buffers::Use() {
+    if (vertexArray) {
+        glBindVertexArray(vertexArray);
+        return;
+    }
+    glGenVertexArrays(1, &vertexArray);
+    glBindVertexArray(vertexArray);
+    Upload(buffers, GL_ELEMENT_ARRAY_BUFFER, indices);
+    const bool runs = !along.empty(), blends[] = {!forms[0].empty(), !forms[1].empty()};
+    Upload(buffers, GL_ARRAY_BUFFER, vertices);
+    glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(MeshVertex), nullptr);
+    glVertexAttribPointer(1, 4, GL_INT_2_10_10_10_REV, GL_TRUE, sizeof(MeshVertex), reinterpret_cast<void*>(12));
+    glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_FALSE, sizeof(MeshVertex), reinterpret_cast<void*>(16));
+    for (GLuint place = 0; place < 3; ++place) glEnableVertexAttribArray(place);
+    if (runs) {
+        Upload(buffers, GL_ARRAY_BUFFER, along);
+        glVertexAttribPointer(3, 1, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(3);
+    }
+    for (GLuint form = 0; form < 2; ++form) {
+        if (!blends[form]) continue;
+        Upload(buffers, GL_ARRAY_BUFFER, forms[form]);
+        glVertexAttribPointer(4 + form, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(4 + form);
+    }
+}
+
+// Meshes hold nothing of a run, so every run shares them.
+const Mesh* Mesh::Find(std::string_view nameOrRecipe) {
+    static auto& known = *new std::map<std::string, std::unique_ptr<Mesh>, std::less<>>;
+    if (const auto found = known.find(nameOrRecipe); found != known.end()) return found->second.get();
+    MeshBuilder builder;
+    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
+        if (named->name == nameOrRecipe) named->make(builder);
+    std::string name(nameOrRecipe);
+    if (builder.vertices.empty() && !ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
+    return (known[name] = std::make_unique<Mesh>(builder, name)).get();
+}

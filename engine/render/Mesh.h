@@ -1,0 +1,42 @@
+#pragma once
+#include "engine/base/Math.h"
+#include "engine/render/Material.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+class MeshBuilder;
+
+// A finished shape, made on first use and kept for the process. Several parts of it can have materials of their own:
+// slot 0 is the renderer's, the others come with the mesh unless a renderer replaces them.
+class Mesh {
+public:
+    explicit Mesh(const MeshBuilder& builder, std::string newName = "");
+    ~Mesh();
+
+    std::string name;
+    Bounds bounds;
+    std::vector<Material> materials;            // by slot
+    int blendShapes = 0;                        // forms that a renderer's weights blend in, 0 … 2
+    int triangles = 0;
+    bool isClear = false;                       // one of its own materials is
+
+    // A shape by name ("tub"), or by what it is ("rounded box 1.8 0.6 1.8"): see MeshRecipe.h. None when unknown.
+    static const Mesh* Find(std::string_view nameOrRecipe);
+
+    struct Buffers;                             // in the device's memory
+    Buffers& Get() const { return *buffers; }
+
+private:
+    std::unique_ptr<Buffers> buffers;
+};
+
+// Names a shape that code makes; one static object in the .cpp that makes it:
+// static NamedMesh tub("tub", [](MeshBuilder& mesh) { mesh.Add(Loft(…)); });
+struct NamedMesh {
+    NamedMesh(const char* name, void (*make)(MeshBuilder& mesh)) : name(name), make(make), next(first) { first = this; }
+    const char* name;
+    void (*make)(MeshBuilder& mesh);
+    NamedMesh* next;
+    static NamedMesh* first;
+};

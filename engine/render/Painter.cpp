@@ -1,0 +1,340 @@
+#include "engine/render/Painter.h"
+
+#include "engine/render/Gl.h"
+#include "engine/render/Gpu.h"
+#include "engine/render/Mesh.h"
+#include "engine/render/PainterShaders.h"
+
+#include <algorithm>
+#include <cstring>
+#include <glm/gtc/type_ptr.hpp>
+
+// One copy of a mesh, as the shader reads it.
+struct MeshCopy {
+    Vector4 rows[3];
+    uint32_t slots[4];
+    float look[4];
+};
+
+struct MaterialRow {
+    Color color;                // and alpha
+    float shade[3], gloss;
+    float light[3], isIce;
+    float offset[2], isTable, spare;
+};
+
+struct Painter::Batch {
+    const Mesh* mesh;
+    bool isClear;
+    int order;
+    uint32_t firstMaterial;     // the mesh's own ones
+    std::vector<MeshCopy> copies;
+};
+
+struct PictureVertex {
+    Vector3 position;
+    Vector2 uv;
+    uint8_t tint[4];
+    float glow;
+};
+struct PictureRun {
+    Texture texture;
+    bool testsDepth;
+    int order;
+    std::vector<PictureVertex> vertices;
+};
+
+struct ShadowVertex {
+    Vector3 position;
+    Vector2 place;
+    Vector4 foot, reach;
+};
+
+struct Painter::State {
+    Matrix toClip{1};
+    std::vector<Batch> batches;                 // kept from picture to picture for their memory
+    std::vector<MaterialRow> materials;
+    struct Known {
+        const Material* material = nullptr;
+        uint32_t row = 0;
+    };
+    Known known[256];                           // by address; a miss only costs a row
+    std::vector<ShadowVertex> shadows;
+    std::vector<PictureRun> pictures;
+    bool hasGround = false;
+    GroundLook ground;
+
+    GLuint copyBuffer = 0;
+    GLuint materialTexture = 0;
+    int materialRows = 0;
+
+    uint32_t AddRow(const Material& material);
+    uint32_t RowOf(const Material& material);
+    Batch& BatchFor(const Mesh& mesh, bool isClear, int order);
+    void SendCopies();
+    void SendMaterials();
+    void DrawBatch(const Batch& batch, size_t firstCopy);
+    void DrawBatches(Shader& shader, bool clearOnes, const DrawState& state);
+    void Forget();
+};
+
+Painter::Painter() : state(new State) {}
+
+Painter::~Painter() {
+    if (state->copyBuffer) glDeleteBuffers(1, &state->copyBuffer);
+    if (state->materialTexture) glDeleteTextures(1, &state->materialTexture);
+    delete state;
+}
+
+void Painter::State::Forget() {
+    std::erase_if(batches, [](const Batch& batch) { return batch.copies.empty(); });    // not seen in the last picture
+    for (Batch& batch : batches) {
+        batch.copies.clear();
+        batch.firstMaterial = ~0u;
+    }
+    materials.clear();
+    for (Known& entry : known) entry = {};
+    shadows.clear();
+    pictures.clear();
+    hasGround = false;
+}
+
+void Painter::Begin(const Matrix& worldToClip) {
+    state->Forget();
+    state->toClip = worldToClip;
+}
+
+uint32_t Painter::State::AddRow(const Material& material) {
+    materials.push_back({material.color, {material.shade.r, material.shade.g, material.shade.b}, material.gloss,
+        {material.light.r, material.light.g, material.light.b}, material.isIce ? 1.0f : 0.0f,
+        {material.offset.x, material.offset.y}, material.isTable ? 1.0f : 0.0f, 0});
+    return uint32_t(materials.size() - 1);
+}
+
+uint32_t Painter::State::RowOf(const Material& material) {
+    const auto address = reinterpret_cast<uintptr_t>(&material);
+    Known& entry = known[(address >> 4 ^ address >> 12) & 255];
+    if (entry.material != &material) entry = {&material, AddRow(material)};
+    return entry.row;
+}
+
+Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, bool isClear, int order) {
+    int& last = mesh.Get().batch;
+    const auto fits = [&](const Batch& batch) { return batch.mesh == &mesh && batch.isClear == isClear && (!isClear || batch.order == order); };
+    if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
+    for (last = 0; last < int(batches.size()); ++last)
+        if (fits(batches[size_t(last)])) return batches[size_t(last)];
+    return batches.emplace_back(Batch{&mesh, isClear, order, ~0u, {}});
+}
+
+void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) {
+    bool isClear = mesh.isClear || look.alpha < 1;
+    for (int slot = 0; slot < look.materialCount; ++slot) isClear |= look.materials[slot] && look.materials[slot]->IsClear();
+    Batch& batch = state->BatchFor(mesh, isClear, look.order);
+    if (batch.firstMaterial == ~0u) {
+        batch.firstMaterial = state->AddRow(mesh.materials[0]);
+        for (size_t slot = 1; slot < mesh.materials.size(); ++slot) state->AddRow(mesh.materials[slot]);
+    }
+    uint32_t rows[4];
+    for (int slot = 0; slot < 4; ++slot)
+        rows[slot] = slot < look.materialCount && look.materials[slot] ? state->RowOf(*look.materials[slot]) : batch.firstMaterial + uint32_t(slot);
+    const Matrix turned = glm::transpose(place);
+    batch.copies.push_back({{turned[0], turned[1], turned[2]}, {rows[0] | rows[1] << 16, rows[2] | rows[3] << 16, batch.firstMaterial, 0},
+        {look.weights[0], look.weights[1], look.alpha, 0}});
+}
+
+void Painter::DrawGround(const GroundLook& look) {
+    state->hasGround = true;
+    state->ground = look;
+}
+
+void Painter::DrawShadow(const ShadowSpot& spot) {
+    const float soft = .06f + .16f * spot.height, cosine = std::cos(spot.turn), sine = std::sin(spot.turn);
+    const Vector2 shift = Vector2(.49f, -.33f) * spot.height;                   // away from the light
+    const Vector2 reach(cosine * shift.x - sine * shift.y, sine * shift.x + cosine * shift.y);      // as the foot lies
+    const Vector2 size = spot.half + soft + glm::abs(reach);
+    for (const Vector2 corner : {Vector2(-1, 1), Vector2(1, 1), Vector2(1, -1), Vector2(-1, -1)}) {
+        const Vector2 p = corner * size;
+        const Vector3 place = spot.position + Vector3(cosine * p.x + sine * p.y, 0, -sine * p.x + cosine * p.y);
+        state->shadows.push_back({place, p, {spot.half, spot.radius, spot.strength}, {reach, soft, 0}});
+    }
+}
+
+void Painter::DrawPicture(const Texture& texture, const PictureQuad& quad, int order, bool testsDepth) {
+    std::vector<PictureRun>& runs = state->pictures;
+    auto run = std::find_if(runs.begin(), runs.end(), [&](const PictureRun& r) { return r.order == order && r.testsDepth == testsDepth && r.texture == texture; });
+    if (run == runs.end()) run = runs.insert(run, {texture, testsDepth, order, {}});
+    const Vector2 uv[] = {{quad.area.x, quad.area.y}, {quad.area.z, quad.area.y}, {quad.area.z, quad.area.w}, {quad.area.x, quad.area.w}};
+    const auto byte = [](float value) { return uint8_t(Clamp01(value) * 255 + .5f); };
+    for (int k = 0; k < 4; ++k)
+        run->vertices.push_back({quad.corners[k], uv[k], {byte(quad.tint.r), byte(quad.tint.g), byte(quad.tint.b), byte(quad.tint.a)}, quad.glow});
+}
+
+void Painter::State::SendCopies() {
+    size_t bytes = 0;
+    for (const Batch& batch : batches) bytes += batch.copies.size() * sizeof(MeshCopy);
+    if (!copyBuffer) glGenBuffers(1, &copyBuffer);
+    glBindBuffer(GL_ARRAY_BUFFER, copyBuffer);
+    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(bytes), nullptr, GL_STREAM_DRAW);
+    size_t offset = 0;
+    for (const Batch& batch : batches) {
+        const size_t size = batch.copies.size() * sizeof(MeshCopy);
+        if (size) glBufferSubData(GL_ARRAY_BUFFER, GLintptr(offset), GLsizeiptr(size), batch.copies.data());
+        offset += size;
+    }
+}
+
+void Painter::State::SendMaterials() {
+    const int rows = std::max(1, (int(materials.size()) + 63) / 64);
+    materials.resize(size_t(rows) * 64);
+    glActiveTexture(GL_TEXTURE15);
+    if (!materialTexture) glGenTextures(1, &materialTexture);
+    glBindTexture(GL_TEXTURE_2D, materialTexture);
+    if (rows > materialRows) {
+        materialRows = rows;
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA32F, 256, rows, 0, GL_RGBA, GL_FLOAT, nullptr);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    }
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 256, rows, GL_RGBA, GL_FLOAT, materials.data());
+}
+
+void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy) {
+    Mesh::Buffers& mesh = batch.mesh->Get();
+    mesh.Use();
+    glBindBuffer(GL_ARRAY_BUFFER, copyBuffer);
+    const size_t start = firstCopy * sizeof(MeshCopy);
+    const auto at = [&](size_t member) { return reinterpret_cast<const void*>(start + member); };
+    for (GLuint row = 0; row < 3; ++row) glVertexAttribPointer(6 + row, 4, GL_FLOAT, GL_FALSE, sizeof(MeshCopy), at(row * sizeof(Vector4)));
+    glVertexAttribIPointer(9, 4, GL_UNSIGNED_INT, sizeof(MeshCopy), at(offsetof(MeshCopy, slots)));
+    glVertexAttribPointer(10, 4, GL_FLOAT, GL_FALSE, sizeof(MeshCopy), at(offsetof(MeshCopy, look)));
+    for (GLuint place = 6; place <= 10; ++place) {
+        glEnableVertexAttribArray(place);
+        glVertexAttribDivisor(place, 1);
+    }
+    glDrawElementsInstanced(GL_TRIANGLES, mesh.indexCount, GL_UNSIGNED_INT, nullptr, GLsizei(batch.copies.size()));
+    glBindVertexArray(0);
+    Gpu::Get().drawCalls++;
+}
+
+void Painter::State::DrawBatches(Shader& shader, bool clearOnes, const DrawState& drawState) {
+    Gpu::Get().Apply(drawState);
+    shader.Get().Use();
+    shader.Get().UsePictures();
+    size_t first = 0;
+    for (const Batch& batch : batches) {
+        if (batch.isClear == clearOnes && !batch.copies.empty()) DrawBatch(batch, first);
+        first += batch.copies.size();
+    }
+}
+
+void Painter::End() {
+    Gpu& gpu = Gpu::Get();
+    if (!gpu.IsDrawing()) return;
+    triangles = 0;
+    for (const Batch& batch : state->batches) triangles += batch.mesh->triangles * int(batch.copies.size());
+    state->SendCopies();
+    state->SendMaterials();
+
+    Shader& toys = ToyShader();
+    toys.Set("toClip", state->toClip);
+    toys.Set("materials", 14);
+    glActiveTexture(GL_TEXTURE14);
+    glBindTexture(GL_TEXTURE_2D, state->materialTexture);
+    state->DrawBatches(toys, false, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+
+    if (state->hasGround) {
+        const GroundLook& look = state->ground;
+        Shader& ground = GroundShader();
+        ground.Set("toClip", state->toClip);
+        static const Texture& noShadow = *new Texture(Pixels{1, 1, {0, 0, 0, 255}});
+        ground.Set("map", look.shadowMap ? look.shadowMap : noShadow);
+        ground.Set("mapArea", look.mapArea);
+        ground.Set("grid", look.grid);
+        ground.Set("cell", look.cell);
+        ground.Set("nearColor", Vector3(look.nearColor.r, look.nearColor.g, look.nearColor.b));
+        ground.Set("farColor", Vector3(look.farColor.r, look.farColor.g, look.farColor.b));
+        ground.Set("shadowColor", Vector3(look.shadowColor.r, look.shadowColor.g, look.shadowColor.b));
+        static const VertexLayout corners({{"corner", 2}});
+        const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
+        gpu.DrawQuads(ground, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+    }
+    if (!state->shadows.empty()) {
+        Shader& shadow = ShadowShader();
+        shadow.Set("toClip", state->toClip);
+        static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
+        gpu.DrawQuads(shadow, layout, state->shadows.data(), int(state->shadows.size() / 4), {.testsDepth = true});
+    }
+
+    // Clear things and pictures take turns by their order.
+    std::vector<int> orders;
+    for (const Batch& batch : state->batches)
+        if (batch.isClear && !batch.copies.empty()) orders.push_back(batch.order);
+    for (const PictureRun& run : state->pictures) orders.push_back(run.order);
+    std::sort(orders.begin(), orders.end());
+    orders.erase(std::unique(orders.begin(), orders.end()), orders.end());
+    for (int order : orders) {
+        size_t first = 0;
+        for (const Batch& batch : state->batches) {
+            if (batch.isClear && batch.order == order && !batch.copies.empty()) {
+                gpu.Apply({.testsDepth = true});
+                toys.Get().Use();
+                toys.Get().UsePictures();
+                state->DrawBatch(batch, first);
+            }
+            first += batch.copies.size();
+        }
+        for (const PictureRun& run : state->pictures) {
+            if (run.order != order) continue;
+            Shader& picture = PictureShader();
+            picture.Set("toClip", state->toClip);
+            picture.Set("picture", run.texture);
+            picture.Set("isMultiplied", run.texture && run.texture.Get()->isTarget ? 1.0f : 0.0f);
+            static const VertexLayout layout({{"position", 3}, {"uv", 2}, {"tint", 4, VertexField::Byte}, {"glow", 1}});
+            gpu.DrawQuads(picture, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
+        }
+    }
+}
+
+Texture Painter::PaintShadowMap(const Vector4& area) {
+    const float pixels = 32;                    // per unit
+    const int width = int((area.z - area.x) * pixels), height = int((area.w - area.y) * pixels);
+    Gpu& gpu = Gpu::Get();
+    RenderTexture map(width, height, {.plain = true}), foot(width, height, {.plain = true}), half(width, height, {.plain = true});
+    const Vector2 all[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
+    static const VertexLayout corners({{"position", 2}});
+    struct Layer {
+        float shift, blur, strength;
+    };
+    for (const Layer& layer : {Layer{0, .055f, .62f}, Layer{1, .10f, .60f}}) {      // where things stand; what they cast
+        if (!gpu.Begin(foot)) return {};
+        gpu.Clear({0, 0, 0, 0});
+        state->SendCopies();
+        FootShader().Set("area", area);
+        FootShader().Set("shift", layer.shift);
+        state->DrawBatches(FootShader(), false, {.blend = Blend::None});
+        gpu.End();
+
+        Shader& blur = BlurShader();
+        gpu.Begin(half);
+        blur.Set("width", layer.blur * pixels);
+        blur.Set("strength", 1.0f);
+        blur.Set("step_", Vector2(1.0f / float(width), 0));
+        blur.Set("picture", foot);
+        gpu.DrawQuads(blur, corners, all, 1, {.blend = Blend::None});
+        gpu.End();
+
+        gpu.Begin(map);
+        if (layer.shift == 0) gpu.Clear({0, 0, 0, 0});
+        blur.Set("strength", layer.strength);
+        blur.Set("step_", Vector2(0, 1.0f / float(height)));
+        blur.Set("picture", half);
+        glBlendEquation(GL_MAX);
+        gpu.DrawQuads(blur, corners, all, 1);
+        glBlendEquation(GL_FUNC_ADD);
+        gpu.End();
+    }
+    BlurShader().Set("picture", Texture());
+    state->Forget();
+    return map;
+}

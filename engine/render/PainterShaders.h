@@ -1,0 +1,10 @@
+// The shaders that Painter draws with.
+#pragma once
+#include "engine/render/Shader.h"
+
+Shader& ToyShader();            // everything solid or clear: soft light, edges, gloss
+Shader& GroundShader();
+Shader& ShadowShader();
+Shader& PictureShader();
+Shader& FootShader();           // where things stand, seen from above
+Shader& BlurShader();

@@ -1,0 +1,18 @@
+// The board's own shapes. Those that never change are found by name: tub, lid, lid plain, ball, slot, slot floor.
+// The ones below depend on the level.
+#pragma once
+#include "engine/render/MeshBuilder.h"
+
+constexpr float CellSize = 1.1f;                // from one bucket to the next
+constexpr float BallRadius = .0755f;
+
+// A belt along any closed path (x, z toward the player). The surface carries the running ribs.
+constexpr float BeltHalfWidth = .405f;
+constexpr float BeltRailWidth = .105f;
+constexpr float BeltSurfaceHeight = .03f;
+MeshBuilder BeltRails(const Outline& path);
+MeshBuilder BeltSurface(const Outline& path);
+Outline Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
+
+// Walls that join with their neighbours. Row 0 is nearest to the slots; the middle of cell (0, 0) stands at the origin.
+MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void* level, int row, int column), const void* level);
