@@ -112,14 +112,14 @@ void main() {
 Shader& ShadowShader() {
     static Shader shader(R"(
 in vec3 position; in vec2 place; in vec4 foot, reach; uniform mat4 toClip;
-out vec2 p; out vec4 box, cast;
-void main() { p = place; box = foot; cast = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
-in vec2 p; in vec4 box, cast; out vec4 color;   // half size, corner radius, strength; shift, softness
+out vec2 p; out vec4 box, fall;
+void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
+in vec2 p; in vec4 box, fall; out vec4 color;   // half size, corner radius, strength; shift, softness
 void main() {
     float contact = 1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z)), thrown = 0.;
     for (int i = 1; i <= 3; i++) {
-        float k = float(i) / 3., soft = cast.z * k;
-        thrown = max(thrown, (1. - smoothstep(-soft, soft, RoundedBox(p - cast.xy * k, box.xy - .02 * k, box.z))) * (1. - .25 * k));
+        float k = float(i) / 3., soft = fall.z * k;
+        thrown = max(thrown, (1. - smoothstep(-soft, soft, RoundedBox(p - fall.xy * k, box.xy - .02 * k, box.z))) * (1. - .25 * k));
     }
     float alpha = box.w * max(contact * .62, thrown * .46);
     color = vec4(vec3(.16, .21, .42) * alpha, alpha);

@@ -39,9 +39,11 @@ static NamedMesh ball("ball", [](MeshBuilder& mesh) { mesh.Add(Ball(BallRadius, 
 
 static NamedMesh slot("slot", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.49f, .49f, .22f, {{0, 0, 0, .8f}, {0, .075f, .03f}, {.07f, .075f, .03f}, {.09f, .02f, 0, .7f}}, {.steps = 7}));
+    mesh.materials[0] = rail;
 });
 static NamedMesh slotFloor("slot floor", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.40f, .40f, .13f, {{0, .02f, 0, .62f}, {.10f, .02f, 0, .9f}, {.2f, .02f}}, {.steps = 7, .cap = true}));
+    mesh.materials[0] = Material(0x8c9cc4, -1, 0);
 });
 
 Outline Stadium(float halfX, float halfZ, int stepsPerEnd) {
