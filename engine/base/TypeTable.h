@@ -42,6 +42,7 @@ struct ValueType {
     void (*setAsset)(void* field, const void* asset) = nullptr;
     EventCore& (*event)(void* field) = nullptr;
     EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method, bool argument) = nullptr;  // Event: a listener named in a file
+    mutable const TypeInfo* table = nullptr;    // of a Record, once somebody has looked it up
 };
 
 struct MemberInfo {
@@ -59,6 +60,7 @@ struct TypeInfo {
     ptrdiff_t baseOffset = 0;                   // of the base within the type; must be 0
     size_t size = 0;
     void* (*create)() = nullptr;                // none for abstract types
+    const void* (*blank)() = nullptr;           // of a plain record: one as its constructor leaves it
     Living* (*asLiving)(void* self) = nullptr;  // for components
     void* (*fromLiving)(Living* self) = nullptr;    // none when it has another type
     std::span<const MemberInfo> members;        // without the base's
@@ -195,6 +197,7 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
     }
     info.size = sizeof(T);
     if constexpr (std::is_default_constructible_v<T>) info.create = []() -> void* { return new T(); };
+    if constexpr (std::is_default_constructible_v<T> && !std::is_base_of_v<Living, T>) info.blank = []() -> const void* { static const T blank{}; return &blank; };
     if constexpr (std::is_base_of_v<Living, T>) {
         info.asLiving = [](void* self) -> Living* { return static_cast<T*>(self); };
         info.fromLiving = [](Living* self) -> void* { return dynamic_cast<T*>(self); };
@@ -217,4 +220,5 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
     static TypeRegistration TYPE_TABLE_JOIN(typeRegistration, __COUNTER__){&TypeTableOf<T>::Get}
 #define RECORD_TABLE(T, ...) TYPE_TABLE(T, void, __VA_ARGS__)
 #define FIELD(field) MemberInfo{#field, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>()}
+#define FIELD_AS(field, name) MemberInfo{name, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>()}     // under another name in files
 #define METHOD(method) MakeMethod<Self, &Self::method>(#method)
