@@ -3,6 +3,7 @@
 #include "engine/base/Ref.h"
 #include "engine/scene/Object.h"
 
+class ComponentWork;
 struct PointerEvent;
 
 // Gives an object a behaviour. Life: wake (when the object first becomes active, inside the creating
@@ -17,7 +18,8 @@ public:
     bool IsEnabled() const { return isEnabled; }
     bool IsActiveAndEnabled() const { return isEnabled && object->IsActive(); }
     void Destroy();                             // this component alone, at the frame's end
-    void CallLater(float seconds, Callback<void()> call);   // game time; dropped when the component dies
+    uint32_t CallLater(float seconds, Callback<void()> call);       // game time; dropped when the component dies
+    void CancelCall(uint32_t callLater);        // what CallLater gave; 0 or a past one does nothing
     void StopAllRoutines();
 
     template <class T> T* Get() const { return object->Get<T>(); }
@@ -25,8 +27,9 @@ public:
 
 protected:
     friend class Object;
+    friend class ComponentWork;
     friend class SceneRuntime;
-    Component();
+    Component() = default;
     ~Component() override;
 
     virtual int ExecutionOrder() const { return 0; }        // lower ones wake, start and step first
@@ -42,17 +45,20 @@ protected:
     virtual void OnFocus(bool) {}
     virtual void OnQuit() {}
     virtual void OnTriggerEnter(Collider*) {}
-    virtual void OnPointerDown(const PointerEvent&) {}      // on a collider or an interface element of this object
-    virtual void OnPointerUp(const PointerEvent&) {}
-    virtual void OnPointerClick(const PointerEvent&) {}
-    virtual void OnPointerEnter(const PointerEvent&) {}
-    virtual void OnPointerExit(const PointerEvent&) {}
-    virtual void OnDragBegin(const PointerEvent&) {}
-    virtual void OnDrag(const PointerEvent&) {}
-    virtual void OnDragEnd(const PointerEvent&) {}
+    virtual void OnPointerDown(const PointerEvent&);      // on a collider or an interface element of this object
+    virtual void OnPointerUp(const PointerEvent&);
+    virtual void OnPointerClick(const PointerEvent&);
+    virtual void OnPointerEnter(const PointerEvent&);
+    virtual void OnPointerExit(const PointerEvent&);
+    virtual void OnDragBegin(const PointerEvent&);
+    virtual void OnDrag(const PointerEvent&);
+    virtual void OnDragEnd(const PointerEvent&);
 
 private:
-    bool isEnabled = true;
-    bool hasWoken = false, hasStarted = false, isRunning = false, isBeingDestroyed = false;
-    bool wantsFixedSteps = true, wantsFrames = true, wantsLateFrames = true;
+    ComponentWork* firstWork = nullptr;         // routines and tasks, in the order in which they began
+    int order = 0;                              // its ExecutionOrder, asked once
+    bool isEnabled = true, hasWoken = false, hasStarted = false;
+    bool isRunning = false;                     // between its enable and its disable
+    bool isWaitingForStart = false, isBeingDestroyed = false, isEnding = false;
+    uint8_t wantedSteps = 7, joinedSteps = 0;   // one bit each: fixed steps, frames, late frames
 };

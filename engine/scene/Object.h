@@ -2,8 +2,6 @@
 #include "engine/base/Math.h"
 #include "engine/base/Ref.h"
 #include "engine/fwd.h"
-#include <memory>
-#include <typeinfo>
 
 // A thing in a scene: a name, a pose, children, and components that make it do something.
 // Made by Create, a template or a scene file; goes with its parent or its scene.
@@ -13,7 +11,7 @@ public:
     void Destroy();                             // at the frame's end; until then it stays findable and a child
     void DestroyNow();                          // its life ends inside this call, its memory goes with the frame
     void KeepAcrossScenes();                    // only for objects without a parent
-    bool IsBeingDestroyed() const { return isBeingDestroyed; }
+    bool IsBeingDestroyed() const;              // itself or with a parent
     Scene* InScene() const { return scene; }
 
     std::string name;
@@ -60,10 +58,10 @@ public:
     const Matrix& ToWorld() const;
     Vector3 PointToWorld(Vector3 local) const;
     Vector3 PointToLocal(Vector3 world) const;
-    uint32_t PoseVersion() const { return poseVersion; }    // differs after each change of the world pose
+    uint32_t PoseVersion() const { if (isPoseDirty) ToWorld(); return poseVersion; }     // differs after each change of the world pose
 
     // Components. T may be an interface. The All… forms give them in order of the tree.
-    template <class T> T* AddComponent() { auto* component = new T(); Attach(component, typeid(T)); return component; }
+    template <class T> T* AddComponent() { auto* component = new T(); Attach(component); return component; }
     template <class T> T* Get() const;          // the first one, or none
     template <class T> T* GetInChildren(bool includeInactive = false) const;        // itself first
     template <class T> T* GetInParents(bool includeInactive = false) const;         // itself first, then the nearest
@@ -76,10 +74,12 @@ private:
     friend class Scene;
     friend class SceneRuntime;                  // wakes, starts, steps and removes; see SceneRuntime.h
     Object() = default;
-    ~Object() override;
-    void Attach(Component* component, const std::type_info& type);
-    void PoseChanged() { if (!isPoseDirty) MarkPoseDirty(); poseVersion++; }
-    void MarkPoseDirty() const;
+    ~Object() override = default;
+    void Attach(Component* component);
+    void MoveToScene(Scene* newScene);
+    std::vector<Object*>& Siblings() const;
+    void PoseChanged() { isPoseDirty ? void(poseVersion++) : MarkPoseDirty(); }
+    void MarkPoseDirty();                       // with all children: below a dirty object all are dirty
     template <class T, class Visit> bool VisitChildren(bool includeInactive, Visit&& visit) const;
 
     Object* parent = nullptr;
@@ -91,7 +91,9 @@ private:
     mutable Matrix toWorld{1};
     mutable bool isPoseDirty = true;
     uint32_t poseVersion = 1;
-    bool isActiveSelf = true, isActive = false, isBeingDestroyed = false, isKept = false;
+    bool isActiveSelf = true, isActive = false;
+    bool isBeingDestroyed = false;              // asked for
+    bool isEnding = false;                      // its components are being told, or its life is over
 };
 
 // Look-ups over all loaded scenes, in order of the tree; includeInactive finds switched-off ones too.

@@ -1,4 +1,6 @@
 #pragma once
+#include "engine/base/Event.h"
+#include "engine/base/PerRun.h"
 #include "engine/fwd.h"
 
 // How a run of the game begins; the defaults are those of the game in a window.
@@ -17,14 +19,25 @@ class Run {
 public:
     explicit Run(const RunOptions& options);    // runs the start-up phases and loads the first scene
     ~Run();                                     // quit, unless Kill was called
-    void Frame(float seconds);                  // real seconds since the last one
+    Run(const Run&) = delete;
+    void Frame(float seconds);                  // real seconds since the last one; while paused only the clocks move
     void Pause(bool paused);                    // as when the phone minimises the game
     void Focus(bool focused);
     void Kill();                                // ends at once: nothing is told, nothing is saved
-    bool WantsToQuit() const;
-    static Run* Current();
-    const RunOptions& Options() const;
+    bool WasKilled() const { return wasKilled; }
+    bool WantsToQuit() const { return wantsToQuit; }
+    const RunOptions& Options() const { return options; }
+
+    static Run* Current();                      // none between two runs
     static void RequestQuit();
+
+    // For what isn't a component; raised after all components were told.
+    static PerRun<Event<bool>> pauseChanged, focusChanged;
+    static PerRun<Event<>> quitting;
+
+private:
+    RunOptions options;
+    bool isPaused = false, wantsToQuit = false, wasKilled = false;
 };
 
 // Start-up phases, in this order. Hooks of one phase run by their order, then by name.

@@ -9,7 +9,7 @@ class Time {
 public:
     static constexpr float FixedStep = 0.02f;   // seconds
 
-    static float Delta();                       // scaled seconds since the last frame
+    static float Delta();                       // scaled seconds since the last frame; FixedStep within a fixed step
     static float UnscaledDelta();
     static double Now();                        // scaled seconds since the run began
     static double UnscaledNow();
@@ -20,4 +20,12 @@ public:
     static int FrameCount();
     static float Scale();
     static void SetScale(float scale);
+
+private:
+    friend class Run;
+    static void Begin(bool isSimulated, int64_t startTicks);
+    static void Pass(double seconds);           // of a simulated run; real clocks go by themselves
+    static void BeginFrame(float seconds);
+    static bool NextFixedStep();                // false when game time has no more of them
+    static void EndFixedSteps();
 };

@@ -1,0 +1,69 @@
+#include "engine/scene/Time.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+
+// A frame moves game time by no more than this, so that after a long stall things don't jump.
+static constexpr float longestFrame = 1.0f / 3;
+
+static struct GameClock {
+    float delta = 0, frameDelta = 0, unscaledDelta = 0, scale = 1;
+    double now = 0, unscaledNow = 0;
+    double untilFixedStep = Time::FixedStep;
+    int frameCount = 0;
+} game;
+
+// Ticks of 100 ns; worker threads read them too.
+static struct RealClock {
+    std::atomic<bool> isSimulated = false;
+    std::atomic<int64_t> passed = 0;            // of a simulated run
+    std::atomic<int64_t> begin = 0;             // monotonic
+    std::atomic<int64_t> deviceOffset = 0;      // from the monotonic clock to ticks since year 1
+} real;
+
+static constexpr int64_t ticksASecond = 10'000'000;
+static int64_t SteadyTicks() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(100); }
+static int64_t SystemTicks() {
+    constexpr int64_t from1To1970 = 621'355'968'000'000'000;
+    return from1To1970 + std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(100);
+}
+
+void Time::Begin(bool isSimulated, int64_t startTicks) {
+    game = {};
+    real.isSimulated = isSimulated;
+    real.passed = 0;
+    real.begin = SteadyTicks();
+    real.deviceOffset = startTicks ? startTicks - MonotonicTicks() : 0;
+    if (isSimulated && !startTicks) real.deviceOffset = SystemTicks() - MonotonicTicks();
+}
+
+void Time::Pass(double seconds) { real.passed += int64_t(seconds * double(ticksASecond) + 0.5); }
+
+void Time::BeginFrame(float seconds) {
+    game.frameCount++;
+    game.unscaledDelta = seconds;
+    game.unscaledNow += double(seconds);
+    game.delta = game.frameDelta = std::min(seconds, longestFrame) * game.scale;
+    game.now += double(game.delta);
+    game.untilFixedStep -= double(game.delta);
+}
+
+bool Time::NextFixedStep() {
+    if (game.untilFixedStep > 1e-6) return false;           // rounding must not move a step into the next frame
+    game.untilFixedStep += double(FixedStep);
+    game.delta = FixedStep;
+    return true;
+}
+void Time::EndFixedSteps() { game.delta = game.frameDelta; }
+
+float Time::Delta() { return game.delta; }
+float Time::UnscaledDelta() { return game.unscaledDelta; }
+double Time::Now() { return game.now; }
+double Time::UnscaledNow() { return game.unscaledNow; }
+int Time::FrameCount() { return game.frameCount; }
+float Time::Scale() { return game.scale; }
+void Time::SetScale(float scale) { game.scale = std::max(scale, 0.0f); }
+
+int64_t Time::MonotonicTicks() { return real.isSimulated ? real.passed.load() : SteadyTicks() - real.begin; }
+double Time::RealSinceStart() { return double(MonotonicTicks()) / double(ticksASecond); }
