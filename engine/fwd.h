@@ -9,6 +9,7 @@ template <class T> class Ref;
 template <class... Args> class Event;
 template <class Signature> class Callback;
 template <class T> class Task;
+template <class T> struct TypeTableOf;          // a class with private fields in its table names this a friend
 class Routine;
 class CancellationToken;
 

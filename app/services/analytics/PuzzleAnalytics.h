@@ -1,0 +1,69 @@
+#pragma once
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+
+// What a transaction moved, or what it was paid with.
+enum class ItemIAP : int32_t { Coins, Consumable, Other, NonConsumable, booster_1, booster_2, booster_3, booster_4, iap };
+
+// Where a transaction happened. The name is what is reported; boosters count on from the numbers of the first one.
+enum class Placement : int32_t {
+    level_win, shop, in_game, booster_reserve_used, Other, buy_refill_lifes, main_menu, booster_shop_panel, end_panel_game,
+    on_press_booster_1, on_press_booster_2, on_press_booster_3, starting_extra_slot, starting_move_blocked_bucket,
+    starting_fill_A_bucket, give_starting_extra_slot, give_starting_move_blocked_bucket, give_starting_fill_A_bucket,
+    handle_extra_slot, handle_move_blocked_bucket, handle_fill_A_bucket, buy_all_booster_1, buy_all_booster_2, buy_all_booster_3,
+    buy_all_booster_4, buy_booster_1, buy_booster_2, buy_booster_3, buy_booster_4, product_reward_booster_1, product_reward_booster_2,
+    product_reward_booster_3, used_booster_1, used_booster_2, used_booster_3, used_booster_4, level_lose, product_NoAds,
+    debugger_booster_1, debugger_booster_2, debugger_booster_3, debugger_coins, shop_starter_pack, shop_small_bundle,
+    shop_medium_bundle, shop_large_bundle, shop_coin1, shop_coin2, shop_coin3, shop_coin4, shop_coin5, shop_coin6, buy_popup_booster_1,
+    buy_popup_booster_2, buy_popup_booster_3, new_product_NoAds, new_shop_coin1, new_shop_coin2, new_shop_coin3, new_shop_coin4,
+    new_shop_coin5, new_shop_coin6, new_shop_starter_pack, new_shop_small_bundle, new_shop_medium_bundle, new_shop_large_bundle,
+    level_lose_giveup, default_Coin, play_on_space, play_on_move_blocked_bucket, play_on_fill_A_bucket, inside_game_buy_booster,
+    booster_add_popup, add_popup_booster_1, add_popup_booster_2, add_popup_booster_3, add_popup_booster_4, level_winX2,
+    new_failoffer1_zubrik, noadspopup_zubrik, rv_popup_booster_1, rv_popup_booster_2, rv_popup_booster_3, rv_popup_booster_4,
+    coin_quest_1, coin_quest_2, coin_quest_3, quest_streak, happyhour_zubrik, play_on_remove_blocker, battle_pass, glimra_race,
+    glimra_journey, offer_buyall_1_zubrik, offer_buyall_2_zubrik, offer_buyall_3_zubrik, offer_buyall_master_zubrik,
+    offer_po1_bronze_zubrik, offer_po2_silver_zubrik, offer_po3_gold_zubrik, conveyor_speed_offer_zubrik, glimra_rush, weekly_missions
+};
+
+enum class OOLCTypes : int32_t { OOL, OOC, Other };             // out of lives, out of coins
+
+// Reports the game to the publisher's analytics, and counts what happens in the present attempt.
+// One for the run.
+class PuzzleAnalytics : public Component {
+public:
+    static PerRun<Ref<PuzzleAnalytics>> Instance;
+
+    // ---- the attempt. No counter goes below 0.
+    int level = 0;
+    int numberObjects = 0;
+    int softCurrencyUsed = 0;                   // coins
+    int objectivesLeft = 0;                     // units of balls still to be collected
+    int nbInGameBoostersUsed = 0;
+    int egpsUsed = 0;                           // offers to go on
+    int movesUsed = 0;
+    int movesLeft = 0;                          // buckets still on the board; 0 is a win
+    int booster1_addslot = 0, booster2_moveblockedbox = 0, booster3_fillabox = 0, booster4_used = 0;
+    int coin_balance = 0;
+
+    void ResetAttemptValues();
+    void AddSoftCurrencyUsed(int delta);
+    void AddObjectivesLeft(int delta);
+    void AddEgpsUsed(int delta);
+    void AddMovesUsed(int delta);
+    void AddMovesLeft(int delta);
+    void AddCoinBalance(int delta);             // the present coins, and this much more
+    void AddBooster(BoosterTypes type);
+
+    // ---- reports
+    void OnGameStart(int levelId, int objects, const std::string& levelName, int loopCount);
+    void OnGameFinish(int battlePassTokensThisLevel = 0);
+    void LevelEndEvent(int endedLevel);
+    void OnItemTransaction(ItemIAP item, int amount, int cost, Placement placement, ItemIAP currencyUsed, int atLevel = -1);   // −1: the present one
+    void OOLCCustomEvent(OOLCTypes type);
+
+protected:
+    friend struct TypeTableOf<PuzzleAnalytics>;
+    void OnWake() override;
+    void OnStart() override;
+};

@@ -1,0 +1,45 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+
+// A waiting slot beside the belt, where a bucket collects balls of its colour. The row of slots is
+// BucketAreas::waitingAreas; slots live as long as the row, extra ones until they are taken away again.
+class Area : public Component {
+public:
+    Ref<Bucket> currentBucket;                  // from its launch on; none when the slot is free
+    Event<Area*> onBucketChanged;
+
+    bool CanPlaceBucket(const Bucket* bucket, int& priority) const;     // 2 merges, 1 painted in its colour, 0 free
+    bool TrySetBucket(Bucket* bucket);          // only into a free slot: merges go another way
+    void ClearBucket();
+    void ReplaceBucket(Bucket* bucket);
+    bool IsVacantForNewBucketMove();            // also while its bucket still flies; may drop paint that nobody can use
+    void Paint(BallTypes ballType, int count, const Material* colorMat);
+    void ClearPaintLock();
+    void CheckBucketShake();
+
+    static int CountVacantAreasForFailCheck();
+    static int CountEmptyAreas() { return CountVacantAreasForFailCheck(); }
+    static Object* FindBucketArea(const Bucket* searchBucket, const std::vector<Object*>& excepts = {});   // the slot's object, or none
+
+    BallTypes paintedType = BallTypes::None;
+    int PaintCount() const { return _paintCount; }              // 0: not painted
+
+    // Set by the template.
+    Ref<MeshRenderer> areaMesh;
+    Ref<WorldText> paintCountText;
+    Ref<Particles> paintParticle, paintRemoveParticle;
+
+protected:
+    friend struct TypeTableOf<Area>;
+    void OnDestroy() override;
+
+private:
+    void SetPaintCount(int count);
+    void OnDestroyBucket();                     // any bucket of the level was removed
+    void RestoreMaterials();
+
+    int _paintCount = 0;
+    std::vector<const Material*> defaultMaterials;              // before the first paint
+};

@@ -1,0 +1,18 @@
+#pragma once
+#include "game/fwd.h"
+
+// Counts the player's taps down; at 0 it explodes and the level is lost. Moving its bucket away defuses it.
+struct Bomb {
+    bool isBomb = false;
+    Ref<Object> bombRenderer;
+    Ref<WorldText> bombCountText;
+    int bombCount = 0;                          // taps left
+
+    void Initialize(Bucket* newBucket) { bucket = newBucket; }
+    void SetBombCount();                        // refreshes the label: white, red from 3 on
+    void DefuseBomb();
+    void DecreaseCount();                       // LevelBase counts by itself and doesn't call this
+
+private:
+    Bucket* bucket = nullptr;
+};

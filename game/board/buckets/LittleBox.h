@@ -1,0 +1,21 @@
+#pragma once
+#include "game/fwd.h"
+
+// A bucket of half size, full at 50; a second one of its colour can join it in its slot and makes it whole.
+struct LittleBox {
+    static constexpr float SCALEX = 0.7f, SCALEZ = 0.7f;
+
+    bool isLittle = false;
+    std::vector<Ref<Object>> scaleObjs;         // the parts that shrink
+    bool isMerging = false;                     // the second one is on its way, or has come
+
+    void Initialize(Bucket* newBucket);
+    bool IsSuitable(const Bucket* other) const;
+    void Reserve() { isMerging = true; }
+    void Merge();
+    static bool HasBallPoint(int index);        // which of the 100 places a little box has
+
+private:
+    void TamperBallPoints(bool occupy);         // closes or opens the others
+    Bucket* currentBucket = nullptr;
+};

@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/base/Ref.h"
+#include "game/board/obstacles/IBucketBlocker.h"
+#include "game/fwd.h"
+#include "game/level/Directions.h"
+
+class PinDirectionExtensions {
+public:
+    static Vector2Int ToGridDirection(PinDirection direction);  // (row, column); throws for None
+};
+
+// A pin through this bucket and its neighbours before and behind holds all three until the cell two
+// steps ahead is emptied.
+struct PinBox : Living, IBucketBlocker {
+    bool isPinBox = false;
+    PinDirection pinDirection = PinDirection::None;             // the way the pin comes out
+    Ref<Object> pinBoxObj, pinT, pinHolderT, pinRotateT;
+
+    void Initialize(Bucket* newBucket);
+    bool BlockMoveABucket() const override { return true; }
+
+private:
+    void OnListeningGridBucketChanged(Grid* grid, Bucket* previousBucket);
+    void OnPinReleased();
+
+    Bucket* bucket = nullptr;
+    Ref<Bucket> blockeds[3];                    // behind, itself, ahead
+};

@@ -1,0 +1,27 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+#include "game/level/Directions.h"
+
+// A belt tile under a cell that pushes its bucket one cell on whenever that one is free.
+// Placed by the level builder, stays for the level.
+class Carrier : public Component {
+public:
+    static constexpr Vector3 BUCKET_OFFSET{0, 0.1f, 0};         // buckets stand higher on a carrier
+    static PerRun<Event<Carrier*>> OnBucketMoved;               // its cell has become free
+
+    void Initialize(CarrierDirection newDirection, int newRow, int newColumn);  // negative: found from where it stands
+    void ActivateCarrier();                     // one push, if it can
+    void PlayMaterialAnimation();
+    Vector2Int GetCurrentGridPosition() const;  // (row, column) of the nearest cell
+    Vector2Int CalculateTargetGridPosition() const;
+    static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
+
+    CarrierDirection direction = CarrierDirection::None;
+    int row = 0, column = 0;
+    Ref<Grid> grid;                             // only when it held a bucket at the start
+    Ref<Carrier> nextCarrier;                   // where it pushes to, if that is a carrier too
+    bool isMoving = false;
+};

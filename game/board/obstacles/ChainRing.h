@@ -1,0 +1,53 @@
+#pragma once
+#include "engine/scene/Component.h"
+#include "game/board/obstacles/IBucketBlocker.h"
+#include "game/fwd.h"
+
+// Ties its bucket to neighbours by links; the last link that breaks frees it. Placed by the level builder.
+class ChainRing : public Component, public IBucketBlocker {
+public:
+    void Initialize(Bucket* newBucket);
+    void RegisterLink(ChainLink* link);
+    void OnLinkBroken(ChainLink* link);
+    void RemoveRing();
+    void ReleaseBlockImmediate();               // the caller then destroys it
+    Bucket* RingBucket() const { return _bucket; }
+    Object* ChainAnchor() const { return chainAnchor ? chainAnchor.Get() : object; }
+    bool BlockMoveABucket() const override { return true; }
+
+    Ref<Object> chainAnchor;                    // set by the template
+
+protected:
+    friend struct TypeTableOf<ChainRing>;
+    void OnDestroy() override;
+
+private:
+    Ref<Bucket> _bucket;
+    std::vector<Ref<ChainLink>> _links;
+};
+
+// One link of a ring; breaks when the bucket at its other end leaves its cell.
+class ChainLink : public Component {
+public:
+    void Initialize(ChainRing* ring, Grid* linkedGrid);
+    ChainRing* Ring() const { return _ring; }
+    Bucket* LinkedBucket() const { return _linkedBucket; }
+
+protected:
+    friend struct TypeTableOf<ChainLink>;
+    void OnDestroy() override;
+
+private:
+    Ref<ChainRing> _ring;
+    Ref<Grid> _linkedGrid;
+    Ref<Bucket> _linkedBucket;
+};
+
+// The end of one or more links on a neighbour's bucket.
+class ChainLinkAddon : public Component {
+public:
+    static void DestroyAllUnderBuckets(const std::vector<Ref<Bucket>>& buckets);
+    Object* ChainAnchor() const { return chainAnchor ? chainAnchor.Get() : object; }
+
+    Ref<Object> chainAnchor;                    // set by the template
+};

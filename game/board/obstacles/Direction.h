@@ -1,0 +1,26 @@
+#pragma once
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+#include "game/level/Directions.h"
+
+// One cell of a closed loop on which all buckets move one place on after every move.
+// Placed by the level builder, stays for the level.
+class Direction : public Component {
+public:
+    void Initialize(CarrierDirection newDirection, int newRow, int newColumn);  // negative: found from where it stands
+    void ActivateCarrier();                     // turns the loop once, if it can
+    void AssignGroupIDs();                      // to its whole loop
+    Vector2Int GetCurrentGridPosition() const;
+    Vector2Int CalculateTargetGridPosition() const;
+    int GroupID() const { return groupID; }
+
+    CarrierDirection direction = CarrierDirection::None;
+    int row = 0, column = 0;
+    Ref<Grid> currentGrid;
+    Ref<Direction> nextCarrier;                 // the next cell of the loop
+    bool isMoving = false;
+
+private:
+    friend struct TypeTableOf<Direction>;
+    int groupID = -1;
+};

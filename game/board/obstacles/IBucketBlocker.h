@@ -1,0 +1,9 @@
+#pragma once
+
+// What holds a bucket on the board. A holder calls Bucket::BlockByFeature when it starts and ReleaseByFeature
+// when it ends, and then has the board checked (Bucket::SetAroundBuckets or LevelBase::UpdateAllBucketsAroundCheck).
+class IBucketBlocker {
+public:
+    virtual ~IBucketBlocker() = default;
+    virtual bool BlockMoveABucket() const = 0;  // boosters can't take the bucket either
+};

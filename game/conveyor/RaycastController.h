@@ -1,0 +1,17 @@
+#pragma once
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+
+// Turns taps on the board into calls of the tunnel, carrier or bucket below the finger.
+// Part of the gameplay scene; LevelManager holds it.
+class RaycastController : public Component {
+public:
+    static bool IsWorldGameplayInputBlocked();  // the level has ended, or something lies above the board
+    void SetInput(bool canTakeInput);           // taps on the board and on the whole interface
+    bool ClickedOnUIButton() const;
+    static bool IsBucketUnderActiveCurtain(const Bucket* bucket);
+
+protected:
+    void OnFrame() override;
+};

@@ -1,0 +1,36 @@
+#pragma once
+#include "engine/base/Callback.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+
+namespace VroskTemplate {
+// A step of the tutorial that is running; made from the level file's TutorialStage.
+struct TutorialStage {
+    std::string instruction;                    // key in the texts
+    Vector3 targetPos{0};                       // of the hand, in the world
+    Vector3 handRotation{0};                    // degrees
+    bool completeOnBoosterUse = false;          // else a tap on a bucket completes it
+    std::vector<Vector2Int> clickableBuckets;   // x = row, y = column; none listed: none may be tapped
+    Callback<void()> onStageStart;
+};
+}
+
+// Leads the player through the first look at something new. The level builder puts it on the level root
+// of a level that has a tutorial, until the player has passed it once.
+class TutorialManager : public Component {
+public:
+    static bool IsShown(int level);             // passed before
+    bool IsBucketClickableInCurrentStage(const Bucket* bucket) const;
+    void CompleteStageOnBucketClick();
+    void CompleteStageOnBoosterUse();
+    void CompleteStage();                       // only the last one
+    void DisableAllHiddenBallOutlines();
+
+    Vector3 textPos{0};
+    std::vector<VroskTemplate::TutorialStage> stages;
+    int currentStageIndex = 0;
+    int saveCount = 0;                          // "Passed" and this number is the preference that ends it
+
+protected:
+    void OnStart() override;
+};

@@ -1,0 +1,41 @@
+#pragma once
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+#include "game/level/FailType.h"
+
+// Holds the panels of the gameplay scene and switches them as the level starts and ends.
+class UIManager : public Component {
+public:
+    static PerRun<Ref<UIManager>> instance;
+
+    Ref<MainPanel> mainPanel;
+    Ref<GamePanel> gamePanel;                   // the level's HUD
+    Ref<EndPanel> endPanel;
+    Ref<TutorialPanel> tutorialPanel;           // shown during tutorials
+    Ref<BoosterPanel> boosterPanel;
+    Ref<ShopPanelInGame> shopPanelInGame;
+    Ref<Camera> successCamera;                  // joins the main camera on a win
+    Ref<CoinPurchasePopup> coinPurchasePopup, coinPurchasePopupGroupB;  // one for each variant of the interface
+    FailType failType = FailType::NoSpace;      // of the last loss
+    bool DidWin = false;
+
+    void StartGame();
+    void EndGame(bool success);
+    CoinPurchasePopup* GetActiveCoinPurchasePopup();
+    static bool IsRemotePolishGroupB();
+    void RefreshAllIAPPrices();
+    void ShowIAPLoading();
+    void HideIAPLoading();
+    void ShowIAPError(const std::string& message);
+    static bool IsTutorialShown();              // its panel is there and active
+
+protected:
+    friend struct TypeTableOf<UIManager>;
+    void OnWake() override;
+    void OnStart() override;
+    void OnPause(bool paused) override;
+
+private:
+    bool isUsed = false;                        // a pause has taken a life that its end gives back
+};

@@ -1,0 +1,24 @@
+#pragma once
+#include "engine/scene/Component.h"
+#include "game/fwd.h"
+
+// Takes its bucket from the board into a waiting slot. Every bucket has one.
+// The board reacts at the launch, within the call; the flight goes on over the next frames.
+class MovingBucket : public Component {
+public:
+    void MoveBucket(bool shouldDecreaseBombCount = true);       // into the best slot; refused with a shake when there is none
+    void MoveBucketToSpecificArea(Object* targetArea, bool shouldDecreaseBombCount);
+    void ForceMoveBucketToArea(Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);   // whatever holds it
+    bool CanMoveBucket() const;
+
+    static float GetJumpDuration(int row);      // seconds
+    static Tunnel* FindTunnelExitAtPosition(Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
+
+private:
+    struct Launch;                              // what the flight and the landing need to know
+    bool MayLeave() const;
+    void MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);
+    static void Jump(const Launch& launch);
+    static void Arrive(const Launch& launch);
+    static void DispenseTunnelBucket(const Launch& launch);
+};
