@@ -1,5 +1,6 @@
 #include "engine/base/Format.h"
 
+#include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
 #include <algorithm>
 #include <charconv>
@@ -109,6 +110,8 @@ static void AppendValue(std::string& text, const FormatArgument& value, std::str
     case Kind::Bool: text += value.integer ? "True" : "False"; break;
     case Kind::Character: text += char(value.integer); break;
     case Kind::Text: text += value.text; break;
+    case Kind::Date: text += DateTime(value.integer, DateKind(value.dateKind)).ToText(format); break;
+    case Kind::TimeSpan: text += TimeSpan(value.integer).ToText(format); break;
     case Kind::Number:
         if (!std::isfinite(value.number) || format.empty()) text += value.isFloat ? NumberText(float(value.number)) : NumberText(value.number);
         else text += FormatNumber(value, format);
