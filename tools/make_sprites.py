@@ -1,7 +1,8 @@
 #!/usr/bin/python3
 """Draws every picture of content/sprites from vector sources.
 
-Own drawings are in tools/art, the rest comes from two icon packages of the npm registry.
+Own drawings are in tools/art, the toys are photographed by the game's own renderer (toys.cpp there),
+the rest comes from two icon packages of the npm registry.
 Wants the Debian packages librsvg2-bin, python3-pil, python3-numpy, optipng and npm.
 Use: tools/make_sprites.py [name ...]     (no name: all of them)
 """
@@ -23,7 +24,7 @@ EMOJI = """trophy wrapped-gift star ticket locked unlocked bell alarm-clock cale
 GLYPHS = """play-fill house-fill storefront-fill gear-six-fill speaker-high-fill music-notes-fill vibrate-fill
     flag-checkered-fill clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold""".split()
 GREY = """trophy wrapped-gift ticket rocket bullseye basket world-map crown gem-stone four-leaf-clover key
-    chest""".split()                                    # also drawn without colour: locked, or not yet found
+    chest gift""".split()                                  # also drawn without colour: locked, or not yet found
 LARGE = {"ticket": 480, "chest": 400, "chequered-flag": 400, "trophy": 360, "wrapped-gift": 320, "coin": 320}
 SIZE, GLYPH_SIZE = 256, 192
 
@@ -115,6 +116,20 @@ def save(name, image):
     subprocess.run(["optipng", "-quiet", "-o3", file], check=True)
 
 
+def toys():
+    subprocess.run([ROOT / "tools/setup", "zubrik_toys"], check=True)
+    with tempfile.TemporaryDirectory() as folder:
+        subprocess.run([ROOT / "build/dev/zubrik_toys", folder], check=True)
+        pictures = {file.stem: Image.open(file).copy() for file in Path(folder).glob("*.png")}
+    gift = pictures["gift"].getbbox()
+    for name, picture in pictures.items():
+        if name.startswith("gift"):                     # tub and lid, laid over each other, make the gift
+            pictures[name] = picture.crop(gift)
+        elif not name.startswith("gate"):               # its four parts share one frame
+            pictures[name] = picture.crop(picture.getbbox())
+    return pictures
+
+
 def recipes():
     """name -> a function that draws it."""
     draw, own = {}, cells("icons.svg")
@@ -158,6 +173,8 @@ def recipes():
     for name in GLYPHS:
         body = glyphs["icons"][name]["body"].replace("currentColor", "#fff")
         draw[name.rsplit("-", 1)[0]] = picture(body, "0 0 256 256", GLYPH_SIZE)
+    for name, photograph in toys().items():
+        draw[name] = lambda photograph=photograph: photograph
     for name in GREY:
         draw[name + "-grey"] = lambda name=name: grey(draw[name]())
     return draw
