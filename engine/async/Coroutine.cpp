@@ -3,6 +3,7 @@
 #include "engine/async/FlowLocal.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/MainThreadQueue.h"
+#include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 #include <utility>
 #include <vector>
@@ -100,4 +101,6 @@ void Coroutine::End() {
 void Coroutine::EndAll() {
     for (size_t i = 1; i < Slots().size(); i++)             // clean-up may start others
         if (Slots()[i].coroutine) Slots()[i].coroutine->End();
+    MainThreadQueue::Clear();
 }
+static const bool endsWithRun = (endCoroutines = &Coroutine::EndAll, true);

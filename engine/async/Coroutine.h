@@ -21,7 +21,7 @@ public:
     static bool IsAsleep(SleepId id);
 
     void End() override;                        // runs the clean-up; one that is running ends at its next wait
-    static void EndAll();                       // of this run of the game
+    static void EndAll();                       // at the end of a run of the game
 
 protected:
     Coroutine(std::coroutine_handle<> self, Component* component, Ends ends);

@@ -97,6 +97,19 @@ void MainThreadQueue::RunAll() {
     }
 }
 
+void MainThreadQueue::Clear() {
+    Queue& queue = TheQueue();
+    std::vector<Item> arrivals;
+    {
+        std::lock_guard guard(queue.lock);
+        arrivals.swap(queue.fromOtherThreads);
+        queue.hasArrivals = false;
+    }
+    const auto ready = std::exchange(queue.ready, {});      // what they hold may post once more as it goes
+    const auto delays = std::exchange(queue.delays, {});
+    queue.nextTurn.clear();
+}
+
 void MainThread::Pump() {
     Queue& queue = TheQueue();
     for (SleepId sleep : std::exchange(queue.nextTurn, {})) queue.ready.push_back({sleep, nullptr});

@@ -3,14 +3,12 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Component.h"
 
-static bool CanStartOn(const Component* component) {
-    if (!component || !component->Life().IsAlive()) return false;
-    if (component->object->IsActive()) return true;
-    LogLine(LogLevel::Warning, component, "[Routine] Not started: its object is switched off.");
+bool RoutinePromise::CanStart() const {
+    if (!Owner()) return false;                 // there is none, or it is dead
+    if (Owner()->object->IsActive()) return true;
+    LogLine(LogLevel::Warning, Owner(), "[Routine] Not started: its object is switched off.");
     return false;
 }
-
-RoutinePromise::RoutinePromise(std::coroutine_handle<> self, Component* component) : Coroutine(self, component, Ends::WithActivity), canStart(CanStartOn(component)) {}
 
 RoutinePromise::~RoutinePromise() {
     for (SleepId sleep : waiters) Wake(sleep);

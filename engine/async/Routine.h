@@ -33,7 +33,7 @@ private:
 
 class RoutinePromise : public Coroutine {
 public:
-    template <class... Args> explicit RoutinePromise(const Args&... args) : RoutinePromise(std::coroutine_handle<RoutinePromise>::from_promise(*this), WorkedFor(args...)) {}
+    template <class... Args> explicit RoutinePromise(const Args&... args) : Coroutine(std::coroutine_handle<RoutinePromise>::from_promise(*this), WorkedFor(args...), Ends::WithActivity) {}
     ~RoutinePromise() override;
     Routine get_return_object() { return Routine(TakePlace()); }
     struct Start {
@@ -42,15 +42,14 @@ public:
         void await_suspend(std::coroutine_handle<> self) const noexcept { self.destroy(); }
         void await_resume() const noexcept {}
     };
-    Start initial_suspend() const { return {canStart}; }
+    Start initial_suspend() const { return {CanStart()}; }
     std::suspend_never final_suspend() const noexcept { return {}; }
     void return_void() {}
     void unhandled_exception() noexcept;        // logged; the routine ends
 
 private:
     friend class Routine;
-    RoutinePromise(std::coroutine_handle<> self, Component* component);
-
+    bool CanStart() const;
     template <class First, class... Rest> static Component* WorkedFor(const First& first, const Rest&... rest) {
         if constexpr (PointedComponent<First>::isKnown) return PointedComponent<First>::Of(first);
         else if constexpr (CoroutineLambda<First>) {
@@ -61,7 +60,6 @@ private:
             return ComponentOf(first);
         }
     }
-    bool canStart;
     std::vector<SleepId> waiters;
 };
 

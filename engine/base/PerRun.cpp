@@ -1,6 +1,7 @@
 #include "engine/base/PerRun.h"
 
 constinit uint32_t currentRun = 1;
+void (*endCoroutines)() = nullptr;
 static constinit PerRunValue* newest = nullptr;
 
 void PerRunValue::Created(void (*newEnd)(PerRunValue*)) {
@@ -20,6 +21,7 @@ void PerRunValue::Destroyed() {
 }
 
 void BeginNewRun() {
+    if (endCoroutines) endCoroutines();
     while (newest) newest->end(newest);         // one that is used by another's end is made and ended again
     currentRun++;
 }

@@ -7,6 +7,7 @@
 // Counts the runs of the game in this process; each call ends every PerRun value, newest first.
 void BeginNewRun();
 extern uint32_t currentRun;
+extern void (*endCoroutines)();                 // set by who runs them: they go before the values that they use
 
 // The part of PerRun that needs no type: the list of values that exist.
 class PerRunValue {
