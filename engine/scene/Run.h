@@ -6,7 +6,7 @@
 // How a run of the game begins; the defaults are those of the game in a window.
 struct RunOptions {
     std::string firstScene = "Initializer";     // none: no scene is loaded
-    std::string saveFolder;                     // preferences and files; none: the user's own folder
+    std::string saveFolder;                     // preferences and files; none: the user's own folder, or no folder when headless
     bool isHeadless = false;                    // nothing is drawn or heard, all clocks stand until Frame moves them
     uint64_t seed = 0;                          // of chance; 0 takes one from the system
     int64_t startTicks = 0;                     // device time at the start, in ticks since year 1; 0: the real one

@@ -1,0 +1,48 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+// Typed values by key in one database file. Setting works in memory; Save makes all of it durable at
+// once, or nothing of it. A damaged file is set aside and an empty one takes its place.
+class PreferenceFile {
+public:
+    explicit PreferenceFile(std::string path);  // empty: in memory only
+    ~PreferenceFile();                          // drops what wasn't saved
+    PreferenceFile(const PreferenceFile&) = delete;
+
+    // The fallback comes back when the key is missing or holds another type.
+    int GetInt(std::string_view key, int fallback = 0);
+    float GetFloat(std::string_view key, float fallback = 0);
+    std::string GetText(std::string_view key, std::string_view fallback = "");
+    void SetInt(std::string_view key, int value);
+    void SetFloat(std::string_view key, float value);
+    void SetText(std::string_view key, std::string_view value);
+    bool HasKey(std::string_view key);
+    void DeleteKey(std::string_view key);
+    void DeleteAll();
+    void Save();                                // IOException when it fails: nothing is lost, and it can be tried again
+
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
+
+// The game's small saved values, in the run's save folder. Unsaved ones are saved at pause and quit.
+//     Preferences::SetInt("level", 7); Preferences::Save();
+class Preferences {
+public:
+    static int GetInt(std::string_view key, int fallback = 0) { return File().GetInt(key, fallback); }
+    static float GetFloat(std::string_view key, float fallback = 0) { return File().GetFloat(key, fallback); }
+    static std::string GetText(std::string_view key, std::string_view fallback = "") { return File().GetText(key, fallback); }
+    static void SetInt(std::string_view key, int value) { File().SetInt(key, value); }
+    static void SetFloat(std::string_view key, float value) { File().SetFloat(key, value); }
+    static void SetText(std::string_view key, std::string_view value) { File().SetText(key, value); }
+    static bool HasKey(std::string_view key) { return File().HasKey(key); }
+    static void DeleteKey(std::string_view key) { File().DeleteKey(key); }
+    static void DeleteAll() { File().DeleteAll(); }
+    static void Save() { File().Save(); }
+
+    static PreferenceFile& File();
+    static PreferenceFile& Backup();            // a second file for what must survive the loss of the first
+};

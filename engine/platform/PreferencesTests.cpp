@@ -1,0 +1,126 @@
+#include "engine/base/Exceptions.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
+#include "engine/platform/TestFolder.h"
+#include "engine/scene/Run.h"
+#include <atomic>
+#include <csignal>
+#include <doctest/doctest.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+TEST_CASE("a saved value is there next time, an unsaved one is not") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/deep/preferences.db";
+    {
+        PreferenceFile file(path);
+        file.SetInt("level", 7);
+        file.SetFloat("speed", 0.1f);
+        file.SetText("name", "Zoë\n\"z\"");
+        file.SetText("gone", "x");
+        file.SetInt("was a text", 1);
+        file.Save();
+        file.DeleteKey("gone");
+        file.SetText("was a text", "yes");
+        file.Save();
+        file.SetInt("level", 8);
+        CHECK(file.GetInt("level") == 8);
+    }
+    PreferenceFile file(path);
+    CHECK(file.GetInt("level") == 7);
+    CHECK(file.GetFloat("speed") == 0.1f);
+    CHECK(file.GetText("name") == "Zoë\n\"z\"");
+    CHECK_FALSE(file.HasKey("gone"));
+    CHECK(file.GetText("gone", "fallback") == "fallback");
+    CHECK(file.GetInt("was a text", 5) == 5);
+    CHECK(file.GetText("was a text") == "yes");
+    file.DeleteAll();
+    file.SetInt("new", 1);
+    file.Save();
+    PreferenceFile again(path);
+    CHECK_FALSE(again.HasKey("level"));
+    CHECK(again.HasKey("new"));
+}
+
+TEST_CASE("the game killed at any moment finds all of one save or nothing of it") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    void* shared = mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    REQUIRE(shared != MAP_FAILED);
+    auto& saved = *new (shared) std::atomic<int>(0);
+    int torn = 0, lost = 0, progress = 0;
+    for (int round = 0; round < 25; round++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            PreferenceFile file(path);
+            for (int count = file.GetInt("first"); count < 1'000'000; saved = count) {
+                file.SetInt("first", ++count);
+                file.SetText("padding", std::string(size_t(count % 9) * 1000, 'x'));
+                file.SetInt("second", count);
+                file.Save();
+            }
+            _exit(0);
+        }
+        usleep(useconds_t(1000 + round * 700));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        PreferenceFile file(path);
+        torn += file.GetInt("first") != file.GetInt("second") || file.GetText("padding").size() != size_t(file.GetInt("first") % 9) * 1000;
+        lost += file.GetInt("first") < saved;
+        progress = file.GetInt("first");
+    }
+    munmap(shared, sizeof saved);
+    CHECK(torn == 0);
+    CHECK(lost == 0);
+    CHECK(progress > 0);
+}
+
+TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    Files::Write(path, std::string(5000, '?'));
+    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    {
+        PreferenceFile file(path);
+        CHECK(file.GetInt("level", 1) == 1);
+        file.SetInt("level", 2);
+        file.Save();
+    }
+    SetLogHandler(before);
+    CHECK(PreferenceFile(path).GetInt("level") == 2);
+    CHECK(Files::Read(path + ".damaged1") == std::string(5000, '?'));
+}
+
+TEST_CASE("a save that fails says so, and works once the cause is gone") {
+    const TestFolder folder;
+    Files::Write(folder.path + "/blocked", "a file where the folder should be");
+    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    PreferenceFile file(folder.path + "/blocked/preferences.db");
+    file.SetInt("level", 3);
+    CHECK_THROWS_AS(file.Save(), IOException);
+    CHECK(file.GetInt("level") == 3);
+    Files::Delete(folder.path + "/blocked");
+    file.Save();
+    SetLogHandler(before);
+    CHECK(PreferenceFile(folder.path + "/blocked/preferences.db").GetInt("level") == 3);
+}
+
+TEST_CASE("a run saves at pause and at its end, but not when it is killed") {
+    const TestFolder folder;
+    const RunOptions options{.firstScene = "", .saveFolder = folder.path, .isHeadless = true};
+    {
+        Run run(options);
+        Preferences::SetInt("coins", 1);
+    }
+    {
+        Run run(options);
+        CHECK(Preferences::GetInt("coins") == 1);
+        Preferences::SetInt("coins", 2);
+        run.Pause(true);
+        Preferences::SetInt("coins", 3);
+        run.Kill();
+    }
+    Run run(options);
+    CHECK(Preferences::GetInt("coins") == 2);
+}

@@ -1,0 +1,27 @@
+// Ties what is saved to the run of the game: its folder, and saving at pause and at the end.
+#include "engine/base/Log.h"
+#include "engine/platform/Files.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Run.h"
+
+static void SaveAll() {
+    for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) {
+        try { file->Save(); }
+        catch (...) { LogCaughtException(nullptr, "saving preferences"); }
+    }
+}
+
+// Ends after all components and before the preferences, which are older.
+struct SavingAtEnd {
+    ~SavingAtEnd() { if (!Run::Current()->WasKilled()) SaveAll(); }
+};
+static constinit PerRun<SavingAtEnd> savingAtEnd;
+
+static StartupHook openSavedData(StartupPhase::Earliest, -1000, "saved data", [] {
+    const RunOptions& options = Run::Current()->Options();
+    Files::SetSaveFolder(options.saveFolder.empty() && !options.isHeadless ? Files::UserFolder() : options.saveFolder);
+    Preferences::File();
+    Preferences::Backup();
+    savingAtEnd.Get();
+    Run::pauseChanged->Add(+[](bool isPaused) { if (isPaused) SaveAll(); });
+});
