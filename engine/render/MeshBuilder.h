@@ -4,10 +4,11 @@
 #include <vector>
 
 // The colour of a part: a tone of its material (0 shade, .5 the colour itself, 1 light) or a dye of its own.
-struct Paint {
+struct PartPaint {
     float tone = .5f;
     int32_t dye = -1;
 };
+using Paint = PartPaint;        // files of the game can't use this name: it is a modifier of buckets there
 constexpr Paint Tone(double tone) { return {float(tone)}; }
 constexpr Paint Dye(int32_t color) { return {.5f, color}; }
 

@@ -1,6 +1,5 @@
-// Ties the device to the run of the game: where it saves, and saving at pause and at the end.
+// Ties what is saved to the run of the game: its folder, and saving at pause and at the end.
 #include "engine/base/Log.h"
-#include "engine/platform/Device.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Run.h"
@@ -18,9 +17,8 @@ struct SavingAtEnd {
 };
 static constinit PerRun<SavingAtEnd> savingAtEnd;
 
-static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {
+static StartupHook openSavedData(StartupPhase::Earliest, -1000, "saved data", [] {
     const RunOptions& options = Run::Current()->Options();
-    Device::SetHasPlayer(!options.isHeadless);
     Files::SetSaveFolder(options.saveFolder.empty() && !options.isHeadless ? Files::UserFolder() : options.saveFolder);
     Preferences::File();
     Preferences::Backup();

@@ -1,0 +1,63 @@
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BoosterRecords.h"
+#include "app/startup/LevelListRecords.h"
+#include "app/startup/RemoteRecords.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("the cheapest price decides whether a player can buy anything") {
+    CHECK_FALSE(BaseEconomy218().CanBuyAnything(900));
+    CHECK(BaseEconomy218().CanBuyAnything(901));
+}
+
+TEST_CASE("the speed offer opens at its level while one of its switches is on") {
+    const RemoteConveyor conveyor;
+    const RemoteConveyorOffer offer, off{.isMechanicActive = false};
+    CHECK(conveyor.IsConveyorSpeedOfferFeatureUnlocked(&offer, 130));
+    CHECK_FALSE(conveyor.IsConveyorSpeedOfferFeatureUnlocked(&offer, 129));
+    CHECK_FALSE(conveyor.IsConveyorSpeedOfferFeatureUnlocked(&off, 130));
+    CHECK_FALSE(conveyor.IsConveyorSpeedOfferFeatureUnlocked(nullptr, 130));
+}
+
+TEST_CASE("difficulty digits repeat after the main levels and are 0 where they say nothing") {
+    const RemoteDifficultyOrder order{.difficulties = "1234", .loopDifficulties = "23"};
+    const int expected[] = {0, 1, 2, 3, 4, 2, 3, 2};
+    for (int level = 0; level < 8; level++) CHECK(order.GetDifficulty(level) == expected[level]);
+    CHECK(RemoteDifficultyOrder{.difficulties = "1x"}.GetDifficulty(2) == 0);
+    CHECK(RemoteDifficultyOrder{.difficulties = "1"}.GetDifficulty(2) == 0);
+}
+
+TEST_CASE("what is stored and reported of a booster belongs to its place in the bar") {
+    using enum BoosterTypes;
+    RemoteBoosterConfig classic;
+    classic.InitBoosters();
+    int place;
+    CHECK(classic.IsTutorialLevel(8, place));
+    CHECK(place == 1);
+    CHECK_FALSE(classic.IsTutorialLevel(7, place));
+    CHECK_FALSE(classic.IsConfigB());
+    CHECK(classic.GetEventBoosters() == "[booster_extra_slot, booster_move_blocked, booster_fill_a_bucket]");
+
+    RemoteBoosterConfig other{.activeBoosters = {"shuffle", "picker", "vacuumbox", "nonsense"}, .unlockLevels = {5}};
+    other.InitBoosters();
+    CHECK(other.IsConfigB());
+    CHECK(other.useNewMove);
+    CHECK(other.useNewFill);
+    CHECK(other.ToSaveBoosterType(Shuffle) == ExtraSlot);
+    CHECK(other.GetBoosterUsedPlacement(Shuffle) == Placement::used_booster_1);
+    CHECK(other.GetBoosterUsedPlacement(Mania) == Placement::debugger_booster_1);
+    CHECK(other.GetUnlockLevel(Shuffle, 99) == 5);
+    CHECK(other.GetUnlockLevel(FillABucket, 99) == 99);         // the list of levels is shorter
+    BoosterTypes type;
+    CHECK(other.TryGetBoosterAt(1, type));
+    CHECK(type == MoveBlockedBucket);
+    CHECK_FALSE(other.TryGetBoosterAt(3, type));                // an unknown name stands for nothing
+}
+
+TEST_CASE("placements keep the numbers that boosters count on from") {
+    CHECK(int(Placement::buy_booster_1) == 25);
+    CHECK(int(Placement::used_booster_1) == 32);
+    CHECK(int(Placement::debugger_booster_1) == 38);
+    CHECK(int(Placement::add_popup_booster_1) == 73);
+    CHECK(int(Placement::rv_popup_booster_1) == 80);
+    CHECK(int(Placement::weekly_missions) == 102);
+}

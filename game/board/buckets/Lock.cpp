@@ -1,0 +1,4 @@
+#include "game/board/buckets/Lock.h"
+
+void Lock::UpdateCounterText(bool) {}  // unbuilt
+void Lock::LockedClicked() {}  // unbuilt

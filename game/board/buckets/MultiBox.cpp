@@ -1,0 +1,3 @@
+#include "game/board/buckets/MultiBox.h"
+
+void MultiBox::Initialize(Bucket*) {}  // unbuilt

@@ -1,0 +1,6 @@
+#include "game/board/obstacles/BoxArea.h"
+
+void BoxArea::Initialize(const BoxAreaData&, Grid*) {}  // unbuilt
+bool BoxArea::IsInCheckArea(const Grid*) const { return false; }  // unbuilt
+bool BoxArea::IsInReserveGrid(const Grid*) const { return false; }  // unbuilt
+void BoxArea::Trigger() {}  // unbuilt

@@ -1,0 +1,3 @@
+#include "game/board/obstacles/BoxCrate.h"
+
+void BoxCrate::Initialize(LevelBase*, Grid*) {}  // unbuilt

@@ -1,0 +1,3 @@
+#include "game/board/obstacles/CandyBox.h"
+
+void CandyBox::Initialize(LevelBase*, const CandyBoxData&, Grid*) {}  // unbuilt

@@ -1,0 +1,10 @@
+#include "game/board/obstacles/Carrier.h"
+
+PerRun<Event<Carrier*>> Carrier::OnBucketMoved;
+
+void Carrier::Initialize(CarrierDirection, int, int) {}  // unbuilt
+void Carrier::ActivateCarrier() {}  // unbuilt
+void Carrier::PlayMaterialAnimation() {}  // unbuilt
+Vector2Int Carrier::GetCurrentGridPosition() const { return {}; }  // unbuilt
+Vector2Int Carrier::CalculateTargetGridPosition() const { return {}; }  // unbuilt
+Carrier* Carrier::FindCarrierAtPosition(Vector3) { return nullptr; }  // unbuilt

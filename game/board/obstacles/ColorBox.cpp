@@ -1,0 +1,3 @@
+#include "game/board/obstacles/ColorBox.h"
+
+void ColorBox::Initialize(LevelBase*, Grid*, BallTypes, int) {}  // unbuilt

@@ -1,0 +1,6 @@
+#include "game/board/obstacles/LightBlocker.h"
+
+void LightBlocker::Initialize(int, int, int, int, Grid*) {}  // unbuilt
+void LightBlocker::OnMoveDoneRefresh() {}  // unbuilt
+void LightBlocker::NotifyBlockingRedWatchesMayHaveChanged() {}  // unbuilt
+void LightBlocker::ForceReleaseAndDestroy() {}  // unbuilt

@@ -1,0 +1,3 @@
+#include "game/board/obstacles/NumberBox.h"
+
+void NumberBox::Initialize(LevelBase*, Grid*, int) {}  // unbuilt

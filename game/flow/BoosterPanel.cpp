@@ -1,0 +1,9 @@
+#include "game/flow/BoosterPanel.h"
+
+BoosterButton* BoosterPanel::GetButton(BoosterTypes) const { return nullptr; }  // unbuilt
+void BoosterPanel::UpdateBoosterUI() {}  // unbuilt
+void BoosterPanel::OnBoosterClicked(BoosterTypes) {}  // unbuilt
+void BoosterPanel::OpenAddBoosterPopup(BoosterTypes) {}  // unbuilt
+void BoosterPanel::OpenCoinPurchasePopup() {}  // unbuilt
+void BoosterPanel::AddBooster(BoosterTypes, int) {}  // unbuilt
+void BoosterPanel::SetExtraSlotActiveness(bool) {}  // unbuilt

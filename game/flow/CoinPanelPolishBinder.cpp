@@ -1,0 +1,3 @@
+#include "game/flow/CoinPanelPolishBinder.h"
+
+void CoinPanelPolishBinder::QueueFlyCoinHudRange(int, int) {}  // unbuilt

@@ -1,0 +1,3 @@
+#include "game/level/BucketClickHandler.h"
+
+void BucketClickHandler::OnPointerDown(const PointerEvent&) {}  // unbuilt

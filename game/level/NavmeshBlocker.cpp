@@ -1,0 +1,3 @@
+#include "game/level/NavmeshBlocker.h"
+
+void NavmeshBlocker::OnFrame() {}  // unbuilt

@@ -1,0 +1,4 @@
+#include "game/level/Ramp.h"
+
+void Ramp::OnStart() {}  // unbuilt
+void Ramp::OnFrame() {}  // unbuilt

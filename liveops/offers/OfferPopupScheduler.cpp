@@ -1,0 +1,3 @@
+#include "liveops/offers/OfferPopupScheduler.h"
+
+void OfferPopupScheduler::RegisterLevelResult(bool) {}  // unbuilt
