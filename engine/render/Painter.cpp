@@ -329,9 +329,7 @@ Texture Painter::PaintShadowMap(const Vector4& area) {
         blur.Set("strength", layer.strength);
         blur.Set("step_", Vector2(0, 1.0f / float(height)));
         blur.Set("picture", half);
-        glBlendEquation(GL_MAX);
         gpu.DrawQuads(blur, corners, all, 1);
-        glBlendEquation(GL_FUNC_ADD);
         gpu.End();
     }
     BlurShader().Set("picture", Texture());

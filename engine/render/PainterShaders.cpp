@@ -142,7 +142,8 @@ Shader& FootShader() {
 uniform vec4 area; uniform float shift;
 void main() {
     vec3 p = Place();
-    vec2 at = p.xz + p.y * shift * vec2(.49, -.33);
+    vec2 out_ = vec2(dot(row0.xyz, normal.xyz), dot(row2.xyz, normal.xyz));       // makes up for rounded edges
+    vec2 at = p.xz + shift * (p.y * vec2(.49, -.33) + out_ * .03);
     gl_Position = vec4((at - area.xy) / (area.zw - area.xy) * 2. - 1., 0., 1.);
 })", "out vec4 color; void main() { color = vec4(1.); }");
     return shader;
