@@ -56,11 +56,16 @@ struct MeshVertex {
     uint8_t tone, open, slot, spare;
 };
 
+struct FormVertex {
+    float step[3];              // from the first form
+    uint32_t normal;
+};
+
 struct Mesh::Buffers {
     std::vector<MeshVertex> vertices;           // kept until they have gone up
     std::vector<uint32_t> indices;
     std::vector<float> along;                   // empty without a running pattern
-    std::vector<Vector3> forms[2];
+    std::vector<FormVertex> forms[2];
     GLsizei indexCount = 0;
     GLuint vertexArray = 0;
     std::vector<GLuint> buffers;

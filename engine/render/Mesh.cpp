@@ -37,9 +37,10 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
     if (runs)
         for (const MeshBuilder::Vertex& vertex : vertices) buffers->along.push_back(vertex.along);
     for (int form = 0; form < blendShapes; ++form)
-        for (size_t k = 0; k < vertices.size(); ++k) {          // as steps from the first form
-            const Vector3 step = dyed.forms[size_t(form)][k] - vertices[k].position;
-            buffers->forms[form].push_back({step.x, step.y, -step.z});
+        for (size_t k = 0; k < vertices.size(); ++k) {
+            const MeshBuilder::Vertex& there = dyed.forms[size_t(form)][k];
+            const Vector3 step = there.position - vertices[k].position;
+            buffers->forms[form].push_back({{step.x, step.y, -step.z}, Pack(there.normal)});
         }
     buffers->indices = std::move(dyed.triangles);
     buffers->indexCount = GLsizei(buffers->indices.size());
@@ -82,8 +83,10 @@ void Mesh::Buffers::Use() {
     for (GLuint form = 0; form < 2; ++form) {
         if (!blends[form]) continue;
         Upload(buffers, GL_ARRAY_BUFFER, forms[form]);
-        glVertexAttribPointer(4 + form, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glVertexAttribPointer(4 + form, 3, GL_FLOAT, GL_FALSE, sizeof(FormVertex), nullptr);
+        glVertexAttribPointer(11 + form, 4, GL_INT_2_10_10_10_REV, GL_TRUE, sizeof(FormVertex), reinterpret_cast<void*>(12));
         glEnableVertexAttribArray(4 + form);
+        glEnableVertexAttribArray(11 + form);
     }
 }
 

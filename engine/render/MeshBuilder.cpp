@@ -1,6 +1,7 @@
 #include "engine/render/MeshBuilder.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/gtc/matrix_inverse.hpp>
@@ -57,9 +58,8 @@ MeshBuilder& MeshBuilder::Wear(const Material& material) {
 }
 
 void MeshBuilder::BlendTo(const MeshBuilder& form) {
-    std::vector<Vector3> positions;
-    for (const Vertex& vertex : form.vertices) positions.push_back(vertex.position);
-    forms.push_back(std::move(positions));
+    assert(form.vertices.size() == vertices.size());
+    forms.push_back(form.vertices);
 }
 
 Matrix TurnX(float angle) { return glm::rotate(Matrix(1), angle, {1, 0, 0}); }

@@ -44,7 +44,7 @@ public:
     std::vector<Vertex> vertices;
     std::vector<uint32_t> triangles;
     std::vector<Material> materials{Material(0xffffff)};       // by slot
-    std::vector<std::vector<Vector3>> forms;
+    std::vector<std::vector<Vertex>> forms;
 };
 
 // Where a part stands: turned about z, then x, then y (radians), after being scaled.

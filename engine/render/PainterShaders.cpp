@@ -31,6 +31,12 @@ layout(location = 7) in vec4 row1;
 layout(location = 8) in vec4 row2;
 layout(location = 9) in uvec4 slots;            // rows of the material table, two in each number
 layout(location = 10) in vec4 look;             // weights of the forms, alpha
+layout(location = 11) in vec4 normal0;
+layout(location = 12) in vec4 normal1;
+vec3 Facing() {
+    vec3 n = normal.xyz + (normal0.xyz - normal.xyz) * look.x + (normal1.xyz - normal.xyz) * look.y;
+    return vec3(dot(row0.xyz, n), dot(row1.xyz, n), dot(row2.xyz, n));
+}
 vec3 Place() {
     vec4 p = vec4(position + form0 * look.x + form1 * look.y, 1.);
     return vec3(dot(row0, p), dot(row1, p), dot(row2, p));
@@ -51,7 +57,7 @@ void main() {
     if (slot < 4u) { uint pair = slot < 2u ? slots.x : slots.y; row = (slot & 1u) == 0u ? pair & 0xffffu : pair >> 16; }
     vec4 a = Fetch(row, 0), b = Fetch(row, 1), c = Fetch(row, 2), d = Fetch(row, 3);
     place = Place();
-    facing = vec3(dot(row0.xyz, normal.xyz), dot(row1.xyz, normal.xyz), dot(row2.xyz, normal.xyz));
+    facing = Facing();
     float tone = paint.x / 254.;
     base = tone < .5 ? mix(b.rgb, a.rgb, tone * 2.) : mix(a.rgb, c.rgb, tone * 2. - 1.);
     shade = tone < .5 ? b.rgb * mix(.72, 1., tone * 2.) : mix(b.rgb, a.rgb, (tone * 2. - 1.) * .8);
@@ -142,8 +148,7 @@ Shader& FootShader() {
 uniform vec4 area; uniform float shift;
 void main() {
     vec3 p = Place();
-    vec2 out_ = vec2(dot(row0.xyz, normal.xyz), dot(row2.xyz, normal.xyz));       // makes up for rounded edges
-    vec2 at = p.xz + shift * (p.y * vec2(.49, -.33) + out_ * .03);
+    vec2 at = p.xz + shift * (p.y * vec2(.49, -.33) + Facing().xz * .03);         // makes up for rounded edges
     gl_Position = vec4((at - area.xy) / (area.zw - area.xy) * 2. - 1., 0., 1.);
 })", "out vec4 color; void main() { color = vec4(1.); }");
     return shader;

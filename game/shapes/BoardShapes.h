@@ -16,3 +16,5 @@ Outline Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the us
 
 // Walls that join with their neighbours. Row 0 is nearest to the slots; the middle of cell (0, 0) stands at the origin.
 MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void* level, int row, int column), const void* level);
+
+MeshBuilder ChainLink();                        // lies flat, along x
