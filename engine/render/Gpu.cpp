@@ -101,6 +101,10 @@ void Gpu::Device::Aim() {
     glViewport(0, 0, target.width, target.height);
 }
 
+void Gpu::DrawWithin(const PixelArea& area) {
+    if (IsDrawing()) glViewport(area.x, Height() - area.y - area.height, area.width, area.height);
+}
+
 void Gpu::End() {
     if (!IsDrawing()) return;
     if (const RenderTexture& texture = device->targets.back().texture) texture.Get()->Finish();

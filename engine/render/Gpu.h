@@ -63,6 +63,7 @@ public:
     bool Begin(const RenderTexture& target);    // opens the device offscreen when there is none
     void Clear(const glm::vec4& color);         // colour, depth and masks
     void ClearDepth();
+    void DrawWithin(const PixelArea& area);     // squeezes what follows into a part of the target
     void End();                                 // back to the target before
     void Show();                                // what was drawn into the window reaches the player
 

@@ -174,14 +174,14 @@ MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile,
 
 static float Cross(const Vector2& a, const Vector2& b) { return a.x * b.y - a.y * b.x; }
 
-static float SignedArea(const Outline& outline) {
+static float SignedArea(const Contour& outline) {
     float area = 0;
     for (std::size_t k = 0; k < outline.size(); ++k) area += Cross(outline[k], outline[(k + 1) % outline.size()]);
     return area / 2;
 }
 
 // Fills an outline that may have bays, by cutting off one corner after the other.
-static void FillOutline(MeshBuilder& mesh, const Outline& outline, int first) {
+static void FillContour(MeshBuilder& mesh, const Contour& outline, int first) {
     std::vector<int> left;
     for (int k = 0; k < int(outline.size()); ++k) left.push_back(k);
     const float side = SignedArea(outline) > 0 ? 1.0f : -1.0f;
@@ -210,7 +210,7 @@ static void FillOutline(MeshBuilder& mesh, const Outline& outline, int first) {
 }
 
 // Outward normals of an outline's points.
-static std::vector<Vector2> OutlineNormals(const Outline& outline, float side) {
+static std::vector<Vector2> ContourNormals(const Contour& outline, float side) {
     std::vector<Vector2> normals;
     const std::size_t count = outline.size();
     for (std::size_t k = 0; k < count; ++k) {
@@ -221,10 +221,10 @@ static std::vector<Vector2> OutlineNormals(const Outline& outline, float side) {
     return normals;
 }
 
-MeshBuilder Sweep(const Outline& outline, const Profile& profile, LoftStyle style) {
+MeshBuilder Sweep(const Contour& outline, const Profile& profile, LoftStyle style) {
     MeshBuilder mesh;
     const int count = int(outline.size());
-    const std::vector<Vector2> normals = OutlineNormals(outline, SignedArea(outline) > 0 ? 1.0f : -1.0f);
+    const std::vector<Vector2> normals = ContourNormals(outline, SignedArea(outline) > 0 ? 1.0f : -1.0f);
     const std::vector<ProfilePoint> points = RoundProfile(profile, style.filletSteps, style.paint);
     for (std::size_t k = 0; k < points.size(); ++k) {
         const ProfilePoint& p = points[k];
@@ -236,23 +236,23 @@ MeshBuilder Sweep(const Outline& outline, const Profile& profile, LoftStyle styl
     }
     if (!style.cap) return mesh;
     const ProfilePoint& last = points.back();
-    Outline rim;
+    Contour rim;
     const int first = int(mesh.vertices.size());
     for (int j = 0; j < count; ++j) {
         rim.push_back(outline[j] - normals[j] * last.inset);
         mesh.Add({rim[j].x, last.y, rim[j].y}, {0, 1, 0}, last.paint, last.open);
     }
-    FillOutline(mesh, rim, first);
+    FillContour(mesh, rim, first);
     return mesh;
 }
 
-Outline RoundOutline(const std::vector<OutlineCorner>& corners, int steps) {
-    Outline outline;
+Contour RoundContour(const std::vector<ContourCorner>& corners, int steps) {
+    Contour outline;
     const std::size_t count = corners.size();
     for (std::size_t k = 0; k < count; ++k) {
-        const OutlineCorner& before = corners[(k + count - 1) % count];
-        const OutlineCorner& corner = corners[k];
-        const OutlineCorner& after = corners[(k + 1) % count];
+        const ContourCorner& before = corners[(k + count - 1) % count];
+        const ContourCorner& corner = corners[k];
+        const ContourCorner& after = corners[(k + 1) % count];
         const Vector2 p(corner.x, corner.z);
         Vector2 u = Vector2(before.x, before.z) - p, v = Vector2(after.x, after.z) - p;
         const float lengthU = glm::length(u), lengthV = glm::length(v);
@@ -277,17 +277,17 @@ Outline RoundOutline(const std::vector<OutlineCorner>& corners, int steps) {
     return outline;
 }
 
-Outline RoundSquare(float half, float radius) {
-    return RoundOutline({{-half, -half, radius}, {half, -half, radius}, {half, half, radius}, {-half, half, radius}});
+Contour RoundSquare(float half, float radius) {
+    return RoundContour({{-half, -half, radius}, {half, -half, radius}, {half, half, radius}, {-half, half, radius}});
 }
 
-OutlineWalk::OutlineWalk(Outline newOutline) : outline(std::move(newOutline)) {
+ContourWalk::ContourWalk(Contour newOutline) : outline(std::move(newOutline)) {
     lengths.push_back(0);
     for (std::size_t k = 0; k < outline.size(); ++k)
         lengths.push_back(lengths.back() + glm::distance(outline[k], outline[(k + 1) % outline.size()]));
 }
 
-Vector2 OutlineWalk::At(float part, Vector2* direction) const {
+Vector2 ContourWalk::At(float part, Vector2* direction) const {
     const float place = (part - std::floor(part)) * lengths.back();
     std::size_t k = 0;
     while (k + 1 < outline.size() && lengths[k + 1] < place) ++k;
@@ -409,10 +409,10 @@ Points Join(Points first, const Points& second) {
     return first;
 }
 
-MeshBuilder Plate(const Outline& outline, float height, float edge, Paint paint) {
+MeshBuilder Plate(const Contour& outline, float height, float edge, Paint paint) {
     MeshBuilder mesh;
     const int count = int(outline.size());
-    const std::vector<Vector2> normals = OutlineNormals(outline, 1);
+    const std::vector<Vector2> normals = ContourNormals(outline, 1);
     const ProfilePoint points[] = {{0, 0, 1, 0}, {0, height - edge, 1, 0}, {edge * .3f, height - edge * .3f, .7f, .7f}, {edge, height, .15f, .99f}};
     for (const ProfilePoint& p : points) {
         for (int k = 0; k < count; ++k) {

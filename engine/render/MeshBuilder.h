@@ -75,25 +75,25 @@ struct LoftStyle {
 // A rounded rectangle (half sizes, corner radius) swept by a profile: most shapes of the game.
 MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile, LoftStyle style = {});
 // The same along any closed outline.
-using Outline = std::vector<Vector2>;
-MeshBuilder Sweep(const Outline& outline, const Profile& profile, LoftStyle style = {});
+using Contour = std::vector<Vector2>;
+MeshBuilder Sweep(const Contour& outline, const Profile& profile, LoftStyle style = {});
 
-struct OutlineCorner {
+struct ContourCorner {
     float x;
     float z;
     float radius = 0;
 };
-Outline RoundOutline(const std::vector<OutlineCorner>& corners, int steps = 6);
-Outline RoundSquare(float half, float radius);
+Contour RoundContour(const std::vector<ContourCorner>& corners, int steps = 6);
+Contour RoundSquare(float half, float radius);
 
 // A point on a closed outline, at 0 … 1 of its length; values beyond wrap around. Steps of a fence, a dial, a path.
-class OutlineWalk {
+class ContourWalk {
 public:
-    explicit OutlineWalk(Outline newOutline);
+    explicit ContourWalk(Contour newOutline);
     Vector2 At(float part, Vector2* direction = nullptr) const;
 
 private:
-    Outline outline;
+    Contour outline;
     std::vector<float> lengths;
 };
 
@@ -117,7 +117,7 @@ Points ArcZY(float z, float y, float radius, float from, float to, int steps, fl
 Points Join(Points first, const Points& second);
 
 // A flat piece with a rounded upper edge, from a star-shaped outline that runs counter-clockwise seen from above.
-MeshBuilder Plate(const Outline& outline, float height, float edge, Paint paint = {});
+MeshBuilder Plate(const Contour& outline, float height, float edge, Paint paint = {});
 
 // A soft surface: point(u, v) for 0 … 1, its normals taken from the slopes.
 template <class Point, class Look>

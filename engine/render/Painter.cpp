@@ -23,9 +23,11 @@ struct MaterialRow {
     float offset[2], isTable, spare;
 };
 
+enum class BatchKind { Solid, Clear, Rim };
+
 struct Painter::Batch {
     const Mesh* mesh;
-    bool isClear;
+    BatchKind kind;
     int order;
     uint32_t firstMaterial;     // the mesh's own ones
     std::vector<MeshCopy> copies;
@@ -34,7 +36,7 @@ struct Painter::Batch {
 struct PictureVertex {
     Vector3 position;
     Vector2 uv;
-    uint8_t tint[4];
+    uint32_t tint;
     float glow;
 };
 struct PictureRun {
@@ -70,11 +72,12 @@ struct Painter::State {
 
     uint32_t AddRow(const Material& material);
     uint32_t RowOf(const Material& material);
-    Batch& BatchFor(const Mesh& mesh, bool isClear, int order);
+    Batch& BatchFor(const Mesh& mesh, BatchKind kind, int order);
     void SendCopies();
     void SendMaterials();
     void DrawBatch(const Batch& batch, size_t firstCopy);
-    void DrawBatches(Shader& shader, bool clearOnes, const DrawState& state);
+    void DrawBatches(Shader& shader, BatchKind kind);
+    void DrawRims();
     void Forget();
 };
 
@@ -118,19 +121,24 @@ uint32_t Painter::State::RowOf(const Material& material) {
     return entry.row;
 }
 
-Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, bool isClear, int order) {
+Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, BatchKind kind, int order) {
     int& last = mesh.Get().batch;
-    const auto fits = [&](const Batch& batch) { return batch.mesh == &mesh && batch.isClear == isClear && (!isClear || batch.order == order); };
+    const auto fits = [&](const Batch& batch) { return batch.mesh == &mesh && batch.kind == kind && (kind != BatchKind::Clear || batch.order == order); };
     if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
     for (last = 0; last < int(batches.size()); ++last)
         if (fits(batches[size_t(last)])) return batches[size_t(last)];
-    return batches.emplace_back(Batch{&mesh, isClear, order, ~0u, {}});
+    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}});
+}
+
+static uint32_t Pack(const Color& color) {
+    const auto byte = [](float value) { return uint32_t(Clamp01(value) * 255 + .5f); };
+    return byte(color.r) | byte(color.g) << 8 | byte(color.b) << 16 | byte(color.a) << 24;
 }
 
 void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) {
     bool isClear = mesh.isClear || look.alpha < 1;
     for (int slot = 0; slot < look.materialCount; ++slot) isClear |= look.materials[slot] && look.materials[slot]->IsClear();
-    Batch& batch = state->BatchFor(mesh, isClear, look.order);
+    Batch& batch = state->BatchFor(mesh, isClear ? BatchKind::Clear : BatchKind::Solid, look.order);
     if (batch.firstMaterial == ~0u) {
         batch.firstMaterial = state->AddRow(mesh.materials[0]);
         for (size_t slot = 1; slot < mesh.materials.size(); ++slot) state->AddRow(mesh.materials[slot]);
@@ -143,20 +151,26 @@ void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) 
         {look.weights[0], look.weights[1], look.alpha, 0}});
 }
 
+void Painter::DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width, Color color) {
+    const Matrix turned = glm::transpose(place);
+    state->BatchFor(mesh, BatchKind::Rim, 0).copies.push_back({{turned[0], turned[1], turned[2]}, {0, 0, 0, Pack(color)}, {look.weights[0], look.weights[1], 1, width}});
+}
+
 void Painter::DrawGround(const GroundLook& look) {
     state->hasGround = true;
     state->ground = look;
 }
 
 void Painter::DrawShadow(const ShadowSpot& spot) {
+    const float hover = std::max(0.0f, spot.lifted) / std::max(spot.height, .01f);
     const float soft = .06f + .16f * spot.height, cosine = std::cos(spot.turn), sine = std::sin(spot.turn);
     const Vector2 shift = Vector2(.49f, -.33f) * spot.height;                   // away from the light
     const Vector2 reach(cosine * shift.x - sine * shift.y, sine * shift.x + cosine * shift.y);      // as the foot lies
-    const Vector2 size = spot.half + soft + glm::abs(reach);
+    const Vector2 size = spot.half + (soft + glm::abs(reach)) * (1 + hover);
     for (const Vector2 corner : {Vector2(-1, 1), Vector2(1, 1), Vector2(1, -1), Vector2(-1, -1)}) {
         const Vector2 p = corner * size;
         const Vector3 place = spot.position + Vector3(cosine * p.x + sine * p.y, 0, -sine * p.x + cosine * p.y);
-        state->shadows.push_back({place, p, {spot.half, spot.radius, spot.strength}, {reach, soft, 0}});
+        state->shadows.push_back({place, p, {spot.half, spot.radius, spot.strength}, {reach, soft, hover}});
     }
 }
 
@@ -165,9 +179,7 @@ void Painter::DrawPicture(const Texture& texture, const PictureQuad& quad, int o
     auto run = std::find_if(runs.begin(), runs.end(), [&](const PictureRun& r) { return r.order == order && r.testsDepth == testsDepth && r.texture == texture; });
     if (run == runs.end()) run = runs.insert(run, {texture, testsDepth, order, {}});
     const Vector2 uv[] = {{quad.area.x, quad.area.y}, {quad.area.z, quad.area.y}, {quad.area.z, quad.area.w}, {quad.area.x, quad.area.w}};
-    const auto byte = [](float value) { return uint8_t(Clamp01(value) * 255 + .5f); };
-    for (int k = 0; k < 4; ++k)
-        run->vertices.push_back({quad.corners[k], uv[k], {byte(quad.tint.r), byte(quad.tint.g), byte(quad.tint.b), byte(quad.tint.a)}, quad.glow});
+    for (int k = 0; k < 4; ++k) run->vertices.push_back({quad.corners[k], uv[k], Pack(quad.tint), quad.glow});
 }
 
 void Painter::State::SendCopies() {
@@ -217,15 +229,37 @@ void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy) {
     Gpu::Get().drawCalls++;
 }
 
-void Painter::State::DrawBatches(Shader& shader, bool clearOnes, const DrawState& drawState) {
-    Gpu::Get().Apply(drawState);
+void Painter::State::DrawBatches(Shader& shader, BatchKind kind) {
     shader.Get().Use();
     shader.Get().UsePictures();
     size_t first = 0;
     for (const Batch& batch : batches) {
-        if (batch.isClear == clearOnes && !batch.copies.empty()) DrawBatch(batch, first);
+        if (batch.kind == kind && !batch.copies.empty()) DrawBatch(batch, first);
         first += batch.copies.size();
     }
+}
+
+// First marks what the rimmed things cover, then draws them a little larger wherever nothing is marked.
+void Painter::State::DrawRims() {
+    if (std::none_of(batches.begin(), batches.end(), [](const Batch& batch) { return batch.kind == BatchKind::Rim && !batch.copies.empty(); })) return;
+    Gpu& gpu = Gpu::Get();
+    Shader& rim = RimShader();
+    rim.Set("toClip", toClip);
+    rim.Set("pixel", Vector2(2.0f / float(gpu.Width()), 2.0f / float(gpu.Height())));
+    gpu.Apply({});
+    glEnable(GL_STENCIL_TEST);
+    glStencilMask(0xff);
+    glStencilFunc(GL_ALWAYS, 1, 0xff);
+    glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    rim.Set("wider", 0.0f);
+    DrawBatches(rim, BatchKind::Rim);
+    glStencilFunc(GL_EQUAL, 0, 0xff);                   // and marks what it drew: clear rims overlap without a seam
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    rim.Set("wider", 1.0f);
+    DrawBatches(rim, BatchKind::Rim);
+    glClear(GL_STENCIL_BUFFER_BIT);
+    gpu.Apply({});
 }
 
 void Painter::End() {
@@ -241,7 +275,8 @@ void Painter::End() {
     toys.Set("materials", 14);
     glActiveTexture(GL_TEXTURE14);
     glBindTexture(GL_TEXTURE_2D, state->materialTexture);
-    state->DrawBatches(toys, false, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+    gpu.Apply({.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+    state->DrawBatches(toys, BatchKind::Solid);
 
     if (state->hasGround) {
         const GroundLook& look = state->ground;
@@ -266,17 +301,19 @@ void Painter::End() {
         gpu.DrawQuads(shadow, layout, state->shadows.data(), int(state->shadows.size() / 4), {.testsDepth = true});
     }
 
+    state->DrawRims();
+
     // Clear things and pictures take turns by their order.
     std::vector<int> orders;
     for (const Batch& batch : state->batches)
-        if (batch.isClear && !batch.copies.empty()) orders.push_back(batch.order);
+        if (batch.kind == BatchKind::Clear && !batch.copies.empty()) orders.push_back(batch.order);
     for (const PictureRun& run : state->pictures) orders.push_back(run.order);
     std::sort(orders.begin(), orders.end());
     orders.erase(std::unique(orders.begin(), orders.end()), orders.end());
     for (int order : orders) {
         size_t first = 0;
         for (const Batch& batch : state->batches) {
-            if (batch.isClear && batch.order == order && !batch.copies.empty()) {
+            if (batch.kind == BatchKind::Clear && batch.order == order && !batch.copies.empty()) {
                 gpu.Apply({.testsDepth = true});
                 toys.Get().Use();
                 toys.Get().UsePictures();
@@ -312,7 +349,8 @@ Texture Painter::PaintShadowMap(const Vector4& area) {
         state->SendCopies();
         FootShader().Set("area", area);
         FootShader().Set("shift", layer.shift);
-        state->DrawBatches(FootShader(), false, {.blend = Blend::None});
+        gpu.Apply({.blend = Blend::None});
+        state->DrawBatches(FootShader(), BatchKind::Solid);
         gpu.End();
 
         Shader& blur = BlurShader();

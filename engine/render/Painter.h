@@ -24,6 +24,7 @@ struct ShadowSpot {
     float radius = .2f;                         // of its corners
     float height = .6f;                         // of the thing: how far the shadow reaches
     float strength = 1;
+    float lifted = 0;                           // how high the thing hovers above its shadow
 };
 
 // A flat picture in the world, such as a label, a glow or a piece of confetti.
@@ -55,6 +56,7 @@ public:
 
     void Begin(const Matrix& worldToClip);
     void Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look = {});
+    void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width, Color color);      // around what all rims enclose; pixels
     void DrawGround(const GroundLook& look);
     void DrawShadow(const ShadowSpot& spot);
     void DrawPicture(const Texture& texture, const PictureQuad& quad, int order = 0, bool testsDepth = true);

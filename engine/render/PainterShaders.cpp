@@ -120,13 +120,14 @@ Shader& ShadowShader() {
 in vec3 position; in vec2 place; in vec4 foot, reach; uniform mat4 toClip;
 out vec2 p; out vec4 box, fall;
 void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
-in vec2 p; in vec4 box, fall; out vec4 color;   // half size, corner radius, strength; shift, softness
+in vec2 p; in vec4 box, fall; out vec4 color;   // half size, corner radius, strength; shift, softness, hovering
 void main() {
-    float contact = 1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z)), thrown = 0.;
+    float contact = (1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z))) * (1. - smoothstep(0., .4, fall.w)), thrown = 0.;
     for (int i = 1; i <= 3; i++) {
-        float k = float(i) / 3., soft = fall.z * k;
-        thrown = max(thrown, (1. - smoothstep(-soft, soft, RoundedBox(p - fall.xy * k, box.xy - .02 * k, box.z))) * (1. - .25 * k));
+        float k = float(i) / 3., soft = fall.z * (k + fall.w * .6);
+        thrown = max(thrown, (1. - smoothstep(-soft, soft, RoundedBox(p - fall.xy * (k + fall.w), box.xy - .02 * k, box.z))) * (1. - .25 * k));
     }
+    thrown /= 1. + fall.w * .5;
     float alpha = box.w * max(contact * .62, thrown * .46);
     color = vec4(vec3(.16, .21, .42) * alpha, alpha);
 })");
@@ -140,6 +141,19 @@ out vec2 at; out vec4 dye;
 void main() { at = uv; dye = vec4(tint.rgb * tint.a, tint.a); dye.a *= 1. - glow; gl_Position = toClip * vec4(position, 1.); })", R"(
 in vec2 at; in vec4 dye; out vec4 color; uniform sampler2D picture; uniform float isMultiplied;
 void main() { vec4 c = texture(picture, at); if (isMultiplied < .5) c.rgb *= c.a; color = c * dye; })");
+    return shader;
+}
+
+Shader& RimShader() {
+    static Shader shader(copy + R"(
+uniform mat4 toClip; uniform vec2 pixel; uniform float wider;
+flat out vec4 tint;
+void main() {
+    gl_Position = toClip * vec4(Place(), 1.);
+    vec2 away = (toClip * vec4(Facing(), 0.)).xy / pixel;
+    gl_Position.xy += away / max(length(away), .001) * look.w * pixel * wider * gl_Position.w;
+    tint = vec4(uvec4(slots.w, slots.w >> 8, slots.w >> 16, slots.w >> 24) & 255u) / 255.;
+})", "flat in vec4 tint; out vec4 color; void main() { color = vec4(tint.rgb * tint.a, tint.a); }");
     return shader;
 }
 

@@ -6,5 +6,6 @@ Shader& ToyShader();            // everything solid or clear: soft light, edges,
 Shader& GroundShader();
 Shader& ShadowShader();
 Shader& PictureShader();
+Shader& RimShader();            // a coloured rim round a thing
 Shader& FootShader();           // where things stand, seen from above
 Shader& BlurShader();

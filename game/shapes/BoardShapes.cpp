@@ -46,8 +46,8 @@ static NamedMesh slotFloor("slot floor", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0x8c9cc4, -1, 0);
 });
 
-Outline Stadium(float halfX, float halfZ, int stepsPerEnd) {
-    Outline path;
+Contour Stadium(float halfX, float halfZ, int stepsPerEnd) {
+    Contour path;
     const float straight = halfX - halfZ;
     for (const float side : {-1.0f, 1.0f})
         for (int step = 0; step <= stepsPerEnd; ++step) {
@@ -57,7 +57,7 @@ Outline Stadium(float halfX, float halfZ, int stepsPerEnd) {
     return path;
 }
 
-static float TwiceArea(const Outline& path) {
+static float TwiceArea(const Contour& path) {
     float area = 0;
     for (size_t k = 0; k < path.size(); ++k) {
         const Vector2 a = path[k], b = path[(k + 1) % path.size()];
@@ -67,7 +67,7 @@ static float TwiceArea(const Outline& path) {
 }
 
 // Every point of a path with what lies outward of it.
-static std::vector<Vector2> Outwards(const Outline& path) {
+static std::vector<Vector2> Outwards(const Contour& path) {
     std::vector<Vector2> normals;
     const float side = TwiceArea(path) > 0 ? 1.0f : -1.0f;
     for (size_t k = 0; k < path.size(); ++k) {
@@ -77,12 +77,12 @@ static std::vector<Vector2> Outwards(const Outline& path) {
     return normals;
 }
 
-MeshBuilder BeltRails(const Outline& path) {
+MeshBuilder BeltRails(const Contour& path) {
     const Profile profile{{0, 0, 0, .7f}, {0, .19f, .05f}, {BeltRailWidth, .19f, .05f}, {BeltRailWidth, 0, 0, .5f}};
     const std::vector<Vector2> outwards = Outwards(path);
     MeshBuilder mesh;
     for (const float distance : {BeltHalfWidth + BeltRailWidth, -BeltHalfWidth}) {
-        Outline edge = path;
+        Contour edge = path;
         for (size_t k = 0; k < edge.size(); ++k) edge[k] += outwards[k] * distance;
         mesh.Add(Sweep(edge, profile));
     }
@@ -90,7 +90,7 @@ MeshBuilder BeltRails(const Outline& path) {
     return mesh;
 }
 
-MeshBuilder BeltSurface(const Outline& path) {
+MeshBuilder BeltSurface(const Contour& path) {
     const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
     const std::vector<Vector2> outwards = Outwards(path);
     float length = 0;
@@ -122,7 +122,7 @@ struct WallPoint {
     float x, z, normalX, normalZ;
 };
 
-static std::vector<WallPoint> QuarterOutline(Quarter kind) {
+static std::vector<WallPoint> QuarterContour(Quarter kind) {
     std::vector<WallPoint> points;
     if (kind == Quarter::Edge) points = {{half, half - wallGap, 0, 1}, {0, half - wallGap, 0, 1}};
     if (kind == Quarter::Outer) {
@@ -162,7 +162,7 @@ static MeshBuilder WallQuarter(Quarter kind) {
     rings.push_back({wallFillet + .010f, wallHeight, 0, 1, 1, Tone(.80)});
     rings.push_back({inner, wallHeight, 0, 1, 1, {}});
 
-    const std::vector<WallPoint> outline = QuarterOutline(kind);
+    const std::vector<WallPoint> outline = QuarterContour(kind);
     const int count = int(outline.size());
     for (const Ring& ring : rings) {
         for (const WallPoint& p : outline)

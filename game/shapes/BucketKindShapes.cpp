@@ -36,7 +36,7 @@ struct Zip {
     }
 };
 static MeshBuilder ToggleCover(Zip zip) {
-    const OutlineWalk outline(RoundSquare(.50f, .225f));
+    const ContourWalk outline(RoundSquare(.50f, .225f));
     MeshBuilder mesh = Cloth(72, 9, [&](float u, float v) {
         const Vector2 outer = outline.At(u);
         const Vector3 inner = zip.Edge(std::atan2(outer.y, outer.x));
@@ -73,7 +73,7 @@ static NamedMesh colorSwitch("color switch", [](MeshBuilder& mesh) {
     MeshBuilder arrows;
     for (const float turn : {0.0f, Pi}) {
         arrows.Add(Tube(ArcXZ(0, 0, .265f, .35f, 2.25f, 14, .055f), .043f, {.sides = 8}), TurnY(turn));
-        arrows.Add(Sweep(RoundOutline({{-.125f, 0, .02f}, {.125f, 0, .02f}, {0, -.17f, .02f}}, 3), {{0, 0}, {0, .055f, .02f}, {.02f, .06f}}, {.cap = true}),
+        arrows.Add(Sweep(RoundContour({{-.125f, 0, .02f}, {.125f, 0, .02f}, {0, -.17f, .02f}}, 3), {{0, 0}, {0, .055f, .02f}, {.02f, .06f}}, {.cap = true}),
             TurnY(turn) * At(std::cos(.35f) * .265f, .035f, std::sin(.35f) * .265f, 0, -.28f));
     }
     flat.Add(arrows.Wear(darkInk));
@@ -82,20 +82,20 @@ static NamedMesh colorSwitch("color switch", [](MeshBuilder& mesh) {
 });
 
 // ---- half boxes: the left one has a knob, the right one its socket
-static void HalfTub(MeshBuilder& mesh, const Outline& outline) {
+static void HalfTub(MeshBuilder& mesh, const Contour& outline) {
     mesh.Add(Sweep(outline, {{.06f, 0, 0, .62f}, {.040f, .10f, .05f, .9f}, {.016f, .47f, .02f}, {0, .485f, .02f, 1, Tone(.72)}, {0, .60f, .03f, 1, Tone(.72)},
         {.058f, .60f, .03f, 1, Tone(.72)}, {.060f, .46f, .02f, .86f, Tone(.42)}, {.076f, .09f, .02f, .5f, Tone(.30)}}, {.cap = true}));
 }
-static void HalfLid(MeshBuilder& mesh, const Outline& outline) {
+static void HalfLid(MeshBuilder& mesh, const Contour& outline) {
     mesh.Add(Sweep(outline, {{.03f, -.085f, 0, .8f}, {.012f, -.07f, .01f, .9f}, {-.010f, .025f, .035f, 1, Tone(.62)}, {.030f, .058f, .03f, 1, Tone(.62)}, {.045f, .06f}},
         {.cap = true}));
 }
-static Outline KnobHalf() {
-    return RoundOutline({{-.475f, -.475f, .21f}, {-.015f, -.475f, .07f}, {-.015f, -.08f, .05f}, {.19f, -.15f, .09f}, {.19f, .15f, .09f}, {-.015f, .08f, .05f},
+static Contour KnobHalf() {
+    return RoundContour({{-.475f, -.475f, .21f}, {-.015f, -.475f, .07f}, {-.015f, -.08f, .05f}, {.19f, -.15f, .09f}, {.19f, .15f, .09f}, {-.015f, .08f, .05f},
         {-.015f, .475f, .07f}, {-.475f, .475f, .21f}}, 8);
 }
-static Outline SocketHalf() {
-    return RoundOutline({{.475f, -.475f, .21f}, {.475f, .475f, .21f}, {.015f, .475f, .07f}, {.015f, .115f, .05f}, {.225f, .19f, .10f}, {.225f, -.19f, .10f},
+static Contour SocketHalf() {
+    return RoundContour({{.475f, -.475f, .21f}, {.475f, .475f, .21f}, {.015f, .475f, .07f}, {.015f, .115f, .05f}, {.225f, .19f, .10f}, {.225f, -.19f, .10f},
         {.015f, -.115f, .05f}, {.015f, -.475f, .07f}}, 8);
 }
 static NamedMesh leftTub("half tub left", [](MeshBuilder& mesh) { HalfTub(mesh, KnobHalf()); });
@@ -122,7 +122,7 @@ static NamedMesh wing("wing", [](MeshBuilder& mesh) {
 
 // An arrow strapped to the lid, pointing away from the player. At y .455.
 static NamedMesh arrowBox("arrow box", [](MeshBuilder& mesh) {
-    const Outline arrow = RoundOutline({{0, -.50f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f}, {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
+    const Contour arrow = RoundContour({{0, -.50f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f}, {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
     MeshBuilder dark = Sweep(arrow, {{-.055f, 0}, {-.065f, .08f, .03f}, {0, .10f, .02f}}, {.cap = true});
     for (int k = 0; k < 4; ++k)
         dark.Add(Tube({{.10f, .02f, 0}, {.52f, .01f, 0}, {.585f, -.04f, 0}, {.605f, -.12f, 0}, {.59f, -.30f, 0}}, .052f, {.sides = 8}), TurnY((float(k) + .5f) * Pi / 2));

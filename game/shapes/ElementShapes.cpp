@@ -286,8 +286,8 @@ static NamedMesh chevron("carrier arrow", [](MeshBuilder& mesh) {       // at -.
 });
 
 // ---- tunnel: an arch, its mouth toward the player, in the colour of the next bucket
-static Outline Arch(float halfWidth, float height) {
-    Outline outline{{-halfWidth, 0}};
+static Contour Arch(float halfWidth, float height) {
+    Contour outline{{-halfWidth, 0}};
     for (int k = 14; k >= 0; --k) {
         const float angle = float(k) / 14 * Pi;
         outline.push_back({std::cos(angle) * halfWidth, -(height - halfWidth) - std::sin(angle) * halfWidth});

@@ -81,7 +81,7 @@ static NamedMesh chestDisc("chest disc", [](MeshBuilder& mesh) {        // at 0 
     mesh.materials[0] = Material(white, 0xb9c7e2);
 });
 static NamedMesh fence("fence", [](MeshBuilder& mesh) {
-    const OutlineWalk outline(RoundSquare(.525f, .235f));
+    const ContourWalk outline(RoundSquare(.525f, .235f));
     for (int k = 0; k < 20; ++k) {
         Vector2 along;
         const Vector2 place = outline.At((float(k) + .5f) / 20, &along);
@@ -127,7 +127,7 @@ static Vector2 JellySide(float v) {
     return b + .5f * f * (c - a + f * (2.0f * a - 5.0f * b + 4.0f * c - d + f * (3.0f * (b - c) + d - a)));
 }
 static NamedMesh jelly("jelly", [](MeshBuilder& mesh) {                 // at y .06 on its dish
-    const OutlineWalk outline(RoundOutline({{-1, -1, .52f}, {1, -1, .52f}, {1, 1, .52f}, {-1, 1, .52f}}, 16));
+    const ContourWalk outline(RoundContour({{-1, -1, .52f}, {1, -1, .52f}, {1, 1, .52f}, {-1, 1, .52f}}, 16));
     mesh.Add(Cloth(200, 26, [&](float u, float v) {
         const Vector2 side = JellySide(v), place = outline.At(u);
         const float flutes = 1 + .036f * std::max(0.0f, 1 - side.x * side.x / .04f) * std::cos(20 * u * 2 * Pi);
@@ -176,10 +176,10 @@ static NamedMesh candyWrapper("candy wrapper", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0xff4f8f, 0xb81f66);
 });
 static NamedMesh candyFoil("candy foil", [](MeshBuilder& mesh) {
-    std::vector<OutlineCorner> corners{{-.10f, -.33f, .01f}};
+    std::vector<ContourCorner> corners{{-.10f, -.33f, .01f}};
     for (int k = 0; k <= 6; ++k) corners.push_back({k % 2 ? .24f : .12f, -.33f + float(k) * .11f, .015f});
     corners.push_back({-.10f, .33f, .01f});
-    mesh.Add(Sweep(RoundOutline(corners, 2), {{0, 0}, {0, .20f, .02f}, {.02f, .21f}}, {.cap = true}));
+    mesh.Add(Sweep(RoundContour(corners, 2), {{0, 0}, {0, .20f, .02f}, {.02f, .21f}}, {.cap = true}));
     mesh.materials[0] = Material(0xdfe7f8, 0x8f9fcb, 1.3f);
 });
 
@@ -189,7 +189,7 @@ static NamedMesh loopTile("loop tile", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0x6cc3b4, 0x3f8f8c, 0);
 });
 static NamedMesh loopArrow("loop arrow", [](MeshBuilder& mesh) {
-    const Outline arrow = RoundOutline({{0, -.25f, .04f}, {.21f, 0, .04f}, {.095f, 0, .01f}, {.095f, .20f, .05f}, {-.095f, .20f, .05f}, {-.095f, 0, .01f}, {-.21f, 0, .04f}}, 4);
+    const Contour arrow = RoundContour({{0, -.25f, .04f}, {.21f, 0, .04f}, {.095f, 0, .01f}, {.095f, .20f, .05f}, {-.095f, .20f, .05f}, {-.095f, 0, .01f}, {-.21f, 0, .04f}}, 4);
     mesh.Add(Sweep(arrow, {{-.05f, 0}, {-.055f, .06f, .02f}, {0, .075f}}, {.cap = true}).Wear(lilacWhite));
     mesh.Add(Sweep(arrow, {{0, 0}, {0, .06f, .03f}, {.035f, .07f}}, {.cap = true}), 0, .055f, 0);
     mesh.materials[0] = Material(0x10b49a, 0x057468);
@@ -261,12 +261,12 @@ static NamedMesh bricks("bricks", [](MeshBuilder& mesh) {               // its b
 
 // ---- slots
 static NamedMesh puddle("slot puddle", [](MeshBuilder& mesh) {          // paint that spreads from a coloured slot
-    mesh.Add(Sweep(RoundOutline({{-.47f, -.50f, .16f}, {-.30f, -.60f, .08f}, {-.14f, -.50f, .06f}, {.05f, -.56f, .08f}, {.20f, -.50f, .05f}, {.47f, -.50f, .16f}, {.47f, .46f, .06f},
+    mesh.Add(Sweep(RoundContour({{-.47f, -.50f, .16f}, {-.30f, -.60f, .08f}, {-.14f, -.50f, .06f}, {.05f, -.56f, .08f}, {.20f, -.50f, .05f}, {.47f, -.50f, .16f}, {.47f, .46f, .06f},
         {.40f, .68f, .07f}, {.28f, .68f, .07f}, {.22f, .50f, .05f}, {.06f, .50f, .04f}, {.02f, .60f, .05f}, {-.07f, .60f, .05f}, {-.12f, .50f, .05f}, {-.20f, .50f, .04f},
         {-.25f, .74f, .07f}, {-.38f, .74f, .07f}, {-.47f, .46f, .06f}}, 6), {{0, 0, 0, .9f}, {0, .03f, .025f}, {.03f, .035f, .01f}, {.04f, .035f}}, {.cap = true}));
 });
 static NamedMesh dashes("slot dashes", [](MeshBuilder& mesh) {          // round a temporary slot
-    const OutlineWalk outline(RoundSquare(.45f, .185f));
+    const ContourWalk outline(RoundSquare(.45f, .185f));
     for (int k = 0; k < 12; ++k) {
         Points dash;
         for (int j = 0; j <= 5; ++j) {

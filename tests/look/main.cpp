@@ -82,7 +82,7 @@ static void Board() {
         {"Lb", "Lightblue"}, {"Pu", "Purple"}, {"Ye", "Yellow"}, {"Pi", "Pink"}, {"Re", "Red"}, {"Gr", "Green"}};
     const float firstZ = -2.25f, beltZ = -6.34f, slotZ = -3.9f;
     static const Mesh walls(Walls(0, 9, -2, 6, IsWall, nullptr));
-    static const Outline path = Stadium(2.55f, .86f);
+    static const Contour path = Stadium(2.55f, .86f);
     static const Mesh rails(BeltRails(path)), surface(BeltSurface(path));
     const auto still = [&] {
         painter.Draw(walls, At(-2 * CellSize, 0, -firstZ));

@@ -1,0 +1,50 @@
+#pragma once
+#include "engine/render/ParticleLook.h"
+#include "engine/scene/Component.h"
+#include <deque>
+
+// Small short-lived things: confetti, smoke, sparkles, crumbs, splashes. What they look like is data, from
+// content/settings/particles. Where each one is follows from the time alone, so they cost nothing until they are drawn.
+class Particles : public Component {
+public:
+    const ParticleLook* look = nullptr;         // "particles/Confetti"
+    Color color;                                // multiplies the look's colours
+    bool playsOnEnable = true;
+    bool unscaled = false;                      // real time, for effects while the game stands still
+
+    void Play();                                // does nothing while it plays
+    void Stop();                                // no new ones; those there live on
+    void Clear() { plays.clear(); }             // takes all away at once
+    void Restart() { Clear(); Play(); }
+    bool IsPlaying() const;                     // new ones still come
+    bool IsAlive() const;                       // some are still there, or will come
+    float LongestLife() const;                  // seconds from Play until the last one is gone; endless ones count one round
+
+    // The same for all particles below an object, itself included.
+    static void PlayAll(Object* tree);
+    static void StopAll(Object* tree, bool clear = false);
+    static void RestartAll(Object* tree);
+    static float LongestLifeOf(const Object* tree);
+
+protected:
+    friend struct SceneDrawing;
+    void OnEnable() override;
+    void OnDisable() override;
+    void OnLateFrame() override;
+
+private:
+    struct Round {                              // from one Play to its Stop
+        double start, stop;
+        uint32_t seed;
+    };
+    struct Place {                              // where the object was
+        double time;
+        Vector3 position;
+    };
+    double Now() const;
+    Vector3 PlaceAt(double time) const;
+    void Draw(class Painter& painter, Vector3 right, Vector3 up) const;
+
+    std::vector<Round> plays;
+    std::deque<Place> places;
+};

@@ -1,0 +1,43 @@
+#include "engine/render/Picture.h"
+
+#include "engine/base/Log.h"
+#include "engine/platform/Display.h"
+#include "engine/render/Gpu.h"
+#include "engine/scene/FrameSteps.h"
+
+#include <algorithm>
+
+constinit PictureLayer* PictureLayer::first = nullptr;
+
+static void DrawLayers() {
+    static const auto layers = [] {
+        std::vector<const PictureLayer*> all;
+        for (const PictureLayer* layer = PictureLayer::first; layer; layer = layer->next) all.push_back(layer);
+        std::sort(all.begin(), all.end(), [](const PictureLayer* a, const PictureLayer* b) { return a->order < b->order; });
+        return all;
+    }();
+    for (const PictureLayer* layer : layers) {
+        try { layer->draw(); }
+        catch (...) { LogCaughtException(nullptr, layer->name); }
+    }
+}
+
+static void DrawFrame() {
+    Gpu& gpu = Gpu::Get();
+    if (!gpu.Begin()) return;
+    DrawLayers();
+    gpu.End();
+    gpu.Show();
+}
+static FrameStep drawFrame(FramePhase::Drawing, 0, "picture", &DrawFrame);
+
+Pixels Photograph() {
+    const Vector2 size = Display::Size();
+    const RenderTexture photo(int(size.x), int(size.y));
+    if (!Gpu::Get().Begin(photo)) return {};
+    DrawLayers();
+    Gpu::Get().End();
+    return photo.Read();
+}
+
+bool Photograph(const std::string& pngPath) { return SavePicture(pngPath, Photograph()); }

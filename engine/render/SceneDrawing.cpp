@@ -1,0 +1,111 @@
+#include "engine/render/SceneDrawing.h"
+
+#include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
+#include "engine/render/CameraLayer.h"
+#include "engine/render/Gpu.h"
+#include "engine/render/Ground.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Outline.h"
+#include "engine/render/Painter.h"
+#include "engine/render/Particles.h"
+#include "engine/render/Picture.h"
+#include "engine/render/TrailRenderer.h"
+#include "engine/scene/FrameSteps.h"
+
+constinit CameraLayer* CameraLayer::first = nullptr;
+
+static MeshLook LookOf(const MeshRenderer& renderer) {
+    return {.materials = renderer.materials.data(), .materialCount = std::min(4, int(renderer.materials.size())),
+        .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100}, .alpha = renderer.alpha, .order = renderer.order};
+}
+
+// The shadows of all that stands still; painted again when one of those things came, went or moved after all.
+class StillShadows {
+public:
+    const Texture& Map(const Vector4& area) {
+        uint64_t state = 0;
+        for (const MeshRenderer* renderer : *SceneDrawing::shown<MeshRenderer>)
+            if (renderer->shadowsGround && renderer->mesh) state += (uint64_t(reinterpret_cast<uintptr_t>(renderer->mesh)) ^ renderer->object->PoseVersion()) * 0x9e3779b97f4a7c15u + 1;
+        if (state == painted && area == paintedArea) return map;
+        painted = state;
+        paintedArea = area;
+        Painter painter;
+        painter.Begin(Matrix(1));
+        for (const MeshRenderer* renderer : *SceneDrawing::shown<MeshRenderer>)
+            if (renderer->shadowsGround && renderer->mesh) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
+        return map = state ? painter.PaintShadowMap(area) : Texture();
+    }
+
+private:
+    Texture map;
+    uint64_t painted = 0;
+    Vector4 paintedArea{0};
+};
+
+static void DrawGround(Painter& painter, const Ground& ground) {
+    static PerRun<StillShadows> shadows;
+    painter.DrawGround({ground.nearColor, ground.farColor, ground.shadowColor, ground.cells, ground.cellSize, ground.shadowArea, shadows->Map(ground.shadowArea)});
+}
+
+static void DrawShadow(Painter& painter, const GroundShadow& shadow) {
+    const Matrix& place = shadow.object->ToWorld();
+    const Vector3 x(place[0]), z(place[2]), position(place[3]);
+    const float grown = glm::length(x), deep = glm::length(z);
+    if (grown < .01f || deep < .01f) return;
+    const float height = shadow.staysOnGround ? shadow.lift : position.y + shadow.lift;
+    painter.DrawShadow({.position = {position.x, height, position.z}, .turn = std::atan2(-x.z, x.x), .half = shadow.halfSize * Vector2(grown, deep),
+        .radius = shadow.radius * grown, .height = shadow.height * glm::length(Vector3(place[1])), .strength = shadow.strength,
+        .lifted = std::max(0.0f, position.y - height)});
+}
+
+static void DrawOutline(Painter& painter, const Outline& outline, uint32_t layers) {
+    if (outline.color.a <= 0 || outline.width <= 0) return;
+    const float width = outline.width * float(Gpu::Get().Width()) / 1080;
+    for (const MeshRenderer* renderer : outline.object->GetAllInChildren<MeshRenderer>()) {
+        if (!renderer->mesh || !renderer->IsActiveAndEnabled() || !(layers >> renderer->object->layer & 1)) continue;
+        painter.DrawRim(*renderer->mesh, renderer->object->ToWorld(), {.weights = {renderer->Weight(0) / 100, renderer->Weight(1) / 100}}, width, outline.color);
+    }
+}
+
+void SceneDrawing::Draw(const Camera& camera) {
+    static Painter& painter = *new Painter;     // keeps its memory from frame to frame and from run to run
+    Gpu& gpu = Gpu::Get();
+    const uint32_t layers = camera.layers;
+    const auto isSeen = [layers](const Component* component) { return (layers >> (component->object->layer & 31) & 1) != 0; };
+
+    painter.Begin(camera.WorldToClip());
+    for (const Ground* ground : *shown<Ground>)
+        if (isSeen(ground)) DrawGround(painter, *ground);
+    for (const MeshRenderer* renderer : *shown<MeshRenderer>)
+        if (renderer->mesh && isSeen(renderer) && renderer->alpha > 0) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
+    for (const GroundShadow* shadow : *shown<GroundShadow>)
+        if (isSeen(shadow)) DrawShadow(painter, *shadow);
+    for (const Outline* outline : *shown<Outline>)
+        if (isSeen(outline)) DrawOutline(painter, *outline, layers);
+    const Vector3 right = camera.object->Right(), up = camera.object->Up();
+    for (const TrailRenderer* trail : *shown<TrailRenderer>)
+        if (isSeen(trail)) trail->Draw(painter, camera.object->Forward());
+    for (const Particles* particles : *shown<Particles>)
+        if (isSeen(particles)) particles->Draw(painter, right, up);
+
+    const Vector2 size(gpu.Width(), gpu.Height());
+    const PixelArea area{int(size.x * camera.area.x), int(size.y * (1 - camera.area.y - camera.area.w)), int(size.x * camera.area.z), int(size.y * camera.area.w)};
+    gpu.DrawWithin(area);
+    if (camera.clearsPicture) gpu.Clear({camera.background.r, camera.background.g, camera.background.b, camera.background.a});
+    else gpu.ClearDepth();
+    painter.End();
+    for (const CameraLayer* layer = CameraLayer::first; layer; layer = layer->next) layer->draw(camera);
+    gpu.DrawWithin({0, 0, int(size.x), int(size.y)});
+}
+
+static void DrawCameras() {
+    std::vector<Camera*> cameras;
+    for (Camera* camera : *SceneDrawing::shown<Camera>) {
+        if (camera->target) camera->Draw();
+        else cameras.push_back(camera);
+    }
+    std::stable_sort(cameras.begin(), cameras.end(), [](const Camera* a, const Camera* b) { return a->order < b->order; });
+    for (const Camera* camera : cameras) SceneDrawing::Draw(*camera);
+}
+static PictureLayer cameras(0, "cameras", &DrawCameras);

@@ -1,0 +1,17 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// A flat picture in the scene.
+class SpriteRenderer : public Component {
+public:
+    const Sprite* sprite = nullptr;
+    Color color;
+    Vector2 size{1, 1};                         // units; 0: by the picture, 100 pixels a unit
+    bool facesEye = true;                       // false: lies in its object's x and y
+    float glow = 0;                             // 1 adds its light
+    int order = 10;                             // among clear things
+
+protected:
+    void OnEnable() override;
+    void OnDisable() override;
+};
