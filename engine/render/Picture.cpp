@@ -25,6 +25,7 @@ static void DrawLayers() {
 static void DrawFrame() {
     Gpu& gpu = Gpu::Get();
     if (!gpu.Begin()) return;
+    Display::SetSize(gpu.Width(), gpu.Height());        // the player may have changed the window
     DrawLayers();
     gpu.End();
     gpu.Show();

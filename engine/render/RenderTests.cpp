@@ -1,4 +1,13 @@
+#include "engine/base/Log.h"
+#include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Gpu.h"
+#include "engine/render/Ground.h"
+#include "engine/render/Mesh.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Particles.h"
+#include "engine/render/Picture.h"
+#include "engine/scene/Run.h"
 
 #include <doctest/doctest.h>
 
@@ -76,4 +85,110 @@ TEST_CASE("nested masks show only what lies inside all of them") {
     CHECK(Green(pixels, 10, 30) == 255);
     CHECK(Red(pixels, 30, 10) == 0);
     CHECK(Green(pixels, 30, 10) == 0);
+}
+
+// ---- scenes
+
+struct EmptyRun : Run {
+    EmptyRun() : Run({.firstScene = "", .isHeadless = true}) {}
+};
+
+static Camera* MakeCamera(bool isOrthographic) {
+    Object* eye = Object::Create("Camera");
+    eye->tag = "MainCamera";
+    eye->SetLocalPosition({1, 20, -15});
+    eye->SetLocalEuler({50, 10, 0});
+    Camera* camera = eye->AddComponent<Camera>();
+    camera->isOrthographic = isOrthographic;
+    camera->orthographicSize = 6.2f;
+    return camera;
+}
+
+TEST_CASE("what a camera shows at a place is found again there") {
+    EmptyRun run;
+    Display::SetSize(540, 960);
+    for (const bool isOrthographic : {true, false}) {
+        const Camera* camera = MakeCamera(isOrthographic);
+        CHECK(Camera::Main() != nullptr);
+        const Vector3 point(1.5f, 0.3f, 2);
+        const Vector3 place = camera->WorldToScreen(point);
+        CHECK(glm::distance(camera->ScreenToWorld(place), point) < 1e-3f);
+        const Vector4 clip = camera->WorldToClip() * Vector4(point, 1);             // and where it is drawn
+        CHECK(place.x == doctest::Approx((clip.x / clip.w + 1) * 270).epsilon(.001));
+        CHECK(place.y == doctest::Approx((clip.y / clip.w + 1) * 480).epsilon(.001));
+        const Ray ray = camera->ScreenToRay(Vector2(place));
+        const Vector3 met = ray.origin + ray.direction * glm::dot(point - ray.origin, ray.direction);
+        CHECK(glm::distance(met, point) < 1e-3f);
+        const Vector3 above = camera->WorldToScreen(point + Vector3(0, 1, 0)), beside = camera->WorldToScreen(point + Vector3(1, 0, 0));
+        CHECK(above.y > place.y);
+        CHECK(beside.x > place.x);
+        camera->object->DestroyNow();
+    }
+}
+
+TEST_CASE("a photograph of a scene shows its things in front of the ground, in their own colours") {
+    EmptyRun run;
+    Display::SetSize(100, 100);
+    MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
+    Object::Create("Ground")->AddComponent<Ground>();
+    MeshRenderer* left = Object::Create("left")->AddComponent<MeshRenderer>();
+    left->mesh = Mesh::Find("rounded box 4 1 4");
+    left->object->SetLocalPosition({-3, 0, 0});
+    MeshRenderer* right = Object::Create("right")->AddComponent<MeshRenderer>();
+    right->mesh = left->mesh;
+    right->object->SetLocalPosition({3, 0, 0});
+    right->OwnMaterial().SetColor(Color(1, 0, 0));
+    CHECK(left->SharedMaterial()->color == Color());                    // the other one keeps the shared look
+    Pixels photo = Photograph();
+    REQUIRE(photo.width == 100);
+    CHECK(Green(photo, 26, 50) > 200);
+    CHECK(Red(photo, 74, 50) > 200);
+    CHECK(Green(photo, 74, 50) < 60);
+    const int ground = Green(photo, 50, 50);
+    CHECK(ground > 150);
+
+    right->object->SetActive(false);
+    photo = Photograph();
+    CHECK(Green(photo, 74, 50) > 150);
+    CHECK(std::abs(right->WorldBounds().max.x - 5) < .01f);
+}
+
+TEST_CASE("shapes in words") {
+    const Mesh* table = Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0");
+    REQUIRE(table);
+    CHECK(table->bounds.max.y == doctest::Approx(1.4));
+    CHECK(table->bounds.max.x == doctest::Approx(1));
+    CHECK(table->materials.size() == 2);
+    CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") == table);
+    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3"}) CHECK_MESSAGE(Mesh::Find(wrong) == nullptr, wrong);
+    SetLogHandler(before);
+}
+
+TEST_CASE("particles end when their time is over, wherever they play") {
+    EmptyRun run;
+    ParticleLook confetti{.burst = 10, .life = {0.5f, 1}};
+    ParticleLook smoke{.rate = 20, .duration = 2, .life = {0.5f, 0.5f}};
+    Object* effect = Object::Create("effect");
+    for (const ParticleLook* look : {&confetti, &smoke}) {
+        Particles* particles = Object::Create("part", effect)->AddComponent<Particles>();
+        particles->look = look;
+        particles->Play();
+    }
+    CHECK(Particles::LongestLifeOf(effect) == 2.5f);
+    const auto alive = [&] {
+        int count = 0;
+        for (const Particles* particles : effect->GetAllInChildren<Particles>()) count += particles->IsAlive();
+        return count;
+    };
+    run.Frame(0.1f);
+    CHECK(alive() == 2);
+    for (int k = 0; k < 12; ++k) run.Frame(0.1f);
+    CHECK(alive() == 1);
+    for (int k = 0; k < 13; ++k) run.Frame(0.1f);
+    CHECK(alive() == 0);
+    Particles::RestartAll(effect);
+    CHECK(alive() == 2);
+    Particles::StopAll(effect, true);
+    CHECK(alive() == 0);
 }

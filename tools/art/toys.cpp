@@ -76,7 +76,7 @@ static MeshBuilder Tub(const Material& material) {
 // ---- the gift: a tub with ribbons and a bow
 
 // Four ribbons, each following a line of (distance from the middle, height).
-static MeshBuilder Ribbons(const Outline& line, float width) {
+static MeshBuilder Ribbons(const Contour& line, float width) {
     MeshBuilder ribbon;
     for (size_t k = 0; k < line.size(); ++k) {
         const Vector2 along = glm::normalize(line[std::min(k + 1, line.size() - 1)] - line[k > 0 ? k - 1 : 0]), out(along.y, -along.x);
@@ -135,7 +135,7 @@ static void Gifts() {
 static MeshBuilder Coin() {
     MeshBuilder coin = Loft(.2f, .2f, .2f, {{.01f, -.035f, 0, .75f}, {0, -.02f, .012f, .9f}, {0, .03f, .016f}, {.04f, .03f, .008f}, {.05f, .018f, .006f, .8f}, {.06f, .018f, 0, .95f}},
         {.steps = 9, .cap = true});
-    Outline star;
+    Contour star;
     for (int k = 0; k < 10; ++k) {
         const float angle = float(k) / 10 * 2 * Pi + Pi / 2, radius = k % 2 ? .058f : .108f;
         star.push_back({std::cos(angle) * radius, std::sin(angle) * radius});
@@ -214,12 +214,12 @@ static void Gate() {
     photograph("gate-arch", frame);
 
     for (const float side : {-1.0f, 1.0f}) {
-        Outline outline{{side * .006f, 0}, {side * half, 0}};
+        Contour outline{{side * .006f, 0}, {side * half, 0}};
         for (int k = 0; k <= 12; ++k) {
             const float angle = float(k) / 12 * Pi / 2;
             outline.push_back({side * (std::cos(angle) * half + (k == 12 ? .006f : 0)), -(straight + std::sin(angle) * half * .86f)});
         }
-        if (side > 0) outline = Outline(outline.rbegin(), outline.rend());
+        if (side > 0) outline = Contour(outline.rbegin(), outline.rend());
         MeshBuilder door;
         door.Add(Plate(outline, .1f, .03f), TurnX(Pi / 2));
         for (const auto& [x, y] : {std::pair(.5f, .36f), std::pair(.48f, 1.06f)}) door.Add(Box(half * .62f, .04f, .42f, .09f, .02f, {.paint = Tone(.62)}), At(side * half * x, y, .1f, Pi / 2));
