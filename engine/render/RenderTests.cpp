@@ -20,10 +20,12 @@ void main() { color = tint * texture(picture, vec2(.5, .1)); })");
     return shader;
 }
 
+namespace {
 struct PlainVertex {
     float x, y;
     std::uint8_t color[4];
 };
+}
 static const VertexLayout plainLayout({{"position", 2}, {"color", 4, VertexField::Byte}});
 
 static void DrawBox(float left, float top, float right, float bottom, std::uint8_t red, std::uint8_t green, DrawState state = {}) {
@@ -89,9 +91,11 @@ TEST_CASE("nested masks show only what lies inside all of them") {
 
 // ---- scenes
 
-struct EmptyRun : Run {
-    EmptyRun() : Run({.firstScene = "", .isHeadless = true}) {}
+namespace {
+struct BareRun : Run {
+    BareRun() : Run({.firstScene = "", .isHeadless = true}) {}
 };
+}
 
 static Camera* MakeCamera(bool isOrthographic) {
     Object* eye = Object::Create("Camera");
@@ -105,7 +109,7 @@ static Camera* MakeCamera(bool isOrthographic) {
 }
 
 TEST_CASE("what a camera shows at a place is found again there") {
-    EmptyRun run;
+    BareRun run;
     Display::SetSize(540, 960);
     for (const bool isOrthographic : {true, false}) {
         const Camera* camera = MakeCamera(isOrthographic);
@@ -127,7 +131,7 @@ TEST_CASE("what a camera shows at a place is found again there") {
 }
 
 TEST_CASE("a photograph of a scene shows its things in front of the ground, in their own colours") {
-    EmptyRun run;
+    BareRun run;
     Display::SetSize(100, 100);
     MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
     Object::Create("Ground")->AddComponent<Ground>();
@@ -166,7 +170,7 @@ TEST_CASE("shapes in words") {
 }
 
 TEST_CASE("particles end when their time is over, wherever they play") {
-    EmptyRun run;
+    BareRun run;
     ParticleLook confetti{.burst = 10, .life = {0.5f, 1}};
     ParticleLook smoke{.rate = 20, .duration = 2, .life = {0.5f, 0.5f}};
     Object* effect = Object::Create("effect");

@@ -115,7 +115,9 @@ MeshBuilder BeltSurface(const Contour& path) {
 }
 
 // A quarter of a wall cell, by what its neighbours are. Drawn for the corner at +x, +z.
+namespace {
 enum class Quarter { Full, Edge, Outer, Inner };
+}
 static constexpr float half = CellSize / 2, wallHeight = .30f, wallGap = .05f, wallRadius = .25f, wallFillet = .085f;
 
 struct WallPoint {
