@@ -1,0 +1,49 @@
+#pragma once
+#include "engine/base/JsonValue.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Object.h"
+
+// What a template or scene file says, ready to be made: every type, field, path and asset is looked up
+// once. Of each component it keeps an original with all values set, of which the made ones are copies.
+// Built on first use, kept for the process.
+class Recipe {
+public:
+    explicit Recipe(const std::vector<JsonValue>& roots);   // logs what is wrong, with file and field, and leaves it out
+    std::vector<Object*> Create(Object* parent) const;      // the roots, all still asleep
+
+private:
+    struct Thing {
+        std::string name, tag;
+        int layer = 0, parent = -1;
+        bool isActive = true;
+        Vector3 position{0}, scale{1};
+        Quaternion rotation{1, 0, 0, 0};
+        int children = 0, components = 0;       // how many
+    };
+    struct Part {                               // a component
+        const TypeInfo* type = nullptr;
+        int thing = 0;
+        void* original = nullptr;
+        std::vector<const MemberInfo*> fields;  // that the file sets
+    };
+    // What a reference means: a component, or an object when it names none.
+    struct Target {
+        int thing = -1, part = -1;
+        bool IsSet() const { return thing >= 0; }
+    };
+    struct Listener {
+        int part = 0;
+        const ValueType* type = nullptr;        // of the event
+        size_t offset = 0;
+        Target target;
+        const MemberInfo* method = nullptr;
+        bool argument = false;
+    };
+    struct Compiler;
+    struct Copier;
+
+    std::vector<Thing> things;                  // parents before children
+    std::vector<Part> parts;
+    std::vector<Target> references;             // in the order in which copying meets them
+    std::vector<Listener> listeners;
+};
