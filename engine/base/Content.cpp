@@ -15,9 +15,20 @@ static fs::path FindRoot() {
     return "content";
 }
 
+static std::vector<fs::path>& Folders() {
+    static std::vector<fs::path> folders{FindRoot()};
+    return folders;
+}
+
+void Content::AddFolder(const std::string& path) {
+    if (std::find(Folders().begin(), Folders().end(), path) == Folders().end()) Folders().push_back(path);
+}
+
 std::string Content::FullPath(std::string_view path) {
-    static const fs::path root = FindRoot();
-    return root / path;
+    std::error_code error;
+    for (const fs::path& folder : Folders())
+        if (fs::exists(folder / path, error)) return folder / path;
+    return Folders().front() / path;
 }
 
 bool Content::Exists(std::string_view path) {
@@ -37,11 +48,12 @@ bool Content::Read(std::string_view path, std::string& bytes) {
 std::vector<std::string> Content::List(std::string_view folder, std::string_view ending) {
     std::vector<std::string> files;
     std::error_code error;
-    const fs::path root = FullPath("");
-    for (fs::recursive_directory_iterator at(FullPath(folder), error), end; !error && at != end; at.increment(error)) {
-        std::string path = at->path().lexically_relative(root).generic_string();
-        if (path.ends_with(ending) && at->is_regular_file(error)) files.push_back(std::move(path));
-    }
+    for (const fs::path& root : Folders())
+        for (fs::recursive_directory_iterator at(root / folder, error), end; !error && at != end; at.increment(error)) {
+            std::string path = at->path().lexically_relative(root).generic_string();
+            if (path.ends_with(ending) && at->is_regular_file(error)) files.push_back(std::move(path));
+        }
     std::sort(files.begin(), files.end());
+    files.erase(std::unique(files.begin(), files.end()), files.end());
     return files;
 }

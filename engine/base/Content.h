@@ -11,4 +11,5 @@ public:
     static bool Read(std::string_view path, std::string& bytes);    // false when there is no such file
     static std::vector<std::string> List(std::string_view folder, std::string_view ending = "");    // all files below it, sorted
     static std::string FullPath(std::string_view path);     // for libraries that open files themselves
+    static void AddFolder(const std::string& path);         // beside "content", as tests have one; call it before others read
 };

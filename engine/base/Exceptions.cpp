@@ -1,15 +1,10 @@
 #include "engine/base/Exceptions.h"
 
-#include <cstdlib>
-#include <cxxabi.h>
-#include <typeinfo>
+#include "engine/base/TypeTable.h"
 
 static std::string NameOf(const std::exception& error) {
     if (auto* own = dynamic_cast<const Exception*>(&error)) return own->TypeName();
-    const char* mangled = typeid(error).name();
-    char* readable = abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr);
-    std::string name = readable ? readable : mangled;
-    std::free(readable);
+    std::string name = ReadableName(typeid(error));
     if (size_t colon = name.rfind("::"); colon != name.npos && name.find('<') == name.npos) name.erase(0, colon + 2);
     return name;
 }

@@ -107,7 +107,9 @@ private:
     }
 
     void ReadInteger(const JsonValue& value, const ValueType& type, void* field, const Place& place) {
-        const JsonValue digits = value.IsText() ? NumberIn(value.AsText()) : JsonValue(int64_t(value.AsBool()));
+        int enumerator = 0;                     // hand-written files may name it
+        const bool isNamed = type.enumerators && value.IsText() && FindEnumerator(type.enumerators(), value.AsText(), false, enumerator);
+        const JsonValue digits = isNamed ? JsonValue(enumerator) : value.IsText() ? NumberIn(value.AsText()) : JsonValue(int64_t(value.AsBool()));
         const JsonValue& source = value.IsNumber() ? value : digits;
         if (!source.IsNumber() || value.IsNull() || value.IsList() || value.IsObject()) return Refuse(value, "a whole number", place);
         const bool isHuge = type.size == 8 && !type.isSigned;

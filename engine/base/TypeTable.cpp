@@ -2,6 +2,8 @@
 
 #include "engine/base/Log.h"
 #include <algorithm>
+#include <cstdlib>
+#include <cxxabi.h>
 #include <typeindex>
 #include <unordered_map>
 
@@ -62,3 +64,10 @@ const TypeInfo* FindType(const std::type_info& type) {
     return found == Index().byType.end() ? nullptr : found->second;
 }
 std::vector<const TypeInfo*> AllTypes() { return Index().all; }
+
+std::string ReadableName(const std::type_info& type) {
+    char* readable = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
+    const std::string name = readable ? readable : type.name();
+    std::free(readable);
+    return name;
+}

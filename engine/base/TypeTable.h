@@ -7,6 +7,7 @@
 // Plain records name no base:   RECORD_TABLE(LevelInfo, FIELD(id), FIELD(difficulty))
 // A class with private fields in its table says   friend struct TypeTableOf<WaitingSlot>;
 #pragma once
+#include "engine/base/EnumName.h"
 #include "engine/base/Event.h"
 #include "engine/base/Math.h"
 #include <cstddef>
@@ -42,6 +43,7 @@ struct ValueType {
     void (*setAsset)(void* field, const void* asset) = nullptr;
     EventCore& (*event)(void* field) = nullptr;
     EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method, bool argument) = nullptr;  // Event: a listener named in a file
+    const char* (*enumerators)() = nullptr;     // Enumeration: the compiler's list of their names, see EnumName.h
     mutable const TypeInfo* table = nullptr;    // of a Record, once somebody has looked it up
 };
 
@@ -75,6 +77,7 @@ struct TypeInfo {
 const TypeInfo* FindType(std::string_view name);
 const TypeInfo* FindType(const std::type_info& type);
 std::vector<const TypeInfo*> AllTypes();
+std::string ReadableName(const std::type_info& type);       // of any type, as the code writes it
 
 // Links a table into the list of all types; built on first look-up, so start-up does no work.
 struct TypeRegistration {
@@ -130,7 +133,11 @@ template <class... Args> struct EventValue<Event<Args...>> {
 
 template <class T> ValueType MakeValueType() {
     if constexpr (std::is_same_v<T, bool>) return {ValueKind::Bool, 1};
-    else if constexpr (std::is_enum_v<T>) return {ValueKind::Enumeration, sizeof(T), std::is_signed_v<std::underlying_type_t<T>>, &typeid(T)};
+    else if constexpr (std::is_enum_v<T>) {
+        ValueType type{ValueKind::Enumeration, sizeof(T), std::is_signed_v<std::underlying_type_t<T>>, &typeid(T)};
+        if constexpr (!std::is_convertible_v<T, int>) type.enumerators = [] { return EnumeratorList<T>(std::make_integer_sequence<int, 160>()); };
+        return type;
+    }
     else if constexpr (std::is_integral_v<T>) return {ValueKind::Integer, sizeof(T), std::is_signed_v<T>};
     else if constexpr (std::is_same_v<T, float>) return {ValueKind::Float, 4};
     else if constexpr (std::is_same_v<T, double>) return {ValueKind::Double, 8};

@@ -48,7 +48,8 @@ const void* FindAsset(const std::type_info& type, std::string_view path) {
 
 const void* LoadAsset(const std::type_info& type, std::string_view path) {
     const void* asset = FindAsset(type, path);
-    if (!asset) LogError("There is no {0} \"{1}\"", ReadableName(type), path);
+    const TypeInfo* table = FindType(type);
+    if (!asset) LogError("There is no {0} \"{1}\"", table ? std::string(table->name) : ReadableName(type), path);
     return asset;
 }
 

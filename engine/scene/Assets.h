@@ -13,13 +13,14 @@ public:
 private:
     friend class TemplateReader;
     std::string path;
-    struct Recipe* recipe = nullptr;
+    mutable const class Recipe* recipe = nullptr;           // made by the first Create
 };
 
 // Loads by path without ending, below the folder of its kind: LoadAsset<Template>("Prefabs/Tunnel").
 // Kinds: Template, Material, Mesh, Sprite, AudioClip, and every plain record with a table, which is
 // read from content/settings/PATH.json. A missing one gives none and a log line. Kept for the process.
 const void* LoadAsset(const std::type_info& type, std::string_view path);
+const void* FindAsset(const std::type_info& type, std::string_view path);       // without the log line
 template <class T> const T* LoadAsset(std::string_view path) { return static_cast<const T*>(LoadAsset(typeid(T), path)); }
 
 // Says how assets of one kind are read; one static object per kind, in the kind's .cpp.

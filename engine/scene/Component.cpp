@@ -1,7 +1,10 @@
 #include "engine/scene/Component.h"
 
+#include "engine/base/TypeTable.h"
 #include "engine/scene/ComponentWork.h"
 #include "engine/scene/SceneRuntime.h"
+
+TYPE_TABLE(Component, void, FIELD_AS(isEnabled, "enabled"), METHOD(SetEnabled), METHOD(Destroy));
 
 Component::~Component() {
     while (firstWork) firstWork->Leave();

@@ -3,6 +3,7 @@
 #include "engine/base/Ref.h"
 #include "engine/scene/Object.h"
 
+template <class T> struct TypeTableOf;
 class ComponentWork;
 struct PointerEvent;
 
@@ -55,6 +56,7 @@ protected:
     virtual void OnDragEnd(const PointerEvent&);
 
 private:
+    friend struct TypeTableOf<Component>;
     ComponentWork* firstWork = nullptr;         // routines and tasks, in the order in which they began
     int order = 0;                              // its ExecutionOrder, asked once
     bool isEnabled = true, hasWoken = false, hasStarted = false;

@@ -1,12 +1,15 @@
 #include "engine/scene/Object.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
 #include "engine/scene/Component.h"
 #include "engine/scene/SceneRuntime.h"
 #include "engine/scene/Scenes.h"
 #include <algorithm>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/matrix.hpp>
+
+RECORD_TABLE(Object, METHOD(SetActive), METHOD(Destroy));
 
 // ---- life
 

@@ -15,7 +15,7 @@
 //     }
 //
 // - A reference names an object by its path: below the object itself, else below its parent, and so on outwards.
-//   "." is the object itself. Which of its components is meant follows from the field.
+//   "." is the object itself, ".." its parent, whatever its name is. Which of its components is meant follows from the field.
 // - An event names listeners as "PATH.Method" or "PATH.Method(true)", or a list of them; "Method" alone is one of
 //   the object itself.
 // - "template" starts from that template; what stands beside it wins. Its children are found by name and changed in

@@ -32,11 +32,9 @@ struct Recipe::Compiler {
     void Add(const JsonValue& object, int parent) {
         const int index = int(recipe.things.size());
         files.push_back(object[ObjectFiles::FileKey].AsText(parent >= 0 ? files[size_t(parent)] : ""));
-        recipe.things.emplace_back().parent = parent;
-        Thing thing;
+        Thing& thing = recipe.things.emplace_back();
         thing.parent = parent;
         thing.name = object["name"].AsText("Object");
-        recipe.things[size_t(index)].name = thing.name;
         for (const auto& [key, value] : object.Members()) {
             const JsonReading reading{.onProblem = [&](std::string_view, std::string_view problem) { Report(index, key, problem); }};
             const auto read = [&]<class T>(T& field) { ReadJson(value, ValueTypeOf<T>(), &field, reading); };
@@ -57,7 +55,6 @@ struct Recipe::Compiler {
             }
             else if (key != "name" && key != "children" && key != "parent" && key != "order" && key != ObjectFiles::FileKey) Report(index, key, "unknown; components begin with a capital letter");
         }
-        recipe.things[size_t(index)] = std::move(thing);
         for (const JsonValue& child : object["children"].Items()) Add(child, index);
     }
 
@@ -100,7 +97,7 @@ struct Recipe::Compiler {
                 if (part.thing == target.thing && type.refer(field, part.type->asLiving(part.original))) target.part = i;
             }
             type.refer(field, nullptr);
-            if (target.part < 0) return path.ToText() + " has no component of that type";
+            if (target.part < 0) return path.ToText() + " is no " + ReadableName(*type.type);
         }
         references[field] = target;
         return "";
@@ -146,6 +143,11 @@ struct Recipe::Compiler {
     // Below the object itself, else below its parent, and so on up to the roots.
     int Find(int from, std::string_view path) const {
         if (path == ".") return from;
+        for (; path.starts_with(".."); path.remove_prefix(path.size() > 2 ? 3 : 2)) {
+            if (from < 0) return -1;
+            from = recipe.things[size_t(from)].parent;
+            if (path.size() == 2) return from;
+        }
         while (true) {
             const int found = FindBelow(from, path);
             if (found >= 0 || from < 0) return found;
@@ -185,6 +187,10 @@ Recipe::Recipe(const std::vector<JsonValue>& roots) {
     for (size_t i = 0; i < parts.size(); i++) compiler.ReadFields(int(i));
     for (const Part& part : parts)
         for (const MemberInfo* member : part.fields) compiler.ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
+}
+
+Recipe::~Recipe() {
+    for (const Part& part : parts) delete part.type->asLiving(part.original);
 }
 
 // ---- making

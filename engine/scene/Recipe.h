@@ -8,7 +8,9 @@
 // Built on first use, kept for the process.
 class Recipe {
 public:
-    explicit Recipe(const std::vector<JsonValue>& roots);   // logs what is wrong, with file and field, and leaves it out
+    explicit Recipe(const std::vector<JsonValue>& roots);   // from ObjectFiles; logs what is wrong, with file and field, and leaves it out
+    ~Recipe();
+    Recipe(const Recipe&) = delete;
     std::vector<Object*> Create(Object* parent) const;      // the roots, all still asleep
 
 private:
@@ -18,7 +20,6 @@ private:
         bool isActive = true;
         Vector3 position{0}, scale{1};
         Quaternion rotation{1, 0, 0, 0};
-        int children = 0, components = 0;       // how many
     };
     struct Part {                               // a component
         const TypeInfo* type = nullptr;

@@ -2,14 +2,13 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
+#include "engine/base/TypeTable.h"
 #include "engine/scene/Component.h"
 #include "engine/scene/ComponentWork.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include <algorithm>
-#include <cstdlib>
-#include <cxxabi.h>
 
 // All that lives in one run of the game.
 struct SceneRuntime::World {
@@ -53,9 +52,7 @@ SceneRuntime::World& SceneRuntime::TheWorld() {
 // For log lines: "Canvas/Hud/Coins (CoinCounter)".
 static std::string DescribeLiving(const Living* living) {
     if (auto* object = dynamic_cast<const Object*>(living)) return object->Path();
-    char* readable = abi::__cxa_demangle(typeid(*living).name(), nullptr, nullptr, nullptr);
-    const std::string type = readable ? readable : "?";
-    std::free(readable);
+    const std::string type = ReadableName(typeid(*living));
     auto* component = dynamic_cast<const Component*>(living);
     return component ? component->object->Path() + " (" + type + ")" : type;
 }
@@ -183,10 +180,20 @@ void SceneRuntime::Join(Object* object, Component* component) {
 // ---- messages
 
 bool SceneRuntime::isMessageUnheard = false;
+void SceneRuntime::Deliver(Component* component, PointerMessage message, const PointerEvent& event) {
+    switch (message) {
+    case PointerMessage::Down: return component->OnPointerDown(event);
+    case PointerMessage::Up: return component->OnPointerUp(event);
+    case PointerMessage::Click: return component->OnPointerClick(event);
+    case PointerMessage::Enter: return component->OnPointerEnter(event);
+    case PointerMessage::Exit: return component->OnPointerExit(event);
+    case PointerMessage::DragBegin: return component->OnDragBegin(event);
+    case PointerMessage::Drag: return component->OnDrag(event);
+    case PointerMessage::DragEnd: return component->OnDragEnd(event);
+    }
+}
+
 bool SceneRuntime::Send(Object* to, PointerMessage message, const PointerEvent& event) {
-    static constexpr void (Component::*calls[])(const PointerEvent&) = {
-        &Component::OnPointerDown, &Component::OnPointerUp, &Component::OnPointerClick, &Component::OnPointerEnter,
-        &Component::OnPointerExit, &Component::OnDragBegin, &Component::OnDrag, &Component::OnDragEnd};
     bool wasHeard = false;
     Told told;
     told.Add(to->components);
@@ -194,7 +201,7 @@ bool SceneRuntime::Send(Object* to, PointerMessage message, const PointerEvent& 
         Start(component);
         if (!component->isRunning || !component->hasStarted) return;
         isMessageUnheard = false;
-        Guard(component, "pointer event", [&] { (component->*calls[int(message)])(event); });
+        Guard(component, "pointer event", [&] { Deliver(component, message, event); });
         wasHeard |= !isMessageUnheard;
     });
     isMessageUnheard = false;                   // of a message within which this one was sent

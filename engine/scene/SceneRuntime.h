@@ -60,6 +60,7 @@ private:
     static World& TheWorld();
     static void MarkActive(Object* object, bool isActive);
     static void MarkEnding(Object* object);
+    static void Deliver(Component* component, PointerMessage message, const PointerEvent& event);
     static void Wake(Component* component);
     static void Start(Component* component);
     static void TellDestroyed(Component* component);
