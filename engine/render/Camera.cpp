@@ -20,6 +20,7 @@ Camera* Camera::Main() {
     return nullptr;
 }
 
+namespace {
 // Its picture in pixels: where it begins and how large it is.
 struct Frame {
     Vector2 corner, size;
@@ -29,6 +30,7 @@ struct Frame {
         size = all * Vector2(camera.area.z, camera.area.w);
     }
 };
+}
 
 float Camera::Aspect() const {
     const Frame frame(*this);

@@ -7,6 +7,8 @@
 #include <glm/gtc/matrix_inverse.hpp>
 #include <glm/gtc/matrix_transform.hpp>
 
+using namespace shapes;
+
 int MeshBuilder::Add(const Vector3& position, const Vector3& normal, Paint paint, float open) {
     vertices.push_back({position, normal, paint, open});
     return int(vertices.size()) - 1;
@@ -62,6 +64,7 @@ void MeshBuilder::BlendTo(const MeshBuilder& form) {
     forms.push_back(form.vertices);
 }
 
+namespace shapes {
 Matrix TurnX(float angle) { return glm::rotate(Matrix(1), angle, {1, 0, 0}); }
 Matrix TurnY(float angle) { return glm::rotate(Matrix(1), angle, {0, 1, 0}); }
 Matrix TurnZ(float angle) { return glm::rotate(Matrix(1), angle, {0, 0, 1}); }
@@ -73,11 +76,13 @@ Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, floa
     return At(x, y, z, turnX, turnY, turnZ, Vector3(scale));
 }
 
+namespace {
 // A point of a finished profile: inset, height, the normal outwards and up.
 struct ProfilePoint {
     float inset, y, normalOut, normalUp, open;
     Paint paint;
 };
+}
 
 static std::vector<ProfilePoint> RoundProfile(const Profile& corners, int filletSteps, Paint own) {
     struct Piece {
@@ -121,9 +126,11 @@ static std::vector<ProfilePoint> RoundProfile(const Profile& corners, int fillet
     return points;
 }
 
+namespace {
 struct RingPoint {
     float x, z, normalX, normalZ;
 };
+}
 
 static std::vector<RingPoint> Ring(float halfX, float halfZ, float radius, int steps) {
     std::vector<RingPoint> ring;
@@ -440,4 +447,5 @@ MeshBuilder ClothFrom(int columns, int rows, const std::vector<MeshBuilder::Vert
             mesh.Quad(corner, corner + 1, corner + columns + 2, corner + columns + 1);
         }
     return mesh;
+}
 }

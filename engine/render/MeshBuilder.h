@@ -3,6 +3,8 @@
 
 #include <vector>
 
+// The parts of meshes. Files that make shapes say "using namespace shapes".
+namespace shapes {
 // The colour of a part: a tone of its material (0 shade, .5 the colour itself, 1 light) or a dye of its own.
 struct PartPaint {
     float tone = .5f;
@@ -11,6 +13,7 @@ struct PartPaint {
 using Paint = PartPaint;        // files of the game can't use this name: it is a modifier of buckets there
 constexpr Paint Tone(double tone) { return {float(tone)}; }
 constexpr Paint Dye(int32_t color) { return {.5f, color}; }
+}
 
 // A mesh while it is being made, from parts that functions below make. Axes as the player sees a shape on the
 // table: x right, y up, z toward the player; the finished mesh is turned to the game's axes, where z points away.
@@ -19,13 +22,13 @@ public:
     struct Vertex {
         Vector3 position;
         Vector3 normal;
-        Paint paint;
+        shapes::Paint paint;
         float open = 1;         // how much light reaches it, 0 … 1
         int slot = 0;           // of its material
         float along = 0;        // place on a running pattern, in units
     };
 
-    int Add(const Vector3& position, const Vector3& normal, Paint paint = {}, float open = 1);     // its number
+    int Add(const Vector3& position, const Vector3& normal, shapes::Paint paint = {}, float open = 1);     // its number
     void Triangle(int a, int b, int c);
     void Quad(int a, int b, int c, int d);
 
@@ -47,6 +50,7 @@ public:
     std::vector<std::vector<Vertex>> forms;
 };
 
+namespace shapes {
 // Where a part stands: turned about z, then x, then y (radians), after being scaled.
 Matrix At(float x, float y, float z, float turnX = 0, float turnY = 0, float turnZ = 0, const Vector3& scale = Vector3(1));
 Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale);
@@ -139,4 +143,5 @@ MeshBuilder Cloth(int columns, int rows, Point point, Look look) {
             grid.push_back(vertex);
         }
     return ClothFrom(columns, rows, grid);
+}
 }

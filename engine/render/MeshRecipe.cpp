@@ -9,6 +9,9 @@
 #include <glm/trigonometric.hpp>
 #include <iterator>
 
+using namespace shapes;
+
+namespace {
 // Steps through the words of a recipe.
 class RecipeWords {
 public:
@@ -55,6 +58,7 @@ private:
     std::vector<std::string> words;
     size_t next = 0;
 };
+}
 
 static bool ReadPart(RecipeWords& words, MeshBuilder& part) {
     if (words.Take("rounded")) {

@@ -9,19 +9,23 @@
 #include <cstring>
 #include <glm/gtc/type_ptr.hpp>
 
+namespace {
 // One copy of a mesh, as the shader reads it.
 struct MeshCopy {
     Vector4 rows[3];
     uint32_t slots[4];
     float look[4];
 };
+}
 
+namespace {
 struct MaterialRow {
     Color color;                // and alpha
     float shade[3], gloss;
     float light[3], isIce;
     float offset[2], isTable, spare;
 };
+}
 
 enum class BatchKind { Solid, Clear, Rim };
 
@@ -33,24 +37,30 @@ struct Painter::Batch {
     std::vector<MeshCopy> copies;
 };
 
+namespace {
 struct PictureVertex {
     Vector3 position;
     Vector2 uv;
     uint32_t tint;
     float glow;
 };
+}
+namespace {
 struct PictureRun {
     Texture texture;
     bool testsDepth;
     int order;
     std::vector<PictureVertex> vertices;
 };
+}
 
+namespace {
 struct ShadowVertex {
     Vector3 position;
     Vector2 place;
     Vector4 foot, reach;
 };
+}
 
 struct Painter::State {
     Matrix toClip{1};

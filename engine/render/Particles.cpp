@@ -15,6 +15,7 @@ RECORD_TABLE(ParticleLook, FIELD(shape), FIELD(burst), FIELD(rate), FIELD(durati
 
 static constexpr double never = std::numeric_limits<double>::infinity();
 
+namespace {
 // Chance that depends only on which particle asks: the same moment always looks the same.
 class BitChance {
 public:
@@ -30,6 +31,7 @@ public:
 private:
     uint32_t state;
 };
+}
 
 double Particles::Now() const { return unscaled ? Time::UnscaledNow() : Time::Now(); }
 

@@ -20,6 +20,7 @@ static MeshLook LookOf(const MeshRenderer& renderer) {
         .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100}, .alpha = renderer.alpha, .order = renderer.order};
 }
 
+namespace {
 // The shadows of all that stands still; painted again when one of those things came, went or moved after all.
 class StillShadows {
 public:
@@ -42,6 +43,7 @@ private:
     uint64_t painted = 0;
     Vector4 paintedArea{0};
 };
+}
 
 static void DrawGround(Painter& painter, const Ground& ground) {
     static PerRun<StillShadows> shadows;

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+using namespace shapes;
+
 static const Material rail(0xfff9ef, 0xbdb3d6, .25f);
 
 // An open bucket.
@@ -120,9 +122,11 @@ enum class Quarter { Full, Edge, Outer, Inner };
 }
 static constexpr float half = CellSize / 2, wallHeight = .30f, wallGap = .05f, wallRadius = .25f, wallFillet = .085f;
 
+namespace {
 struct WallPoint {
     float x, z, normalX, normalZ;
 };
+}
 
 static std::vector<WallPoint> QuarterContour(Quarter kind) {
     std::vector<WallPoint> points;

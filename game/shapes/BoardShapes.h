@@ -10,9 +10,9 @@ constexpr float BallRadius = .0755f;
 constexpr float BeltHalfWidth = .405f;
 constexpr float BeltRailWidth = .105f;
 constexpr float BeltSurfaceHeight = .03f;
-MeshBuilder BeltRails(const Contour& path);
-MeshBuilder BeltSurface(const Contour& path);
-Contour Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
+MeshBuilder BeltRails(const shapes::Contour& path);
+MeshBuilder BeltSurface(const shapes::Contour& path);
+shapes::Contour Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
 
 // Walls that join with their neighbours. Row 0 is nearest to the slots; the middle of cell (0, 0) stands at the origin.
 MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void* level, int row, int column), const void* level);

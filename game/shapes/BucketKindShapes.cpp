@@ -6,6 +6,8 @@
 
 #include <cmath>
 
+using namespace shapes;
+
 static const int32_t white = 0xffffff, ink = 0x39426e;
 static const Material lilacWhite(white, 0xa9b7de), steel(0xe9eef9, 0x8d9ac2), darkInk(ink, -1, .4f), gold(0xffc23c, 0xc77a12);
 
@@ -27,6 +29,7 @@ static NamedMesh countedLock("counted lock", [](MeshBuilder& mesh) {            
     mesh.Add(flat, At(0, 0, 0, .5f, 0, 0, 1.12f));
 });
 
+namespace {
 // ---- toggle: a soft cover with a zip, closed; its blend shape is open. It takes the lid's place: y .374 or .6
 struct Zip {
     float open;
@@ -35,6 +38,7 @@ struct Zip {
         return {(.37f + .02f * open) * std::cos(angle), .075f + .03f * open, (.045f + .28f * open) * sine * std::pow(std::abs(sine), .25f)};
     }
 };
+}
 static MeshBuilder ToggleCover(Zip zip) {
     const ContourWalk outline(RoundSquare(.50f, .225f));
     MeshBuilder mesh = Cloth(72, 9, [&](float u, float v) {

@@ -8,12 +8,16 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+using namespace shapes;
+
 static const Material steel(0xe9eef9, 0x8d9ac2), whiteDisc(0xffffff, 0xb9c7e2), gold(0xffc23c, 0xc77a12), wood(0xd99a58, 0x9a5a30, .25f);
 static const int32_t white = 0xffffff, ink = 0x2b315c;
 
+namespace {
 struct Drop {
     float x, height, radius;
 };
+}
 
 static Matrix Stretched(const Matrix& place, float x, float y, float z) { return place * At(0, 0, 0, 0, 0, 0, Vector3(x, y, z)); }
 

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace shapes;
+
 static const int32_t white = 0xffffff, ink = 0x39426e;
 static const Material coolWhite(white, 0xa3b1da), lilacWhite(white, 0xa9b7de), gold(0xffc23c, 0xc77a12), brightGold(0xffc23c, 0xc77a12, 1.3f);
 

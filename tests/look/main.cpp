@@ -10,7 +10,11 @@
 #include <glm/gtc/matrix_transform.hpp>
 #include <map>
 
+using namespace shapes;
+
+namespace {
 struct Name { const char* name; int color, shade, light; };
+}
 static const Name names[] = {
     {"Red", 0xfa2e45, 0xb60a40, 0xff9d98}, {"Blue", 0x1a78ff, 0x0a3fc8, 0x86beff}, {"Green", 0x2db85f, 0x06825a, 0x96eb9e},
     {"Yellow", 0xffe008, 0xf5a200, 0xfff8a8}, {"Orange", 0xfb6f05, 0xc93a06, 0xffb87a}, {"Purple", 0x8010e6, 0x4c08aa, 0xc893ff},
@@ -20,7 +24,7 @@ static const Name names[] = {
     {"Cherry", 0x95021f, 0x5c042c, 0xd9637c}, {"GreenDark", 0x005e41, 0x003a34, 0x4fae88}, {"GreenOlive", 0x6b6800, 0x444500, 0xb3b050},
     {"Navy", 0x121c7c, 0x090d50, 0x6470cc}, {"Plum", 0x6b004d, 0x3f0036, 0xb5609e}, {"White", 0xf8f9fd, 0xbac8e3, 0xffffff}};
 
-static const Material* Paint(const std::string& name, float gloss = 1) {
+static const Material* Dyed(const std::string& name, float gloss = 1) {
     static std::map<std::pair<std::string, float>, Material> known;
     auto [place, isNew] = known.try_emplace({name, gloss});
     if (isNew)
@@ -37,13 +41,13 @@ static void Put(const char* mesh, const Material* material, const Matrix& place)
 
 // Like the source of the pictures, with z toward the player.
 static void Balls(const std::string& color, const std::vector<Vector3>& places) {
-    for (const Vector3& p : places) Put("ball", Paint(color, 1.15f), At(p.x, p.y, -p.z));
+    for (const Vector3& p : places) Put("ball", Dyed(color, 1.15f), At(p.x, p.y, -p.z));
 }
 
 static void Bucket(const std::string& color, float x, float y, float z, bool open, int fill = 0) {
     const float sink = open ? 0 : .3f;
-    Put("tub", Paint(color), At(x, y - sink, -z));
-    if (!open) Put("lid", Paint(color), At(x, y + .674f - sink, -z));
+    Put("tub", Dyed(color), At(x, y - sink, -z));
+    if (!open) Put("lid", Dyed(color), At(x, y + .674f - sink, -z));
     std::vector<Vector3> balls;
     for (int i = std::max(0, fill - 50); i < fill; ++i)
         balls.push_back({x + float(i % 5 - 2) * .14f, y + .155f + float(i / 25) * .14f, z - float(i / 5 % 5 - 2) * .14f});

@@ -12,6 +12,8 @@
 #include <glm/geometric.hpp>
 #include <glm/gtc/matrix_transform.hpp>
 
+using namespace shapes;
+
 static Painter painter;
 static std::string folder;
 
