@@ -1,6 +1,9 @@
-// Ties what is saved to the run of the game: its folder, and saving at pause and at the end.
+// Ties the device to the run of the game: whether it reaches the outside world, where it
+// saves, and saving at pause and at the end.
 #include "engine/base/Log.h"
+#include "engine/platform/Device.h"
 #include "engine/platform/Files.h"
+#include "engine/platform/Http.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Run.h"
 
@@ -17,8 +20,10 @@ struct SavingAtEnd {
 };
 static constinit PerRun<SavingAtEnd> savingAtEnd;
 
-static StartupHook openSavedData(StartupPhase::Earliest, -1000, "saved data", [] {
+static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {
     const RunOptions& options = Run::Current()->Options();
+    Device::SetHasPlayer(!options.isHeadless);
+    Http::SetTransport(options.isHeadless ? HttpTransport(&Http::Offline) : nullptr);
     Files::SetSaveFolder(options.saveFolder.empty() && !options.isHeadless ? Files::UserFolder() : options.saveFolder);
     Preferences::File();
     Preferences::Backup();

@@ -1,0 +1,12 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+
+enum class Haptic : uint8_t { Light, Medium, Heavy, Success, Error };
+
+// Short vibrations under the player's finger. A computer has none, so that only the record remains.
+class Haptics {
+public:
+    static void Play(Haptic haptic);
+    static const std::vector<Haptic>& Played();             // in this run, the latest last
+};

@@ -1,0 +1,190 @@
+#include "engine/platform/Http.h"
+
+#include "engine/base/Exceptions.h"
+#include "engine/base/Text.h"
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <curl/curl.h>
+#include <mutex>
+#include <thread>
+
+const std::string& HttpResponse::Header(std::string_view name) const {
+    static const std::string none;
+    const auto found = std::find_if(headers.begin(), headers.end(), [&](const HttpHeader& header) { return EqualsIgnoringCase(header.name, name); });
+    return found == headers.end() ? none : found->value;
+}
+
+// One request on its way through the real network.
+struct HttpTransfer {
+    HttpTransfer(HttpRequest newRequest) : request(std::move(newRequest)), handle(curl_easy_init()) {}
+    ~HttpTransfer() {
+        curl_easy_cleanup(handle);
+        curl_slist_free_all(headers);
+    }
+
+    void Prepare() {
+        curl_easy_setopt(handle, CURLOPT_URL, request.address.c_str());
+        curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+        curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
+        curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 10L);
+        curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+        curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, long(request.timeout * 1000));
+        curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
+        curl_easy_setopt(handle, CURLOPT_USERAGENT, "Zubrik");
+        curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, error);
+        if (!request.proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, request.proxy.c_str());
+        if (request.method == "HEAD") curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
+        else if (request.method != "GET") {
+            if (request.method == "POST") curl_easy_setopt(handle, CURLOPT_POST, 1L);
+            else curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+            curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+            curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.c_str());
+        }
+        headers = curl_slist_append(headers, "Expect:");        // or some servers let a long body wait
+        for (const HttpHeader& header : request.headers) headers = curl_slist_append(headers, (header.name + (header.value.empty() ? ";" : ": " + header.value)).c_str());
+        curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
+        curl_easy_setopt(handle, CURLOPT_PRIVATE, this);
+        curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
+        curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+            self->response.body.append(bytes, size * count);
+            return size * count;
+        });
+        curl_easy_setopt(handle, CURLOPT_HEADERDATA, this);
+        curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+            self->TakeHeader(std::string_view(bytes, size * count));
+            return size * count;
+        });
+    }
+
+    void TakeHeader(std::string_view line) {
+        if (line.starts_with("HTTP/")) response.headers.clear();            // the answer after a redirect
+        const size_t colon = line.find(':');
+        if (colon != line.npos) response.headers.push_back({std::string(line.substr(0, colon)), std::string(Trim(line.substr(colon + 1)))});
+    }
+
+    void Finish(CURLcode result) {
+        long status = 0;
+        const char* address = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(handle, CURLINFO_EFFECTIVE_URL, &address);
+        response.address = address ? address : "";
+        response.hasTimedOut = result == CURLE_OPERATION_TIMEDOUT;
+        if (result == CURLE_OK) response.status = int(status);
+        else response.error = *error ? error : curl_easy_strerror(result);
+        source.TrySetResult(std::move(response));
+    }
+
+    HttpRequest request;
+    HttpResponse response;
+    TaskSource<HttpResponse> source;
+    const Task<HttpResponse> task = source.Task();
+    CancellationCallback onCancel;
+    CURL* handle;
+    curl_slist* headers = nullptr;
+    char error[CURL_ERROR_SIZE] = "";
+};
+
+// The thread that all transfers share; it starts with the first request and ends with the process.
+class HttpThread {
+public:
+    static HttpThread& Get() {
+        static HttpThread& thread = *new HttpThread;
+        return thread;
+    }
+    void Add(HttpTransfer* transfer) {
+        {
+            std::lock_guard guard(lock);
+            waiting.push_back(transfer);
+        }
+        Wake();
+    }
+    void Wake() { curl_multi_wakeup(multi); }
+
+private:
+    HttpThread() {
+        curl_global_init(CURL_GLOBAL_DEFAULT);
+        multi = curl_multi_init();
+        thread = std::thread([this] { Work(); });
+        std::atexit([] {                        // before the libraries that the thread uses are taken down
+            Get().mustEnd = true;
+            Get().Wake();
+            Get().thread.join();
+        });
+    }
+
+    void Work() {
+        while (!mustEnd) {
+            TakeWaiting();
+            int running = 0, left = 0;
+            curl_multi_perform(multi, &running);
+            while (const CURLMsg* message = curl_multi_info_read(multi, &left)) {
+                if (message->msg != CURLMSG_DONE) continue;
+                HttpTransfer* transfer = nullptr;
+                const CURLcode result = message->data.result;
+                curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+                transfer->Finish(result);
+            }
+            std::erase_if(transfers, [&](HttpTransfer* transfer) {           // answered or cancelled
+                if (!transfer->task.IsCompleted()) return false;
+                curl_multi_remove_handle(multi, transfer->handle);
+                delete transfer;
+                return true;
+            });
+            curl_multi_poll(multi, nullptr, 0, 10'000, nullptr);
+        }
+    }
+    void TakeWaiting() {
+        std::lock_guard guard(lock);
+        for (HttpTransfer* transfer : waiting) {
+            transfer->Prepare();
+            curl_multi_add_handle(multi, transfer->handle);
+            transfers.push_back(transfer);
+        }
+        waiting.clear();
+    }
+
+    CURLM* multi = nullptr;
+    std::thread thread;
+    std::atomic<bool> mustEnd = false;
+    std::mutex lock;
+    std::vector<HttpTransfer*> waiting;
+    std::vector<HttpTransfer*> transfers;
+};
+
+static Task<HttpResponse> SendForReal(HttpRequest request, CancellationToken token) {
+    auto* transfer = new HttpTransfer(std::move(request));
+    const TaskSource<HttpResponse> source = transfer->source;
+    const Task<HttpResponse> task = transfer->task;
+    transfer->onCancel = token.OnCancel([source] { if (source.TrySetCancelled()) HttpThread::Get().Wake(); });
+    HttpThread::Get().Add(transfer);            // which deletes it in the end
+    return task;
+}
+
+Task<HttpResponse> Http::Offline(HttpRequest request, CancellationToken) {
+    return Task<HttpResponse>::FromResult(HttpResponse{.address = std::move(request.address), .error = "There is no network."});
+}
+
+static std::mutex transportLock;
+static HttpTransport& Transport() {
+    static HttpTransport& transport = *new HttpTransport(&SendForReal);
+    return transport;
+}
+void Http::SetTransport(HttpTransport transport) {
+    std::lock_guard guard(transportLock);
+    Transport() = transport ? std::move(transport) : HttpTransport(&SendForReal);
+}
+
+Task<HttpResponse> Http::Send(HttpRequest request, CancellationToken token) {
+    for (const HttpHeader& header : request.headers)
+        if ((header.name + header.value).find_first_of("\r\n") != std::string::npos) throw ArgumentException("A header can't have several lines.", header.name);
+    std::unique_lock guard(transportLock);
+    const HttpTransport transport = Transport();
+    guard.unlock();
+    return transport(std::move(request), std::move(token));
+}
+Task<HttpResponse> Http::Get(std::string address, CancellationToken token) { return Send({.address = std::move(address)}, std::move(token)); }
+Task<HttpResponse> Http::Head(std::string address, CancellationToken token) { return Send({.method = "HEAD", .address = std::move(address)}, std::move(token)); }
+Task<HttpResponse> Http::Post(std::string address, std::string body, std::string contentType, CancellationToken token) {
+    return Send({.method = "POST", .address = std::move(address), .body = std::move(body), .headers = {{"Content-Type", std::move(contentType)}}}, std::move(token));
+}

@@ -1,0 +1,97 @@
+#include "engine/async/MainThread.h"
+#include "engine/base/Exceptions.h"
+#include "engine/platform/Http.h"
+#include <arpa/inet.h>
+#include <doctest/doctest.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+// A web server on this machine that answers each request by its path, one after the other.
+class TestServer {
+public:
+    TestServer() : listener(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+        socklen_t size = sizeof place;
+        REQUIRE(bind(listener, reinterpret_cast<sockaddr*>(&place), size) == 0);
+        REQUIRE(listen(listener, 5) == 0);
+        getsockname(listener, reinterpret_cast<sockaddr*>(&place), &size);
+        address = "http://127.0.0.1:" + std::to_string(ntohs(place.sin_port));
+        thread = std::thread([this] { Serve(); });
+    }
+    ~TestServer() {
+        shutdown(listener, SHUT_RDWR);
+        thread.join();
+        close(listener);
+    }
+    std::string address;
+
+private:
+    void Serve() const {
+        for (;;) {
+            const int client = accept(listener, nullptr, nullptr);
+            if (client < 0) return;
+            std::string request(10000, '\0');
+            request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
+            std::string answer = "HTTP/1.1 200 OK\r\nDate: today\r\nConnection: close\r\n\r\n" + request;
+            if (request.starts_with("GET /old")) answer = "HTTP/1.1 302 Found\r\nDate: yesterday\r\nLocation: /new\r\nConnection: close\r\n\r\n";
+            if (request.starts_with("GET /file")) answer = "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
+            if (request.starts_with("GET /none")) answer = "HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\ngone";
+            if (request.starts_with("GET /slow")) (void)!read(client, answer.data(), 1);        // until the game gives up
+            else (void)!write(client, answer.data(), answer.size());
+            close(client);
+        }
+    }
+    int listener;
+    std::thread thread;
+};
+
+static HttpResponse Await(const Task<HttpResponse>& task) {
+    REQUIRE(MainThread::PumpUntil([&task] { return task.IsCompleted(); }));
+    return task.Result();
+}
+
+TEST_CASE("a request reaches its server and tells what came back") {
+    Http::SetTransport(nullptr);
+    const TestServer server;
+    const HttpResponse posted = Await(Http::Post(server.address + "/save", "{\"a\":1}"));
+    CHECK(posted.IsSuccess());
+    CHECK(posted.body.find("POST /save") == 0);
+    CHECK(posted.body.find("Content-Type: application/json") != std::string::npos);
+    CHECK(posted.body.ends_with("{\"a\":1}"));
+
+    const HttpResponse redirected = Await(Http::Get(server.address + "/old"));
+    CHECK(redirected.status == 200);
+    CHECK(redirected.address == server.address + "/new");
+    CHECK(redirected.Header("dAtE") == "today");
+
+    CHECK(Await(Http::Head(server.address)).Header("Date") == "today");
+    CHECK(Await(Http::Get(server.address + "/none")).status == 404);
+    CHECK(Await(Http::Get(server.address + "/none")).body == "gone");
+    CHECK_THROWS_AS(Http::Send({.address = server.address, .headers = {{"a", "1\r\nb: 2"}}}), ArgumentException);
+}
+
+TEST_CASE("a request without an answer ends all the same") {
+    Http::SetTransport(nullptr);
+    const TestServer server;
+    const HttpResponse late = Await(Http::Send({.address = server.address + "/slow", .timeout = 0.05}));
+    CHECK(late.status == 0);
+    CHECK(late.hasTimedOut);
+    CHECK_FALSE(late.error.empty());
+    CHECK(Await(Http::Get(server.address + "/file")).status == 0);          // redirects stay on the web
+    CHECK(Await(Http::Get("http://127.0.0.1:1/")).status == 0);
+
+    const CancellationSource source;
+    const Task<HttpResponse> task = Http::Get(server.address + "/slow", source.Token());
+    source.Cancel();
+    CHECK(task.IsCancelled());
+    CHECK(Await(Http::Get(server.address)).status == 200);                  // the server is free again
+}
+
+TEST_CASE("a test answers in place of the network") {
+    Http::SetTransport([](HttpRequest request, CancellationToken) { return Task<HttpResponse>::FromResult(HttpResponse{.status = 204, .body = request.method}); });
+    CHECK(Await(Http::Head("https://example.com")).body == "HEAD");
+    Http::SetTransport(&Http::Offline);
+    CHECK_FALSE(Await(Http::Get("https://example.com")).IsSuccess());
+    Http::SetTransport(nullptr);
+}
