@@ -3,6 +3,7 @@
 #include "engine/render/Gl.h"
 #include "engine/render/MeshBuilder.h"
 #include "engine/render/MeshRecipe.h"
+#include "engine/scene/Assets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -101,3 +102,5 @@ const Mesh* Mesh::Find(std::string_view nameOrRecipe) {
     if (builder.vertices.empty() && !ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
     return (known[name] = std::make_unique<Mesh>(builder, name)).get();
 }
+
+static AssetLoader meshes(typeid(Mesh), [](std::string_view path) -> const void* { return Mesh::Find(path); });
