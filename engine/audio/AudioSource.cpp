@@ -1,0 +1,111 @@
+#include "engine/audio/AudioSource.h"
+#include "engine/audio/AudioClip.h"
+#include "engine/audio/AudioOutput.h"
+#include "engine/base/PerRun.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Run.h"
+#include "engine/scene/Time.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+
+TYPE_TABLE(AudioSource, Component, FIELD(clip), FIELD(volume), FIELD(pitch), FIELD(volumeParameter), METHOD(Play), METHOD(Stop));
+
+namespace {
+
+constexpr size_t VoicesPerSource = 6;
+
+// One play that may still be heard.
+struct Voice {
+    uint32_t id;
+    const AudioSource* source;
+    std::string volumeParameter;
+    float volume;
+    double start, end;
+};
+
+// All sound of a run.
+struct Sounds {
+    std::vector<Voice> voices;                  // oldest first
+    std::map<std::string, float, std::less<>> decibels;
+    std::vector<PlayedSound> played;
+    std::unique_ptr<AudioOutput> output;        // none before the first sound, and in a headless run
+    uint32_t lastVoice = 0;
+
+    float Gain(std::string_view parameter) const {
+        auto found = decibels.find(parameter);
+        if (found == decibels.end()) return 1;
+        return found->second <= -80 ? 0 : std::pow(10.0f, found->second / 20);
+    }
+    template <class Which> void Stop(Which which) {
+        std::erase_if(voices, [&](const Voice& voice) {
+            if (!which(voice)) return false;
+            if (output) output->Stop(voice.id);
+            return true;
+        });
+    }
+};
+PerRun<Sounds> sounds;
+
+void PauseOutput(bool paused) { sounds->output->Pause(paused); }
+bool IsHeadless() { return !Run::Current() || Run::Current()->Options().isHeadless; }
+
+}
+
+void AudioSource::Play() {
+    if (!clip || !IsActiveAndEnabled()) return;
+    Sounds& all = sounds.Get();
+    const double now = Time::UnscaledNow();
+    std::erase_if(all.voices, [&](const Voice& voice) { return voice.end <= now; });
+    auto isMine = [&](const Voice& voice) { return voice.source == this; };
+    if (size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
+        const uint32_t oldest = std::find_if(all.voices.begin(), all.voices.end(), isMine)->id;
+        all.Stop([&](const Voice& voice) { return voice.id == oldest; });
+    }
+
+    const float speed = std::max(pitch, 0.1f);
+    const float heard = volume * all.Gain(volumeParameter);
+    const double end = now + clip->Length() / speed;
+    const bool isDouble = std::any_of(all.voices.begin(), all.voices.end(), [&](const Voice& voice) { return isMine(voice) && voice.start == now && voice.end == end; });
+    all.voices.push_back({++all.lastVoice, this, volumeParameter, volume, now, end});
+    if (IsHeadless()) {
+        all.played.push_back({object->name, speed, heard, now});
+        return;
+    }
+    if (isDouble) return;                       // within one frame: it would only be twice as loud
+    if (!all.output && heard > 0) {
+        all.output = std::make_unique<AudioOutput>();
+        Run::pauseChanged->Add(&PauseOutput);
+    }
+    if (all.output) all.output->Play(all.lastVoice, clip, heard, speed);
+}
+
+void AudioSource::Stop() {
+    sounds->Stop([&](const Voice& voice) { return voice.source == this; });
+}
+
+bool AudioSource::IsPlaying() const {
+    const double now = Time::UnscaledNow();
+    return std::any_of(sounds->voices.begin(), sounds->voices.end(), [&](const Voice& voice) { return voice.source == this && voice.end > now; });
+}
+
+float AudioSource::ClipLength() const { return clip ? clip->Length() : 0; }
+
+void AudioSource::OnDisable() { Stop(); }
+
+void AudioMixer::SetVolume(std::string_view parameter, float decibels) {
+    Sounds& all = sounds.Get();
+    all.decibels.insert_or_assign(std::string(parameter), decibels);
+    if (!all.output) return;
+    for (const Voice& voice : all.voices)
+        if (voice.volumeParameter == parameter) all.output->SetVolume(voice.id, voice.volume * all.Gain(parameter));
+}
+
+float AudioMixer::Volume(std::string_view parameter) {
+    auto found = sounds->decibels.find(parameter);
+    return found == sounds->decibels.end() ? 0 : found->second;
+}
+
+const std::vector<PlayedSound>& PlayedSounds() { return sounds->played; }

@@ -1,0 +1,102 @@
+#include "engine/audio/AudioClip.h"
+#include "engine/audio/AudioOutput.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Run.h"
+#include "engine/scene/Time.h"
+
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <doctest/doctest.h>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <unistd.h>
+
+static AudioSource* MakeSource(const char* name, const char* clip) {
+    auto* source = Object::Create(name)->AddComponent<AudioSource>();
+    source->clip = LoadAsset<AudioClip>(clip);
+    return source;
+}
+
+TEST_CASE("a headless run keeps the time of its sounds and says what was played") {
+    Run run({.firstScene = "", .isHeadless = true});
+    AudioSource* collect = MakeSource("Collect", "collect");
+    const float length = collect->ClipLength();
+    REQUIRE(length > .05f);
+    REQUIRE(length < .2f);
+
+    collect->pitch = .5f;                       // twice as long
+    collect->Play();
+    collect->pitch = 1;                         // changes nothing that already plays
+    run.Frame(length * 1.9f);
+    CHECK(collect->IsPlaying());
+    Time::SetScale(0);                          // a stopped game still sounds
+    run.Frame(length * .2f);
+    CHECK_FALSE(collect->IsPlaying());
+
+    collect->volumeParameter = "MySFX";
+    AudioMixer::SetVolume("MySFX", -120);
+    collect->Play();
+    AudioMixer::SetVolume("MySFX", -6);
+    collect->Play();
+    CHECK(collect->IsPlaying());
+    collect->Stop();
+    CHECK_FALSE(collect->IsPlaying());
+    collect->object->SetActive(false);
+    collect->Play();
+    CHECK_FALSE(collect->IsPlaying());
+
+    const std::vector<PlayedSound>& played = PlayedSounds();
+    REQUIRE(played.size() == 3);
+    CHECK(played[0].name == "Collect");
+    CHECK(played[0].pitch == .5f);
+    CHECK(played[0].volume == 1);
+    CHECK(played[1].volume == 0);
+    CHECK(played[2].volume == doctest::Approx(.5).epsilon(.01));
+    CHECK(played[2].time == doctest::Approx(length * 2.1).epsilon(.01));
+}
+
+// How much of one frequency a recording holds.
+static double Strength(const std::vector<int16_t>& samples, double frequency) {
+    double x = 0, y = 0;
+    for (size_t k = 0; k < samples.size(); k++) {
+        const double turn = 2 * 3.14159265358979 * frequency * double(k) / 44100;
+        x += samples[k] * std::cos(turn);
+        y += samples[k] * std::sin(turn);
+    }
+    return std::hypot(x, y);
+}
+
+TEST_CASE("one clip at two pitches at once: both leave the device, until they are stopped") {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("zubrik_audio_" + std::to_string(getpid()));
+    const std::filesystem::path heard = folder / "heard.wav";
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / "settings") << "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile=" << heard.string() << "\n";
+    setenv("ALSOFT_CONF", (folder / "settings").c_str(), 1);
+    setenv("ALSOFT_DRIVERS", "wave", 1);        // records instead of playing
+    const AudioClip* clip = LoadAsset<AudioClip>("collect");    // an E5
+    REQUIRE(clip);
+    {
+        AudioOutput output;
+        output.Play(1, clip, 1, 1);
+        output.Play(2, clip, 1, 1.5f);
+        output.Play(3, clip, 1, .6f);
+        output.Stop(3);
+        for (int wait = 0; wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 25000); wait++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    std::ifstream file(heard, std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(file), {});
+    REQUIRE(bytes.size() > 10000);
+    std::vector<int16_t> samples((bytes.size() - 100) / 2);
+    std::memcpy(samples.data(), bytes.data() + 100, samples.size() * 2);        // past the header
+    const double e5 = 659.3;
+    const double silence = Strength(samples, e5 * 1.25);
+    CHECK(Strength(samples, e5) > 4 * silence);
+    CHECK(Strength(samples, e5 * 1.5) > 4 * silence);
+    CHECK(Strength(samples, e5 * .6) < 2 * silence);
+    std::filesystem::remove_all(folder);
+}
