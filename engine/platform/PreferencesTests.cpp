@@ -50,7 +50,7 @@ TEST_CASE("the game killed at any moment finds all of one save or nothing of it"
     REQUIRE(shared != MAP_FAILED);
     auto& saved = *new (shared) std::atomic<int>(0);
     int torn = 0, lost = 0, progress = 0;
-    for (int round = 0; round < 25; round++) {
+    for (int round = 0; round < 25 || (!progress && round < 300); round++) {     // more on a busy machine
         const pid_t child = fork();
         if (child == 0) {
             PreferenceFile file(path);
