@@ -100,8 +100,8 @@ static const std::vector<JsonValue> noItems;
 static const std::vector<JsonMember> noMembers;
 
 const std::string& JsonValue::AsText() const { return IsText() ? text : noText; }
-const std::vector<JsonValue>& JsonValue::Items() const { return IsList() ? items : noItems; }
-const std::vector<JsonMember>& JsonValue::Members() const { return IsObject() ? members : noMembers; }
+const std::vector<JsonValue>& JsonValue::Items() const& { return IsList() ? items : noItems; }
+const std::vector<JsonMember>& JsonValue::Members() const& { return IsObject() ? members : noMembers; }
 int JsonValue::Count() const { return int(IsObject() ? members.size() : Items().size()); }
 
 const JsonValue& JsonValue::operator[](int index) const {

@@ -60,8 +60,10 @@ public:
     const JsonValue& operator[](const char* key) const { return (*this)[std::string_view(key)]; }
     const JsonValue* Find(std::string_view key) const;      // none when missing, so that null can be told apart
     JsonValue* Find(std::string_view key) { return const_cast<JsonValue*>(static_cast<const JsonValue*>(this)->Find(key)); }
-    const std::vector<JsonValue>& Items() const;            // empty for anything but a list
-    const std::vector<JsonMember>& Members() const;         // empty for anything but an object
+    const std::vector<JsonValue>& Items() const&;           // empty for anything but a list
+    const std::vector<JsonMember>& Members() const&;        // empty for anything but an object
+    void Items() const&& = delete;                          // a loop would run over a value that is gone: name it first
+    void Members() const&& = delete;
 
     // Changing: what isn't a list or an object yet becomes one.
     JsonValue& Set(std::string_view key, JsonValue value);  // in place of the old one, else at the end; gives the new value
