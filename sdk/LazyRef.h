@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/base/Callback.h"
 #include "engine/base/Exceptions.h"
-#include <atomic>
+#include "sdk/LightLock.h"
 #include <memory>
 
 enum class LazyMode {
@@ -21,8 +21,7 @@ public:
     std::shared_ptr<T> Reference() {
         if (std::shared_ptr<T> made = value.load()) return made;
         if (mode != LazyMode::ExecutionAndPublication) return Publish(valueFactory());
-        while (isMaking.exchange(true)) isMaking.wait(true);
-        struct Leave { std::atomic<bool>& isMaking; ~Leave() { isMaking = false; isMaking.notify_all(); } } leave{isMaking};
+        LightLock::Guard guard(lock);
         std::shared_ptr<T> made = value.load();
         return made ? made : Publish(valueFactory());
     }
@@ -38,5 +37,5 @@ private:
     Callback<std::shared_ptr<T>()> valueFactory;
     LazyMode mode;
     std::atomic<std::shared_ptr<T>> value;
-    std::atomic<bool> isMaking = false;
+    LightLock lock;                             // held while the factory runs
 };

@@ -1,9 +1,8 @@
 #include "sdk/LogCategory.h"
 
+#include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
 #include "sdk/DravikServices.h"
-#include <chrono>
-#include <ctime>
 #include <map>
 #include <mutex>
 
@@ -40,17 +39,13 @@ bool LogCategory::AreRuntimeLogsEnabled() const {
 }
 
 std::string LogCategory::TimeStamp() const {
-    using namespace std::chrono;
     static std::mutex lock;
-    static system_clock::time_point madeAt;
-    static char text[16] = "";
+    static DateTime madeAt;
+    static std::string text;
     std::lock_guard guard(lock);
-    const auto now = system_clock::now();
-    if (now - madeAt >= seconds(1) || now < madeAt) {
-        const std::time_t time = system_clock::to_time_t(now);
-        std::tm local = {};
-        localtime_r(&time, &local);
-        std::strftime(text, sizeof text, "%H:%M:%S", &local);
+    const DateTime now = DateTime::UtcNow();
+    if (now < madeAt || now - madeAt >= TimeSpan::FromSeconds(1)) {
+        text = now.ToLocal().ToText("HH:mm:ss");
         madeAt = now;
     }
     return text;

@@ -41,10 +41,10 @@ TYPE_TABLE(Lamp, Component, FIELD(watts), FIELD(kind), FIELD(bulb), FIELD(room),
 TYPE_TABLE(LampSwitch, Component, FIELD(lamps), METHOD(Flip));
 RECORD_TABLE(LampPrices, FIELD(currency), FIELD(prices), FIELD(sample));
 
-// All lines of the log while it exists.
+// The warnings and errors of the log while it exists.
 class LogWatch {
 public:
-    LogWatch() : before(SetLogHandler([this](const LogEntry& entry) { lines += entry.Text() + "\n"; })) {}
+    LogWatch() : before(SetLogHandler([this](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) lines += entry.Text() + "\n"; })) {}
     ~LogWatch() { SetLogHandler(before); }
     std::string lines;
 

@@ -1,0 +1,54 @@
+#include "sdk/SettingsAsset.h"
+
+#include "engine/base/Content.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Json.h"
+#include "sdk/LogCategory.h"
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+
+static std::string AssetName(const std::type_info& type) {
+    const TypeInfo* info = FindType(type);
+    std::string name(info ? info->ShortName() : std::string_view(type.name()));
+    if (name.ends_with("Asset")) name.resize(name.size() - 5);
+    return name;
+}
+
+SettingsLoadStatus SettingsLoadDiagnostics::TryDiagnoseRuntime(const std::type_info* settingsType, std::string& message) {
+    if (!settingsType) throw ArgumentNullException("settingsType");
+    message = AssetName(*settingsType) + " settings not found in this build (not in Preloaded Assets or Resources). "
+        "Rebuild the project; settings are copied to Preloaded Assets at build time by RuntimeSettingsAssetBuildProcessor.";
+    return SettingsLoadStatus::RuntimeNotInBuild;
+}
+
+void SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadStatus status, const std::string& message) {
+    CoreLogger::Core().ErrorFormat("{0}: {1}", EnumName(status), message);
+}
+
+// The values are never logged: some are secret.
+static void Overwrite(const std::string& text, const TypeInfo& type, void* settings, const std::string& name) {
+    try { ReadJson(JsonValue::ParseContent(text), type, settings); }
+    catch (const std::exception& error) { CoreLogger::Core().ErrorFormat("Settings {0} can't be read: {1}", name, error.what()); }
+}
+
+bool ReadSettings(const std::type_info& type, void* settings) {
+    const std::string name = AssetName(type);
+    CoreLogger::Core().Info("Loading settings from " + name);
+    const TypeInfo* info = FindType(type);
+    bool wasFound = false;
+    if (std::string text; info && Content::Read("settings/" + name + ".json", text)) {
+        Overwrite(text, *info, settings, name);
+        wasFound = true;
+    }
+    if (const char* folder = std::getenv("ZUBRIK_SETTINGS"); info && folder && *folder)
+        if (std::ifstream file(std::string(folder) + "/" + name + ".json"); file) {
+            Overwrite(std::string(std::istreambuf_iterator<char>(file), {}), *info, settings, name);
+            wasFound = true;
+        }
+    if (wasFound) return true;
+    std::string message;
+    SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadDiagnostics::TryDiagnoseRuntime(&type, message), message);
+    return false;
+}
