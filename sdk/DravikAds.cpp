@@ -1,0 +1,103 @@
+#include "sdk/Dravik.h"
+
+#include "engine/async/DelayClock.h"
+#include "engine/async/MainThread.h"
+#include "engine/base/PerRun.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "sdk/DravikServices.h"
+#include "sdk/PhoneServices.h"
+#include "sdk/SdkSession.h"
+
+RECORD_TABLE(AdFrequencyConfiguration,
+    FIELD(cumulativeDelayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeSessionFirstInterstitialAd),
+    FIELD(delayInSecondsBetweenInterstitialAds), FIELD(maxGamesBetweenInterstitialAds), FIELD(delayInSecondsBetweenRewardedVideoAndInterstitial),
+    FIELD(enableReplaceRewardedIfInterstitialCpmHigher), FIELD(enableReplaceRewardedIfNotLoaded));
+
+namespace {
+constexpr const char* everShownKey = "Dravik.InterstitialShown";
+
+// When the last full-screen ad was, for the pace of interstitials.
+struct Pace {
+    double start = DelayClock::Now();           // seconds
+    double lastInterstitial = -1, lastRewarded = -1;
+    int gamesBefore = 0;                        // finished when the last interstitial came
+    Event<bool> rewardedLoaded;
+    bool isListening = false;
+};
+PerRun<std::shared_ptr<Pace>> current;
+
+const std::shared_ptr<Pace>& ThePace() {
+    if (!*current) *current = std::make_shared<Pace>();
+    return *current;
+}
+PerRun<InterstitialEvents> interstitialEvents;
+PerRun<RewardedEvents> rewardedEvents;
+}
+
+InterstitialEvents& InterstitialEvents::Instance() { return interstitialEvents; }
+RewardedEvents& RewardedEvents::Instance() { return rewardedEvents; }
+
+static bool IsLoaded(AdKind kind) {
+    auto ads = DravikServices::TryGet<IAdMediation>();
+    return ads && ads->IsLoaded(kind);
+}
+
+static void Show(AdKind kind, const std::string& type, Callback<void(bool)> callback) {
+    if (auto ads = DravikServices::TryGet<IAdMediation>()) ads->Show(kind, type, std::move(callback));
+    else MainThread::Post([callback] { callback(false); });
+}
+
+static void OnLoadedChanged(AdKind kind, bool isLoaded) {
+    if (kind == AdKind::Rewarded) ThePace()->rewardedLoaded(isLoaded);
+}
+
+namespace Dravik {
+
+bool IsInterstitialAvailable() { return IsLoaded(AdKind::Interstitial); }
+bool IsRewardedVideoAvailable() { return IsLoaded(AdKind::Rewarded); }
+
+// The first one waits for the session to have lasted a while; later ones for time or for finished games.
+bool AreInterstitialDisplayConditionsMet() {
+    const auto rules = GetItemOrDefault<AdFrequencyConfiguration>();
+    const Pace& pace = *ThePace();
+    const double now = DelayClock::Now();
+    if (pace.lastRewarded >= 0 && now - pace.lastRewarded < rules.delayInSecondsBetweenRewardedVideoAndInterstitial) return false;
+    if (pace.lastInterstitial >= 0)
+        return now - pace.lastInterstitial >= rules.delayInSecondsBetweenInterstitialAds || SdkSession::GamesFinished() - pace.gamesBefore >= rules.maxGamesBetweenInterstitialAds;
+    const bool wasEverShown = Preferences::GetInt(everShownKey) == 1;
+    if (!wasEverShown && SdkSession::SecondsPlayed() < rules.cumulativeDelayInSecondsBeforeFirstInterstitialAd) return false;
+    return now - pace.start >= (wasEverShown ? rules.delayInSecondsBeforeSessionFirstInterstitialAd : rules.delayInSecondsBeforeFirstInterstitialAd);
+}
+
+void ShowInterstitial(Callback<void(bool)> callback, bool ignoreConditions, const std::string& interstitialType) {
+    if (IsPremiumOrHasOngoingSubscriptions() || (!ignoreConditions && !AreInterstitialDisplayConditionsMet())) return MainThread::Post([callback] { callback(false); });
+    Show(AdKind::Interstitial, interstitialType, [callback](bool wasShown) {
+        if (wasShown) MainThread::Post([] {
+            ThePace()->lastInterstitial = DelayClock::Now();
+            ThePace()->gamesBefore = SdkSession::GamesFinished();
+            Preferences::SetInt(everShownKey, 1);
+        });
+        callback(wasShown);
+    });
+}
+
+void ShowRewardedVideo(Callback<void(bool)> callback, const std::string& rewardedType) {
+    Show(AdKind::Rewarded, rewardedType, [callback](bool isEarned) {
+        MainThread::Post([] { ThePace()->lastRewarded = DelayClock::Now(); });
+        callback(isEarned);
+    });
+}
+
+void OnRewardedVideoButtonShown(const std::string& rewardedType) {
+    TrackCustomEventWithContext("rv_trigger", JsonValue::Object({{"rewarded_type", rewardedType}}), "impression");
+}
+
+Event<bool>& RewardedVideoLoaded() {
+    if (auto ads = DravikServices::TryGet<IAdMediation>(); ads && !ThePace()->isListening) {
+        ThePace()->isListening = true;
+        ads->onLoadedChanged.Add(&OnLoadedChanged);
+    }
+    return ThePace()->rewardedLoaded;
+}
+}

@@ -1,0 +1,129 @@
+#include "sdk/SdkSession.h"
+
+#include "engine/async/DelayClock.h"
+#include "engine/async/Task.h"
+#include "engine/base/DateTime.h"
+#include "engine/base/Format.h"
+#include "engine/base/Json.h"
+#include "engine/base/PerRun.h"
+#include "engine/platform/Crypto.h"
+#include "engine/platform/Device.h"
+#include "engine/platform/Preferences.h"
+#include "sdk/Blackboard.h"
+#include "sdk/PlatformUtils.h"
+#include "sdk/SettingsAsset.h"
+#include <algorithm>
+
+namespace {
+constexpr const char* key = "Dravik.Session";
+constexpr const char* sdkVersion = "7.4.0";
+
+struct SessionRecord {
+    int sessionsCount = 0, activityDays = 0;
+    int gamesStarted = 0, gamesFinished = 0, gamesWon = 0;
+    double bestScore = 0, secondsPlayed = 0;
+    std::string level;
+    int64_t installedAt = 0, lastActiveAt = 0;  // Unix seconds
+    std::string userId, advertisingId, developerDeviceId;   // random, made at the first start
+};
+
+struct Session {
+    SessionRecord record;
+    std::string id = Crypto::NewGuid();
+    int64_t awaySeconds = 0;                    // between the last session and this one
+    double countedUntil = DelayClock::Now();
+};
+PerRun<Session> session;
+}
+RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(gamesStarted), FIELD(gamesFinished), FIELD(gamesWon), FIELD(bestScore),
+    FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt), FIELD(userId), FIELD(advertisingId), FIELD(developerDeviceId));
+
+static void Store() {
+    session->record.lastActiveAt = DateTime::UtcNow().UnixSeconds();
+    Preferences::SetText(key, ToJson(session->record));
+}
+
+static void CountTime() {
+    const double now = DelayClock::Now();
+    session->record.secondsPlayed += now - std::exchange(session->countedUntil, now);
+}
+
+void SdkSession::Begin() {
+    SessionRecord& record = session->record;
+    try { FromJsonOverwrite(Preferences::GetText(key), record); }
+    catch (const FormatException&) {}           // counted anew
+    const DateTime now = DateTime::UtcNow();
+    if (record.installedAt == 0) {
+        record.installedAt = now.UnixSeconds();
+        for (std::string* id : {&record.userId, &record.advertisingId, &record.developerDeviceId}) *id = Crypto::NewGuid();
+    }
+    if (record.lastActiveAt > 0) session->awaySeconds = std::max<int64_t>(0, now.UnixSeconds() - record.lastActiveAt);
+    if (now.Date() != DateTime::FromUnixSeconds(record.lastActiveAt).Date()) record.activityDays++;
+    record.sessionsCount++;
+    Store();
+
+    Blackboard::Set("sessionId", session->id);
+    Blackboard::Set("sessionCount", record.sessionsCount);
+    Blackboard::Set("userId", record.userId);
+    Blackboard::Set("idfa", record.advertisingId);
+    Blackboard::Set("idfv", record.developerDeviceId);
+    Blackboard::Set("hasLimitedAdTracking", false);
+    Blackboard::Set("dvkVersion", sdkVersion);
+    Blackboard::Set("deviceLocale", Device::Language());
+}
+
+void SdkSession::CountGameStarted(const std::string& level) {
+    CountTime();
+    session->record.gamesStarted++;
+    session->record.level = level;
+    Store();
+}
+
+void SdkSession::CountGameFinished(bool wasWon, double score) {
+    CountTime();
+    session->record.gamesFinished++;
+    session->record.gamesWon += wasWon;
+    session->record.bestScore = std::max(session->record.bestScore, score);
+    Store();
+}
+
+int SdkSession::GamesFinished() { return session->record.gamesFinished; }
+double SdkSession::SecondsPlayed() { return session->record.secondsPlayed; }
+
+// ---- PlatformUtils and DvkParamsBridge
+
+// The app as the phone's package manager knows it.
+struct AppSettings : SettingsAsset<AppSettings> {
+    std::string version, bundleId;
+};
+RECORD_TABLE(AppSettings, FIELD(version), FIELD(bundleId));
+
+static const AppSettings& App() {
+    static const AppSettings unknown;
+    const std::shared_ptr<AppSettings> app = AppSettings::Load();
+    return app ? *app : unknown;
+}
+const std::string& PlatformUtils::Version() { return App().version; }
+const std::string& PlatformUtils::BundleId() { return App().bundleId; }
+
+static PerRun<std::vector<DvkParamsBridge::Params (*)()>> providers;
+
+static DvkParamsBridge::Params SessionParams() {
+    const SessionRecord& record = session->record;
+    const int64_t now = DateTime::UtcNow().UnixSeconds();
+    const auto text = [](auto value) { return std::to_string(value); };
+    return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(record.sessionsCount)}, {"games_count", text(record.gamesStarted)},
+        {"days_since_install", text((now - record.installedAt) / 86400)}, {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
+        {"best_score", NumberText(record.bestScore)}, {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)}, {"level", record.level},
+        {"user_id", record.userId}, {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId}, {"adjust_ad_Id", ""},
+        {"session_id", session->id}, {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()}, {"device_manufacturer", Device::System()}};
+}
+
+void DvkParamsBridge::AddProvider(Params (*provider)()) { providers->push_back(provider); }
+
+Task<DvkParamsBridge::Params> DvkParamsBridge::GetDvkParamsAsync() {
+    Params all = SessionParams();
+    for (auto provider : *providers)
+        for (auto& [key, value] : provider()) all[key] = value;
+    return Task<Params>::FromResult(std::move(all));
+}

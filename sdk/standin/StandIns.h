@@ -1,0 +1,42 @@
+#pragma once
+#include "sdk/AppServices.h"
+#include "sdk/PhoneServices.h"
+
+class StandInStore;
+class StandInAds;
+class StandInRemote;
+
+// A network state that somebody sets.
+class StandInConnectivity final : public IConnectivityService {
+public:
+    NetworkState CurrentState() const override { return state; }
+    void StartMonitoring() override {}
+    void StopMonitoring() override {}
+    void SetState(NetworkState newState);
+
+private:
+    NetworkState state = NetworkState::Connected;
+};
+
+// Asks nobody: the player has the consent that is set here.
+class StandInPrivacyScreen final : public IPrivacyScreen {
+public:
+    PrivacyRegion Region() override { return region; }
+    Task<PrivacyConsent> Show(PrivacyConsent present) override;
+
+    PrivacyRegion region = {.countryCode = "NL"};
+    PrivacyConsent answer = {.ads = true, .analytics = true};
+    double seconds = 0;                         // that the player takes
+};
+
+// What stands in for the phone in this run, to be scripted. Throws where a real service took the place.
+class StandIns {
+public:
+    static void Register();                     // for each service that nobody registered
+    static StandInStore& Store();
+    static StandInAds& Ads();
+    static StandInRemote& Remote();
+    static StandInPrivacyScreen& Privacy();
+    static void SetOnline(bool isOnline);       // network, store, ads and remote configuration together
+    static bool IsOnline();
+};
