@@ -3,6 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
+#include "engine/base/Random.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/scene/SceneRuntime.h"
 #include "engine/scene/Scenes.h"
@@ -50,7 +51,10 @@ Run::Run(const RunOptions& newOptions) : options(newOptions) {
     if (current) throw InvalidOperationException("Another run of the game hasn't ended");
     current = this;
     BeginNewRun();
+    logHandler = SetLogHandler(nullptr);
+    SetLogHandler(logHandler);
     Time::Begin(options.isHeadless, options.startTicks);
+    Random::Seed(options.seed);
     for (StartupPhase phase : {StartupPhase::Earliest, StartupPhase::BeforeSplash, StartupPhase::PackagesStart, StartupPhase::BeforeFirstScene}) RunAll(HooksOf<StartupHook>(phase));
     if (!options.firstScene.empty()) {
         Scenes::Load(options.firstScene);
@@ -66,6 +70,8 @@ Run::~Run() {
         SceneRuntime::EndAll();
     }
     BeginNewRun();
+    Time::End();
+    SetLogHandler(logHandler);
     current = nullptr;
 }
 

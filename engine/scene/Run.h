@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/base/Event.h"
+#include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/fwd.h"
 
@@ -37,6 +38,7 @@ public:
 
 private:
     RunOptions options;
+    LogHandler logHandler;                      // from before the run; the game may set its own
     bool isPaused = false, wantsToQuit = false, wasKilled = false;
 };
 

@@ -1,5 +1,8 @@
 #include "engine/scene/Time.h"
 
+#include "engine/async/DelayClock.h"
+#include "engine/base/Callback.h"
+#include "engine/base/DateTime.h"
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -24,21 +27,37 @@ static struct RealClock {
 
 static constexpr int64_t ticksASecond = 10'000'000;
 static int64_t SteadyTicks() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(100); }
-static int64_t SystemTicks() {
-    constexpr int64_t from1To1970 = 621'355'968'000'000'000;
-    return from1To1970 + std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(100);
-}
 
 void Time::Begin(bool isSimulated, int64_t startTicks) {
     game = {};
+    const DateTime systemTime = DateTime::UtcNow();
     real.isSimulated = isSimulated;
     real.passed = 0;
     real.begin = SteadyTicks();
-    real.deviceOffset = startTicks ? startTicks - MonotonicTicks() : 0;
-    if (isSimulated && !startTicks) real.deviceOffset = SystemTicks() - MonotonicTicks();
+    if (isSimulated) {
+        DelayClock::Hold();
+        SetDeviceZone([](int64_t) { return 0; });
+    }
+    if (isSimulated || startTicks) SetDeviceUtc(startTicks ? DateTime(startTicks) : systemTime);
 }
 
-void Time::Pass(double seconds) { real.passed += int64_t(seconds * double(ticksASecond) + 0.5); }
+void Time::End() {
+    if (DelayClock::IsHeld()) DelayClock::Release();
+    SetDeviceZone(nullptr);
+    SetDeviceClock(nullptr);
+}
+
+void Time::Pass(double seconds) {
+    real.passed += int64_t(seconds * double(ticksASecond) + 0.5);
+    DelayClock::Advance(seconds);
+}
+
+DateTime Time::DeviceUtc() { return DateTime::UtcNow(); }
+DateTime Time::DeviceLocal() { return DateTime::Now(); }
+void Time::SetDeviceUtc(const DateTime& now) {
+    real.deviceOffset = now.Ticks() - MonotonicTicks();
+    SetDeviceClock([] { return real.deviceOffset + MonotonicTicks(); });
+}
 
 void Time::BeginFrame(float seconds) {
     game.frameCount++;
