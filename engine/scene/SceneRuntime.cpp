@@ -428,8 +428,8 @@ void SceneRuntime::EndAll() {
 
 void SceneRuntime::Forget() {
     Building asleep;
-    for (const Scene* scene : {Active(), Kept()})
-        for (Object* root : scene->roots) {
+    for (Scene* scene : {Active(), Kept()})
+        for (Object* root : std::exchange(scene->roots, {})) {
             Told told;
             told.AddBelow(root, false);
             told.Each([](Component* component) { StopWork(component, false); });

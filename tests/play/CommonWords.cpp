@@ -1,0 +1,130 @@
+// Words that need nothing of the game itself.
+#include "engine/base/DateTime.h"
+#include "engine/base/Random.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Display.h"
+#include "engine/platform/Preferences.h"
+#include "engine/render/Picture.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
+#include "tests/play/PlayWords.h"
+#include <cstdio>
+
+// ---- how the game begins
+
+PLAY_SETTING(fresh, "") {
+    game.End();
+    Files::DeleteFolder(game.SaveFolder());
+    Files::MakeFolder(game.SaveFolder());
+}
+
+PLAY_SETTING(seed, "N") {
+    game.options.seed = uint64_t(words.Int());
+    if (game.IsRunning()) Random::Seed(game.options.seed);
+}
+
+PLAY_SETTING(now, "2026-12-26T08:00:00Z") {
+    game.options.now = words.Text();
+    const auto time = DateTime::TryParseIso(game.options.now);
+    if (!time) throw WrongWords("that is no date and time");
+    if (game.IsRunning()) Time::SetDeviceUtc(time->ToUtc());
+}
+
+// A whole number, a number with a point, or a text, as the game will ask for it.
+static void SetPreference(const std::string& key, const std::string& value, bool isText) {
+    int whole = 0;
+    float number = 0;
+    if (!isText && TryParseInt(value, whole)) Preferences::SetInt(key, whole);
+    else if (!isText && TryParseNumber(value, number)) Preferences::SetFloat(key, number);
+    else Preferences::SetText(key, value);
+    Preferences::Save();
+}
+
+PLAY_SETTING(set, "KEY VALUE") {
+    const std::string key = words.Text();
+    const bool isText = words.NextIsQuoted();
+    const std::string value = words.Text();
+    if (game.IsRunning()) return SetPreference(key, value, isText);
+    game.options.prepare = [=, before = game.options.prepare] {
+        if (before) before();
+        SetPreference(key, value, isText);
+    };
+}
+
+PLAY_SETTING(scene, "NAME") {
+    const std::string name = words.Text();
+    if (!game.IsRunning()) {                    // at once, without the game's usual first scene
+        const std::string usual = std::exchange(game.options.scene, name);
+        game.Start();
+        game.options.scene = usual;
+    } else {
+        Scenes::Load(name);
+        game.Frame();
+    }
+    if (Scenes::ActiveName() != name) throw PlayFailure("there is no such scene");
+}
+
+PLAY_SETTING(restart, "") { game.End(); }
+PLAY_SETTING(kill, "") { game.End(true); }
+PLAY_WORD(pause, "") { game.TheRun().Pause(true); }
+PLAY_WORD(resume, "") { game.TheRun().Pause(false); }
+
+// ---- time and conditions
+
+PLAY_WORD(wait, "SECONDS") { game.Wait(words.Number()); }
+
+PLAY_WORD(until, "CONDITION within SECONDS") {
+    const PlayWords condition = words.TakeUntil("within");
+    if (words.IsAtEnd()) throw WrongWords("say within how many seconds");
+    const float seconds = words.Number();
+    std::string value;
+    const auto isTrue = [&] {
+        PlayWords again = condition;
+        return IsTrue(game, again, &value);
+    };
+    if (!game.RunUntil(isTrue, seconds)) throw PlayFailure("it didn't come true; in the end it is " + value);
+}
+
+PLAY_WORD(expect, "CONDITION") {
+    std::string value;
+    if (!IsTrue(game, words, &value)) throw UnmetExpectation("it is " + value);
+}
+
+PLAY_WORD(print, "SUBJECT") { std::puts(AskWords(game, words).text.c_str()); }
+
+// ---- what can be asked
+
+PLAY_CONDITION(scene, "") { return std::string(Scenes::ActiveName()); }
+PLAY_CONDITION(time, "") { return DateTime::UtcNow().ToText("yyyy-MM-ddTHH:mm:ss") + "Z"; }
+PLAY_CONDITION(seconds, "") { return float(Time::Now()); }
+PLAY_CONDITION(hash, "") { return std::to_string(game.Hash()); }
+PLAY_CONDITION(errors, "") { return int(Split(game.Errors(), "\n", true).size()); }
+
+PLAY_CONDITION(pref, "KEY") {
+    const std::string key = words.Text();
+    if (!Preferences::HasKey(key)) return "none";
+    if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1)) return number;       // no fallback: it is of this type
+    if (const float number = Preferences::GetFloat(key, 0); number == Preferences::GetFloat(key, 1)) return number;
+    return Preferences::GetText(key);
+}
+
+// ---- pictures
+
+static void SetDisplay(PlayWords& words) {
+    const std::vector<std::string> sides = Split(words.Text(), "x");
+    int width = 0, height = 0;
+    if (sides.size() != 2 || !TryParseInt(sides[0], width) || !TryParseInt(sides[1], height) || width < 1 || height < 1) throw WrongWords("a size is written like 540x960");
+    Display::SetSize(width, height);
+}
+
+PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
+    const std::string file = words.File();
+    const Vector2 size = Display::Size();
+    if (!words.IsAtEnd()) {
+        SetDisplay(words);
+        game.TheRun().Frame(0);                 // to lay the interface out anew
+    }
+    const bool isWritten = Photograph(file);
+    Display::SetSize(int(size.x), int(size.y));
+    if (!isWritten) throw PlayFailure("can't write " + file);
+}

@@ -1,0 +1,39 @@
+#include "tests/play/Play.h"
+
+#include "engine/base/Text.h"
+#include "engine/platform/Files.h"
+#include "tests/play/PlayWords.h"
+
+bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& report) {
+    std::string text;
+    if (!Files::Read(file, text)) {
+        report("There is no play " + file);
+        return false;
+    }
+    const size_t slash = file.rfind('/');
+    const std::string folder = slash == file.npos ? "." : file.substr(0, slash);
+    TestGame game;
+    bool allCameTrue = true;
+    int number = 0;
+    for (const std::string& line : Split(text, "\n")) {
+        number++;
+        const auto fail = [&](const std::string& problem) {
+            report(Format("{0}:{1}: {2}: {3}", file, number, Trim(line), problem));
+            allCameTrue = false;
+        };
+        try {
+            PlayWords words(line, folder);
+            DoWords(game, words);
+        }
+        catch (const UnmetExpectation& unmet) { fail(unmet.Message()); }
+        catch (const PlayFailure& failure) {
+            fail(failure.Message());
+            break;                              // what follows would build on it
+        }
+        catch (...) {
+            fail(Describe(std::current_exception()));
+            break;
+        }
+    }
+    return allCameTrue;
+}

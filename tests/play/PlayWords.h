@@ -1,0 +1,91 @@
+// The words that plays are written in. Each folder of the game adds its own, in a .cpp of tests/play:
+//
+//     PLAY_WORD(tap, "ROW COLUMN") {
+//         const int row = words.Int(), column = words.Int();
+//         if (!TapCell(row, column)) throw PlayFailure("nothing can be tapped there");
+//     }
+//     PLAY_CONDITION(slot, "N") { return ColourOf(words.Int()); }
+//
+// A condition gives the present value of its subject: "slot 2 red" asks for one, "print slot 2" shows it,
+// and "won", whose value is yes or no, needs no more words.
+#pragma once
+#include "tests/play/TestGame.h"
+#include <concepts>
+
+// Why a word couldn't do its work.
+EXCEPTION_TYPE(PlayFailure, Exception)
+EXCEPTION_TYPE(WrongWords, PlayFailure)         // it was told the wrong way
+EXCEPTION_TYPE(UnmetExpectation, PlayFailure)   // the play goes on after it, and fails in the end
+
+// The words after the first one of a line, taken from left to right. Each throws when none is left, or a wrong one.
+class PlayWords {
+public:
+    explicit PlayWords(std::string_view line, std::string folder = "");     // # starts a comment, "…" is one word
+    std::string Text();
+    int Int();
+    float Number();
+    std::string File();                         // a path; relative ones start at the play's folder
+    std::string Rest();                         // all that is left, joined by spaces
+    bool Accept(std::string_view word);         // takes it when it comes next
+    bool IsAtEnd() const { return next == words.size(); }
+    bool NextIsQuoted() const { return !IsAtEnd() && words[next].isQuoted; }
+    bool NextIsNumber() const;
+    void ExpectEnd() const;
+    PlayWords TakeUntil(std::string_view word); // those before its last appearance, or all; the word itself goes
+
+private:
+    struct Word {
+        std::string text;
+        bool isQuoted = false;
+    };
+    const Word& Take();
+    std::vector<Word> words;
+    std::string folder;
+    size_t next = 0;
+};
+
+// What a condition tells about its subject.
+struct PlayValue {
+    PlayValue(bool isTrue) : text(isTrue ? "yes" : "no") {}
+    template <class T> requires(std::integral<T> && !std::same_as<T, bool>) PlayValue(T number) : text(std::to_string(number)) {}
+    PlayValue(float number) : text(NumberText(number)) {}
+    PlayValue(std::string text) : text(std::move(text)) {}
+    PlayValue(const char* text) : text(text) {}
+    std::string text;
+};
+
+enum class PlayStart : uint8_t { Before, Running };         // whether the game must run when the word does its work
+
+struct PlayWord {
+    PlayWord(const char* name, const char* usage, PlayStart start, void (*act)(TestGame& game, PlayWords& words))
+        : name(name), usage(usage), start(start), act(act), next(first) { first = this; }
+    const char *name, *usage;
+    PlayStart start;
+    void (*act)(TestGame& game, PlayWords& words);
+    PlayWord* next;
+    static PlayWord* first;
+};
+struct PlayCondition {
+    PlayCondition(const char* name, const char* usage, PlayValue (*ask)(TestGame& game, PlayWords& words)) : name(name), usage(usage), ask(ask), next(first) { first = this; }
+    const char *name, *usage;
+    PlayValue (*ask)(TestGame& game, PlayWords& words);
+    PlayCondition* next;
+    static PlayCondition* first;
+};
+
+#define PLAY_WORD_THAT_NEEDS(name, usage, start)                                                                \
+    static void PlayWord_##name(TestGame& game, PlayWords& words);                                              \
+    static const PlayWord playWord_##name(#name, usage, start, &PlayWord_##name);                               \
+    static void PlayWord_##name([[maybe_unused]] TestGame& game, [[maybe_unused]] PlayWords& words)
+#define PLAY_WORD(name, usage) PLAY_WORD_THAT_NEEDS(name, usage, PlayStart::Running)
+// One that works before the game starts, too: it changes game.options, say.
+#define PLAY_SETTING(name, usage) PLAY_WORD_THAT_NEEDS(name, usage, PlayStart::Before)
+#define PLAY_CONDITION(name, usage)                                                                             \
+    static PlayValue PlayCondition_##name(TestGame& game, PlayWords& words);                                    \
+    static const PlayCondition playCondition_##name(#name, usage, &PlayCondition_##name);                       \
+    static PlayValue PlayCondition_##name([[maybe_unused]] TestGame& game, [[maybe_unused]] PlayWords& words)
+
+// What the runner and words that hold a condition do with them.
+void DoWords(TestGame& game, PlayWords& words);             // a whole line
+PlayValue AskWords(TestGame& game, PlayWords& words);       // the subject of a condition
+bool IsTrue(TestGame& game, PlayWords& words, std::string* value = nullptr);        // a condition, "not" included; value gets its subject's

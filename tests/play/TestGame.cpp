@@ -1,0 +1,102 @@
+#include "tests/play/TestGame.h"
+
+#include "engine/async/Worker.h"
+#include "engine/base/DateTime.h"
+#include "engine/scene/Object.h"
+#include "engine/scene/Scenes.h"
+#include "tests/play/PlayWords.h"
+#include <bit>
+#include <mutex>
+
+static constexpr float frameSeconds = 1.0f / 60;
+
+static struct {
+    std::mutex lock;                            // workers log too
+    std::string lines;
+} errors;
+
+// What a test wants done before the game begins. The device is ready then, for its hook has a lower order.
+static Callback<void()> preparation;
+static StartupHook prepare(StartupPhase::Earliest, -999, "preparation of a test", [] {
+    if (const Callback<void()> work = std::exchange(preparation, nullptr)) work();
+});
+
+TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
+    errors.lines.clear();
+    SetLogHandler([before = logHandler](const LogEntry& entry) {
+        if (entry.level >= LogLevel::Error) {
+            const std::string line = entry.Text() + "\n";
+            std::lock_guard guard(errors.lock);
+            errors.lines += line;
+        }
+        before(entry);
+    });
+}
+TestGame::TestGame(TestGameOptions newOptions) : TestGame() {
+    options = std::move(newOptions);
+    Start();
+}
+TestGame::~TestGame() {
+    End();
+    SetLogHandler(logHandler);
+}
+std::string TestGame::Errors() const {
+    std::lock_guard guard(errors.lock);
+    return errors.lines;
+}
+
+void TestGame::Start() {
+    if (run) return;
+    preparation = std::exchange(options.prepare, nullptr);
+    run = std::make_unique<Run>(RunOptions{.firstScene = options.scene, .saveFolder = folder.path, .isHeadless = true, .seed = options.seed, .startTicks = DateTime::Parse(options.now).ToUtc().Ticks()});
+    if (const std::string level = std::exchange(options.level, ""); !level.empty()) Do("level \"" + level + "\"");
+}
+
+void TestGame::End(bool killed) {
+    if (!run) return;
+    options.now = DateTime::UtcNow().ToText();  // the next run follows at once
+    if (killed) run->Kill();
+    run = nullptr;
+}
+void TestGame::Restart() { End(); Start(); }
+void TestGame::Kill() { End(true); Start(); }
+
+Run& TestGame::TheRun() {
+    Start();
+    return *run;
+}
+
+void TestGame::Frame() {
+    Worker::WaitUntilIdle(10);                  // so that what workers deliver comes in the same frame each time
+    TheRun().Frame(frameSeconds);
+    if (run->WantsToQuit()) Restart();
+}
+
+bool TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
+    for (int frames = int(seconds / frameSeconds + 0.5f); !condition(); frames--) {
+        if (frames <= 0) return false;
+        Frame();
+    }
+    return true;
+}
+bool TestGame::RunUntil(std::string_view condition, float seconds) { return RunUntil([&] { return Is(condition); }, seconds); }
+void TestGame::Wait(float seconds) { RunUntil([] { return false; }, seconds); }
+
+uint64_t TestGame::Hash() const {
+    struct Sum {
+        uint64_t value = 0xcbf29ce484222325;
+        void Add(uint64_t part) { value = (value ^ part) * 0x100000001b3; }
+        void Add(Vector3 v) { for (int axis = 0; axis < 3; axis++) Add(std::bit_cast<uint32_t>(v[axis])); }
+        void Add(const Object* object) {
+            for (char letter : object->name) Add(uint64_t(letter));
+            Add(uint64_t(object->IsActiveSelf()));
+            Add(object->LocalPosition());
+            Add(object->LocalRotation() * Vector3(1, 2, 3));
+            Add(object->LocalScale());
+            Add(uint64_t(object->ChildCount()));
+            for (const Object* child : object->Children()) Add(child);
+        }
+    } sum;
+    for (const Object* root : Scenes::Active()->Roots()) sum.Add(root);
+    return sum.value;
+}

@@ -1,0 +1,57 @@
+#pragma once
+#include "engine/base/Callback.h"
+#include "engine/base/Exceptions.h"
+#include "engine/platform/TestFolder.h"
+#include "engine/scene/Run.h"
+#include <memory>
+
+// How a game under test begins. The same options and the same steps give the same game.
+struct TestGameOptions {
+    std::string scene = "Initializer";          // the first one; none: an empty scene
+    std::string level;                          // starts at once: a name, or the path of a JSON file
+    uint64_t seed = 1;
+    std::string now = "2026-01-05T08:00:00Z";   // device time, UTC
+    Callback<void()> prepare;                   // at the first start, when preferences can be set and the game hasn't begun
+};
+
+// The whole game without a display, as tests and plays use it: it starts, time passes as told, and a player
+// taps, looks, leaves and comes back. Its saved data lie in a folder of its own that goes with it.
+//     TestGame game({.level = "two_buckets"});
+//     game.Do("tap 0 1");
+//     CHECK(game.RunUntil("slot 0 empty", 20));
+class TestGame {
+public:
+    explicit TestGame(TestGameOptions options);
+    TestGame();                                 // not started yet
+    ~TestGame();
+
+    void Start();                               // with the options; does nothing while it runs
+    void Restart();                             // the player closes the game and opens it again
+    void Kill();                                // the same, but the system ends it with no time to save
+    void End(bool killed = false);              // until the next Start
+    bool IsRunning() const { return run != nullptr; }
+    Run& TheRun();                              // starts it where that is due
+
+    // Time passes in frames of 1/60 s.
+    void Frame();
+    void Wait(float seconds);
+    bool RunUntil(const Callback<bool()>& condition, float seconds);        // false when the time is over before
+    bool RunUntil(std::string_view condition, float seconds);
+
+    // Any word and condition of plays, see PlayWords.h. They throw PlayFailure when the word can't do its work.
+    void Do(std::string_view line);
+    bool Is(std::string_view condition);
+    std::string Print(std::string_view subject);
+
+    // A number for all that is in the scenes: names, poses, what is switched on. Equal games have equal ones.
+    uint64_t Hash() const;
+    const std::string& SaveFolder() const { return folder.path; }
+    std::string Errors() const;                 // lines that the game logged as errors, over all its runs
+
+    TestGameOptions options;
+
+private:
+    TestFolder folder;
+    std::unique_ptr<Run> run;
+    LogHandler logHandler;                      // from before this game
+};
