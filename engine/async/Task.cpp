@@ -6,6 +6,8 @@
 #include "engine/base/Log.h"
 #include <span>
 
+TaskStatus TaskState::Status() const { return status.load(std::memory_order_acquire); }
+
 bool TaskState::BeginEnd() {
     TaskStatus running = TaskStatus::Running;
     return status.compare_exchange_strong(running, TaskStatus::Completing, std::memory_order_acq_rel);

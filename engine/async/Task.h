@@ -16,7 +16,7 @@ public:
     void Retain() { users.fetch_add(1, std::memory_order_relaxed); }
     void Release() { if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this; }
 
-    TaskStatus Status() const { return status.load(std::memory_order_acquire); }
+    TaskStatus Status() const;
     bool IsCompleted() const { return Status() >= TaskStatus::Succeeded; }
     bool BeginEnd();                            // true for the one caller that may end it
     void End(TaskStatus how, std::exception_ptr newError = nullptr);    // wakes all who wait; none of them runs inside this call
