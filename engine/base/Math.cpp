@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
 #include <limits>
 
 bool Approximately(float a, float b) {
@@ -38,4 +40,14 @@ Vector3 EulerAngles(Quaternion q) {
         if (angle >= 360) angle = 0;
     }
     return angles;
+}
+
+Quaternion LookRotation(Vector3 forward, Vector3 up) {
+    const float length = glm::length(forward);
+    if (!(length > 1e-12f)) return Quaternion(1, 0, 0, 0);
+    forward /= length;
+    Vector3 right = glm::cross(up, forward);
+    if (glm::dot(right, right) < 1e-10f) right = glm::cross(std::abs(forward.y) < 0.9f ? Vector3(0, 1, 0) : Vector3(0, 0, -1), forward);
+    right = glm::normalize(right);
+    return glm::quat_cast(glm::mat3(right, glm::cross(forward, right), forward));
 }

@@ -42,3 +42,4 @@ int RoundToInt(float value);                    // halves go to the even number
 Quaternion Euler(Vector3 degrees);              // turns about z, then x, then y
 Quaternion Euler(float x, float y, float z);
 Vector3 EulerAngles(Quaternion rotation);       // degrees, 0 to 360
+Quaternion LookRotation(Vector3 forward, Vector3 up = Vector3(0, 1, 0));       // turns +z to forward and +y towards up; none for no direction
