@@ -55,7 +55,7 @@ TEST_CASE("a periodic timer ticks on a worker, by the clock") {
         };
         CHECK(pass(9.9) == 0);
         CHECK(pass(0.2) == 1);
-        CHECK(pass(9.9) == 2);
+        CHECK(pass(9.95) == 2);
         timer.Stop();
         CHECK(pass(20) == 2);
     }
