@@ -43,6 +43,12 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
             const Vector3 step = there.position - vertices[k].position;
             buffers->forms[form].push_back({{step.x, step.y, -step.z}, Pack(there.normal)});
         }
+    isHiddenAtRest = blendShapes > 0 && bounds.min == bounds.max;
+    for (int form = 0; form < blendShapes; ++form)
+        for (const MeshBuilder::Vertex& vertex : dyed.forms[size_t(form)]) {
+            const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
+            bounds.Include({place, place});
+        }
     buffers->indices = std::move(dyed.triangles);
     buffers->indexCount = GLsizei(buffers->indices.size());
 }
@@ -91,15 +97,19 @@ void Mesh::Buffers::Use() {
     }
 }
 
+bool AddNamedMesh(std::string_view name, MeshBuilder& mesh) {
+    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
+        if (named->name == name) return named->make(mesh), true;
+    return false;
+}
+
 // Meshes hold nothing of a run, so every run shares them.
 const Mesh* Mesh::Find(std::string_view nameOrRecipe) {
     static auto& known = *new std::map<std::string, std::unique_ptr<Mesh>, std::less<>>;
     if (const auto found = known.find(nameOrRecipe); found != known.end()) return found->second.get();
     MeshBuilder builder;
-    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
-        if (named->name == nameOrRecipe) named->make(builder);
-    std::string name(nameOrRecipe);
-    if (builder.vertices.empty() && !ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
+    const std::string name(nameOrRecipe);
+    if (!AddNamedMesh(nameOrRecipe, builder) && !ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
     return (known[name] = std::make_unique<Mesh>(builder, name)).get();
 }
 

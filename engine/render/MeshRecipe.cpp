@@ -91,9 +91,7 @@ static bool ReadPart(RecipeWords& words, MeshBuilder& part) {
         const Vector3 up(0, 1, 0);
         part.Quad(part.Add({-x, 0, z}, up), part.Add({x, 0, z}, up), part.Add({x, 0, -z}, up), part.Add({-x, 0, -z}, up));
     } else {
-        const std::string name = words.TakeAny();
-        for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
-            if (named->name == name) named->make(part);
+        AddNamedMesh(words.TakeAny(), part);
     }
     return !part.vertices.empty();
 }

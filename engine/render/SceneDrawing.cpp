@@ -5,6 +5,7 @@
 #include "engine/render/CameraLayer.h"
 #include "engine/render/Gpu.h"
 #include "engine/render/Ground.h"
+#include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Outline.h"
 #include "engine/render/Painter.h"
@@ -50,15 +51,17 @@ static void DrawGround(Painter& painter, const Ground& ground) {
     painter.DrawGround({ground.nearColor, ground.farColor, ground.shadowColor, ground.cells, ground.cellSize, ground.shadowArea, shadows->Map(ground.shadowArea)});
 }
 
+// Things sink into the ground and stand on low ones, such as a slot, whose rim is higher than their foot.
 static void DrawShadow(Painter& painter, const GroundShadow& shadow) {
+    constexpr float lowThing = .15f, rim = .04f;
     const Matrix& place = shadow.object->ToWorld();
     const Vector3 x(place[0]), z(place[2]), position(place[3]);
-    const float grown = glm::length(x), deep = glm::length(z);
-    if (grown < .01f || deep < .01f) return;
-    const float height = shadow.staysOnGround ? shadow.lift : position.y + shadow.lift;
-    painter.DrawShadow({.position = {position.x, height, position.z}, .turn = std::atan2(-x.z, x.x), .half = shadow.halfSize * Vector2(grown, deep),
-        .radius = shadow.radius * grown, .height = shadow.height * glm::length(Vector3(place[1])), .strength = shadow.strength,
-        .lifted = std::max(0.0f, position.y - height)});
+    const float grown = glm::length(x), deep = glm::length(z), top = shadow.height * glm::length(Vector3(place[1])) + std::min(0.0f, position.y);
+    if (grown < .01f || deep < .01f || top < .01f) return;
+    const bool standsOnThing = shadow.staysOnGround && position.y > .01f && position.y < lowThing;
+    const float ground = standsOnThing ? position.y + rim : shadow.staysOnGround ? shadow.lift : position.y + shadow.lift;
+    painter.DrawShadow({.position = {position.x, ground, position.z}, .turn = std::atan2(-x.z, x.x), .half = shadow.halfSize * Vector2(grown, deep),
+        .radius = shadow.radius * grown, .height = top, .strength = shadow.strength, .lifted = std::max(0.0f, position.y - ground)});
 }
 
 static void DrawOutline(Painter& painter, const Outline& outline, uint32_t layers) {
@@ -80,7 +83,7 @@ void SceneDrawing::Draw(const Camera& camera) {
     for (const Ground* ground : *shown<Ground>)
         if (isSeen(ground)) DrawGround(painter, *ground);
     for (const MeshRenderer* renderer : *shown<MeshRenderer>)
-        if (renderer->mesh && isSeen(renderer) && renderer->alpha > 0) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
+        if (renderer->mesh && isSeen(renderer) && renderer->alpha > 0 && !(renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
     for (const GroundShadow* shadow : *shown<GroundShadow>)
         if (isSeen(shadow)) DrawShadow(painter, *shadow);
     for (const Outline* outline : *shown<Outline>)

@@ -18,7 +18,16 @@ static NamedMesh tub("tub", [](MeshBuilder& mesh) {
         {.steps = 7, .cap = true}));
 });
 
+void OpeningLid(MeshBuilder& mesh, const char* closed, float middle) {
+    MeshBuilder lid;
+    AddNamedMesh(closed, lid);
+    mesh = lid;
+    for (MeshBuilder::Vertex& vertex : mesh.vertices) vertex.position = {middle, .25f, 0};
+    mesh.BlendTo(lid);
+}
+
 // Closes a tub, with its origin at the rim; a ball looks out of a round dimple.
+static NamedMesh openingLid("opening lid", [](MeshBuilder& mesh) { OpeningLid(mesh, "lid"); });
 static NamedMesh lid("lid", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.49f, .49f, .225f, {
         {.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .058f, .05f}, {.25f, .062f, .035f},
@@ -30,6 +39,7 @@ static NamedMesh lid("lid", [](MeshBuilder& mesh) {
     mesh.Add(Ball(.155f, Tone(.58)), At(0, .025f, 0, 0, 0, 0, Vector3(1, .85f, 1)));
 });
 
+static NamedMesh openingPlainLid("opening lid plain", [](MeshBuilder& mesh) { OpeningLid(mesh, "lid plain"); });
 static NamedMesh plainLid("lid plain", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.49f, .49f, .225f, {
         {.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .055f, .05f}, {.135f, .055f, .02f}, {.155f, .03f, .015f, .8f},

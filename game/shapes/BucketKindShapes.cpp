@@ -106,6 +106,8 @@ static NamedMesh leftTub("half tub left", [](MeshBuilder& mesh) { HalfTub(mesh, 
 static NamedMesh rightTub("half tub right", [](MeshBuilder& mesh) { HalfTub(mesh, SocketHalf()); });
 static NamedMesh leftLid("half lid left", [](MeshBuilder& mesh) { HalfLid(mesh, KnobHalf()); });
 static NamedMesh rightLid("half lid right", [](MeshBuilder& mesh) { HalfLid(mesh, SocketHalf()); });
+static NamedMesh openingLeftLid("opening half lid left", [](MeshBuilder& mesh) { OpeningLid(mesh, "half lid left", -.24f); });
+static NamedMesh openingRightLid("opening half lid right", [](MeshBuilder& mesh) { OpeningLid(mesh, "half lid right", .24f); });
 
 static NamedMesh plate("plate", [](MeshBuilder& mesh) {                 // a little box grows to fill it
     mesh.Add(Loft(.49f, .49f, .225f, {{.04f, 0, 0, .7f}, {0, .04f, .02f}, {0, .085f, .03f, 1, Tone(.72)}, {.06f, .085f, .02f, 1, Tone(.72)},

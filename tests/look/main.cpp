@@ -1,77 +1,75 @@
-// Photographs of the board's shapes, to compare with how they are meant to look.
-// Use: zubrik_look board|close|colors FILE.png
+// Photographs of the board's looks, to lay beside the pictures of how they are meant to be.
+// Use: zubrik_look board|close|colors|elements|elements2 FILE.png
+#include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Gpu.h"
+#include "engine/render/Ground.h"
 #include "engine/render/Mesh.h"
-#include "engine/render/Painter.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Picture.h"
+#include "engine/render/Texture.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Object.h"
+#include "engine/scene/Run.h"
+#include "engine/ui/WorldText.h"
 #include "game/shapes/BoardShapes.h"
 
-#include <chrono>
 #include <cstdio>
-#include <cstring>
-#include <glm/gtc/matrix_transform.hpp>
 #include <map>
 
 using namespace shapes;
 
-namespace {
-struct Name { const char* name; int color, shade, light; };
-}
-static const Name names[] = {
-    {"Red", 0xfa2e45, 0xb60a40, 0xff9d98}, {"Blue", 0x1a78ff, 0x0a3fc8, 0x86beff}, {"Green", 0x2db85f, 0x06825a, 0x96eb9e},
-    {"Yellow", 0xffe008, 0xf5a200, 0xfff8a8}, {"Orange", 0xfb6f05, 0xc93a06, 0xffb87a}, {"Purple", 0x8010e6, 0x4c08aa, 0xc893ff},
-    {"Grey", 0x626778, 0x3e4460, 0xa9b0c2}, {"Lime", 0xc2fc7c, 0x74cc3c, 0xf0ffc8}, {"Lightblue", 0x36b9f6, 0x127fd6, 0xaee8ff},
-    {"Pink", 0xff84ae, 0xe04486, 0xffc9dc}, {"Brown", 0x703807, 0x461e0c, 0xb5804e}, {"SeaGreen", 0x1cb0a0, 0x08747f, 0x8eeadc},
-    {"Lilac", 0xdcc9ff, 0xa88ce8, 0xf6eeff}, {"Amber", 0xeea500, 0xb06200, 0xffdb85}, {"Apricot", 0xffd0b2, 0xee9a78, 0xffefe4},
-    {"Cherry", 0x95021f, 0x5c042c, 0xd9637c}, {"GreenDark", 0x005e41, 0x003a34, 0x4fae88}, {"GreenOlive", 0x6b6800, 0x444500, 0xb3b050},
-    {"Navy", 0x121c7c, 0x090d50, 0x6470cc}, {"Plum", 0x6b004d, 0x3f0036, 0xb5609e}, {"White", 0xf8f9fd, 0xbac8e3, 0xffffff}};
-
-static const Material* Dyed(const std::string& name, float gloss = 1) {
-    static std::map<std::pair<std::string, float>, Material> known;
-    auto [place, isNew] = known.try_emplace({name, gloss});
-    if (isNew)
-        for (const Name& n : names)
-            if (name == n.name) place->second = Material(n.color, n.shade, gloss, n.light);
-    return &place->second;
+// Places count z toward the player, like the lists that these pictures were planned with.
+static Object* Put(const std::string& look, float x = 0, float z = 0, Object* parent = nullptr) {
+    Object* object = LoadAsset<Template>("looks/" + look)->Create(parent);
+    object->SetLocalPosition(object->LocalPosition() + Vector3(x, 0, -z));
+    return object;
 }
 
-static Painter painter;
-
-static void Put(const char* mesh, const Material* material, const Matrix& place) {
-    painter.Draw(*Mesh::Find(mesh), place, {.materials = &material, .materialCount = 1});
+static Object* Group(float x, float z, Object* parent = nullptr) {
+    Object* group = Object::Create("Group", parent);
+    group->SetLocalPosition({x, 0, -z});
+    return group;
 }
 
-// Like the source of the pictures, with z toward the player.
+static Object* Dye(Object* object, const std::string& color, const char* part = nullptr) {
+    const Material* material = LoadAsset<Material>((color.find('/') == color.npos ? "toys/" : "") + color);
+    for (MeshRenderer* renderer : object->GetAllInChildren<MeshRenderer>())
+        if (!part || renderer->object->name == part) renderer->SetSharedMaterial(material);
+    return object;
+}
+
+static Object* Bucket(const std::string& color, float x = 0, float z = 0, Object* parent = nullptr, bool isFree = false) {
+    return Dye(Put(isFree ? "OpenBucket" : "Bucket", x, z, parent), color);
+}
+
+static void Write(Object* object, const std::string& text) { object->GetInChildren<WorldText>()->SetText(text); }
+
 static void Balls(const std::string& color, const std::vector<Vector3>& places) {
-    for (const Vector3& p : places) Put("ball", Dyed(color, 1.15f), At(p.x, p.y, -p.z));
-}
-
-static void Bucket(const std::string& color, float x, float y, float z, bool open, int fill = 0) {
-    const float sink = open ? 0 : .3f;
-    Put("tub", Dyed(color), At(x, y - sink, -z));
-    if (!open) Put("lid", Dyed(color), At(x, y + .674f - sink, -z));
-    std::vector<Vector3> balls;
-    for (int i = std::max(0, fill - 50); i < fill; ++i)
-        balls.push_back({x + float(i % 5 - 2) * .14f, y + .155f + float(i / 25) * .14f, z - float(i / 5 % 5 - 2) * .14f});
-    Balls(color, balls);
-}
-
-static void Shadow(float x, float z, float half, float radius, float height, float y = .004f) {
-    painter.DrawShadow({.position = {x, y, -z}, .half = {half, half}, .radius = radius, .height = height});
-}
-
-static Matrix Camera(int width, int height, float size, float x, float z) {
-    const float aspect = float(width) / float(height), pitch = 50 * Pi / 180;
-    const Vector3 eye = Vector3(x, 0, -z) + Vector3(0, std::sin(pitch), -std::cos(pitch)) * 25.0f;
-    // The game's z points away: looking along it needs a view that keeps right on the right.
-    const Vector3 right(1, 0, 0), forward(0, -std::sin(pitch), std::cos(pitch)), up(0, std::cos(pitch), std::sin(pitch));
-    Matrix view(1);
-    for (int k = 0; k < 3; ++k) {
-        view[k][0] = right[k];
-        view[k][1] = up[k];
-        view[k][2] = -forward[k];
+    for (const Vector3& place : places) {
+        Object* ball = Put("Ball", place.x, place.z);
+        ball->SetLocalPosition(ball->LocalPosition() + Vector3(0, place.y, 0));
+        Dye(ball, "balls/" + color);
     }
-    view[3] = Vector4(-glm::dot(right, eye), -glm::dot(up, eye), glm::dot(forward, eye), 1);
-    return glm::ortho(-size * aspect, size * aspect, -size, size, .1f, 80.0f) * view;
 }
+
+static void MakeShape(const char* name, const MeshBuilder& builder, float z, bool shadows) {
+    MeshRenderer* renderer = Object::Create(name)->AddComponent<MeshRenderer>();
+    renderer->SetMesh(builder);
+    renderer->shadowsGround = shadows;
+    renderer->object->SetLocalPosition({0, 0, -z});
+}
+
+static void MakeCamera(float size, float x, float z) {
+    Object* eye = Object::Create("Camera");
+    eye->SetLocalEuler({50, 0, 0});
+    eye->SetLocalPosition(Vector3(x, 0, -z) - eye->Forward() * 25.0f);
+    auto* camera = eye->AddComponent<Camera>();
+    camera->isOrthographic = true;
+    camera->orthographicSize = size;
+}
+
+// ---- the board
 
 static const char* const map[] = {"Bo -- Oo bo Pu", "Ye Pi ## ic ky", "Gr Bl lk ## Pu", "tn Or Li cg Re", "Pi Re Gr Ye Or", "## Pu Lb Pi Bl"};
 static std::string Cell(int row, int column) {
@@ -85,24 +83,13 @@ static void Board() {
     static const std::map<std::string, std::string> colors{{"Bo", "Blue"}, {"Bl", "Blue"}, {"Oo", "Orange"}, {"Or", "Orange"}, {"Li", "Lime"},
         {"Lb", "Lightblue"}, {"Pu", "Purple"}, {"Ye", "Yellow"}, {"Pi", "Pink"}, {"Re", "Red"}, {"Gr", "Green"}};
     const float firstZ = -2.25f, beltZ = -6.34f, slotZ = -3.9f;
-    static const Mesh walls(Walls(0, 9, -2, 6, IsWall, nullptr));
-    static const Contour path = Stadium(2.55f, .86f);
-    static const Mesh rails(BeltRails(path)), surface(BeltSurface(path));
-    const auto still = [&] {
-        painter.Draw(walls, At(-2 * CellSize, 0, -firstZ));
-        painter.Draw(rails, At(0, 0, -beltZ));
-    };
-    GroundLook ground{.grid = {-2.5f * CellSize, -firstZ - 5.5f * CellSize, 2.5f * CellSize, -firstZ + .5f * CellSize}};
-    static Texture shadows;
-    if (!shadows) {
-        painter.Begin(Matrix(1));
-        still();
-        shadows = painter.PaintShadowMap(ground.mapArea);
-    }
-    ground.shadowMap = shadows;
-    painter.DrawGround(ground);
-    still();
-    painter.Draw(surface, At(0, 0, -beltZ));
+    auto* ground = Object::Create("Ground")->AddComponent<Ground>();
+    ground->cells = {-2.5f * CellSize, -firstZ - 5.5f * CellSize, 2.5f * CellSize, -firstZ + .5f * CellSize};
+    const Contour path = Stadium(2.55f, .86f);
+    MakeShape("Walls", Walls(0, 9, -2, 6, IsWall, nullptr), firstZ, true);
+    FindObject("Walls")->SetLocalPosition({-2 * CellSize, 0, -firstZ});
+    MakeShape("Rails", BeltRails(path), beltZ, true);
+    MakeShape("Belt", BeltSurface(path), beltZ, false);
 
     const auto onBelt = [beltZ](float s, float out) {                        // starts at the front, running left
         const float straight = 2 * (2.55f - .86f), bend = Pi * .86f;
@@ -126,21 +113,30 @@ static void Board() {
 
     for (int row = 0; row < 6; ++row)
         for (int column = 0; column < 5; ++column) {
-            const auto color = colors.find(Cell(row, column));
-            if (color == colors.end()) continue;
+            const std::string cell = Cell(row, column);
             const float x = float(column - 2) * CellSize, z = firstZ + float(row) * CellSize;
-            const bool open = row == 0 || (row == 1 && column == 1);
-            Bucket(color->second, x, 0, z, open);
-            Shadow(x, z, .46f, .2f, open ? .6f : .4f);
+            if (const auto color = colors.find(cell); color != colors.end()) Bucket(color->second, x, z, nullptr, row == 0 || (row == 1 && column == 1));
+            if (cell == "bo") {
+                Bucket("Lime", x, z, nullptr, true);
+                Object* bomb = Put("Bomb", x, z);
+                bomb->SetLocalPosition({x, .5f, -z});
+            }
+            if (cell == "ic") Bucket("Red", x, z), Put("Ice", x, z);
+            if (cell == "ky") Bucket("Green", x, z), Put("Key", x, z);
+            if (cell == "lk") Bucket("Yellow", x, z), Put("Lock", x, z);
+            if (cell == "tn") Put("Tunnel", x, z);
+            if (cell == "cg") Bucket("Blue", x, z), Put("Cage", x, z)->Find("Arrow")->SetLocalEuler({0, 90, 0});
         }
     for (int k = 0; k < 4; ++k) {
         const float x = float(k) - 1.5f;
-        painter.Draw(*Mesh::Find("slot"), At(x, 0, -slotZ));
-        painter.Draw(*Mesh::Find("slot floor"), At(x, 0, -slotZ));
-        Shadow(x, slotZ, .49f, .2f, .07f);
+        Put("Slot", x, slotZ);
         if (k > 1) continue;
-        Bucket(k ? "Yellow" : "Red", x, .03f, slotZ, true, k ? 23 : 64);
-        Shadow(x, slotZ, .44f, .2f, .6f, .07f);
+        const char* color = k ? "Yellow" : "Red";
+        Object* bucket = Bucket(color, x, slotZ, nullptr, true);
+        bucket->SetLocalPosition({x, .03f, -slotZ});
+        Write(Put("Percent", 0, 0, bucket), k ? "23%" : "64%");
+        for (int fill = k ? 23 : 64, i = std::max(0, fill - 50); i < fill; ++i)
+            Balls(color, {{x + float(i % 5 - 2) * .14f, .03f + .155f + float(i / 25) * .14f, slotZ - float(i / 5 % 5 - 2) * .14f}});
     }
     for (const float t : {.16f, .48f, .80f})
         for (int k = 0; k < 5; ++k) {
@@ -150,29 +146,202 @@ static void Board() {
         }
 }
 
+// ---- sheets: things in rows, at so many pixels a unit
+
 static void Colors() {
     static const char* const order[] = {"Red", "Cherry", "Plum", "Pink", "Lilac", "Purple", "Navy", "Blue", "Lightblue", "SeaGreen", "GreenDark", "Green",
         "Lime", "Yellow", "GreenOlive", "Amber", "Orange", "Apricot", "Brown", "Grey", "White"};
-    painter.DrawGround({});
-    (void)order;
+    Object::Create("Ground")->AddComponent<Ground>();
+    for (int k = 0; k < 21; ++k) {
+        const float unit = 80, x = (62 + float(k % 3) * 180 - 270) / unit, z = (48 + float(k / 3) * 135 - 480) / unit / std::sin(50 * Pi / 180);
+        Bucket(order[k], x, z);
+        for (int ball = 0; ball < 16; ++ball) Balls(order[k], {{x + .73f + float(ball % 4) * .15f, BallRadius, z + float(ball / 4) * .15f - .1f}});
+    }
+}
+
+struct Sample {
+    float width;                                // in quarters of the sheet
+    void (*make)(Object* group);
+};
+static constexpr float S = CellSize;
+
+static Object* Turned(Object* object, float degrees) {
+    object->SetLocalEuler({0, degrees, 0});
+    return object;
+}
+static Object* Move(Object* object, Vector3 step) {
+    object->SetLocalPosition(object->LocalPosition() + step);
+    return object;
+}
+
+static void Elements() {
+    Object::Create("Ground")->AddComponent<Ground>();
+    static const std::vector<std::vector<Sample>> rows{
+        {{1, [](Object* g) { Bucket("Red", 0, 0, g), Put("Ice", 0, 0, g); }}, {1, [](Object* g) { Bucket("Pink", 0, 0, g), Put("Crate", 0, 0, g); }},
+            {1, [](Object* g) { Bucket("Lime", 0, 0, g), Put("Bomb", 0, 0, g); }}, {1, [](Object* g) { Bucket("Orange", 0, 0, g, true), Put("Paint", 0, 0, g); }}},
+        {{1, [](Object* g) { Bucket("Yellow", 0, 0, g), Put("Lock", 0, 0, g); }}, {1, [](Object* g) { Bucket("Green", 0, 0, g), Put("Key", 0, 0, g); }},
+            {2, [](Object* g) { Bucket("Lightblue", -S / 2, 0, g), Bucket("Red", S / 2, 0, g), Put("Rope", 0, 0, g); }}},
+        {{2, [](Object* g) { Bucket("Pink", -S / 2, 0, g), Bucket("Lime", S / 2, 0, g), Put("Chain", 0, 0, g); }},
+            {2, [](Object* g) { Bucket("Green", -S / 2, 0, g), Bucket("Yellow", S / 2, 0, g), Put("Curtain", 0, 0, g); }}},
+        {{2, [](Object* g) { Bucket("Orange", -S / 2, 0, g), Turned(Put("Cage", -S / 2, 0, g)->Find("Arrow"), 90), Put("PathDot", .35f, 0, g), Put("PathDot", .75f, 0, g); }}, {2, [](Object* g) { Put("Pin", 0, 0, g); }}},
+        {{1, [](Object* g) { Bucket("Lilac", 0, 0, g), Put("TrafficLight", 0, 0, g); }}, {1, [](Object* g) { Put("Compass", 0, 0, g); }},
+            {2, [](Object* g) { Put("Carrier", -S / 2, 0, g), Put("Carrier", S / 2, 0, g), Move(Bucket("Red", -S / 2, 0, g), {0, .06f, 0}); }}},
+        {{2, [](Object* g) { Write(Dye(Put("Tunnel", -.62f, 0, g), "Green"), "4"), Write(Dye(Turned(Put("Tunnel", .55f, 0, g), -90), "Purple"), "2"); }},
+            {1, [](Object* g) { Put("Elevator", 0, 0, g), Move(Bucket("SeaGreen", 0, 0, g), {0, .12f, 0})->SetLocalScale(.86f); }}, {1, [](Object* g) { Put("BoxingBox", 0, 0, g); }}}};
+    for (size_t row = 0; row < rows.size(); ++row) {
+        float column = 0;
+        for (const Sample& sample : rows[row]) {
+            const float unit = 94, x = ((column + sample.width / 2) * 135 - 270) / unit, z = (float(row) * 158 + 92 - 480) / unit / std::sin(50 * Pi / 180);
+            sample.make(Group(x, z));
+            column += sample.width;
+        }
+    }
+}
+
+struct Part {
+    float offset;                               // in cells
+    void (*make)(Object* group);
+};
+struct Items {
+    float width;                                // pixels
+    std::vector<Part> parts;
+};
+struct Row {
+    float height, middle;
+    std::vector<Items> items;
+};
+
+static void ColorSwitch(Object* g, const char* bucket, const char* next, bool isFree) {
+    Bucket(bucket, 0, 0, g, isFree);
+    Move(Dye(Put("ColorSwitch", 0, 0, g), next), {0, isFree ? .09f : 0, 0});
+}
+static void MultiBox(Object* g, bool isFree) {
+    Object* outer = Bucket("Yellow", 0, 0, g, isFree);
+    if (!isFree) outer->Find("Box/Lid")->Get<MeshRenderer>()->mesh = LoadAsset<Mesh>("opening lid plain");
+    Dye(Put(isFree ? "OpenInnerBucket" : "InnerBucket", 0, 0, g), "Red");
+}
+static void LittleBox(Object* g, bool isFree) {
+    Put("Plate", 0, 0, g);
+    Object* bucket = Bucket("Pink", 0, 0, g, isFree);
+    bucket->SetLocalScale({.7f, 1, .7f});
+    if (!isFree) Move(bucket, {0, .05f, 0});
+}
+static void Crated(Object* g, int hits) {
+    const char* colors[] = {"Red", "Blue", "Green", "Yellow"};
+    for (int k = 0; k < 4; ++k) Bucket(colors[k], (float(k % 2) - .5f) * S, (float(k / 2) - .5f) * S, g);
+    Object* crate = Put("BoxCrate", 0, 0, g);
+    for (int k = 0; k < hits; ++k) crate->Find("Plank" + std::to_string(k))->SetActive(false);
+}
+static void Candy(Object* g, const std::vector<const char*>& colors) {
+    Put("CandyWrapper", 0, 0, g);
+    for (size_t k = 0; k < colors.size(); ++k) Bucket(colors[k], float(k + 1) * S, 0, g), Put("CandyPiece", float(k + 1) * S, 0, g);
+}
+
+static const std::vector<Row> secondSheet{
+    {128, 62, {{104, {{0, [](Object* g) {
+            Object* bucket = Bucket("Hidden", 0, 0, g);
+            bucket->Find("Box/Lid")->Get<MeshRenderer>()->mesh = LoadAsset<Mesh>("opening lid plain");
+            Put("Hidden", 0, 0, g);
+        }}}},
+        {108, {{0, [](Object* g) { Bucket("Yellow", 0, 0, g), Put("CountedLock", 0, 0, g); }}}},
+        {220, {{-.6f, [](Object* g) { Bucket("Red", 0, 0, g)->Find("Box/Lid")->SetActive(false), Put("Toggle", 0, 0, g); }}, {.6f, [](Object* g) {
+            Bucket("Red", 0, 0, g, true);
+            Object* toggle = Move(Put("Toggle", 0, 0, g), {0, .3f, 0});
+            toggle->Find("Cover")->Get<MeshRenderer>()->SetWeight(0, 100);
+            toggle->Find("Slider")->SetLocalPosition({-.35f, .135f, -.04f});
+        }}}},
+        {108, {{0, [](Object* g) { Bucket("Orange", 0, 0, g), Put("ArrowBox", 0, 0, g); }}}}}},
+    {134, 68, {{224, {{-.6f, [](Object* g) { ColorSwitch(g, "Blue", "Orange", false); }}, {.6f, [](Object* g) { ColorSwitch(g, "Orange", "Blue", true); }}}},
+        {316, {{-1.07f, [](Object* g) { Put("LeftHalf", 0, 0, g); }}, {-.28f, [](Object* g) { Put("OpenRightHalf", 0, 0, g); }}, {1.12f, [](Object* g) { Put("OpenLeftHalf", 0, 0, g), Put("OpenRightHalf", 0, 0, g); }}}}}},
+    {134, 68, {{270, {{-.6f, [](Object* g) { MultiBox(g, false); }}, {.6f, [](Object* g) { MultiBox(g, true); }}}},
+        {270, {{-.6f, [](Object* g) { LittleBox(g, false); }}, {.6f, [](Object* g) { LittleBox(g, true); }}}}}},
+    {134, 68, {{224, {{-.6f, [](Object* g) { Bucket("Lightblue", 0, 0, g), Put("Wings", 0, 0, g); }}, {.6f, [](Object* g) { Bucket("Lightblue", 0, 0, g, true), Put("SpreadWings", 0, 0, g); }}}},
+        {316, {{0, [](Object* g) { Bucket("Purple", -S, 0, g), Bucket("Green", 0, 0, g), Bucket("Red", S, 0, g), Put("Pencil", 0, 0, g); }}}}}},
+    {130, 64, {{370, {{-1, [](Object* g) { Bucket("Yellow", 0, 0, g, true), Put("Hand", 0, 0, g), Bucket("Pink", S, 0, g), Bucket("Green", 2 * S, 0, g), Put("SendLid", 1.5f * S, 0, g); }}}},
+        {140, {{0, [](Object* g) { Bucket("Blue", 0, 0, g), Put("Target", 0, 0, g); }}}}}},
+    {134, 68, {{540, {{-1.9f, [](Object* g) { Put("Fence", 0, 0, g); }}, {-.9f, [](Object* g) { Put("Chest", 0, 0, g); }}, {.1f, [](Object* g) { Put("Fence", 0, 0, g), Bucket("Red", 0, 0, g); }},
+        {1.9f, [](Object* g) { Put("OpenChest", 0, 0, g), Move(Bucket("Orange", 0, .05f, g), {0, .42f, 0})->SetLocalScale(.8f); }}}}}},
+    {218, 114, {{540, {{-2.1f, [](Object* g) { Crated(g, 0); }}, {0, [](Object* g) { Crated(g, 1); }}, {2.1f, [](Object* g) { Crated(g, 2); }}}}}},
+    {200, 112, {{200, {{0, [](Object* g) { Put("ColorBox", 0, 0, g); }}}}, {140, {{.1f, [](Object* g) { Put("Orb", 0, -.35f * S, g); }}, {0, [](Object* g) { Put("WhiteOrb", 0, .45f * S, g); }}}},
+        {200, {{0, [](Object* g) { Put("NumberBox", 0, 0, g); }}}}}},
+    {136, 70, {{540, {{-2.55f, [](Object* g) { Candy(g, {"Lime", "Orange", "Blue"}); }}, {1.56f, [](Object* g) { Candy(g, {"Lime"}); }}}}}},
+    {208, 110, {{186, {{0, [](Object* g) {
+            const char* colors[] = {"Red", "Yellow", "Blue", nullptr};
+            const float turns[] = {90, 180, 0, -90}, x[] = {S / 2, 0, 0, -S / 2}, z[] = {0, S / 2, -S / 2, 0};
+            for (int k = 0; k < 4; ++k) {
+                Object* cell = Group((float(k % 2) - .5f) * S, (float(k / 2) - .5f) * S, g);
+                Put("LoopTile", 0, 0, cell), Turned(Put("LoopArrow", x[k], z[k], cell), turns[k]);
+                if (colors[k]) Bucket(colors[k], 0, 0, cell);
+            }
+        }}}},
+        {182, {{0, [](Object* g) {
+            const auto link = [&](const char* look, float x, float z, float turn) { Turned(Put(look, x - S / 2, z + S / 2, g), turn); };
+            Bucket("Green", -S / 2, S / 2, g), Put("ChainRing", -S / 2, S / 2, g);
+            Bucket("Purple", S / 2, S / 2, g), link("ChainLinks", 0, 0, 0);
+            Bucket("Orange", -S / 2, -S / 2, g), link("ChainLinks", 0, 0, -90);
+            Bucket("Pink", S / 2, -S / 2, g), link("DiagonalLinks", 0, 0, -45);
+        }}}},
+        {172, {{0, [](Object* g) {
+            Put("RainbowSlider", 0, -.62f * S, g);
+            Object* moving = Put("RainbowSlider", -.5f * S, .62f * S, g);
+            for (int k = 0; k < 6; ++k) {                   // in the middle of its way
+                const float part = Clamp01(float(k - 1) / 4), angle = part * Pi;
+                const bool lies = k < 2 || k > 4;
+                Object* ring = moving->Find("Ring" + std::to_string(k));
+                ring->SetLocalPosition({S * (1 - std::cos(angle)) / 2, .09f + (k < 2 ? float(k) * .125f : k > 4 ? 0 : std::sin(angle) * .62f + .1f), 0});
+                ring->SetLocalEuler({0, 0, lies ? 0 : -part * 180});
+            }
+        }}}}}},
+    {138, 68, {{270, {{-.6f, [](Object* g) { Put("Barrier", 0, 0, g); }}, {.6f, [](Object* g) { Put("Barrier", 0, 0, g)->Find("Cone")->SetLocalPosition({0, -.645f, 0}); }}}},
+        {270, {{-.6f, [](Object* g) { Bucket("Yellow", 0, 0, g), Put("ObstacleSocket", 0, 0, g); }}, {.6f, [](Object* g) { Put("Obstacle", 0, 0, g); }}}}}},
+    {130, 64, {{540, {{-1.9f, [](Object* g) {
+            Put("Bricks", 0, 0, g), Put("Bricks", S, 0, g);
+            Move(Put("Pin", .43f, 0, g), {0, .14f, 0})->SetLocalScale({1.06f, 1, 1});
+        }}, {1, [](Object* g) { Put("Bricks", 0, 0, g); }}, {2.2f, [](Object* g) { Put("Bricks", 0, 0, g)->GetInChildren<MeshRenderer>()->SetWeight(0, 100); }}}}}},
+    {124, 58, {{135, {{0, [](Object* g) { Put("PaintedSlot", 0, 0, g); }}}}, {135, {{0, [](Object* g) { Put("TemporarySlot", 0, 0, g); }}}},
+        {270, {{-.6f, [](Object* g) { Put("AddSlotButton", 0, 0, g); }}, {.6f, [](Object* g) {
+            Object* button = Put("AddSlotButton", 0, 0, g);
+            button->Find("Price")->SetActive(false), button->Find("Count")->SetActive(true);
+        }}}}}},
+};
+static constexpr float secondHeight = 1962, secondUnit = 78;
+
+static void MoreElements() {
+    Object::Create("Ground")->AddComponent<Ground>();
+    float y = 8;
+    for (const Row& row : secondSheet) {
+        float x = 0;
+        for (const Items& items : row.items) {
+            for (const Part& part : items.parts)
+                part.make(Group((x + items.width / 2 - 270) / secondUnit + part.offset * S, (y + row.middle - secondHeight / 2) / secondUnit / std::sin(50 * Pi / 180)));
+            x += items.width;
+        }
+        y += row.height;
+    }
 }
 
 int main(int count, char** words) {
-    if (count < 3) return std::fputs("Use: zubrik_look board|close|colors FILE.png\n", stderr), 1;
-    const std::string what = words[1];
-    const int width = what == "close" ? 720 : 540, height = what == "close" ? 720 : 960;
-    RenderTexture photo(width, height);
-    const auto draw = [&] {
-        painter.Begin(what == "close" ? Camera(width, height, 2.1f, -.95f, -3.5f) : Camera(width, height, 6.2f, 0, -2.09f));
-        what == "colors" ? Colors() : Board();
+    const std::string what = count > 2 ? words[1] : "";
+    struct Picture {
+        const char* name;
+        int width, height;
+        float size, x, z;
+        void (*make)();
     };
-    draw();                                     // paints the shadow map
-    draw();
-    if (!Gpu::Get().Begin(photo)) return 1;
-    Gpu::Get().Clear({.725f, .78f, .878f, 1});
-    const int before = Gpu::Get().drawCalls;
-    painter.End();
-    std::printf("%d drawing calls, %d triangles\n", Gpu::Get().drawCalls - before, painter.triangles);
-    Gpu::Get().End();
-    SavePicture(words[2], photo.Read());
+    static const Picture pictures[] = {{"board", 540, 960, 6.2f, 0, -2.09f, &Board}, {"close", 720, 720, 2.1f, -.95f, -3.5f, &Board}, {"colors", 540, 960, 6, 0, 0, &Colors},
+        {"elements", 540, 960, 480 / 94.0f, 0, 0, &Elements}, {"elements2", 540, int(secondHeight), secondHeight / 2 / secondUnit, 0, 0, &MoreElements}};
+    for (const Picture& picture : pictures) {
+        if (what != picture.name) continue;
+        Run run({.firstScene = "", .isHeadless = true});
+        Display::SetSize(picture.width, picture.height);
+        MakeCamera(picture.size, picture.x, picture.z);
+        picture.make();
+        Photograph();                           // paints the shadows of still things
+        const int before = Gpu::Get().drawCalls;
+        const bool isGood = Photograph(words[2]);
+        std::printf("%d drawing calls\n", Gpu::Get().drawCalls - before);
+        return isGood ? 0 : 1;
+    }
+    std::fputs("Use: zubrik_look board|close|colors|elements|elements2 FILE.png\n", stderr);
+    return 1;
 }
