@@ -1,7 +1,7 @@
 #include "bench/Bench.h"
 
 #include "engine/base/Exceptions.h"
-#include "engine/base/Format.h"
+#include "engine/base/Log.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -25,6 +25,8 @@ int RunBenches(std::string_view name) {
     for (const Bench* bench = Bench::first; bench; bench = bench->next)
         if (name.empty() || name == bench->name) benches.push_back(bench);
     std::sort(benches.begin(), benches.end(), [](const Bench* a, const Bench* b) { return std::string_view(a->name) < b->name; });
+    const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide the figures
+    SetLogHandler([log](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) log(entry); });
     bool hasFailed = benches.empty();
     if (hasFailed) std::fprintf(stderr, "There is no benchmark of this name.\n");
     for (const Bench* bench : benches) {

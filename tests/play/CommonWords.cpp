@@ -64,6 +64,7 @@ PLAY_SETTING(scene, "NAME") {
     if (Scenes::ActiveName() != name) throw PlayFailure("there is no such scene");
 }
 
+PLAY_SETTING(log, "") { game.options.showsLog = true; }
 PLAY_SETTING(restart, "") { game.End(); }
 PLAY_SETTING(kill, "") { game.End(true); }
 PLAY_WORD(pause, "") { game.TheRun().Pause(true); }

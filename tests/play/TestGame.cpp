@@ -23,13 +23,13 @@ static StartupHook prepare(StartupPhase::Earliest, -999, "preparation of a test"
 
 TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
     errors.lines.clear();
-    SetLogHandler([before = logHandler](const LogEntry& entry) {
+    SetLogHandler([this, before = logHandler](const LogEntry& entry) {
         if (entry.level >= LogLevel::Error) {
             const std::string line = entry.Text() + "\n";
             std::lock_guard guard(errors.lock);
             errors.lines += line;
         }
-        before(entry);
+        if (options.showsLog || entry.level >= LogLevel::Warning) before(entry);
     });
 }
 TestGame::TestGame(TestGameOptions newOptions) : TestGame() {

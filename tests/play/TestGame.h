@@ -11,6 +11,7 @@ struct TestGameOptions {
     std::string level;                          // starts at once: a name, or the path of a JSON file
     uint64_t seed = 1;
     std::string now = "2026-01-05T08:00:00Z";   // device time, UTC
+    bool showsLog = false;                      // all of it, not only warnings and errors
     Callback<void()> prepare;                   // at the first start, when preferences can be set and the game hasn't begun
 };
 
