@@ -32,21 +32,22 @@ public:
 };
 
 // Where touches and keys come from: the window, a script or a test. They take effect in the next frame, in their
-// order; a finger that comes down and goes up again within one frame counts as both.
+// order; a finger that comes down and goes up again within one frame counts as both. Fingers count from 0 to 9.
 class InputSource {
 public:
     static void PointerDown(int id, Vector2 position);
     static void PointerMove(int id, Vector2 position);
     static void PointerUp(int id, Vector2 position);
-    static void PointerCancel(int id);          // the system took the finger away: up, but no click
+    static void PointerCancel(int id, Vector2 position);    // the system took the finger away: up, but no click
     static void Key(KeyCode key, bool down);
 };
 
-// A layer of things that can be touched; lower orders lie on top. One static object in the .cpp that knows them.
+// A layer of things that can be touched; lower orders lie on top, the interface is 0. One static object in the .cpp
+// that knows them.
 struct TouchLayer {
-    TouchLayer(int order, Object* (*find)(Vector2 position)) : order(order), find(find), next(first) { first = this; }
+    TouchLayer(int order, std::vector<Object*> (*find)(Vector2 position, bool onlyFirst)) : order(order), find(find), next(first) { first = this; }
     int order;
-    Object* (*find)(Vector2 position);          // none lets the next layer look
+    std::vector<Object*> (*find)(Vector2 position, bool onlyFirst);         // topmost first; nothing lets the next layer look
     TouchLayer* next;
     static TouchLayer* first;
 };

@@ -3,6 +3,8 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
+class Plate;
+
 // Makes its object a button: its plate goes down under the finger and comes up again. It can be hit on at least
 // 126 x 126 pixels, however small it looks.
 class Button : public Component {
@@ -10,15 +12,15 @@ public:
     Event<> onClick;
     bool interactable = true;                   // false: takes the touch, does nothing, wears the disabled style
     std::string disabledStyle = "button.off";   // of its plate; empty: no change
-    std::string sound;                          // asked for by onPressed's listeners; the engine plays none
 
     void Click();                               // as if pressed, when it can be
     bool CanBePressed() const;                  // with all groups above
+    bool IsPressed() const { return isDown; }
 
     static PerRun<Event<Button*>> onAnyClick;   // for sounds and haptics of all buttons
 
 protected:
-    void OnWake() override;
+    void OnEnable() override;
     void OnLateFrame() override;
     void OnDisable() override;
     void OnPointerDown(const PointerEvent& event) override;
@@ -28,8 +30,11 @@ protected:
     void OnPointerExit(const PointerEvent& event) override;
 
 private:
-    void Press(float to, float seconds);
-    std::string enabledStyle;
+    void Press(bool down);
+    void WearStyle();
+
+    std::string enabledStyle;                   // set while the plate looks disabled
     int finger = -1;
-    bool looksDisabled = false;
+    bool isDown = false;
+    float pressFrom = 0, pressSeconds = -1;     // of the move under way; negative: none
 };

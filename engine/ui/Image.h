@@ -13,6 +13,7 @@ public:
     Fill fill = Fill::Whole;
     float fillAmount = 1;
     float grey = 0;                             // 1 takes all colour away
+    bool onlyTint = false;                      // the sprite gives the shape, "color" the colour
     Vector4 part{0, 0, 1, 1};                   // of the sprite that is seen: left, top, right, bottom
     float shadow = 0;                           // a soft one under its outline: how far below
 

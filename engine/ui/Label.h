@@ -1,19 +1,14 @@
 #pragma once
 #include "engine/ui/Graphic.h"
-#include "engine/ui/Styles.h"
-
-class Font;
-
-enum class TextAlign : uint8_t { Left, Center, Right };
-enum class TextAnchor : uint8_t { Top, Middle, Bottom };
+#include "engine/ui/TextLayout.h"
 
 // Text in its object's rectangle. Too long, it shrinks to 70 %, then breaks into lines, at soft hyphens as well.
 // It may contain <sprite=coin>, <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and <br>.
 class Label : public Graphic {
 public:
     std::string text;
-    std::string style = "text.label";           // what "look" leaves open; see Styles.h
-    TextLook look;
+    std::string style = "text.label";           // see content/settings/UI/Styles.json; "look" wins
+    TextLook look;                              // colours of "text.button" come from the plate below
     TextAlign align = TextAlign::Center;
     TextAnchor anchor = TextAnchor::Middle;
     bool wraps = false;                         // breaks lines before it shrinks, as running text does
@@ -25,10 +20,26 @@ public:
 
     void SetText(std::string_view newText) { text = newText; }
     void SetStyle(std::string_view name);
+    void SetSize(float size) { look.size = size; }
     std::string ShownText() const;              // without marks
     Vector2 ContentSize(float width) const override;
 
 protected:
     void OnWake() override;
     void Draw(Pen& pen) override;
+
+private:
+    TextLook FullLook() const;
+    const TextLayout& Layout(Vector2 size) const;           // kept until something changes
+    struct Kept {
+        std::string text;
+        TextLook look;
+        Vector2 size{-1};
+        TextAlign align;
+        TextAnchor anchor;
+        bool wraps, evenDigits;
+        const Font* font;
+        TextLayout layout;
+    };
+    mutable Kept placed, measured;
 };

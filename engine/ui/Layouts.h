@@ -15,6 +15,7 @@ public:
 
 protected:
     std::vector<RectTransform*> Elements() const;
+    static Vector2 SizeOf(const RectTransform* element);    // before the layout stretches it
     void Put(RectTransform* element, Vector2 fromTopLeft, Vector2 size) const;
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/scene/Component.h"
 
-// Shows how far something is. Its child "Fill" grows within the bar and keeps its round ends.
+// Shows how far something is. Its child "Fill" grows within the bar and keeps its round ends; a child "Text" may say it.
 class ProgressBar : public Component {
 public:
     float value = 0;                            // 0 … 1
@@ -11,5 +11,5 @@ protected:
     void OnLateFrame() override;
 
 private:
-    float shown = -1;
+    float from = 0, seconds = 0, passed = 0, shown = -1;
 };

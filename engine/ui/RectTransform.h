@@ -2,7 +2,10 @@
 #include "engine/scene/Component.h"
 #include <limits>
 
-// The place of an interface element within its parent's rectangle, in pixels of a 1080 x 1920 screen.
+class LayoutGroup;
+
+// The place of an interface element within its parent's rectangle, in pixels of a 1080 x 1920 screen. An element
+// without one fills its parent.
 //
 // Files give distances from the parent's edges, as one measures them in a picture; two of left, right and width
 // (top, bottom and height) are enough. What is missing follows from the content, and without any it is centred:
@@ -24,10 +27,10 @@ public:
     Vector2 SizeDelta() const { return sizeDelta; }         // size beyond that of the anchors
     void SetSizeDelta(Vector2 size);
 
-    Vector2 Size() const;
-    void SetSize(Vector2 size);                 // whatever the anchors are
-    void SetWidth(float newWidth) { SetSize({newWidth, Size().y}); }
-    void SetHeight(float newHeight) { SetSize({Size().x, newHeight}); }
+    Vector2 Size() const { return size; }
+    void SetSize(Vector2 newSize);              // whatever the anchors are
+    void SetWidth(float newWidth) { SetSize({newWidth, size.y}); }
+    void SetHeight(float newHeight) { SetSize({size.x, newHeight}); }
     Vector4 LocalArea() const;                  // left, bottom, right, top, counted from the pivot
 
     std::string bleed;                          // edges that run on to the display's: "bottom", "left right", "all"
@@ -54,14 +57,20 @@ private:
     friend class LayoutGroup;
     friend struct Layouter;
     void Follow() const;                        // takes over what moved the object itself
-    void SetLocal(Vector2 pivotPosition);
-    Vector2 AnchorPoint() const;
+    void Settle();                              // writes size and position for the parent as it is
+    void FitContent();
+    Vector2 OwnSize() const { return {unstretched.x == Unset ? sizeDelta.x : unstretched.x, unstretched.y == Unset ? sizeDelta.y : unstretched.y}; }
+    Vector2 AnchorPoint() const;                // from the parent's pivot
+    LayoutGroup* Layout() const;
 
     mutable Vector2 anchoredPosition{0};
-    mutable Vector2 lastLocal{0};               // as written by the last layout
-    Vector2 sizeDelta{100};
+    mutable Vector2 lastLocal{0};               // as last written to the object
+    Vector2 sizeDelta{100}, size{100};
     Vector2 parentSize{0}, parentPivot{0.5f};
     Vector2 growsFrom{0.5f};                    // the point that stays when the content changes the size
-    bool fitsWidth = false, fitsHeight = false;
-    bool isPlaced = false;
+    Vector4 lastPut{Unset};                     // by a layout: a tween may move it on from there
+    Vector2 unstretched{Unset};                 // its own size where a layout made it larger
+    mutable Ref<LayoutGroup> layout;
+    mutable int knownComponents = 0;
+    bool fitsWidth = false, fitsHeight = false, isPlaced = false;
 };

@@ -30,7 +30,6 @@ protected:
     void OnWake() override;
     void OnLateFrame() override;
     void OnDisable() override;
-    void OnPointerDown(const PointerEvent& event) override;
     void OnDragBegin(const PointerEvent& event) override;
     void OnDrag(const PointerEvent& event) override;
     void OnDragEnd(const PointerEvent& event) override;
@@ -41,6 +40,11 @@ private:
     void SetOffset(Vector2 offset);
     Vector2 Beyond(Vector2 offset) const;       // how far an offset leaves the ends
 
-    Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1};
+    void RunOn(float seconds);
+
+    Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
+    Vector2 slideFrom{0}, slideTo{0};           // of Show
+    float slideSeconds = 0, slidePassed = 0;
+    bool isSliding = false;
     int finger = -1;
 };

@@ -2,8 +2,8 @@
 #include "engine/render/Texture.h"
 #include <string>
 
-// A picture file of content/sprites: LoadAsset<Sprite>("coin"). Its pixels are read when it is first drawn; its size
-// is known at once. Kept for the process. One can also be made from any texture, such as a camera's picture.
+// A picture file of content/sprites: LoadAsset<Sprite>("coin"). Its size is known at once, its pixels are read when
+// it is first drawn. Kept for the process. One can also be made from any texture, such as a camera's picture.
 class Sprite {
 public:
     Sprite() = default;
@@ -11,5 +11,13 @@ public:
 
     std::string name;
     int width = 0, height = 0;
-    Texture picture;                            // of sprites that are made from one; files go into shared sheets
+    Texture picture;                            // of one that is made from a texture
+
+    const Texture& Whole() const;               // all of it as a texture of its own
+    Pixels Read() const;                        // the file again
+    uint32_t Id() const;                        // differs for every sprite of the process
+
+private:
+    mutable Texture whole;
+    mutable uint32_t id = 0;
 };

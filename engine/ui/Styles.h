@@ -12,10 +12,13 @@ struct PlateLook {
     float shadowDrop = FromStyle, shadowBlur = FromStyle;
     Color ring = ColorFromStyle;                // around the outside
     float ringWidth = FromStyle;
+    Color ringLip = ColorFromStyle;             // the ring again, lower
+    float ringLipHeight = FromStyle;
     Color lip = ColorFromStyle;                 // the same shape again, lower: its thickness
     float lipHeight = FromStyle;
     Color top = ColorFromStyle, bottom = ColorFromStyle;    // of the face
-    float angle = FromStyle;                    // of that change, degrees as in a style sheet: 180 is downwards
+    float angle = FromStyle;                    // of that change in degrees: 180 is downwards, 90 to the right
+    float ball = FromStyle;                     // 1: a ball lit from the upper left instead
     Color strip = ColorFromStyle;               // of light along the upper inner edge; dark in a well
     float stripHeight = FromStyle;
     Color foot = ColorFromStyle;                // shade along the lower inner edge
@@ -24,8 +27,9 @@ struct PlateLook {
     float lineWidth = FromStyle;
     float radius = FromStyle;                   // more than half the height makes a pill, or a disc
     float bottomRadius = FromStyle;             // when it differs; FromStyle: the same
-    Vector4 gleam{FromStyle};                   // white pill at the upper left: its left, top, width, height; all 0: none
-    float gleamTurn = FromStyle, gleamAlpha = FromStyle;
+    Vector4 gleam{FromStyle};                   // white pill at the upper left: left, top, width, height; up to 1: in parts of the shape
+    float gleamTurn = FromStyle, gleamAlpha = FromStyle;    // degrees
+    Color text = ColorFromStyle, textOutline = ColorFromStyle;      // of text.button that stands on it
 };
 
 // How text is written.
@@ -34,7 +38,7 @@ struct TextLook {
     float weight = FromStyle;                   // 800, or 700 for running text
     Color color = ColorFromStyle;
     Color outline = ColorFromStyle;
-    float outlineWidth = FromStyle;             // in parts of the size: 0.075
+    float outlineWidth = FromStyle;             // 0: none
     float drop = FromStyle;                     // how much lower the outlined text stands again
     float lineHeight = FromStyle;               // in parts of the size
 };

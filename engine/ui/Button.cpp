@@ -1,0 +1,74 @@
+#include "engine/ui/Button.h"
+
+#include "engine/base/TypeTable.h"
+#include "engine/input/PointerEvent.h"
+#include "engine/scene/Time.h"
+#include "engine/ui/Interface.h"
+#include "engine/ui/Plate.h"
+
+TYPE_TABLE(Button, Component, FIELD(onClick), FIELD(interactable), FIELD(disabledStyle), METHOD(Click));
+
+constinit PerRun<Event<Button*>> Button::onAnyClick;
+
+bool Button::CanBePressed() const { return interactable && IsActiveAndEnabled() && IsInteractable(object); }
+
+void Button::Click() {
+    if (!CanBePressed()) return;
+    onAnyClick->Raise(this);
+    onClick();
+}
+
+void Button::OnEnable() { WearStyle(); }
+
+void Button::OnDisable() {
+    finger = -1;
+    isDown = false;
+    pressSeconds = -1;
+    if (Plate* plate = Get<Plate>()) plate->press = 0;
+}
+
+void Button::WearStyle() {
+    const bool looksDisabled = !enabledStyle.empty();
+    Plate* plate = Get<Plate>();
+    if (looksDisabled != interactable || !plate || disabledStyle.empty()) return;
+    const PlateLook worn = plate->look;
+    const std::string next = interactable ? enabledStyle : disabledStyle;
+    enabledStyle = interactable ? "" : plate->style;
+    plate->SetStyle(next);
+    plate->look.radius = worn.radius;           // the shape stays
+    plate->look.bottomRadius = worn.bottomRadius;
+    plate->look.lipHeight = worn.lipHeight;
+}
+
+void Button::Press(bool down) {
+    const Plate* plate = Get<Plate>();
+    if (isDown == down) return;
+    isDown = down;
+    pressFrom = plate ? plate->press : 0;
+    pressSeconds = 0;
+}
+
+void Button::OnLateFrame() {
+    WearStyle();
+    if (pressSeconds < 0) return;
+    pressSeconds += Time::UnscaledDelta();
+    const float t = Clamp01(pressSeconds / (isDown ? 0.06f : 0.12f));
+    if (Plate* plate = Get<Plate>()) plate->press = Lerp(pressFrom, isDown ? 1.0f : 0.0f, isDown ? t : 1 + (2.7f * (t - 1) + 1.7f) * (t - 1) * (t - 1));
+    if (t >= 1) pressSeconds = -1;
+}
+
+void Button::OnPointerDown(const PointerEvent& event) {
+    if (finger >= 0 || !CanBePressed()) return;
+    finger = event.id;
+    Press(true);
+}
+
+void Button::OnPointerUp(const PointerEvent& event) {
+    if (finger != event.id) return;
+    finger = -1;
+    Press(false);
+}
+
+void Button::OnPointerEnter(const PointerEvent& event) { if (finger == event.id) Press(true); }
+void Button::OnPointerExit(const PointerEvent& event) { if (finger == event.id) Press(false); }
+void Button::OnPointerClick(const PointerEvent&) { Click(); }

@@ -1,0 +1,210 @@
+#include "engine/base/Format.h"
+#include "engine/input/Input.h"
+#include "engine/platform/Display.h"
+#include "engine/scene/Run.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Layouts.h"
+#include "engine/ui/Mask.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/ScrollView.h"
+#include "engine/ui/UiTest.h"
+
+#include <doctest/doctest.h>
+
+namespace {
+struct InterfaceRun : Run {
+    InterfaceRun() : Run({.firstScene = "", .isHeadless = true}) { canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object; }
+    void Pass(float seconds) { for (float passed = 0; passed < seconds; passed += 0.02f) Frame(0.02f); }
+    Object* canvas = nullptr;
+};
+
+constexpr float unset = RectTransform::Unset;
+struct Place { float left = unset, right = unset, top = unset, bottom = unset, width = unset, height = unset; };
+
+RectTransform* Element(const char* name, Object* parent, const Place& place) {
+    auto* rect = Object::Create(name, parent)->AddComponent<RectTransform>();
+    rect->left = place.left;
+    rect->right = place.right;
+    rect->top = place.top;
+    rect->bottom = place.bottom;
+    rect->width = place.width;
+    rect->height = place.height;
+    rect->Place();
+    return rect;
+}
+
+int presses = 0;
+void CountPress() { presses++; }
+Button* MakeButton(const char* name, Object* parent, const Place& place) {
+    Object* object = Element(name, parent, place)->object;
+    object->AddComponent<Plate>()->SetStyle("button.go");
+    auto* button = object->AddComponent<Button>();
+    button->onClick.Add(&CountPress);
+    presses = 0;
+    return button;
+}
+
+std::string AreaOf(const RectTransform* rect) { // left, top, right, bottom, as one measures a picture
+    Vector3 corners[4];
+    rect->WorldCorners(corners);
+    const float high = Display::Size().y;
+    return Format("{0:F0} {1:F0} {2:F0} {3:F0}", corners[0].x, high - corners[2].y, corners[2].x, high - corners[0].y);
+}
+
+struct DisplayOf {
+    DisplayOf(int width, int height, Display::Insets unsafe = {}) { Display::SetSize(width, height); Display::SetUnsafe(unsafe); }
+    ~DisplayOf() { Display::SetSize(1080, 1920); Display::SetUnsafe({}); }
+};
+}
+
+TEST_CASE("elements keep their distances on every display, clear of notches") {
+    InterfaceRun run;
+    RectTransform* bar = Element("Bar", run.canvas, {.left = 0, .right = 0, .bottom = 0, .height = 200});
+    bar->bleed = "bottom left right";
+    RectTransform* top = Element("Top", run.canvas, {.right = 36, .top = 34, .width = 300, .height = 92});
+    RectTransform* middle = Element("Middle", run.canvas, {.width = 500, .height = 100});
+    run.Frame(0.02f);
+    CHECK(AreaOf(bar) == "0 1720 1080 1920");
+    CHECK(AreaOf(top) == "744 34 1044 126");
+    {
+        DisplayOf tall(1080, 2340, {.top = 80, .bottom = 60});
+        run.Frame(0.02f);
+        CHECK(AreaOf(top) == "744 114 1044 206");
+        CHECK(AreaOf(bar) == "0 2080 1080 2340");
+        CHECK(AreaOf(middle) == "290 1130 790 1230");
+    }
+    DisplayOf wide(1440, 1920);                 // the column stays in the middle, bars fill the display
+    run.Frame(0.02f);
+    CHECK(AreaOf(top) == "924 34 1224 126");
+    CHECK(AreaOf(bar) == "0 1720 1440 1920");
+}
+
+TEST_CASE("a button hears a finger unless something keeps it away") {
+    InterfaceRun run;
+    Object* group = Element("Group", run.canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object;
+    Button* button = MakeButton("Play", group, {.width = 400, .height = 150});
+    run.Frame(0.02f);
+    const auto hears = [&] {
+        const int before = presses;
+        UiTest::Tap({540, 960});
+        run.Frame(0.02f);
+        return presses == before + 1;
+    };
+    CHECK(hears());
+    button->interactable = false;
+    CHECK_FALSE(hears());
+    button->interactable = true;
+    auto* rights = group->AddComponent<CanvasGroup>();
+    rights->interactable = false;
+    CHECK_FALSE(hears());
+    CHECK(Input::ElementAt({540, 960}) == button->object);             // it still takes the touch
+    rights->interactable = true;
+    rights->blocksTouches = false;
+    CHECK(Input::ElementAt({540, 960}) == nullptr);
+    rights->blocksTouches = true;
+    Input::SetInterfaceEnabled(false);
+    CHECK_FALSE(hears());
+    Input::SetInterfaceEnabled(true);
+
+    Object* curtain = Element("Curtain", run.canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object;
+    curtain->AddComponent<Plate>();
+    run.Frame(0.02f);
+    CHECK_FALSE(hears());
+    CHECK_FALSE(UiTest::Press("Play"));
+    CHECK(UiTest::WhatCovers("Play") == "Canvas/Curtain covers it");
+    curtain->SetActive(false);
+    CHECK(hears());
+    CHECK(UiTest::Press("Group/Play"));
+    run.Frame(0.02f);
+
+    InputSource::PointerDown(0, {540, 960});    // a finger that slips off has changed its mind
+    InputSource::PointerMove(0, {540, 300});
+    InputSource::PointerUp(0, {540, 300});
+    const int before = presses;
+    run.Frame(0.02f);
+    CHECK(presses == before);
+}
+
+TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
+    InterfaceRun run;
+    Object* view = Element("List", run.canvas, {.width = 800, .height = 600})->object;
+    view->AddComponent<Plate>();
+    view->AddComponent<Mask>();
+    RectTransform* content = Element("Content", view, {.left = 0, .right = 0, .top = 0});
+    auto* column = content->object->AddComponent<ColumnLayout>();
+    column->gap = 20;
+    for (int i = 0; i < 10; i++) MakeButton(("Row" + std::to_string(i)).c_str(), content->object, {.width = 700, .height = 180});
+    auto* scroll = view->AddComponent<ScrollView>();
+    run.Frame(0.02f);
+    REQUIRE(content->Size().y == 1980);
+    CHECK(scroll->VerticalPosition() == 1);
+    CHECK_FALSE(UiTest::IsVisible("Row5"));
+
+    InputSource::PointerDown(0, {540, 800});
+    for (int i = 1; i <= 20; i++) {
+        InputSource::PointerMove(0, {540, 800 + 20.0f * float(i)});
+        run.Frame(0.02f);
+    }
+    CHECK(scroll->IsDragging());
+    CHECK(scroll->VerticalPosition() == doctest::Approx(1 - 400.0 / 1380));
+    InputSource::PointerUp(0, {540, 1200});
+    run.Frame(0.02f);
+    CHECK(presses == 0);
+    const float letGo = scroll->VerticalPosition();
+    run.Pass(5);
+    CHECK(scroll->VerticalPosition() < letGo);  // it ran on
+    CHECK(scroll->Velocity() == Vector2(0));
+
+    scroll->Show(RectTransform::Of(content->object->Child(9)), 0.3f);
+    run.Pass(0.5f);
+    CHECK(scroll->VerticalPosition() == doctest::Approx(0));
+    CHECK(UiTest::Press("Row9"));
+    run.Frame(0.02f);
+    CHECK(presses == 1);
+    scroll->SetVerticalPosition(1);
+    CHECK_FALSE(UiTest::Press("Row9"));
+}
+
+TEST_CASE("rows share their space, and content gives elements their size") {
+    InterfaceRun run;
+    RectTransform* row = Element("Row", run.canvas, {.left = 36, .top = 0, .width = 1000, .height = 128});
+    auto* layout = row->object->AddComponent<RowLayout>();
+    layout->padding = {20, 0, 20, 0};
+    layout->gap = 10;
+    RectTransform* icon = Element("Icon", row->object, {.width = 100, .height = 100});
+    RectTransform* name = Element("Name", row->object, {.width = 50, .height = 60});
+    RectTransform* price = Element("Price", row->object, {});
+    auto* label = price->object->AddComponent<Label>();
+    label->SetText("300");
+    name->share = 1;
+    run.Frame(0.02f);
+    CHECK(AreaOf(icon) == "56 14 156 114");
+    const float wide = price->Size().x;
+    CHECK(wide > 60);
+    CHECK(name->Size().x == 1000 - 40 - 100 - 20 - wide);
+    label->SetText("1 300");
+    run.Frame(0.02f);
+    CHECK(price->Size().x > wide);
+    CHECK(name->Size().x == 1000 - 40 - 100 - 20 - price->Size().x);
+}
+
+TEST_CASE("text that is too long shrinks to 70 %, then breaks into lines") {
+    const auto set = [](std::string_view text, float width) {
+        TextOrder order;
+        order.text = text;
+        order.look = Styles::Text("text.label");
+        order.font = &Font::Standard();
+        order.width = width;
+        order.height = 120;
+        return TextLayout::Set(order);
+    };
+    CHECK(set("Play", 500).scale == 1);
+    const float whole = set("Wiederherstellen", 2000).size.x;
+    CHECK(set("Wiederherstellen", whole * 0.8f).lines == 1);
+    CHECK(set("Wieder\u00ADherstellen", whole * 0.6f).lines == 2);
+    CHECK(set("レベルとプレイ", 400).glyphs.size() == 7);
+    CHECK(TextLayout::Plain("<sprite=0> <color=#FF0000>3</color> < 4") == " 3 < 4");
+}

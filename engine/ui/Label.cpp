@@ -1,0 +1,62 @@
+#include "engine/ui/Label.h"
+
+#include "engine/base/TypeTable.h"
+#include "engine/ui/Pen.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Sprite.h"
+
+#include <cmath>
+#include <cstring>
+
+TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
+
+void Label::OnWake() { Styles::Fill(look, Styles::Text(style)); }
+
+void Label::SetStyle(std::string_view name) {
+    style = name;
+    look = Styles::Text(name);
+}
+
+// What stays open follows from the size and from the plate that the text stands on.
+TextLook Label::FullLook() const {
+    TextLook full = look;
+    if (full.color.a < 0 || full.outline.a < 0) {
+        const Plate* plate = object->GetInParents<Plate>(true);
+        const Color none(1, 1, 1, 0);
+        if (full.color.a < 0) full.color = plate && plate->look.text.a >= 0 ? plate->look.text : Styles::Colour("ink");
+        if (full.outline.a < 0) full.outline = plate && plate->look.textOutline.a >= 0 ? plate->look.textOutline : none;
+    }
+    if (full.outlineWidth == FromStyle) full.outlineWidth = std::max(3.0f, full.size * 0.075f);
+    if (full.drop == FromStyle) full.drop = std::round(full.size * 0.07f);
+    return full;
+}
+
+const TextLayout& Label::Layout(Vector2 size) const {
+    Kept& kept = size.y > 0 ? placed : measured;
+    const TextLook full = FullLook();
+    if (kept.size == size && kept.text == text && !std::memcmp(&kept.look, &full, sizeof full) && kept.align == align && kept.anchor == anchor
+        && kept.wraps == wraps && kept.evenDigits == evenDigits && kept.font == font) return kept.layout;
+    kept = {text, full, size, align, anchor, wraps, evenDigits, font, {}};
+    TextOrder order;
+    order.text = text;
+    order.look = full;
+    order.font = font;
+    order.sprites = sprites;
+    order.width = size.x;
+    order.height = size.y;
+    order.align = align;
+    order.anchor = anchor;
+    order.wraps = wraps;
+    order.maxLines = maxLines;
+    order.smallest = smallest;
+    order.evenDigits = evenDigits;
+    kept.layout = TextLayout::Set(order);
+    return kept.layout;
+}
+
+Vector2 Label::ContentSize(float width) const { return text.empty() ? Vector2(0) : glm::ceil(Layout({width, 0}).size); }
+std::string Label::ShownText() const { return TextLayout::Plain(text); }
+
+void Label::Draw(Pen& pen) {
+    if (!text.empty()) pen.Text(Layout(pen.Size()), FullLook(), color);
+}

@@ -1,0 +1,70 @@
+#include "engine/ui/UiTest.h"
+
+#include "engine/input/Input.h"
+#include "engine/platform/Display.h"
+#include "engine/ui/Interface.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Mask.h"
+
+static bool HasName(const Object* object, std::string_view name) {
+    const std::string path = object->Path();
+    return path.ends_with(name) && (path.size() == name.size() || name.starts_with('/') || path[path.size() - name.size() - 1] == '/');
+}
+
+// Where an element can be seen and touched: its middle, within the display.
+static bool MiddleOf(const Object* object, Vector2& middle) {
+    const RectTransform* rect = RectTransform::Of(object);
+    if (!rect) return false;
+    middle = Vector2(object->PointToWorld({(Vector2(0.5f) - rect->pivot) * rect->Size(), 0}));
+    const Vector2 display = Display::Size();
+    return middle.x >= 0 && middle.y >= 0 && middle.x <= display.x && middle.y <= display.y;
+}
+
+static std::string Hindrance(Object* object, Vector2* point = nullptr) {
+    if (!object) return "there is no such object";
+    if (!object->IsActive()) return "it is switched off";
+    Vector2 middle{0};
+    if (!MiddleOf(object, middle)) return RectTransform::Of(object) ? "it lies outside the display" : "it has no place in the interface";
+    if (point) *point = middle;
+    if (AlphaOf(object) <= 0.01f) return "it is clear";
+    for (const Mask* mask = object->GetInParents<Mask>(); mask; mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
+        if (const RectTransform* view = RectTransform::Of(mask->object); view && !view->Contains(middle)) return mask->object->Path() + " doesn't show it now";
+    for (const Object* above : ElementsUnder(middle, false, object)) {
+        if (above->IsChildOf(object) || object->IsChildOf(above)) continue;
+        return above->Path() + " covers it";
+    }
+    return "";
+}
+
+Object* UiTest::Find(std::string_view name) {
+    std::vector<Object*> found;
+    for (RectTransform* rect : FindAll<RectTransform>(true))
+        if (HasName(rect->object, name)) found.push_back(rect->object);
+    for (Object* object : found)
+        if (Hindrance(object).empty()) return object;
+    return found.empty() ? FindObject(name) : found.front();
+}
+
+bool UiTest::IsVisible(std::string_view name) { return Hindrance(Find(name)).empty(); }
+std::string UiTest::WhatCovers(std::string_view name) { return Hindrance(Find(name)); }
+
+bool UiTest::PointOf(std::string_view name, Vector2& position) { return Hindrance(Find(name), &position).empty(); }
+
+void UiTest::Tap(Vector2 position) {
+    InputSource::PointerDown(0, position);
+    InputSource::PointerUp(0, position);
+}
+
+bool UiTest::Press(std::string_view name) {
+    Vector2 position{0};
+    if (!PointOf(name, position)) return false;
+    Tap(position);
+    return true;
+}
+
+std::string UiTest::TextOf(std::string_view name) {
+    std::string text;
+    if (const Object* object = Find(name))
+        for (const Label* label : object->GetAllInChildren<Label>()) text += (text.empty() ? "" : " ") + label->ShownText();
+    return text;
+}
