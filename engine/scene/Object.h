@@ -59,6 +59,7 @@ public:
     Vector3 PointToWorld(Vector3 local) const;
     Vector3 PointToLocal(Vector3 world) const;
     uint32_t PoseVersion() const { if (isPoseDirty) ToWorld(); return poseVersion; }     // differs after each change of the world pose
+    static uint32_t PoseChanges() { return poseChanges; }   // the same for all objects together: who keeps many poses looks here first
 
     // Components. T may be an interface. The All… forms give them in order of the tree.
     template <class T> T* AddComponent() { auto* component = new T(); Attach(component); return component; }
@@ -78,7 +79,7 @@ private:
     void Attach(Component* component);
     void MoveToScene(Scene* newScene);
     std::vector<Object*>& Siblings() const;
-    void PoseChanged() { isPoseDirty ? void(poseVersion++) : MarkPoseDirty(); }
+    void PoseChanged() { poseChanges++; isPoseDirty ? void(poseVersion++) : MarkPoseDirty(); }
     void MarkPoseDirty();                       // with all children: below a dirty object all are dirty
     template <class T, class Visit> bool VisitChildren(bool includeInactive, Visit&& visit) const;
 
@@ -91,6 +92,7 @@ private:
     mutable Matrix toWorld{1};
     mutable bool isPoseDirty = true;
     uint32_t poseVersion = 1;
+    inline static uint32_t poseChanges = 0;
     bool isActiveSelf = true, isActive = false;
     bool isBeingDestroyed = false;              // asked for
     bool isEnding = false;                      // its components are being told, or its life is over
