@@ -6,16 +6,21 @@ class Collider : public Component {
 public:
     enum class Shape : uint8_t { Box, Sphere };
     Shape shape = Shape::Box;
-    Vector3 center{0}, size{1};                 // local; a sphere's diameter is size.x
-    bool isTrigger = false;                     // tells both sides OnTriggerEnter, once per entry
+    Vector3 center{0}, size{1};                 // local; a sphere's diameter is size.x. Changed later on, they count from the next fixed step
+    bool isTrigger = false;                     // tells both sides OnTriggerEnter, once per entry; one of the two needs a Body
     Bounds WorldBounds() const;
 
 protected:
     void OnEnable() override;
     void OnDisable() override;
+
+private:
+    friend class ColliderGrid;
+    int place = -1;                             // in the grid, while switched on
 };
 
-// Moves with its object and enters triggers; without one, a collider only stands there.
+// Moves with its object and enters triggers, with all colliders on the object and below; without one,
+// a collider only stands there. With a speed it flies by itself.
 class Body : public Component {
 public:
     float mass = 1, damping = 0, angularDamping = 0.05f;
@@ -25,6 +30,8 @@ public:
     void AddTorqueImpulse(Vector3 impulse);
 
 protected:
+    void OnEnable() override;
+    void OnDisable() override;
     void OnFixedStep() override;
 };
 
@@ -36,7 +43,7 @@ struct RayHit {
 };
 
 // Questions about the colliders' present poses. Inactive objects and disabled colliders don't count;
-// rays also skip layer 2 and a collider in which they start.
+// rays also skip layer 2 and a collider in which they start. Triggers are met like all others.
 class Physics {
 public:
     static constexpr int IgnoreRaycastLayer = 2;

@@ -1,0 +1,133 @@
+#include "engine/physics/Physics.h"
+#include "engine/scene/Run.h"
+#include "engine/scene/Time.h"
+#include <doctest/doctest.h>
+
+struct PhysicsRun : Run {
+    PhysicsRun() : Run({.firstScene = "", .isHeadless = true}) {}
+};
+
+static Collider* MakeBox(std::string name, Vector3 position, Vector3 size = Vector3(1)) {
+    Object* box = Object::Create(std::move(name));
+    box->SetPosition(position);
+    auto* collider = box->AddComponent<Collider>();
+    collider->size = size;
+    return collider;
+}
+static std::string Names(const std::vector<RayHit>& hits) {
+    std::string names;
+    for (const RayHit& hit : hits) names += hit.collider->object->name;
+    return names;
+}
+static std::string Names(const std::vector<Collider*>& colliders) {
+    std::string names;
+    for (const Collider* collider : colliders) names += collider->object->name;
+    return names;
+}
+
+TEST_CASE("a ray meets what stands in its way now") {
+    PhysicsRun run;
+    Collider* a = MakeBox("a", {0, 0, 0}), *b = MakeBox("b", {0, 0, 3}), *c = MakeBox("c", {0, 0, 6});
+    b->shape = Collider::Shape::Sphere;
+    const Ray ray{{0, 0, 0}, {0, 0, 5}};        // it starts within a
+    RayHit hit;
+    CHECK(Physics::Raycast(ray, 50, &hit));
+    CHECK(hit.collider == b);
+    CHECK(hit.distance == doctest::Approx(2.5f));
+    CHECK(hit.normal.z == doctest::Approx(-1));
+    CHECK(Names(Physics::RaycastAll(ray, 50)) == "bc");
+    CHECK(Names(Physics::RaycastAll({{0, 0, -5}, {0, 0, 1}}, 8)) == "ab");
+    CHECK(Names(Physics::RaycastAll({{4, 20, 6}, {-1, -5, 0}}, 100)) == "c");
+
+    b->object->SetPosition({100, 0, 3});        // no frame passes, and none needs to
+    CHECK(Names(Physics::RaycastAll(ray, 50)) == "c");
+    CHECK(Names(Physics::RaycastAll({{100, 9, 3}, {0, -1, 0}}, 50)) == "b");
+    c->object->layer = Physics::IgnoreRaycastLayer;
+    CHECK_FALSE(Physics::Raycast(ray, 50));
+    c->object->layer = 3;
+    CHECK(Physics::Raycast(ray, 50, nullptr, 1u << 3));
+    CHECK_FALSE(Physics::Raycast(ray, 50, nullptr, 1u << 4));
+    c->SetEnabled(false);
+    CHECK_FALSE(Physics::Raycast(ray, 50));
+    c->SetEnabled(true);
+    a->object->SetLocalEuler({0, 45, 0});
+    CHECK(Physics::Raycast({{0.6f, 0, -3}, {0, 0, 1}}, 4));     // a corner that sticks out now
+    c->object->SetActive(false);
+    CHECK_FALSE(Physics::Raycast(ray, 50));
+}
+
+TEST_CASE("an overlap finds turned boxes and balls exactly") {
+    PhysicsRun run;
+    MakeBox("a", {0, 0, 0});
+    MakeBox("b", {1.5f, 0, 0})->shape = Collider::Shape::Sphere;
+    MakeBox("c", {0, 0, 30}, {100, 1, 1});      // wide
+    CHECK(Names(Physics::OverlapBox({0.75f, 0, 0}, Vector3(0.3f))) == "ab");
+    CHECK(Names(Physics::OverlapBox({0.75f, 0, 0.8f}, Vector3(0.35f))) == "a");
+    CHECK(Names(Physics::OverlapBox({-1, 0, 1}, {0.1f, 0.1f, 1}, Euler(0, 45, 0))) == "");
+    CHECK(Names(Physics::OverlapBox({0.9f, 0, 0.9f}, {0.1f, 0.1f, 0.7f}, Euler(0, 45, 0))) == "a");
+    CHECK(Names(Physics::OverlapSphere({40, 0, 31}, 0.6f)) == "c");
+    for (int i = 0; i < 70; i++) MakeBox("d", {60, 0, 0});
+    CHECK(Physics::OverlapSphere({60, 0, 0}, 1).size() == 64);
+}
+
+static std::string entries;
+class Gate : public Component {
+public:
+    void OnTriggerEnter(Collider* other) override {
+        entries += object->name + "<" + other->object->name + " ";
+        if (removes) other->object->DestroyNow();
+    }
+    bool removes = false;
+};
+static std::string After(Run& run, float seconds) {
+    entries.clear();
+    run.Frame(seconds);
+    return entries;
+}
+
+TEST_CASE("a trigger tells of each entry once, in a fixed step") {
+    PhysicsRun run;
+    Collider* gate = MakeBox("gate", {0, 0, 0}), *ball = MakeBox("ball", {3, 0, 0}), *wall = MakeBox("wall", {0.5f, 0, 0});
+    gate->isTrigger = true;
+    gate->object->AddComponent<Gate>();
+    ball->object->AddComponent<Gate>();
+    ball->object->AddComponent<Body>();
+    CHECK(After(run, 0.02f) == "");             // the wall doesn't move, the ball is elsewhere
+    ball->object->SetPosition({0.9f, 0, 0});
+    CHECK(After(run, 0.01f) == "");             // no fixed step
+    CHECK(After(run, 0.01f) == "gate<ball ball<gate ");
+    CHECK(After(run, 0.1f) == "");
+    ball->object->SetPosition({3, 0, 0});
+    CHECK(After(run, 0.02f) == "");
+    ball->object->SetPosition({0.9f, 0, 0});
+    CHECK(After(run, 0.02f) == "gate<ball ball<gate ");
+
+    gate->SetEnabled(false);
+    CHECK(After(run, 0.02f) == "");
+    gate->SetEnabled(true);
+    Time::SetScale(0);
+    CHECK(After(run, 0.1f) == "");
+    Time::SetScale(1);
+    CHECK(After(run, 0.02f) == "gate<ball ball<gate ");     // also what is inside already
+
+    wall->object->SetParent(ball->object);      // moves with the ball from now on; the ball hears of it too
+    CHECK(After(run, 0.02f) == "gate<wall ball<gate ");
+
+    gate->Get<Gate>()->removes = true;
+    gate->SetEnabled(false);
+    gate->SetEnabled(true);
+    CHECK(After(run, 0.02f) == "gate<ball ");   // which takes the wall with it
+}
+
+TEST_CASE("a pushed body flies, turns and falls") {
+    PhysicsRun run;
+    Body* link = Object::Create("link")->AddComponent<Body>();
+    link->mass = 0.5f;
+    link->usesGravity = true;
+    link->AddImpulse({1, 2, 0});
+    link->AddTorqueImpulse({0, 15, 0});
+    for (int i = 0; i < 10; i++) run.Frame(0.02f);
+    CHECK(link->Position().x == doctest::Approx(0.4f));
+    CHECK(link->Position().y == doctest::Approx(0.8f - 9.81f * 0.02f * 0.02f * 55));
+    CHECK(link->object->LocalEuler().y == doctest::Approx(7 * 0.2f * 180 / Pi).epsilon(0.02));
+}

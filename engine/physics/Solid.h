@@ -1,0 +1,16 @@
+#pragma once
+#include "engine/physics/Physics.h"
+
+// What a collider fills in the world: a turned box, or a ball.
+struct Solid {
+    Vector3 center{0};
+    Vector3 half[3] = {};                       // from the center to three faces; a ball's radius is the length of the first
+    bool isBall = false;
+
+    static Solid Of(const Collider& collider);
+    static Solid Box(Vector3 center, Vector3 halfSize, Quaternion rotation);
+    static Solid Ball(Vector3 center, float radius);
+    Bounds Around() const;
+    bool Meets(const Solid& other) const;
+    bool IsHitBy(const Ray& ray, float longest, RayHit& hit) const;        // the ray's direction has length 1; not from inside
+};
