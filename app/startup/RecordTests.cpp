@@ -1,7 +1,15 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BoosterRecords.h"
+#include "app/startup/EventRecords.h"
 #include "app/startup/LevelListRecords.h"
 #include "app/startup/RemoteRecords.h"
+#include "engine/base/DateTime.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Run.h"
+#include "liveops/collection_bar/CollectionBarConfig.h"
+#include "liveops/season_pass/PassRewardTable.h"
+#include "liveops/tournament/GlimraRushConfig.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include <doctest/doctest.h>
 
 TEST_CASE("the cheapest price decides whether a player can buy anything") {
@@ -60,4 +68,58 @@ TEST_CASE("placements keep the numbers that boosters count on from") {
     CHECK(int(Placement::add_popup_booster_1) == 73);
     CHECK(int(Placement::rv_popup_booster_1) == 80);
     CHECK(int(Placement::weekly_missions) == 102);
+}
+
+TEST_CASE("a mission day that ends before it starts ends tomorrow") {
+    Run run({.firstScene = "", .isHeadless = true, .startTicks = DateTime(2026, 3, 10, 12, 0, 0).Ticks()});
+    const auto at = [](int day, int hour, int minute = 0, int second = 0) { return DateTime(2026, 3, day, hour, minute, second, DateKind::Utc).UnixSeconds(); };
+    QuestData quest;
+    CHECK(quest.QuestEndOfDayInSeconds() == at(10, 23, 59, 59));
+    quest.QuestStartTime = "20:00:00";
+    quest.QuestEndTime = "04:00:00";
+    CHECK(quest.QuestStartOfDayInSeconds() == at(10, 20));
+    CHECK(quest.QuestEndOfDayInSeconds() == at(11, 4));
+    quest.QuestIdDay = at(5, 1);
+    CHECK(quest.QuestEndOfStoredDayInSeconds() == at(5, 4));
+    quest.QuestEndDate = "2026-03-12";
+    CHECK(quest.QuestEndDateInSeconds() == at(12, 4));
+    quest.QuestEndTime = "4 o'clock";
+    CHECK(quest.QuestEndOfDayInSeconds() == 0);
+    CHECK(quest.QuestEndDateInSeconds() == 0);
+}
+
+TEST_CASE("the built-in prizes of the events are whole") {
+    Run run({.firstScene = "", .isHeadless = true});
+    CollectionBarConfig bar{.unlockLevel = 7, .fixedDurationDays = 9};
+    bar.PopulateDefaults();
+    CHECK(bar.unlockLevel == 7);
+    CHECK(bar.fixedDurationDays == 9);
+    REQUIRE(bar.milestones.size() == 40);
+    CHECK(bar.milestones.back().tokensRequired == 2059);
+    CHECK(bar.milestones.back().isGrandPrize);
+    CHECK(bar.GetTokensForWinMission(2) == 8);
+
+    WeeklyObjectivesConfig week;
+    week.PopulateDefaults();
+    int tokens = 0;
+    for (const WeeklyDayConfigData& day : week.days)
+        for (const WeeklyMissionConfigData& mission : day.missions) tokens += mission.tokens;
+    CHECK(tokens == 2410);
+    CHECK(week.milestones.size() == 4);
+
+    GlimraRushConfig rush;
+    rush.PopulateDefaults();
+    CHECK(rush.milestones.size() == 10);
+    CHECK(rush.leaderboardRewards.size() == 7);
+    CHECK(rush.botNames.size() == 317);
+
+    auto pass = *LoadAsset<GlimraPass::PassRewardTable>("SeasonPassRewards");
+    REQUIRE(pass.TierCount() == 36);
+    CHECK(pass.GetTier(36)->premiumRewards.size() == 5);
+    pass.ApplyRemoteJson("{\"tiers\":[]}");
+    pass.ApplyTier1PremiumOverride("no json");
+    CHECK(pass.GetTier(1)->premiumRewards.size() == 2);
+    pass.ApplyRemoteJson("{\"tiers\":[{\"tierNumber\":2},{\"tierNumber\":1}]}");
+    CHECK(pass.GetTier(1)->tierNumber == 2);
+    CHECK_FALSE(pass.GetTier(3));
 }

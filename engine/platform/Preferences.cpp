@@ -31,6 +31,8 @@ struct PreferenceFile::State {
     sqlite3_stmt* put = nullptr;
     sqlite3_stmt* remove = nullptr;
     bool isRead = false;
+    int holds = 0;
+    bool wasSaveAsked = false;                  // while it was held
 
     ~State() { Close(); }
 
@@ -146,7 +148,8 @@ struct PreferenceFile::State {
     }
 
     void Save() {
-        if (changed.empty()) return;
+        wasSaveAsked = holds > 0;
+        if (changed.empty() || holds) return;
         if (!path.empty()) {
             if (!database) Open();
             Run("BEGIN IMMEDIATE");
@@ -178,6 +181,10 @@ void PreferenceFile::DeleteAll() {
     for (const auto& [key, entry] : state->entries) state->Set(key, {});
 }
 void PreferenceFile::Save() { state->Save(); }
+void PreferenceFile::HoldSaves() { state->holds++; }
+void PreferenceFile::ReleaseSaves(bool save) {
+    if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();
+}
 
 static std::string InSaveFolder(const char* name) { return Files::SaveFolder().empty() ? "" : Files::SaveFolder() + name; }
 
@@ -190,4 +197,22 @@ PreferenceFile& Preferences::Backup() {
     struct BackupFile : PreferenceFile { BackupFile() : PreferenceFile(InSaveFolder("/backup.db")) {} };
     static PerRun<BackupFile> file;
     return *file;
+}
+
+SavesTogether::SavesTogether() {
+    Preferences::File().HoldSaves();
+    Preferences::Backup().HoldSaves();
+}
+void SavesTogether::Commit() {
+    if (!std::exchange(isOpen, false)) return;
+    try { Preferences::File().ReleaseSaves(); }
+    catch (...) {
+        Preferences::Backup().ReleaseSaves(false);
+        throw;
+    }
+    Preferences::Backup().ReleaseSaves();
+}
+SavesTogether::~SavesTogether() {
+    try { Commit(); }
+    catch (const Exception& error) { LogError("[Preferences] {0}", error.Message()); }
 }

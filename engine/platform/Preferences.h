@@ -22,6 +22,8 @@ public:
     void DeleteKey(std::string_view key);
     void DeleteAll();
     void Save();                                // IOException when it fails: nothing is lost, and it can be tried again
+    void HoldSaves();                           // until ReleaseSaves, Save only notes that it was called; see SavesTogether
+    void ReleaseSaves(bool save = true);        // false forgets the calls
 
 private:
     struct State;
@@ -45,4 +47,18 @@ public:
 
     static PreferenceFile& File();
     static PreferenceFile& Backup();            // a second file for what must survive the loss of the first
+};
+
+// Makes all saves of the preferences within its life one, so that a kill at any moment leaves all of them or
+// nothing. Commit makes it; without it the end of the life does, and only logs a failure.
+//     SavesTogether together; wallet->Add(50); journal->MarkPaid(); together.Commit();
+class SavesTogether {
+public:
+    SavesTogether();
+    ~SavesTogether();
+    SavesTogether(const SavesTogether&) = delete;
+    void Commit();                              // the backup comes last: it never knows more than the preferences
+
+private:
+    bool isOpen = true;
 };

@@ -1,0 +1,10 @@
+#include "app/services/purchases/IAPManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(IAPManager, Component);
+
+PerRun<Ref<IAPManager>> IAPManager::Instance;
+
+void IAPManager::OnWake() { if (!Instance) Instance = this; }       // unbuilt: purchases
+void IAPManager::SetNewProducts(const std::string&) {}              // unbuilt
+void IAPManager::RetryPendingGlimraPassPurchaseIfReady() {}         // unbuilt

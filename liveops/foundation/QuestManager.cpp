@@ -1,0 +1,9 @@
+#include "liveops/foundation/QuestManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(QuestManager, Component);
+
+PerRun<Ref<QuestManager>> QuestManager::instance;
+
+void QuestManager::OnWake() { if (!instance) instance = this; }     // unbuilt: the missions
+void QuestManager::InitCurrentQuest(const std::string&) {}          // unbuilt

@@ -1,0 +1,26 @@
+#pragma once
+#include <string>
+#include <vector>
+
+struct OfferIapRemoteRewardRow {
+    std::string productId;
+    int coinAmount = 0;
+    int extraSlotAmount = 0, moveBlockedBucketAmount = 0, fillABucketAmount = 0;        // boosters, by place in the booster bar
+    int lifeMinute = 0;                         // of endless lives
+    bool grantsNoAds = false;
+    int badgePercentMore = 0;                   // 0: none
+};
+
+// What the products of the offers bring, from a remote table.
+class OfferIapRemoteRewardRegistry {
+public:
+    static void ApplyFromJson(const std::string& json);     // replaces the table; a text without offers empties it
+    static void Clear();
+    static bool IsLoaded();                     // there is at least one row
+    static const OfferIapRemoteRewardRow* TryGet(const std::string& productId);
+    static std::string LoadDefaultJsonFromResources();      // the built-in table; empty when there is none
+
+    static void SetLastLoadSourceDescription(const std::string& source);        // for testers
+    static const std::string& LastLoadSourceDescription();
+    static std::string GetDiagnosticsSummary();
+};

@@ -1,0 +1,15 @@
+#include "liveops/race_journey/GlimraJourneyManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(GlimraJourney::GlimraJourneyManager, Component);
+
+namespace GlimraJourney {
+
+
+PerRun<Ref<GlimraJourneyManager>> GlimraJourneyManager::instance;
+PerRun<std::string> GlimraJourneyManager::LastLoadSourceDescription;
+
+void GlimraJourneyManager::OnWake() { if (!instance) instance = this; }         // unbuilt: the event itself
+void GlimraJourneyManager::RefreshConfig() {}                                   // unbuilt
+
+}

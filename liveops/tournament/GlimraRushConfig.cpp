@@ -1,0 +1,23 @@
+#include "liveops/tournament/GlimraRushConfig.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+
+RECORD_TABLE(RemoteGlimraRushAB, FIELD(isGroupB));
+RECORD_TABLE(RemoteGlimraRushConfig, FIELD(jsonGlimraRushConfig));
+RECORD_TABLE(MilestoneData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(lives));
+RECORD_TABLE(LeaderboardRewardData, FIELD(minRank), FIELD(maxRank), FIELD(coins), FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(lives));
+RECORD_TABLE(GlimraRushConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(eventDuration), FIELD(cooldownDuration), FIELD(multipliers), FIELD(baseTokensPerWin),
+    FIELD(milestones), FIELD(leaderboardRewards), FIELD(botNames));
+
+static const GlimraRushConfig& BuiltIn() {
+    static const GlimraRushConfig none;
+    const GlimraRushConfig* builtIn = LoadAsset<GlimraRushConfig>("GlimraRushDefaults");
+    return builtIn ? *builtIn : none;
+}
+
+void GlimraRushConfig::PopulateDefaults() {
+    milestones = BuiltIn().milestones;
+    botNames = BuiltIn().botNames;
+    PopulateDefaultLeaderboardRewards();
+}
+void GlimraRushConfig::PopulateDefaultLeaderboardRewards() { leaderboardRewards = BuiltIn().leaderboardRewards; }

@@ -1,0 +1,9 @@
+#include "liveops/tournament/GlimraRushManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(GlimraRushManager, Component);
+
+PerRun<Ref<GlimraRushManager>> GlimraRushManager::instance;
+
+void GlimraRushManager::OnWake() { if (!instance) instance = this; }            // unbuilt: the event itself
+void GlimraRushManager::RefreshConfig() {}                                      // unbuilt

@@ -1,0 +1,42 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct RemoteWeeklyObjectivesStatus {           // wins over the same fields of the configuration
+    bool isActive = true;
+    int unlockLevel = 30;
+};
+struct RemoteWeeklyObjectivesConfig {
+    std::string jsonWeeklyObjectivesConfig;     // text of a WeeklyObjectivesConfig
+};
+
+struct WeeklyMissionConfigData {
+    int missionIndex = 0;                       // from 1, its place in the day
+    std::string type;                           // "WIN_LEVELS", "USE_BOOSTERS", …
+    int target = 0;
+    int tokens = 0;                             // towards the chests
+    std::string rewardType;                     // "None", "Coins", "Life", "AddSlot", "MoveBox", "FillBox"
+    int rewardAmount = 0;                       // pieces, or minutes of endless lives
+};
+struct WeeklyDayConfigData {
+    int dayIndex = 0;                           // 1 is Monday
+    std::vector<WeeklyMissionConfigData> missions;
+};
+struct WeeklyMilestoneConfigData {
+    int milestoneIndex = 0;
+    int tokensRequired = 0;                     // in all since Monday
+    int coins = 0;
+    int lives = 0;                              // minutes of endless ones
+    int addSlot = 0, moveBox = 0, fillBox = 0;  // boosters, by place in the booster bar
+};
+
+// The weekly missions: seven days of five, and four chests.
+struct WeeklyObjectivesConfig {
+    bool isActive = true;
+    int unlockLevel = 30;
+    std::vector<WeeklyDayConfigData> days;      // a day's place is its number
+    std::vector<WeeklyMilestoneConfigData> milestones;
+
+    void PopulateDefaults();                    // the built-in days and chests
+};

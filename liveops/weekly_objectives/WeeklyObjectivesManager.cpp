@@ -1,0 +1,15 @@
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesManager, Component);
+
+namespace WeeklyObjectives {
+
+
+PerRun<Ref<WeeklyObjectivesManager>> WeeklyObjectivesManager::instance;
+PerRun<std::string> WeeklyObjectivesManager::LastLoadSourceDescription;
+
+void WeeklyObjectivesManager::OnWake() { if (!instance) instance = this; }      // unbuilt: the event itself
+void WeeklyObjectivesManager::RefreshConfig() {}                                // unbuilt
+
+}
