@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/base/Math.h"
+#include "engine/fwd.h"
 #include <vector>
 
 enum class ParticleShape : uint8_t { Dot, Soft, Star, Square, Streak, Ring, Crumb };
@@ -7,6 +8,9 @@ enum class ParticleShape : uint8_t { Dot, Soft, Star, Square, Streak, Ring, Crum
 // How particles of one kind look and move. Lengths in units, times in seconds, angles in degrees.
 struct ParticleLook {
     ParticleShape shape = ParticleShape::Soft;
+    const Mesh* mesh = nullptr;                 // instead of a flat shape; a size of 1 shows it as it was made
+    std::vector<const Material*> materials;     // of the mesh: each one takes one of them; none: its own
+    float delay = 0;                            // from the start to the first one
     int burst = 0;                              // so many at once when it starts
     float rate = 0;                             // so many a second
     float duration = 1;                         // of rate; without end when it loops
@@ -19,7 +23,8 @@ struct ParticleLook {
     float gravity = 0;                          // units a second, each second; downwards
     float drag = 0;                             // part of the speed lost each second
     Vector2 turning{0};                         // degrees a second
-    bool tumbles = false;                       // like paper in the air
+    bool tumbles = false;                       // like paper in the air; else it faces the eye
+    bool lands = false;                         // on the ground, and lies there
     float endSize = 1;                          // in parts of the first size
     float fadeFrom = 0.5f;                      // part of its life from which it fades
     float glow = 0;                             // 1 adds its light

@@ -1,17 +1,19 @@
 #include "engine/render/Particles.h"
 
 #include "engine/base/TypeTable.h"
+#include "engine/render/Mesh.h"
 #include "engine/render/Painter.h"
 #include "engine/render/SceneDrawing.h"
 #include "engine/scene/Time.h"
 
 #include <algorithm>
 #include <cmath>
+#include <glm/gtc/matrix_transform.hpp>
 #include <limits>
 
 TYPE_TABLE(Particles, Component, FIELD(look), FIELD(color), FIELD(playsOnEnable), FIELD(unscaled), METHOD(Play), METHOD(Stop), METHOD(Restart), METHOD(Clear));
-RECORD_TABLE(ParticleLook, FIELD(shape), FIELD(burst), FIELD(rate), FIELD(duration), FIELD(loops), FIELD(life), FIELD(size), FIELD(speed), FIELD(spread),
-    FIELD(area), FIELD(gravity), FIELD(drag), FIELD(turning), FIELD(tumbles), FIELD(endSize), FIELD(fadeFrom), FIELD(glow), FIELD(colors), FIELD(drift));
+RECORD_TABLE(ParticleLook, FIELD(shape), FIELD(mesh), FIELD(materials), FIELD(delay), FIELD(burst), FIELD(rate), FIELD(duration), FIELD(loops), FIELD(life), FIELD(size), FIELD(speed), FIELD(spread),
+    FIELD(area), FIELD(gravity), FIELD(drag), FIELD(turning), FIELD(tumbles), FIELD(lands), FIELD(endSize), FIELD(fadeFrom), FIELD(glow), FIELD(colors), FIELD(drift));
 
 static constexpr double never = std::numeric_limits<double>::infinity();
 
@@ -48,16 +50,16 @@ void Particles::OnDisable() {
 bool Particles::IsPlaying() const { return !plays.empty() && Now() < plays.back().stop; }
 
 bool Particles::IsAlive() const {
-    return look && std::any_of(plays.begin(), plays.end(), [&](const Round& round) { return Now() < round.stop + double(look->life.y); });
+    return std::any_of(plays.begin(), plays.end(), [&](const Round& round) { return Now() < round.stop + double(look.life.y); });
 }
 
 void Particles::Play() {
-    if (!look || IsPlaying()) return;
+    if ((look.burst <= 0 && look.rate <= 0) || IsPlaying()) return;
     const double now = Now();
-    std::erase_if(plays, [&](const Round& round) { return round.stop + double(look->life.y) < now; });
+    std::erase_if(plays, [&](const Round& round) { return round.stop + double(look.life.y) < now; });
     const Vector3 place = Position();
     const auto seed = uint32_t(int64_t(now * 1000)) ^ uint32_t(int64_t(place.x * 100) * 73856093) ^ uint32_t(int64_t(place.z * 100) * 19349663);
-    plays.push_back({now, look->loops ? never : now + double(look->rate > 0 ? look->duration : 0), seed});
+    plays.push_back({now + double(look.delay), look.loops ? never : now + double(look.delay + (look.rate > 0 ? look.duration : 0)), seed});
     places.clear();
 }
 
@@ -65,7 +67,7 @@ void Particles::Stop() {
     if (IsPlaying()) plays.back().stop = Now();
 }
 
-float Particles::LongestLife() const { return look ? look->life.y + (look->rate > 0 || look->loops ? look->duration : 0) : 0; }
+float Particles::LongestLife() const { return look.delay + look.life.y + (look.rate > 0 || look.loops ? look.duration : 0); }
 
 void Particles::PlayAll(Object* tree) {
     for (Particles* particles : tree->GetAllInChildren<Particles>(true)) particles->Play();
@@ -87,10 +89,10 @@ float Particles::LongestLifeOf(const Object* tree) {
 
 // Remembers its way, so that particles can stay where they left it.
 void Particles::OnLateFrame() {
-    if (!look || look->rate <= 0 || look->drift >= 1 || !IsAlive()) return;
+    if (look.rate <= 0 || look.drift >= 1 || !IsAlive()) return;
     const Vector3 now = Position();
     if (places.empty() || places.back().position != now) places.push_back({Now(), now});
-    while (places.size() > 2 && places[1].time < Now() - double(look->life.y)) places.pop_front();
+    while (places.size() > 2 && places[1].time < Now() - double(look.life.y)) places.pop_front();
 }
 
 Vector3 Particles::PlaceAt(double time) const {
@@ -115,7 +117,12 @@ static const Texture& ParticleSheet() {
                     switch (ParticleShape(shape)) {
                     case ParticleShape::Dot: alpha = edge(r - .92f); break;
                     case ParticleShape::Soft: alpha = r < .45f ? Lerp(1, .75f, r / .45f) : r < 1 ? .75f * (1 - (r - .45f) / .55f) : 0; break;
-                    case ParticleShape::Star: alpha = edge(r - .62f - .30f * std::cos(angle * 5)); break;
+                    case ParticleShape::Star: {         // from a tip (.9 from the middle) to the notch beside it (.42)
+                        const float beside = std::abs(std::remainder(angle, 2 * Pi / 5)), notch = Pi / 5;
+                        const Vector2 point(r * std::cos(beside), r * std::sin(beside)), along = Vector2(std::cos(notch), std::sin(notch)) * .42f - Vector2(.9f, 0);
+                        alpha = edge((along.y * (point.x - .9f) - along.x * point.y) / glm::length(along) - .05f);
+                        break;
+                    }
                     case ParticleShape::Square: alpha = edge(std::max(std::abs(x), std::abs(y)) - .9f); break;
                     case ParticleShape::Streak: alpha = std::pow(std::max(0.0f, 1 - std::abs(x)), 2.0f) * std::max(0.0f, 1 - std::abs(y) * 6); break;
                     case ParticleShape::Ring: alpha = edge(std::abs(r - .78f) - .12f); break;
@@ -128,47 +135,76 @@ static const Texture& ParticleSheet() {
     return sheet;
 }
 
+// What one of them is like at one moment.
+namespace {
+struct Speck {
+    Vector3 place;                              // from where it began
+    float size, turn, flat;                     // flat: seen from its side at 0
+    Vector3 axis;                               // that a solid one turns about
+    Color tint;
+    float chance;                               // for whoever draws it
+};
+}
+
+static bool Follow(const ParticleLook& look, BitChance chance, float age, Speck& speck) {
+    const float life = chance.Between(look.life), part = age / life;
+    if (age < 0 || part >= 1) return false;
+    // Straight up, leaning away by up to the spread, evenly over the directions.
+    const float cosine = Lerp(1, std::cos(look.spread * Pi / 180), chance.Next()), sine = std::sqrt(std::max(0.0f, 1 - cosine * cosine));
+    const float around = chance.Next() * 2 * Pi, speed = chance.Between(look.speed);
+    const Vector3 velocity = Vector3(std::cos(around) * sine, cosine, std::sin(around) * sine) * speed;
+    const float drag = std::max(look.drag, .001f), slowed = (1 - std::exp(-drag * age)) / drag;
+    const Vector3 start = look.area * Vector3(chance.Next() * 2 - 1, chance.Next() * 2 - 1, chance.Next() * 2 - 1);
+    speck.place = start + velocity * slowed - Vector3(0, look.gravity * (age - slowed) / drag, 0);
+    speck.size = chance.Between(look.size) * Lerp(1, look.endSize, part * part * part);
+    speck.turn = (chance.Next() * 360 + chance.Between(look.turning) * slowed) * Pi / 180;
+    speck.flat = look.tumbles ? std::cos(speck.turn * 1.7f + chance.Next() * 6) : 1;
+    speck.axis = glm::normalize(Vector3(chance.Next() - .5f, chance.Next() * .4f + .1f, chance.Next() - .5f));
+    Color tint = look.colors.empty() ? Color() : look.colors[size_t(chance.Next() * float(look.colors.size())) % look.colors.size()];
+    const float light = look.tumbles ? .82f + .18f * std::abs(speck.flat) : 1;
+    const float seen = look.fadeFrom < 1 ? Clamp01((1 - part) / (1 - look.fadeFrom)) : 1;
+    speck.tint = {tint.r * light, tint.g * light, tint.b * light, tint.a * seen};
+    speck.chance = chance.Next();
+    return true;
+}
+
 void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
-    if (!look || plays.empty()) return;
-    const double now = Now();
+    if (plays.empty()) return;
+    const double now = Now(), longest = double(look.life.y), rate = double(look.rate);
     const Vector3 scale = object->Scale();
+    const Quaternion turned = object->Rotation();
     const float grown = (scale.x + scale.y + scale.z) / 3;
+    const Vector3 towardEye = glm::cross(up, right);
+
+    const auto draw = [&](const Round& round, int index, double birth) {
+        Speck speck;
+        if (!Follow(look, BitChance(round.seed, index), float(now - birth), speck)) return;
+        Vector3 place = Lerp(PlaceAt(birth), Position(), look.drift) + turned * speck.place * grown;
+        const float size = speck.size * grown;
+        const Color tint{speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
+        if (look.mesh) {
+            if (look.lands) place.y = std::max(place.y, look.mesh->bounds.max.y * size * .5f);
+            const Material* material = look.materials.empty() ? nullptr : look.materials[size_t(speck.chance * float(look.materials.size())) % look.materials.size()];
+            const Matrix facing(Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));         // its top to the eye
+            const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis) : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
+            const Matrix where = glm::scale(glm::translate(Matrix(1), place) * turn, Vector3(size));
+            painter.Draw(*look.mesh, where, {.materials = &material, .materialCount = 1, .alpha = tint.a});
+            return;
+        }
+        if (look.lands) place.y = std::max(place.y, size / 2);
+        place += towardEye * (size / 2);        // the ground doesn't cut it
+        const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2), y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
+        const float left = float(look.shape) / 7, inset = .5f / (64 * 7);
+        painter.DrawPicture(ParticleSheet(), {{place - x + y, place + x + y, place + x - y, place - x - y}, {left + inset, 0, left + 1.0f / 7 - inset, 1}, tint, look.glow}, 20);
+    };
     for (const Round& round : plays) {
         const double end = std::min(round.stop, now);
-        const int born = look->rate > 0 ? int((end - round.start) * double(look->rate)) : 0;
-        const int gone = std::max(0, int((now - double(look->life.y) - round.start) * double(look->rate)));
-        const int bursts = look->loops && look->burst > 0 && look->duration > 0 ? int((end - round.start) / double(look->duration)) + 1 : 1;
-        const auto draw = [&](int index, double birth) {
-            BitChance chance(round.seed, index);
-            const float age = float(now - birth), life = chance.Between(look->life), part = age / life;
-            if (age < 0 || part >= 1) return;
-            // Straight up, leaning away by up to the spread, evenly over the directions.
-            const float cosine = Lerp(1, std::cos(look->spread * Pi / 180), chance.Next()), sine = std::sqrt(std::max(0.0f, 1 - cosine * cosine));
-            const float round_ = chance.Next() * 2 * Pi, speed = chance.Between(look->speed);
-            const Vector3 velocity = Vector3(std::cos(round_) * sine, cosine, std::sin(round_) * sine) * speed;
-            const float drag = std::max(look->drag, .001f), slowed = (1 - std::exp(-drag * age)) / drag;
-            const Vector3 fall(0, -look->gravity * (age - slowed) / drag, 0);
-            const Vector3 start = look->area * Vector3(chance.Next() * 2 - 1, chance.Next() * 2 - 1, chance.Next() * 2 - 1);
-            const Vector3 origin = Lerp(PlaceAt(birth), Position(), look->drift);
-            const Vector3 place = origin + (start + velocity * slowed + fall) * grown;
-
-            const float size = chance.Between(look->size) * Lerp(1, look->endSize, part) * grown / 2;
-            const float turn = (chance.Next() * 360 + chance.Between(look->turning) * age) * Pi / 180;
-            const float flat = look->tumbles ? std::cos(turn * 1.7f + chance.Next() * 6) : 1;
-            const Vector3 x = (right * std::cos(turn) + up * std::sin(turn)) * size, y = (up * std::cos(turn) - right * std::sin(turn)) * size * flat;
-            Color tint = look->colors.empty() ? Color() : look->colors[size_t(chance.Next() * float(look->colors.size())) % look->colors.size()];
-            const float light = look->tumbles ? .82f + .18f * std::abs(flat) : 1;
-            const float seen = look->fadeFrom < 1 ? Clamp01((1 - part) / (1 - look->fadeFrom)) : 1;
-            tint = {tint.r * color.r * light, tint.g * color.g * light, tint.b * color.b * light, tint.a * color.a * seen};
-            const float left = float(look->shape) / 7, inset = .5f / (64 * 7);
-            painter.DrawPicture(ParticleSheet(), {{place - x + y, place + x + y, place + x - y, place - x - y},
-                {left + inset, 0, left + 1.0f / 7 - inset, 1}, tint, look->glow}, 20);
-        };
-        for (int burst = 0; burst < bursts; ++burst) {
-            const double birth = round.start + burst * double(look->duration);
-            if (now - birth > double(look->life.y)) continue;
-            for (int k = 0; k < look->burst; ++k) draw(-1 - k - burst * look->burst, birth);
-        }
-        for (int k = gone; k <= born && look->rate > 0; ++k) draw(k, round.start + double(k) / double(look->rate));
+        if (end < round.start) continue;
+        const auto roundsUntil = [&](double time) { return look.loops && look.duration > 0 ? std::max(0, int((time - round.start) / double(look.duration))) : 0; };
+        for (int burst = roundsUntil(now - longest); burst <= roundsUntil(end); ++burst)
+            for (int k = 0; k < look.burst; ++k) draw(round, -1 - k - burst * look.burst, round.start + burst * double(look.duration));
+        if (look.rate <= 0) continue;
+        const int born = int((end - round.start) * rate), gone = std::max(0, int((now - longest - round.start) * rate));
+        for (int k = gone; k <= born; ++k) draw(round, k, round.start + double(k) / rate);
     }
 }

@@ -3,11 +3,11 @@
 #include "engine/scene/Component.h"
 #include <deque>
 
-// Small short-lived things: confetti, smoke, sparkles, crumbs, splashes. What they look like is data, from
-// content/settings/particles. Where each one is follows from the time alone, so they cost nothing until they are drawn.
+// Small short-lived things: confetti, smoke, sparkles, crumbs, splashes. Where each one is follows from the time alone,
+// so they cost nothing until they are drawn. An effect is a template with one of these for each kind of thing in it.
 class Particles : public Component {
 public:
-    const ParticleLook* look = nullptr;         // "particles/Confetti"
+    ParticleLook look;
     Color color;                                // multiplies the look's colours
     bool playsOnEnable = true;
     bool unscaled = false;                      // real time, for effects while the game stands still

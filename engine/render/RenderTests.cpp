@@ -176,7 +176,7 @@ TEST_CASE("particles end when their time is over, wherever they play") {
     Object* effect = Object::Create("effect");
     for (const ParticleLook* look : {&confetti, &smoke}) {
         Particles* particles = Object::Create("part", effect)->AddComponent<Particles>();
-        particles->look = look;
+        particles->look = *look;
         particles->Play();
     }
     CHECK(Particles::LongestLifeOf(effect) == 2.5f);

@@ -1,5 +1,5 @@
 // Photographs of the board's looks, to lay beside the pictures of how they are meant to be.
-// Use: zubrik_look board|close|colors|elements|elements2 FILE.png
+// Use: zubrik_look board|close|colors|elements|elements2|effects FILE.png
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Gpu.h"
@@ -320,6 +320,26 @@ static void MoreElements() {
     }
 }
 
+// ---- effects at six moments, one after the other
+
+static const char* const effects[] = {"HiddenUnlock", "BoxingBoxParticle", "StarExplosion", "ConfettiBlastRainbow", "carrier_particle", "tunnel_particle", "PinParticle",
+    "BombParticle", "CrateParticle", "IceParticle", "DecreaseCurtainCount", "CurtainParticle", "ChainParticle", "Particle_ChainExplode"};
+static constexpr float effectsHeight = 14 * 150, effectsUnit = 77;
+
+static void Effects() {
+    Object::Create("Ground")->AddComponent<Ground>();
+    const float moments[] = {1.2f, .8f, .5f, .3f, .15f, .05f};
+    float passed = 0;
+    for (int column = 5; column >= 0; --column) {
+        const float wait = column == 5 ? 0 : moments[5 - column - 1] - moments[5 - column];
+        for (passed = 0; passed + .005f < wait; passed += .01f) Run::Current()->Frame(.01f);
+        for (int row = 0; row < 14; ++row)
+            if (const auto* effect = LoadAsset<Template>(std::string("particles/") + effects[row]))
+                effect->Create()->SetPosition({(float(column) * 180 + 90 - 540) / effectsUnit, .4f, -(float(row) * 150 + 95 - effectsHeight / 2) / effectsUnit / std::sin(50 * Pi / 180)});
+    }
+    for (passed = 0; passed + .005f < moments[5]; passed += .01f) Run::Current()->Frame(.01f);
+}
+
 int main(int count, char** words) {
     const std::string what = count > 2 ? words[1] : "";
     struct Picture {
@@ -329,7 +349,8 @@ int main(int count, char** words) {
         void (*make)();
     };
     static const Picture pictures[] = {{"board", 540, 960, 6.2f, 0, -2.09f, &Board}, {"close", 720, 720, 2.1f, -.95f, -3.5f, &Board}, {"colors", 540, 960, 6, 0, 0, &Colors},
-        {"elements", 540, 960, 480 / 94.0f, 0, 0, &Elements}, {"elements2", 540, int(secondHeight), secondHeight / 2 / secondUnit, 0, 0, &MoreElements}};
+        {"elements", 540, 960, 480 / 94.0f, 0, 0, &Elements}, {"elements2", 540, int(secondHeight), secondHeight / 2 / secondUnit, 0, 0, &MoreElements},
+        {"effects", 1080, int(effectsHeight), effectsHeight / 2 / effectsUnit, 0, 0, &Effects}};
     for (const Picture& picture : pictures) {
         if (what != picture.name) continue;
         Run run({.firstScene = "", .isHeadless = true});
@@ -342,6 +363,6 @@ int main(int count, char** words) {
         std::printf("%d drawing calls\n", Gpu::Get().drawCalls - before);
         return isGood ? 0 : 1;
     }
-    std::fputs("Use: zubrik_look board|close|colors|elements|elements2 FILE.png\n", stderr);
+    std::fputs("Use: zubrik_look board|close|colors|elements|elements2|effects FILE.png\n", stderr);
     return 1;
 }
