@@ -78,9 +78,9 @@ void TrustedTimeService::ResetTime() {
 void TrustedTimeService::OnUpdate(float seconds) {
     localSecs += seconds;
     if (localSecs <= serverRefreshInSec) return;
-    GetServerTime(shared_from_this()).Forget("Trusted time");
     epochSecs += int64_t(localSecs);
     localSecs = 0;
+    GetServerTime(shared_from_this()).Forget("Trusted time");
 }
 
 void TrustedTimeService::OnFocusChanged(bool focused) {

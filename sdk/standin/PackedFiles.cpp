@@ -112,10 +112,11 @@ static std::string ToFile(const std::string& text, CompressionAlgo algo, const s
 }
 
 static std::string FromFile(const std::string& file, const std::string& key) {
-    const std::string body = file.size() < headSize ? "" : file.substr(headSize);
+    if (file.size() < headSize || !file.starts_with("ZTXT")) throw FormatException("A file is damaged or of another kind.");
+    const std::string body = file.substr(headSize);
     uint32_t sum = 0;
-    for (size_t i = 0; i < 4 && file.size() >= headSize; i++) sum |= uint32_t(uint8_t(file[6 + i])) << 8 * i;
-    if (!file.starts_with("ZTXT") || sum != CheckSum(body)) throw FormatException("A file is damaged or of another kind.");
+    for (size_t i = 0; i < 4; i++) sum |= uint32_t(uint8_t(file[6 + i])) << 8 * i;
+    if (sum != CheckSum(body)) throw FormatException("A file is damaged.");
     if (!file[5]) return Unpack(body, CompressionAlgo(file[4]));
     const std::optional<std::string> opened = Crypto::Decrypt(body, key);
     if (!opened) throw FormatException("An encrypted file was changed, or belongs to another installation.");

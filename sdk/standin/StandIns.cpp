@@ -49,6 +49,10 @@ StandInAds& StandIns::Ads() { return Get<StandInAds, IAdMediation>(); }
 StandInRemote& StandIns::Remote() { return Get<StandInRemote, IRemoteConfiguration>(); }
 StandInPrivacyScreen& StandIns::Privacy() { return Get<StandInPrivacyScreen, IPrivacyScreen>(); }
 
+bool StandIns::AreComplete() {
+    return Find<StandInStore, IStore>() && Find<StandInAds, IAdMediation>() && Find<StandInRemote, IRemoteConfiguration>() && Find<StandInPrivacyScreen, IPrivacyScreen>() && Find<StandInConnectivity, IConnectivityService>();
+}
+
 void StandIns::SetOnline(bool isOnline) {
     if (auto* remote = Find<StandInRemote, IRemoteConfiguration>()) remote->isReachable = isOnline;
     if (auto* store = Find<StandInStore, IStore>()) store->isReachable = isOnline;

@@ -33,6 +33,7 @@ public:
 class StandIns {
 public:
     static void Register();                     // for each service that nobody registered
+    static bool AreComplete();                  // no real service took a place
     static StandInStore& Store();
     static StandInAds& Ads();
     static StandInRemote& Remote();

@@ -1,0 +1,165 @@
+#include "sdk/Dravik.h"
+
+#include "engine/async/Task.h"
+#include "engine/base/Log.h"
+#include "sdk/AnalyticsEvents.h"
+#include "sdk/Blackboard.h"
+#include "sdk/DravikServices.h"
+#include "sdk/PackageRegistry.h"
+#include "sdk/PlatformUtils.h"
+#include "sdk/SdkTest.h"
+#include <doctest/doctest.h>
+
+namespace {
+// The lines of the log while it exists.
+struct LogLines {
+    LogLines() : before(SetLogHandler([this](const LogEntry& entry) { text += entry.Text() + "\n"; })) {}
+    ~LogLines() { SetLogHandler(before); }
+    bool Has(std::string_view line) const { return text.find(line) != text.npos; }
+    std::string text;
+    LogHandler before;
+};
+
+struct Boot {
+    void OnReady(const DravikInitCallbackResult& result) { calls++; country = result.countryCode; }
+    int calls = 0;
+    std::string country;
+};
+
+class QuizPackage final : public IPackage {
+public:
+    std::string Name() const override { return "quiz"; }
+    std::string DisplayName() const override { return "Quiz"; }
+    PackageVersion Version() const override { return {1, 0, 0}; }
+    int Priority() const override { return 5; }
+    void Initialize() override { throw InvalidOperationException("no questions"); }
+};
+class SilentConfiguration final : public IRemoteConfiguration {
+public:
+    Task<std::map<std::string, std::string>> Fetch() override { return TaskSource<std::map<std::string, std::string>>().Task(); }
+};
+}
+
+TEST_CASE("the SDK's packages start in order, also when one fails, and a late subscriber still gets the result") {
+    LogLines log;
+    SdkTest game("empty_offline", [] { DravikServices::Get<IPackageRegistry>()->AddPackage(std::make_shared<QuizPackage>()); });
+    const size_t sdk = log.text.find("Initializing package io.mavrin.dravik"), quiz = log.text.find("Initializing package quiz"), shop = log.text.find("Initializing package io.mavrin.purchasing");
+    CHECK((sdk < quiz && quiz < shop && shop != log.text.npos));
+    CHECK(log.Has("Failed to initialize package quiz: InvalidOperationException: no questions"));
+
+    Boot early, late;
+    Dravik::SubscribeOnInitFinishedEvent(&early, &Boot::OnReady);
+    CHECK(early.calls == 0);
+    game.Pass(0.2);
+    Dravik::SubscribeOnInitFinishedEvent(&late, &Boot::OnReady);
+    game.Pass(1);
+    CHECK(early.calls == 1);
+    CHECK(late.calls == 1);
+    CHECK(late.country == "NL");
+}
+
+TEST_CASE("remote records come as fresh copies, or with their defaults when nothing arrived") {
+    const auto pauses = [] { return Dravik::GetItemOrDefault<AdFrequencyConfiguration>().delayInSecondsBetweenRewardedVideoAndInterstitial; };
+    SUBCASE("without a network") {
+        SdkTest game("empty_offline");
+        game.Pass(0.2);
+        CHECK(Dravik::InitResult() != nullptr);
+        CHECK_FALSE(Dravik::GetItem<AdFrequencyConfiguration>());
+        CHECK(pauses() == 5);
+        CHECK(OmbrelManager::GetItemsJson().empty());
+    }
+    SUBCASE("from a file that a script names") {
+        TestFolder folder;
+        Files::Write(folder.path + "/slow.json", R"({ "AdFrequencyConfiguration": { "delayInSecondsBetweenRewardedVideoAndInterstitial": 90 } })");
+        SdkTest game(folder.path + "/slow.json");
+        game.Pass(0.2);
+        CHECK(pauses() == 90);
+        CHECK(Dravik::GetItem<AdFrequencyConfiguration>()->maxGamesBetweenInterstitialAds == 3);
+        CHECK(OmbrelManager::GetItemsJson().contains("AdFrequencyConfiguration"));
+    }
+}
+
+TEST_CASE("a silent configuration service delays the start, but doesn't stop it") {
+    SdkTest game("everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SilentConfiguration>()); });
+    game.Pass(9);
+    CHECK(Dravik::InitResult() == nullptr);
+    game.Pass(2);
+    CHECK(Dravik::InitResult() != nullptr);
+}
+
+TEST_CASE("the law's question is asked once, with the privacy events around it") {
+    SdkTest game("everything_on", [] {
+        StandIns::Privacy().region.mustAsk = true;
+        StandIns::Privacy().answer = {.ads = false, .analytics = true};
+        StandIns::Privacy().seconds = 3;
+    });
+    static int opened, closed;
+    opened = closed = 0;
+    Dravik::SubscribeToOnPrivacyOpened(+[] { opened++; });
+    Dravik::SubscribeToOnPrivacyClosed(+[] { closed++; });
+    game.Pass(2);
+    CHECK(Dravik::InitResult() == nullptr);
+    game.Pass(1.5);
+    REQUIRE(Dravik::InitResult());
+    CHECK_FALSE(Dravik::InitResult()->adsConsentGranted);
+    CHECK(Dravik::InitResult()->analyticsConsentGranted);
+    CHECK(closed == 1);
+
+    game.KillAndRestart();
+    game.Pass(0.2);
+    REQUIRE(Dravik::InitResult());              // not asked again
+    CHECK_FALSE(Blackboard::Get("adsConsentGiven", true));
+
+    int ended = 0;
+    Dravik::SubscribeToOnPrivacyOpened(+[] { opened++; });
+    Dravik::ShowGDPRSettings([&] { ended++; });
+    game.Pass(3.5);
+    CHECK(ended == 1);
+    CHECK(opened == 1);
+}
+
+static std::vector<std::string> heard;
+static void Hear(const AnalyticsEvent& event) { heard.push_back(event.name + " " + event.data.ToText() + " " + event.context.ToText()); }
+
+TEST_CASE("levels, transactions and custom events reach the analytics with what the game told") {
+    LogLines log;
+    heard.clear();
+    SdkTest game;
+    Dravik::AnalyticsEvents().Add(&Hear);
+    GameStartedParameters start;
+    start.level = "12";
+    Dravik::OnGameStarted(start);
+    CHECK(log.Has("OnGameStarted was called too early"));
+    game.Pass(0.2);
+
+    GameFinishedParameters end;
+    end.level = "12";
+    end.status = true;
+    end.movesUsed = 8;
+    end.eventContextProperties = JsonValue::Object({{"streak", 2}});
+    Dravik::OnGameFinished(end);
+    ItemTransactionParameters spent({"Coins", ItemType::soft_currency}, 900, TransactionType::Out);
+    spent.balance = 100;
+    Dravik::OnItemTransaction(spent);
+    Dravik::TrackCustomEventWithContext("shop_open", JsonValue::Object({{"scene", "menu"}}));
+
+    REQUIRE(heard.size() == 4);
+    CHECK(heard[0].starts_with("game_start {\"level\":\"12\",\"ordinal\":0,\"loop\":1"));
+    CHECK(heard[1].find("\"status\":true") != std::string::npos);
+    CHECK(heard[1].find("\"moves_used\":8") != std::string::npos);
+    CHECK(heard[1].ends_with("{\"streak\":2}"));
+    CHECK(heard[2].find("\"transaction_type\":\"out\"") != std::string::npos);
+    CHECK(heard[3] == "shop_open null {\"scene\":\"menu\"}");
+
+    game.Restart();
+    game.Pass(0.2);
+    auto params = DvkParamsBridge::GetDvkParamsAsync();
+    REQUIRE(params.IsSucceeded());
+    const std::map<std::string, std::string>& known = params.Result();
+    CHECK(known.size() == 18);
+    CHECK(known.at("sessions_count") == "2");
+    CHECK(known.at("games_count") == "1");
+    CHECK(known.at("win_rate") == "1");
+    CHECK(known.at("level") == "12");
+    CHECK(known.at("session_id") == Blackboard::Get<std::string>("sessionId", ""));
+}
