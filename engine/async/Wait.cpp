@@ -4,7 +4,6 @@
 #include "engine/async/MainThreadQueue.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/FrameSteps.h"
-#include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include <algorithm>
 #include <cmath>
@@ -109,18 +108,3 @@ void ConditionCheck::Begin(void* wait, SleepId id) { waits->conditions.push_back
 static FrameStep stepRoutines(FramePhase::Routines, 0, "routines", [] { waits->StepRoutines(); });
 static FrameStep stepFixed(FramePhase::Triggers, 1000, "routines", [] { FrameWaits::StepAll(waits->fixedStep); });
 static FrameStep stepEndOfFrame(FramePhase::EndOfFrame, 0, "routines", [] { FrameWaits::StepAll(waits->endOfFrame); });
-
-// In a run without display delays last as long as its frames say.
-struct ScriptedDelays {
-    ScriptedDelays() { DelayClock::Hold(); }
-    ~ScriptedDelays() { DelayClock::Release(); }
-    double seen = Time::RealSinceStart();
-};
-static PerRun<ScriptedDelays> scriptedDelays;
-static bool IsScripted() { return Run::Current() && Run::Current()->Options().isHeadless; }
-static StartupHook holdDelays(StartupPhase::Earliest, -1000, "scripted delays", [] { if (IsScripted()) scriptedDelays.Get(); });
-static FrameStep moveDelays(FramePhase::MainThreadQueue, -1, "scripted delays", [] {
-    if (!IsScripted()) return;
-    const double now = Time::RealSinceStart();
-    DelayClock::Advance(now - std::exchange(scriptedDelays->seen, now));
-});
