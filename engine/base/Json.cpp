@@ -159,6 +159,10 @@ private:
         }
     }
     void ReadColor(std::string_view text, float* parts, const Place& place) {
+        if (Color named; !text.starts_with('#') && findNamedColor && findNamedColor(text, named)) {
+            std::copy_n(&named.r, 4, parts);
+            return;
+        }
         uint32_t bits = 0;
         const bool hasAlpha = text.size() == 9;
         if ((!hasAlpha && text.size() != 7) || text[0] != '#' || std::from_chars(text.data() + 1, text.data() + text.size(), bits, 16).ptr != text.data() + text.size())
@@ -169,6 +173,8 @@ private:
 
     const JsonReading& reading;
 };
+
+bool (*findNamedColor)(std::string_view name, Color& color) = nullptr;
 
 void ReadJson(const JsonValue& value, const ValueType& type, void* field, const JsonReading& reading) { JsonFieldReader(reading).Read(value, type, field, {}); }
 void ReadJson(const JsonValue& object, const TypeInfo& type, void* record, const JsonReading& reading) { JsonFieldReader(reading).ReadRecord(object, type, record, {}); }

@@ -14,6 +14,9 @@ struct JsonReading {
     Callback<void(std::string_view where, std::string_view problem)> onProblem;                 // where: "pins[2].row"
 };
 
+// Colours that hand-written files may name, such as "ink"; set by who knows them.
+extern bool (*findNamedColor)(std::string_view name, Color& color);
+
 // The same for a type that is known only when the program runs. What a value doesn't hold stays as it is.
 void ReadJson(const JsonValue& value, const ValueType& type, void* field, const JsonReading& reading = {});
 void ReadJson(const JsonValue& object, const TypeInfo& type, void* record, const JsonReading& reading = {});

@@ -3,7 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Pen.h"
 
-TYPE_TABLE(Image, Graphic, FIELD(sprite), FIELD(keepsShape), FIELD(border), FIELD(fill), FIELD(fillAmount), FIELD(grey), FIELD(onlyTint), FIELD(part), FIELD(shadow));
+TYPE_TABLE(Image, Graphic, FIELD(sprite), FIELD(keepsShape), FIELD(inset), FIELD(border), FIELD(fill), FIELD(fillAmount), FIELD(grey), FIELD(onlyTint), FIELD(part), FIELD(shadow));
 
 Vector2 Image::ContentSize(float width) const {
     if (!sprite) return Vector2(0);
@@ -28,7 +28,7 @@ static void DrawSliced(Pen& pen, const Sprite& sprite, Vector2 size, const Vecto
 }
 
 void Image::Draw(Pen& pen) {
-    const Vector2 size = pen.Size();
+    const Vector2 size = glm::max(pen.Size() - 2 * inset, Vector2(0));
     Vector4 area{0, 0, size};
     if (!sprite) {
         const PenCorner corners[] = {{{0, 0}, {0, 0}, color}, {{size.x, 0}, {1, 0}, color}, {size, {1, 1}, color}, {{0, size.y}, {0, 1}, color}};
@@ -45,6 +45,7 @@ void Image::Draw(Pen& pen) {
         const Vector2 fitting = size.x / size.y > shape ? Vector2(size.y * shape, size.y) : Vector2(size.x, size.x / shape);
         area = {(size - fitting) * 0.5f, fitting};
     }
+    area += Vector4(inset, inset, 0, 0);
     const float amount = Clamp01(fillAmount);
     if (fill == Fill::Horizontal) {
         look.part.z = Lerp(part.x, part.z, amount);

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstring>
 
-TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
+TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(inset), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
 
 void Label::OnWake() { Styles::Fill(look, Styles::Text(style)); }
 
@@ -54,9 +54,12 @@ const TextLayout& Label::Layout(Vector2 size) const {
     return kept.layout;
 }
 
-Vector2 Label::ContentSize(float width) const { return text.empty() ? Vector2(0) : glm::ceil(Layout({width, 0}).size); }
+Vector2 Label::ContentSize(float width) const {
+    if (text.empty()) return Vector2(0);
+    return glm::ceil(Layout({width > 0 ? std::max(width - 2 * inset, 1.0f) : 0, 0}).size) + Vector2(2 * inset, 0);
+}
 std::string Label::ShownText() const { return TextLayout::Plain(text); }
 
 void Label::Draw(Pen& pen) {
-    if (!text.empty()) pen.Text(Layout(pen.Size()), FullLook(), color);
+    if (!text.empty()) pen.Text(Layout({std::max(pen.Size().x - 2 * inset, 1.0f), pen.Size().y}), FullLook(), color, {inset, 0});
 }

@@ -3,7 +3,7 @@
 #include "engine/ui/TextLayout.h"
 
 // Text in its object's rectangle. Too long, it shrinks to 70 %, then breaks into lines, at soft hyphens as well.
-// It may contain <sprite=coin>, <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and <br>.
+// It may contain <sprite=coin>, <sprite=coin 56> (so high), <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and <br>.
 class Label : public Graphic {
 public:
     std::string text;
@@ -11,6 +11,7 @@ public:
     TextLook look;                              // colours of "text.button" come from the plate below
     TextAlign align = TextAlign::Center;
     TextAnchor anchor = TextAnchor::Middle;
+    float inset = 0;                            // pixels kept free at both sides
     bool wraps = false;                         // breaks lines before it shrinks, as running text does
     int maxLines = 2;                           // of text that doesn't wrap; 0: any number
     float smallest = 0.7f;                      // of the size, before a line breaks and again after it

@@ -1,7 +1,7 @@
 #include "engine/ui/Layouts.h"
 
 #include "engine/base/TypeTable.h"
-#include "engine/ui/RectTransform.h"
+#include "engine/ui/Graphic.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,8 +13,10 @@ TYPE_TABLE(GridLayout, LayoutGroup, FIELD(cell), FIELD(gap), FIELD(columns));
 
 std::vector<RectTransform*> LayoutGroup::Elements() const {
     std::vector<RectTransform*> elements;
-    for (const Object* child : object->Children()) {
-        RectTransform* rect = child->IsActiveSelf() && !child->IsBeingDestroyed() ? RectTransform::Of(child) : nullptr;
+    for (Object* child : object->Children()) {
+        if (!child->IsActiveSelf() || child->IsBeingDestroyed()) continue;
+        RectTransform* rect = RectTransform::Of(child);
+        if (!rect && (child->Get<Graphic>() || child->Get<LayoutGroup>())) rect = child->AddComponent<RectTransform>();
         if (!rect || rect->ignoresLayout) continue;
         rect->FitContent();
         elements.push_back(rect);

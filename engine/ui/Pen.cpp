@@ -309,9 +309,9 @@ void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
 void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2 offset) {
     Shelf& shelf = Shelf::Get();
     const float stretch = glm::length(frame.right) / std::max(frame.scale, 1e-6f);
-    const bool isStill = std::abs(stretch - 1) < 0.002f && std::abs(frame.right.y) < 1e-4f && frame.right.x > 0 && std::abs(glm::length(frame.down) / frame.scale - 1) < 0.002f;
-    // What moves is painted in few sizes, what rests in the exact one and on whole pixels.
-    const float zoom = frame.scale * (isStill ? 1.0f : std::exp2(std::round(std::log2(std::max(stretch, 0.05f)) * 4) / 4));
+    // What grows or turns is painted in few sizes, what rests in the exact one and on whole pixels.
+    const float step = std::exp2(std::round(std::log2(std::max(stretch, 0.05f)) * 4) / 4), zoom = frame.scale * step;
+    const bool isStill = std::abs(stretch / step - 1) < 0.002f && std::abs(frame.right.y) < 1e-4f && frame.right.x > 0 && std::abs(glm::length(frame.down) / zoom - 1) < 0.002f;
     const float shrink = text.scale;
 
     const auto put = [&](const TextGlyph& letter, float outline, float drop, Color color) {

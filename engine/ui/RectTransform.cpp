@@ -9,7 +9,7 @@
 
 #include <glm/common.hpp>
 
-TYPE_TABLE(RectTransform, Component, FIELD(left), FIELD(right), FIELD(top), FIELD(bottom), FIELD(width), FIELD(height),
+TYPE_TABLE(RectTransform, Component, FIELD(left), FIELD(right), FIELD(top), FIELD(bottom), FIELD(width), FIELD(height), FIELD(minWidth),
     FIELD(anchorMin), FIELD(anchorMax), FIELD(pivot), FIELD(bleed), FIELD(ignoresLayout), FIELD(share));
 
 RectTransform* RectTransform::Of(const Object* object) {
@@ -56,8 +56,9 @@ void RectTransform::Place() {
 }
 
 void RectTransform::OnWake() {
-    const Vector3 given = object->LocalPosition();          // what a file or code moved it by
     if (!isPlaced) {
+        const Vector2 given(object->LocalPosition());       // what a file or code moved it by
+        lastLocal = given;
         const Vector2 anchors[] = {anchorMin, anchorMax};
         const bool hasAnchors = anchorMin != Vector2(0.5f) || anchorMax != Vector2(0.5f);
         Place();
@@ -67,10 +68,8 @@ void RectTransform::OnWake() {
             fitsWidth = fitsHeight = false;
             sizeDelta = Vector2(0);
         }
+        anchoredPosition += given;
     }
-    lastLocal = Vector2(0);
-    anchoredPosition += Vector2(given);
-    lastLocal = Vector2(given);
     Settle();
 }
 
@@ -120,6 +119,7 @@ void RectTransform::FitContent() {
     if (const LayoutGroup* group = Layout()) content = group->ContentSize();
     else for (const Component* component : object->Components())
         if (auto* graphic = dynamic_cast<const Graphic*>(component)) content = glm::max(content, graphic->ContentSize(wide));
+    if (fitsWidth && content.x > 0) content.x = std::max(content.x, minWidth);
     Follow();
     for (int axis = 0; axis < 2; axis++) {
         if (!(axis ? fitsHeight : fitsWidth) || content[axis] <= 0 || content[axis] == OwnSize()[axis]) continue;

@@ -33,6 +33,7 @@ public:
     void SetHeight(float newHeight) { SetSize({size.x, newHeight}); }
     Vector4 LocalArea() const;                  // left, bottom, right, top, counted from the pivot
 
+    float minWidth = 0;                         // where the content decides
     std::string bleed;                          // edges that run on to the display's: "bottom", "left right", "all"
     bool ignoresLayout = false;                 // a layout above leaves it alone
     float share = 0;                            // of the space that a layout has left over

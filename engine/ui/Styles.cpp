@@ -121,6 +121,15 @@ template <class Look> void StyleSheet::ReadLooks(const JsonValue& list, std::map
     }
 }
 
+static const bool areColoursNamed = [] {
+    findNamedColor = [](std::string_view name, Color& color) {
+        const bool isKnown = Sheet().colours.contains(name.substr(0, name.find('/')));
+        if (isKnown) color = Sheet().Colour(name);
+        return isKnown;
+    };
+    return true;
+}();
+
 template <class Look> static const Look& FindLook(const std::map<std::string, Look, std::less<>>& looks, std::string_view name) {
     static const Look nothing;
     if (const auto found = looks.find(name); found != looks.end()) return found->second;

@@ -19,6 +19,7 @@ constexpr float SpriteSize = 1.16f;             // of pictures within text
 struct Mark {
     char32_t letter = 0;                        // 0: a picture or a gap
     const Sprite* sprite = nullptr;
+    float spriteSize = 0;                       // its height in parts of the text's size
     float gap = 0;                              // in pixels
     float size = 1;                             // in parts of the text's
     Color color = ColorFromStyle;
@@ -72,9 +73,12 @@ static std::vector<Mark> ReadMarks(const TextOrder& order) {
             if (value.size() > 1 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
             bool isKnown = true;
             if (name == "sprite") {
-                const bool isNumber = !value.empty() && value[0] >= '0' && value[0] <= '9';
+                const size_t gap = value.find(' ');
+                const float height = gap == std::string_view::npos ? 0 : ReadNumber(value.substr(gap + 1), 0);
+                value = value.substr(0, gap);
+                const bool isNumber = value == "0" || value == "1";
                 const Sprite* sprite = isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : value);
-                marks.push_back({.sprite = sprite, .size = sizes.back()});
+                marks.push_back({.sprite = sprite, .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(), .size = sizes.back()});
             } else if (name == "color") colors.push_back(ReadColor(value));
             else if (name == "/color") { if (colors.size() > 1) colors.pop_back(); }
             else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
@@ -117,7 +121,7 @@ static void Shape(const TextOrder& order, std::span<const Mark> marks, Piece& pi
         const Mark& mark = marks[first];
         if (!mark.letter) {
             if (mark.sprite) {
-                const float height = SpriteSize * mark.size;
+                const float height = mark.spriteSize;
                 const float wide = mark.sprite->height ? height * float(mark.sprite->width) / float(mark.sprite->height) : height;
                 TextGlyph glyph;
                 glyph.sprite = mark.sprite;
