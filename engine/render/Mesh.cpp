@@ -22,7 +22,6 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
     for (MeshBuilder::Vertex& vertex : vertices)
         if (vertex.slot == 0 && vertex.paint.dye >= 0) vertex.slot = dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1));
     materials = dyed.materials;
-    isClear = std::any_of(materials.begin(), materials.end(), [](const Material& m) { return m.IsClear(); });
     triangles = int(dyed.triangles.size() / 3);
     blendShapes = int(std::min<size_t>(2, dyed.forms.size()));
 
@@ -34,7 +33,9 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
         buffers->vertices.push_back({{place.x, place.y, place.z}, Pack(vertex.normal),
             uint8_t(std::lround(Clamp01(vertex.paint.tone) * 254)), uint8_t(std::lround(Clamp01(vertex.open) * 255)), uint8_t(vertex.slot), 0});
         runs |= vertex.along != 0;
+        usedSlots |= 1u << std::min(vertex.slot, 31);
     }
+    for (size_t slot = 0; slot < materials.size(); ++slot) isClear |= (usedSlots >> slot & 1) && materials[slot].IsClear();
     if (runs)
         for (const MeshBuilder::Vertex& vertex : vertices) buffers->along.push_back(vertex.along);
     for (int form = 0; form < blendShapes; ++form)

@@ -20,6 +20,7 @@ public:
     int blendShapes = 0;                        // forms that a renderer's weights blend in, 0 … 2
     int triangles = 0;
     bool isClear = false;                       // one of its own materials is
+    uint32_t usedSlots = 0;                     // bit n: something wears slot n
     bool isHiddenAtRest = false;                // nothing is seen while all weights are 0
 
     // A shape by name ("tub"), or by what it is ("rounded box 1.8 0.6 1.8"): see MeshRecipe.h. None when unknown.

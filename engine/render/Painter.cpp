@@ -35,6 +35,7 @@ struct Painter::Batch {
     int order;
     uint32_t firstMaterial;     // the mesh's own ones
     std::vector<MeshCopy> copies;
+    bool hidesItself = false;                   // clear things with solid parts, which cover each other
 };
 
 namespace {
@@ -104,6 +105,7 @@ void Painter::State::Forget() {
     for (Batch& batch : batches) {
         batch.copies.clear();
         batch.firstMaterial = ~0u;
+        batch.hidesItself = false;
     }
     materials.clear();
     for (Known& entry : known) entry = {};
@@ -137,7 +139,7 @@ Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, BatchKind kind, int o
     if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
     for (last = 0; last < int(batches.size()); ++last)
         if (fits(batches[size_t(last)])) return batches[size_t(last)];
-    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}});
+    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}, false});
 }
 
 static uint32_t Pack(const Color& color) {
@@ -146,9 +148,14 @@ static uint32_t Pack(const Color& color) {
 }
 
 void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) {
-    bool isClear = mesh.isClear || look.alpha < 1;
-    for (int slot = 0; slot < look.materialCount; ++slot) isClear |= look.materials[slot] && look.materials[slot]->IsClear();
+    bool isClear = look.alpha < 1, isSolid = false;
+    for (size_t slot = 0; slot < mesh.materials.size(); ++slot) {
+        if (!(mesh.usedSlots >> slot & 1)) continue;
+        const bool isOwn = slot >= size_t(look.materialCount) || !look.materials[slot];
+        ((isOwn ? mesh.materials[slot] : *look.materials[slot]).IsClear() ? isClear : isSolid) = true;
+    }
     Batch& batch = state->BatchFor(mesh, isClear ? BatchKind::Clear : BatchKind::Solid, look.order);
+    batch.hidesItself |= isSolid;
     if (batch.firstMaterial == ~0u) {
         batch.firstMaterial = state->AddRow(mesh.materials[0]);
         for (size_t slot = 1; slot < mesh.materials.size(); ++slot) state->AddRow(mesh.materials[slot]);
@@ -324,7 +331,7 @@ void Painter::End() {
         size_t first = 0;
         for (const Batch& batch : state->batches) {
             if (batch.kind == BatchKind::Clear && batch.order == order && !batch.copies.empty()) {
-                gpu.Apply({.testsDepth = true});
+                gpu.Apply({.testsDepth = true, .writesDepth = batch.hidesItself});
                 toys.Get().Use();
                 toys.Get().UsePictures();
                 state->DrawBatch(batch, first);

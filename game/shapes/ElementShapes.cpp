@@ -303,7 +303,7 @@ static NamedMesh tunnel("tunnel", [](MeshBuilder& mesh) {
     mesh.Add(Plate(Arch(.47f, .62f), .96f, .05f).Wear(Material(0xe9effb, 0x9aabd6, .4f)), At(0, 0, -.50f, Pi / 2));
     mesh.Add(Plate(Arch(.535f, .69f), .20f, .05f), At(0, 0, .32f, Pi / 2));
     MeshBuilder hole = Plate(Arch(.37f, .52f), .02f, .004f, Tone(0));
-    for (MeshBuilder::Vertex& vertex : hole.vertices) vertex.open = .12f;
+    for (MeshBuilder::Vertex& vertex : hole.vertices) vertex.open = .34f;
     mesh.Add(hole, At(0, 0, .512f, Pi / 2));
 });
 
