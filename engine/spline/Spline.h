@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/scene/Component.h"
+#include "engine/spline/PathLine.h"
 
 // A smooth path through control points, local to its object. Positions run from 0 to 1 by length.
 class Spline : public Component {
@@ -14,19 +15,13 @@ public:
     Vector3 DirectionAt(float t) const;
     float Length() const;                       // in the world
     float NearestTo(Vector3 point) const;       // the t of the closest place
-    void Rebuild() { samples.clear(); }         // after the points were changed
+    void Rebuild() { line.Clear(); }         // after the points were changed
 
 private:
-    struct Sample {
-        Vector3 position{0}, direction{0};
-        float length = 0;                       // from the path's start to here
-    };
-    void Measure() const;
-    void AddLines() const;
-    void AddCurves() const;
-    Sample At(float t) const;                   // local
+    const PathLine& Line() const;               // built when somebody first asks
+    PathLine::Place At(float t) const;          // local
 
-    mutable std::vector<Sample> samples;        // empty until somebody asks
+    mutable PathLine line;
     mutable float worldLength = 0;
     mutable uint32_t measuredPose = 0;          // the object's pose version for which worldLength holds
 };
