@@ -239,3 +239,19 @@ TEST_CASE("game time stands at scale 0, and a long stall is one short step") {
     CHECK(Time::RealSinceStart() == doctest::Approx(41.2));
     CHECK(Time::FrameCount() == 62);
 }
+
+TEST_CASE("a frame knows how long ago the last fixed step was, so that pictures can glide between steps") {
+    struct Glider : Component {
+        float steps = 0, shown = 0;
+        void OnFixedStep() override { steps += Time::FixedStep; }
+        void OnFrame() override { shown = steps + Time::SinceFixedStep(); }
+    };
+    EmptyRun run;
+    auto* glider = Object::Create()->AddComponent<Glider>();
+    run.Frame(1.0f / 60);
+    for (int frame = 0; frame < 20; frame++) {
+        const float before = glider->shown;
+        run.Frame(1.0f / 60);
+        CHECK(glider->shown - before == doctest::Approx(1.0f / 60));
+    }
+}

@@ -78,6 +78,7 @@ void Time::EndFixedSteps() { game.delta = game.frameDelta; }
 
 float Time::Delta() { return game.delta; }
 float Time::UnscaledDelta() { return game.unscaledDelta; }
+float Time::SinceFixedStep() { return std::clamp(FixedStep - float(game.untilFixedStep), 0.0f, FixedStep); }
 double Time::Now() { return game.now; }
 double Time::UnscaledNow() { return game.unscaledNow; }
 int Time::FrameCount() { return game.frameCount; }

@@ -11,6 +11,7 @@ public:
 
     static float Delta();                       // scaled seconds since the last frame; FixedStep within a fixed step
     static float UnscaledDelta();
+    static float SinceFixedStep();              // how much later than the last fixed step this frame is, less than FixedStep
     static double Now();                        // scaled seconds since the run began
     static double UnscaledNow();
     static double RealSinceStart();             // goes on while the game is paused or in the background
