@@ -49,6 +49,7 @@ static PrivacyConsent StoredConsent(PrivacyConsent fallback) {
 }
 
 static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::shared_ptr<IPrivacyScreen> screen) {
+    co_await Yield();                           // the first scene is there by then, and hears that it opens
     sdk->privacyOpened();
     PrivacyConsent consent = StoredConsent({});
     auto answer = screen->Show(consent);

@@ -103,6 +103,7 @@ TEST_CASE("the law's question is asked once, with the privacy events around it")
     REQUIRE(Dravik::InitResult());
     CHECK_FALSE(Dravik::InitResult()->adsConsentGranted);
     CHECK(Dravik::InitResult()->analyticsConsentGranted);
+    CHECK(opened == 1);
     CHECK(closed == 1);
 
     game.KillAndRestart();
@@ -115,7 +116,7 @@ TEST_CASE("the law's question is asked once, with the privacy events around it")
     Dravik::ShowGDPRSettings([&] { ended++; });
     game.Pass(3.5);
     CHECK(ended == 1);
-    CHECK(opened == 1);
+    CHECK(opened == 2);
 }
 
 static std::vector<std::string> heard;

@@ -1,23 +1,243 @@
 #include "app/startup/InitializeManager.h"
+
+#include "app/services/purchases/IAPManager.h"
+#include "app/startup/ConstString.h"
+#include "app/startup/MavrinOnlyLogHandler.h"
+#include "app/startup/StartupDiagnostics.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Device.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Run.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "game/level/DifficultyOrder.h"
+#include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/season_pass/PassTimer.h"
+#include "sdk/Dravik.h"
+
+TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics), FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs),
+    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
+    FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup), FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
 
 PerRun<Ref<InitializeManager>> InitializeManager::instance;
 PerRun<Event<>> InitializeManager::OnAfterRemoteBaseEconomyApplied;
 
-InitializeManager::InitializeManager() = default;
+// Scripted runs are for developers, who read every line.
+static void FilterLog() { if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install(); }
+
+static const std::string Reopen = "close and reopen the app; there is no in-session retry.";
+static std::string Failed() { return "failed: " + TypeNameOfError(std::current_exception()); }
+
+InitializeManager::InitializeManager() : defaultLevelDataGamePlay(std::make_unique<LevelData>()) {}
 InitializeManager::~InitializeManager() = default;
 
-void InitializeManager::OnWake() {              // unbuilt: the boot itself
-    if (!instance) instance = this;
-}
-void InitializeManager::OnStart() {}            // unbuilt
-void InitializeManager::OnDestroy() {}          // unbuilt
+void InitializeManager::OnWake() {
+    if (instance && instance != this) {         // the scene was loaded again
+        object->Destroy();
+        return;
+    }
+    instance = this;
+    startupBeganRealtime = Time::RealSinceStart();
+    StartupDiagnostics::BeginSession();
+    Scenes::sceneLoaded->Add(this, &InitializeManager::OnSceneLoaded);
+    Dravik::SubscribeToOnPrivacyOpened(this, &InitializeManager::OnPrivacyOpened);
+    Dravik::SubscribeToOnPrivacyClosed(this, &InitializeManager::OnPrivacyClosed);
+    if (copyStartupReportButton) {
+        copyStartupReportButton->onClick.Remove(this, &InitializeManager::CopyStartupReport);       // a scene file may name it too
+        copyStartupReportButton->onClick.Add(this, &InitializeManager::CopyStartupReport);
+    }
+    if (startupErrorPanel) startupErrorPanel->SetActive(false);
+    if (!object->Get<ServerTimeAppLifecycle>()) object->AddComponent<ServerTimeAppLifecycle>();
+    FilterLog();
 
-const LevelConfig* InitializeManager::LoadedConfig() const { return nullptr; }  // unbuilt
-bool InitializeManager::IsLevelsLocal() const { return false; }                 // unbuilt
-void InitializeManager::EnsureRemoteLevelsListReady() {}                        // unbuilt
-void InitializeManager::FillLevelLocally(int) {}                                // unbuilt
-void InitializeManager::CallFaderMainMenu() {}                                  // unbuilt
+    if (const auto* rewards = LoadAsset<GlimraPass::PassRewardTable>("SeasonPassRewards")) passRewardTable = *rewards;
+    passConfig.rewardTable = &passRewardTable;
+}
+
+void InitializeManager::OnStart() {
+    object->KeepAcrossScenes();
+    FilterLog();
+    StartupDiagnostics::Record("startup", "started", 0);
+    WatchStartupTimeout();
+    MoveToMainMenu();
+}
+
+void InitializeManager::OnDestroy() {
+    if (instance != this) return;
+    Scenes::sceneLoaded->Remove(this, &InitializeManager::OnSceneLoaded);
+    StopWatchingPrivacy();
+    Dravik::UnSubscribeOnInitFinishedEvent(this, &InitializeManager::OnDravikInitialize);
+    if (copyStartupReportButton) copyStartupReportButton->onClick.Remove(this, &InitializeManager::CopyStartupReport);
+    instance = nullptr;
+}
+
+double InitializeManager::ElapsedStartupSeconds() const { return std::max(0.0, Time::RealSinceStart() - startupBeganRealtime); }
+void InitializeManager::Record(const std::string& stage, const std::string& outcome) const { StartupDiagnostics::Record(stage, outcome, ElapsedStartupSeconds()); }
+
+// ---- the way to the menu
+
+Routine InitializeManager::MoveToMainMenu() {
+    co_await NextFrame();
+    try {
+        FillLevelLocallyA();
+        Record("local level preparation", "complete");
+    } catch (...) {
+        startupFailedBeforeCallback = true;
+        StopWatchingPrivacy();
+        Record("local level preparation", Failed());
+        StartupDiagnostics::SetSessionOutcome("Local level preparation failed");
+        ShowStartupError("Local level preparation failed. Copy the report. If startup does not continue, " + Reopen);
+        co_return;
+    }
+    try {
+        Dravik::SubscribeOnInitFinishedEvent(this, &InitializeManager::OnDravikInitialize);     // which may call back at once
+        Record("Dravik subscription", "registered");
+    } catch (const std::exception& error) {
+        startupFailedBeforeCallback = true;
+        StopWatchingPrivacy();
+        Record("Dravik subscription", Failed());
+        StartupDiagnostics::SetSessionOutcome("Dravik subscription failed");
+        ShowStartupError("Could not subscribe to startup initialization. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
+        LogError("[InitializeManager] Dravik startup subscription failed: {0}", error.what());
+    }
+}
+
+void InitializeManager::OnDravikInitialize(const DravikInitCallbackResult& result) {
+    if (startupCallbackStarted) {
+        Record("Dravik callback", "duplicate ignored");
+        return;
+    }
+    startupCallbackStarted = true;
+    Record("Dravik callback", "received");
+    remoteReadyElapsed = std::max(0.001, ElapsedStartupSeconds());
+    try { HandleDravikInitialize(result); }
+    catch (...) {
+        startupFailedAfterCallback = true;
+        Record("startup callback", Failed());
+        StartupDiagnostics::SetSessionOutcome("Startup initialization failed");
+        ShowStartupError("Startup initialization failed. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
+        LogError("[InitializeManager] Startup callback failed: {0}", DescribeFully(std::current_exception()));
+    }
+}
+
+void InitializeManager::LoadMainMenuSafely() {
+    try {
+        if (GlimraPass::PassTimer* timer = GlimraPass::PassTimer::instance) timer->InitializeSeasonState();
+        Record("Pass initialization", GlimraPass::PassTimer::instance ? "complete" : "not present");
+    } catch (const std::exception& error) {
+        Record("Pass initialization", Failed());
+        LogError("[InitializeManager] PassTimer init failed: {0}", error.what());
+    }
+    try {
+        if (IAPManager* purchases = IAPManager::Instance) purchases->RetryPendingGlimraPassPurchaseIfReady();
+        Record("optional IAP retry", IAPManager::Instance ? "complete" : "not present");
+    } catch (...) {
+        Record("optional IAP retry", Failed());
+        LogWarning("[InitializeManager] Optional IAP retry failed: {0}", TypeNameOfError(std::current_exception()));
+    }
+    Record("scene request", ConstString::MAINMENU_SCENE);
+    StartupDiagnostics::SetSessionOutcome("MainMenu load requested");
+    WatchMainMenuArrival();
+    Scenes::Load(ConstString::MAINMENU_SCENE);
+    if (startupTimedOut && startupErrorPanel) startupErrorPanel->SetActive(false);
+}
+
+void InitializeManager::OnSceneLoaded(Scene* scene) {
+    if (scene->Name() != ConstString::MAINMENU_SCENE) return;
+    startupSceneArrived = true;
+    Record("scene arrival", scene->Name());
+    StartupDiagnostics::SetSessionOutcome("MainMenu scene arrived");
+    Scenes::sceneLoaded->Remove(this, &InitializeManager::OnSceneLoaded);
+    StopWatchingPrivacy();
+}
+
+// ---- watchdogs
+
+// Counts the time that the player spends looking at the game, not at the privacy screen or another app.
+Routine InitializeManager::WatchStartupTimeout() {
+    double foregroundSeconds = 0, previous = Time::RealSinceStart();
+    while (foregroundSeconds < StartupTimeoutSeconds) {
+        if (startupFailedBeforeCallback || remoteReadyElapsed > 0) co_return;
+        co_await UnscaledSeconds(0.25);
+        const double now = Time::RealSinceStart();
+        if (!startupPrivacyOpen && !startupAppPaused && !skipStartupWaitTick) foregroundSeconds += std::max(0.0, now - previous);
+        skipStartupWaitTick = false;
+        previous = now;
+    }
+    if (startupFailedBeforeCallback || remoteReadyElapsed > 0) co_return;
+    startupTimedOut = true;
+    Record("Dravik callback", "timeout; waiting for SDK");
+    StartupDiagnostics::SetSessionOutcome("Timed out; still waiting for Dravik");
+    ShowStartupError("Startup is taking longer than expected. The game is still waiting for Dravik. Copy the report. If startup never finishes, " + Reopen);
+}
+
+Routine InitializeManager::WatchMainMenuArrival() {
+    const double requested = Time::RealSinceStart();
+    while (!startupSceneArrived && !startupFailedAfterCallback) {
+        co_await UnscaledSeconds(0.25);
+        if (Time::RealSinceStart() - requested < StartupTimeoutSeconds || startupSceneArrived || startupFailedAfterCallback) continue;
+        Record("scene arrival", "timeout; MainMenu not observed");
+        StartupDiagnostics::SetSessionOutcome("Timed out waiting for MainMenu scene");
+        ShowStartupError("The menu has not opened yet. Copy the report. If startup never finishes, " + Reopen);
+        co_return;
+    }
+}
+
+void InitializeManager::OnPause(bool paused) {
+    if (startupAppPaused && !paused) skipStartupWaitTick = true;
+    startupAppPaused = paused;
+}
+
+void InitializeManager::OnPrivacyOpened() {
+    startupPrivacyOpen = true;
+    Record("privacy", "opened");
+}
+void InitializeManager::OnPrivacyClosed() {
+    startupPrivacyOpen = false;
+    Record("privacy", "closed");
+}
+void InitializeManager::StopWatchingPrivacy() {
+    Dravik::UnsubscribeToOnPrivacyOpened(this, &InitializeManager::OnPrivacyOpened);
+    Dravik::UnsubscribeToOnPrivacyClosed(this, &InitializeManager::OnPrivacyClosed);
+}
+
+// ---- what the player sees of it
+
+void InitializeManager::ShowStartupError(const std::string& message) {
+    if (startupErrorStatusText) startupErrorStatusText->SetText(message);
+    if (startupErrorPanel) startupErrorPanel->SetActive(true);
+}
+
+void InitializeManager::CopyStartupReport() {
+    Device::SetClipboard(StartupDiagnostics::GetReport());
+    if (startupErrorStatusText) startupErrorStatusText->SetText("Startup report copied. If startup never finishes, " + Reopen);
+}
+
+void InitializeManager::CallFaderMainMenu() {
+    if (canvasUI && canvasGroup) FadeToMainMenu();
+}
+Routine InitializeManager::FadeToMainMenu() {
+    constexpr float duration = 0.5f;
+    canvasUI->object->SetActive(true);
+    canvasGroup->alpha = 1;
+    co_await Until([] { return Scenes::ActiveName() == ConstString::MAINMENU_SCENE; });
+    for (float left = duration; left > 0; left -= Time::UnscaledDelta()) {
+        canvasGroup->alpha = left / duration;
+        co_await NextFrame();
+    }
+    canvasUI->object->SetActive(false);
+}
+
+// ---- belts
 
 bool InitializeManager::IsConveyorHoldFeatureActive() const {
     std::string detail;
@@ -29,6 +249,6 @@ bool InitializeManager::ResolveChangeConveyorSpeedOnTapEnabled(std::string& diag
         diagnosticDetail = "isMechanicActive is true (hold disabled in favor of UI speed button)";
         return false;
     }
-    diagnosticDetail = std::string("remoteConveyor.changeConveyorSpeedOnTap=") + (remoteConveyor.changeConveyorSpeedOnTap ? "True" : "False") + " (authoritative)";
+    diagnosticDetail = Format("remoteConveyor.changeConveyorSpeedOnTap={0} (authoritative)", remoteConveyor.changeConveyorSpeedOnTap);
     return remoteConveyor.changeConveyorSpeedOnTap;
 }

@@ -1,26 +1,43 @@
 #pragma once
 #include "app/startup/BoosterRecords.h"
+#include "app/startup/EventRecords.h"
 #include "app/startup/LevelListRecords.h"
 #include "app/startup/RemoteRecords.h"
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
+#include "liveops/collection_bar/CollectionBarConfig.h"
+#include "liveops/foundation/CoreStreakConfig.h"
+#include "liveops/foundation/DailyBonusConfig.h"
+#include "liveops/offers/OfferPopupConfig.h"
+#include "liveops/race_journey/EventConfigs.h"
+#include "liveops/season_pass/PassRewardTable.h"
+#include "liveops/tournament/GlimraRushConfig.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
+#include "sdk/AdEvents.h"
 
+class JsonValue;
 struct BoosterIconsData;
 struct DifficultyOrder;
+struct DravikInitCallbackResult;
 struct LevelConfig;
 struct LevelData;
 
 // Boots the game, and from then on holds every setting that came from afar, for all parts of the game.
 // One for the run, from the scene "Initializer" on; a scene that finds none loads that one first.
+//
+// A start: local levels → wait for the SDK → its records applied in one fixed order → "MainMenu". Whatever
+// fails on the way, the menu opens with what there is; two watchdogs tell the player when it takes too long.
 class InitializeManager : public Component {
 public:
     static PerRun<Ref<InitializeManager>> instance;
     static PerRun<Event<>> OnAfterRemoteBaseEconomyApplied;
+    static constexpr float StartupTimeoutSeconds = 30;
 
     // ---- settings, at their defaults until the start-up has applied what the service sent
     GrivletConfig config;
     RemoteValues remoteValues;
+    AdFrequencyConfiguration adFrequencyConfiguration;
     RemoteInterstitialLose remoteInterstitialLose;
     RemoteInGameSetting remoteInGameSetting;
     RemoteFeatureBooster220 remoteFeatureBooster;
@@ -33,7 +50,7 @@ public:
     RemoteLevelRewards218 levelRewards;
     RemoteShop remoteShop;
     RemoteLevels remoteLevels;
-    RemoteLevelsList remoteLevelsList;
+    RemoteLevelsList remoteLevelsList;          // the list in use
     RemoteRandomLevels remoteRandomLevel;
     RandomLevel randomLevel;
     RemoteDifficultyOrder remoteDifficultyOrder;
@@ -41,25 +58,71 @@ public:
     RemotePolishUI remotePolishUI;
     RemoteNewAddSlot remoteNewAddSlot;
     RemoteNewAddSlotConfig remoteNewAddSlotConfig;
-    RemotePassv225 remotePassv225;
-    RemoteOfferPopupConfig remoteOfferPopupConfig;
-    RemoteOfferIapRewards remoteOfferIapRewards;
     RemoteRemoveBlocker removeBlocker;
     NewEGPFlow228 newEGPFlow228;
 
+    RemoteEnableQuest enableQuest;
+    RemoteQuest remoteQuest;
+    std::unique_ptr<DailyBonusConfig> dailyBonus;               // none until then
+    CoreStreakConfig remoteCoreStreak;
+    RemotePassv225 remotePassv225;
+    GlimraPass::PassConfig passConfig;
+    GlimraPass::PassRewardTable passRewardTable;
+    GlimraRace::GlimraRaceConfig glimraRace;
+    RemoteGlimraRushAB glimraRushAB;
+    RemoteGlimraRushConfig remoteGlimraRushConfig;
+    GlimraRushConfig glimraRush;
+    RemoteWeeklyObjectivesStatus weeklyObjectivesStatus;
+    RemoteWeeklyObjectivesConfig remoteWeeklyObjectives;
+    WeeklyObjectivesConfig weeklyObjectives;
+    RemoteCollectionBarStatus collectionBarStatus;
+    RemoteCollectionBarConfig remoteCollectionBar;
+    CollectionBarConfig collectionBar;
+    RemoteGlimraJourneyStatus glimraJourneyStatus;
+    RemoteGlimraJourneyConfig remoteGlimraJourney;
+    GlimraJourney::GlimraJourneyConfig glimraJourney;
+    RemoteLiveOpsRotation remoteLiveOpsRotation;
+    LiveOpsRotationConfig liveOpsRotation;
+    OfferPopupConfig offerPopupConfig;
+    RemoteOfferPopupConfig remoteOfferPopupConfig;
+    RemoteOfferIapRewards remoteOfferIapRewards;
+    std::string debugLastOfferIapRewardSource;
+
+    bool IsBoosterRewardedConfigReady() const { return isBoosterRewardedConfigReady; }
+    bool IsWeeklyConfigReady() const { return isWeeklyConfigReady; }
+
+    // Whether the text in such a record can be used.
+    static bool HasRushConfig(const RemoteGlimraRushConfig& record);
+    static bool HasWeeklyConfig(const RemoteWeeklyObjectivesConfig& record);
+    static bool HasCollectionBarConfig(const RemoteCollectionBarConfig& record);
+    static bool HasLegacyGlimraJourneyBoosters(const GlimraJourney::GlimraJourneyConfig& config);
+
     // ---- levels
-    const LevelConfig* LoadedConfig() const;    // the catalogue in use
-    bool IsLevelsLocal() const;
-    void EnsureRemoteLevelsListReady();
-    void FillLevelLocally(int configId);
+    const LevelConfig* LoadedConfig() const;    // the catalogue in use; none only without any
+    bool IsLevelsLocal() const { return loadedLocally; }
+    void EnsureRemoteLevelsListReady();         // an empty list is filled from the catalogues
+    void FillLevelLocallyA() { FillLevelsFrom(levelConfigA); }
+    void FillLevelLocallyB() { FillLevelsFrom(levelConfigB); }
+    void FillLevelLocally(int configId);        // place in levelConfigs
+    const LevelData* GetLevelData(int level);   // number from 1; past the list the same number always draws the same level
+    LevelData* GetOrCreateDefaultLevelDataAsset() const { return defaultLevelDataGamePlay.get(); }
+    void FromToRandomLevelJson(const std::string& json);
+    std::string ReturnJson() const;             // of the random levels
     void RemoveLevelFromCash(int) {}            // there is no such cache
 
+    // Whether holding the screen speeds up the belts, and why.
     bool IsConveyorHoldFeatureActive() const;
     bool ResolveChangeConveyorSpeedOnTapEnabled(std::string& diagnosticDetail) const;
+
     void CallFaderMainMenu();                   // covers the way to the main menu
+    double ElapsedStartupSeconds() const;
+    void ShowStartupError(const std::string& message);
+    void CopyStartupReport();                   // to the clipboard
+    bool LogAutoOfferPopupDiagnostics() const { return logAutoOfferPopupDiagnostics; }
 
     // ---- set in the scene file
     bool isDebuggerActive = false;              // testers' switches count, and every log line passes
+    bool logOfferRemoteDiagnostics = false, logAutoOfferPopupDiagnostics = false;
     std::vector<const LevelConfig*> levelConfigs;
     const LevelConfig* levelConfigA = nullptr;
     const LevelConfig* levelConfigB = nullptr;
@@ -67,13 +130,76 @@ public:
     const LevelData* debugLevelData = nullptr;  // always played when set
     const DifficultyOrder* difficultyOrder = nullptr;
     const BoosterIconsData* boosterIcons = nullptr;
+    Ref<Object> startupErrorPanel;
+    Ref<Label> startupErrorStatusText;
+    Ref<Button> copyStartupReportButton;
+    Ref<Canvas> canvasUI;                       // what covers the way …
+    Ref<CanvasGroup> canvasGroup;               // … and how much
 
     InitializeManager();
     ~InitializeManager() override;
 
 protected:
     friend struct TypeTableOf<InitializeManager>;
+    int ExecutionOrder() const override { return -100; }
     void OnWake() override;
     void OnStart() override;
+    void OnPause(bool paused) override;
     void OnDestroy() override;
+
+private:
+    // The start itself: InitializeManager.cpp.
+    Routine MoveToMainMenu();
+    Routine WatchStartupTimeout();
+    Routine WatchMainMenuArrival();
+    Routine FadeToMainMenu();
+    void OnDravikInitialize(const DravikInitCallbackResult& result);
+    void OnPrivacyOpened();
+    void OnPrivacyClosed();
+    void OnSceneLoaded(Scene* scene);
+    void StopWatchingPrivacy();
+    void LoadMainMenuSafely();
+    void Record(const std::string& stage, const std::string& outcome) const;
+
+    // Records from afar: RemoteConfigLoading.cpp.
+    enum class NonAbConfigSource : int32_t { SdkSnapshot, Saved, LocalFallback };
+    template <class T, class Usable> T LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source = nullptr);
+    void HandleDravikInitialize(const DravikInitCallbackResult& result);
+    void ApplyRemoteRecords(const std::string& cachedQuest);
+    void LoadAdConfiguration();
+    void LoadQuest(const std::string& cachedQuest);
+    void SafeInitQuest(const std::string& questJson);
+    void LoadBoosters();
+    void LoadPass();
+    void LoadRush();
+    void LoadWeeklyObjectives();
+    void LoadCollectionBar();
+    void LoadJourney();
+    void LoadRotation();
+    void ApplyServerTimeSourceAfterMavrinLoad();
+    void LoadRandomLevels();
+    void EnsureFeatureLevelsPopulated();
+
+    // Offers: OfferConfigLoading.cpp.
+    OfferPopupConfig LoadOfferPopupConfigFromRemote();
+    void LoadOfferRewards();
+
+    // Levels: LevelListLoading.cpp.
+    void ChooseLevelSource();
+    void FillLevelsFrom(const LevelConfig* catalogue);
+    bool TryFillLevelsFrom(const LevelConfig* catalogue);
+    int FindLevelConfig(const std::string& name) const;         // its place, or −1
+
+    bool isBoosterRewardedConfigReady = false, isWeeklyConfigReady = false;
+    bool nonAbConfigCacheDirty = false;
+    mutable int currentConfigID = -1;           // place of the catalogue that the remote record names; looked up when first needed
+    const LevelConfig* loadedLocalConfig = nullptr;
+    bool loadedLocally = false;
+
+    double startupBeganRealtime = 0;
+    double remoteReadyElapsed = 0;              // seconds until the SDK called back; 0: not yet
+    bool startupTimedOut = false, startupCallbackStarted = false, startupSceneArrived = false;
+    bool startupFailedBeforeCallback = false, startupFailedAfterCallback = false;
+    bool startupPrivacyOpen = false, startupAppPaused = false;
+    bool skipStartupWaitTick = false;           // the first one after a pause measures the pause
 };
