@@ -1,0 +1,19 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// The picture behind the main menu: a belt on which the next levels wait in tubs. It stands on the menu's camera and
+// aims it, so that on every display the front tub is as large and stands right above the Play button.
+class LevelLadder : public Component {
+public:
+    Ref<RectTransform> page;                    // that it belongs to; swiped away, the picture goes along
+    Ref<Object> frontTub;                       // gets its balls here
+
+protected:
+    friend struct TypeTableOf<LevelLadder>;
+    void OnStart() override;
+    void OnLateFrame() override;
+
+private:
+    void Aim();
+    Vector4 aimedFor{-1};                       // display size, lower edge of the safe area, place of the page
+};
