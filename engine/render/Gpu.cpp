@@ -156,7 +156,8 @@ void Gpu::Apply(const DrawState& state) {
 
     const bool changesMask = state.drawsMask || state.erasesMask;
     Switch(GL_STENCIL_TEST, changesMask || state.mask > 0);
-    glColorMask(!changesMask, !changesMask, !changesMask, !changesMask);
+    const bool isSeen = !changesMask && !state.isInvisible;
+    glColorMask(isSeen, isSeen, isSeen, isSeen);
     glStencilMask(changesMask ? 0xff : 0);
     glStencilFunc(GL_EQUAL, state.mask + (state.erasesMask ? 1 : 0), 0xff);
     glStencilOp(GL_KEEP, GL_KEEP, state.drawsMask ? GL_INCR : state.erasesMask ? GL_DECR : GL_KEEP);

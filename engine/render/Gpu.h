@@ -22,6 +22,7 @@ struct DrawState {
     Blend blend = Blend::Premultiplied;
     bool testsDepth = false;
     bool writesDepth = false;
+    bool isInvisible = false;   // changes nothing but depth
     bool clips = false;
     PixelArea clip;             // used when clips is set
 

@@ -187,33 +187,36 @@ static float SignedArea(const Contour& outline) {
     return area / 2;
 }
 
-// Fills an outline that may have bays, by cutting off one corner after the other.
+// Fills an outline that may have bays, by cutting off one corner after the other. Where an inset outline crosses
+// itself, in corners that are rounder than the inset allows, the smallest corner goes first.
 static void FillContour(MeshBuilder& mesh, const Contour& outline, int first) {
     std::vector<int> left;
     for (int k = 0; k < int(outline.size()); ++k) left.push_back(k);
     const float side = SignedArea(outline) > 0 ? 1.0f : -1.0f;
-    std::size_t tries = 0;
-    for (std::size_t k = 0; left.size() > 3 && tries <= left.size(); ++tries) {
-        const std::size_t count = left.size();
-        k %= count;
-        const int a = left[(k + count - 1) % count], b = left[k], c = left[(k + 1) % count];
-        const Vector2 A = outline[a], B = outline[b], C = outline[c];
-        const float bend = side * Cross(B - A, C - B);
-        bool isEar = bend >= 0;
-        for (std::size_t j = 0; isEar && bend > 0 && j < count; ++j) {
-            const Vector2 P = outline[left[j]];
+    const auto corner = [&](std::size_t k) { return outline[std::size_t(left[k % left.size()])]; };
+    const auto bendAt = [&](std::size_t k) { return side * Cross(corner(k) - corner(k + left.size() - 1), corner(k + 1) - corner(k)); };
+    const auto isEar = [&](std::size_t k) {
+        const Vector2 A = corner(k + left.size() - 1), B = corner(k), C = corner(k + 1);
+        const float bend = bendAt(k);
+        if (bend <= 0) return bend == 0;
+        for (std::size_t j = 0; j < left.size(); ++j) {
+            const Vector2 P = corner(j);
             if (P == A || P == B || P == C) continue;
-            isEar = side * Cross(B - A, P - A) < 0 || side * Cross(C - B, P - B) < 0 || side * Cross(A - C, P - C) < 0;
+            if (side * Cross(B - A, P - A) >= 0 && side * Cross(C - B, P - B) >= 0 && side * Cross(A - C, P - C) >= 0) return false;
         }
-        if (!isEar) {
-            ++k;
-            continue;
-        }
-        mesh.Triangle(first + a, first + b, first + c);
-        left.erase(left.begin() + std::ptrdiff_t(k));
-        tries = 0;
+        return true;
+    };
+    for (std::size_t next = 0; left.size() > 2;) {
+        std::size_t chosen = next, tries = 0;
+        while (tries < left.size() && !isEar(chosen % left.size())) ++chosen, ++tries;
+        if (tries == left.size())
+            for (std::size_t k = chosen = 0; k < left.size(); ++k)
+                if (std::abs(bendAt(k)) < std::abs(bendAt(chosen))) chosen = k;
+        chosen %= left.size();
+        mesh.Triangle(first + left[(chosen + left.size() - 1) % left.size()], first + left[chosen], first + left[(chosen + 1) % left.size()]);
+        left.erase(left.begin() + std::ptrdiff_t(chosen));
+        next = chosen;
     }
-    if (left.size() == 3) mesh.Triangle(first + left[0], first + left[1], first + left[2]);
 }
 
 // Outward normals of an outline's points.

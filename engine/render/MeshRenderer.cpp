@@ -5,7 +5,7 @@
 #include "engine/render/MeshBuilder.h"
 #include "engine/render/SceneDrawing.h"
 
-TYPE_TABLE(MeshRenderer, Component, FIELD(mesh), FIELD(materials), FIELD(weights), FIELD(alpha), FIELD(order), FIELD(shadowsGround));
+TYPE_TABLE(MeshRenderer, Component, FIELD(mesh), FIELD(materials), FIELD(weights), FIELD(alpha), FIELD(order), FIELD(isHole), FIELD(shadowsGround));
 
 void MeshRenderer::OnEnable() { SceneDrawing::Add(this); }
 void MeshRenderer::OnDisable() { SceneDrawing::Remove(this); }

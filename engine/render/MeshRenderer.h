@@ -13,6 +13,7 @@ public:
     std::vector<float> weights;                 // of blend shapes, 0 to 100
     float alpha = 1;
     int order = 0;                              // among clear things: higher ones lie on top
+    bool isHole = false;                        // invisible, and hides all behind it: one looks through the ground
     bool shadowsGround = false;                 // for what never moves: part of the ground's soft shadow
 
     int MaterialCount() const;                  // slots of the mesh

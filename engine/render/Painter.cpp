@@ -27,7 +27,7 @@ struct MaterialRow {
 };
 }
 
-enum class BatchKind { Solid, Clear, Rim };
+enum class BatchKind { Hole, Solid, Clear, Rim };
 
 struct Painter::Batch {
     const Mesh* mesh;
@@ -154,7 +154,7 @@ void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) 
         const bool isOwn = slot >= size_t(look.materialCount) || !look.materials[slot];
         ((isOwn ? mesh.materials[slot] : *look.materials[slot]).IsClear() ? isClear : isSolid) = true;
     }
-    Batch& batch = state->BatchFor(mesh, isClear ? BatchKind::Clear : BatchKind::Solid, look.order);
+    Batch& batch = state->BatchFor(mesh, look.isHole ? BatchKind::Hole : isClear ? BatchKind::Clear : BatchKind::Solid, look.order);
     batch.hidesItself |= isSolid;
     if (batch.firstMaterial == ~0u) {
         batch.firstMaterial = state->AddRow(mesh.materials[0]);
@@ -179,7 +179,7 @@ void Painter::DrawGround(const GroundLook& look) {
 }
 
 void Painter::DrawShadow(const ShadowSpot& spot) {
-    const float hover = std::max(0.0f, spot.lifted) / std::max(spot.height, .01f);
+    const float hover = std::max(0.0f, spot.lifted) / (spot.height + 1);
     const float soft = .06f + .16f * spot.height, cosine = std::cos(spot.turn), sine = std::sin(spot.turn);
     const Vector2 shift = Vector2(.49f, -.33f) * spot.height;                   // away from the light
     const Vector2 reach(cosine * shift.x - sine * shift.y, sine * shift.x + cosine * shift.y);      // as the foot lies
@@ -292,6 +292,8 @@ void Painter::End() {
     toys.Set("materials", 14);
     glActiveTexture(GL_TEXTURE14);
     glBindTexture(GL_TEXTURE_2D, state->materialTexture);
+    gpu.Apply({.testsDepth = true, .writesDepth = true, .isInvisible = true});
+    state->DrawBatches(toys, BatchKind::Hole);
     gpu.Apply({.blend = Blend::None, .testsDepth = true, .writesDepth = true});
     state->DrawBatches(toys, BatchKind::Solid);
 
@@ -343,7 +345,7 @@ void Painter::End() {
             Shader& picture = PictureShader();
             picture.Set("toClip", state->toClip);
             picture.Set("picture", run.texture);
-            picture.Set("isMultiplied", run.texture && run.texture.Get()->isTarget ? 1.0f : 0.0f);
+            picture.Set("isMultiplied", run.texture && (run.texture.Get()->isTarget || run.texture.Get()->style.multiplied) ? 1.0f : 0.0f);
             static const VertexLayout layout({{"position", 3}, {"uv", 2}, {"tint", 4, VertexField::Byte}, {"glow", 1}});
             gpu.DrawQuads(picture, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
         }

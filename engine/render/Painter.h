@@ -14,6 +14,7 @@ struct MeshLook {
     float weights[2] = {};                      // 0 … 1, of the mesh's blend shapes
     float alpha = 1;
     int order = 0;                              // among clear things: higher ones later
+    bool isHole = false;                        // invisible, and hides what is behind it
 };
 
 // The soft shadow of one thing on the ground or on what it stands on.

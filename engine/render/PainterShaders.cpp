@@ -122,7 +122,7 @@ out vec2 p; out vec4 box, fall;
 void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
 in vec2 p; in vec4 box, fall; out vec4 color;   // half size, corner radius, strength; shift, softness, hovering
 void main() {
-    float contact = (1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z))) * (1. - smoothstep(0., .4, fall.w)), thrown = 0.;
+    float contact = (1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z))) * (1. - smoothstep(0., .5, fall.w)), thrown = 0.;
     for (int i = 1; i <= 3; i++) {
         float k = float(i) / 3., soft = fall.z * (k + fall.w * .6);
         thrown = max(thrown, (1. - smoothstep(-soft, soft, RoundedBox(p - fall.xy * (k + fall.w), box.xy - .02 * k, box.z))) * (1. - .25 * k));

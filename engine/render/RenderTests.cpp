@@ -155,6 +155,14 @@ TEST_CASE("a photograph of a scene shows its things in front of the ground, in t
     photo = Photograph();
     CHECK(Green(photo, 74, 50) > 150);
     CHECK(std::abs(right->WorldBounds().max.x - 5) < .01f);
+
+    // Through a hole one sees what the camera shows where there is nothing.
+    Camera::Main()->background = Color(0, 0, 1);
+    right->object->SetActive(true);
+    right->isHole = true;
+    photo = Photograph();
+    CHECK(Green(photo, 74, 50) == 0);
+    CHECK(Green(photo, 26, 50) > 200);
 }
 
 TEST_CASE("shapes in words") {

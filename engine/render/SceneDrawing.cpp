@@ -15,10 +15,11 @@
 #include "engine/scene/FrameSteps.h"
 
 constinit CameraLayer* CameraLayer::first = nullptr;
+constinit SceneThings* SceneThings::first = nullptr;
 
 static MeshLook LookOf(const MeshRenderer& renderer) {
     return {.materials = renderer.materials.data(), .materialCount = std::min(4, int(renderer.materials.size())),
-        .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100}, .alpha = renderer.alpha, .order = renderer.order};
+        .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100}, .alpha = renderer.alpha, .order = renderer.order, .isHole = renderer.isHole};
 }
 
 namespace {
@@ -93,6 +94,7 @@ void SceneDrawing::Draw(const Camera& camera) {
         if (isSeen(trail)) trail->Draw(painter, camera.object->Forward());
     for (const Particles* particles : *shown<Particles>)
         if (isSeen(particles)) particles->Draw(painter, right, up);
+    for (const SceneThings* things = SceneThings::first; things; things = things->next) things->paint(painter, camera);
 
     const Vector2 size(gpu.Width(), gpu.Height());
     const PixelArea area{int(size.x * camera.area.x), int(size.y * (1 - camera.area.y - camera.area.w)), int(size.x * camera.area.z), int(size.y * camera.area.w)};

@@ -19,6 +19,7 @@ struct TextureStyle {
     bool mipmaps = false;
     bool repeats = false;
     bool sharp = false;         // nearest pixel instead of a soft mix
+    bool multiplied = false;    // its colours are already multiplied by their alpha
     bool plain = false;         // a RenderTexture without smoothing, depth and masks
 };
 

@@ -46,7 +46,7 @@ const Texture& Sprite::Whole() const {
     if (picture) return picture;
     if (!whole) {
         const Pixels file = Read();
-        whole = Texture(file.rgba.empty() ? Pixels{1, 1, {0, 0, 0, 0}} : Shrink(file, file.width, file.height), {.mipmaps = true});
+        whole = Texture(file.rgba.empty() ? Pixels{1, 1, {0, 0, 0, 0}} : Shrink(file, file.width, file.height), {.mipmaps = true, .multiplied = true});
     }
     return whole;
 }

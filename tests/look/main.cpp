@@ -6,6 +6,7 @@
 #include "engine/render/Ground.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/render/Particles.h"
 #include "engine/render/Picture.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/Assets.h"
@@ -222,9 +223,7 @@ static void MultiBox(Object* g, bool isFree) {
 }
 static void LittleBox(Object* g, bool isFree) {
     Put("Plate", 0, 0, g);
-    Object* bucket = Bucket("Pink", 0, 0, g, isFree);
-    bucket->SetLocalScale({.7f, 1, .7f});
-    if (!isFree) Move(bucket, {0, .05f, 0});
+    Bucket("Pink", 0, 0, g, isFree)->SetLocalScale({.7f, 1, .7f});
 }
 static void Crated(Object* g, int hits) {
     const char* colors[] = {"Red", "Blue", "Green", "Yellow"};
@@ -317,6 +316,13 @@ static void MoreElements() {
             x += items.width;
         }
         y += row.height;
+    }
+    std::vector<Object*> orbs;
+    for (Particles* particles : FindAll<Particles>())
+        if (particles->object->name == "Trail") orbs.push_back(particles->object->Parent());
+    for (int step = 30; step >= 0; --step) {    // both arrive where they were put
+        for (size_t k = 0; k < orbs.size(); ++k) Move(orbs[k], Vector3(k ? -1.0f : 1.0f, 0, -1.2f) * (step == 30 ? 1.0f : -1.0f / 30));
+        Run::Current()->Frame(.016f);
     }
 }
 
