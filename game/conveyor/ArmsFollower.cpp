@@ -1,11 +1,52 @@
 #include "game/conveyor/ArmsFollower.h"
+#include "engine/base/TypeTable.h"
+#include "engine/spline/Spline.h"
+#include "engine/tween/Tween.h"
+#include "game/conveyor/CustomSplineFollower.h"
 
-void ArmsFollower::SetSpline(Spline*) {}  // unbuilt
-void ArmsFollower::SetSpeed(float) {}  // unbuilt
-void ArmsFollower::SetPosition(float) {}  // unbuilt
-void ArmsFollower::StopMovement() {}  // unbuilt
-void ArmsFollower::StartMovement() {}  // unbuilt
-void ArmsFollower::MoveAndRotate(Vector3, Vector3, float) {}  // unbuilt
-void ArmsFollower::OnWake() {}  // unbuilt
-void ArmsFollower::OnStart() {}  // unbuilt
-void ArmsFollower::OnDestroy() {}  // unbuilt
+TYPE_TABLE(ArmsFollower, Component, FIELD(ballType), FIELD(isHidden), FIELD(speed));
+
+void ArmsFollower::OnWake() {
+    customFollower = Get<CustomSplineFollower>();
+    if (!customFollower) customFollower = object->AddComponent<CustomSplineFollower>();
+}
+
+void ArmsFollower::OnStart() {
+    if (!customFollower || !splineComputer) return;
+    customFollower->followSpeed = speed;
+    customFollower->SetSpline(splineComputer);
+    customFollower->SetPosition(currentPosition);
+}
+
+void ArmsFollower::OnDestroy() { StopSteps(); }
+
+void ArmsFollower::SetSpline(Spline* newSpline) {
+    splineComputer = newSpline;
+    if (customFollower) customFollower->SetSpline(newSpline);
+}
+
+void ArmsFollower::SetSpeed(float newSpeed) {
+    speed = newSpeed;
+    if (customFollower) customFollower->followSpeed = newSpeed;
+}
+
+void ArmsFollower::SetPosition(float position) {
+    currentPosition = position;
+    if (customFollower) customFollower->SetPosition(position);
+}
+
+void ArmsFollower::SetMoving(bool moving) {
+    isMoving = isActive = moving;
+    if (customFollower) customFollower->SetEnabled(moving);
+}
+
+void ArmsFollower::StopSteps() {
+    if (tweenMove) tweenMove->Kill();
+    if (tweenRotate) tweenRotate->Kill();
+}
+
+void ArmsFollower::MoveAndRotate(Vector3 position, Vector3 eulerAngles, float duration) {
+    StopSteps();
+    tweenMove = &Tweens::Move(object, position, duration).SetEase(Ease::OutQuad);
+    tweenRotate = &Tweens::Rotate(object, eulerAngles, duration).SetEase(Ease::OutQuad);
+}

@@ -16,8 +16,8 @@ public:
     void SetSpline(Spline* newSpline);
     void SetSpeed(float newSpeed);
     void SetPosition(float position);
-    void StopMovement();
-    void StartMovement();
+    void StopMovement() { SetMoving(false); }
+    void StartMovement() { SetMoving(true); }
     void RevealBall() { isHidden = false; }
     void MoveAndRotate(Vector3 position, Vector3 eulerAngles, float duration);
 
@@ -27,5 +27,8 @@ protected:
     void OnDestroy() override;
 
 private:
+    void SetMoving(bool moving);
+    void StopSteps();
+
     Ref<Tween> tweenMove, tweenRotate;
 };

@@ -1,6 +1,59 @@
 #include "game/conveyor/Ball.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/MeshRenderer.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "game/level/MetaLevel.h"
+#include <algorithm>
 
-void Ball::AddConveyor(Conveyor*) {}  // unbuilt
-void Ball::RemoveConveyor(Conveyor*) {}  // unbuilt
-void Ball::OnEnable() {}  // unbuilt
-void Ball::OnDisable() {}  // unbuilt
+TYPE_TABLE(Ball, Component, FIELD(ballType), FIELD(isHidden), FIELD(IsSingle), FIELD(isFake));
+
+static constexpr int UnitsOfBall = 5;
+
+Ball* Ball::On(const Object* holder) {
+    return holder && holder->ChildCount() > 0 ? holder->Child(0)->Get<Ball>() : nullptr;
+}
+
+const Material* Ball::MaterialOf(BallTypes colour) {
+    const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
+    return theme ? theme->BallMaterial(colour) : nullptr;
+}
+
+void Ball::Wear(const Material* material) {
+    if (!material) return;
+    for (auto* renderer : object->GetAllInChildren<MeshRenderer>(true)) renderer->SetSharedMaterial(material);
+}
+
+void Ball::AddConveyor(Conveyor* conveyor) {
+    if (!conveyor) return;
+    std::vector<Ref<Ball>>& balls = conveyor->conveyorBalls;
+    if (std::find(balls.begin(), balls.end(), this) != balls.end()) return;
+    const LevelBase* level = LevelBase::instance.Get();
+    if (level && conveyor == level->conveyor && conveyor->IsReady && isHidden && ballType != BallTypes::None) conveyor->RevealHiddenBalls(ballType);
+    if (IsSingle) return;
+    RemoveConveyor(myConveyor);
+    myConveyor = conveyor;
+    balls.push_back(this);
+}
+
+void Ball::RemoveConveyor(Conveyor* conveyor) {
+    if (conveyor) std::erase(conveyor->conveyorBalls, this);
+}
+
+void Ball::OnEnable() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (isFake || !level) return;
+    std::vector<Ref<Ball>>& balls = level->ballsOnScene;
+    if (std::find(balls.begin(), balls.end(), this) != balls.end()) return;
+    balls.push_back(this);
+    if (!IsSingle && PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddObjectivesLeft(UnitsOfBall);
+}
+
+void Ball::OnDisable() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (isFake || !level || std::erase(level->ballsOnScene, this) == 0 || IsSingle) return;
+    RemoveConveyor(myConveyor);
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddObjectivesLeft(-UnitsOfBall);
+}

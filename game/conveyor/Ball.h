@@ -13,6 +13,10 @@ public:
 
     void AddConveyor(Conveyor* conveyor);       // leaves the belt before
     void RemoveConveyor(Conveyor* conveyor);
+    void Wear(const Material* material);        // none leaves it as it is
+
+    static Ball* On(const Object* holder);      // its first child, if that is a ball
+    static const Material* MaterialOf(BallTypes colour);        // in the theme of the level
 
 protected:
     void OnEnable() override;

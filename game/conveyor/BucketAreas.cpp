@@ -1,10 +1,103 @@
 #include "game/conveyor/BucketAreas.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BoosterManager.h"
+#include "game/level/LevelManager.h"
+#include "game/level/MetaLevel.h"
+#include "game/level/ResourcePaths.h"
+
+TYPE_TABLE(BucketAreas, Component, FIELD(waitingAreas));
 
 PerRun<Ref<BucketAreas>> BucketAreas::instance;
 
-Area* BucketAreas::AddNewArea(bool) { return nullptr; }  // unbuilt
-void BucketAreas::RemoveArea(Area*) {}  // unbuilt
-void BucketAreas::UpdateWaitingAreaPositions() {}  // unbuilt
-void BucketAreas::DisableShadowOnArea() {}  // unbuilt
-void BucketAreas::OnWake() {}  // unbuilt
-void BucketAreas::OnStart() {}  // unbuilt
+static constexpr float EntryX = 6;              // a new slot slides in from beyond the edge
+
+// Dresses a slot in the ground theme of the level.
+static void ApplyTheme(const Object* slot, bool isTemp) {
+    const LevelManager* manager = LevelManager::instance.Get();
+    const MetaLevel* metaLevel = manager ? manager->metaLevel() : nullptr;
+    const MetaLevelColor* theme = metaLevel ? metaLevel->Theme(manager->selectedLevel ? manager->selectedLevel->groundColor : LevelColor::Default) : nullptr;
+    auto* mesh = theme && slot->ChildCount() > 0 ? slot->Child(0)->Get<MeshRenderer>() : nullptr;
+    if (!mesh) return;
+    mesh->SetSharedMaterial(theme->Wallblock3, 0);
+    mesh->SetSharedMaterial(isTemp ? theme->Wallblock2Transparent : theme->Wallblock2, 1);
+}
+
+void BucketAreas::OnWake() { instance = this; }
+
+void BucketAreas::OnStart() {
+    for (Object* slot : waitingAreas)
+        if (slot) ApplyTheme(slot, false);      // the level, and with it the theme, is known only by now
+    const bool wantsButton = InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB && BoosterManager::instance &&
+                             BoosterManager::instance->IsBoosterUnlocked(BoosterTypes::ExtraSlot) && RowParent();
+    if (wantsButton) CreateAddButton();
+}
+
+void BucketAreas::CreateAddButton() {
+    const auto* prefab = LoadAsset<Template>("Prefabs/WaitArea_Add(Clone)");
+    if (!prefab) return LogError("[BucketAreas] Prefabs/WaitArea_Add(Clone) could not be loaded from Resources!");
+    Object* button = prefab->Create(RowParent());
+    button->SetLocalPosition({0, 0, -0.2f});
+    button->SetLocalRotation(Quaternion(1, 0, 0, 0));
+    waitAreaAddButtonInstance = button;
+    UpdateWaitingAreaPositions();
+}
+
+Object* BucketAreas::RowParent() const {
+    const Object* first = waitingAreas.empty() ? nullptr : waitingAreas[0].Get();
+    return first ? first->Parent() : nullptr;
+}
+
+void BucketAreas::UpdateWaitingAreaPositions() {
+    const Object* row = RowParent();
+    if (!row) return;
+    if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf()) waitAreaAddButtonInstance->SetAsLastSibling();
+    float width = 0;
+    for (const Object* child : row->Children())
+        if (child->IsActiveSelf()) width += child->LocalScale().x;
+    float x = -0.5f * width - 0.5f;
+    for (Object* child : row->Children()) {
+        if (!child->IsActiveSelf()) continue;
+        x += child->LocalScale().x;
+        const Vector3 place = child->LocalPosition();
+        Tweens::LocalMove(child, {x, place.y, place.z}, 0.5f).SetEase(Ease::OutBack);
+    }
+}
+
+Area* BucketAreas::AddNewArea(bool isTemp) {
+    Object* row = RowParent();
+    const auto* prefab = row ? LoadAsset<Template>(isTemp ? ResourcePaths::WaitingAreaTempAB() : ResourcePaths::WaitingAreaAB()) : nullptr;
+    Object* slot = prefab ? prefab->Create(row) : nullptr;
+    auto* area = slot ? slot->Get<Area>() : nullptr;
+    if (!area) return nullptr;
+    ApplyTheme(slot, isTemp);
+    const Vector3 place = slot->Position();
+    slot->SetPosition({EntryX, place.y, place.z});
+    waitingAreas.push_back(slot);
+    BusSystem::CallAreaCleared(area);
+    UpdateWaitingAreaPositions();
+    onNewAreaAdded.Raise(area);
+    return area;
+}
+
+void BucketAreas::RemoveArea(Area* area) {
+    if (!area) return;
+    std::erase(waitingAreas, area->object);
+    UpdateWaitingAreaPositions();
+    onAreaRemoved.Raise(area);
+}
+
+void BucketAreas::DisableShadowOnArea() {
+    for (Object* slot : waitingAreas) {
+        const Area* area = slot ? slot->Get<Area>() : nullptr;
+        const Bucket* bucket = area ? area->currentBucket.Get() : nullptr;
+        if (bucket && bucket->shadow) bucket->shadow->SetActive(false);
+    }
+}

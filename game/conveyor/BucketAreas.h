@@ -19,6 +19,14 @@ public:
     void DisableShadowOnArea();
 
 protected:
+    friend struct TypeTableOf<BucketAreas>;
     void OnWake() override;
     void OnStart() override;
+    int ExecutionOrder() const override { return 10; }          // after the level builder, which knows the theme
+
+private:
+    Object* RowParent() const;                  // of all slots and of the button that adds one
+    void CreateAddButton();
+
+    Ref<Object> waitAreaAddButtonInstance;
 };

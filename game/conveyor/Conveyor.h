@@ -17,14 +17,17 @@ public:
 
     void SetConveyorPointsCount(int count);     // goes on when so many points exist
     void SetFollowerStartPositions();
-    void PrepareConveyorPointsForSpeedApply();
+    void PrepareConveyorPointsForSpeedApply() { RefreshConveyorPoints(); }
     void ApplyFollowerSpeedToSplinePoints(float speed);         // times the hold multiplier
     void SetFollowerSpeed();
     void SetSpeedBoostActive(bool isActive);    // while the player holds the screen
     static void ResetAllSpeedBoosts();
+    static std::vector<Ref<Conveyor>> OfLevel();                // arms included
     void DebuggerSetFollowerSpeed(float speed);
     float SpeedMultiplier() const { return speedMultiplier; }
 
+    static constexpr int HolderCount = 5;       // of a point; further children are marks
+    static Ball* BallAt(const Object* point);   // on its first holder, or none
     bool HasAnyBall() const;
     static bool HasMatchingBalls(const Bucket* bucket);         // on the main belt, for a bucket that still collects
     std::vector<Ball*> GetMatchingBalls(BallTypes type) const;
@@ -41,7 +44,6 @@ public:
     Ref<Object> conveyorPointsParent;
     std::vector<Ref<MeshRenderer>> conveyorWalls, conveyorShadows;
     Ref<MeshRenderer> conveyorMaterial;         // wears the running pattern
-    Ref<Object> shakeTransform;
 
 protected:
     friend struct TypeTableOf<Conveyor>;
@@ -53,5 +55,15 @@ protected:
     virtual std::vector<TypeCreator> GetLevelTypeCreators() const;
     virtual void SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs);
 
+private:
+    Routine SetSpeedOnceLevelExists();
+    Routine SetUpOncePointsExist();
+    Routine PlacePointsOnceCreated(int count);
+    bool HasPointsOfLevel() const;
+    void PlaceHiddenMark(size_t pointIndex);
+    void AuditFollowerSpeeds(const char* context) const;
+
     float speedMultiplier = 1;                  // 2 while the player holds the screen
+    float lastLoggedSpeedMultiplier = 1;
+    double nextHoldSpeedAuditLogTime = 0;       // unscaled
 };

@@ -1,8 +1,116 @@
 #include "game/conveyor/ConveyorArmsChecker.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/TypeTable.h"
+#include "engine/physics/Physics.h"
+#include "engine/scene/Time.h"
+#include "engine/spline/Spline.h"
+#include "engine/tween/Tween.h"
+#include "game/conveyor/ArmsFollower.h"
+#include "game/conveyor/Ball.h"
+#include "game/conveyor/ConveyorArms.h"
+#include "game/conveyor/CustomSplineFollower.h"
+#include "game/level/LevelBase.h"
+#include <algorithm>
 
-bool& ConveyorArmsChecker::isMovingFollowers() { static std::remove_cvref_t<bool&> none; return none; } // unbuilt
-void ConveyorArmsChecker::SetReady() {}  // unbuilt
-void ConveyorArmsChecker::OnStart() {}  // unbuilt
-void ConveyorArmsChecker::OnFrame() {}  // unbuilt
-void ConveyorArmsChecker::OnDisable() {}  // unbuilt
-void ConveyorArmsChecker::OnTriggerEnter(Collider*) {}  // unbuilt
+TYPE_TABLE(ConveyorArmsChecker, Component, FIELD(conveyorArms), FIELD(conveyorSpeed));
+
+static constexpr float TransferSeconds = 0.3f, StepSeconds = 0.03f;
+
+// Both arms count the one timer down.
+struct StepWindow {
+    bool isOpen = false;
+    float secondsLeft = 0;
+};
+static PerRun<StepWindow> stepWindow;
+
+bool& ConveyorArmsChecker::isMovingFollowers() { return stepWindow->isOpen; }
+
+void ConveyorArmsChecker::OnStart() {
+    BusSystem::OnMainConveyorReady->Remove(this, &ConveyorArmsChecker::SetReady);
+    BusSystem::OnMainConveyorReady->Add(this, &ConveyorArmsChecker::SetReady);
+}
+
+void ConveyorArmsChecker::OnDisable() { BusSystem::OnMainConveyorReady->Remove(this, &ConveyorArmsChecker::SetReady); }
+
+void ConveyorArmsChecker::SetReady() {
+    IsReady = true;
+    if (!conveyorArms) return;
+    conveyorArms->PrepareConveyorPointsForSpeedApply();         // the main belt may be ready before the arm knows its points
+    for (const Object* point : conveyorArms->conveyorPoints) {
+        cashPosition.push_back(point->Position());
+        cashRotation.push_back(EulerAngles(point->Rotation()));
+    }
+}
+
+void ConveyorArmsChecker::OnFrame() {
+    if (stepWindow->secondsLeft <= 0) return;
+    stepWindow->secondsLeft -= Time::Delta();
+    if (stepWindow->secondsLeft <= 0) *stepWindow = {};
+}
+
+static bool HasBallIn(const Object* point, int holder) { return point && point->ChildCount() > holder && point->Child(holder)->ChildCount() > 0; }
+
+static bool HasAnyBall(const Object* point) {
+    for (int holder = 0; holder < Conveyor::HolderCount; holder++)
+        if (HasBallIn(point, holder)) return true;
+    return false;
+}
+
+// Takes the head out of the queue; its container must not count it any more.
+static void RemoveHead(Object* head) {
+    head->SetParent(nullptr);
+    head->Destroy();
+}
+
+void ConveyorArmsChecker::OnTriggerEnter(Collider* other) {
+    Object* mainPoint = other->object;
+    const auto* follower = mainPoint->Get<CustomSplineFollower>();
+    if (!IsReady || !conveyorArms || !follower || follower->spline == conveyorArms->conveyorComputer || HasBallIn(mainPoint, 0)) return;
+    const Object* queue = conveyorArms->conveyorPointsParent;
+    auto& points = conveyorArms->conveyorPoints;
+    if (!queue || queue->ChildCount() == 0 || points.empty() || !points[0] || points[0]->ChildCount() == 0) return;
+    if (HasBallIn(points[0], 0)) return Transfer(mainPoint);
+    RemoveHead(points[0]);
+    points.erase(points.begin());
+}
+
+void ConveyorArmsChecker::Transfer(Object* mainPoint) {
+    Object* queue = conveyorArms->conveyorPointsParent;
+    auto& points = conveyorArms->conveyorPoints;
+    MoveBalls(queue->Child(0), mainPoint);
+    StepForward();
+    if (!HasAnyBall(points[0])) {
+        conveyorArms->CheckAndRevealFirstHiddenArmsFollower(false);
+        if (Object* head = queue->Child(0); !HasBallIn(head, 0)) {
+            std::erase(points, head);
+            RemoveHead(head);
+        }
+    }
+    conveyorArms->MoveAnimationConveyor(conveyorSpeed);
+}
+
+void ConveyorArmsChecker::MoveBalls(Object* head, Object* mainPoint) {
+    for (int k = 0; k < std::min(head->ChildCount(), mainPoint->ChildCount()); k++) {
+        if (!HasBallIn(head, k)) continue;
+        Object* moved = head->Child(k)->Child(0);
+        moved->SetParent(mainPoint->Child(k));
+        if (auto* ball = moved->Get<Ball>()) {
+            if (LevelBase::instance) ball->AddConveyor(LevelBase::instance->conveyor);
+            BusSystem::CallOnBallsMoveToMain();
+        }
+        Tweens::LocalRotate(moved, Vector3(0), TransferSeconds).SetEase(Ease::OutQuad);
+        Tweens::LocalMove(moved, Vector3(0), TransferSeconds).SetEase(Ease::OutQuad).OnComplete([] {
+            if (LevelBase::instance) LevelBase::instance->CheckFail();
+        });
+    }
+}
+
+void ConveyorArmsChecker::StepForward() {
+    const std::vector<Object*>& queue = conveyorArms->conveyorPointsParent->Children();
+    for (size_t i = 1; i < queue.size() && i <= cashPosition.size(); i++) {
+        auto* follower = queue[i]->Get<ArmsFollower>();
+        if (!follower) continue;
+        *stepWindow = {.isOpen = true, .secondsLeft = TransferSeconds};
+        follower->MoveAndRotate(cashPosition[i - 1], cashRotation[i - 1], StepSeconds);
+    }
+}

@@ -15,8 +15,14 @@ public:
     void SetReady();
 
 protected:
+    friend struct TypeTableOf<ConveyorArmsChecker>;
     void OnStart() override;
     void OnFrame() override;
     void OnDisable() override;
     void OnTriggerEnter(Collider* other) override;
+
+private:
+    void Transfer(Object* mainPoint);
+    void MoveBalls(Object* head, Object* mainPoint);
+    void StepForward();
 };

@@ -1,9 +1,119 @@
 #include "game/conveyor/CustomSplineFollower.h"
+#include "engine/base/PerRun.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Time.h"
+#include "engine/spline/Spline.h"
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
 
-void CustomSplineFollower::SetSpline(Spline*) {}  // unbuilt
-void CustomSplineFollower::SetPosition(float) {}  // unbuilt
-void CustomSplineFollower::ClearSplineLengthCache() {}  // unbuilt
-void CustomSplineFollower::OnStart() {}  // unbuilt
-void CustomSplineFollower::OnFixedStep() {}  // unbuilt
-void CustomSplineFollower::OnFrame() {}  // unbuilt
-void CustomSplineFollower::OnDestroy() {}  // unbuilt
+TYPE_TABLE(CustomSplineFollower, Component, FIELD(followSpeed), FIELD(autoMove), FIELD(loop));
+
+// ---- the path, measured once for all its points. A belt has dozens of them and moves them 50 times a second,
+// so it is cut into short pieces whose poses are ready for use.
+
+struct CustomSplineFollower::Track {
+    struct Pose {
+        Vector3 position{0};
+        Quaternion rotation{1, 0, 0, 0};
+    };
+    Ref<Spline> spline;
+    Ref<const Object> parent;                   // of the points; poses count from it
+    uint32_t splinePose = 0, parentPose = 0;    // versions for which the poses hold
+    float length = 0;
+    std::vector<Pose> poses;                    // at the ends of the pieces
+    static PerRun<std::vector<std::shared_ptr<Track>>> all;
+
+    bool Fits(const Spline& path, const Object* points) const {
+        return spline == &path && parent == points && splinePose == path.object->PoseVersion() && (!points || parentPose == points->PoseVersion());
+    }
+    Pose At(float part) const {
+        const float pieces = float(poses.size() - 1), along = part * pieces;
+        const size_t piece = std::min(size_t(along), poses.size() - 2);
+        const float share = along - float(piece);
+        const Pose &from = poses[piece], &to = poses[piece + 1];
+        return {Lerp(from.position, to.position, share), glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
+    }
+};
+
+static constexpr float ShortestSpline = 0.1f, PieceLength = 0.02f;
+
+static float Measure(const Spline& spline) {
+    float length = spline.Length();
+    if (!(length >= ShortestSpline)) {
+        length = 0;
+        for (int i = 0; i < 100; i++) length += glm::distance(spline.PositionAt(float(i) / 100), spline.PositionAt(float(i + 1) / 100));
+    }
+    return std::max(length, ShortestSpline);
+}
+
+PerRun<std::vector<std::shared_ptr<CustomSplineFollower::Track>>> CustomSplineFollower::Track::all;
+void CustomSplineFollower::ClearSplineLengthCache() { Track::all->clear(); }
+
+std::shared_ptr<CustomSplineFollower::Track> CustomSplineFollower::TrackOf(Spline& path, const Object* parent) {
+    for (const std::shared_ptr<Track>& known : *Track::all)
+        if (known->Fits(path, parent)) return known;
+
+    auto track = std::make_shared<Track>();
+    track->spline = &path;
+    track->parent = parent;
+    track->splinePose = path.object->PoseVersion();
+    track->parentPose = parent ? parent->PoseVersion() : 0;
+    track->length = Measure(path);
+    const int pieces = std::max(1, int(std::ceil(track->length / PieceLength)));
+    const Quaternion turn = parent ? glm::conjugate(parent->Rotation()) : Quaternion(1, 0, 0, 0);
+    for (int i = 0; i <= pieces; i++) {
+        const float part = float(i) / float(pieces);
+        const Vector3 position = path.PositionAt(part);
+        Quaternion rotation = turn * path.RotationAt(part);
+        if (i > 0 && glm::dot(rotation, track->poses.back().rotation) < 0) rotation = -rotation;    // the same one, on the shorter way
+        track->poses.push_back({parent ? parent->PointToLocal(position) : position, rotation});
+    }
+    Track::all->push_back(track);
+    return track;
+}
+
+// ---- moving
+
+void CustomSplineFollower::SetSpline(Spline* newSpline) {
+    spline = newSpline;
+    MoveToPosition();
+}
+
+void CustomSplineFollower::SetPosition(float position) {
+    currentPosition = position;
+    MoveToPosition();
+}
+
+void CustomSplineFollower::OnStart() { MoveToPosition(); }
+
+void CustomSplineFollower::OnFixedStep() {
+    if (!autoMove || !spline || Approximately(Time::Scale(), 0)) return;
+    Advance();
+    MoveToPosition();
+}
+
+void CustomSplineFollower::Advance() {
+    currentPosition += followSpeed / splineLength * FIXED_TIME_STEP;
+    if (const CustomSplineFollower* leader = distanceBetweenPoints > 0 ? firstCustomSpline.Get() : nullptr) {
+        const float limit = leader->currentPosition + distanceBetweenPoints * float(splineIndex);
+        currentPosition = std::min(currentPosition, limit);     // which may lie beyond the end, so that it wraps below
+    }
+    if (currentPosition < 1) return;
+    currentPosition = loop ? std::fmod(currentPosition, 1.0f) : 1;
+    autoMove = loop;
+}
+
+// Small changes aren't worth a new pose for the point and all that lies on it.
+void CustomSplineFollower::MoveToPosition() {
+    Spline* path = spline;
+    if (!path) return;
+    const Object* parent = object->Parent();
+    if (!track || !track->Fits(*path, parent)) track = TrackOf(*path, parent);
+    splineLength = track->length;
+    const Track::Pose pose = track->At(std::isnan(currentPosition) ? 0 : Clamp01(currentPosition));
+    const Vector3 way = pose.position - object->LocalPosition();
+    if (glm::dot(way, way) > 1e-6f) object->SetLocalPosition(pose.position);
+    if (std::abs(glm::dot(pose.rotation, object->LocalRotation())) <= 0.999999f) object->SetLocalRotation(pose.rotation);
+}

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/scene/Component.h"
 #include "game/fwd.h"
+#include <memory>
 
 // Moves a belt point along its path and keeps it at its distance behind the first one. The level root
 // creates the points; they live as long as their belt.
@@ -20,17 +21,19 @@ public:
     void SetSpline(Spline* newSpline);
     void SetPosition(float position);
     float GetSplineLength() const { return splineLength; }
-    static void ClearSplineLengthCache();
+    static void ClearSplineLengthCache();       // after the belts of a level have gone
 
 protected:
     friend struct TypeTableOf<CustomSplineFollower>;
     void OnStart() override;
     void OnFixedStep() override;
-    void OnFrame() override;
-    void OnDestroy() override;
 
 private:
+    struct Track;                               // the path with ready poses, shared by all points on it
+    static std::shared_ptr<Track> TrackOf(Spline& path, const Object* parent);
+    void Advance();
+    void MoveToPosition();
+
+    std::shared_ptr<Track> track;               // none until the first move
     float splineLength = 1;                     // units, at least 0.1
-    float previousPosition = 0;
-    bool needsPositionUpdate = false;
 };

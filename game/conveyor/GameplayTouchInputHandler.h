@@ -21,6 +21,11 @@ protected:
     void OnPointerUp(const PointerEvent& event) override;
 
 private:
+    void TryActivateBoost();
+    void TryDeactivateBoost();
+    void ApplyBoost(bool isActive);
+    void OnLevelComplete(bool) { ForceResetBoost(); }
+
     bool isScreenHoldActive = false;
-    float nextIdleGateLogTime = 0;
+    double nextIdleGateLogTime = 0;             // unscaled
 };

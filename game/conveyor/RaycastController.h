@@ -14,4 +14,8 @@ public:
 
 protected:
     void OnFrame() override;
+
+private:
+    bool Press();                               // true: what follows in this frame may see the release
+    static void TapBucket(Bucket* bucket);
 };

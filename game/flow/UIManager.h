@@ -24,11 +24,13 @@ public:
     void EndGame(bool success);
     CoinPurchasePopup* GetActiveCoinPurchasePopup();
     static bool IsRemotePolishGroupB();
+    static bool IsCoinPurchaseShown();          // the one of the active variant
     void RefreshAllIAPPrices();
     void ShowIAPLoading();
     void HideIAPLoading();
     void ShowIAPError(const std::string& message);
     static bool IsTutorialShown();              // its panel is there and active
+    static bool IsShopShown();
 
 protected:
     friend struct TypeTableOf<UIManager>;

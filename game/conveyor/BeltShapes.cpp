@@ -1,0 +1,58 @@
+// What lies on and beside the belts. BeltPath makes the belts themselves.
+#include "engine/render/Mesh.h"
+#include "game/shapes/BoardShapes.h"
+#include <string_view>
+
+using namespace shapes;
+
+static constexpr float BallDistance = 0.147f;   // between the balls of a row
+static constexpr float BallScale = 0.3f;        // of a ball's object on a belt
+static constexpr float ArmLength = 6;           // reaches beyond the top of the highest display
+static const Material rail(0xfff9ef, 0xbdb3d6, .25f), floorColor(0x8c9cc4, -1, 0), beltColor(0x66769f, -1, 0);
+
+// A ball of the belt is a row of five across it.
+static NamedMesh ballRow("ball row", [](MeshBuilder& mesh) {
+    for (int i = -2; i <= 2; i++) mesh.Add(Ball(BallRadius / BallScale, {}, 12, 8), float(i) * BallDistance / BallScale, 0, 0);
+});
+
+static MeshBuilder Named(std::string_view name) {
+    MeshBuilder mesh;
+    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
+        if (named->name == name) named->make(mesh);
+    return mesh;
+}
+
+// Rim and floor in one, so that a theme can dress both: slots 0 and 1.
+static NamedMesh waitingSlot("waiting slot", [](MeshBuilder& mesh) {
+    mesh.Add(Named("slot"));
+    mesh.Add(Named("slot floor").Wear(floorColor));
+    mesh.materials[0] = rail;
+});
+static NamedMesh temporarySlot("temporary waiting slot", [](MeshBuilder& mesh) {
+    mesh.Add(Named("slot dashes"));
+    mesh.Add(Named("slot floor").Wear(floorColor));
+    mesh.materials[0] = rail;
+});
+
+// A side arm: a chute that runs away from the player, with its lower end at the origin.
+static NamedMesh armRails("belt arm rails", [](MeshBuilder& mesh) {
+    for (const float side : {-1.0f, 1.0f})
+        mesh.Add(Box(BeltRailWidth, .19f, ArmLength, .05f, .05f), side * (BeltHalfWidth + BeltRailWidth / 2), 0, -ArmLength / 2);
+    mesh.materials[0] = rail;
+});
+static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) {
+    constexpr float step = .28f;
+    const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
+    int before = -1;
+    for (float along = 0; along <= ArmLength; along += step) {
+        int first = 0;
+        for (int i = 0; i < 5; i++) {
+            const int corner = mesh.Add({across[i], 0, -along}, {0, 1, 0}, {}, open[i]);
+            if (i == 0) first = corner;
+            mesh.vertices.back().along = along + step;
+        }
+        for (int i = 0; before >= 0 && i < 4; i++) mesh.Quad(before + i, before + i + 1, first + i + 1, first + i);
+        before = first;
+    }
+    mesh.materials[0] = beltColor;
+});

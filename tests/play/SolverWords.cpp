@@ -1,0 +1,55 @@
+// A patient player who plays any level: taps the free bucket for which most balls lie on the belt.
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/PlayWords.h"
+#include <algorithm>
+
+static constexpr int RowsPerBucket = 20;
+
+static int RowsStillNeeded(const Bucket& bucket) { return int(bucket.MaxFillPercent() - bucket.fakePercent + 4) / 5; }
+
+// Rows of this colour on the belt that no bucket in a slot is waiting for.
+static int SpareRows(const LevelBase& level, BallTypes colour) {
+    int rows = int(level.conveyor->GetMatchingBalls(colour).size());
+    for (const Bucket* bucket : level.buckets)
+        if (bucket && bucket->area && bucket->FillBallType() == colour) rows -= RowsStillNeeded(*bucket);
+    return rows;
+}
+
+static bool IsBeltAtWork(const LevelBase& level) {
+    return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Ref<Bucket>& bucket) {
+        return bucket && bucket->area && (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) || bucket->fakePercent > bucket->percent);
+    });
+}
+
+static const Bucket* NextToTap(const LevelBase& level) {
+    if (Area::CountVacantAreasForFailCheck() == 0) return nullptr;
+    const Bucket* best = nullptr;
+    int bestRows = IsBeltAtWork(level) ? RowsPerBucket - 1 : -1000;         // no hurry while something still fills
+    for (const Bucket* bucket : level.buckets) {
+        if (!bucket || bucket->area || !bucket->isClickabe() || !bucket->CanMoveToArea()) continue;
+        const int rows = SpareRows(level, bucket->FillBallType());
+        if (rows <= bestRows) continue;
+        best = bucket;
+        bestRows = rows;
+    }
+    return best;
+}
+
+PLAY_WORD(solve, "within SECONDS") {
+    if (!words.Accept("within")) throw WrongWords("say within how many seconds");
+    const float seconds = words.Number();
+    for (float time = 0; time < seconds; time += 0.25f) {
+        const LevelManager* manager = LevelManager::instance.Get();
+        const LevelBase* level = LevelBase::instance.Get();
+        if (!manager || !level || !level->conveyor) throw PlayFailure("no level is played");
+        if (manager->isSuccess) return;
+        if (const Bucket* bucket = manager->isFailed ? nullptr : NextToTap(*level))
+            game.Do("tap " + std::to_string(bucket->row) + " " + std::to_string(bucket->column));
+        game.Wait(0.25f);
+    }
+    throw PlayFailure("the level isn't won in this time; " + std::to_string(LevelBase::instance->buckets.size()) + " buckets are left");
+}
