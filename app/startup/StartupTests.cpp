@@ -220,10 +220,9 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
     InitializeManager& hub = game.Hub();
     hub.levelConfigA = &catalogue;
     hub.FillLevelLocallyA();
+    GameManager::instance->autoLevel = false;
     CHECK_FALSE(hub.GetLevelData(1));           // levels come from elsewhere
-    auto* manager = GameManager::instance ? GameManager::instance.Get().Get() : Object::Create("GameManager")->AddComponent<GameManager>();
-    GameManager::instance = manager;
-    manager->autoLevel = true;
+    GameManager::instance->autoLevel = true;
     CHECK(hub.GetLevelData(3)->name == "L3");
     for (int number = 31; number < 60; number++) {
         const LevelData* drawn = hub.GetLevelData(number);

@@ -14,7 +14,11 @@ void ScriptableManager::OnWake() {
     object->KeepAcrossScenes();
 }
 
+static const GameDatas* Loaded() { return ScriptableManager::instance ? ScriptableManager::instance->gameDatas : nullptr; }
+
 const GameDatas& ScriptableManager::Settings() {
     static const GameDatas defaults;
-    return instance && instance->gameDatas ? *instance->gameDatas : defaults;
+    return Loaded() ? *Loaded() : defaults;
 }
+Tween& ScriptableManager::EaseAsAvailable(Tween& tween) { return tween.SetEase(Settings().availableEase); }
+float ScriptableManager::AvailableDuration(float duration) { return Loaded() ? Loaded()->availableAnimationDuration : duration; }

@@ -12,6 +12,8 @@ public:
     const GameDatas* gameDatas = nullptr;
 
     static const GameDatas& Settings();
+    static Tween& EaseAsAvailable(Tween& tween);                // the curve of lids, brushes, keys and ropes …
+    static float AvailableDuration(float duration);             // … and their seconds, instead of the caller's
 
 protected:
     void OnWake() override;

@@ -26,4 +26,7 @@ protected:
     void OnStart() override;
     void OnPause(bool paused) override;
     void OnFocus(bool focused) override;
+
+private:
+    AudioSource* GetAudioSource(std::string_view name) const;   // letter case doesn't matter
 };

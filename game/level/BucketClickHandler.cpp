@@ -1,3 +1,15 @@
 #include "game/level/BucketClickHandler.h"
+#include "engine/async/Routine.h"
+#include "engine/base/TypeTable.h"
+#include "game/conveyor/RaycastController.h"
 
-void BucketClickHandler::OnPointerDown(const PointerEvent&) {}  // unbuilt
+TYPE_TABLE(BucketClickHandler, Component, FIELD(OnBucketClicked));
+
+void BucketClickHandler::OnPointerDown(const PointerEvent&) {
+    if (!RaycastController::IsWorldGameplayInputBlocked()) RaiseAtEndOfFrame();
+}
+
+Routine BucketClickHandler::RaiseAtEndOfFrame() {
+    co_await EndOfFrame();
+    OnBucketClicked.Raise();
+}

@@ -22,11 +22,12 @@ private:
     struct Pool {
         std::string path;
         const Template* effect = nullptr;
-        std::vector<Ref<Object>> idle;          // first in, first out
+        Vector3 scale{1};                       // that the template gives it
+        std::vector<Ref<Object>> idle;          // first in, first out; one may have gone with its scene
     };
-    Object* SpawnInternal(std::string_view path, Vector3 position, Quaternion rotation, Object* parent, float delay);
-    void Despawn(const std::string& path, Object* instance);
     Pool* FindPool(std::string_view path);
+    Object* SpawnInternal(std::string_view path, Vector3 position, Quaternion rotation, Object* parent, float delay);
+    Routine DespawnLater(std::string path, Ref<Object> instance, float delay);
 
     std::vector<Pool> _pools;
 };

@@ -1,7 +1,40 @@
 #include "game/level/Grid.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BoxingBox.h"
+#include "game/level/LevelBase.h"
+#include <glm/geometric.hpp>
 
-void Grid::AssignBucket(Bucket*) {}  // unbuilt
-void Grid::SetBucket(Bucket*) {}  // unbuilt
-bool Grid::IsEmpty() const { return false; }  // unbuilt
-void Grid::SetGridPosition(int, int) {}  // unbuilt
-void Grid::CheckAndAssignBoxingBox() {}  // unbuilt
+TYPE_TABLE(Grid, Component, FIELD(row), FIELD(column));
+
+void Grid::AssignBucket(Bucket* newBucket) {
+    if (newBucket && !canAcceptBucket) LogLine(LogLevel::Error, this, "This grid supposed to be always empty but a bucket is assigned!");
+    Bucket* previous = _bucket;
+    _bucket = newBucket;
+    onBucketChanged.Raise(this, previous);
+}
+
+void Grid::SetBucket(Bucket* newBucket) {
+    AssignBucket(newBucket);
+    newBucket->grid = this;
+    newBucket->SetGridPosition(row, column);
+}
+
+bool Grid::IsEmpty() const { return !_bucket && !isWall && !isBarrier && !isLightBlocked && !isCageBlocked; }
+
+void Grid::SetGridPosition(int newRow, int newColumn) {
+    row = newRow;
+    column = newColumn;
+}
+
+void Grid::CheckAndAssignBoxingBox() {
+    if (!LevelBase::instance) return;
+    for (BoxingBox* box : LevelBase::instance->boxingBoxes) {
+        if (!box || glm::distance(box->Position(), Position()) >= 0.5f) continue;
+        boxingBox = box;
+        box->grid = this;
+        isBoxingBoxGrid = true;
+        return;
+    }
+}

@@ -44,6 +44,7 @@ public:
     void PlaceGrid(Grid* grid, int row, int column);
     int RowCount() const { return rowCount; }
     int ColumnCount() const { return columnCount; }
+    float FrontRowZ() const { return frontRowZ; }       // below bucketParent
     Grid* GridAt(int row, int column) const;    // none off the board
     bool TryGetGrid(int row, int column, Grid*& grid) const;
     bool TryGetGrid(Vector2Int position, Grid*& grid) const;            // x = row, y = column
@@ -126,7 +127,8 @@ private:
     Routine ReleaseLastToggles();
     Routine SpawnArmsBallsNextFrame(Ref<Conveyor> belt, bool isRight);
     Routine FrameCameraAgain();
-    Routine Explode();
+    void Explode();                             // every bomb that is due
+    Routine Explode(Ref<Bucket> bucket);
     Routine ShakeCameraThenFail();
     Routine Hop(Ref<Bucket> bucket);
     Task<void> CheckWinLater();

@@ -1,43 +1,189 @@
 #include "game/level/LevelManager.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Ground.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/SpriteRenderer.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BoosterManager.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/conveyor/RaycastController.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/ScriptableManager.h"
+#include "game/flow/GameDatas.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
+#include "game/level/MetaLevel.h"
+#include "game/level/WallPartManager.h"
+#include "liveops/foundation/CoreStreakInGame.h"
+
+TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController), FIELD(coreStreak), FIELD(ground),
+    FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmTextParent), FIELD(ballPrefab),
+    FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew), FIELD(bucketPrefab), FIELD(bucketPrefabNew),
+    FIELD(numberOfLooping));
 
 PerRun<Ref<LevelManager>> LevelManager::instance;
 
-int& LevelManager::calculatedLevel() { static std::remove_cvref_t<int&> none; return none; }  // unbuilt
-void LevelManager::Success() {}  // unbuilt
-void LevelManager::Fail(FailType) {}  // unbuilt
-void LevelManager::FailWithoutSecondCheck(FailType) {}  // unbuilt
-void LevelManager::OnFail(FailType) {}  // unbuilt
-void LevelManager::ShowAffirmationText() {}  // unbuilt
-const Template* LevelManager::BallPrefab() const { return nullptr; }  // unbuilt
-const Template* LevelManager::FakeBallPrefab() const { return nullptr; }  // unbuilt
-const Template* LevelManager::BucketPrefab() const { return nullptr; }  // unbuilt
-std::string LevelManager::PrefabFolderPath() const { return {}; }  // unbuilt
-MetaLevel* LevelManager::metaLevel() const { return nullptr; }  // unbuilt
-Vector2 LevelManager::GridSpacing() const { return {}; }  // unbuilt
-Vector3 LevelManager::CellPosition(int, int) const { return {}; }  // unbuilt
-Object* LevelManager::PlaceOnBoard(const Template*, int, int, std::string) const { return nullptr; } // unbuilt
-void LevelManager::AddWallDestroyerChild(Object*) {}  // unbuilt
-void LevelManager::SpawnObstacles(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnCarriers(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnPins(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnCurtains(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnChains(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnBoxingBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnElevators(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnBarriers(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnLights(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnLines(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnBoxArea(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnCages(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnCompass(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnArrowBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnDirections(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnRainbowMoves(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnChainBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnBoxCrates(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnCandyBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnNumberBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::SpawnColorBoxes(LevelBase*, const LevelData&) {}  // unbuilt
-void LevelManager::OnWake() {}  // unbuilt
-void LevelManager::OnStart() {}  // unbuilt
-void LevelManager::OnDestroy() {}  // unbuilt
+int& LevelManager::calculatedLevel() {
+    static PerRun<int> level;
+    if (*level == 0) *level = 1;
+    return *level;
+}
+
+// ---- life
+
+void LevelManager::OnWake() {
+    if (instance) return;
+    instance = this;
+    const InitializeManager* hub = InitializeManager::instance;
+    if (!hub) return Scenes::Load("Initializer");           // the scene was opened directly
+    levelConfig = hub->LoadedConfig();
+    if (BoosterManager::instance) BoosterManager::instance->GetFeatureValuesFromInitializer();
+    if (!fader) return;
+    BusSystem::OnMainConveyorReady->Remove(this, &LevelManager::DoFader);
+    BusSystem::OnMainConveyorReady->Add(this, &LevelManager::DoFader);
+    fader->object->SetActive(true);
+    fader->alpha = 1;
+}
+
+void LevelManager::OnStart() {
+    if (instance == this && InitializeManager::instance) ConstructLevel();
+}
+
+void LevelManager::OnDestroy() { BusSystem::OnMainConveyorReady->Remove(this, &LevelManager::DoFader); }
+
+void LevelManager::DoFader() {
+    const Ref<CanvasGroup> cover = fader;
+    Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f).SetUnscaled().LinkTo(cover->object)
+        .OnComplete([cover] { cover->object->SetActive(false); });
+}
+
+// ---- what the art in use decides
+
+static bool UsesNewArt() { return InitializeManager::instance && InitializeManager::instance->remoteGameArt.useNewArt; }
+
+const Template* LevelManager::BallPrefab() const { return UsesNewArt() ? ballPrefabNew : ballPrefab; }
+const Template* LevelManager::FakeBallPrefab() const { return fakeBallPrefab; }
+const Template* LevelManager::BucketPrefab() const { return UsesNewArt() ? bucketPrefabNew : bucketPrefab; }
+std::string LevelManager::PrefabFolderPath() const { return UsesNewArt() ? "Prefabs_New/" : "Prefabs/"; }
+MetaLevel* LevelManager::metaLevel() const { return UsesNewArt() ? metaLevelRawNew : metaLevelRaw; }
+
+Vector2 LevelManager::GridSpacing() const {
+    const GameDatas& settings = ScriptableManager::Settings();
+    return {settings.bucketRowSpacing, settings.bucketColumnSpacing};
+}
+
+// ---- the build
+
+void LevelManager::ConstructLevel() {
+    GameManager* game = GameManager::instance;
+    int layoutRank = 1;
+    selectedLevel = game ? game->PlayLevelData(layoutRank, isLoopLevel) : nullptr;
+    if (!selectedLevel) return LogLine(LogLevel::Error, this, "[LevelManager] There is no level to play.");
+    const LevelData& levelData = *selectedLevel;
+    levelDimensions = levelData.GetLevelDimensions();
+    wallPartManager = wallParent ? wallParent->Get<WallPartManager>() : nullptr;
+    const MetaLevelColor* theme = SetLevelColor(levelData);
+    calculatedLevel() = layoutRank;
+
+    const Template* rootPrefab = UsesNewArt() ? levelBasePrefabNew : levelBasePrefab;
+    Object* root = rootPrefab ? rootPrefab->Create() : nullptr;
+    LevelBase* levelBase = root ? root->Get<LevelBase>() : nullptr;
+    if (!levelBase) levelBase = FindFirst<LevelBase>();
+    if (levelBase && levelBase->bucketParent && BucketPrefab()) {
+        levelBase->CreateGrids(levelDimensions.x, levelDimensions.y, levelBase->bucketParent->Position().z);
+        PlaceBuckets(levelBase, levelData);
+        SetupRopeConnections(levelBase, levelData);
+        SetupGridSystem(levelBase, levelData);
+        SpawnElements(levelBase, levelData);
+        PlaceConveyor(levelBase, levelData, theme);
+        SetUpTutorial(levelBase, levelData);
+        if (wallPartManager) wallPartManager->BuildAtEndOfFrame(levelBase);
+        if (coreStreak && (!levelData.hasTutorial || levelData.tutorialStages.empty())) coreStreak->CheckRockets(levelBase);
+    }
+    RefreshCameraLater();
+    if (BoosterManager::instance) BoosterManager::instance->ResetExtraSlotUsageForNewLevel();
+    if (UIManager::instance && UIManager::instance->endPanel) UIManager::instance->endPanel->ResetForNewLevel();
+    startEvent.Raise();
+    if (!game->IsQaReplayActive()) AnalyticsOnStart();
+    if (UsesNewArt() && levelBase && levelBase->bucketParent) {
+        Object* board = levelBase->bucketParent;
+        board->SetLocalPosition(board->LocalPosition() + Vector3(0, 0, -0.5f));
+    }
+}
+
+// Later ones see what earlier ones have placed, and clear walls that stand in their way.
+void LevelManager::SpawnElements(LevelBase* levelBase, const LevelData& levelData) {
+    SpawnObstacles(levelBase, levelData);
+    SpawnCarriers(levelBase, levelData);
+    SpawnPins(levelBase, levelData);
+    SpawnCurtains(levelBase, levelData);
+    SpawnChains(levelBase, levelData);
+    SpawnBoxingBoxes(levelBase, levelData);
+    SpawnElevators(levelBase, levelData);
+    SpawnBarriers(levelBase, levelData);
+    SpawnLights(levelBase, levelData);
+    SpawnLines(levelBase, levelData);
+    SpawnBoxArea(levelBase, levelData);
+    SpawnCages(levelBase, levelData);
+    SpawnCompass(levelBase, levelData);
+    SpawnArrowBoxes(levelBase, levelData);
+    SpawnDirections(levelBase, levelData);
+    SpawnRainbowMoves(levelBase, levelData);
+    SpawnChainBoxes(levelBase, levelData);
+    SpawnBoxCrates(levelBase, levelData);
+    SpawnCandyBoxes(levelBase, levelData);
+    SpawnNumberBoxes(levelBase, levelData);
+    SpawnColorBoxes(levelBase, levelData);
+}
+
+// "Oval_Long_3" is the template "Oval_Long": the last part only tells authors how much fits on it.
+static std::string ConveyorTemplateName(const std::string& name) {
+    return name.find("Long") != name.npos ? name.substr(0, name.rfind('_')) : name;
+}
+
+void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelData, const MetaLevelColor* theme) {
+    if (levelData.conveyorName.empty()) return;
+    const char* folder = UsesNewArt() ? "Conveyors_New/" : "Conveyors/";
+    const auto* prefab = LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
+    if (!prefab) return;
+    Object* belt = prefab->Create(levelBase->object);
+    belt->name = "Conveyor";
+    auto* conveyor = belt->Get<Conveyor>();
+    if (!conveyor || !theme) return;
+    conveyor->ChangeWallMaterials(theme->ConveyorCornerMaterial);
+    conveyor->ChangeShadowMaterials(theme->ConveyorShadowMaterial);
+}
+
+Routine LevelManager::RefreshCameraLater() {
+    co_await Seconds(0.3f);
+    if (LevelBase::instance) LevelBase::instance->ForceApplyCameraSettings();
+}
+
+void LevelManager::AnalyticsOnStart() {
+    PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
+    if (!analytics) return;
+    analytics->ResetAttemptValues();
+    int onScene = 0, inTunnels = 0, notBuckets = 0, balls = 0;
+    for (const BucketData& bucket : selectedLevel->buckets) {
+        notBuckets += bucket.color == BallTypes::None;
+        if (bucket.tunnelDirection != TunnelDirection::None) inTunnels += int(bucket.nestedBallTypes.size());
+        else onScene += bucket.color != BallTypes::None;
+    }
+    analytics->AddMovesLeft(onScene + inTunnels);
+    LogInfo("<color=#ADFF2F> Buckets : {0}</color> | <color=#00BFFF> Scene : {1}</color> | <color=yellow> Tunnels : {2}</color> | <color=red> Not Bucket : {3}</color>",
+        onScene + inTunnels, onScene, inTunnels, notBuckets);
+    for (const auto* runs : {&selectedLevel->typeCreators, &selectedLevel->rightTypeCreators, &selectedLevel->leftTypeCreators})
+        for (const TypeCreator& run : *runs) balls += run.ballCount;
+    analytics->OnGameStart(GameManager::instance->level, 5 * balls, selectedLevel->name, numberOfLooping);
+}

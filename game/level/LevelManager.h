@@ -5,6 +5,7 @@
 #include "game/fwd.h"
 
 class CoreStreakInGame;
+class Ground;
 struct MetaLevelColor;
 
 // Builds the level when the gameplay scene starts, says which art the board is made of, and carries
@@ -76,12 +77,11 @@ public:
     Ref<CanvasGroup> fader;                     // covers the screen until the main belt is ready
     Ref<RaycastController> raycastController;
     Ref<CoreStreakInGame> coreStreak;
-    Ref<MeshRenderer> groundRenderer, itemAreaRenderer;
+    Ref<Ground> ground;                         // endless, so that it fits every display
+    Ref<MeshRenderer> itemAreaRenderer;         // the floor below the slots
     Ref<Object> wallParent;
     Ref<WallPartManager> wallPartManager;       // found on wallParent
     Ref<MetaLevel> metaLevelRaw, metaLevelRawNew;
-    std::vector<const Mesh*> groundWalls;       // wall meshes of the new art
-    std::vector<Ref<MeshRenderer>> otherWallRenderers;
     std::vector<Ref<SpriteRenderer>> affirmTexts;
     Ref<Object> affirmTextParent;
     const Template* ballPrefab = nullptr;
@@ -101,18 +101,17 @@ protected:
 
 private:
     void ConstructLevel();
+    void SpawnElements(LevelBase* levelBase, const LevelData& levelData);
     void PlaceBuckets(LevelBase* levelBase, const LevelData& levelData);
     void SetupRopeConnections(LevelBase* levelBase, const LevelData& levelData);
     void SetupGridSystem(LevelBase* levelBase, const LevelData& levelData);
     void PlaceConveyor(LevelBase* levelBase, const LevelData& levelData, const MetaLevelColor* theme);
     void SetUpTutorial(LevelBase* levelBase, const LevelData& levelData);
     const MetaLevelColor* SetLevelColor(const LevelData& levelData);
-    void ResizeGroundToFitScreen();
     Routine RefreshCameraLater();
     void AnalyticsOnStart();
     void DoFader();
-    Task<void> ConfirmFail(FailType failType);
-    bool IsCurrentFailAttempt(LevelBase* levelBase, int attemptGeneration) const;
+    Task<void> ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay);
 
     int _failAttemptGeneration = 0;             // a pending attempt counts only while this is still its number
     bool _failFinalized = false;                // OnFail has run for the present loss

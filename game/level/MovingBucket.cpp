@@ -1,8 +1,257 @@
 #include "game/level/MovingBucket.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/TypeTable.h"
+#include "engine/physics/Physics.h"
+#include "engine/platform/Haptics.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/WorldText.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/conveyor/BoosterManager.h"
+#include "game/flow/GameDatas.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/ScriptableManager.h"
+#include "game/flow/SoundManager.h"
+#include "game/flow/UIManager.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/Tunnel.h"
+#include <algorithm>
+#include <cmath>
+#include <glm/gtx/norm.hpp>
 
-void MovingBucket::MoveBucket(bool) {}  // unbuilt
-void MovingBucket::MoveBucketToSpecificArea(Object*, bool) {}  // unbuilt
-void MovingBucket::ForceMoveBucketToArea(Object*, float, Vector3, float) {}  // unbuilt
-bool MovingBucket::CanMoveBucket() const { return false; }  // unbuilt
-float MovingBucket::GetJumpDuration(int) { return 0; }  // unbuilt
-Tunnel* MovingBucket::FindTunnelExitAtPosition(Vector3) { return nullptr; }  // unbuilt
+TYPE_TABLE(MovingBucket, Component);
+
+struct MovingBucket::Launch {
+    Ref<Bucket> bucket;
+    Ref<Grid> cell;                             // that it left
+    Vector3 vacatedPosition{0};
+    Ref<Tunnel> tunnel;                         // whose exit that is
+    float jumpDelay = 0;
+};
+
+// ---- may it leave?
+
+bool MovingBucket::MayLeave() const {
+    const Bucket* bucket = Get<Bucket>();
+    if (bucket->isOnArea || bucket->isMoving || bucket->frontBucket || bucket->lockObj.isLock) return false;
+    const GamePanel* hud = GameManager::instance && UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    return bucket->isClickabe() || (hud && hud->isMoveBlockedBucketPanelOpen);
+}
+
+bool MovingBucket::CanMoveBucket() const { return MayLeave() && Area::FindBucketArea(Get<Bucket>()); }
+
+void MovingBucket::MoveBucket(bool shouldDecreaseBombCount) {
+    if (!MayLeave()) return;
+    Bucket* bucket = Get<Bucket>();
+    if (Object* slot = Area::FindBucketArea(bucket)) return MoveBucketToArea(slot, shouldDecreaseBombCount, 0, Vector3(0), 0);
+    bucket->SetOutline(true, false);
+    SoundManager::Play("FullArea");
+    if (Area::CountEmptyAreas() < 1) bucket->PlayInvalidClickShakeFeedback();
+    else bucket->ShowInsufficientAreaWarning();
+}
+
+void MovingBucket::MoveBucketToSpecificArea(Object* targetArea, bool shouldDecreaseBombCount) {
+    if (!MayLeave()) return;
+    if (targetArea) return MoveBucketToArea(targetArea, shouldDecreaseBombCount, 0, Vector3(0), 0);
+    Bucket* bucket = Get<Bucket>();
+    bucket->SetOutline(true, false);
+    bucket->PlayInvalidClickShakeFeedback();
+    SoundManager::Play("FullArea");
+}
+
+void MovingBucket::ForceMoveBucketToArea(Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
+    const Bucket* bucket = Get<Bucket>();
+    if (!bucket->isOnArea && !bucket->isMoving && targetArea) MoveBucketToArea(targetArea, false, jumpDelay, preJumpLift, preJumpLiftDuration);
+}
+
+// ---- the launch. Elements look at the board in the middle of it, so the order of these steps counts.
+
+void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
+    Bucket* bucket = Get<Bucket>();
+    LevelBase* level = LevelBase::instance;
+    Area* slot = targetArea->Get<Area>();
+    if (shouldDecreaseBombCount) level->DecreaseBombBuckets(bucket->bomb.isBomb ? bucket : nullptr);
+    bucket->DisableObjectsBeforeMove();
+    if (bucket->bomb.isBomb) bucket->bomb.DefuseBomb();
+    if (bucket->key.isKey) bucket->key.FindAndUnlock();
+    bucket->CheckAndRevealHiddenBuckets();
+
+    Launch launch{bucket, level->GridAt(bucket->row, bucket->column), Vector3(0), nullptr, jumpDelay};
+    bucket->object->SetParent(targetArea);
+    bucket->area = slot;
+    if (Bucket* waiting = slot->currentBucket) {
+        if (waiting->halfBox.isHalf) waiting->halfBox.otherHalfBucket = bucket;
+        else if (waiting->little.isLittle) waiting->little.Reserve();
+    }
+    slot->TrySetBucket(bucket);
+    if (BoosterManager::instance) BoosterManager::instance->OnCheckBucketArea.Raise();
+    if (bucket->toggle.isToggle) {
+        bucket->toggle.isToggle = false;
+        if (Object* zip = bucket->toggle.toggleRenderer) Tweens::Scale(zip, 0, 0.3f).SetEase(Ease::InBack);
+    }
+    if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();
+    if (bucket->availableBox.isAvailableBox) bucket->availableBox.MovingToArea();
+    level->isCountingDown = true;
+    bucket->DecreaseCrateCount();
+    SoundManager::Play("BucketMove");
+    Haptics::Play(Haptic::Medium);
+    bucket->isMoving = true;
+    if (!bucket->halfBox.isHalf && jumpDelay <= 0 && bucket->percentText) bucket->percentText->object->SetActive(true);
+    if (launch.cell && launch.cell->bucket() == bucket) launch.cell->AssignBucket(nullptr);     // another may have come meanwhile
+    bucket->CheckAndTriggerNearbyBoxingBoxes();
+    bucket->CheckAndRemoveFromElevator();
+    if (const Template* blocker = BlockerPrefab()) blocker->Create(bucket->Position(), Quaternion(1, 0, 0, 0));
+
+    bucket->SetOutline(false, false);
+    launch.vacatedPosition = bucket->Position();
+    if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
+    Tweens::Kill(bucket->object);
+    bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
+    bucket->object->SetLocalScale(1);
+    level->CheckAllCarriersAndRemoveBucket(bucket);
+    level->CheckAllCarriersForMovement();
+    level->CheckAllDirectionsForMovement();
+    launch.tunnel = FindTunnelExitAtPosition(launch.vacatedPosition);
+    if (launch.tunnel && launch.cell && !launch.cell->bucket() && launch.tunnel->CanSpawnBucket()) launch.cell->AssignBucket(launch.tunnel->PeekBucket());
+    if (bucket->sendBox.isSendBox) bucket->sendBox.MovingToArea();
+    if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket)) bucket->paint.MovingToArea(slot, bucket);
+
+    if (jumpDelay <= 0) Jump(launch);
+    else {
+        const bool isLifted = glm::length2(preJumpLift) > 0.000001f;
+        const float liftTime = isLifted ? Clamp(preJumpLiftDuration, 0.0f, jumpDelay) : 0;
+        Sequence& wait = Tweens::NewSequence();
+        wait.AppendInterval(jumpDelay - liftTime);
+        if (liftTime > 0) wait.Append(Tweens::Move(bucket->object, bucket->Position() + preJumpLift, liftTime));
+        wait.OnComplete([launch] { Jump(launch); }).LinkTo(bucket->object);
+    }
+    Bucket::ToggleAllSwitchBuckets();
+}
+
+const Template* MovingBucket::BlockerPrefab() {
+    static const Template* const prefab = LoadAsset<Template>("Prefabs/NavmeshBlocker");
+    return prefab;
+}
+
+float MovingBucket::GetJumpDuration(int row) { return 0.3f + 0.05f * float(row); }
+
+void MovingBucket::Jump(const Launch& launch) {
+    Bucket* bucket = launch.bucket;
+    if (launch.jumpDelay > 0 && !bucket->halfBox.isHalf && bucket->percentText) bucket->percentText->object->SetActive(true);
+    bucket->Squeeze(GetJumpDuration(bucket->row));
+    Tweens::LocalJump(bucket->object, Vector3(0), 1 + 0.5f * float(bucket->row), 1, GetJumpDuration(bucket->row)).SetEase(Ease::Linear).OnComplete([launch] { Arrive(launch); });
+}
+
+// ---- the landing
+
+void MovingBucket::Arrive(const Launch& launch) {
+    if (PuzzleAnalytics::Instance) {
+        PuzzleAnalytics::Instance->AddMovesUsed(1);
+        PuzzleAnalytics::Instance->AddMovesLeft(-1);
+    }
+    if (launch.bucket) Land(launch);
+    BusSystem::CallOnBucketJump();
+}
+
+void MovingBucket::Land(const Launch& launch) {
+    Bucket* bucket = launch.bucket;
+    bucket->isOnArea = true;
+    bucket->isMoving = false;
+    if (bucket->onAreaParticle) bucket->onAreaParticle->SetActive(true);
+    bucket->UpdateWorldPosition();
+    LevelBase* level = LevelBase::instance;
+    if (level && !level->elevators.empty() && bucket->row == 0) bucket->row = -1;
+    bucket->CheckAndRemoveFromElevator();
+    bucket->isMoveBlockedBucketUsed = false;
+    if (!level) return;
+    level->CheckAllBuckets();
+    if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket()) DispenseTunnelBucket(launch);
+    level->UpdateAllBucketsAroundCheck();
+    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
+
+    Bucket* standing = MergeInSlot(bucket);
+    if (standing == bucket) {
+        bucket->AnimateBlendShapes();
+        bucket->_hasAnimatedBlendShapes = true;
+    }
+    Tweens::Complete(standing->object);
+    Tweens::PunchScale(standing->object, {0, -0.2f, 0}, 0.2f, 1, 0).LinkTo(standing->object);
+    standing->Wobble();
+    level->CheckFail();
+}
+
+// A half or little box joins the one that waits in its slot. Gives the bucket that stands there now.
+Bucket* MovingBucket::MergeInSlot(Bucket* arrived) {
+    Bucket* waiting = arrived->area ? arrived->area->currentBucket : nullptr;
+    if (!waiting || waiting == arrived || (!arrived->halfBox.isHalf && !arrived->little.isLittle)) return arrived;
+    std::erase_if(LevelBase::instance->buckets, [arrived](Bucket* each) { return each == arrived; });
+    arrived->object->Destroy();
+    if (arrived->halfBox.isHalf) {
+        waiting->halfBox.Merged();
+        if (waiting->percentText) waiting->percentText->object->SetActive(true);
+    } else waiting->little.Merge();
+    return waiting;
+}
+
+// ---- the next bucket of a tunnel
+
+Tunnel* MovingBucket::FindTunnelExitAtPosition(Vector3 vacatedPosition) {
+    if (!LevelBase::instance) return nullptr;
+    const GameDatas& settings = ScriptableManager::Settings();
+    const auto isBeside = [](float along, float across, float spacing) {
+        return std::abs(across) < 0.1f && std::abs(along) >= 0.8f * spacing && std::abs(along) <= 1.2f * spacing;
+    };
+    for (Tunnel* tunnel : LevelBase::instance->tunnels) {
+        if (!tunnel || !tunnel->HasBuckets()) continue;
+        const Vector3 away = vacatedPosition - tunnel->Position();
+        TunnelDirection facing;
+        if (isBeside(away.z, away.x, settings.bucketRowSpacing)) facing = away.z > 0 ? TunnelDirection::Forward : TunnelDirection::Back;
+        else if (isBeside(away.x, away.z, settings.bucketColumnSpacing)) facing = away.x > 0 ? TunnelDirection::Right : TunnelDirection::Left;
+        else continue;
+        if (tunnel->direction == facing) return tunnel;
+    }
+    return nullptr;
+}
+
+void MovingBucket::DispenseTunnelBucket(const Launch& launch) {
+    LevelBase* level = LevelBase::instance;
+    const Ref<Bucket> next = launch.tunnel->GetNextBucket();
+    launch.cell->AssignBucket(next);
+    if (!next) return;
+    next->grid = launch.cell;
+    next->SetGridPosition(launch.cell->row, launch.cell->column);
+
+    const Ref<Object> placeholder = level->GetPlaceholderBucket(launch.vacatedPosition);
+    if (placeholder) {
+        placeholder->SetActive(true);
+        if (auto* standIn = placeholder->Get<Bucket>()) {
+            standIn->ballType = next->ballType;
+            standIn->SetClickabe(false);
+            level->UpdateAllBucketsAroundCheck();
+            if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
+        }
+    }
+    next->object->SetParent(level->bucketParent);
+    next->object->SetPosition(launch.tunnel->Position());
+    next->object->name = launch.bucket->object->name;
+    next->object->SetActive(true);
+    const Ref<Collider> collider = next->Get<Collider>();
+    if (collider) collider->SetEnabled(false);
+    for (MeshRenderer* lid : next->bucketAvailabilityRenderers)
+        if (lid) lid->SetWeight(0, 100);
+    Tweens::Move(next->object, launch.vacatedPosition, 0.4f).SetEase(Ease::OutBack).OnComplete([next, placeholder, collider] {
+        LevelBase* level = LevelBase::instance;
+        if (!next || !level) return;
+        if (placeholder) placeholder->SetActive(false);
+        if (collider) collider->SetEnabled(true);
+        if (std::find(level->buckets.begin(), level->buckets.end(), next) == level->buckets.end()) level->buckets.push_back(next);
+        next->SetAroundBuckets();
+        level->UpdateAllBucketsAroundCheck();
+    });
+}

@@ -20,5 +20,8 @@ private:
     void MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);
     static void Jump(const Launch& launch);
     static void Arrive(const Launch& launch);
+    static void Land(const Launch& launch);
+    static Bucket* MergeInSlot(Bucket* arrived);
     static void DispenseTunnelBucket(const Launch& launch);
+    static const Template* BlockerPrefab();
 };

@@ -1,12 +1,69 @@
 #include "game/level/WallPartManager.h"
+#include "engine/async/Routine.h"
+#include "engine/base/TypeTable.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Ground.h"
+#include "engine/render/MeshRenderer.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "game/shapes/BoardShapes.h"
+#include <algorithm>
+
+TYPE_TABLE(WallPartManager, Component);
 
 PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 
-Object* WallPartManager::GetWallPartTransformAt(int, int) const { return nullptr; }  // unbuilt
-void WallPartManager::OnWake() {}  // unbuilt
+static constexpr int Margin = 6;                // cells of wall beside and behind the board: more than any display shows
 
-bool WallPart::CheckNeighbours() const { return false; }  // unbuilt
-void WallPart::OnStart() {}  // unbuilt
+void WallPartManager::OnWake() { Instance = this; }
+void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }
+void WallPartManager::BuildAtEndOfFrame(LevelBase* levelBase) { Build(levelBase); }
 
-void WallDestroyer::OnWake() {}  // unbuilt
-void WallDestroyer::OnStart() {}  // unbuilt
+bool WallPartManager::IsWall(int row, int column) const {
+    if (row < 0) return false;                  // the way to the slots
+    const Grid* cell = board->GridAt(row, column);
+    return !cell || (cell->isWall && !cell->bucket());
+}
+
+Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
+    co_await EndOfFrame();                      // elements clear cells when they start
+    board = levelBase;
+    if (!board || board->RowCount() == 0) co_return;
+    for (const Vector3& position : removed)
+        if (Grid* cell; board->TryGetGrid(position, cell)) cell->isWall = false;
+    const int rows = board->RowCount(), columns = board->ColumnCount();
+    const Vector3 corner = board->GridAt(0, 0)->Position();
+
+    Object* wall = Object::Create("Wall", object);
+    wall->SetPosition(corner);
+    auto* renderer = wall->AddComponent<MeshRenderer>();
+    renderer->SetMesh(Walls(0, rows + Margin, -Margin, columns + Margin,
+        [](const void* self, int row, int column) { return static_cast<const WallPartManager*>(self)->IsWall(row, column); }, this));
+    if (wallMaterial) renderer->SetSharedMaterial(wallMaterial);
+    renderer->shadowsGround = true;
+
+    const float width = CellSize * float(columns), depth = CellSize * float(rows);
+    const float left = corner.x - CellSize / 2, far = corner.z + CellSize / 2;
+    if (Ground* ground = LevelManager::instance ? LevelManager::instance->ground.Get() : nullptr) ground->cells = {left, far - depth, left + width, far};
+
+    // What stops the rays that look for free space beside a bucket.
+    const float middle = far - depth / 2;
+    Block({left - CellSize / 2, 0, middle}, {CellSize, 1, depth});
+    Block({left + width + CellSize / 2, 0, middle}, {CellSize, 1, depth});
+    Block({left + width / 2, 0, far - depth - CellSize / 2}, {width, 1, CellSize});
+    for (int row = 0; row < rows; row++)
+        for (int column = 0; column < columns; column++)
+            if (IsWall(row, column)) Block(board->GridAt(row, column)->Position(), {1, 1, 1});
+}
+
+void WallPartManager::Block(Vector3 center, Vector3 size) {
+    Object* block = Object::Create("Block", object);
+    block->tag = "Block";
+    block->SetPosition(center);
+    block->AddComponent<Collider>()->size = size;
+}
+
+void LevelManager::AddWallDestroyerChild(Object* parent) {
+    if (WallPartManager::Instance) WallPartManager::Instance->RemoveWallAt(parent->Position());
+}

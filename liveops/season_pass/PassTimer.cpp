@@ -1,4 +1,5 @@
 #include "liveops/season_pass/PassTimer.h"
+#include "app/startup/InitializeManager.h"
 
 #include "app/startup/LocalizationManager.h"
 #include "engine/base/Format.h"
@@ -13,6 +14,9 @@ PerRun<Ref<PassTimer>> PassTimer::instance;
 
 void PassTimer::OnWake() { if (!instance) instance = this; }        // unbuilt: the seasons
 void PassTimer::InitializeSeasonState() {}                          // unbuilt
+
+int PassTimer::UnlockLevel() const { return InitializeManager::instance ? InitializeManager::instance->remotePassv225.unlockLevel : 0; }
+bool PassTimer::HasFirstUnlockTimestampRecorded() const { return false; }       // unbuilt
 
 std::string PassTimer::FormatTime(TimeSpan span) {
     const auto unit = [](const char* key, const char* letter) { return LocalizationManager::GetLocalizedString("UIs", key, letter); };

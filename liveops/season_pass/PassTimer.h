@@ -11,6 +11,8 @@ public:
     static PerRun<Ref<PassTimer>> instance;
 
     void InitializeSeasonState();               // once the remote settings are applied
+    int UnlockLevel() const;                    // the pass opens there
+    bool HasFirstUnlockTimestampRecorded() const;           // it has opened before
     static std::string FormatTime(TimeSpan span);           // its two largest units: "2d 5h", "3m 20s"
 
 protected:

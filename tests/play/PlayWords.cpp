@@ -45,6 +45,7 @@ float PlayWords::Number() {
     if (const std::string word = Text(); !TryParseNumber(word, number)) throw WrongWords("\"" + word + "\" should be a number");
     return number;
 }
+bool PlayWords::NextEndsWith(std::string_view ending) const { return !IsAtEnd() && words[next].text.ends_with(ending); }
 bool PlayWords::NextIsNumber() const {
     float number = 0;
     return !IsAtEnd() && TryParseNumber(words[next].text, number);

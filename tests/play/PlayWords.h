@@ -30,6 +30,7 @@ public:
     bool IsAtEnd() const { return next == words.size(); }
     bool NextIsQuoted() const { return !IsAtEnd() && words[next].isQuoted; }
     bool NextIsNumber() const;
+    bool NextEndsWith(std::string_view ending) const;       // such as that of a file
     void ExpectEnd() const;
     PlayWords TakeUntil(std::string_view word); // those before its last appearance, or all; the word itself goes
 

@@ -1,8 +1,11 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
+
+TYPE_TABLE(PuzzleAnalytics, Component);
 
 PerRun<Ref<PuzzleAnalytics>> PuzzleAnalytics::Instance;
 

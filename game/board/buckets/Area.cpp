@@ -1,13 +1,147 @@
 #include "game/board/buckets/Area.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Particles.h"
+#include "engine/ui/WorldText.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelBase.h"
+#include <algorithm>
 
-bool Area::CanPlaceBucket(const Bucket*, int&) const { return false; }  // unbuilt
-bool Area::TrySetBucket(Bucket*) { return false; }  // unbuilt
-void Area::ClearBucket() {}  // unbuilt
-void Area::ReplaceBucket(Bucket*) {}  // unbuilt
-bool Area::IsVacantForNewBucketMove() { return false; }  // unbuilt
-void Area::Paint(BallTypes, int, const Material*) {}  // unbuilt
-void Area::ClearPaintLock() {}  // unbuilt
-void Area::CheckBucketShake() {}  // unbuilt
-int Area::CountVacantAreasForFailCheck() { return 0; }  // unbuilt
-Object* Area::FindBucketArea(const Bucket*, const std::vector<Object*>&) { return nullptr; }  // unbuilt
-void Area::OnDestroy() {}  // unbuilt
+TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(paintParticle), FIELD(paintRemoveParticle));
+
+// ---- which bucket may come
+
+bool Area::CanPlaceBucket(const Bucket* bucket, int& priority) const {
+    priority = 0;
+    if (currentBucket) {
+        priority = 2;
+        return currentBucket->halfBox.IsSuitable(bucket) || currentBucket->little.IsSuitable(bucket);
+    }
+    if (_paintCount > 0) {
+        priority = 1;
+        return bucket->ballType == paintedType;
+    }
+    return true;
+}
+
+bool Area::TrySetBucket(Bucket* bucket) {
+    int priority;
+    if (currentBucket || !CanPlaceBucket(bucket, priority)) return false;
+    currentBucket = bucket;
+    onBucketChanged.Raise(this);
+    return true;
+}
+
+void Area::ClearBucket() {
+    if (currentBucket) ReplaceBucket(nullptr);
+}
+
+void Area::ReplaceBucket(Bucket* bucket) {
+    if (!currentBucket) return;
+    currentBucket = bucket;
+    onBucketChanged.Raise(this);
+    CheckBucketShake();
+}
+
+template <class Visit> static void ForEachSlot(Visit visit) {
+    if (!BucketAreas::instance) return;
+    for (Object* slot : BucketAreas::instance->waitingAreas)
+        if (Area* area = slot ? slot->Get<Area>() : nullptr) visit(slot, area);
+}
+
+Object* Area::FindBucketArea(const Bucket* searchBucket, const std::vector<Object*>& excepts) {
+    Object* best = nullptr;
+    int bestPriority = -1;
+    ForEachSlot([&](Object* slot, Area* area) {
+        int priority;
+        if (std::find(excepts.begin(), excepts.end(), slot) != excepts.end() || !area->CanPlaceBucket(searchBucket, priority) || priority <= bestPriority) return;
+        best = slot;
+        bestPriority = priority;
+    });
+    return best;
+}
+
+// ---- how much room is left
+
+bool Area::IsVacantForNewBucketMove() {
+    if (currentBucket) return currentBucket->isMoving && !currentBucket->isOnArea;
+    if (_paintCount <= 0) return true;
+    if (!LevelBase::instance) return false;
+    for (const Bucket* bucket : LevelBase::instance->buckets)
+        if (bucket && bucket->ballType == paintedType) return false;
+    ClearPaintLock();
+    return true;
+}
+
+int Area::CountVacantAreasForFailCheck() {
+    int count = 0;
+    ForEachSlot([&](Object*, Area* area) { count += area->IsVacantForNewBucketMove(); });
+    return count;
+}
+
+// ---- paint
+
+void Area::Paint(BallTypes ballType, int count, const Material* colorMat) {
+    if (areaMesh) {
+        const int slots = areaMesh->MaterialCount();
+        if (defaultMaterials.empty())
+            for (int slot = 0; slot < slots; slot++) defaultMaterials.push_back(areaMesh->SharedMaterial(slot));
+        for (int slot = 0; slot < slots; slot++) areaMesh->SetSharedMaterial(colorMat, slot);
+    }
+    if (colorMat)
+        for (Particles* particles : {paintParticle.Get(), paintRemoveParticle.Get()})
+            if (particles) particles->color = colorMat->color;
+    paintedType = ballType;
+    SetPaintCount(count);
+    BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+    BusSystem::OnDestroyBucket->Add(this, &Area::OnDestroyBucket);
+}
+
+void Area::SetPaintCount(int count) {
+    const bool isPainted = count > 0;
+    if (paintCountText) {
+        paintCountText->SetText(std::to_string(count));
+        if (paintCountText->object->IsActiveSelf() != isPainted) {
+            paintCountText->object->SetActive(isPainted);
+            Particles* effect = isPainted ? paintParticle : paintRemoveParticle;
+            if (effect) effect->Restart();
+        }
+    }
+    if (!isPainted) RestoreMaterials();
+    _paintCount = count;
+}
+
+void Area::OnDestroyBucket() {
+    if (_paintCount < 1) return;
+    SetPaintCount(_paintCount - 1);
+    if (_paintCount == 0) BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+}
+
+void Area::ClearPaintLock() {
+    _paintCount = 0;
+    if (paintCountText) paintCountText->object->SetActive(false);
+    RestoreMaterials();
+    BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+}
+
+void Area::RestoreMaterials() {
+    if (!areaMesh) return;
+    for (size_t slot = 0; slot < defaultMaterials.size(); slot++) areaMesh->SetSharedMaterial(defaultMaterials[slot], int(slot));
+}
+
+void Area::OnDestroy() { BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket); }
+
+// ---- a bucket that can take what is on the belt trembles
+
+void Area::CheckBucketShake() {
+    if (!currentBucket || !InitializeManager::instance || !InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) return;
+    const GamePanel* panel = UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    const bool waitsForBooster = panel && panel->isMoveBlockedBucketPanelOpen;
+    currentBucket->SetShake(!waitsForBooster && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket));
+}

@@ -1,46 +1,315 @@
 #include "game/board/buckets/Bucket.h"
+#include "app/startup/BusSystem.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Outline.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/SpriteRenderer.h"
+#include "engine/ui/WorldText.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/obstacles/BoxingBox.h"
+#include "game/board/obstacles/Curtain.h"
+#include "game/conveyor/Ball.h"
+#include "game/conveyor/BoosterManager.h"
+#include "game/flow/GameDatas.h"
+#include "game/flow/ScriptableManager.h"
+#include "game/flow/SoundManager.h"
+#include "game/level/FXPoolManager.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include <algorithm>
+#include <charconv>
+#include <glm/geometric.hpp>
 
-void Bucket::SetGridPosition(int, int) {}  // unbuilt
-void Bucket::UpdateWorldPosition() {}  // unbuilt
-void Bucket::SetClickabe(bool) {}  // unbuilt
-bool Bucket::canMovedByBooster() const { return false; }  // unbuilt
-bool Bucket::HasAnyFeature() const { return false; }  // unbuilt
-bool Bucket::BlockedFromShuffle() const { return false; }  // unbuilt
-void Bucket::BlockByFeature(IBucketBlocker*) {}  // unbuilt
-void Bucket::ReleaseByFeature(IBucketBlocker*) {}  // unbuilt
-void Bucket::SetClicked() {}  // unbuilt
-void Bucket::SetAroundBuckets() {}  // unbuilt
-bool Bucket::CanMoveToArea() const { return false; }  // unbuilt
-void Bucket::ToggleAllSwitchBuckets() {}  // unbuilt
-float Bucket::MaxFillPercent() const { return 0; }  // unbuilt
-bool Bucket::CanCollectBalls() const { return false; }  // unbuilt
-BallTypes Bucket::FillBallType() const { return {}; }  // unbuilt
-void Bucket::IncreasePercent(float) {}  // unbuilt
-const std::vector<Ref<Object>>& Bucket::ballPoints() { static std::remove_cvref_t<const std::vector<Ref<Object>>&> none; return none; } // unbuilt
-bool Bucket::TryGetEmptyBallPoint(Object*&) { return false; }  // unbuilt
-std::vector<Ball*> Bucket::GetBalls() const { return {}; }  // unbuilt
-void Bucket::RevealHiddenBucket() {}  // unbuilt
-void Bucket::CheckAndRevealHiddenBuckets() {}  // unbuilt
-std::vector<Bucket*> Bucket::GetAdjacentBuckets(const Grid*) { return {}; }  // unbuilt
-std::vector<Bucket*> Bucket::GetAdjacentBuckets(Vector2Int) { return {}; }  // unbuilt
-void Bucket::DecreaseCrateCount() {}  // unbuilt
-void Bucket::CheckAndTriggerNearbyBoxingBoxes() {}  // unbuilt
-void Bucket::CheckAndTriggerNearbyBoxingBoxes(Vector3) {}  // unbuilt
-void Bucket::ChangeBucketColor(const Material*, bool) {}  // unbuilt
-void Bucket::UpdateBucketColor() {}  // unbuilt
-void Bucket::AnimateBlendShapes(float, float) {}  // unbuilt
-void Bucket::AnimatorUp() {}  // unbuilt
-void Bucket::AnimatorDown(Callback<void()>) {}  // unbuilt
-void Bucket::SetText() {}  // unbuilt
-void Bucket::UpdateTextColor(BallTypes) {}  // unbuilt
-void Bucket::ResetTextColor() {}  // unbuilt
-void Bucket::AdjustIceCountTextPosition() {}  // unbuilt
-void Bucket::PrepareMultibucketForFill() {}  // unbuilt
-void Bucket::DisableObjectsBeforeMove() {}  // unbuilt
-void Bucket::SetOutline(bool, bool) {}  // unbuilt
-void Bucket::SetShine(bool) {}  // unbuilt
-void Bucket::SetShake(bool) {}  // unbuilt
-void Bucket::PlayInvalidClickShakeFeedback() {}  // unbuilt
-void Bucket::ShowInsufficientAreaWarning() {}  // unbuilt
-void Bucket::OnStart() {}  // unbuilt
-void Bucket::OnDestroy() {}  // unbuilt
+TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(bomb), FIELD(lockObj), FIELD(key), FIELD(toggle), FIELD(rope), FIELD(crate),
+    FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint), FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), FIELD(frontBucket),
+    FIELD(firstBallPoint), FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox), FIELD(mainBoxGlass), FIELD(mainBoxRenderers), FIELD(bucketAvailabilityRenderers),
+    FIELD(smokeTrail), FIELD(clickableBoosterParticle), FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle), FIELD(bucketAnimator),
+    FIELD(moveDefaultParent), FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent), FIELD(arrow), FIELD(outlines), FIELD(shine), FIELD(percentText));
+
+// ---- start
+
+void Bucket::OnStart() {
+    RememberPoses();
+    InitializeLook();
+    InitializeModifiers();
+    originalPosition = worldPosition = object->Position();
+    originalRotation = object->Rotation();
+    if (grid) SetGridPosition(grid->row, grid->column);
+    else SetGridPositionFromWorldPosition();
+    SetOutline(false, false);
+    SetText();
+    if (boxCover) {                             // out of sight until the bucket is full
+        boxCover->SetLocalPosition(boxCover->LocalPosition() + Vector3(0, 1, 0));
+        boxCover->SetLocalScale(0);
+    }
+    AdjustIceCountTextPosition();
+}
+
+void Bucket::InitializeModifiers() {
+    ice.Initialize(this);
+    crate.Initialize(this);
+    bomb.Initialize(this);
+    lockObj.Initialize(this);
+    key.Initialize(this);
+    toggle.Initialize(this);
+    rope.Initialize(this);
+    switchColor.Initialize(this);
+    halfBox.Initialize(this);
+    multiBox.Initialize(this);
+    paint.Initialize();
+    little.Initialize(this);
+    availableBox.Initialize(this);
+    pinBox.Initialize(this);
+    sendBox.Initialize(this);
+    if (toggle.isToggle) toggle.SetAsSwitchBucket();
+}
+
+void Bucket::OnDestroy() {
+    availableBox.Cleanup();
+    sendBox.Cleanup();
+}
+
+// ---- where it is
+
+void Bucket::SetGridPosition(int newRow, int newColumn) {
+    row = newRow;
+    column = newColumn;
+}
+
+void Bucket::UpdateWorldPosition() {
+    worldPosition = object->Position();
+    if (grid) SetGridPosition(grid->row, grid->column);
+    else SetGridPositionFromWorldPosition();
+}
+
+// The number after each of the first two underlines of "Bucket_3_4".
+static bool ReadCellFromName(std::string_view name, int& row, int& column) {
+    const auto next = [&name](int& number) {
+        const size_t line = name.find('_');
+        if (line == name.npos) return false;
+        name.remove_prefix(line + 1);
+        const std::string_view digits = name.substr(0, name.find('_'));
+        return std::from_chars(digits.data(), digits.data() + digits.size(), number).ptr == digits.data() + digits.size() && !digits.empty();
+    };
+    return next(row) && next(column);
+}
+
+void Bucket::SetGridPositionFromWorldPosition() {
+    int newRow = 0, newColumn = 0;
+    if (!ReadCellFromName(object->name, newRow, newColumn)) {
+        const GameDatas& settings = ScriptableManager::Settings();
+        newRow = RoundToInt(worldPosition.z / settings.bucketRowSpacing);
+        newColumn = RoundToInt(worldPosition.x / settings.bucketColumnSpacing);
+    }
+    SetGridPosition(newRow, newColumn);
+}
+
+// ---- balls
+
+float Bucket::MaxFillPercent() const { return halfBox.isHalf ? 0 : little.isLittle ? 50 : 100; }
+bool Bucket::CanCollectBalls() const { return !halfBox.isHalf && !Approximately(fakePercent, MaxFillPercent()); }
+BallTypes Bucket::FillBallType() const { return multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->ballType : ballType; }
+
+// Five by five in four layers, the lowest first. Only buckets in slots ever need them.
+const std::vector<Ref<Object>>& Bucket::ballPoints() {
+    if (!_ballPoints.empty() || !firstBallPoint) return _ballPoints;
+    constexpr float Distance = 0.14f;
+    _ballPoints.reserve(100);
+    for (int i = 0; i < 100; i++) {
+        Object* point = Object::Create("BallPoint", firstBallPoint);
+        point->SetLocalPosition(Distance * Vector3(i % 5, float(i / 25) - 0.75f, i / 5 % 5));
+        _ballPoints.push_back(point);
+    }
+    return _ballPoints;
+}
+
+bool Bucket::TryGetEmptyBallPoint(Object*& point) {
+    for (Object* place : ballPoints())
+        if (place && place->ChildCount() == 0) return (point = place);
+    return (point = nullptr);
+}
+
+std::vector<Ball*> Bucket::GetBalls() const {
+    std::vector<Ball*> balls;
+    for (Object* place : _ballPoints)
+        if (place)
+            for (Object* child : place->Children())
+                if (auto* ball = child->Get<Ball>()) balls.push_back(ball);
+    return balls;
+}
+
+void Bucket::IncreasePercent(float) {
+    if (LevelBase::instance) LevelBase::instance->DecreaseIceBuckets();
+    if (ice.isIce || crate.isCrate || bomb.isBomb) {
+        heldBalls++;
+        return;
+    }
+    percent++;
+    SetText();
+    if (Approximately(percent, 100)) StartBucketDestructionSequence();
+}
+
+void Bucket::CountHeldBalls() {
+    if (heldBalls == 0 || ice.isIce || crate.isCrate || bomb.isBomb) return;
+    percent += float(std::exchange(heldBalls, 0));
+    SetText();
+    if (Approximately(percent, 100)) StartBucketDestructionSequence();
+}
+
+// ---- the full bucket goes: the lid drops, the bucket rises, spins, and is gone after 0.9 s
+
+void Bucket::StartBucketDestructionSequence() {
+    if (inDestruction) return;
+    const bool hasInnerBucket = multiBox.isMultiBox && multiBox.bucket;
+    if (percentText && !hasInnerBucket) percentText->object->SetActive(false);
+    FXPoolManager::PlayFX("particles/StarExplosion", object->Position() + Vector3(0, 1, 0));
+    if (boxCover) {
+        boxCover->SetActive(true);
+        Tweens::Scale(boxCover, 1, 0.3f).SetEase(Ease::OutBack);
+        Tweens::LocalMove(boxCover, {0, 0.674f, 0}, 0.3f).SetEase(Ease::OutExpo);
+    }
+    DecreaseCurtainCount();
+    SetShine(false);
+    BusSystem::CallOnBucketDestroyStarted(this);
+    SetShake(false);
+    inDestruction = true;
+    Vanish();
+}
+
+Routine Bucket::Vanish() {
+    co_await Seconds(0.3f);
+    GiveSlotBack();
+    Tweens::Move(object, object->Position() + Vector3(0, 2, 0), 0.3f).SetEase(Ease::InOutSine);
+    co_await Seconds(0.3f);
+    const Vector3 scaleBefore = object->LocalScale();
+    Tweens::Scale(object, 0, 0.3f).SetEase(Ease::InExpo);
+    Tweens::LocalRotatePastFull(object, object->LocalEuler() + Vector3(0, 360, 0), 0.3f).SetEase(Ease::Linear);
+    co_await Seconds(0.3f);
+    DestroyBucket(scaleBefore);
+}
+
+void Bucket::GiveSlotBack() {
+    Bucket* outer = multiBox.isMultiBox ? multiBox.mainBucket : nullptr;
+    Area* slot = area ? area.Get() : outer ? outer->area.Get() : nullptr;
+    if (outer && outer != this) {               // the inner bucket is full: the outer one goes on in its place
+        if (slot) slot->ReplaceBucket(outer);
+        outer->SetText();
+        outer->ResetTextColor();
+        outer->multiBox.isMultiBox = false;
+    } else if (slot) {
+        slot->ClearBucket();
+        BusSystem::CallAreaCleared(slot);
+    }
+    multiBox.isMultiBox = false;
+    if (slot && slot->currentBucket != this) object->SetParent(nullptr);
+    if (BoosterManager::instance) BoosterManager::instance->OnCheckBucketArea.Raise();
+}
+
+void Bucket::DestroyBucket(Vector3 scaleBefore) {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    switchColor.Cleanup();
+    availableBox.Cleanup();
+    if (Object* confetti = FXPoolManager::PlayFX("particles/ConfettiBlastRainbow", object->Position())) confetti->SetLocalScale(scaleBefore);
+    SoundManager::Play("BucketDestroy");
+    const auto find = [&] { return std::find(level->buckets.begin(), level->buckets.end(), this); };
+    if (find() != level->buckets.end()) level->buckets.erase(find());
+    if (find() != level->buckets.end())
+        LogLine(LogLevel::Error, level, "Duplicate bucket detected! Please find and delete unnecessary LevelBase.buckets.Add() method!");
+    level->CheckWin();
+    level->CheckFail();
+    BusSystem::CallOnDestroyBucket();
+    object->Destroy();
+}
+
+// ---- what the whole board feels
+
+void Bucket::DecreaseCurtainCount() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return LogInfo("LevelBase.instance veya curtains null!");
+    LogInfo("LevelBase.instance.curtains count: {0}", level->curtains.size());
+    for (size_t i = 0; i < level->curtains.size(); i++) {
+        Object* hanging = level->curtains[i];
+        Curtain* curtain = hanging && hanging->IsActive() ? hanging->Get<Curtain>() : nullptr;
+        if (!curtain) continue;
+        LogInfo("Curtain script bulundu, count azaltılıyor...");
+        curtain->DecreaseCount();
+    }
+}
+
+void Bucket::DecreaseCrateCount() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    for (size_t i = 0; i < level->buckets.size(); i++) {
+        Bucket* bucket = level->buckets[i];
+        if (!bucket || !bucket->crate.isCrate) continue;
+        LogInfo("Crate bulundu, count azaltılıyor...");
+        bucket->crate.DecreaseCount();
+        bucket->CountHeldBalls();
+    }
+}
+
+void Bucket::CheckAndTriggerNearbyBoxingBoxes() { CheckAndTriggerNearbyBoxingBoxes(object->Position()); }
+
+void Bucket::CheckAndTriggerNearbyBoxingBoxes(Vector3 position) {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    const GameDatas& settings = ScriptableManager::Settings();
+    const float reach = std::max(settings.bucketRowSpacing, settings.bucketColumnSpacing) + 0.1f;
+    for (size_t i = 0; i < level->boxingBoxes.size(); i++) {
+        BoxingBox* box = level->boxingBoxes[i];
+        if (box && !box->IsTriggered() && glm::distance(box->Position(), position) <= reach) box->TriggerBoxingBox();
+    }
+}
+
+// ---- neighbours
+
+std::vector<Bucket*> Bucket::GetAdjacentBuckets(const Grid* cell) { return GetAdjacentBuckets(Vector2Int(cell->row, cell->column)); }
+
+std::vector<Bucket*> Bucket::GetAdjacentBuckets(Vector2Int cell) {
+    std::vector<Bucket*> adjacent;
+    for (Vector2Int step : {Vector2Int(0, 1), Vector2Int(1, 0), Vector2Int(0, -1), Vector2Int(-1, 0)}) {
+        Grid* neighbour;
+        if (LevelBase::instance && LevelBase::instance->TryGetGrid(cell + step, neighbour) && neighbour->bucket()) adjacent.push_back(neighbour->bucket());
+    }
+    return adjacent;
+}
+
+std::vector<Bucket*> Bucket::GetAdjacentBucketsByRays() const {
+    std::vector<Bucket*> adjacent;
+    for (Vector3 way : {Vector3(0, 0, 1), Vector3(0, 0, -1), Vector3(1, 0, 0), Vector3(-1, 0, 0)}) {
+        RayHit hit;
+        if (!Physics::Raycast({object->Position(), way}, ADJACENT_RAY_DISTANCE, &hit)) continue;
+        if (auto* bucket = hit.collider->Get<Bucket>()) adjacent.push_back(bucket);
+    }
+    return adjacent;
+}
+
+void Bucket::CheckAndRevealHiddenBuckets() {
+    std::vector<Ref<Bucket>> revealed;
+    for (Bucket* bucket : GetAdjacentBucketsByRays()) {
+        if (!bucket->hidden.isHidden) continue;
+        bucket->RevealHiddenBucket();
+        revealed.push_back(bucket);
+    }
+    if (!revealed.empty()) UpdateBucketsAfterReveal(revealed);
+}
+
+Routine Bucket::UpdateBucketsAfterReveal(std::vector<Ref<Bucket>> revealed) {
+    co_await Seconds(0.1f);
+    std::vector<Bucket*> concerned;
+    const auto add = [&](Bucket* bucket) {
+        if (std::find(concerned.begin(), concerned.end(), bucket) == concerned.end()) concerned.push_back(bucket);
+    };
+    for (Bucket* bucket : revealed)
+        if (bucket) {
+            add(bucket);
+            for (Bucket* neighbour : bucket->GetAdjacentBucketsByRays()) add(neighbour);
+        }
+    for (Bucket* neighbour : GetAdjacentBucketsByRays()) add(neighbour);
+    for (Bucket* bucket : concerned) bucket->SetAroundBuckets();
+}

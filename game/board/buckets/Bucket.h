@@ -39,7 +39,7 @@ public:
     // ---- who may take it; see ClickRules.cpp
     bool isClickabe() const { return isClickabeR; }
     void SetClickabe(bool clickable);           // colour switch, paint and available box show it
-    bool isBlocedFromAFeature() const { return !blockedByFeatures.empty(); }
+    bool isBlocedFromAFeature() const;
     bool canMovedByBooster() const;
     bool HasAnyFeature() const;                 // any modifier in force
     bool BlockedFromShuffle() const;
@@ -95,6 +95,7 @@ public:
     void CheckAndTriggerNearbyBoxingBoxes();
     static void CheckAndTriggerNearbyBoxingBoxes(Vector3 position);
     void CheckAndRemoveFromElevator() {}        // elevators watch their cells themselves
+    void CountHeldBalls();                      // its ice or crate has broken: balls that landed before count now
 
     // ---- looks; see BucketLook.cpp
     void ChangeBucketColor(const Material* material, bool updateCover);
@@ -115,6 +116,8 @@ public:
     void SetShake(bool isShaking);              // while the belt carries balls for it
     Event<Bucket*, bool> OnShakeStateChanged;
     void PlayInvalidClickShakeFeedback();
+    void Squeeze(float seconds);                // like rubber, on its flight …
+    void Wobble();                              // … and as it lands
     void ShowInsufficientAreaWarning();
     bool _hasAnimatedBlendShapes = false;       // the lid is open
     bool isAnimationUp = false;
@@ -124,11 +127,12 @@ public:
     Ref<Object> firstBallPoint;                 // the corner of the ball places
     Ref<Object> shadow;
     Ref<Object> boxCover;                       // the lid that drops on a full bucket
+    Ref<Object> squash;                         // takes part in no rule, so that it can be squeezed at will
     Ref<Object> mainBox, mainBoxGlass;
     std::vector<Ref<MeshRenderer>> mainBoxRenderers;            // the first one's material is the bucket's colour
     std::vector<Ref<MeshRenderer>> bucketAvailabilityRenderers; // lids: shape 0 opens and closes them
     Ref<Object> smokeTrail, clickableBoosterParticle, fillABucketBoosterParticle, onAreaParticle;
-    Ref<Animator> bucketAnimator, ropeAnimator; // the first one's object is lifted by boosters
+    Ref<Object> bucketAnimator;                 // what boosters lift
     Ref<Object> moveDefaultParent, sandboxAlt, boosterPlatformParent, keyParent, arrow;
     std::vector<Ref<Outline>> outlines;
     Ref<SpriteRenderer> shine;
@@ -167,10 +171,10 @@ private:
     void AnimateOutlineWarning();
     void CompleteTutorialStageOnBucketClick();
 
-    // The full bucket goes: lid, lift, spin, gone
+    // The full bucket goes
     void StartBucketDestructionSequence();
-    void ContinueDestructionSequence();
-    void FinalizeDestruction();
+    Routine Vanish();
+    void GiveSlotBack();
     void DestroyBucket(Vector3 scaleBefore);
     void DecreaseCurtainCount();
 
@@ -184,6 +188,7 @@ private:
     bool isClickabeR = false;
     bool _isClicked = false;                    // a tap is being handled: the lid stays open
     bool inDestruction = false;
+    int heldBalls = 0;                          // units that landed under ice or a crate
     std::vector<Ref<IBucketBlocker>> blockedByFeatures;
     std::vector<Ref<Object>> _ballPoints;       // made when the first one is asked for
     Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose, arrowPose;    // rest poses below the bucket

@@ -1,4 +1,5 @@
 #include "game/board/obstacles/Carrier.h"
+#include "game/level/LevelManager.h"
 
 PerRun<Event<Carrier*>> Carrier::OnBucketMoved;
 
@@ -8,3 +9,5 @@ void Carrier::PlayMaterialAnimation() {}  // unbuilt
 Vector2Int Carrier::GetCurrentGridPosition() const { return {}; }  // unbuilt
 Vector2Int Carrier::CalculateTargetGridPosition() const { return {}; }  // unbuilt
 Carrier* Carrier::FindCarrierAtPosition(Vector3) { return nullptr; }  // unbuilt
+
+void LevelManager::SpawnCarriers(LevelBase*, const LevelData&) {}  // unbuilt

@@ -1,4 +1,5 @@
 #include "game/board/obstacles/ChainRing.h"
+#include "game/level/LevelManager.h"
 
 void ChainRing::Initialize(Bucket*) {}  // unbuilt
 void ChainRing::RegisterLink(ChainLink*) {}  // unbuilt
@@ -11,3 +12,5 @@ void ChainLink::Initialize(ChainRing*, Grid*) {}  // unbuilt
 void ChainLink::OnDestroy() {}  // unbuilt
 
 void ChainLinkAddon::DestroyAllUnderBuckets(const std::vector<Ref<Bucket>>&) {}  // unbuilt
+
+void LevelManager::SpawnChainBoxes(LevelBase*, const LevelData&) {}  // unbuilt

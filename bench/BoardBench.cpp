@@ -1,0 +1,35 @@
+#include "bench/Bench.h"
+#include "engine/render/Gpu.h"
+#include "engine/scene/Scenes.h"
+#include "game/conveyor/Conveyor.h"
+#include "tests/play/TestGame.h"
+
+static constexpr float frame = 1.0f / 60;
+
+// All the work from "Play" until the belt is full and the board takes taps.
+BENCH(level_build, "ms") {
+    TestGame game({.level = "Level_10"});
+    return Milliseconds([&] {
+        Scenes::Load("SampleScene");
+        do game.TheRun().Frame(frame);
+        while (!Conveyor::instance || !Conveyor::instance->IsReady);
+    }, 21);
+}
+
+// A frame in play, not drawn: three buckets in the slots fill, the others wait, 80 rows of balls run.
+BENCH(full_board, "ms") {
+    TestGame game({.level = "Level_10"});
+    for (const char* tap : {"tap 0 1", "tap 0 2", "tap 0 3"}) game.Do(tap);
+    return Milliseconds([&] { game.TheRun().Frame(frame); }, 600);
+}
+
+// A photograph of it, shadows of still things aside: they are painted once.
+BENCH(board_draw_calls, "calls") {
+    TestGame game({.level = "Level_10"});
+    const std::string file = game.SaveFolder() + "/board.png";
+    const auto photograph = [&] { game.Do("photo \"" + file + "\" 540x960"); };
+    photograph();
+    const int before = Gpu::Get().drawCalls;
+    photograph();
+    return Gpu::Get().drawCalls - before;
+}

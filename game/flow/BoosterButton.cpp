@@ -1,0 +1,3 @@
+#include "game/flow/BoosterButton.h"
+
+void BoosterButton::SetInteractable(bool) {}  // unbuilt

@@ -1,0 +1,169 @@
+// When LevelBase finds its level won or lost. LevelManager carries it out.
+#include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
+#include "engine/async/Task.h"
+#include "engine/base/Random.h"
+#include "engine/render/Camera.h"
+#include "engine/scene/Time.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/WorldText.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/ConveyorArms.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
+#include "game/flow/UIManager.h"
+#include "game/level/FXPoolManager.h"
+#include "game/level/FailType.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+// ---- won?
+
+void LevelBase::CheckWin() { CheckWinLater().Forget(); }
+
+Task<void> LevelBase::CheckWinLater() {
+    const Ref<LevelManager> manager = LevelManager::instance.Get();
+    const auto isReplay = [] { return GameManager::instance && GameManager::instance->IsQaReplayActive(); };
+    const bool wasReplay = isReplay();
+    co_await Seconds(0.2f);
+    if (instance != this || !manager || LevelManager::instance != manager || wasReplay != isReplay()) co_return;
+    if (GameManager::instance && GameManager::instance->IsQaReplayFinished()) co_return;
+    const bool isAnyLeft = std::any_of(buckets.begin(), buckets.end(), [](Bucket* bucket) { return bucket && bucket->object->IsActive(); });
+    if (!isAnyLeft) manager->Success();
+}
+
+// ---- lost?
+
+bool LevelBase::HasBlockingBucketMovementInProgress() {
+    const LevelBase* level = instance.Get();
+    return level && std::any_of(level->buckets.begin(), level->buckets.end(), [](Bucket* bucket) { return bucket && bucket->isMoving; });
+}
+
+void LevelBase::GetConveyorBallSlotState(bool& anyBallAvailable, bool& hasEmptySpace) const {
+    anyBallAvailable = hasEmptySpace = false;
+    if (!Conveyor::instance) return;
+    for (Object* point : Conveyor::instance->conveyorPoints) {
+        if (!point || point->ChildCount() == 0) continue;
+        (point->Child(0)->ChildCount() > 0 ? anyBallAvailable : hasEmptySpace) = true;
+        if (anyBallAvailable && hasEmptySpace) return;
+    }
+}
+
+template <class Test> static bool AnySlotBucket(Test test) {
+    if (!BucketAreas::instance) return false;
+    for (Object* slot : BucketAreas::instance->waitingAreas)
+        if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket && test(area)) return true;
+    return false;
+}
+static bool HasBallsForSlots() { return AnySlotBucket([](Area* area) { return Conveyor::HasMatchingBalls(area->currentBucket); }); }
+
+// Its last balls are on their way: its slot will soon be free.
+static bool IsAboutToClear(const Bucket* bucket) { return bucket->isOnArea && Approximately(bucket->fakePercent, 100); }
+
+void LevelBase::CheckFail() {
+    const Conveyor* belt = Conveyor::instance.Get();
+    if (!belt || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
+    if (InitializeManager::instance && InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) {
+        bool canAnyCollect = false;
+        AnySlotBucket([&](Area* area) {
+            area->CheckBucketShake();
+            canAnyCollect = canAnyCollect || (area->currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(area->currentBucket));
+            return false;
+        });
+        SetDoubleConveyorSpeed(canAnyCollect);
+    }
+    if (buckets.empty() || !BucketAreas::instance) return;
+
+    bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
+    for (const Bucket* bucket : buckets) {
+        if (!bucket) continue;
+        if (IsAboutToClear(bucket)) isAnyAboutToClear = true;
+        if (bucket->isOnArea || !bucket->grid || !bucket->isClickabe()) continue;
+        wasAnyTappable = true;
+        if ((isAnyMovable = bucket->CanMoveToArea())) break;
+    }
+    if (isAnyAboutToClear) return;
+
+    const int vacant = Area::CountVacantAreasForFailCheck();
+    bool isAnyBallOnBelt, hasBeltRoom;
+    GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
+    const bool armsHaveBalls = (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
+    if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls) return;       // they will refill the belt
+    if (!isAnyBallOnBelt || HasBallsForSlots() || !LevelManager::instance) return;
+    if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
+    else if (vacant == 0 && !isAnyMovable) LevelManager::instance->Fail(FailType::NoSpace);
+}
+
+bool LevelBase::CheckSecondAreaFail() {
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return false;
+    for (const Bucket* bucket : buckets) {
+        if (!bucket) continue;
+        if (IsAboutToClear(bucket)) return false;
+        if (!bucket->isOnArea && bucket->grid && bucket->isClickabe() && bucket->CanMoveToArea()) return false;
+    }
+    return !HasBallsForSlots();
+}
+
+// ---- a bomb
+
+void LevelBase::Explode() {
+    isExplosionActive = true;
+    for (size_t i = 0; i < buckets.size(); i++)
+        if (buckets[i] && buckets[i]->bomb.isBomb && buckets[i]->bomb.bombCount < 1) Explode(buckets[i]);
+}
+
+Routine LevelBase::Explode(Ref<Bucket> bucket) {
+    if (const Ref<Object> look = bucket->bomb.bombRenderer) {
+        Tweens::Scale(look, 0.8f, 0.2f);
+        co_await Seconds(0.2f);
+        if (look) Tweens::Scale(look, 1.5f, 0.3f).SetEase(Ease::InExpo);
+        co_await Seconds(0.3f);
+        if (look) look->SetActive(false);
+    }
+    if (bucket) {
+        FXPoolManager::PlayFX("particles/BombParticle", bucket->Position() + Vector3(0, 0.5f, 0));
+        SoundManager::Play("BombExplode");
+        bucket->bomb.isBomb = false;
+        if (bucket->bomb.bombCountText) bucket->bomb.bombCountText->object->SetActive(false);
+    }
+    ShakeCameraThenFail();
+}
+
+Routine LevelBase::ShakeCameraThenFail() {
+    for (size_t i = 0; i < buckets.size(); i++)
+        if (buckets[i] && !buckets[i]->isOnArea) Hop(buckets[i]);
+    if (const Ref<Camera> camera = Camera::Main()) {
+        const Vector3 place = camera->Position();
+        for (int i = 0; i < 10 && camera; i++) {
+            const float x = Random::Range(-0.1f, 0.1f), y = Random::Range(-0.1f, 0.1f);
+            camera->object->SetPosition(place + Vector3(x, y, 0));
+            co_await Seconds(0.05f);
+        }
+        if (camera) camera->object->SetPosition(place);
+    }
+    if (LevelManager::instance) LevelManager::instance->Fail(FailType::NoClickable);
+    isExplosionActive = false;
+}
+
+// The blast throws the buckets up; they come down where they stood.
+Routine LevelBase::Hop(Ref<Bucket> bucket) {
+    const Vector3 start = bucket->object->LocalPosition();
+    const Quaternion rotation = bucket->object->LocalRotation();
+    const float x = Random::Range(-0.3f, 0.3f), z = Random::Range(-0.3f, 0.3f);
+    const Vector3 way = glm::length(Vector3(x, 0, z)) > 0.00001f ? glm::normalize(Vector3(x, 0, z)) : Vector3(0);
+    for (float elapsed = 0; elapsed < 0.5f; elapsed += Time::Delta()) {
+        if (!bucket || bucket->isMoving) co_return;
+        const float t = elapsed / 0.5f;
+        bucket->object->SetLocalPosition(start + Vector3(t * way.x * 0.3f, std::sin(t * Pi) * 2, t * way.z * 0.3f));
+        bucket->object->SetLocalRotation(bucket->object->LocalRotation() * Euler(0, Random::Range(-180.0f, 180.0f) * Time::Delta(), 0));
+        co_await NextFrame();
+    }
+    if (!bucket || bucket->isMoving) co_return;
+    bucket->object->SetLocalPosition(start);
+    bucket->object->SetLocalRotation(rotation);
+}

@@ -1,0 +1,5 @@
+#include "liveops/offers/ConveyorSpeedOfferProduct.h"
+#include "engine/platform/Preferences.h"
+
+bool ConveyorSpeedOfferProduct::IsPurchased() { return Preferences::GetInt("ConveyorSpeedOfferPurchased_v1", 0) == 1; }
+bool ConveyorSpeedOfferProduct::SpeedBoostOn() { return Preferences::GetInt("ConveyorSpeedUiBoostOn_v1", 0) == 1; }

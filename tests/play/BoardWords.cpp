@@ -1,0 +1,127 @@
+// The board in plays: levels, taps, and what stands where.
+#include "tests/play/BoardWords.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Json.h"
+#include "engine/base/Text.h"
+#include "engine/input/Input.h"
+#include "engine/platform/Files.h"
+#include "engine/render/Camera.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/flow/GameManager.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/PlayWords.h"
+#include <cstdio>
+
+static LevelBase& Board() {
+    LevelBase* board = LevelBase::instance;
+    if (!board || board->RowCount() == 0) throw PlayFailure("no level is played");
+    return *board;
+}
+
+static Grid& CellAt(PlayWords& words) {
+    const int row = words.Int(), column = words.Int();
+    Grid* cell = Board().GridAt(row, column);
+    if (!cell) throw PlayFailure("there is no such cell");
+    return *cell;
+}
+
+// ---- a level
+
+static LevelData& NewLevel(std::string name) {
+    static PerRun<std::vector<std::unique_ptr<LevelData>>> levels;
+    LevelData& level = *levels->emplace_back(std::make_unique<LevelData>());
+    level.name = std::move(name);
+    return level;
+}
+
+// A file of a test's own, or a level of the game by name.
+static const LevelData* ReadLevel(PlayWords& words) {
+    const bool isText = words.NextEndsWith(".txt"), isRecord = words.NextEndsWith(".json");
+    if (!isText && !isRecord) {
+        const auto* level = LoadAsset<LevelData>(words.Text());
+        if (!level) throw PlayFailure("there is no such level");
+        return level;
+    }
+    const std::string file = words.File();
+    std::string text;
+    if (!Files::Read(file, text)) throw PlayFailure("can't read " + file);
+    LevelData& level = NewLevel(file);
+    if (isText) LevelText::Read(text, level);
+    else ReadJson(JsonValue::ParseContent(text), *FindType(typeid(LevelData)), &level);
+    return &level;
+}
+
+static void Play(TestGame& game, const LevelData* level) {
+    game.TheRun();
+    const bool hasStarted = game.RunUntil([] { return InitializeManager::instance && Scenes::ActiveName() != "Initializer"; }, 30);
+    if (!hasStarted) throw PlayFailure("the game doesn't get as far as the menu");
+    InitializeManager::instance->debugLevelData = level;
+    Scenes::Load("SampleScene");
+    game.Frame();
+    if (!game.RunUntil([level] { return LevelManager::instance && LevelManager::instance->selectedLevel == level && LevelBase::instance && Conveyor::instance && Conveyor::instance->IsReady; }, 5))
+        throw PlayFailure("its belt isn't ready");
+    game.Wait(0.2f);                            // the board has looked who may be tapped
+}
+
+PLAY_WORD(level, "NAME | FILE") { Play(game, ReadLevel(words)); }
+
+void StartLevel(TestGame& game, std::string_view text) {
+    game.TheRun();
+    LevelData& level = NewLevel("test");
+    LevelText::Read(text, level);
+    Play(game, &level);
+}
+
+// ---- the player
+
+// A finger comes down on the middle of a thing and goes up again.
+static void TapAt(TestGame& game, Vector3 place) {
+    const Camera* camera = Camera::Main();
+    if (!camera) throw PlayFailure("no camera shows the board");
+    const Vector2 position(camera->WorldToScreen(place + Vector3(0, 0.3f, 0)));
+    InputSource::PointerDown(0, position);
+    game.Frame();
+    InputSource::PointerUp(0, position);
+    game.Frame();
+}
+
+static Object& SlotAt(PlayWords& words) {
+    const int index = words.Int();
+    if (!BucketAreas::instance || index < 0 || index >= int(BucketAreas::instance->waitingAreas.size())) throw PlayFailure("there is no such slot");
+    return *BucketAreas::instance->waitingAreas[size_t(index)];
+}
+
+PLAY_WORD(tap, "ROW COLUMN | slot N") { TapAt(game, words.Accept("slot") ? SlotAt(words).Position() : CellAt(words).Position()); }
+
+PLAY_WORD(board, "") { std::fputs(LevelText::Write(Board()).c_str(), stdout); }
+
+// ---- what can be asked
+
+PLAY_CONDITION(won, "") { return LevelManager::instance && LevelManager::instance->isSuccess; }
+PLAY_CONDITION(lost, "") { return LevelManager::instance && LevelManager::instance->isFailed; }
+PLAY_CONDITION(buckets, "") { return int(Board().buckets.size()); }
+PLAY_CONDITION(coins, "") { return GameManager::instance ? GameManager::instance->money : 0; }
+
+PLAY_CONDITION(cell, "ROW COLUMN") {
+    const Grid& cell = CellAt(words);
+    return cell.bucket() ? ToLower(EnumName(cell.bucket()->ballType)) : cell.isWall ? "wall" : "empty";
+}
+
+PLAY_CONDITION(slot, "N") {
+    const Bucket* bucket = SlotAt(words).Get<Area>()->currentBucket;
+    return bucket ? ToLower(EnumName(bucket->ballType)) : "empty";
+}
+
+PLAY_CONDITION(free, "ROW COLUMN") {            // the bucket there can be tapped
+    const Bucket* bucket = CellAt(words).bucket();
+    return bucket && bucket->isClickabe();
+}

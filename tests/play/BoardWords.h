@@ -1,0 +1,6 @@
+#pragma once
+#include "tests/play/LevelText.h"
+#include "tests/play/TestGame.h"
+
+// Starts a level that a test has written down, see LevelText.h, and lets it settle until the board takes taps.
+void StartLevel(TestGame& game, std::string_view text);
