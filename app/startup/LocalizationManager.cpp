@@ -8,9 +8,10 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 
-TYPE_TABLE(LocalizationManager, Component);
+TYPE_TABLE(LocalizationManager, Component, FIELD(enFont), FIELD(krFont), FIELD(jpFont));
 
 PerRun<Ref<LocalizationManager>> LocalizationManager::Instance;
 
@@ -75,4 +76,9 @@ bool LocalizationManager::IsTableLoaded(std::string_view table) { return Texts::
 bool LocalizationManager::TryGetReadyLocale(std::string& locale) {
     locale = Texts::IsReady() ? Texts::Selected() : "";
     return Texts::IsReady();
+}
+
+const Font* LocalizationManager::GetFontByLanguage(std::string_view code) const { return code == "ko" ? krFont : code == "ja" ? jpFont : enFont; }
+void LocalizationManager::ApplyFontToTMP(Label* label, std::string_view code) const {
+    if (label && !code.empty()) label->font = GetFontByLanguage(code);
 }

@@ -22,6 +22,14 @@ public:
     static bool TryGetReadyLocale(std::string& locale);
     static bool IsTableLoaded(std::string_view table);
 
+    // The letters of Korean and Japanese are drawn by hands of their own, which then also draw what stands beside them.
+    const Font* GetFontByLanguage(std::string_view code) const;         // none: the game's own
+    void ApplyFontToTMP(Label* label, std::string_view code) const;
+
+    const Font* enFont = nullptr;               // these three are set in the scene file
+    const Font* krFont = nullptr;
+    const Font* jpFont = nullptr;
+
 protected:
     friend struct TypeTableOf<LocalizationManager>;
     void OnWake() override;

@@ -2,15 +2,22 @@
 #include "app/startup/LocalizationManager.h"
 #include "engine/async/Worker.h"
 #include "engine/base/Content.h"
+#include "engine/base/JsonValue.h"
+#include "engine/base/Text.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
 #include "engine/scene/Run.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Font.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 
 #include <doctest/doctest.h>
+#include <map>
 
 namespace {
 std::string announced;
@@ -75,4 +82,70 @@ TEST_CASE("a bound text follows the language, and a look-up never waits") {
     CHECK(LocalizationManager::GetLocalizedString("", "Lives") == "");
     Texts::Select("ko");
     CHECK(LocalizationManager::GetLocalizedString("Test", "Lives", "wait") == "wait");
+}
+
+static std::map<std::string, JsonValue> TablesOf(const std::string& language) {
+    std::map<std::string, JsonValue> tables;
+    const std::string folder = "text/" + language;
+    for (const std::string& path : Content::List(folder, ".json")) {
+        std::string bytes;
+        if (path.starts_with("text/" + language) && Content::Read(path, bytes)) tables[path.substr(folder.size())] = JsonValue::Parse(bytes);
+    }
+    return tables;
+}
+
+static std::vector<char32_t> LettersOf(const std::string& text) {
+    std::vector<char32_t> letters;
+    for (size_t i = 0; i < text.size();) {
+        const auto first = static_cast<unsigned char>(text[i++]);
+        char32_t letter = first < 0x80 ? first : first < 0xE0 ? first & 0x1F : first < 0xF0 ? first & 0x0F : first & 0x07;
+        for (; i < text.size() && (text[i] & 0xC0) == 0x80; i++) letter = letter << 6 | (text[i] & 0x3F);
+        letters.push_back(letter);
+    }
+    return letters;
+}
+
+TEST_CASE("every text is there in all six languages, with a font that has its letters") {
+    auto english = TablesOf("en");
+    english.erase("/Test.json");                // of the tests above
+    REQUIRE(english.size() >= 5);
+    for (const std::string& language : Texts::Languages()) {
+        const auto tables = TablesOf(language);
+        for (const auto& [path, texts] : english) {
+            const auto table = tables.find(path);
+            REQUIRE_MESSAGE(table != tables.end(), language << path);
+            CHECK(table->second.Count() == texts.Count());
+            for (const JsonMember& text : texts.Members()) {
+                const std::string& translated = table->second[text.key].AsText();
+                CHECK_MESSAGE(!translated.empty(), language << path << ": " << text.key);
+                for (int number = 0; number < 4; number++) {
+                    const std::string place = "{" + std::to_string(number);
+                    CHECK_MESSAGE(Contains(translated, place) == Contains(text.value.AsText(), place), language << path << ": " << text.key);
+                }
+                for (char32_t letter : LettersOf(translated))
+                    if (letter != 0xAD) CHECK_MESSAGE(Font::Standard().FaceFor(letter, 800), language << path << ": " << text.key << " U+" << uint32_t(letter));
+            }
+        }
+    }
+}
+
+TEST_CASE("the player picks a language in the popup, and finds the texts changed") {
+    TestFolder folder;
+    Start start(folder.path, "en");
+    Object* canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
+    Object* popup = LoadAsset<Template>("UI/LanguagePopup")->Create(canvas);
+    start.Frame(0.5f);
+    CHECK(popup->Get<CanvasGroup>()->alpha == 1);
+    popup->Find("Card/Languages/ja")->Get<Button>()->Click();
+    CHECK(start.manager->CurrentLanguage() == "ja");
+    CHECK(popup->Find("Card/Title")->Get<Label>()->text == "言語");
+    start.Frame(0.5f);
+    start.Frame(0.5f);
+    CHECK_FALSE(popup->IsActive());
+    popup->SetActive(true);
+    start.Frame(0.5f);
+    popup->Find("Card/Close")->Get<Button>()->Click();
+    start.Frame(0.5f);
+    start.Frame(0.5f);
+    CHECK_FALSE(popup->IsActive());
 }

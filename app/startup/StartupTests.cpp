@@ -1,7 +1,6 @@
 #include "app/startup/InitializeManager.h"
 #include "app/startup/MavrinOnlyLogHandler.h"
 #include "app/startup/StartupDiagnostics.h"
-#include "engine/base/Content.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
@@ -57,6 +56,23 @@ TEST_CASE("a first start without a network opens the menu on what is built in") 
     CHECK(hub.debugLastOfferIapRewardSource == "yok (registry temiz)");
     CHECK(Contains(StartupDiagnostics::GetReport(), "SESSION OUTCOME | MainMenu scene arrived"));
     CHECK(game.Errors() == "");
+}
+
+// Whatever of a start was done when the system ended it, the next one works.
+TEST_CASE("a start killed at any frame is followed by a good one") {
+    StartedGame game;
+    StandInRemote::Choose("everything_on");
+    for (int frames = 0; frames < 8; frames++) {
+        for (int i = 0; i < frames; i++) game.Frame();
+        game.Kill();
+    }
+    REQUIRE(game.ReachesMenu());
+    CHECK(game.Errors() == "");
+    CHECK(game.Hub().collectionBar.isActive);
+    CHECK(game.Hub().glimraJourney.isActive);
+    CHECK(game.Hub().offerPopupConfig.offersEnabled);
+    CHECK(game.Hub().remoteCoreStreak.isEnabled);
+    CHECK(LiveOpsScheduleManager::Config().isRotationEnabled);
 }
 
 static const char* onlineRecords = R"({
