@@ -33,7 +33,7 @@ TEST_CASE("a saved text comes back as it was, however it was packed") {
             Phone(folder).Write(path, text, algo, encryption);
             CHECK(Phone(folder).Read(path) == text);        // after a restart, too
             const std::string file = Files::Read(path);
-            if (encryption) CHECK(file.find("900") == file.npos);
+            if (encryption) CHECK(file.find("\"coins\"") == file.npos);
             if (algo == CompressionAlgo::GZip) CHECK(file.size() < 1000);
         }
     Phone phone(folder);
