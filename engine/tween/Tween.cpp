@@ -439,7 +439,8 @@ Tween& Tween::LinkTo(Object* owner) {
 Tween& Tween::SetTarget(Living* target) {
     state->isPlain = false;
     state->target = target;
-    state->targetLife = target ? target->Life() : LifeHandle();
+    if (target) state->targetLife = target->Life();
+    else state->isOrphan = true;                // what was destroyed comes as none
     return *this;
 }
 

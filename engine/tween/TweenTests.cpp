@@ -12,6 +12,18 @@ static std::string trace;
 static std::string Taken() { return std::exchange(trace, ""); }
 static Callback<void()> Note(const char* what) { return [what] { trace += what; trace += ' '; }; }
 
+namespace {
+class Waiter : public Component {
+public:
+    float number = 0;
+    Routine Wait() {
+        Tween& move = Tweens::Move(object, {1, 0, 0}, 0.1f);
+        co_await Finished(move);
+        trace += "went on";
+    }
+};
+}
+
 struct TweenRun : Run {
     TweenRun() : Run({.firstScene = "", .isHeadless = true, .seed = 3}) { trace.clear(); }
     void Pass(float seconds) {                  // in frames of 0.02 s
@@ -148,8 +160,10 @@ TEST_CASE("a tween ends with its target or owner") {
     run.Pass(0.1f);
     CHECK(Taken() == "goes on ");
     Tweens::Move(nullptr, {1, 0, 0}, 1).OnComplete(Note("complete")).OnKill(Note("nothing to move"));
+    Waiter* none = nullptr;
+    Tweens::To([none] { return none->number; }, [none](float number) { none->number = number; }, 1, 1).SetTarget(none).OnKill(Note("nobody"));
     run.Pass(0.02f);
-    CHECK(Taken() == "nothing to move ");
+    CHECK(Taken() == "nothing to move nobody ");
 }
 
 TEST_CASE("callbacks may kill, start others, destroy the target or fail") {
@@ -266,14 +280,6 @@ TEST_CASE("tweens can be paused, sought and started again") {
     CHECK(Taken() == "scaled ");
 }
 
-class Waiter : public Component {
-public:
-    Routine Wait() {
-        Tween& move = Tweens::Move(object, {1, 0, 0}, 0.1f);
-        co_await Finished(move);
-        trace += "went on";
-    }
-};
 TEST_CASE("a routine waits for a tween, whatever ends it") {
     TweenRun run;
     run.ball->AddComponent<Waiter>()->Wait();
