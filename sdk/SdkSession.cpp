@@ -114,7 +114,7 @@ static DvkParamsBridge::Params SessionParams() {
     const auto text = [](auto value) { return std::to_string(value); };
     return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(record.sessionsCount)}, {"games_count", text(record.gamesStarted)},
         {"days_since_install", text((now - record.installedAt) / 86400)}, {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
-        {"best_score", NumberText(record.bestScore)}, {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)}, {"level", record.level},
+        {"best_score", text(int64_t(record.bestScore))}, {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)}, {"level", record.level},
         {"user_id", record.userId}, {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId}, {"adjust_ad_Id", ""},
         {"session_id", session->id}, {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()}, {"device_manufacturer", Device::System()}};
 }

@@ -1,0 +1,27 @@
+#pragma once
+#include "backend/core/NakamaServer.h"
+
+namespace Nakama {
+
+// Makes channels to real servers: "https://…" is encrypted, "http://…" isn't. Each keeps the server's
+// cookies for itself; the connections below are shared.
+class GrpcChannelFactory final : public INakamaChannelFactory {
+public:
+    std::shared_ptr<INakamaChannel> CreateChannel(const std::string& serverUrl) override;
+};
+
+// The cookies of one server, as it sets them. From any thread.
+class CookieJar {
+public:
+    void Store(std::string_view setCookie, const std::string& path);        // "id=7; Path=/; Max-Age=60"
+    std::string HeaderFor(const std::string& path) const;                   // "id=7; theme=dark", or empty
+
+private:
+    struct Cookie {
+        std::string name, value, path;
+        std::optional<DateTime> expires;
+    };
+    std::vector<Cookie> cookies;
+};
+
+}

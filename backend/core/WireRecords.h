@@ -1,0 +1,15 @@
+// Between wire messages and records; for .cpp files only.
+#pragma once
+#include "accounts.pb.h"
+#include "backend/core/Records.h"
+#include "generic.pb.h"
+
+namespace Nakama {
+
+std::optional<DateTime> FromWire(const google::protobuf::Timestamp* time);  // none for none; UTC
+User FromWire(const nakama::api::User& user);
+Account FromWire(const nakama::api::Account& account);
+PlayerData FromWire(const nakama::api::PlayerData& player);
+void ToWire(const AccountGameCenter& account, nakama::api::AccountGameCenter& wire);
+
+}
