@@ -3,6 +3,9 @@
 #include "engine/spline/Spline.h"
 #include "engine/tween/Tween.h"
 #include "game/conveyor/CustomSplineFollower.h"
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
 
 TYPE_TABLE(ArmsFollower, Component, FIELD(ballType), FIELD(isHidden), FIELD(speed));
 
@@ -47,6 +50,8 @@ void ArmsFollower::StopSteps() {
 
 void ArmsFollower::MoveAndRotate(Vector3 position, Vector3 eulerAngles, float duration) {
     StopSteps();
-    tweenMove = &Tweens::Move(object, position, duration).SetEase(Ease::OutQuad);
-    tweenRotate = &Tweens::Rotate(object, eulerAngles, duration).SetEase(Ease::OutQuad);
+    // The far end of a long queue waits in one place, out of sight; most arms are straight.
+    const Vector3 way = position - object->Position();
+    if (glm::dot(way, way) > 1e-8f) tweenMove = &Tweens::Move(object, position, duration).SetEase(Ease::OutQuad);
+    if (std::abs(glm::dot(Euler(eulerAngles), object->Rotation())) < 0.999999f) tweenRotate = &Tweens::Rotate(object, eulerAngles, duration).SetEase(Ease::OutQuad);
 }

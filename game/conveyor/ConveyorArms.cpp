@@ -56,7 +56,7 @@ Routine ConveyorArms::RevealHeadAfterStart() {
 }
 
 void ConveyorArms::CheckAndRevealFirstHiddenArmsFollower(bool fromFillABucket) {
-    const size_t start = fromFillABucket ? 0 : 1;       // else the present head is about to go
+    size_t start = fromFillABucket ? 0 : 1;     // else the present head is about to go
     const auto followerAt = [this](size_t index) {
         Object* point = index < conveyorPoints.size() ? conveyorPoints[index].Get() : nullptr;
         return point ? point->Get<ArmsFollower>() : nullptr;
@@ -64,6 +64,7 @@ void ConveyorArms::CheckAndRevealFirstHiddenArmsFollower(bool fromFillABucket) {
     const ArmsFollower* first = followerAt(start);
     if (!first || !first->isHidden) return;
     const BallTypes colour = first->ballType;
+    if (const ArmsFollower* head = followerAt(0); head && head->isHidden && head->ballType == colour) start = 0;     // of the same run
     for (size_t i = start; i < conveyorPoints.size(); i++) {
         ArmsFollower* follower = followerAt(i);
         if (!follower) continue;

@@ -1,6 +1,7 @@
 #include "game/conveyor/CustomSplineFollower.h"
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include "engine/spline/Spline.h"
 #include <algorithm>
@@ -105,14 +106,22 @@ void CustomSplineFollower::Advance() {
     autoMove = loop;
 }
 
+// Displays show more pictures than there are fixed steps: between two of them the point glides on.
+void CustomSplineFollower::OnFrame() {
+    if (Run::Current()->Options().isHeadless) return Component::OnFrame();      // nobody looks
+    if (!autoMove || !spline) return;
+    const float position = currentPosition + followSpeed / splineLength * Time::SinceFixedStep();
+    Stand(loop ? std::fmod(position, 1.0f) : position);
+}
+
 // Small changes aren't worth a new pose for the point and all that lies on it.
-void CustomSplineFollower::MoveToPosition() {
+void CustomSplineFollower::Stand(float position) {
     Spline* path = spline;
     if (!path) return;
     const Object* parent = object->Parent();
     if (!track || !track->Fits(*path, parent)) track = TrackOf(*path, parent);
     splineLength = track->length;
-    const Track::Pose pose = track->At(std::isnan(currentPosition) ? 0 : Clamp01(currentPosition));
+    const Track::Pose pose = track->At(std::isnan(position) ? 0 : Clamp01(position));
     const Vector3 way = pose.position - object->LocalPosition();
     if (glm::dot(way, way) > 1e-6f) object->SetLocalPosition(pose.position);
     if (std::abs(glm::dot(pose.rotation, object->LocalRotation())) <= 0.999999f) object->SetLocalRotation(pose.rotation);

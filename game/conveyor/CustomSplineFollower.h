@@ -27,12 +27,14 @@ protected:
     friend struct TypeTableOf<CustomSplineFollower>;
     void OnStart() override;
     void OnFixedStep() override;
+    void OnFrame() override;
 
 private:
     struct Track;                               // the path with ready poses, shared by all points on it
     static std::shared_ptr<Track> TrackOf(Spline& path, const Object* parent);
     void Advance();
-    void MoveToPosition();
+    void MoveToPosition() { Stand(currentPosition); }
+    void Stand(float position);
 
     std::shared_ptr<Track> track;               // none until the first move
     float splineLength = 1;                     // units, at least 0.1
