@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/PointerEvent.h"
 #include "engine/scene/Time.h"
+#include "engine/tween/Ease.h"
 #include "engine/ui/Interface.h"
 #include "engine/ui/Plate.h"
 
@@ -53,7 +54,7 @@ void Button::OnLateFrame() {
     if (pressSeconds < 0) return;
     pressSeconds += Time::UnscaledDelta();
     const float t = Clamp01(pressSeconds / (isDown ? 0.06f : 0.12f));
-    if (Plate* plate = Get<Plate>()) plate->press = Lerp(pressFrom, isDown ? 1.0f : 0.0f, isDown ? t : 1 + (2.7f * (t - 1) + 1.7f) * (t - 1) * (t - 1));
+    if (Plate* plate = Get<Plate>()) plate->press = Lerp(pressFrom, isDown ? 1.0f : 0.0f, isDown ? t : Evaluate(Ease::OutBack, t));
     if (t >= 1) pressSeconds = -1;
 }
 

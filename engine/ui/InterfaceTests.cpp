@@ -1,6 +1,7 @@
 #include "engine/base/Format.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
@@ -10,6 +11,7 @@
 #include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/ScrollView.h"
+#include "engine/ui/UiMoves.h"
 #include "engine/ui/UiTest.h"
 
 #include <doctest/doctest.h>
@@ -207,4 +209,40 @@ TEST_CASE("text that is too long shrinks to 70 %, then breaks into lines") {
     CHECK(set("Wieder\u00ADherstellen", whole * 0.6f).lines == 2);
     CHECK(set("レベルとプレイ", 400).glyphs.size() == 7);
     CHECK(TextLayout::Plain("<sprite=0> <color=#FF0000>3</color> < 4") == " 3 < 4");
+}
+
+TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
+    InterfaceRun run;
+    Object* popup = LoadAsset<Template>("UI/Popup")->Create(run.canvas);
+    popup->Find("Card/Close")->name = "Close";
+    popup->SetActive(false);
+    MakeButton("Below", run.canvas, {.top = 0, .width = 300, .height = 100})->object->SetAsFirstSibling();
+    UiMoves::PopIn(popup);
+    run.Pass(0.4f);
+    CHECK(UiTest::IsVisible("Close"));
+    CHECK_FALSE(UiTest::IsVisible("Below"));
+    popup->Find("Card/Close")->Get<Button>()->onClick.Add(&CountPress);
+    bool isGone = false;
+    UiMoves::PopOut(popup, [&isGone] { isGone = true; });
+    run.Frame(0.02f);
+    UiTest::Press("Close");
+    run.Pass(0.3f);
+    CHECK(isGone);
+    CHECK(presses == 0);
+    CHECK(UiTest::IsVisible("Below"));
+    UiMoves::PopIn(popup);                      // the last call wins
+    UiMoves::PopOut(popup);
+    UiMoves::PopIn(popup);
+    run.Pass(1);
+    CHECK(UiTest::IsVisible("Close"));
+}
+
+TEST_CASE("amounts count up with their thousands apart") {
+    InterfaceRun run;
+    auto* label = Element("Coins", run.canvas, {})->object->AddComponent<Label>();
+    UiMoves::Count(label, 900, 1250300, 0.5f);
+    run.Pass(0.6f);
+    CHECK(label->text == "1\u00A0250\u00A0300");
+    CHECK(ThousandsApart(-999) == "-999");
+    CHECK(ThousandsApart(-1000) == "-1\u00A0000");
 }

@@ -10,6 +10,12 @@
 
 TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(inset), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
 
+std::string ThousandsApart(int64_t number) {
+    std::string text = std::to_string(number);
+    for (size_t at = text.size(); at > size_t(number < 0) + 3;) text.insert(at -= 3, "\u00A0");
+    return text;
+}
+
 void Label::OnWake() { Styles::Fill(look, Styles::Text(style)); }
 
 void Label::SetStyle(std::string_view name) {

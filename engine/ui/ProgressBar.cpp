@@ -2,6 +2,7 @@
 
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
+#include "engine/tween/Ease.h"
 #include "engine/ui/RectTransform.h"
 
 TYPE_TABLE(ProgressBar, Component, FIELD(value));
@@ -15,7 +16,7 @@ void ProgressBar::Set(float newValue, float newSeconds) {
 
 void ProgressBar::OnLateFrame() {
     passed += Time::Delta();
-    const float now = passed < seconds ? Lerp(from, value, 1 - (1 - passed / seconds) * (1 - passed / seconds)) : Clamp01(value);
+    const float now = passed < seconds ? Lerp(from, value, Evaluate(Ease::OutQuad, passed / seconds)) : Clamp01(value);
     Object* fill = object->Find("Fill");
     RectTransform* rect = fill ? RectTransform::Of(fill) : nullptr;
     const RectTransform* own = RectTransform::Of(object);

@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Time.h"
+#include "engine/tween/Ease.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
 
@@ -117,7 +118,7 @@ void ScrollView::OnLateFrame() {
     } else if (isSliding) {
         slidePassed += seconds;
         const float t = Clamp01(slidePassed / slideSeconds);
-        SetOffset(glm::mix(slideFrom, slideTo, 1 - (1 - t) * (1 - t) * (1 - t)));
+        SetOffset(glm::mix(slideFrom, slideTo, Evaluate(Ease::OutCubic, t)));
         isSliding = t < 1;
     } else if (seconds > 0) RunOn(seconds);
     const Vector2 position = Position();

@@ -1,0 +1,24 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/scene/Component.h"
+
+// A card over the dimmed screen that opens and closes: see the template UI/Popup. Its button "Card/Close" closes it.
+//     { "name": "Info", "template": "UI/Popup", "active": false }        … "onClick": "Popups/Info.Open"
+class Popup : public Component {
+public:
+    void Open();                                // also an object that was never active
+    void Close();                               // switches the object off when it is gone from view
+    bool IsOpen() const { return isOpen; }
+
+    Event<> onOpen, onClose;                    // at once
+    Event<> onGone;                             // once it is out of view
+
+protected:
+    friend struct TypeTableOf<Popup>;
+    void OnWake() override;
+    void OnEnable() override { isOpen = true; }
+    void OnDisable() override { isOpen = false; }
+
+private:
+    bool isOpen = false;
+};
