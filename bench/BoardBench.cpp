@@ -3,6 +3,7 @@
 #include "engine/scene/Scenes.h"
 #include "game/conveyor/Conveyor.h"
 #include "tests/play/TestGame.h"
+#include <algorithm>
 
 static constexpr float frame = 1.0f / 60;
 
@@ -32,4 +33,15 @@ BENCH(board_draw_calls, "calls") {
     const int before = Gpu::Get().drawCalls;
     photograph();
     return Gpu::Get().drawCalls - before;
+}
+
+// The frame of a landing, in which the whole board is looked at several times.
+BENCH(landing_frame, "ms") {
+    TestGame game({.level = "Level_10"});
+    double longest = 0;
+    for (const char* tap : {"tap 0 0", "tap 0 1", "tap 0 2", "tap 0 3"}) {
+        game.Do(tap);
+        for (int i = 0; i < 30; i++) longest = std::max(longest, Milliseconds([&] { game.TheRun().Frame(frame); }, 1));
+    }
+    return longest;
 }

@@ -4,6 +4,7 @@
 #include "engine/async/Routine.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
@@ -186,7 +187,13 @@ void LevelBase::ApplyCameraSettings() {
     const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
     if (!levelCamera || !level) return;
     levelCamera->object->SetPose(level->cameraPosition, Euler(level->cameraRotation));
-    if (levelCamera->isOrthographic) levelCamera->orthographicSize = level->orthographicSize;
+    framedDisplay = Display::Size();
+    const float aspect = framedDisplay.x / framedDisplay.y, usual = 9.0f / 16;
+    if (levelCamera->isOrthographic) levelCamera->orthographicSize = level->orthographicSize * std::max(1.0f, usual / aspect);  // taller displays show as much across
+}
+
+void LevelBase::OnLateFrame() {
+    if (framedDisplay != Display::Size()) ApplyCameraSettings();
 }
 
 // ---- the tutorial of holding the screen ends with a press beside the board

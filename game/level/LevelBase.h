@@ -118,6 +118,7 @@ protected:
     void OnWake() override;
     void OnEnable() override;
     void OnStart() override;
+    void OnLateFrame() override;
     void OnDisable() override;
     void OnDestroy() override;
 
@@ -143,6 +144,7 @@ private:
     int directionGroupID = 0;                   // next free number of a direction loop
     bool one = false;                           // the last lap's speed is set and stays
     bool cameraSetupCompleted = false;
+    Vector2 framedDisplay{0};                   // its size when the camera was framed
     float _finishConveyorSpeed = 0, _finishFollowerSpeed = 0;
     Ref<Tween> conveyorSpeedTween, followerSpeedTween;
 };
