@@ -3,7 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/SceneDrawing.h"
 
-TYPE_TABLE(Ground, Component, FIELD(nearColor), FIELD(farColor), FIELD(shadowColor), FIELD(cells), FIELD(cellSize), FIELD(shadowArea));
+TYPE_TABLE(Ground, Component, FIELD(nearColor), FIELD(farColor), FIELD(cells), FIELD(cellSize), FIELD(shadowArea));
 TYPE_TABLE(GroundShadow, Component, FIELD(halfSize), FIELD(radius), FIELD(height), FIELD(strength), FIELD(lift), FIELD(staysOnGround));
 
 void Ground::OnEnable() { SceneDrawing::Add(this); }

@@ -6,8 +6,7 @@
 class Ground : public Component {
 public:
     Color nearColor = Color::Hex(0xcddaf0);     // at the upper left
-    Color farColor = Color::Hex(0xafc0e2);
-    Color shadowColor = Color::Hex(0x5a6da3);
+    Color farColor = Color::Hex(0xafc0e2);      // and at the lower right; shadows take its tint
     Vector4 cells{0};                           // left, near, right and far edge of the board; all 0: no tiles
     float cellSize = 1.1f;
     Vector4 shadowArea{-5, -9, 5, 9};           // where still things may stand

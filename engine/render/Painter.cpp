@@ -112,6 +112,7 @@ void Painter::State::Forget() {
     shadows.clear();
     pictures.clear();
     hasGround = false;
+    ground = {};
 }
 
 void Painter::Begin(const Matrix& worldToClip) {
@@ -307,8 +308,9 @@ void Painter::End() {
         ground.Set("grid", look.grid);
         ground.Set("cell", look.cell);
         ground.Set("nearColor", Vector3(look.nearColor.r, look.nearColor.g, look.nearColor.b));
-        ground.Set("farColor", Vector3(look.farColor.r, look.farColor.g, look.farColor.b));
-        ground.Set("shadowColor", Vector3(look.shadowColor.r, look.shadowColor.g, look.shadowColor.b));
+        const Vector3 far(look.farColor.r, look.farColor.g, look.farColor.b);
+        ground.Set("farColor", far);
+        ground.Set("shadowColor", far * Vector3(.514f, .568f, .721f));         // lit by the sky alone
         static const VertexLayout corners({{"corner", 2}});
         const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
         gpu.DrawQuads(ground, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
@@ -316,6 +318,8 @@ void Painter::End() {
     if (!state->shadows.empty()) {
         Shader& shadow = ShadowShader();
         shadow.Set("toClip", state->toClip);
+        const Color& below = state->ground.farColor;
+        shadow.Set("color_", Vector3(below.r, below.g, below.b) * Vector3(.234f, .279f, .474f));
         static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
         gpu.DrawQuads(shadow, layout, state->shadows.data(), int(state->shadows.size() / 4), {.testsDepth = true});
     }

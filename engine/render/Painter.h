@@ -39,8 +39,7 @@ struct PictureQuad {
 // The table that a level stands on.
 struct GroundLook {
     Color nearColor = Color::Hex(0xcddaf0);     // at the top left
-    Color farColor = Color::Hex(0xafc0e2);
-    Color shadowColor = Color::Hex(0x5a6da3);
+    Color farColor = Color::Hex(0xafc0e2);      // and at the lower right; shadows take its tint
     Vector4 grid{0};                            // left, near, right, far edge of the cells; all 0: no cells
     float cell = 1.1f;
     Vector4 mapArea{-5, -9, 5, 9};              // left, near, right, far edge of the shadow map

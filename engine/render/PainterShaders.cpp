@@ -120,7 +120,7 @@ Shader& ShadowShader() {
 in vec3 position; in vec2 place; in vec4 foot, reach; uniform mat4 toClip;
 out vec2 p; out vec4 box, fall;
 void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
-in vec2 p; in vec4 box, fall; out vec4 color;   // half size, corner radius, strength; shift, softness, hovering
+uniform vec3 color_; in vec2 p; in vec4 box, fall; out vec4 color;       // half size, corner radius, strength; shift, softness, hovering
 void main() {
     float contact = (1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z))) * (1. - smoothstep(0., .5, fall.w)), thrown = 0.;
     for (int i = 1; i <= 3; i++) {
@@ -129,7 +129,7 @@ void main() {
     }
     thrown /= 1. + fall.w * .5;
     float alpha = box.w * max(contact * .62, thrown * .46);
-    color = vec4(vec3(.16, .21, .42) * alpha, alpha);
+    color = vec4(color_ * alpha, alpha);
 })");
     return shader;
 }

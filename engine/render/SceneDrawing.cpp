@@ -49,7 +49,7 @@ private:
 
 static void DrawGround(Painter& painter, const Ground& ground) {
     static PerRun<StillShadows> shadows;
-    painter.DrawGround({ground.nearColor, ground.farColor, ground.shadowColor, ground.cells, ground.cellSize, ground.shadowArea, shadows->Map(ground.shadowArea)});
+    painter.DrawGround({ground.nearColor, ground.farColor, ground.cells, ground.cellSize, ground.shadowArea, shadows->Map(ground.shadowArea)});
 }
 
 // Things sink into the ground and stand on low ones, such as a slot, whose rim is higher than their foot.
