@@ -85,7 +85,7 @@ TEST_CASE("one clip at two pitches at once: both leave the device, until they ar
         output.Play(2, clip, 1, 1.5f);
         output.Play(3, clip, 1, .6f);
         output.Stop(3);
-        for (int wait = 0; wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 25000); wait++)
+        for (int wait = 0; wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 90000); wait++)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     std::ifstream file(heard, std::ios::binary);
