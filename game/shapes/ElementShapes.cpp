@@ -39,18 +39,24 @@ static NamedMesh snow("ice snow", [](MeshBuilder& mesh) {
 });
 
 // ---- crate
-static NamedMesh crate("crate", [](MeshBuilder& mesh) {
+static void Crate(MeshBuilder& mesh, int damage) {          // 0 … 4: planks that are gone
     const auto plank = [&](float width, float height, float depth, float x, float y, float z) { mesh.Add(Box(width, height, depth, .03f, .025f), x, y, z); };
     for (const float x : {-.46f, .46f})
         for (const float z : {-.46f, .46f}) plank(.15f, .56f, .15f, x, 0, z);
     for (const float y : {.05f, .30f})
         for (const float side : {.49f, -.49f}) {
-            plank(.86f, .17f, .07f, 0, y, side);
-            plank(.07f, .17f, .86f, side, y, 0);
+            if (damage < 4 || y < .1f || side < 0) plank(.86f, .17f, .07f, 0, y, side);
+            if (damage < 3 || y < .1f || side < 0) plank(.07f, .17f, .86f, side, y, 0);
         }
-    for (const float z : {-.41f, 0.0f, .41f}) plank(1.06f, .07f, z != 0 ? .15f : .24f, 0, .55f, z);
+    for (const float z : {-.41f, 0.0f, .41f})
+        if (damage < (z < 0 ? 1 : z > 0 ? 2 : 4)) plank(1.06f, .07f, z != 0 ? .15f : .24f, 0, .55f, z);
     mesh.materials[0] = wood;
-});
+}
+static NamedMesh crate("crate", [](MeshBuilder& mesh) { Crate(mesh, 0); });
+static NamedMesh crate1("crate 1", [](MeshBuilder& mesh) { Crate(mesh, 1); });
+static NamedMesh crate2("crate 2", [](MeshBuilder& mesh) { Crate(mesh, 2); });
+static NamedMesh crate3("crate 3", [](MeshBuilder& mesh) { Crate(mesh, 3); });
+static NamedMesh crate4("crate 4", [](MeshBuilder& mesh) { Crate(mesh, 4); });
 
 // ---- bomb, around its middle
 static NamedMesh bomb("bomb", [](MeshBuilder& mesh) {
