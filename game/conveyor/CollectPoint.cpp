@@ -20,6 +20,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
+#include <glm/gtc/matrix_inverse.hpp>
 #include <utility>
 
 TYPE_TABLE(CollectPoint, Component);
@@ -133,9 +134,11 @@ void CollectPoint::OnFrame() {
         }
         flight.time += Time::Delta();
         const float t = Clamp01(flight.time / FlightSeconds);
-        flight.end = flight.place->Position();  // the bucket may move
+        const Matrix& place = flight.place->ToWorld();          // the bucket may move
+        flight.end = Vector3(place[3]);
         const Vector3 control = (flight.start + flight.end) * 0.5f + Vector3(0, FlightHeight, 0);
-        flight.unit->SetPosition(Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t));
+        const Vector3 at = Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t);
+        flight.unit->SetLocalPosition(Vector3(glm::affineInverse(place) * Vector4(at, 1)));
         return false;
     });
     for (const Flight& flight : landed) Land(flight);
