@@ -1,7 +1,9 @@
 #include "app/startup/BusSystem.h"
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Run.h"
-#include "engine/ui/Image.h"
+#include "engine/input/Input.h"
+#include "engine/ui/Canvas.h"
+#include "app/startup/InitializeManager.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/GameplayTouchInputHandler.h"
 #include "game/conveyor/RaycastController.h"
@@ -64,4 +66,46 @@ TEST_CASE("a level is lost when nothing on the belt fits any more, even if nothi
     CHECK(game.Is("not lost"));
     CHECK(game.RunUntil("lost", 20));
     CHECK(game.Is("slot 0 red"));
+}
+
+TEST_CASE("holding the screen doubles the speed of the belt until the finger goes, the game is paused or the level ends") {
+    TestGame game;
+    StartLevel(game, "R G\nbelt Oval R20 G20");
+    RemoteConveyor& settings = InitializeManager::instance->remoteConveyor;
+    settings.changeConveyorSpeedOnTap = true;
+    InitializeManager::instance->remoteConveyorOffer.isMechanicActive = false;
+    Object* panel = Object::Create("GamePanel");
+    panel->AddComponent<Canvas>();
+    GameplayTouchInputHandler* layer = GameplayTouchInputHandler::EnsureOnCanvas(panel);
+    CHECK(GameplayTouchInputHandler::EnsureOnCanvas(panel) == layer);
+    game.Frame();
+
+    const auto speed = [] { return Conveyor::instance->SpeedMultiplier(); };
+    const auto hold = [&](bool down) {
+        if (down) InputSource::PointerDown(0, {5, 5});
+        else InputSource::PointerUp(0, {5, 5});
+        game.Frame();
+    };
+    CHECK(speed() == 1);
+    hold(true);
+    CHECK(speed() == 2);
+    game.Wait(1);
+    CHECK(speed() == 2);
+    hold(false);
+    CHECK(speed() == 1);
+
+    hold(true);
+    game.TheRun().Pause(true);
+    game.TheRun().Pause(false);
+    CHECK(speed() == 1);
+    hold(false);
+
+    hold(true);
+    BusSystem::CallOnLevelComplete(true);
+    CHECK(speed() == 1);
+    hold(false);
+
+    InitializeManager::instance->remoteConveyorOffer.isMechanicActive = true;     // a button does it instead
+    hold(true);
+    CHECK(speed() == 1);
 }

@@ -42,6 +42,14 @@ void CollectPoint::ResetPitchCounter() { totalCollectedBalls = consecutiveCollec
 
 // ---- a point of the belt passes
 
+// A row flies as a row: the ball nearest to the slots leads, and the places in a bucket are taken from left to right.
+static void LineUp(std::vector<Object*>& units, bool isBucketOnTheLeft) {
+    std::stable_sort(units.begin(), units.end(), [&](const Object* a, const Object* b) {
+        const float difference = a->Position().z - b->Position().z;
+        return isBucketOnTheLeft ? difference < -1e-3f : difference > 1e-3f;
+    });
+}
+
 void CollectPoint::OnTriggerEnter(Collider* other) {
     if (!LevelManager::instance || (LevelBase::instance && LevelBase::instance->isExplosionActive)) return;
     Object* point = other->object;
@@ -56,8 +64,10 @@ void CollectPoint::OnTriggerEnter(Collider* other) {
     if (!ball) return;
     Bucket* bucket = BucketFor(ball->ballType);
     Object* free;
-    if (bucket && bucket->TryGetEmptyBallPoint(free)) SendUnits(TakeUnits(point, ball), bucket);
-    else Miss();
+    if (!bucket || !bucket->TryGetEmptyBallPoint(free)) return Miss();
+    std::vector<Object*> units = TakeUnits(point, ball);
+    LineUp(units, bucket->Position().x < point->Position().x);
+    SendUnits(units, bucket);
 }
 
 void CollectPoint::Miss() {
