@@ -1,3 +1,35 @@
+// The game in a window. Without a display it runs all the same, unseen.
+#include "engine/input/WindowEvents.h"
+#include "engine/render/Gpu.h"
+#include "engine/scene/Run.h"
+#include <chrono>
+#include <cstdio>
+#include <thread>
+
+// Measures the frames and keeps them apart where the display doesn't.
+class FrameLimiter {
+public:
+    explicit FrameLimiter(double shortestFrame) : shortestFrame(shortestFrame) {}
+    float Next() {                              // seconds since the last call
+        std::this_thread::sleep_until(last + std::chrono::duration_cast<Clock::duration>(shortestFrame));
+        const Clock::time_point now = Clock::now();
+        return std::chrono::duration<float>(now - std::exchange(last, now)).count();
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    std::chrono::duration<double> shortestFrame;
+    Clock::time_point last = Clock::now();
+};
+
 int main() {
+    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
+    if (!hasWindow) std::fputs("There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
+    Run game{RunOptions()};
+    FrameLimiter frames(1.0 / 60);
+    while (!game.WantsToQuit()) {
+        HandleWindowEvents(game);
+        game.Frame(frames.Next());
+    }
     return 0;
 }

@@ -52,6 +52,11 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         std::fprintf(stderr, "No %s: %s\n", offscreen ? "drawing device" : "display", SDL_GetError());
         return false;
     }
+    // Without a display SDL may offer a window that nobody can see.
+    if (!offscreen && !SDL_getenv("SDL_VIDEODRIVER") && SDL_strcmp(SDL_GetCurrentVideoDriver(), "offscreen") == 0) {
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        return false;
+    }
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);

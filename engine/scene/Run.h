@@ -26,6 +26,7 @@ public:
     void Focus(bool focused);
     void Kill();                                // ends at once: nothing is told, nothing is saved
     bool WasKilled() const { return wasKilled; }
+    bool IsPaused() const { return isPaused; }
     bool WantsToQuit() const { return wantsToQuit; }
     const RunOptions& Options() const { return options; }
 

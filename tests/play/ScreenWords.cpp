@@ -1,0 +1,55 @@
+// What a player does with fingers and keys, and sees on the screen.
+#include "engine/base/EnumName.h"
+#include "engine/base/Math.h"
+#include "engine/input/Input.h"
+#include "engine/ui/UiTest.h"
+#include "tests/play/PlayWords.h"
+
+// A player waits this long for what is still on its way.
+static constexpr float patience = 3;
+
+static Vector2 WaitForPoint(TestGame& game, const std::string& name) {
+    Vector2 point{0};
+    if (!game.RunUntil([&] { return UiTest::PointOf(name, point); }, patience)) throw PlayFailure(UiTest::WhatCovers(name));
+    return point;
+}
+
+PLAY_WORD(press, "\"NAME\"") {
+    UiTest::Tap(WaitForPoint(game, words.Text()));
+    game.Frame();
+}
+
+// Where something is, by its name or in pixels from the lower left corner.
+static Vector2 TakePoint(TestGame& game, PlayWords& words) {
+    if (!words.NextIsNumber()) return WaitForPoint(game, words.Text());
+    const float x = words.Number();
+    return {x, words.Number()};
+}
+
+PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS]") {
+    const Vector2 from = TakePoint(game, words);
+    words.Accept("to");
+    const Vector2 to = TakePoint(game, words);
+    const int steps = std::max(1, int((words.IsAtEnd() ? 0.3f : words.Number()) * 60));
+    InputSource::PointerDown(0, from);
+    for (int step = 1; step <= steps; step++) {
+        game.Frame();
+        InputSource::PointerMove(0, from + (to - from) * (float(step) / float(steps)));
+    }
+    game.Frame();
+    InputSource::PointerUp(0, to);
+    game.Frame();
+}
+
+PLAY_WORD(key, "NAME") {
+    const std::string name = words.Text();
+    KeyCode key = KeyCode::None;
+    if (!ParseEnum(name, key, true) || key == KeyCode::None) throw WrongWords("there is no key \"" + name + "\"");
+    InputSource::Key(key, true);
+    game.Frame();
+    InputSource::Key(key, false);
+    game.Frame();
+}
+
+PLAY_CONDITION(visible, "\"NAME\"") { return UiTest::IsVisible(words.Text()); }
+PLAY_CONDITION(text, "\"NAME\"") { return UiTest::TextOf(words.Text()); }
