@@ -41,7 +41,7 @@ struct FullBoard : Run {
 
 BENCH(board_physics, "ms") {
     FullBoard board;
-    return Milliseconds([&] { board.Step(); });
+    return Milliseconds([&] { board.Step(); }, 1001);
 }
 
 BENCH(board_rays, "ms") {                       // four for each of 40 buckets

@@ -1,7 +1,6 @@
 #include "engine/physics/ColliderGrid.h"
 
 #include "engine/base/PerRun.h"
-#include <cmath>
 
 ColliderGrid& TheColliders() {
     static PerRun<ColliderGrid> colliders;
@@ -32,7 +31,8 @@ void ColliderGrid::Remove(Collider* collider) {
 }
 
 ColliderGrid::Entry::Squares ColliderGrid::SquaresOf(const Bounds& bounds) {
-    const auto square = [](float position) { return int(std::floor(Clamp(position, -1e6f, 1e6f) / SquareSize)); };
+    constexpr float far = 60000;                 // where squares are counted from, so that they are all positive
+    const auto square = [](float position) { return int((Clamp(position, -far, far) + far) * (1 / SquareSize)); };
     return {square(bounds.min.x), square(bounds.max.x), square(bounds.min.z), square(bounds.max.z)};
 }
 

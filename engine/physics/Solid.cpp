@@ -8,7 +8,7 @@
 Solid Solid::Of(const Collider& collider) {
     const Matrix& toWorld = collider.object->ToWorld();
     Solid solid;
-    solid.center = Vector3(toWorld * Vector4(collider.center, 1));
+    solid.center = collider.center == Vector3(0) ? Vector3(toWorld[3]) : collider.object->PointToWorld(collider.center);
     solid.isBall = collider.shape == Collider::Shape::Sphere;
     const Vector3 halfSize = glm::max(glm::abs(solid.isBall ? Vector3(collider.size.x) : collider.size), Vector3(1e-4f)) * 0.5f;      // also a flat one can be hit
     for (int axis = 0; axis < 3; axis++) solid.half[axis] = Vector3(toWorld[axis]) * halfSize[axis];

@@ -157,7 +157,10 @@ void Object::SetPose(Vector3 position, Quaternion rotation) {
 }
 Vector3 Object::LocalEuler() const { return EulerAngles(localRotation); }
 void Object::SetLocalEuler(Vector3 degrees) { SetLocalRotation(Euler(degrees)); }
-Vector3 Object::PointToWorld(Vector3 local) const { return Vector3(ToWorld() * Vector4(local, 1)); }
+Vector3 Object::PointToWorld(Vector3 local) const {
+    const Matrix& world = ToWorld();
+    return Vector3(world[0]) * local.x + Vector3(world[1]) * local.y + Vector3(world[2]) * local.z + Vector3(world[3]);
+}
 Vector3 Object::PointToLocal(Vector3 world) const {
     const Vector3 outer = parent ? parent->PointToLocal(world) : world;
     Vector3 local = glm::conjugate(localRotation) * (outer - localPosition);

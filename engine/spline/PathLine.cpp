@@ -46,8 +46,8 @@ void PathLine::BuildLines(const std::vector<Vector3>& points, bool isClosed, flo
 void PathLine::BuildCurves(const std::vector<Vector3>& points, bool isClosed) {
     places.clear();
     if (points.size() < 2) {
-        places.push_back({points.empty() ? Vector3(0) : points[0]});
-        return;
+        places.assign(2, {points.empty() ? Vector3(0) : points[0]});
+        return Measure();
     }
     constexpr int steps = 24;
     const int count = int(points.size()), curves = isClosed ? count : count - 1;
@@ -75,13 +75,27 @@ void PathLine::BuildCurves(const std::vector<Vector3>& points, bool isClosed) {
 
 void PathLine::Measure() {
     for (size_t i = 1; i < places.size(); i++) places[i].length = places[i - 1].length + glm::length(places[i].position - places[i - 1].position);
+    guide.resize(places.size());
+    size_t at = 0;
+    for (size_t i = 0; i < guide.size(); i++) {
+        const float length = Length() * float(i) / float(guide.size());
+        while (at + 2 < places.size() && places[at + 1].length <= length) at++;
+        guide[i] = uint32_t(at);
+    }
+}
+
+PathLine::Between PathLine::Find(float share) const {
+    share = share > 0 ? std::min(share, 1.0f) : 0;          // 0 also for what is no number
+    const float length = share * Length();
+    size_t at = guide[std::min(size_t(share * float(guide.size())), guide.size() - 1)];
+    while (at > 0 && places[at].length > length) at--;      // rounding
+    while (at + 2 < places.size() && places[at + 1].length <= length) at++;
+    const float step = places[at + 1].length - places[at].length;
+    return {at, step > 0 ? (length - places[at].length) / step : 0};
 }
 
 PathLine::Place PathLine::At(float share) const {
-    const float length = Clamp01(share) * Length();
-    const auto next = std::upper_bound(places.begin(), places.end(), length, [](float wanted, const Place& place) { return wanted < place.length; });
-    if (next == places.end()) return places.back();
-    const Place& before = next[-1];
-    const float part = (length - before.length) / (next->length - before.length);
-    return {Lerp(before.position, next->position, part), Lerp(before.direction, next->direction, part), length};
+    const auto [at, part] = Find(share);
+    const Place& from = places[at], &to = places[at + 1];
+    return {Lerp(from.position, to.position, part), Lerp(from.direction, to.direction, part), Lerp(from.length, to.length, part)};
 }

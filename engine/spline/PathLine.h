@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/base/Math.h"
+#include <cstdint>
 #include <vector>
 
 // A line through control points, measured, so that a place on it is found by the share of its length.
@@ -15,10 +16,13 @@ public:
     bool IsEmpty() const { return places.empty(); }
 
     Place At(float share) const;                // 0 to 1; not for an empty line
+    struct Between { size_t place = 0; float part = 0; };   // of the way from this place to the next one
+    Between Find(float share) const;
     float Length() const { return places.back().length; }
     const std::vector<Place>& Places() const { return places; }
 
 private:
     void Measure();
-    std::vector<Place> places;
+    std::vector<Place> places;                  // at least two, unless the line is empty
+    std::vector<uint32_t> guide;                // for equal shares of the length: the place before it
 };

@@ -3,6 +3,8 @@
 #include "engine/base/TypeTable.h"
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/mat3x3.hpp>
 
 TYPE_TABLE(Spline, Component, FIELD(points), FIELD(isClosed), FIELD(isStraight), FIELD(cornerRadius));
 
@@ -11,45 +13,57 @@ static Vector3 Unit(Vector3 vector) {
     return length > 0 ? vector / length : Vector3(0);
 }
 
-const PathLine& Spline::Line() const {
-    if (!line.IsEmpty()) return line;
-    measuredPose = 0;
-    if (isStraight) line.BuildLines(points, isClosed, cornerRadius);
-    else line.BuildCurves(points, isClosed);
-    return line;
+const std::vector<Spline::Place>& Spline::Places() const {
+    const uint32_t pose = object->PoseVersion();
+    if (!line.IsEmpty() && seenPose == pose) return places;
+    if (line.IsEmpty()) isStraight ? line.BuildLines(points, isClosed, cornerRadius) : line.BuildCurves(points, isClosed);
+    seenPose = pose;
+    const Matrix& toWorld = object->ToWorld();
+    places.clear();
+    length = 0;
+    for (const PathLine::Place& local : line.Places()) {
+        const Vector3 position = object->PointToWorld(local.position), direction = Unit(glm::mat3(toWorld) * local.direction);
+        if (!places.empty()) length += glm::length(position - places.back().position);
+        places.push_back({position, direction, LookRotation(direction, Vector3(toWorld[1]))});
+    }
+    return places;
 }
 
-PathLine::Place Spline::At(float t) const {
-    if (!std::isfinite(t)) t = 0;
-    return Line().At(isClosed && (t < 0 || t > 1) ? t - std::floor(t) : t);
-}
+PathLine::Between Spline::Find(float t) const { return line.Find(isClosed && (t < 0 || t > 1) ? t - std::floor(t) : t); }
 
-Vector3 Spline::PositionAt(float t) const { return object->PointToWorld(At(t).position); }
-Vector3 Spline::DirectionAt(float t) const { return Unit(Vector3(object->ToWorld() * Vector4(At(t).direction, 0))); }
-Quaternion Spline::RotationAt(float t) const { return LookRotation(DirectionAt(t), Vector3(object->ToWorld()[1])); }
+Vector3 Spline::PositionAt(float t) const {
+    const auto& places = Places();
+    const auto [at, part] = Find(t);
+    return Lerp(places[at].position, places[at + 1].position, part);
+}
+Vector3 Spline::DirectionAt(float t) const {
+    const auto& places = Places();
+    const auto [at, part] = Find(t);
+    return Unit(Lerp(places[at].direction, places[at + 1].direction, part));
+}
+Quaternion Spline::RotationAt(float t) const {
+    const auto& places = Places();
+    const auto [at, part] = Find(t);
+    const Quaternion& from = places[at].rotation, &to = places[at + 1].rotation;
+    return glm::normalize(from * (1 - part) + to * (glm::dot(from, to) < 0 ? -part : part));
+}
 
 float Spline::Length() const {
-    const auto& places = Line().Places();
-    if (measuredPose == object->PoseVersion()) return worldLength;
-    measuredPose = object->PoseVersion();
-    worldLength = 0;
-    const Matrix& toWorld = object->ToWorld();
-    for (size_t i = 1; i < places.size(); i++) worldLength += glm::length(Vector3(toWorld * Vector4(places[i].position - places[i - 1].position, 0)));
-    return worldLength;
+    Places();
+    return length;
 }
 
 float Spline::NearestTo(Vector3 point) const {
-    const auto& places = Line().Places();
-    const Vector3 local = object->PointToLocal(point);
-    float nearest = INFINITY, length = 0;
+    const auto& places = Places();
+    float nearest = INFINITY, found = 0;
     for (size_t i = 1; i < places.size(); i++) {
-        const Vector3 from = places[i - 1].position, line = places[i].position - from;
-        const float square = glm::dot(line, line), share = square > 0 ? Clamp01(glm::dot(local - from, line) / square) : 0;
-        const Vector3 away = from + line * share - local;
+        const Vector3 from = places[i - 1].position, way = places[i].position - from;
+        const float square = glm::dot(way, way), share = square > 0 ? Clamp01(glm::dot(point - from, way) / square) : 0;
+        const Vector3 away = from + way * share - point;
         if (const float distance = glm::dot(away, away); distance < nearest) {
             nearest = distance;
-            length = Lerp(places[i - 1].length, places[i].length, share);
+            found = Lerp(line.Places()[i - 1].length, line.Places()[i].length, share);
         }
     }
-    return places.back().length > 0 ? length / places.back().length : 0;
+    return line.Length() > 0 ? found / line.Length() : 0;
 }

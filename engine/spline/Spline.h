@@ -18,10 +18,12 @@ public:
     void Rebuild() { line.Clear(); }         // after the points were changed
 
 private:
-    const PathLine& Line() const;               // built when somebody first asks
-    PathLine::Place At(float t) const;          // local
+    struct Place { Vector3 position{0}, direction{0}; Quaternion rotation{1, 0, 0, 0}; };
+    const std::vector<Place>& Places() const;   // of the line, in the world; measured anew when the object has moved
+    PathLine::Between Find(float t) const;
 
-    mutable PathLine line;
-    mutable float worldLength = 0;
-    mutable uint32_t measuredPose = 0;          // the object's pose version for which worldLength holds
+    mutable PathLine line;                      // local; built when somebody first asks
+    mutable std::vector<Place> places;
+    mutable uint32_t seenPose = 0;
+    mutable float length = 0;
 };
