@@ -11,7 +11,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
-#include "engine/ui/SpriteRenderer.h"
+#include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BoosterManager.h"
 #include "game/conveyor/Conveyor.h"
@@ -28,7 +28,7 @@
 #include "liveops/foundation/CoreStreakInGame.h"
 
 TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController), FIELD(coreStreak), FIELD(ground),
-    FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmTextParent), FIELD(ballPrefab),
+    FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent), FIELD(ballPrefab),
     FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew), FIELD(bucketPrefab), FIELD(bucketPrefabNew),
     FIELD(numberOfLooping));
 

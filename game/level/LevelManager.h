@@ -82,8 +82,9 @@ public:
     Ref<Object> wallParent;
     Ref<WallPartManager> wallPartManager;       // found on wallParent
     Ref<MetaLevel> metaLevelRaw, metaLevelRawNew;
-    std::vector<Ref<SpriteRenderer>> affirmTexts;
-    Ref<Object> affirmTextParent;
+    std::vector<std::string> affirmTexts;       // words of praise: keys in the texts
+    Ref<WorldText> affirmText;
+    Ref<Object> affirmTextParent;               // moves it up
     const Template* ballPrefab = nullptr;
     const Template* ballPrefabNew = nullptr;
     const Template* fakeBallPrefab = nullptr;

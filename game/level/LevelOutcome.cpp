@@ -7,7 +7,8 @@
 #include "engine/platform/Haptics.h"
 #include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
-#include "engine/ui/SpriteRenderer.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/WorldText.h"
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
@@ -147,13 +148,14 @@ void LevelManager::OnFail(FailType failType) {
 
 void LevelManager::ShowAffirmationText() {
     const GameManager* game = GameManager::instance;
-    if (!game || game->level < 10 || affirmTexts.empty() || !affirmTextParent || (affirmTextSequence && affirmTextSequence->IsPlaying())) return;
-    const Ref<SpriteRenderer> text = affirmTexts[size_t(Random::Range(0, int(affirmTexts.size())))];
-    if (!text) return;
-    const auto fade = [&text](float alpha) -> Tween& {
+    const bool isShown = affirmTextSequence && affirmTextSequence->IsPlaying();
+    if (!game || game->level < 10 || affirmTexts.empty() || !affirmText || !affirmTextParent || isShown) return;
+    const std::string& word = affirmTexts[size_t(Random::Range(0, int(affirmTexts.size())))];
+    affirmText->SetText(Texts::Find("UIs", word, word));
+    affirmTextParent->SetLocalPosition(Vector3(0));
+    const auto fade = [text = affirmText](float alpha) -> Tween& {
         return Tweens::To([text] { return text->color.a; }, [text](float now) { text->color.a = now; }, alpha, 0.3f);
     };
-    affirmTextParent->SetLocalPosition(Vector3(0));
     Sequence& praise = Tweens::NewSequence();
     praise.Append(Tweens::LocalMoveY(affirmTextParent, 1, 1).SetEase(Ease::OutCubic));
     praise.Join(fade(1).SetEase(Ease::OutCubic));

@@ -1,5 +1,6 @@
 // Whole levels, played as a player would.
 #include "app/startup/InitializeManager.h"
+#include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
@@ -115,4 +116,21 @@ TEST_CASE("the same seed plays the same level twice") {
         return game.Hash();
     };
     CHECK(play() == play());
+}
+
+TEST_CASE("players are praised from level 10 on, one word at a time") {
+    for (int level : {9, 10}) {
+        TestGame game;
+        StartLevel(game, "R\nbelt Oval R20");
+        GameManager::instance->level = level;
+        const WorldText& word = *LevelManager::instance->affirmText;
+        LevelManager::instance->ShowAffirmationText();
+        game.Wait(0.5f);
+        CHECK(word.color.a == (level < 10 ? 0.0f : 1.0f));
+        const std::string first = word.text;
+        LevelManager::instance->ShowAffirmationText();
+        CHECK(word.text == first);
+        game.Wait(0.6f);
+        CHECK(word.color.a == 0);
+    }
 }
