@@ -3,6 +3,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/MavrinOnlyLogHandler.h"
+#include "app/startup/StartPicture.h"
 #include "app/startup/StartupDiagnostics.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Exceptions.h"
@@ -25,7 +26,7 @@
 #include "sdk/Dravik.h"
 
 TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics), FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs),
-    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
+    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(startPicture), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
     FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup), FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
 
 PerRun<Ref<InitializeManager>> InitializeManager::instance;
@@ -215,11 +216,15 @@ void InitializeManager::StopWatchingPrivacy() {
 void InitializeManager::ShowStartupError(const std::string& message) {
     if (startupErrorStatusText) startupErrorStatusText->SetText(message);
     if (startupErrorPanel) startupErrorPanel->SetActive(true);
+    if (!startPicture) return;
+    startPicture->MakeRoom();
+    if (startupFailedBeforeCallback || startupFailedAfterCallback) startPicture->SetEnabled(false);
 }
 
 void InitializeManager::CopyStartupReport() {
     Device::SetClipboard(StartupDiagnostics::GetReport());
     if (startupErrorStatusText) startupErrorStatusText->SetText("Startup report copied. If startup never finishes, " + Reopen);
+    if (Label* label = copyStartupReportButton ? copyStartupReportButton->Get<Label>() : nullptr) label->SetText("<sprite=check>");
 }
 
 void InitializeManager::CallFaderMainMenu() {

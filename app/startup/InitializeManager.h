@@ -22,6 +22,7 @@ struct DifficultyOrder;
 struct DravikInitCallbackResult;
 struct LevelConfig;
 struct LevelData;
+class StartPicture;
 
 // Boots the game, and from then on holds every setting that came from afar, for all parts of the game.
 // One for the run, from the scene "Initializer" on; a scene that finds none loads that one first.
@@ -130,6 +131,7 @@ public:
     const LevelData* debugLevelData = nullptr;  // always played when set
     const DifficultyOrder* difficultyOrder = nullptr;
     const BoosterIconsData* boosterIcons = nullptr;
+    Ref<StartPicture> startPicture;
     Ref<Object> startupErrorPanel;
     Ref<Label> startupErrorStatusText;
     Ref<Button> copyStartupReportButton;

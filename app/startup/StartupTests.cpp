@@ -258,3 +258,17 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
     for (LevelData& level : levels) level.hasTutorial = true;
     CHECK(hub.GetLevelData(31));                // none is fit: any will do, and soon
 }
+
+TEST_CASE("testers play the built-in levels unless they say otherwise") {
+    const char* remote = R"({ "RemoteLevels": { "configName": "MainLevels", "levels": { "levels": [{ "levelName": "Level_3" }] } }, "RemoteGameArt": { "useNewArt": true } })";
+    for (const auto& [saved, isLocal] : {std::pair(-1, true), std::pair(0, true), std::pair(1, false)}) {
+        StartedGame game(remote);
+        game.TheRun();
+        game.Hub().isDebuggerActive = true;
+        if (saved >= 0) Preferences::SetInt("DEBUG_LoadLevelsLocally", saved);
+        Preferences::SetInt("DEBUG_UseNewArt", 0);
+        REQUIRE(game.ReachesMenu());
+        CHECK(game.Hub().IsLevelsLocal() == isLocal);
+        CHECK_FALSE(game.Hub().remoteGameArt.useNewArt);
+    }
+}
