@@ -34,14 +34,9 @@ static NamedMesh temporarySlot("temporary waiting slot", [](MeshBuilder& mesh) {
     mesh.materials[0] = rail;
 });
 
-// A side arm: a chute that runs away from the player, with its lower end at the origin.
-static NamedMesh armRails("belt arm rails", [](MeshBuilder& mesh) {
-    for (const float side : {-1.0f, 1.0f})
-        mesh.Add(Box(BeltRailWidth, .19f, ArmLength, .05f, .05f), side * (BeltHalfWidth + BeltRailWidth / 2), 0, -ArmLength / 2);
-    mesh.materials[0] = rail;
-});
+// The surface of a side arm: runs away from the player, with its first end at the origin.
 static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) {
-    constexpr float step = .28f;
+    constexpr float step = BeltRibDistance;
     const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
     int before = -1;
     for (float along = 0; along <= ArmLength; along += step) {

@@ -13,7 +13,9 @@
 #include "game/conveyor/CustomSplineFollower.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include "game/shapes/BoardShapes.h"
 #include <algorithm>
+#include <cmath>
 
 TYPE_TABLE(Conveyor, Component, FIELD(conveyorComputer), FIELD(minFollowerPosition), FIELD(maxFollowerPosition), FIELD(typeCreators),
     FIELD(conveyorPointsParent), FIELD(conveyorWalls), FIELD(conveyorShadows), FIELD(conveyorMaterial));
@@ -221,7 +223,9 @@ void Conveyor::OnFrame() {
             HoldDebugLogTag, object->name, speedMultiplier, _conveyorSpeed * speedMultiplier, _conveyorSpeed);
     }
     if (conveyorBalls.size() != conveyorPoints.size()) {
-        if (conveyorMaterial && LevelBase::instance) conveyorMaterial->OwnMaterial().offset.y -= Time::Delta() * LevelFollowerSpeed() * speedMultiplier;
+        if (!conveyorMaterial || !LevelBase::instance) return;
+        float& offset = conveyorMaterial->OwnMaterial().offset.x;
+        offset = std::fmod(offset - Time::Delta() * LevelFollowerSpeed() * speedMultiplier, BeltRibDistance);
     } else if (speedMultiplier > NormalSpeedMultiplier && Time::UnscaledNow() >= nextHoldSpeedAuditLogTime) {
         nextHoldSpeedAuditLogTime = Time::UnscaledNow() + 2;
         LogWarning("{0} '{1}' hold boost active (x{2:F2}) but belt texture scroll is SKIPPED (conveyorBalls.Count == conveyorPoints.Count => {3}). "

@@ -158,9 +158,9 @@ void ConveyorArms::DisableHiddenBallOutlines() {
 void ConveyorArms::MoveAnimationConveyor(float speed) {
     if (conveyorTween) conveyorTween->Kill();
     if (!conveyorMaterial) return;
-    const float now = conveyorMaterial->OwnMaterial().offset.y;
+    const float now = conveyorMaterial->OwnMaterial().offset.x;
     conveyorTween = &Tweens::Value(now, now + speed * 0.25f * moveDirection, 0.2f, [surface = conveyorMaterial](float offset) {
-        if (surface) surface->OwnMaterial().offset = Vector2(0, offset);
+        if (surface) surface->OwnMaterial().offset.x = offset;
     }).SetEase(Ease::OutQuad).LinkTo(object);
 }
 

@@ -11,10 +11,12 @@
 #include "game/conveyor/CustomSplineFollower.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
+#include <cmath>
 
 TYPE_TABLE(ConveyorArmsChecker, Component, FIELD(conveyorArms), FIELD(conveyorSpeed));
 
 static constexpr float TransferSeconds = 0.3f, StepSeconds = 0.03f;
+static constexpr float HopOverRail = 1.3f;      // in the small scale of a holder
 
 // Both arms count the one timer down.
 struct StepWindow {
@@ -94,12 +96,13 @@ void ConveyorArmsChecker::MoveBalls(Object* head, Object* mainPoint) {
         if (!HasBallIn(head, k)) continue;
         Object* moved = head->Child(k)->Child(0);
         moved->SetParent(mainPoint->Child(k));
+        if (std::abs(moved->LocalRotation().w) < 0.7f) moved->SetLocalRotation(moved->LocalRotation() * Euler(0, 180, 0));     // a row looks the same turned half round
         if (auto* ball = moved->Get<Ball>()) {
             if (LevelBase::instance) ball->AddConveyor(LevelBase::instance->conveyor);
             BusSystem::CallOnBallsMoveToMain();
         }
         Tweens::LocalRotate(moved, Vector3(0), TransferSeconds).SetEase(Ease::OutQuad);
-        Tweens::LocalMove(moved, Vector3(0), TransferSeconds).SetEase(Ease::OutQuad).OnComplete([] {
+        Tweens::LocalJump(moved, Vector3(0), HopOverRail, 1, TransferSeconds).OnComplete([] {
             if (LevelBase::instance) LevelBase::instance->CheckFail();
         });
     }

@@ -10,6 +10,7 @@ constexpr float BallRadius = .0755f;
 constexpr float BeltHalfWidth = .405f;
 constexpr float BeltRailWidth = .105f;
 constexpr float BeltSurfaceHeight = .03f;
+constexpr float BeltRibDistance = .28f;         // a running pattern may lag behind by less than this
 MeshBuilder BeltRails(const shapes::Contour& path);
 MeshBuilder BeltSurface(const shapes::Contour& path);
 shapes::Contour Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
