@@ -9,6 +9,7 @@
 #include "engine/scene/Time.h"
 #include "tests/play/PlayWords.h"
 #include <cstdio>
+#include <unistd.h>
 
 // ---- how the game begins
 
@@ -100,6 +101,15 @@ PLAY_CONDITION(time, "") { return DateTime::UtcNow().ToText("yyyy-MM-ddTHH:mm:ss
 PLAY_CONDITION(seconds, "") { return float(Time::Now()); }
 PLAY_CONDITION(hash, "") { return std::to_string(game.Hash()); }
 PLAY_CONDITION(errors, "") { return int(Split(game.Errors(), "\n", true).size()); }
+
+PLAY_CONDITION(memory, "") {                    // of this process, in MB
+    long pages = 0;
+    if (FILE* file = std::fopen("/proc/self/statm", "r")) {
+        if (std::fscanf(file, "%*d %ld", &pages) != 1) pages = 0;
+        std::fclose(file);
+    }
+    return int(pages * sysconf(_SC_PAGESIZE) / 1'000'000);
+}
 
 PLAY_CONDITION(pref, "KEY") {
     const std::string key = words.Text();
