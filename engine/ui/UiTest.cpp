@@ -40,6 +40,9 @@ Object* UiTest::Find(std::string_view name) {
     std::vector<Object*> found;
     for (RectTransform* rect : FindAll<RectTransform>(true))
         if (HasName(rect->object, name)) found.push_back(rect->object);
+    if (found.empty())
+        for (const Label* label : FindAll<Label>())
+            if (label->ShownText() == name) found.push_back(label->object);
     for (Object* object : found)
         if (Hindrance(object).empty()) return object;
     return found.empty() ? FindObject(name) : found.front();

@@ -3,7 +3,7 @@
 #include "engine/fwd.h"
 
 // What a player can do and see, for scripts and tests. Names are those of objects, or the end of their path:
-// "PlayButton", "Settings/Close". They work without a display.
+// "PlayButton", "Settings/Close"; where there is none, also of the text that is shown. They work without a display.
 class UiTest {
 public:
     static Object* Find(std::string_view name);             // the one that is seen, else any

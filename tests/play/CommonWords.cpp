@@ -63,6 +63,7 @@ PLAY_SETTING(scene, "NAME") {
         game.Frame();
     }
     if (Scenes::ActiveName() != name) throw PlayFailure("there is no such scene");
+    game.Frame();                               // it starts, and the interface finds its place
 }
 
 PLAY_SETTING(log, "") { game.options.showsLog = true; }
