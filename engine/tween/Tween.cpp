@@ -397,6 +397,7 @@ SETTING(SetEase, Ease ease, state->ease = ease; state->curve = nullptr)
 SETTING(SetEase, const Curve& curve, state->ease = Ease::Linear; state->curve = curve.keys.size() < 2 ? nullptr : std::make_unique<Curve>(curve))
 SETTING(SetRelative, bool relative, state->isRelative = relative)
 SETTING(KeepWhenDone, , state->isKept = true)
+SETTING(SetTag, std::string tag, state->tag = std::move(tag))
 SETTING(OnStart, Callback<void()> call, state->onStart = std::move(call))
 SETTING(OnStep, Callback<void()> call, state->onStep = std::move(call))
 SETTING(OnUpdate, Callback<void()> call, state->onUpdate = std::move(call))
@@ -500,6 +501,13 @@ int Tweens::Complete(const Living* target) { return ForEachOf(target, [](TweenSt
 bool Tweens::IsTweening(const Living* target) { return ForEachOf(target, [](TweenState&) {}); }
 int Tweens::KillAll(bool complete) {
     return runner->ForEach([=](TweenState& tween) {
+        tween.handle.Kill(complete);
+        return true;
+    });
+}
+int Tweens::KillTagged(std::string_view tag, bool complete) {
+    return runner->ForEach([=](TweenState& tween) {
+        if (tween.tag != tag) return false;
         tween.handle.Kill(complete);
         return true;
     });

@@ -21,6 +21,7 @@ public:
     Tween& From();                              // jumps to the given value and moves back to the present one
     Tween& LinkTo(Object* owner);               // killed, without completing, when the owner is destroyed
     Tween& SetTarget(Living* target);           // for Kill, Complete and IsTweening by target; killed when it dies
+    Tween& SetTag(std::string tag);             // several may share one: Tweens::KillTagged
     Tween& KeepWhenDone();                      // waits at its end, so that it can Restart; only Kill or a death ends it
     Tween& OnStart(Callback<void()> call);
     Tween& OnStep(Callback<void()> call);       // after each loop
@@ -112,5 +113,6 @@ public:
     static int Complete(const Living* target);
     static bool IsTweening(const Living* target);
     static int KillAll(bool complete = false);
+    static int KillTagged(std::string_view tag, bool complete = false);
     static std::vector<Tween*> AllBelow(const Object* root);    // that move the root, its children or their components
 };

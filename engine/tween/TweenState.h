@@ -38,6 +38,7 @@ struct alignas(64) TweenState {
 
     Living* target = nullptr;
     LifeHandle targetLife, link;
+    std::string tag;
     Callback<void()> onStart, onStep, onUpdate, onComplete, onKill;
     Callback<Vector4()> get;                    // of Moved::Other
     Callback<void(Vector4)> set;

@@ -269,6 +269,9 @@ TEST_CASE("tweens can be paused, sought and started again") {
     CHECK(run.X() == doctest::Approx(0.5f).epsilon(1e-3));
     CHECK(Tweens::AllBelow(run.ball).size() == 1);
     CHECK(Tweens::Kill(run.ball) == 1);
+    Tweens::Scale(run.ball, 2, 1).SetTag("slots");
+    CHECK(Tweens::KillTagged("slots", true) == 1);
+    CHECK(run.ball->LocalScale().x == 2);
 
     Time::SetScale(0);
     Tweens::DelayedCall(0.1f, Note("scaled"));
