@@ -4,7 +4,7 @@
 
 // The developers' window: its contents are said anew in each frame, and only while it is open.
 //     if (DebugWindow::Begin("Economy")) { if (DebugWindow::Button("+100 coins")) …; DebugWindow::End(); }
-// Call it from OnFrame. Without a display everything is answered with "not pressed".
+// Call it from OnFrame. Builds for players have none: there Begin always says false.
 class DebugWindow {
 public:
     static bool IsOpen();

@@ -1,0 +1,42 @@
+#include "engine/input/Input.h"
+#include "engine/platform/Display.h"
+#include "engine/scene/Run.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/UiTest.h"
+#include "sdk/debugger/Debugger.h"
+
+#include <doctest/doctest.h>
+
+static int presses = 0;
+
+TEST_CASE("four fingers open the debugger, and what lies under it feels nothing") {
+    Run run({.firstScene = "", .isHeadless = true});
+    Object* canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
+    Object* below = Object::Create("Below", canvas);
+    below->AddComponent<RectTransform>()->SetSize({1080, 1920});
+    below->AddComponent<Plate>();
+    below->AddComponent<Button>()->onClick.Add(+[] { presses++; });
+    const auto tap = [&](Vector2 position) {
+        UiTest::Tap(position);
+        for (int i = 0; i < 3; i++) run.Frame(0.02f);
+    };
+    run.Frame(0.02f);
+    tap({540, 1700});
+    CHECK(presses == 1);
+
+    for (int finger = 0; finger < 4; finger++) InputSource::PointerDown(finger, {200.0f + 200 * float(finger), 400});
+    run.Frame(0.02f);
+    CHECK(Debugger::IsOpen());
+    for (int finger = 0; finger < 4; finger++) InputSource::PointerCancel(finger, {200.0f + 200 * float(finger), 400});
+    for (int i = 0; i < 3; i++) run.Frame(0.02f);
+    presses = 0;
+    for (float y = 1760; y > 1000 && !Debugger::Shown(); y -= 20) tap({40, y});    // down the menu until a page is there
+    CHECK(Debugger::Shown());
+    CHECK(presses == 0);
+    Debugger::Close();
+    for (int i = 0; i < 3; i++) run.Frame(0.02f);
+    tap({540, 1700});
+    CHECK(presses == 1);
+}
