@@ -21,7 +21,11 @@ namespace {
 // Chance that depends only on which particle asks: the same moment always looks the same.
 class BitChance {
 public:
-    BitChance(uint32_t seed, int index) : state(seed * 2654435761u + uint32_t(index) * 40503u + 1) { Next(); }
+    BitChance(uint32_t seed, int index) : state(seed ^ uint32_t(index) * 0x9e3779b9u) {
+        state = (state ^ state >> 16) * 0x85ebca6bu;        // neighbours share nothing
+        state = (state ^ state >> 13) * 0xc2b2ae35u;
+        state = (state ^ state >> 16) | 1;
+    }
     float Next() {
         state ^= state << 13;
         state ^= state >> 17;

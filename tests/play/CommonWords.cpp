@@ -134,7 +134,7 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
     const Vector2 size = Display::Size();
     if (!words.IsAtEnd()) {
         SetDisplay(words);
-        game.TheRun().Frame(0);                 // to lay the interface out anew
+        for (int frame = 0; frame < 2; frame++) game.TheRun().Frame(0);     // the interface first, then what follows it
     }
     const bool isWritten = Photograph(file);
     Display::SetSize(int(size.x), int(size.y));

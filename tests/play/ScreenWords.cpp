@@ -2,15 +2,28 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Math.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
 #include "tests/play/PlayWords.h"
 
 // A player waits this long for what is still on its way.
 static constexpr float patience = 3;
 
+// Of something in the scene: its middle.
+static bool PointInScene(const std::string& name, Vector2& point) {
+    const Object* thing = FindObject(name);
+    const Camera* camera = Camera::Main();
+    if (!thing || !camera || RectTransform::Of(thing)) return false;
+    const auto* collider = thing->GetInChildren<Collider>();
+    point = Vector2(camera->WorldToScreen(collider ? collider->WorldBounds().Center() : thing->Position()));
+    return true;
+}
+
 static Vector2 WaitForPoint(TestGame& game, const std::string& name) {
     Vector2 point{0};
-    if (!game.RunUntil([&] { return UiTest::PointOf(name, point); }, patience)) throw PlayFailure(UiTest::WhatCovers(name));
+    if (!game.RunUntil([&] { return UiTest::PointOf(name, point) || PointInScene(name, point); }, patience)) throw PlayFailure(UiTest::WhatCovers(name));
     return point;
 }
 
