@@ -27,7 +27,7 @@ LEVELS = [
     dict(board=["OPO", "PLP", "OKO"], belt="OvalRightArm", points=80, way="middle", band=10, weave=2),
     dict(board=["K.K", "KGK", "BGB", ".Y."], belt="OvalLeftArm", points=80, way="left", band=10, weave=2, hidden=1),
     dict(board=["RYYR", "YGGY", "PBBP"], belt="OvalTwoArms", points=80, way="rows", band=10, weave=2),
-    dict(board=["B.O.B", "BOYOB", ".RKR.", "..P.."], belt="OvalTwoArms", points=80, way="sides", band=10, weave=2),
+    dict(board=["B.O.B", "ROYOR", ".BKB.", "..P.."], belt="OvalTwoArms", points=80, way="sides", band=10, weave=2),
     dict(board=["PKLKP", "KLYLK", ".GYG.", "..R.."], belt="OvalTwoArms", points=80, way="sides", band=10, weave=2, hidden=2),
     dict(board=["RR.RR", "RKWKR", ".BYB.", "..G.."], belt="OvalTwoArms", points=80, way="middle", band=10, weave=2, difficulty="Medium"),
     dict(board=["ROYOR", "OGBGO", "YBPBY", ".GKG."], belt="OvalTwoArms", points=80, way="middle", band=10, weave=3, hidden=2, difficulty="Hard"),

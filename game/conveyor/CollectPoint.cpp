@@ -13,7 +13,6 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/BucketAreas.h"
-#include "game/conveyor/CustomSplineFollower.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
@@ -35,7 +34,7 @@ void CollectPoint::OnStart() {
 
 Routine CollectPoint::OpenAfterFirstFrame() {
     co_await EndOfFrame();
-    if (auto* gate = Get<Collider>()) gate->SetEnabled(true);
+    isOpen = true;
 }
 
 void CollectPoint::ResetPitchCounter() { totalCollectedBalls = consecutiveCollectedBuckets = 0; }
@@ -50,10 +49,8 @@ static void LineUp(std::vector<Object*>& units, bool isBucketOnTheLeft) {
     });
 }
 
-void CollectPoint::OnTriggerEnter(Collider* other) {
-    if (!LevelManager::instance || (LevelBase::instance && LevelBase::instance->isExplosionActive)) return;
-    Object* point = other->object;
-    if (!point->Get<CustomSplineFollower>()) return;
+void CollectPoint::OnPointPassed(Object* point) {
+    if (!isOpen || !LevelManager::instance || (LevelBase::instance && LevelBase::instance->isExplosionActive)) return;
     const std::vector<Object*>& holders = point->Children();
     const auto loaded = std::find_if(holders.begin(), holders.end(), [](const Object* holder) { return holder->ChildCount() > 0; });
     if (loaded == holders.end()) {

@@ -1,14 +1,11 @@
 #include "game/conveyor/ConveyorArmsChecker.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
-#include "engine/physics/Physics.h"
 #include "engine/scene/Time.h"
-#include "engine/spline/Spline.h"
 #include "engine/tween/Tween.h"
 #include "game/conveyor/ArmsFollower.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/ConveyorArms.h"
-#include "game/conveyor/CustomSplineFollower.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
 #include <cmath>
@@ -32,7 +29,10 @@ void ConveyorArmsChecker::OnStart() {
     BusSystem::OnMainConveyorReady->Add(this, &ConveyorArmsChecker::SetReady);
 }
 
-void ConveyorArmsChecker::OnDisable() { BusSystem::OnMainConveyorReady->Remove(this, &ConveyorArmsChecker::SetReady); }
+void ConveyorArmsChecker::OnDisable() {
+    BeltGate::OnDisable();
+    BusSystem::OnMainConveyorReady->Remove(this, &ConveyorArmsChecker::SetReady);
+}
 
 void ConveyorArmsChecker::SetReady() {
     IsReady = true;
@@ -64,10 +64,8 @@ static void RemoveHead(Object* head) {
     head->Destroy();
 }
 
-void ConveyorArmsChecker::OnTriggerEnter(Collider* other) {
-    Object* mainPoint = other->object;
-    const auto* follower = mainPoint->Get<CustomSplineFollower>();
-    if (!IsReady || !conveyorArms || !follower || follower->spline == conveyorArms->conveyorComputer || HasBallIn(mainPoint, 0)) return;
+void ConveyorArmsChecker::OnPointPassed(Object* mainPoint) {
+    if (!IsReady || !conveyorArms || HasBallIn(mainPoint, 0)) return;
     const Object* queue = conveyorArms->conveyorPointsParent;
     auto& points = conveyorArms->conveyorPoints;
     if (!queue || queue->ChildCount() == 0 || points.empty() || !points[0] || points[0]->ChildCount() == 0) return;

@@ -1,10 +1,9 @@
 #pragma once
 #include "engine/base/PerRun.h"
-#include "engine/scene/Component.h"
-#include "game/fwd.h"
+#include "game/conveyor/BeltGate.h"
 
 // Stands where a side arm meets the main belt and hands the arm's first ball to a free point that passes.
-class ConveyorArmsChecker : public Component {
+class ConveyorArmsChecker : public BeltGate {
 public:
     Ref<ConveyorArms> conveyorArms;
     float conveyorSpeed = 1;                    // how far the arm's pattern steps
@@ -13,13 +12,13 @@ public:
 
     static bool& isMovingFollowers();           // an arm has just handed over; both arms share it
     void SetReady();
+    void OnPointPassed(Object* mainPoint) override;
 
 protected:
     friend struct TypeTableOf<ConveyorArmsChecker>;
     void OnStart() override;
     void OnFrame() override;
     void OnDisable() override;
-    void OnTriggerEnter(Collider* other) override;
 
 private:
     void Transfer(Object* mainPoint);

@@ -4,6 +4,7 @@
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include "engine/spline/Spline.h"
+#include "game/conveyor/BeltGate.h"
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
@@ -24,6 +25,8 @@ struct CustomSplineFollower::Track {
     uint32_t splinePose = 0, parentPose = 0;    // versions for which the poses hold
     float length = 0;
     std::vector<Pose> poses;                    // at the ends of the pieces
+    std::vector<BeltGate::Place> gates;
+    uint32_t gateChanges = 0;                   // for which the gates hold
     static PerRun<std::vector<std::shared_ptr<Track>>> all;
 
     bool Fits(const Spline& path, const Object* points) const {
@@ -91,8 +94,19 @@ void CustomSplineFollower::OnStart() { MoveToPosition(); }
 
 void CustomSplineFollower::OnFixedStep() {
     if (!autoMove || !spline || Approximately(Time::Scale(), 0)) return;
+    const float before = currentPosition;
     Advance();
     MoveToPosition();
+    TellGates(before);
+}
+
+void CustomSplineFollower::TellGates(float before) {
+    if (track->gateChanges != BeltGate::Changes()) {
+        track->gateChanges = BeltGate::Changes();
+        track->gates = BeltGate::On(*track->spline);
+    }
+    for (size_t i = 0; i < track->gates.size(); i++)
+        if (const BeltGate::Place& place = track->gates[i]; place.LiesBetween(before, currentPosition) && place.gate) place.gate->OnPointPassed(object);
 }
 
 void CustomSplineFollower::Advance() {

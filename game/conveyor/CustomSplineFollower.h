@@ -33,6 +33,7 @@ private:
     struct Track;                               // the path with ready poses, shared by all points on it
     static std::shared_ptr<Track> TrackOf(Spline& path, const Object* parent);
     void Advance();
+    void TellGates(float before);
     void MoveToPosition() { Stand(currentPosition); }
     void Stand(float position);
 
