@@ -4,6 +4,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "game/conveyor/BoosterIconsData.h"
 #include <algorithm>
 
 RECORD_TABLE(RemoteBoosterConfig, FIELD(activeBoosters), FIELD(unlockLevels), FIELD(boosters));
@@ -105,8 +106,16 @@ std::string RemoteBoosterConfig::GetBoosterEventName(BoosterTypes type) const {
     return "booster_undefined";
 }
 
-const Sprite* RemoteBoosterConfig::GetBoosteerIcon(BoosterTypes) const { return nullptr; }      // unbuilt
-const Sprite* RemoteBoosterConfig::GetPassComboBigIcon() const { return nullptr; }              // unbuilt
+static const BoosterIconsData* Icons() {
+    const InitializeManager* hub = InitializeManager::instance;
+    return hub ? hub->boosterIcons : nullptr;
+}
+const Sprite* RemoteBoosterConfig::GetBoosteerIcon(BoosterTypes type) const { return Icons() ? Icons()->GetBoosterIcon(type) : nullptr; }
+const Sprite* RemoteBoosterConfig::GetPassComboBigIcon() const {
+    for (BoosterTypes type : {BoosterTypes::Shuffle, BoosterTypes::Stash, BoosterTypes::Mania})
+        if (Icons() && GetBoosterIndex(type) >= 0) return Icons()->GetPassPackPreview(type);
+    return nullptr;
+}
 
 ItemIAP RemoteBoosterConfig::GetBoosterIAP(BoosterTypes type) const { return ByPlace(GetBoosterIndex(type), ItemIAP::booster_1, ItemIAP::booster_1); }
 Placement RemoteBoosterConfig::GetBoosterUsedPlacement(BoosterTypes type) const {

@@ -18,6 +18,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
+#include "game/conveyor/BoosterIconsData.h"
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
@@ -26,7 +27,7 @@
 #include "sdk/Dravik.h"
 
 TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics), FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs),
-    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(startPicture), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
+    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(boosterIcons), FIELD(startPicture), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
     FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup), FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
 
 PerRun<Ref<InitializeManager>> InitializeManager::instance;

@@ -12,6 +12,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Sprite.h"
 #include "game/flow/GameManager.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
@@ -46,6 +47,8 @@ TEST_CASE("a first start without a network opens the menu on what is built in") 
     CHECK(hub.LoadedConfig()->name == "MainLevels");
     CHECK(hub.remoteBoosterConfig->boosters.size() == 3);
     CHECK(hub.remoteBoosterConfig->unlockLevels == std::vector{6, 8, 11});
+    CHECK(hub.remoteBoosterConfig->GetBoosteerIcon(BoosterTypes::ExtraSlot)->name == "slot");
+    CHECK_FALSE(hub.remoteBoosterConfig->GetPassComboBigIcon());
     CHECK(hub.dailyBonus);
     CHECK(hub.weeklyObjectives.days.size() == 7);
     CHECK(hub.collectionBar.milestones.size() == 40);
