@@ -1,0 +1,35 @@
+#pragma once
+#include "engine/async/Routine.h"
+#include "engine/base/DateTime.h"
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include <array>
+
+// Keeps a reminder for each weekday at 18:00 scheduled on the device, in the player's language. Asks for the
+// permission at the start and renews the schedule whenever the game goes to the background. One for the run.
+class NotificationManager : public Component {
+public:
+    static PerRun<Ref<NotificationManager>> instance;
+    static constexpr const char* CHANNEL_ID = "gamedefault_id";
+
+    static bool HasPermission();
+    void CheckAndScheduleEveningNotification();
+    void ReScheduleNotification(int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
+    void ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime);
+    static DateTime GetNextDayOfWeek(DayOfWeek day);        // its midnight; today counts
+    static DateTime GetNextDayTimeOfWeek(DayOfWeek day, TimeSpan timeOfDay);        // the midnight before the next such time
+
+protected:
+    void OnWake() override;
+    void OnStart() override;
+    void OnPause(bool paused) override;
+
+private:
+    Routine AskPlayer();
+    Routine ScheduleWhenTextsAreThere();
+    void ScheduleEveningNotifications(const std::string& title, const std::array<std::string, 7>& texts);           // Monday first
+
+    Routine scheduling;
+    bool wantsAnother = false;                  // it was asked for while one ran
+    bool logged = false;
+};
