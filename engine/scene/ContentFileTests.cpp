@@ -3,6 +3,7 @@
 #include "engine/base/JsonValue.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/render/Material.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Component.h"
 #include "engine/scene/ObjectFiles.h"
@@ -147,8 +148,13 @@ TEST_CASE_FIXTURE(TestContent, "what a file gets wrong is logged with its place,
 // The path of a content file below the folder of its kind, without ending.
 static std::string PathBelow(const std::string& folder, const std::string& file) { return file.substr(folder.size() + 1, file.size() - folder.size() - 6); }
 
-TEST_CASE_FIXTURE(TestContent, "every template, scene and settings file is right") {
+TEST_CASE_FIXTURE(TestContent, "every content file is right") {
     LogWatch log;
+    for (const std::string& file : Content::List("", ".json")) {
+        std::string text;
+        Content::Read(file, text);
+        CHECK_NOTHROW_MESSAGE(JsonValue::ParseContent(text), file);
+    }
     for (const std::string& file : Content::List("templates", ".json")) {
         std::string text;
         Content::Read(file, text);
@@ -160,12 +166,11 @@ TEST_CASE_FIXTURE(TestContent, "every template, scene and settings file is right
     for (const std::string& file : Content::List("scenes", ".json"))
         if (const std::string name = file.substr(7, file.find('/', 7) - 7); name != std::exchange(scene, name)) Recipe(ObjectFiles::Scene(name));
     for (const std::string& file : Content::List("settings", ".json")) {
-        std::string text;
-        Content::Read(file, text);
-        CHECK_NOTHROW_MESSAGE(JsonValue::ParseContent(text), file);
         const std::string path = PathBelow("settings", file);       // named like its type where only one file has that type
         const TypeInfo* type = FindType(path.substr(path.rfind('/') + 1));
         if (type && !type->asLiving) LoadAsset(*type->type, path);
     }
+    for (const std::string& file : Content::List("levels", ".json")) LoadAsset(*FindType("LevelData")->type, PathBelow("levels", file));
+    for (const std::string& file : Content::List("materials", ".json")) FindAsset(typeid(Material), PathBelow("materials", file) + "/any");
     CHECK(log.lines == "");
 }
