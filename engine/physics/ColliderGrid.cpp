@@ -31,7 +31,7 @@ void ColliderGrid::Remove(Collider* collider) {
 }
 
 ColliderGrid::Entry::Squares ColliderGrid::SquaresOf(const Bounds& bounds) {
-    constexpr float far = 60000;                 // where squares are counted from, so that they are all positive
+    constexpr float far = 60000;                // where squares are counted from, so that they are all positive
     const auto square = [](float position) { return int((Clamp(position, -far, far) + far) * (1 / SquareSize)); };
     return {square(bounds.min.x), square(bounds.max.x), square(bounds.min.z), square(bounds.max.z)};
 }

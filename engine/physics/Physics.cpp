@@ -40,6 +40,25 @@ void Body::OnFixedStep() {
     }
 }
 
+// Falling balls come to rest on what stands below them, and on each other.
+static void KeepApart(ColliderGrid& colliders) {
+    for (const ColliderGrid::Entry& ball : colliders.Entries()) {
+        Body* body = ball.body;
+        if (!body || !body->usesGravity || !ball.solid.isBall || ball.isTrigger) continue;
+        Vector3 push{0};
+        colliders.VisitNear(ball.bounds, [&](const ColliderGrid::Entry& other) {
+            if (other.isTrigger || other.body == body) return;
+            const Vector3 out = other.solid.PushOut(ball.solid);
+            if (out == Vector3(0)) return;
+            const Vector3 normal = glm::normalize(out);
+            push += out * (other.body && other.body->usesGravity ? 0.5f : 1.0f);        // two falling ones share the way
+            body->velocity -= normal * std::min(glm::dot(body->velocity, normal), 0.0f) * 1.2f;
+            body->velocity *= 0.97f;
+        });
+        if (push != Vector3(0)) body->object->SetPosition(body->object->Position() + push);
+    }
+}
+
 // ---- triggers
 
 namespace {
@@ -74,6 +93,7 @@ static void StepTriggers() {
     ColliderGrid& colliders = TheColliders();
     colliders.Refresh(true);
     colliders.FindBodies();
+    KeepApart(colliders);
     auto& [now, before, entered] = *touches;
     std::swap(now, before);
     now.clear();

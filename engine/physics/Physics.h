@@ -20,7 +20,8 @@ private:
 };
 
 // Moves with its object and enters triggers, with all colliders on the object and below; without one,
-// a collider only stands there. With a speed it flies by itself.
+// a collider only stands there. With a speed it flies by itself; with gravity it falls, and a ball then
+// comes to rest on other colliders.
 class Body : public Component {
 public:
     float mass = 1, damping = 0, angularDamping = 0.05f;

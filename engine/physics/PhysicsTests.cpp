@@ -2,6 +2,7 @@
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include <doctest/doctest.h>
+#include <glm/geometric.hpp>
 
 struct PhysicsRun : Run {
     PhysicsRun() : Run({.firstScene = "", .isHeadless = true}) {}
@@ -130,4 +131,36 @@ TEST_CASE("a pushed body flies, turns and falls") {
     CHECK(link->Position().x == doctest::Approx(0.4f));
     CHECK(link->Position().y == doctest::Approx(0.8f - 9.81f * 0.02f * 0.02f * 55));
     CHECK(link->object->LocalEuler().y == doctest::Approx(7 * 0.2f * 180 / Pi).epsilon(0.02));
+}
+
+TEST_CASE("falling balls come to rest in a box") {
+    PhysicsRun run;
+    MakeBox("floor", {0, -0.5f, 0}, {4, 1, 4});
+    for (float side : {-1.0f, 1.0f}) {
+        MakeBox("wall", {side, 0.5f, 0}, {1, 2, 4});
+        MakeBox("wall", {0, 0.5f, side}, {4, 2, 1});
+    }
+    std::vector<Object*> balls;
+    for (int i = 0; i < 6; i++) {
+        Collider* ball = MakeBox("ball", {0.1f * float(i % 3 - 1), 1 + 0.4f * float(i), 0.05f * float(i % 2)}, Vector3(0.3f));
+        ball->shape = Collider::Shape::Sphere;
+        ball->object->AddComponent<Body>()->usesGravity = true;
+        balls.push_back(ball->object);
+    }
+    const auto places = [&] {
+        std::vector<Vector3> all;
+        for (const Object* ball : balls) all.push_back(ball->Position());
+        return all;
+    };
+    for (int i = 0; i < 250; i++) run.Frame(0.02f);
+    const auto before = places();
+    for (int i = 0; i < 25; i++) run.Frame(0.02f);
+    const auto after = places();
+    for (size_t i = 0; i < balls.size(); i++) {
+        CHECK(glm::distance(before[i], after[i]) < 0.02f);
+        CHECK(after[i].y > 0.1f);
+        CHECK(after[i].y < 1.2f);
+        CHECK(glm::abs(after[i].x) < 0.5f);
+        for (size_t j = 0; j < i; j++) CHECK(glm::distance(after[i], after[j]) > 0.25f);
+    }
 }

@@ -61,6 +61,29 @@ bool Solid::Meets(const Solid& other) const {
     return other.isBall ? BallMeetsBox(other, *this) : BoxesMeet(*this, other);
 }
 
+Vector3 Solid::PushOut(const Solid& ball) const {
+    const float radius = glm::length(ball.half[0]);
+    const Vector3 apart = ball.center - center;
+    const auto along = [](Vector3 way, float reach) {
+        const float length = glm::length(way);
+        return length > 0 && length < reach ? way * (reach / length - 1) : Vector3(0);
+    };
+    if (isBall) return along(apart == Vector3(0) ? Vector3(0, 1e-4f, 0) : apart, radius + glm::length(half[0]));
+    Vector3 nearest{0}, out{0};
+    float least = INFINITY;                     // from the ball's center to the nearest face, when it is inside
+    for (Vector3 axis : half) {
+        const float length = glm::length(axis);
+        if (length <= 0) return Vector3(0);
+        const float place = glm::dot(apart, axis) / length;
+        nearest += axis * (Clamp(place, -length, length) / length);
+        if (const float left = length - std::abs(place); left < least) {
+            least = left;
+            out = axis * ((place < 0 ? -1.0f : 1.0f) * (left + radius) / length);
+        }
+    }
+    return least > 0 ? out : along(apart - nearest, radius);
+}
+
 bool Solid::IsHitBy(const Ray& ray, float longest, RayHit& hit) const {
     const Vector3 apart = center - ray.origin;
     if (isBall) {
