@@ -19,7 +19,7 @@ const std::string* NakamaMetadata::Find(std::string_view key) const {
     return nullptr;
 }
 
-RpcException::RpcException(CallStatus newStatus, NakamaMetadata newTrailers)
+RpcException::RpcException(RpcStatus newStatus, NakamaMetadata newTrailers)
     : Exception(Format("Status(StatusCode=\"{0}\", Detail=\"{1}\")", EnumName(newStatus.code), newStatus.detail)), status(std::move(newStatus)), trailers(std::move(newTrailers)) {}
 
 bool GrpcCallCancellation::IsCancellation(const std::exception_ptr& error) {

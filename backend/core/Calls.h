@@ -36,7 +36,7 @@ private:
     std::vector<Entry> entries;
 };
 
-struct CallStatus {
+struct RpcStatus {
     StatusCode code = StatusCode::OK;
     std::string detail;
 };
@@ -44,15 +44,15 @@ struct CallStatus {
 // A call that the server or the network refused.
 class RpcException : public Exception {
 public:
-    explicit RpcException(CallStatus status, NakamaMetadata trailers = {});
+    explicit RpcException(RpcStatus status, NakamaMetadata trailers = {});
     const char* TypeName() const override { return "RpcException"; }
     StatusCode Code() const { return status.code; }
     const std::string& Detail() const { return status.detail; }
-    const CallStatus& Status() const { return status; }
+    const RpcStatus& Status() const { return status; }
     const NakamaMetadata& Trailers() const { return trailers; }
 
 private:
-    CallStatus status;
+    RpcStatus status;
     NakamaMetadata trailers;
 };
 
@@ -73,7 +73,7 @@ struct UnaryCall {
 struct AsyncUnaryCall {
     Task<std::shared_ptr<const Message>> response;              // fails with RpcException
     Task<NakamaMetadata> responseHeaders;
-    Callback<CallStatus()> getStatus;           // after its end; earlier it throws InvalidOperationException
+    Callback<RpcStatus()> getStatus;           // after its end; earlier it throws InvalidOperationException
     Callback<NakamaMetadata()> getTrailers;     // the same
     Callback<void()> dispose;                   // cancels it when it still runs
 };

@@ -1,5 +1,6 @@
 #include "backend/core/GrpcChannel.h"
 
+#include "engine/async/MainThread.h"
 #include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
@@ -56,7 +57,7 @@ struct CallState {
     CancellationCallback onCancel;
 
     std::mutex lock;                            // of what follows
-    std::optional<CallStatus> status;
+    std::optional<RpcStatus> status;
     NakamaMetadata trailers;
 };
 
@@ -64,25 +65,29 @@ struct CallState {
 struct Shared {
     std::mutex lock;
     CookieJar cookies;
-    std::set<CallState*> underWay;
+    std::set<std::shared_ptr<CallState>> underWay;
     bool isShutDown = false;
     TaskSource<void> drained;
 
-    bool Enter(CallState* call) {
+    bool Enter(const std::shared_ptr<CallState>& call) {
         std::lock_guard guard(lock);
         if (!isShutDown) underWay.insert(call);
         return !isShutDown;
     }
-    void Leave(CallState* call) {
+    void Leave(const std::shared_ptr<CallState>& call) {
         std::lock_guard guard(lock);
         underWay.erase(call);
         if (isShutDown && underWay.empty()) drained.TrySetResult();
     }
     void Shutdown() {
-        std::lock_guard guard(lock);
-        isShutDown = true;
-        for (CallState* call : underWay) call->context.TryCancel();
-        if (underWay.empty()) drained.TrySetResult();
+        std::set<std::shared_ptr<CallState>> cancelled;
+        {
+            std::lock_guard guard(lock);
+            isShutDown = true;
+            cancelled = underWay;
+            if (underWay.empty()) drained.TrySetResult();
+        }
+        for (const std::shared_ptr<CallState>& call : cancelled) call->context.TryCancel();     // may end the call right here
     }
 };
 }
@@ -100,7 +105,7 @@ static void End(CallState& call, const grpc::Status& status, Shared& shared, con
         for (const NakamaMetadata::Entry& entry : headers.Entries())
             if (EqualsIgnoringCase(entry.key, "set-cookie")) shared.cookies.Store(entry.value, method);
     }
-    CallStatus end{StatusCode(status.error_code()), status.error_message()};
+    RpcStatus end{StatusCode(status.error_code()), status.error_message()};
     if (status.ok()) {
         grpc::Slice bytes;
         const bool isRead = call.answer.Length() == 0 || (call.answer.DumpToSingleSlice(&bytes).ok() && call.response->ParseFromArray(bytes.begin(), int(bytes.size())));
@@ -166,16 +171,17 @@ public:
         grpc::Slice bytes(request.request->SerializeAsString());
         call->request = grpc::ByteBuffer(&bytes, 1);
 
-        if (!shared->Enter(call.get())) {
-            const CallStatus status{StatusCode::Cancelled, "The channel was shut down."};
+        if (!shared->Enter(call)) {
+            const RpcStatus status{StatusCode::Cancelled, "The channel was shut down."};
             call->status = status;
             call->headersSource.TrySetResult(NakamaMetadata());
             call->responseSource.TrySetException(RpcException(status));
             return HandleOf(call);
         }
-        stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer, [call, shared = shared, method = request.method](grpc::Status status) {
-            End(*call, status, *shared, method);
-            shared->Leave(call.get());
+        stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer, [held = call, shared = shared, method = request.method](grpc::Status status) mutable {
+            End(*held, status, *shared, method);
+            shared->Leave(held);
+            MainThread::Post([last = std::move(held)] {});      // with it may go the channel, which mustn't end on a thread of its own
         });
         call->onCancel = request.token.OnCancel([weak = std::weak_ptr(call)] { if (auto running = weak.lock()) running->context.TryCancel(); });
         return HandleOf(call);

@@ -1,40 +1,172 @@
-#include "backend/core/NakamaServer.h"
+#include "tests/backend/OnlineTest.h"
 
-#include "backend/core/GrpcChannel.h"
-#include "backend/session/NakamaApiClient.h"
-#include "engine/async/MainThread.h"
-#include "sdk/DravikServices.h"
-#include "sdk/SdkTest.h"
-#include "sdk/TrustedTimeService.h"
-#include "tests/backend/StandInBackend.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
 
-namespace {
-template <class T> bool Ends(const Task<T>& task) { return MainThread::PumpUntil([&] { return task.IsCompleted(); }); }
+static const std::vector<std::string> local{"127.0.0.1"};
 
-struct Online : SdkTest {
-    Online() : server(std::make_shared<NakamaServer>(std::make_shared<GrpcChannelFactory>(), DravikServices::Get<ITrustedTimeService>())) {
-        server->RegisterClient<INakamaApiClient>(MakeNakamaApiClient());
-    }
-    ~Online() { Ends(server->ShutdownAsync()); }
-    NakamaEnvironmentDefinition Environment() const { return {backend.Address(), StandInBackend::serverKey}; }
-    StandInBackend backend;
-    std::shared_ptr<NakamaServer> server;
+namespace {
+// Takes its time, so that a start can be caught on its way.
+struct SlowClient : INakamaClient, IInitializableAsync {
+    Task<void> InitializeAsync(std::shared_ptr<INakamaServer>) override { return gate.Task(); }
+    TaskSource<void> gate;
 };
 }
 
-TEST_CASE("the server is reached, and its clients speak through the new connection") {
-    Online game;
-    auto started = game.server->InitializeAsync(game.Environment());
-    REQUIRE(Ends(started));
-    CHECK(started.IsSucceeded());
-    auto echo = game.server->GetClient<INakamaApiClient>()->EchoAsync();
+TEST_CASE("who asks for the server that is being started joins, another server wins") {
+    OnlineTest game;
+    StandInBackend other;
+    const auto slow = std::make_shared<SlowClient>();
+    game.server->RegisterClient(slow);
+    auto first = game.server->InitializeAsync(game.At(game.backend)), joined = game.server->InitializeAsync(game.At(game.backend));
+    CHECK(first == joined);
+    auto newer = game.server->InitializeAsync(game.At(other));
+    CHECK(game.Problems().find("Superseding in-flight initialization.") != std::string::npos);
+    REQUIRE(Ends(first));
+    CHECK(first.IsCancelled());
+    slow->gate.TrySetResult();
+    REQUIRE(Ends(newer));
+    CHECK(newer.IsSucceeded());
+    auto echo = game.Client<INakamaApiClient>()->EchoAsync();
     REQUIRE(Ends(echo));
-    CHECK(echo.Result().ips == std::vector<std::string>{"127.0.0.1"});
-    auto session = game.server->GetClient<INakamaApiClient>()->AuthenticateDeviceAsync("phone", "");
-    REQUIRE(Ends(session));
-    CHECK(session.Result()->userId == "user-1");
-    CHECK_FALSE(session.Result()->IsExpired(TimeSpan::FromMinutes(5)));
+    CHECK(echo.Result().ips == local);
+    CHECK(other.Calls("Echo").size() == 1);
+
+    auto late = game.server->InitializeAsync(game.At(game.backend));
+    CHECK(late.IsSucceeded());                  // it is told, but nothing changes
+    CHECK(game.Problems() == "NakamaLogger.Server: Server already initialized\n");
+    CHECK(game.server->ServerUrl() == other.Address());
+    game.server->PrepareForReinitialization();
+    REQUIRE(game.Connect());                    // in the middle of a run
+    REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
+    CHECK(game.backend.Calls("Echo").size() == 1);
+}
+
+namespace {
+struct BrokenClient : INakamaClient, IInitializable {
+    void Initialize(const std::shared_ptr<INakamaServer>&) override { throw IOException("no memory card"); }
+};
+struct LateBrokenClient : INakamaClient, IPostInitializable {
+    Task<void> PostInitializeAsync() override { return Task<void>::FromException(IOException("no profile")); }
+};
+struct Gate final : IInterceptor {
+    Gate(std::string name, std::string& diary) : name(std::move(name)), diary(diary) {}
+    void Start() override { diary += "start " + name + " "; }
+    void Stop() override { diary += "stop " + name + " "; }
+    AsyncUnaryCall AsyncUnary(UnaryCall call, const CallStage& next) override {
+        diary += name + " ";
+        return next(std::move(call));
+    }
+    std::string name;
+    std::string& diary;
+};
+}
+
+TEST_CASE("a client that fails leaves the others working, a failing second phase ends the start") {
+    OnlineTest game;
+    game.server->RegisterClient(std::make_shared<BrokenClient>());
+    CHECK(game.Connect());
+    const std::string problems = game.Problems();
+    CHECK(problems.find("BrokenClient: IOException: no memory card") != std::string::npos);
+    CHECK(problems.find("keeping channel so remaining clients can operate") != std::string::npos);
+    CHECK(game.Client<INakamaApiClient>()->IsReady());
+
+    game.server->RegisterClient(std::make_shared<LateBrokenClient>());
+    game.server->PrepareForReinitialization();
+    auto started = game.server->InitializeAsync(game.At(game.backend));
+    REQUIRE(Ends(started));
+    CHECK(Describe(started.Error()) == "IOException: no profile");
+    CHECK_FALSE(game.server->IsInitialized());
+    CHECK_FALSE(game.server->Channel());
+    auto echo = game.Client<INakamaApiClient>()->EchoAsync();   // the old connection is gone for good
+    REQUIRE(Ends(echo));
+    CHECK(echo.IsFailed());
+
+    CHECK_THROWS_WITH(game.server->RegisterClient(std::make_shared<BrokenClient>()), "Client of type BrokenClient is already registered. Use replace=true to override.");
+    CHECK(game.server->UnregisterClient<LateBrokenClient>());
+    CHECK_THROWS_WITH(game.server->GetClient<LateBrokenClient>(), "No client registered for type LateBrokenClient");
+    CHECK(game.Connect());                      // another try may work
+}
+
+TEST_CASE("a call passes the interceptor that came last first") {
+    OnlineTest game;
+    std::string diary;
+    game.server->AddInterceptor(std::make_shared<Gate>("A", diary)).AddInterceptor(std::make_shared<Gate>("B", diary));
+    REQUIRE(game.Connect());
+    REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
+    CHECK(diary == "start A start B B A ");
+    diary.clear();
+    REQUIRE(Ends(game.server->ShutdownAsync()));
+    CHECK(diary == "stop A stop B ");
+    CHECK(game.server->GetClients().empty());
+}
+
+TEST_CASE("a shutdown doesn't hang on calls under way, nor on a start") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    game.backend.Hold("Echo");
+    std::vector<Task<EchoResponse>> calls;
+    for (int i = 0; i < 20; i++) calls.push_back(game.Client<INakamaApiClient>()->EchoAsync());
+    REQUIRE(MainThread::PumpUntil([&] { return game.backend.WaitingCalls() == 20; }));
+
+    game.server->RegisterClient(std::make_shared<SlowClient>());
+    game.server->PrepareForReinitialization();
+    auto restart = game.server->InitializeAsync(game.At(game.backend));
+    auto shutdown = game.server->ShutdownAsync();
+    REQUIRE(Ends(shutdown));
+    REQUIRE(Ends(restart));
+    CHECK(restart.IsCancelled());
+    for (const Task<EchoResponse>& call : calls) {
+        REQUIRE(Ends(call));
+        CHECK(GrpcCallCancellation::IsCancellation(call.Error()));
+    }
+}
+
+TEST_CASE("under load, a cut connection fails its calls and the next ones work again") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    const auto client = game.Client<INakamaApiClient>();
+    const auto ask = [&](int count) {
+        std::vector<Task<EchoResponse>> calls;
+        for (int i = 0; i < count; i++) calls.push_back(client->EchoAsync());
+        int answered = 0;
+        for (const Task<EchoResponse>& call : calls) {
+            REQUIRE(Ends(call));
+            answered += call.IsSucceeded();
+        }
+        return answered;
+    };
+    CHECK(ask(200) == 200);
+    game.backend.Stop();
+    CHECK(ask(10) == 0);
+    game.backend.Start();
+    StandIns::SetOnline(false);
+    StandIns::SetOnline(true);                  // the network is back: no waiting for gRPC's own next try
+    CHECK(MainThread::PumpUntil([&] { return ask(1) == 1; }, 3));
+    CHECK(ask(200) == 200);
+}
+
+TEST_CASE("cookies of the server come back to it, on the same connection only") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    const auto cookieOfNextCall = [&] {
+        REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
+        return game.backend.Calls().back().Header("cookie");
+    };
+    game.backend.SetCookie("room=7; Path=/");
+    CHECK(cookieOfNextCall() == "none");
+    CHECK(cookieOfNextCall() == "room=7");
+    game.backend.SetCookie("room=; Path=/; Max-Age=0");
+    CHECK(cookieOfNextCall() == "room=7");
+    CHECK(cookieOfNextCall() == "none");
+    game.backend.SetCookie("seat=3; Path=/nakama.api.Other");
+    cookieOfNextCall();
+    CHECK(cookieOfNextCall() == "none");
+    game.backend.SetCookie("seat=4");
+    cookieOfNextCall();
+    CHECK(cookieOfNextCall() == "seat=4");
+    game.server->PrepareForReinitialization();
+    REQUIRE(game.Connect());
+    CHECK(cookieOfNextCall() == "none");
 }
