@@ -149,7 +149,8 @@ Shader& RimShader() {
 uniform mat4 toClip; uniform vec2 pixel; uniform float wider;
 flat out vec4 tint;
 void main() {
-    gl_Position = toClip * vec4(Place(), 1.);
+    vec3 place = Place();
+    gl_Position = toClip * vec4(place.x, max(place.y, 0.), place.z, 1.);       // what has sunk into the ground ends there
     vec2 away = (toClip * vec4(Facing(), 0.)).xy / pixel;
     gl_Position.xy += away / max(length(away), .001) * look.w * pixel * wider * gl_Position.w;
     tint = vec4(uvec4(slots.w, slots.w >> 8, slots.w >> 16, slots.w >> 24) & 255u) / 255.;
