@@ -122,6 +122,22 @@ TEST_CASE("the points of a belt keep their distances, lap after lap") {
     CHECK(game.belt->conveyorPoints[7]->Position() == stood);
 }
 
+// A display shows 60 or 120 pictures a second, the belt makes 50 steps.
+TEST_CASE("a drawn belt moves evenly from picture to picture") {
+    Run run({.firstScene = "", .isHeadless = false, .seed = 1});
+    auto* path = Object::Create("Path")->AddComponent<Spline>();
+    path->points = {{0, 0, 0}, {0, 0, 2}};
+    auto* point = Object::Create("Point")->AddComponent<CustomSplineFollower>();
+    point->followSpeed = 1;
+    point->SetSpline(path);
+    run.Frame(1.0f / 60);
+    for (int frame = 0; frame < 30; frame++) {
+        const float before = point->Position().z;
+        run.Frame(1.0f / 60);
+        CHECK(point->Position().z - before == doctest::Approx(1.0f / 60).epsilon(0.02));
+    }
+}
+
 TEST_CASE("a point on an open path stops at its end") {
     BeltGame game;
     Object* path = Object::Create("Path");
@@ -245,4 +261,23 @@ TEST_CASE("a free point takes the first ball of a side arm, and the queue steps 
     CHECK(game.belt->conveyorBalls.size() == 80);
     CHECK(game.belt->GetMatchingBalls(Blue).size() == 2);
     for (const Ball* ball : game.belt->GetMatchingBalls(Blue)) CHECK_FALSE(ball->isHidden);
+}
+
+TEST_CASE("a side arm closes the gaps that a booster left, and keeps the order of its balls") {
+    BeltGame game;
+    game.level.rightTypeCreators = {{Red, 1}, {Green, 1}, {Blue, 1}, {Red, 1}};
+    game.Play("Conveyors/OvalRightArm", {{Green, 80}}, 80);
+    auto* arm = game.belt->object->GetInChildren<ConveyorArms>();
+    arm->SetConveyorPointsCount(4);
+    game.root->SpawnConveyorFollowers(arm, 4, "Right", arm->followerStartValue);
+    game.root->SpawnArmsBalls(arm, game.level.rightTypeCreators, "Right");
+    arm->armsChecker->SetReady();
+    game.Pass(0.1f);
+    for (size_t i : {0, 2}) Conveyor::BallAt(arm->conveyorPoints[i])->object->DestroyNow();
+    arm->ShiftBallsForward();
+    game.Pass(0.5f);
+    REQUIRE(arm->conveyorPoints.size() == 2);
+    CHECK(Conveyor::BallAt(arm->conveyorPoints[0])->ballType == Green);
+    CHECK(Conveyor::BallAt(arm->conveyorPoints[1])->ballType == Red);
+    for (size_t i : {0, 1}) CHECK(glm::distance(arm->conveyorPoints[i]->Position(), arm->armsChecker->cashPosition[i]) < 1e-3f);
 }

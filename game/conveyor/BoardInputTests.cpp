@@ -55,6 +55,17 @@ TEST_CASE("a tapped bucket takes its 20 balls as 100 units and goes") {
     CHECK(LevelBase::instance->ballsOnScene.empty());
 }
 
+// The row under a hidden mark brings six units, so that the last row has one too many.
+TEST_CASE("what a full bucket has no room for rides on, and the next bucket takes it") {
+    TestGame game;
+    StartLevel(game, "R R\nbelt Oval *R20 R20");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("slot 0 red", 1));
+    CHECK(game.RunUntil("slot 0 empty", 20));
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("won", 40));
+}
+
 // The last ball has landed long before another one passes, so that no landing can notice it.
 TEST_CASE("a level is lost when nothing on the belt fits any more, even if nothing lands after that") {
     TestGame game;

@@ -90,11 +90,13 @@ Bucket* CollectPoint::BucketFor(BallTypes colour) {
 // A ball of the belt becomes one unit for each child of its point: five, and one more where a hidden mark hangs.
 std::vector<Object*> CollectPoint::TakeUnits(Object* point, Ball* ball) const {
     std::vector<Object*> units;
+    const BallTypes colour = ball->ballType;
     if (ball->IsSingle) {                       // what an almost full bucket left behind
-        for (Object* holder : point->Children()) units.insert(units.end(), holder->Children().begin(), holder->Children().end());
+        for (const Object* holder : point->Children())
+            for (Object* left : holder->Children())
+                if (const Ball* single = left->Get<Ball>(); single && single->ballType == colour) units.push_back(left);
         return units;
     }
-    const BallTypes colour = ball->ballType;
     const Template* prefab = LevelManager::instance->FakeBallPrefab();
     if (!prefab) return units;
     ball->object->Destroy();
