@@ -294,7 +294,7 @@ void TweenState::Apply(float t) {
 
 // ---- the time line of a sequence
 
-void TweenState::PutOnLine(double at, TweenState& tween) {
+void TweenState::PutOnLine(float at, TweenState& tween) {
     if (tween.parent || tween.isEnded || &tween == this) return LogWarning("[Tween] Only a tween that runs on its own can join a sequence");
     if (tween.loops < 0) {
         LogWarning("[Tween] An endless tween runs only once in a sequence");
@@ -304,10 +304,10 @@ void TweenState::PutOnLine(double at, TweenState& tween) {
     tween.isPlain = false;
     runner->hasLeavers = true;
     lastAt = at;
-    const double begin = at + double(tween.delay), end = begin + tween.Total();
+    const float begin = at + tween.delay, end = begin + float(tween.Total());
     const auto place = std::find_if(line.begin(), line.end(), [&](const Item& item) { return item.at > begin; });
     line.insert(place, {begin, end, &tween, nullptr});
-    seconds = std::max(seconds, float(end));
+    seconds = std::max(seconds, end);
 }
 
 void TweenState::RunLine(double within, Heard heard) {
@@ -343,50 +343,50 @@ void TweenState::RunLineTo(double to, Heard heard) {
     };
     const auto isOver = [&] { return isEnded || lineAt != to; };            // killed or sought by a callback
     if (to >= from) {
-        for (size_t i = 0; i < line.size() && line[i].at <= to && !isOver(); i++) {
+        for (size_t i = 0; i < line.size() && double(line[i].at) <= to && !isOver(); i++) {
             const Item& item = line[i];
             if (item.tween) {
-                if (item.end > from || !item.tween->hasBegun) moveOn(*item.tween, to >= item.end ? INFINITY : to - item.at);
-            } else if (item.at > from && heard == Heard::All) Tell(item.call, "callback of a sequence");
+                if (double(item.end) > from || !item.tween->hasBegun) moveOn(*item.tween, to >= double(item.end) ? INFINITY : to - double(item.at));
+            } else if (double(item.at) > from && heard == Heard::All) Tell(item.call, "callback of a sequence");
         }
         return;
     }
     for (size_t i = line.size(); i-- > 0 && !isOver();) {
         const Item& item = line[i];
-        if (item.at > from || item.end < to) continue;
-        if (item.tween) { if (item.tween->hasBegun) moveOn(*item.tween, std::max(to - item.at, 0.0)); }
+        if (double(item.at) > from || double(item.end) < to) continue;
+        if (item.tween) { if (item.tween->hasBegun) moveOn(*item.tween, std::max(to - double(item.at), 0.0)); }
         else if (heard == Heard::All) Tell(item.call, "callback of a sequence");
     }
 }
 
 Sequence& Sequence::Append(Tween& tween) { return Insert(state->seconds, tween); }
-Sequence& Sequence::Join(Tween& tween) { return Insert(float(state->lastAt), tween); }
+Sequence& Sequence::Join(Tween& tween) { return Insert(state->lastAt, tween); }
 Sequence& Sequence::Insert(float atSeconds, Tween& tween) {
-    state->PutOnLine(double(std::max(atSeconds, 0.0f)), TweenState::Of(tween));
+    state->PutOnLine(std::max(atSeconds, 0.0f), TweenState::Of(tween));
     return *this;
 }
 Sequence& Sequence::AppendInterval(float seconds) {
-    state->lastAt = double(state->seconds);
+    state->lastAt = state->seconds;
     state->seconds += std::max(seconds, 0.0f);
     return *this;
 }
 Sequence& Sequence::PrependInterval(float seconds) {
-    const double shift = double(std::max(seconds, 0.0f));
+    const float shift = std::max(seconds, 0.0f);
     for (TweenState::Item& item : state->line) {
         item.at += shift;
         item.end += shift;
     }
     state->lastAt += shift;
-    state->seconds += float(shift);
+    state->seconds += shift;
     return *this;
 }
 Sequence& Sequence::AppendCallback(Callback<void()> call) { return InsertCallback(state->seconds, std::move(call)); }
 Sequence& Sequence::InsertCallback(float atSeconds, Callback<void()> call) {
-    const double at = double(std::max(atSeconds, 0.0f));
+    const float at = std::max(atSeconds, 0.0f);
     auto& line = state->line;
     line.insert(std::find_if(line.begin(), line.end(), [&](const TweenState::Item& item) { return item.at > at; }), {at, at, nullptr, std::move(call)});
     state->lastAt = at;
-    state->seconds = std::max(state->seconds, float(at));
+    state->seconds = std::max(state->seconds, at);
     return *this;
 }
 

@@ -50,12 +50,13 @@ struct alignas(64) TweenState {
     int hops = 1;
 
     struct Item {                               // of a sequence
-        double at = 0, end = 0;
+        float at = 0, end = 0;                  // seconds; the last end is exactly the sequence's length
         TweenState* tween = nullptr;            // owned; none for a callback
         Callback<void()> call;
     };
     std::vector<Item> line;                     // by time
-    double lineAt = -1, lastAt = 0;             // how far the line has run; where the tween appended last begins
+    double lineAt = -1;                         // how far the line has run
+    float lastAt = 0;                           // where the tween appended last begins
     int lineLoop = 0;
     TweenState* parent = nullptr;
 
@@ -76,7 +77,7 @@ struct alignas(64) TweenState {
     void Apply(float t);
     void RunLine(double within, Heard heard);
     void RunLineTo(double to, Heard heard);
-    void PutOnLine(double at, TweenState& tween);
+    void PutOnLine(float at, TweenState& tween);
     void Complete();
     void End();                                 // whatever ends it: tells OnKill
     Vector4 Read() const;

@@ -143,6 +143,29 @@ TEST_CASE("tweens and sequences loop") {
     CHECK(run.ball->LocalPosition() == Vector3(0, 0, 0));
 }
 
+TEST_CASE("sequences stand within sequences") {
+    TweenRun run;
+    Sequence& inner = Tweens::NewSequence();
+    inner.AppendCallback(Note("a")).Append(Tweens::LocalMoveX(run.ball, 1, 0.1f).SetRelative().SetDelay(0.1f)).AppendCallback(Note("b")).SetLoops(2, Loop::Incremental);
+    Tweens::NewSequence().Append(inner).Join(Tweens::LocalMoveY(run.ball, 1, 0.2f)).PrependInterval(0.1f).AppendCallback(Note("end")).OnComplete(Note("complete"));
+    run.Pass(0.1f);
+    CHECK(Taken() == "a ");
+    run.Pass(0.2f);
+    CHECK(run.X() == 1);
+    CHECK(run.ball->LocalPosition().y == 1);
+    run.Pass(0.18f);
+    CHECK(Taken() == "b a ");
+    run.Pass(0.04f);
+    CHECK(run.X() == 2);
+    CHECK(Taken() == "b end complete ");
+
+    Tween& self = Tweens::LocalMoveX(run.ball, 9, 1).OnComplete(Note("complete")).OnKill(Note("kill"));
+    self.OnUpdate([&] { self.Complete(); });
+    run.Pass(0.02f);
+    CHECK(run.X() == 9);
+    CHECK(Taken() == "complete kill ");
+}
+
 TEST_CASE("a tween ends with its target or owner") {
     TweenRun run;
     Object* owner = Object::Create("owner");
