@@ -76,7 +76,7 @@ template <class Change> static void ChangeAndSave(Change change) {
         change(entries);
         TrimSessions(entries);
         Preferences::SetText(SaveKey, Join(entries, "\n"));
-        Preferences::Save();
+        Preferences::SaveLightly();
     } catch (...) { LogWarning("[StartupDiagnostics] Could not persist startup breadcrumb: {0}", TypeNameOfError(std::current_exception())); }
 }
 

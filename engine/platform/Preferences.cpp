@@ -31,6 +31,7 @@ struct PreferenceFile::State {
     sqlite3_stmt* put = nullptr;
     sqlite3_stmt* remove = nullptr;
     bool isRead = false;
+    bool wasLight = false;                      // the last save
     int holds = 0;
     bool wasSaveAsked = false;                  // while it was held
 
@@ -122,6 +123,7 @@ struct PreferenceFile::State {
         sqlite3_close(database);
         put = remove = nullptr;
         database = nullptr;
+        wasLight = false;
     }
 
     void SetAside() {
@@ -147,11 +149,14 @@ struct PreferenceFile::State {
         Check(result);
     }
 
-    void Save() {
+    void Save(bool isLight = false) {
         wasSaveAsked = holds > 0;
-        if (changed.empty() || holds) return;
+        const bool mustSync = wasLight && !isLight;         // what light saves wrote, too
+        if (holds || (changed.empty() && !mustSync)) return;
         if (!path.empty()) {
             if (!database) Open();
+            if (std::exchange(wasLight, isLight) != isLight) Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
+            if (changed.empty()) return Run("PRAGMA wal_checkpoint(PASSIVE)");
             Run("BEGIN IMMEDIATE");
             try {
                 for (const auto* entry : changed) Write(*entry);
@@ -181,6 +186,7 @@ void PreferenceFile::DeleteAll() {
     for (const auto& [key, entry] : state->entries) state->Set(key, {});
 }
 void PreferenceFile::Save() { state->Save(); }
+void PreferenceFile::SaveLightly() { state->Save(true); }
 void PreferenceFile::HoldSaves() { state->holds++; }
 void PreferenceFile::ReleaseSaves(bool save) {
     if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();

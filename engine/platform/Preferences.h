@@ -22,6 +22,7 @@ public:
     void DeleteKey(std::string_view key);
     void DeleteAll();
     void Save();                                // IOException when it fails: nothing is lost, and it can be tried again
+    void SaveLightly();                         // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
     void HoldSaves();                           // until ReleaseSaves, Save only notes that it was called; see SavesTogether
     void ReleaseSaves(bool save = true);        // false forgets the calls
 
@@ -44,6 +45,7 @@ public:
     static void DeleteKey(std::string_view key) { File().DeleteKey(key); }
     static void DeleteAll() { File().DeleteAll(); }
     static void Save() { File().Save(); }
+    static void SaveLightly() { File().SaveLightly(); }
 
     static PreferenceFile& File();
     static PreferenceFile& Backup();            // a second file for what must survive the loss of the first

@@ -124,3 +124,23 @@ TEST_CASE("a run saves at pause and at its end, but not when it is killed") {
     Run run(options);
     CHECK(Preferences::GetInt("coins") == 2);
 }
+
+TEST_CASE("a light save outlives the game, and the next full one covers it") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    const pid_t child = fork();
+    if (child == 0) {
+        PreferenceFile file(path);
+        file.SetInt("step", 3);
+        file.SaveLightly();
+        kill(getpid(), SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    PreferenceFile file(path);
+    CHECK(file.GetInt("step") == 3);
+    file.SetInt("step", 4);
+    file.SaveLightly();
+    file.Save();                                // nothing new, and still it must reach the disk
+    CHECK(Files::Read(path).size() > 4096);     // out of the journal, which is how it does
+    CHECK(PreferenceFile(path).GetInt("step") == 4);
+}
