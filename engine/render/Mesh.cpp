@@ -16,7 +16,9 @@ static uint32_t Pack(const Vector3& normal) {
     return bits(normal.x) | bits(normal.y) << 10 | bits(-normal.z) << 20;
 }
 
-Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(newName)), buffers(new Buffers) {
+static uint32_t lastId = 0;
+
+Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(newName)), id(++lastId), buffers(new Buffers) {
     MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
     std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
     for (MeshBuilder::Vertex& vertex : vertices)

@@ -15,6 +15,7 @@ public:
     ~Mesh();
 
     std::string name;
+    const uint32_t id;                          // differs for every mesh of the process
     Bounds bounds;
     std::vector<Material> materials;            // by slot
     int blendShapes = 0;                        // forms that a renderer's weights blend in, 0 … 2

@@ -16,14 +16,28 @@ struct MeshCopy {
     uint32_t slots[4];
     float look[4];
 };
-}
-
-namespace {
 struct MaterialRow {
     Color color;                // and alpha
     float shade[3], gloss;
     float light[3], isIce;
     float offset[2], isTable, spare;
+};
+struct ShadowVertex {
+    Vector3 position;
+    Vector2 place;
+    Vector4 foot, reach;
+};
+struct PictureVertex {
+    Vector3 position;
+    Vector2 uv;
+    uint32_t tint;
+    float glow;
+};
+struct PictureRun {
+    Texture texture;
+    bool testsDepth;
+    int order;
+    std::vector<PictureVertex> vertices;
 };
 }
 
@@ -37,31 +51,6 @@ struct Painter::Batch {
     std::vector<MeshCopy> copies;
     bool hidesItself = false;                   // clear things with solid parts, which cover each other
 };
-
-namespace {
-struct PictureVertex {
-    Vector3 position;
-    Vector2 uv;
-    uint32_t tint;
-    float glow;
-};
-}
-namespace {
-struct PictureRun {
-    Texture texture;
-    bool testsDepth;
-    int order;
-    std::vector<PictureVertex> vertices;
-};
-}
-
-namespace {
-struct ShadowVertex {
-    Vector3 position;
-    Vector2 place;
-    Vector4 foot, reach;
-};
-}
 
 struct Painter::State {
     Matrix toClip{1};

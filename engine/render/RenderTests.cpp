@@ -4,6 +4,7 @@
 #include "engine/render/Gpu.h"
 #include "engine/render/Ground.h"
 #include "engine/render/Mesh.h"
+#include "engine/render/MeshBuilder.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Particles.h"
 #include "engine/render/Picture.h"
@@ -163,6 +164,45 @@ TEST_CASE("a photograph of a scene shows its things in front of the ground, in t
     photo = Photograph();
     CHECK(Green(photo, 74, 50) == 0);
     CHECK(Green(photo, 26, 50) > 200);
+}
+
+TEST_CASE("the shadows on the ground follow the things that stand there now") {
+    BareRun run;
+    Display::SetSize(100, 100);
+    MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
+    Object::Create("Ground")->AddComponent<Ground>();
+    const auto shadowAt = [](float x) {                                 // left of a wall there, where its shadow is as dark as any
+        const Pixels photo = Photograph();
+        return Red(photo, int(50 + (x - .52f) * 8), 50);
+    };
+    MeshRenderer* wall = Object::Create("wall")->AddComponent<MeshRenderer>();
+    wall->shadowsGround = true;
+    const auto build = [&](float x) {
+        MeshBuilder shape;
+        shape.Add(shapes::Box(1, 1, 4, .1f, .05f), x, 0, 0);
+        wall->SetMesh(shape);
+    };
+    const int bare = shadowAt(-2);
+    build(-2);
+    CHECK(shadowAt(-2) < bare - 20);
+    build(2);                                                           // as when the next level begins
+    CHECK(std::abs(shadowAt(-2) - bare) < 5);
+}
+
+TEST_CASE("a shape with bays is closed wherever its outline says") {
+    using namespace shapes;
+    const Contour arrow = RoundContour({{0, -.5f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f}, {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
+    for (const float inset : {0.0f, .05f, -.06f}) {                     // .05 is more than its sharpest corner has
+        const MeshBuilder lid = Sweep(arrow, {{inset, 1}}, {.cap = true});
+        float area = 0, across = 0;
+        for (size_t k = 0; k < lid.triangles.size(); k += 3) {
+            const Vector3 a = lid.vertices[lid.triangles[k]].position, b = lid.vertices[lid.triangles[k + 1]].position, c = lid.vertices[lid.triangles[k + 2]].position;
+            area += std::abs(glm::cross(b - a, c - a).y) / 2;
+            across += glm::cross(b - a, c - a).y / 2;
+        }
+        CHECK(area == doctest::Approx(std::abs(across)).epsilon(.03));  // no piece lies on another
+        CHECK(area == doctest::Approx(.42f * .45f + .38f * .47f - inset * 2.7f).epsilon(.08));
+    }
 }
 
 TEST_CASE("shapes in words") {

@@ -29,7 +29,7 @@ public:
     const Texture& Map(const Vector4& area) {
         uint64_t state = 0;
         for (const MeshRenderer* renderer : *SceneDrawing::shown<MeshRenderer>)
-            if (renderer->shadowsGround && renderer->mesh) state += (uint64_t(reinterpret_cast<uintptr_t>(renderer->mesh)) ^ renderer->object->PoseVersion()) * 0x9e3779b97f4a7c15u + 1;
+            if (renderer->shadowsGround && renderer->mesh) state += (uint64_t(renderer->mesh->id) << 32 ^ renderer->object->PoseVersion()) * 0x9e3779b97f4a7c15u + 1;
         if (state == painted && area == paintedArea) return map;
         painted = state;
         paintedArea = area;
