@@ -7,6 +7,17 @@
 
 namespace Nakama {
 
+static bool IsUtf8(std::string_view text) {
+    while (!text.empty()) {
+        const uint8_t first = uint8_t(text[0]);
+        const size_t size = first < 0x80 ? 1 : first >= 0xC2 && first < 0xE0 ? 2 : (first & 0xF0) == 0xE0 ? 3 : first >= 0xF0 && first < 0xF5 ? 4 : 0;
+        if (size == 0 || size > text.size()) return false;
+        for (size_t i = 1; i < size; i++) if ((text[i] & 0xC0) != 0x80) return false;
+        text.remove_prefix(size);
+    }
+    return true;
+}
+
 // The middle one of three parts between dots.
 static std::optional<std::string> PayloadOf(const std::string& token) {
     const std::vector<std::string> parts = Split(token, ".");
@@ -16,7 +27,7 @@ static std::optional<std::string> PayloadOf(const std::string& token) {
 
 std::optional<JwtClaims> JwtTokenExpiry::TryGetClaims(const std::string& token) {
     const std::optional<std::string> payload = PayloadOf(token);
-    if (!payload) return std::nullopt;
+    if (!payload || !IsUtf8(*payload)) return std::nullopt;
     JsonValue json;
     try { json = JsonValue::Parse(*payload); }
     catch (const FormatException&) { return std::nullopt; }
