@@ -4,6 +4,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/DebugWindow.h"
 #include "nakama.pb.h"
 #include "sdk/AppServices.h"
 #include "sdk/Extensions.h"
@@ -145,6 +146,10 @@ void NakamaProfiler::OnLateUpdate(float) {
         requestsFrameData.Remove(id);
     }
     while (displayLogs.size() > 50) displayLogs.pop_front();
+
+    if (!showsOverlay || !DebugWindow::Begin("Nakama Profiler")) return;
+    for (auto record = displayLogs.rbegin(); record != displayLogs.rend(); ++record) DebugWindow::Text(Describe(**record));
+    DebugWindow::End();
 }
 
 static std::string SizeText(int64_t bytes) {

@@ -54,7 +54,7 @@ struct CallRecord {
     std::string ShortMethodName() const { return methodName.substr(methodName.rfind('/') + 1); }
 };
 
-// Keeps the last calls for a list on the screen. No start-up path makes one.
+// Keeps the last calls and lists them in the developers' window. No start-up path makes one.
 class NakamaProfiler final : public INakamaProfiler, public std::enable_shared_from_this<NakamaProfiler> {
 public:
     struct RequestFrameData {
