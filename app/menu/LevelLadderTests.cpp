@@ -16,11 +16,9 @@ TEST_CASE("the tub of the next level stands right above Play, on every display a
         pages->SetLocalPosition(pages->LocalPosition() + Vector3(-swiped, 0, 0));
         run.Frame(0.02f);
         const RectTransform* play = RectTransform::Of(FindObject("PlayButton"));
-        Vector3 corners[4];
-        play->WorldCorners(corners);
         const Vector3 foot = Camera::Main()->WorldToScreen({0, 0.04f, -0.6f});
         CHECK(foot.x == doctest::Approx(play->OnDisplay().x));
-        CHECK(foot.y == doctest::Approx(corners[1].y + 12 * Canvas::Scale()));
+        CHECK(foot.y == doctest::Approx(play->OnDisplay().y + (play->Size().y / 2 + 12) * Canvas::Scale()));
         CHECK(play->OnDisplay().x == doctest::Approx(float(width) / 2 - swiped * Canvas::Scale()));
         pages->SetLocalPosition(pages->LocalPosition() + Vector3(swiped, 0, 0));
     };

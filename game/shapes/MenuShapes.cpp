@@ -1,4 +1,4 @@
-// The belt of the main menu, on which the next levels wait. It runs away from the player, from z .95 to -16.
+// Shapes of the menu and the win screen.
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 
@@ -6,6 +6,7 @@
 
 using namespace shapes;
 
+// The belt on which the next levels wait. It runs away from the player, from z .95 to -16.
 static constexpr float halfWidth = .6f, railWidth = .105f, nearEnd = .95f, farEnd = -16;
 
 static NamedMesh rails("menu rails", [](MeshBuilder& mesh) {
@@ -40,3 +41,30 @@ static NamedMesh surface("menu belt", [](MeshBuilder& mesh) {
 
 // For balls that are seen from near; stands on y 0.
 static NamedMesh bigBall("big ball", [](MeshBuilder& mesh) { mesh.Add(Ball(1, {}, 40, 28), 0, 1, 0); });
+
+// A coin with a star, lying; large enough for the win screen.
+static NamedMesh starCoin("star coin", [](MeshBuilder& mesh) {
+    constexpr float radius = .2f;
+    mesh.Add(Loft(radius, radius, radius, {{.01f, -.035f, 0, .75f}, {0, -.02f, .012f, .9f}, {0, .03f, .016f}, {.04f, .03f, .008f}, {.05f, .018f, .006f, .8f}, {.06f, .018f, 0, .95f}},
+        {.steps = 9, .cap = true}));
+    Contour star;
+    for (int i = 0; i < 10; i++) {
+        const float angle = float(i) / 10 * 2 * Pi + Pi / 2, reach = i % 2 ? .058f : .108f;
+        star.push_back({std::cos(angle) * reach, std::sin(angle) * reach});
+    }
+    mesh.Add(Plate(star, .026f, .012f, Tone(.95)), 0, .014f, 0);
+    mesh.materials[0] = Material(0xffbe1a, 0xe07f00, 1, 0xfff0a0);
+});
+
+// Fills a tub up to its rim and above.
+static NamedMesh coinHeap("coin heap", [](MeshBuilder& mesh) {
+    static constexpr float coins[][6] = {           // where, and how it is turned
+        {-.24f, .56f, .22f, .35f, .3f, .1f}, {.04f, .56f, .25f, .4f, 1.1f, 0}, {.26f, .56f, .2f, .3f, .2f, -.3f}, {-.27f, .58f, -.02f, .2f, .5f, .4f},
+        {.27f, .6f, -.05f, .2f, .7f, -.4f}, {-.17f, .64f, -.24f, .2f, .3f, .3f}, {.14f, .66f, -.22f, .3f, .9f, -.2f}, {0, .64f, .08f, .55f, .2f, .05f},
+        {-.17f, .7f, -.02f, .5f, .1f, .25f}, {.18f, .71f, 0, .55f, .6f, -.2f}, {.01f, .8f, -.12f, .7f, .4f, .08f}};
+    MeshBuilder coin;
+    AddNamedMesh("star coin", coin);
+    for (const auto& c : coins) mesh.Add(coin, At(c[0], c[1], c[2], c[3], c[4], c[5]));
+    mesh.materials = coin.materials;
+    mesh.Add(Loft(.37f, .37f, .1f, {{0, .4f}, {0, .5f, .04f}, {.05f, .5f}}, {.cap = true}).Wear(Material(0xf0a010, -1, 0)));
+});
