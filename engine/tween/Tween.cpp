@@ -123,6 +123,7 @@ void TweenState::End() {
 
 void TweenState::Complete() {
     if (isEnded || isDone) return;
+    if (IsOrphaned()) return End();
     const int wanted = loops;
     if (loops < 0) loops = loop + 1;            // to the end of the present cycle
     MoveTo(INFINITY, Heard::Tweens);

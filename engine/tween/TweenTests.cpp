@@ -187,6 +187,13 @@ TEST_CASE("a tween ends with its target or owner") {
     Tweens::To([none] { return none->number; }, [none](float number) { none->number = number; }, 1, 1).SetTarget(none).OnKill(Note("nobody"));
     run.Pass(0.02f);
     CHECK(Taken() == "nothing to move nobody ");
+
+    Object* late = Object::Create("late");
+    Tween& move = Tweens::Move(late, {1, 0, 0}, 1).OnComplete(Note("complete")).OnKill(Note("late"));
+    late->Destroy();
+    run.Pass(0.02f);                            // gone after the tweens of this frame
+    move.Complete();
+    CHECK(Taken() == "late ");
 }
 
 TEST_CASE("callbacks may kill, start others, destroy the target or fail") {
