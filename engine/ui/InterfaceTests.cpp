@@ -1,6 +1,8 @@
 #include "engine/base/Format.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/ui/Button.h"
@@ -55,6 +57,11 @@ std::string AreaOf(const RectTransform* rect) { // left, top, right, bottom, as 
     const float high = Display::Size().y;
     return Format("{0:F0} {1:F0} {2:F0} {3:F0}", corners[0].x, high - corners[2].y, corners[2].x, high - corners[0].y);
 }
+
+struct Bell : Component {
+    void OnPointerDown(const PointerEvent&) override { rings++; }
+    int rings = 0;
+};
 
 struct DisplayOf {
     DisplayOf(int width, int height, Display::Insets unsafe = {}) { Display::SetSize(width, height); Display::SetUnsafe(unsafe); }
@@ -245,4 +252,32 @@ TEST_CASE("amounts count up with their thousands apart") {
     CHECK(label->text == "1\u00A0250\u00A0300");
     CHECK(ThousandsApart(-999) == "-999");
     CHECK(ThousandsApart(-1000) == "-1\u00A0000");
+}
+
+TEST_CASE("a finger reaches the nearest thing of the scene, unless the interface lies over it") {
+    InterfaceRun run;
+    Object* eye = Object::Create("Eye");
+    eye->tag = "MainCamera";
+    eye->AddComponent<Camera>();
+    Object* house = Object::Create("House");
+    auto* bell = house->AddComponent<Bell>();
+    Object* wall = Object::Create("Wall", house);           // touched, its parent hears it
+    wall->SetPosition({0, 0, 10});
+    wall->AddComponent<Collider>();
+    Object* behind = Object::Create("Behind");
+    behind->SetPosition({0, 0, 12});
+    behind->AddComponent<Collider>();
+    auto* hiddenBell = behind->AddComponent<Bell>();
+    run.Frame(0.02f);
+    CHECK(UiTest::Press("Wall"));
+    run.Frame(0.02f);
+    CHECK(bell->rings == 1);
+    CHECK(hiddenBell->rings == 0);
+    UiTest::Tap({100, 100});
+    Element("Lid", run.canvas, {.width = 300, .height = 300})->object->AddComponent<Plate>();
+    UiTest::Tap({540, 960});
+    run.Frame(0.02f);
+    CHECK(bell->rings == 1);
+    CHECK(Input::IsPointerOverInterface());
+    CHECK(UiTest::WhatCovers("Wall") == "Canvas/Lid covers it");
 }

@@ -1,7 +1,9 @@
 #include "engine/ui/UiTest.h"
 
 #include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
 #include "engine/ui/Interface.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Mask.h"
@@ -13,9 +15,10 @@ static bool HasName(const Object* object, std::string_view name) {
 
 // Where an element can be seen and touched: its middle, within the display.
 static bool MiddleOf(const Object* object, Vector2& middle) {
-    const RectTransform* rect = RectTransform::Of(object);
-    if (!rect) return false;
-    middle = Vector2(object->PointToWorld({(Vector2(0.5f) - rect->pivot) * rect->Size(), 0}));
+    const Camera* camera = Camera::Main();
+    if (const RectTransform* rect = RectTransform::Of(object)) middle = Vector2(object->PointToWorld({(Vector2(0.5f) - rect->pivot) * rect->Size(), 0}));
+    else if (const Collider* collider = object->GetInChildren<Collider>(); camera && collider) middle = Vector2(camera->WorldToScreen(collider->WorldBounds().Center()));
+    else return false;
     const Vector2 display = Display::Size();
     return middle.x >= 0 && middle.y >= 0 && middle.x <= display.x && middle.y <= display.y;
 }
@@ -24,7 +27,7 @@ static std::string Hindrance(Object* object, Vector2* point = nullptr) {
     if (!object) return "there is no such object";
     if (!object->IsActive()) return "it is switched off";
     Vector2 middle{0};
-    if (!MiddleOf(object, middle)) return RectTransform::Of(object) ? "it lies outside the display" : "it has no place in the interface";
+    if (!MiddleOf(object, middle)) return middle == Vector2(0) ? "fingers don't feel it" : "it lies outside the display";
     if (point) *point = middle;
     if (AlphaOf(object) <= 0.01f) return "it is clear";
     for (const Mask* mask = object->GetInParents<Mask>(); mask; mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
