@@ -23,7 +23,6 @@ struct NakamaServer::Start {
     CancellationSource cancellation;
     TaskSource<void> completion;
     std::shared_ptr<INakamaChannel> channel;    // its own
-    bool isPending = true;                      // false: it no longer takes in who asks for the same server
 
     void Check(const NakamaServer& server) const {
         cancellation.Token().ThrowIfCancelled();
@@ -65,13 +64,18 @@ INakamaServer& NakamaServer::AddInterceptor(std::shared_ptr<IInterceptor> interc
 
 void NakamaServer::AddClient(const std::type_info& type, std::shared_ptr<INakamaClient> client, bool replace) {
     if (!client) throw ArgumentNullException("client");
-    if (!replace && clients.contains(type)) throw InvalidOperationException("Client of type " + ShortName(type) + " is already registered. Use replace=true to override.");
-    clients[type] = std::move(client);
+    for (auto& [known, old] : clients) {
+        if (known != type) continue;
+        if (!replace) throw InvalidOperationException("Client of type " + ShortName(type) + " is already registered. Use replace=true to override.");
+        old = std::move(client);
+        return;
+    }
+    clients.emplace_back(type, std::move(client));
 }
 
 std::shared_ptr<INakamaClient> NakamaServer::FindClient(const std::type_info& type) const {
-    const auto found = clients.find(type);
-    return found == clients.end() ? nullptr : found->second;
+    for (const auto& [known, client] : clients) if (known == type) return client;
+    return nullptr;
 }
 
 std::vector<std::shared_ptr<INakamaClient>> NakamaServer::GetClients() const {

@@ -3,7 +3,6 @@
 #include "backend/core/NakamaSettings.h"
 #include "backend/core/ObParams.h"
 #include "engine/base/Event.h"
-#include <map>
 #include <typeindex>
 
 class ITrustedTimeService;
@@ -165,13 +164,13 @@ private:
 
     void AddClient(const std::type_info& type, std::shared_ptr<INakamaClient> client, bool replace) override;
     std::shared_ptr<INakamaClient> FindClient(const std::type_info& type) const override;
-    bool RemoveClient(const std::type_info& type) override { return clients.erase(type) > 0; }
+    bool RemoveClient(const std::type_info& type) override { return std::erase_if(clients, [&](const auto& entry) { return entry.first == type; }) > 0; }
 
     std::shared_ptr<INakamaChannelFactory> channelFactory;
     std::shared_ptr<ITrustedTimeService> trustedTime;
     std::string applicationVersion;
     std::weak_ptr<ISessionProvider> sessionProvider;
-    std::map<std::type_index, std::shared_ptr<INakamaClient>> clients;
+    std::vector<std::pair<std::type_index, std::shared_ptr<INakamaClient>>> clients;     // by interface, in order of registration
     std::vector<std::shared_ptr<IInterceptor>> interceptors;
 
     NakamaEnvironmentDefinition environment;    // of the newest initialization

@@ -1,5 +1,6 @@
 #include "tests/backend/OnlineTest.h"
 
+#include "generic.pb.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
@@ -138,6 +139,12 @@ TEST_CASE("under load, a cut connection fails its calls and the next ones work a
         return answered;
     };
     CHECK(ask(200) == 200);
+    game.backend.Hold("Echo");
+    std::vector<Task<EchoResponse>> delayed;
+    for (int i = 0; i < 50; i++) delayed.push_back(client->EchoAsync());
+    REQUIRE(MainThread::PumpUntil([&] { return game.backend.WaitingCalls() == 50; }));
+    game.backend.Release();
+    for (const Task<EchoResponse>& call : delayed) CHECK((Ends(call) && call.IsSucceeded()));
     game.backend.Stop();
     CHECK(ask(10) == 0);
     game.backend.Start();
@@ -169,4 +176,26 @@ TEST_CASE("cookies of the server come back to it, on the same connection only") 
     game.server->PrepareForReinitialization();
     REQUIRE(game.Connect());
     CHECK(cookieOfNextCall() == "none");
+}
+
+TEST_CASE("a call gives up at its time limit, and an encrypted address isn't spoken to in the clear") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    game.backend.Hold("Echo");
+    UnaryCall call;
+    call.method = "/nakama.api.Nakama/Echo";
+    call.request = std::make_shared<nakama::api::ServerTime>();
+    call.newResponse = []() -> std::shared_ptr<Message> { return std::make_shared<nakama::api::EchoResponse>(); };
+    call.timeoutSeconds = 0.05;
+    const AsyncUnaryCall running = game.server->Channel()(call);
+    CHECK_THROWS_AS(running.getStatus(), InvalidOperationException);
+    REQUIRE(Ends(running.response));
+    CHECK(running.getStatus().code == StatusCode::DeadlineExceeded);
+
+    const auto encrypted = GrpcChannelFactory().CreateChannel("https" + game.backend.Address().substr(4));
+    call.timeoutSeconds = 5;
+    const AsyncUnaryCall refused = encrypted->AsyncUnary(call);
+    REQUIRE(Ends(refused.response));
+    CHECK(refused.getStatus().code == StatusCode::Unavailable);
+    CHECK(game.backend.Calls("Echo").size() == 1);
 }
