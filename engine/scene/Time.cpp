@@ -5,7 +5,7 @@
 #include "engine/base/DateTime.h"
 #include <algorithm>
 #include <atomic>
-#include <chrono>
+#include <ctime>
 
 // A frame moves game time by no more than this, so that after a long stall things don't jump.
 static constexpr float longestFrame = 1.0f / 3;
@@ -26,7 +26,12 @@ static struct RealClock {
 } real;
 
 static constexpr int64_t ticksASecond = 10'000'000;
-static int64_t SteadyTicks() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(100); }
+// It goes on while the phone sleeps, which the standard library's steady clock doesn't.
+static int64_t SteadyTicks() {
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return int64_t(now.tv_sec) * ticksASecond + now.tv_nsec / 100;
+}
 
 void Time::Begin(bool isSimulated, int64_t startTicks) {
     game = {};
