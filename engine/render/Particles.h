@@ -4,7 +4,7 @@
 #include <deque>
 
 // Small short-lived things: confetti, smoke, sparkles, crumbs, splashes. Where each one is follows from the time alone,
-// so they cost nothing until they are drawn. An effect is a template with one of these for each kind of thing in it.
+// so they cost nothing until they are drawn. Below a canvas they belong to the interface and count in its pixels. An effect is a template with one of these for each kind of thing in it.
 class Particles : public Component {
 public:
     ParticleLook look;
@@ -28,6 +28,7 @@ public:
 
 protected:
     friend struct SceneDrawing;
+    friend struct InterfaceDrawing;
     void OnEnable() override;
     void OnDisable() override;
     void OnLateFrame() override;

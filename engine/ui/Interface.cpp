@@ -2,6 +2,9 @@
 
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/render/Gpu.h"
+#include "engine/render/Painter.h"
+#include "engine/render/Particles.h"
 #include "engine/render/Picture.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -14,6 +17,7 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
+#include <glm/gtc/matrix_transform.hpp>
 
 template <class T> static T* Exactly(const Object* object) {
     for (Component* component : object->Components())
@@ -134,6 +138,16 @@ struct InterfaceDrawing {
         return middle.x + reach.x > 0 && middle.y + reach.y > 0 && middle.x - reach.x < display.x && middle.y - reach.y < display.y;
     }
 
+    // The interface lies flat in a world of the display's pixels.
+    void DrawParticles(const Particles& particles) {
+        static Painter& painter = *new Painter;
+        pen.Finish();
+        Gpu::Get().ClearDepth();
+        painter.Begin(glm::ortho(0.0f, display.x, 0.0f, display.y, -5000.0f, 5000.0f));
+        particles.Draw(painter, {1, 0, 0}, {0, 1, 0});
+        painter.End();
+    }
+
     // The shift is how far a pressed plate above has gone down, in pixels of the display.
     void Visit(InterfacePlace place, Vector2 shift) {
         if (place.alpha <= 0.001f || !place.rect) return;
@@ -159,6 +173,7 @@ struct InterfaceDrawing {
                 frame.origin += pressed;
             }
         }
+        if (const Particles* particles = Exactly<Particles>(place.object)) DrawParticles(*particles);
         const Mask* mask = Exactly<Mask>(place.object);
         if (mask) {
             const auto* plate = place.object->Get<Plate>();

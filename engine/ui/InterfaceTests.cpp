@@ -3,6 +3,8 @@
 #include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
+#include "engine/render/Particles.h"
+#include "engine/render/Picture.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/ui/Button.h"
@@ -242,6 +244,28 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     UiMoves::PopIn(popup);
     run.Pass(1);
     CHECK(UiTest::IsVisible("Close"));
+}
+
+TEST_CASE("confetti falls over a popup and under what comes after it") {
+    InterfaceRun run;
+    Display::SetSize(270, 480);
+    Object* ground = Element("Ground", run.canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object;
+    ground->AddComponent<Plate>()->SetStyle("timer");
+    auto* confetti = Element("Confetti", run.canvas, {})->object->AddComponent<Particles>();
+    confetti->look.shape = ParticleShape::Square;
+    confetti->look.burst = 1;
+    confetti->look.life = {5, 5};
+    confetti->look.size = {600, 600};
+    confetti->look.speed = {0, 0};
+    confetti->Restart();
+    Object* card = Element("Card", run.canvas, {.left = 0, .right = 0, .top = 0, .height = 900})->object;
+    card->AddComponent<Plate>()->SetStyle("timer");
+    run.Pass(0.1f);
+    const Pixels picture = Photograph();
+    const auto red = [&](int x, int y) { return int(picture.rgba[(size_t(y) * 270 + x) * 4]); };
+    CHECK(red(135, 270) > 200);                 // white paper on ink
+    CHECK(red(135, 200) < 80);
+    CHECK(red(10, 470) < 80);
 }
 
 TEST_CASE("amounts count up with their thousands apart") {

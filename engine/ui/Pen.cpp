@@ -104,6 +104,8 @@ void Pen::Begin(Vector2 displaySize) {
     Shelf::Get().drawCalls = 0;
 }
 
+void Pen::Finish() { state->Flush(); }
+
 void Pen::End() {
     state->Flush();
     state->picture = Texture();

@@ -42,6 +42,7 @@ public:
     };
     void Begin(Vector2 displaySize);
     void End();
+    void Finish();                              // draws what is said so far, before something else draws by itself
     void Place(const Frame& newFrame, Vector2 newSize, float newAlpha);
     void PushMask(const Frame& frame, Vector4 area, float radius);
     void PopMask();
