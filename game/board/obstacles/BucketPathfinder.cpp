@@ -4,8 +4,11 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BoxingBox.h"
+#include "game/board/obstacles/Carrier.h"
+#include "game/board/obstacles/RainbowMove.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include <algorithm>
 
 TYPE_TABLE(BucketPathfinder, Component, FIELD(enableDebugLogs));
 
@@ -85,14 +88,14 @@ bool BucketPathfinder::IsPositionWalkable(int column, int row) const {
     return answer(true, "IsPositionWalkable: Empty space at [{0},{1}] - walkable");
 }
 
-bool BucketPathfinder::IsReserved(const Grid* grid) {
+template <class T> static bool AnyReserves(const std::vector<Ref<T>>& all, const Grid* grid, const Component* asking) {
+    return std::any_of(all.begin(), all.end(), [=](const T* each) { return each && each != asking && each->IsInReserveGrid(grid); });
+}
+
+bool BucketPathfinder::IsReserved(const Grid* grid, const Component* asking) {
     const LevelBase* level = LevelBase::instance.Get();
-    if (!level) return false;
-    for (const BoxingBox* box : level->boxingBoxes)
-        if (box && box->IsInReserveGrid(grid)) return true;
-    for (const BoxArea* box : level->boxAreas)
-        if (box && box->IsInReserveGrid(grid)) return true;
-    return false;
+    return level && (AnyReserves(level->boxingBoxes, grid, asking) || AnyReserves(level->boxAreas, grid, asking) ||
+                     AnyReserves(level->carriers, grid, asking) || AnyReserves(level->rainbowMoves, grid, asking));
 }
 
 void BucketPathfinder::UpdateAllBucketsPathfinding() {

@@ -18,10 +18,14 @@ public:
     Vector2Int GetCurrentGridPosition() const;  // (row, column) of the nearest cell
     Vector2Int CalculateTargetGridPosition() const;
     static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
+    bool IsInReserveGrid(const Grid* cell) const { return cell && cell == pushTarget; }     // its bucket is on the way there
 
     CarrierDirection direction = CarrierDirection::None;
     int row = 0, column = 0;
     Ref<Grid> grid;                             // only when it held a bucket at the start
     Ref<Carrier> nextCarrier;                   // where it pushes to, if that is a carrier too
     bool isMoving = false;
+
+private:
+    Ref<Grid> pushTarget;                       // while a push is under way
 };

@@ -8,4 +8,8 @@ class RainbowMove : public Component {
 public:
     void Initialize(Grid* startGrid);
     void ReleaseGridBlockImmediate();           // the caller then destroys it
+    bool IsInReserveGrid(const Grid* cell) const;   // it is about to slide there
+
+private:
+    std::vector<Ref<Grid>> path;                // cells ahead, while it slides
 };
