@@ -89,7 +89,7 @@ TEST_CASE("a board that is cleared while a loss is pending is won") {
     Ends ends;
     FillSlots(game);
     REQUIRE(game.RunUntil("lost", 1));
-    LevelBase::instance->buckets.clear();
+    for (Bucket* bucket : std::exchange(LevelBase::instance->buckets, {})) bucket->object->DestroyNow();
     LevelBase::instance->CheckWin();
     game.Wait(5);
     CHECK(ends.text == "won ");

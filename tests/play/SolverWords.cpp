@@ -4,7 +4,7 @@
 #include "game/conveyor/Conveyor.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
-#include "tests/play/PlayWords.h"
+#include "tests/play/BoardCheck.h"
 #include <algorithm>
 
 static constexpr int RowsPerBucket = 20;
@@ -42,11 +42,16 @@ static const Bucket* NextToTap(const LevelBase& level) {
 PLAY_WORD(solve, "within SECONDS") {
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
     const float seconds = words.Number();
+    const ErrorWatch errors(game);
+    float lostFor = 0;
     for (float time = 0; time < seconds; time += 0.25f) {
         const LevelManager* manager = LevelManager::instance.Get();
         const LevelBase* level = LevelBase::instance.Get();
         if (!manager || !level || !level->conveyor) throw PlayFailure("no level is played");
+        errors.ExpectNone();
         if (manager->isSuccess) return;
+        lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
+        if (lostFor > 3) throw PlayFailure("the level is lost; " + std::to_string(level->buckets.size()) + " buckets are left");
         if (const Bucket* bucket = manager->isFailed ? nullptr : NextToTap(*level))
             game.Do("tap " + std::to_string(bucket->row) + " " + std::to_string(bucket->column));
         game.Wait(0.25f);

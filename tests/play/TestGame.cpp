@@ -4,6 +4,7 @@
 #include "engine/base/DateTime.h"
 #include "engine/scene/Object.h"
 #include "engine/scene/Scenes.h"
+#include "tests/play/BoardCheck.h"
 #include "tests/play/PlayWords.h"
 #include <bit>
 #include <mutex>
@@ -69,6 +70,7 @@ Run& TestGame::TheRun() {
 void TestGame::Frame() {
     Worker::WaitUntilIdle(10);                  // so that what workers deliver comes in the same frame each time
     TheRun().Frame(frameSeconds);
+    ExpectSoundBoard();
     if (run->WantsToQuit()) Restart();
 }
 

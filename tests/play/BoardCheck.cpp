@@ -1,0 +1,68 @@
+#include "tests/play/BoardCheck.h"
+#include "engine/base/Format.h"
+#include "engine/base/Random.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/BoardWords.h"
+#include <algorithm>
+
+static void ExpectSoundCell(const LevelBase& board, const Grid& cell) {
+    const Bucket* bucket = cell.bucket();
+    if (!bucket || !bucket->object->IsActive()) return;         // an inactive one reserves the cell that it will come to
+    const auto fail = [&](const char* problem) { throw BoardBreach(Format("{0} on cell {1} {2}: {3}", bucket->object->name, cell.row, cell.column, problem)); };
+    if (bucket->grid != &cell) fail("it thinks that it stands elsewhere");
+    if (bucket->row != cell.row || bucket->column != cell.column) fail("its row or column is that of another cell");
+    if (bucket->area) fail("it is in a slot, too");
+    if (std::none_of(board.buckets.begin(), board.buckets.end(), [=](const Bucket* each) { return each == bucket; })) fail("the level doesn't know it");
+}
+
+void ExpectSoundBoard() {
+    const LevelBase* board = LevelBase::instance.Get();
+    if (!board || !LevelManager::instance) return;
+    for (int row = 0; row < board->RowCount(); row++)
+        for (int column = 0; column < board->ColumnCount(); column++)
+            if (const Grid* cell = board->GridAt(row, column)) ExpectSoundCell(*board, *cell);
+}
+
+void ErrorWatch::ExpectNone() const {
+    const std::string errors = game.Errors();
+    if (errors.size() > before) throw PlayFailure("the game logged " + errors.substr(before, errors.find('\n', before) - before));
+}
+
+bool IsPlayable() {
+    const LevelBase* board = LevelBase::instance.Get();
+    return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->CanMoveToArea(); });
+}
+
+// ---- a player without a plan
+
+static void TapAnywhere(TestGame& game) {
+    const LevelBase& board = **LevelBase::instance;
+    std::vector<const Bucket*> free;
+    for (const Bucket* bucket : board.buckets)
+        if (bucket && !bucket->area && bucket->object->IsActive() && bucket->isClickabe()) free.push_back(bucket);
+    const bool isSensible = !free.empty() && Random::Value() < 0.8f;
+    const Bucket* bucket = isSensible ? free[size_t(Random::Range(0, int(free.size())))] : nullptr;
+    const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()), column = bucket ? bucket->column : Random::Range(0, board.ColumnCount());
+    game.Do(Format("tap {0} {1}", row, column));
+}
+
+// Mostly what can be tapped, now and then anything; soon after one another, or after a look at the belt.
+// Ends early with the level. At last the level must be won, lost, or able to go on.
+PLAY_WORD(random, "TAPS") {
+    const ErrorWatch errors(game);
+    for (int taps = words.Int(); taps > 0; taps--) {
+        const LevelManager* manager = LevelManager::instance.Get();
+        if (!manager || !LevelBase::instance) throw PlayFailure("no level is played");
+        if (manager->isSuccess) break;
+        if (!manager->isFailed) TapAnywhere(game);
+        else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;        // a loss is looked at once more
+        game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
+        errors.ExpectNone();
+    }
+    const LevelManager& manager = **LevelManager::instance;
+    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done");
+    errors.ExpectNone();
+}
