@@ -193,7 +193,7 @@ TEST_CASE("a shape with bays is closed wherever its outline says") {
     using namespace shapes;
     const Contour arrow = RoundContour({{0, -.5f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f}, {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
     for (const float inset : {0.0f, .05f, -.06f}) {                     // .05 is more than its sharpest corner has
-        const MeshBuilder lid = Sweep(arrow, {{inset, 1}}, {.cap = true});
+        const MeshBuilder lid = Sweep(arrow, {{inset, 0}, {inset, 1}}, {.cap = true});
         float area = 0, across = 0;
         for (size_t k = 0; k < lid.triangles.size(); k += 3) {
             const Vector3 a = lid.vertices[lid.triangles[k]].position, b = lid.vertices[lid.triangles[k + 1]].position, c = lid.vertices[lid.triangles[k + 2]].position;
