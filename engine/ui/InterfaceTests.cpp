@@ -14,6 +14,7 @@
 #include "engine/ui/Layouts.h"
 #include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
+#include "engine/ui/Popup.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/UiMoves.h"
 #include "engine/ui/UiTest.h"
@@ -244,6 +245,20 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     UiMoves::PopIn(popup);
     run.Pass(1);
     CHECK(UiTest::IsVisible("Close"));
+
+    Popup* first = popup->Get<Popup>();
+    first->Close();
+    run.Pass(0.5f);
+    auto* second = LoadAsset<Template>("UI/Popup")->CreateAs<Popup>(run.canvas);
+    second->object->SetActive(false);
+    first->staysBright = second->staysBright = FindObject("Below");
+    first->Open();
+    run.Pass(0.5f);
+    CHECK(UiTest::IsVisible("Below"));          // the purse stays above the dim …
+    second->Open();
+    first->Close();
+    run.Pass(0.5f);
+    CHECK(UiTest::IsVisible("Below"));          // … also while one popup follows the other
 }
 
 TEST_CASE("confetti falls over a popup and under what comes after it") {

@@ -2,13 +2,35 @@
 
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/UiMoves.h"
 
-TYPE_TABLE(Popup, Component, FIELD(onOpen), FIELD(onClose), FIELD(onGone), METHOD(Open), METHOD(Close));
+TYPE_TABLE(Popup, Component, FIELD(staysBright), FIELD(onOpen), FIELD(onClose), FIELD(onGone), METHOD(Open), METHOD(Close));
 
 void Popup::OnWake() {
     const Object* close = object->Find("Card/Close");
     if (Button* button = close ? close->Get<Button>() : nullptr) button->onClick.Add(this, &Popup::Close);
+}
+
+void Popup::OnEnable() {
+    isOpen = true;
+    Lift(true);
+}
+
+void Popup::OnDisable() {
+    isOpen = false;
+    for (const Popup* other : FindAll<Popup>())
+        if (other != this && other->staysBright == staysBright) return;         // one followed the other
+    Lift(false);
+}
+
+void Popup::Lift(bool isLifted) {
+    if (!staysBright) return;
+    Canvas* canvas = staysBright->Get<Canvas>();
+    if (!canvas) canvas = staysBright->AddComponent<Canvas>();
+    const Canvas* own = Canvas::Of(object);
+    canvas->order = own ? own->order + 1 : 1;
+    canvas->ownsOrder = isLifted;
 }
 
 void Popup::Open() {
