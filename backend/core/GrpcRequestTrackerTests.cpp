@@ -8,8 +8,8 @@
 using namespace Nakama;
 
 TEST_CASE("calls are numbered, measured and told, and failures pass unchanged") {
-    OnlineTest game;
     std::string log;
+    OnlineTest game;
     SetLogHandler([&](const LogEntry& entry) { if (Contains(entry.Text(), "Tracking")) log += entry.Text().substr(23) + "\n"; });
     const auto lifecycle = DravikServices::Get<IAppLifecycleService>();
     const auto profiler = std::make_shared<NakamaProfiler>(lifecycle);

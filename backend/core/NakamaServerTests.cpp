@@ -91,8 +91,8 @@ TEST_CASE("a client that fails leaves the others working, a failing second phase
 }
 
 TEST_CASE("a call passes the interceptor that came last first") {
-    OnlineTest game;
     std::string diary;
+    OnlineTest game;
     game.server->AddInterceptor(std::make_shared<Gate>("A", diary)).AddInterceptor(std::make_shared<Gate>("B", diary));
     REQUIRE(game.Connect());
     REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
