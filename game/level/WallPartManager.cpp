@@ -18,12 +18,13 @@ static constexpr int Margin = 6;                // cells of wall beside and behi
 
 void WallPartManager::OnWake() { Instance = this; }
 void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }
+void WallPartManager::HideWallAt(Grid* cell) { if (Instance) Instance->hidden.push_back(cell); }
 void WallPartManager::BuildAtEndOfFrame(LevelBase* levelBase) { Build(levelBase); }
 
 bool WallPartManager::IsWall(int row, int column) const {
     if (row < 0) return false;                  // the way to the slots
     const Grid* cell = board->GridAt(row, column);
-    return !cell || (cell->isWall && !cell->bucket());
+    return !cell || (cell->isWall && !cell->bucket() && std::find(hidden.begin(), hidden.end(), cell) == hidden.end());
 }
 
 Routine WallPartManager::Build(Ref<LevelBase> levelBase) {

@@ -11,6 +11,7 @@ public:
 
     void BuildAtEndOfFrame(LevelBase* levelBase);
     void RemoveWallAt(Vector3 position);        // an element stands there
+    static void HideWallAt(Grid* cell);         // an element stands there that closes the cell itself until it goes
     bool IsWall(int row, int column) const;     // also beside and behind the board
     const Material* wallMaterial = nullptr;     // of the level's theme
 
@@ -23,4 +24,5 @@ private:
 
     Ref<LevelBase> board;
     std::vector<Vector3> removed;
+    std::vector<Ref<Grid>> hidden;
 };
