@@ -10,6 +10,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/PlayerChanges.h"
 
 TYPE_TABLE(LocalizationManager, Component, FIELD(enFont), FIELD(krFont), FIELD(jpFont));
 
@@ -60,6 +61,7 @@ void LocalizationManager::SetLanguage(const std::string& code) {
     Preferences::SetInt(ExplicitLanguagePrefKey, 1);
     Preferences::Save();
     currentLanguage = code;
+    PlayerChanges::Tell(PlayerValue::Language);
     BusSystem::CallLocalizationChange(code);
 }
 

@@ -3,5 +3,7 @@
 #include "engine/base/PerRun.h"
 
 static PerRun<std::vector<Haptic>> played;
-void Haptics::Play(Haptic haptic) { played->push_back(haptic); }
+static PerRun<bool> isOff;
+void Haptics::Play(Haptic haptic) { if (!*isOff) played->push_back(haptic); }
+void Haptics::SetEnabled(bool enabled) { *isOff = !enabled; }
 const std::vector<Haptic>& Haptics::Played() { return *played; }

@@ -8,5 +8,6 @@ enum class Haptic : uint8_t { Light, Medium, Heavy, Success, Error };
 class Haptics {
 public:
     static void Play(Haptic haptic);
+    static void SetEnabled(bool enabled);       // the player's switch
     static const std::vector<Haptic>& Played();             // in this run, the latest last
 };

@@ -1,7 +1,14 @@
 #include "game/flow/DataManager.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/PlayerChanges.h"
+#include "game/flow/SoundManager.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include <algorithm>
 
 TYPE_TABLE(DataManager, Component);
@@ -9,40 +16,223 @@ TYPE_TABLE(DataManager, Component);
 PerRun<Ref<DataManager>> DataManager::instance;
 PerRun<Event<int, int>> DataManager::OnProgressionChanged;
 
-void DataManager::OnWake() {                    // unbuilt: the second file
+static int MainLevelCount() { return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0; }
+
+// ---- the second file. Play goes on without it.
+
+static void BackUp(const char* key, int value) {
+    try {
+        Preferences::Backup().SetInt(key, value);
+        Preferences::Backup().Save();
+    } catch (const std::exception& error) {
+        LogWarning("[DataManager] Backup of {0} failed: {1}", key, error.what());
+    }
+}
+
+static bool ReadBackup(const char* key, int& value) {
+    try {
+        if (!Preferences::Backup().HasKey(key)) return false;
+        value = Preferences::Backup().GetInt(key);
+        return true;
+    } catch (const std::exception& error) {
+        LogWarning("[DataManager] Backup of {0} can't be read: {1}", key, error.what());
+        return false;
+    }
+}
+
+// ---- loading
+
+void DataManager::OnWake() {
     if (instance) return Destroy();
     instance = this;
     object->KeepAcrossScenes();
-    level = Preferences::GetInt(LEVEL_DATA, 1);
-    nonLoopLevel = Preferences::GetInt(NON_LOOP_LEVEL_DATA, 1);
-    money = Preferences::GetInt(MONEY_DATA, 0);
-    vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;
+    SavesTogether saves;
+    Load();
 }
 
-void DataManager::SaveLevelProgression(int nextLevel) { SaveLevelProgression(nextLevel, nonLoopLevel); }
+// Old preferences may have come back; the backup then knows more.
+static int LoadHigher(const char* key) {
+    int value = Preferences::GetInt(key, 1), backup = 0;
+    if (ReadBackup(key, backup) && backup > value) {
+        LogWarning("[DataManager] \"{0}\" was {1}; the backup says {2}.", key, value, backup);
+        Preferences::SetInt(key, value = backup);
+    }
+    return std::max(1, value);
+}
 
-void DataManager::SaveLevelProgression(int nextLevel, int nextNonLoopLevel) {   // unbuilt: checks against the level list
-    level = std::max({1, level, nextLevel});
-    nonLoopLevel = std::max({1, nonLoopLevel, nextNonLoopLevel});
+void DataManager::Load() {
+    level = LoadHigher(LEVEL_DATA);
+    money = Preferences::GetInt(MONEY_DATA, 0);
+    if (!Preferences::HasKey(MONEY_DATA) && ReadBackup(MONEY_DATA, money)) Preferences::SetInt(MONEY_DATA, money);
+    LoadNonLoopLevel();
+    vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;
+    Haptics::SetEnabled(vibration);
+    Preferences::Save();
+    BackUp(LEVEL_DATA, level);                  // the second file may be the one that was lost
+    BackUp(MONEY_DATA, money);
+}
+
+// Players of old versions have none yet. It needs the level list, which may come after this service.
+void DataManager::LoadNonLoopLevel() {
+    if (const int count = MainLevelCount(); count > 0 && !Preferences::HasKey(NON_LOOP_LEVEL_DATA))
+        Preferences::SetInt(NON_LOOP_LEVEL_DATA, count < level ? std::max(1, GetSafeLastFeatureLevel()) : level);
+    nonLoopLevel = LoadHigher(NON_LOOP_LEVEL_DATA);
+}
+
+int DataManager::GetSafeLastFeatureLevel() {
+    const InitializeManager* hub = InitializeManager::instance;
+    return hub && !hub->remoteFeatureBooster.featureLevels.empty() ? hub->remoteFeatureBooster.featureLevels.back() : 1;
+}
+
+// ---- progress
+
+int DataManager::NormalizeNonLoopLevelForMainProgression(int progressionLevel, int currentNonLoopLevel, int mainLevelCount) {
+    const int progress = std::max(1, progressionLevel), current = std::max(1, currentNonLoopLevel);
+    return mainLevelCount >= progress && current < progress ? progress : current;
+}
+
+void DataManager::StoreProgression() {
     Preferences::SetInt(LEVEL_DATA, level);
     Preferences::SetInt(NON_LOOP_LEVEL_DATA, nonLoopLevel);
     Preferences::Save();
+    BackUp(LEVEL_DATA, level);
+    BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel);
+}
+
+void DataManager::MoveUpNonLoopLevel() { nonLoopLevel = NormalizeNonLoopLevelForMainProgression(level, nonLoopLevel, MainLevelCount()); }
+
+void DataManager::SaveLevelProgression(int nextLevel) { SaveLevelProgression(nextLevel, nonLoopLevel); }
+
+void DataManager::SaveLevelProgression(int nextLevel, int nextNonLoopLevel) {
+    level = std::max({1, level, nextLevel});
+    LogInfo("<color=blue>Saving Level: {0}</color>", level);
+    const int count = MainLevelCount();
+    if (nextNonLoopLevel > nonLoopLevel && count > 0 && nextNonLoopLevel <= count + 1) {        // one past the last: all are played
+        nonLoopLevel = nextNonLoopLevel;
+        LogInfo("<color=blue>Saving Non-Loop Level: {0}</color>", nonLoopLevel);
+    }
+    MoveUpNonLoopLevel();
+    {
+        SavesTogether saves;
+        StoreProgression();
+    }
+    PublishProgressionChanged();
+}
+
+void DataManager::PublishProgressionChanged() {
     if (GameManager::instance) GameManager::instance->level = level;
     OnProgressionChanged->Raise(level, nonLoopLevel);
+    PlayerChanges::Tell(PlayerValue::Level);
 }
-void DataManager::SetNonLoopLevel(int) {}  // unbuilt
-void DataManager::SetMoney(int newMoney) {      // unbuilt: weekly objectives, the second file
-    money = newMoney;
+
+void DataManager::RecoverDesyncedProgression() {
+    if (MainLevelCount() == 0) return;
+    if (!Preferences::HasKey(NON_LOOP_LEVEL_DATA)) LoadNonLoopLevel();
+    const int before = nonLoopLevel;
+    MoveUpNonLoopLevel();
+    if (nonLoopLevel == before) return;
+    LogInfo("<color=green>[DataManager] Desync detected. level: {0}, nonLoopLevel: {1}. Recovering...</color>", level, before);
+    {
+        SavesTogether saves;
+        StoreProgression();
+    }
+    PublishProgressionChanged();
+}
+
+void DataManager::MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLevel) {
+    level = std::max({1, level, cloudLevel});
+    nonLoopLevel = std::max({1, nonLoopLevel, cloudNonLoopLevel});
+    MoveUpNonLoopLevel();
+    {
+        SavesTogether saves;
+        StoreProgression();
+    }
+    PublishProgressionChanged();
+}
+
+void DataManager::ResetProgressionToLevelOneForQa() {
+    level = nonLoopLevel = 1;
+    {
+        SavesTogether saves;
+        StoreProgression();
+    }
+    PublishProgressionChanged();
+}
+
+bool DataManager::SetProgressionToLevelForQa(int targetLevel, int targetNonLoopLevel, std::string& error) {
+    targetLevel = std::max(1, targetLevel);
+    targetNonLoopLevel = std::max(1, targetNonLoopLevel);
+    const auto store = [](PreferenceFile& file, int newLevel, int newNonLoopLevel) {
+        file.SetInt(LEVEL_DATA, newLevel);
+        file.SetInt(NON_LOOP_LEVEL_DATA, newNonLoopLevel);
+        file.Save();
+    };
+    error.clear();
+    try {
+        store(Preferences::Backup(), targetLevel, targetNonLoopLevel);
+        store(Preferences::File(), targetLevel, targetNonLoopLevel);
+    } catch (const std::exception& failure) {
+        LogWarning("[DataManager] QA progression save failed: {0}", failure.what());
+        bool isRestored = true;
+        const auto restore = [&](PreferenceFile& file, const char* message) {
+            try { store(file, level, nonLoopLevel); }
+            catch (const std::exception& second) {
+                LogError(message, second.what());
+                isRestored = false;
+            }
+        };
+        restore(Preferences::File(), "[DataManager] QA preferences rollback failed: {0}");
+        restore(Preferences::Backup(), "[DataManager] QA progression rollback failed: {0}");
+        error = isRestored ? "Progression save failed; previous values were restored." : "Progression save and rollback failed; saved values may be inconsistent.";
+        return false;
+    }
+    level = targetLevel;
+    nonLoopLevel = targetNonLoopLevel;
+    PublishProgressionChanged();
+    return true;
+}
+
+// ---- coins
+
+void DataManager::SetMoney(int newMoney) {
+    const int before = std::exchange(money, newMoney), delta = newMoney - before;
     if (GameManager::instance) GameManager::instance->money = newMoney;
-    Preferences::SetInt(MONEY_DATA, newMoney);
+    {
+        SavesTogether saves;
+        Preferences::SetInt(MONEY_DATA, newMoney);
+        Preferences::Save();
+        BackUp(MONEY_DATA, newMoney);
+    }
+    if (delta == 0) return;
+    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get()) {
+        const int amount = std::abs(delta);
+        objectives->UpdateMissionProgress(delta > 0 ? "EARN_COINS" : "SPEND_COINS", amount);
+        objectives->UpdateMissionProgress(delta > 0 ? "EARN X COINS" : "SPEND X COINS", amount);
+    }
+    PlayerChanges::Tell(PlayerValue::Coins, before, newMoney);
+}
+
+// ---- switches
+
+void DataManager::StoreSwitch(const char* key, bool isOn) {
+    SavesTogether saves;
+    Preferences::SetInt(key, isOn);
     Preferences::Save();
 }
-void DataManager::SetSound(bool) {}  // unbuilt
-void DataManager::SetMusic(bool) {}  // unbuilt
-void DataManager::SetVibration(bool) {}  // unbuilt
-void DataManager::RecoverDesyncedProgression() {}  // unbuilt
-int DataManager::NormalizeNonLoopLevelForMainProgression(int, int, int) { return 0; }  // unbuilt
-void DataManager::MergeProgressionFromCloud(int, int) {}  // unbuilt
-void DataManager::ResetProgressionToLevelOneForQa() {}  // unbuilt
-bool DataManager::SetProgressionToLevelForQa(int, int, std::string&) { return false; }  // unbuilt
-int DataManager::GetSafeLastFeatureLevel() { return 0; }  // unbuilt
+
+void DataManager::SetSound(bool isOn) {
+    StoreSwitch(SoundManager::SOUND_DATA, isOn);
+    if (SoundManager::instance) SoundManager::instance->sound = isOn;
+    PlayerChanges::Tell(PlayerValue::Sound);
+}
+void DataManager::SetMusic(bool isOn) {
+    StoreSwitch(SoundManager::MUSIC_DATA, isOn);
+    if (SoundManager::instance) SoundManager::instance->music = isOn;
+    PlayerChanges::Tell(PlayerValue::Music);
+}
+void DataManager::SetVibration(bool isOn) {
+    StoreSwitch(VIBRATION_DATA, isOn);
+    vibration = isOn;
+    Haptics::SetEnabled(isOn);
+    PlayerChanges::Tell(PlayerValue::Vibration);
+}

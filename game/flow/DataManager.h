@@ -10,7 +10,7 @@ public:
     static PerRun<Ref<DataManager>> instance;
     static PerRun<Event<int, int>> OnProgressionChanged;        // level, nonLoopLevel
 
-    // Preferences.
+    // Preferences; the first three stand in the second file, too.
     static constexpr const char* LEVEL_DATA = "level";
     static constexpr const char* NON_LOOP_LEVEL_DATA = "nonlooplevel";
     static constexpr const char* MONEY_DATA = "money";
@@ -24,18 +24,31 @@ public:
     void SaveLevelProgression(int nextLevel);   // never lowers the level
     void SaveLevelProgression(int nextLevel, int nextNonLoopLevel);
     void SetLevel(int newLevel) { SaveLevelProgression(newLevel); }
-    void SetNonLoopLevel(int newLevel);
+    void SetNonLoopLevel(int newLevel) { SaveLevelProgression(level, newLevel); }
     void SetMoney(int newMoney);
     void SetSound(bool isOn);
     void SetMusic(bool isOn);
     void SetVibration(bool isOn);
+
+    // A player within the main list stands there where the level says; one behind it is moved up.
     void RecoverDesyncedProgression();
     static int NormalizeNonLoopLevelForMainProgression(int progressionLevel, int currentNonLoopLevel, int mainLevelCount);
-    void MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLevel);
+    static int GetSafeLastFeatureLevel();       // 1 without any
+    void MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLevel);      // the higher ones win
+
+    // For testers; these may lower both.
     void ResetProgressionToLevelOneForQa();
     bool SetProgressionToLevelForQa(int targetLevel, int targetNonLoopLevel, std::string& error);
-    static int GetSafeLastFeatureLevel();
 
 protected:
+    int ExecutionOrder() const override { return -50; }
     void OnWake() override;
+
+private:
+    void Load();
+    void LoadNonLoopLevel();
+    void StoreProgression();                    // both numbers in both files
+    void MoveUpNonLoopLevel();
+    void PublishProgressionChanged();
+    void StoreSwitch(const char* key, bool isOn);
 };

@@ -4,13 +4,18 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/CanvasGroup.h"
+#include "game/conveyor/BoosterManager.h"
 #include "game/flow/DataManager.h"
-#include "game/level/LevelConfig.h"
-#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/QuestManager.h"
 #include <algorithm>
 
-TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop));
+TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop), FIELD(boosterManager));
 
 PerRun<Ref<GameManager>> GameManager::instance;
 
@@ -18,10 +23,22 @@ void GameManager::OnWake() {
     if (instance) return Destroy();
     instance = this;
     object->KeepAcrossScenes();
+    Scenes::activeSceneChanged->Add(this, &GameManager::OnActiveSceneChanged);
     if (!DataManager::instance) return;
     level = DataManager::instance->level;
     money = DataManager::instance->money;
 }
+
+void GameManager::OnStart() {
+    if (boosterManager) boosterManager->LoadBoosterData();
+}
+
+void GameManager::OnActiveSceneChanged(Scene* scene) {
+    lastSceneName = currentSceneName;
+    currentSceneName = scene->Name();
+}
+
+// ---- coins
 
 void GameManager::AddMoney(int amount, bool callEvent) {
     money = std::max(0, money + amount);
@@ -46,28 +63,75 @@ void GameManager::LevelUp() {
     else data->SaveLevelProgression(level);
 }
 
-const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {        // unbuilt: remote levels, loops and boosters' tutorials
-    rank = level;
-    isInLoop = false;
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (hub && hub->debugLevelData) return hub->debugLevelData;
-    const LevelConfig* config = hub ? hub->LoadedConfig() : nullptr;
-    return config && !config->levels.empty() ? config->levels[size_t(Clamp(rank - 1, 0, int(config->levels.size()) - 1))] : nullptr;
+// ---- from scene to scene
+
+void GameManager::SaveGameData() {
+    if (_isQaReplayActive || !DataManager::instance) return;
+    SavesTogether saves;
+    DataManager::instance->SetMoney(money);
+    DataManager::instance->SaveLevelProgression(level);
+    if (boosterManager) boosterManager->SaveBoosterData();
 }
 
-void GameManager::RestartScene(bool) {}  // unbuilt
-void GameManager::OpenScene(const std::string&) {}  // unbuilt
-void GameManager::SaveGameData() {}  // unbuilt
-bool GameManager::ShouldGoToMainMenuAfterWin(bool) { return false; }  // unbuilt
-void GameManager::OnRewardedAdClosed(bool) {}  // unbuilt
+void GameManager::OpenScene(const std::string& sceneName) {
+    if (_isQaReplayActive) {
+        ExitQaReplay();
+        return;
+    }
+    SaveGameData();
+    Scenes::Load(sceneName);
+}
+
+bool GameManager::ShouldGoToMainMenuAfterWin(bool toMain) {     // unbuilt: a tournament's first win leads there, too
+    if (!toMain || !instance) return false;
+    return instance->level >= (QuestManager::instance ? QuestManager::instance->ReturnToMainMenu() : 16);
+}
+
+void GameManager::RestartScene(bool toMain) {
+    if (_isQaReplayActive) {
+        RestartQaReplay();
+        return;
+    }
+    SaveGameData();
+    const bool opensMenu = ShouldGoToMainMenuAfterWin(toMain);
+    const auto go = [opensMenu] {
+        if (opensMenu && InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+        Scenes::Load(opensMenu ? "MainMenu" : std::string(Scenes::ActiveName()));
+    };
+    const Ref<CanvasGroup> fader = LevelManager::instance ? LevelManager::instance->fader : nullptr;
+    if (!fader) return go();
+    Tweens::Kill(fader);                        // it may still be opening, or closing after a first call
+    fader->object->SetActive(true);
+    Tweens::To([fader] { return fader->alpha; }, [fader](float alpha) { fader->alpha = alpha; }, 1, 0.5f).SetUnscaled().SetTarget(fader).OnComplete(go);
+}
+
+// ---- a rewarded ad has closed
+
+void GameManager::OnRewardedAdClosed(bool rewardGranted) {
+    pendingRewardedAdCloseSuccess = rewardGranted;
+    pendingRewardedAdClose = true;
+}
+
+void GameManager::OnFrame() {
+    if (std::exchange(pendingRewardedAdClose, false)) FinishRewardedAd();
+}
+
+void GameManager::FinishRewardedAd() {          // unbuilt: the shop's blocker, the popups after a loss
+    if (instance != this) return;
+    if (Time::Scale() <= 0) Time::SetScale(1);
+    if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
+}
+
+// ---- a tester's replay
+
 bool GameManager::IsQaReplayFinished() const { return false; }  // unbuilt
 void GameManager::CompleteQaReplay(bool) {}  // unbuilt
 bool GameManager::TryStartQaReplay(int, std::string&) { return false; }  // unbuilt
 bool GameManager::RestartQaReplay() { return false; }  // unbuilt
 bool GameManager::ExitQaReplay() { return false; }  // unbuilt
-void GameManager::OnStart() {}  // unbuilt
-void GameManager::OnFrame() {}  // unbuilt
 
 void GameManager::OnDestroy() {
-    if (instance == this) instance = nullptr;
+    if (instance != this) return;
+    Scenes::activeSceneChanged->Remove(this, &GameManager::OnActiveSceneChanged);
+    instance = nullptr;
 }

@@ -3,6 +3,10 @@
 #include "engine/scene/Component.h"
 #include "game/fwd.h"
 
+struct LevelInfo;
+struct RemoteLevelsList;
+class Scene;
+
 // The player's level and coins, the choice of the level to play, and the way between scenes.
 // One for the run; level and money mirror what DataManager stores.
 class GameManager : public Component {
@@ -17,12 +21,20 @@ public:
     void AddMoney(int amount, bool callEvent);  // may be negative; never below 0
     bool HasMoney(int amount);                  // when not, the analytics hear that the player ran dry: never ask for display
     void LevelUp();
-    const LevelData* PlayLevelData(int& level, bool& isInLoop);         // the record, its layout rank, whether from the loop
-    void RestartScene(bool toMain);
+
+    // The level to play, its rank in the list, and whether it comes from the loop after the last one. None only when the
+    // game has no levels. Levels that come as text share one record, which the next call may write anew.
+    const LevelData* PlayLevelData(int& rank, bool& isInLoop);
+    static const LevelInfo* GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex);      // from 0
+    static const LevelData* GetLevelDataByName(const LevelConfig* config, const std::string& name);
+    static int ComputeDeterministicLoopMainlineLevel(int progressionLevel, int mainLevelCount);
+    static constexpr int LoopFallbackMinMainlineIndex = 10;
+
+    void RestartScene(bool toMain);             // the next level, or the same again; with toMain perhaps the menu
     void OpenScene(const std::string& sceneName);
     void SaveGameData();
     static bool ShouldGoToMainMenuAfterWin(bool toMain);
-    void OnRewardedAdClosed(bool rewardGranted);
+    void OnRewardedAdClosed(bool rewardGranted);        // only notes it: the next frame does the rest
 
     // A tester plays a finished level again; nothing of it is stored.
     bool IsQaReplayActive() const { return _isQaReplayActive; }
@@ -41,12 +53,16 @@ public:
 
 protected:
     friend struct TypeTableOf<GameManager>;
+    int ExecutionOrder() const override { return -40; }
     void OnWake() override;
     void OnStart() override;
     void OnFrame() override;
     void OnDestroy() override;
 
 private:
+    void OnActiveSceneChanged(Scene* scene);
+    void FinishRewardedAd();
+
     bool _isQaReplayActive = false;
     int _qaReplayLevel = 0;
     std::string _qaReplayOutcome = "None";      // "In Progress", "Won" or "Lost" during a replay

@@ -15,5 +15,7 @@ protected:
     void OnDestroy() override;
 
 private:
+    void StopFade();
+
     Ref<Tween> fadeTween;
 };

@@ -64,7 +64,7 @@ void LevelManager::OnDestroy() { BusSystem::OnMainConveyorReady->Remove(this, &L
 
 void LevelManager::DoFader() {
     const Ref<CanvasGroup> cover = fader;
-    Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f).SetUnscaled().LinkTo(cover->object)
+    Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f).SetUnscaled().SetTarget(cover)
         .OnComplete([cover] { cover->object->SetActive(false); });
 }
 
@@ -89,7 +89,10 @@ void LevelManager::ConstructLevel() {
     GameManager* game = GameManager::instance;
     int layoutRank = 1;
     selectedLevel = game ? game->PlayLevelData(layoutRank, isLoopLevel) : nullptr;
-    if (!selectedLevel) return LogLine(LogLevel::Error, this, "[LevelManager] There is no level to play.");
+    if (!selectedLevel) {
+        LogLine(LogLevel::Error, this, "[LevelManager] There is no level to play.");
+        return Scenes::Load("MainMenu");
+    }
     const LevelData& levelData = *selectedLevel;
     levelDimensions = levelData.GetLevelDimensions();
     wallPartManager = wallParent ? wallParent->Get<WallPartManager>() : nullptr;

@@ -5,6 +5,7 @@
 #include "engine/async/Task.h"
 #include "engine/base/Random.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Texts.h"
@@ -86,6 +87,7 @@ void LevelManager::Success() {
     isSuccess = true;
     if (IsReplay()) return FinishReplay(true);
 
+    SavesTogether saves;                        // a kill leaves the next level with its coins, or neither
     GameManager* game = GameManager::instance;
     const int wonLevel = game ? game->level : 1;
     if (game) game->LevelUp();                  // whoever hears of the win already sees the next level

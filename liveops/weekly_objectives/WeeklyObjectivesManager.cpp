@@ -11,5 +11,6 @@ PerRun<std::string> WeeklyObjectivesManager::LastLoadSourceDescription;
 
 void WeeklyObjectivesManager::OnWake() { if (!instance) instance = this; }      // unbuilt: the event itself
 void WeeklyObjectivesManager::RefreshConfig() {}                                // unbuilt
+void WeeklyObjectivesManager::UpdateMissionProgress(std::string_view, int) {}   // unbuilt
 
 }

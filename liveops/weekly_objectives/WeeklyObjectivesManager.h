@@ -11,6 +11,7 @@ public:
     static PerRun<std::string> LastLoadSourceDescription;   // where the settings came from, for testers; empty: not yet loaded
 
     void RefreshConfig();                       // takes the hub's settings
+    void UpdateMissionProgress(std::string_view missionType, int delta);        // such as "EARN_COINS"
 
 protected:
     void OnWake() override;

@@ -1,0 +1,214 @@
+// Which level GameManager plays next: the main list from afar, then a loop of its levels and of extra ones. Where a
+// list or a record is missing, the next source in line answers, so that there is always something to play.
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Json.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Assets.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/level/LevelConfig.h"
+#include "game/level/LevelData.h"
+#include <algorithm>
+
+// ---- look-ups
+
+const LevelInfo* GameManager::GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex) {
+    const auto& levels = list.levels;
+    if (rankIndex >= 0 && rankIndex < int(levels.size()) && levels[size_t(rankIndex)].levelIndex == rankIndex) return &levels[size_t(rankIndex)];
+    const auto found = std::find_if(levels.begin(), levels.end(), [&](const LevelInfo& info) { return info.levelIndex == rankIndex; });
+    return found == levels.end() ? nullptr : &*found;
+}
+
+const LevelData* GameManager::GetLevelDataByName(const LevelConfig* config, const std::string& name) {
+    if (!config || name.empty()) return nullptr;
+    const auto found = std::find_if(config->levels.begin(), config->levels.end(), [&](const LevelData* data) { return data && data->name == name; });
+    return found == config->levels.end() ? nullptr : *found;
+}
+
+static const LevelData* Nearest(const std::vector<const LevelData*>& records, int index) {
+    return records.empty() ? nullptr : records[size_t(std::clamp(index, 0, int(records.size()) - 1))];
+}
+
+// ---- the loop
+
+// The first levels are too easy to come again, where there are enough others.
+int GameManager::ComputeDeterministicLoopMainlineLevel(int progressionLevel, int mainLevelCount) {
+    if (mainLevelCount < 1) return 1;
+    const int passed = std::max(progressionLevel, 1) - 1;
+    return mainLevelCount > LoopFallbackMinMainlineIndex ? passed % (mainLevelCount - LoopFallbackMinMainlineIndex) + LoopFallbackMinMainlineIndex + 1 : passed % mainLevelCount + 1;
+}
+
+namespace {
+struct Sample {
+    int rank = 0;                               // from 1: in the main list, or among the extra levels
+    bool isExtra = false;
+    std::string source;                         // for the log
+};
+}
+
+static bool SampleTable(const RandomLevel& table, int level, int mainLevelCount, Sample& sample) {
+    const int count = int(table.levels.size());
+    if (count < 2) return false;                // a table of one level isn't meant to be played
+    const std::string& entry = table.levels[size_t(std::max(0, (level - mainLevelCount - 1) % count))];
+    int number = 0;
+    if (entry.starts_with('a') && TryParseInt(std::string_view(entry).substr(1), number)) sample = {number + 1, true, entry};
+    else if (TryParseInt(entry, number) && number > 0) sample = {number, false, entry};
+    else return false;
+    return true;
+}
+
+static bool SampleRemoteTable(const GameManager& game, const InitializeManager& hub, int level, int mainLevelCount, Sample& sample) {
+    return !game.debugDisableRemoteLoop && hub.remoteRandomLevel.enableRandomLevels && SampleTable(hub.randomLevel, level, mainLevelCount, sample);
+}
+
+static bool SampleBuiltInTable(int level, int mainLevelCount, Sample& sample) {
+    const auto* table = LoadAsset<RandomLevel>("LoopLevels");
+    if (!table || !SampleTable(*table, level, mainLevelCount, sample)) return false;
+    sample.source = "local-json-fallback:" + sample.source;
+    return true;
+}
+
+// ---- the choice
+
+namespace {
+class LevelChoice {
+public:
+    LevelChoice(const GameManager& game, const InitializeManager& hub, const LevelConfig& config)
+        : game(game), hub(hub), config(config), list(hub.remoteLevelsList), level(game.level), count(int(list.levels.size())), isInMain(count >= level) {}
+
+    const LevelData* Choose() {
+        chosen.rank = level;
+        if (isInMain) CatchUp();
+        isInLoop = count > 0 && !isInMain;
+        if (isInLoop) ChooseLoopRank();
+        const LevelData* data = nullptr;
+        if (game.autoLevel && count > 0) {
+            data = BoosterLevel();
+            if (!data) data = ListedLevel();
+        }
+        if (data) return data;
+        LogError("Selected Level is null! Check Level Config and Select local Level");
+        return isInLoop ? LoopFallback() : Nearest(config.levels, chosen.rank - 1);
+    }
+
+    Sample chosen;
+    bool isInLoop = false;
+
+private:
+    // The player goes on where the main list stands for them, also when it has grown since. Who never saw the last
+    // thing to learn goes back to it.
+    void CatchUp() {
+        const int reached = DataManager::instance ? DataManager::instance->nonLoopLevel : level;
+        if (reached > count) return;
+        chosen.rank = reached;
+        const auto& features = hub.remoteFeatureBooster.featureLevels;
+        const int feature = features.empty() ? reached : features.back();
+        if (feature >= reached || Preferences::HasKey("Passed" + std::to_string(feature))) return;
+        LogWarning("Tutorial is not played on {0}", feature);
+        const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, feature - 1);
+        const LevelData* lesson = info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;
+        if (!lesson) return;
+        if (lesson->hasTutorial && !lesson->tutorialStages.empty()) chosen.rank = feature;
+        else LogWarning("Last feature level doesn't have any tutorial! {0}", lesson->name);
+    }
+
+    void ChooseLoopRank() {
+        if (!SampleRemoteTable(game, hub, level, count, chosen) && !SampleBuiltInTable(level, count, chosen)) ChooseByArithmetic();
+        LogLoopFix();
+    }
+
+    void ChooseByArithmetic() { chosen = {GameManager::ComputeDeterministicLoopMainlineLevel(level, count), false, "math-fallback-emergency"}; }
+
+    void LogLoopFix() const {
+        LogInfo("[LoopFix] High Level: {0} | enableRandomLevels: {1} | Loading Fallback/Sampled Index: {2}{3} | source: {4}", level,
+            hub.remoteRandomLevel.enableRandomLevels ? "True" : "False", chosen.rank, chosen.isExtra ? " (extra-loop)" : "", chosen.source);
+    }
+
+    // The level that introduces a booster, where the catalogue has one.
+    const LevelData* BoosterLevel() const {
+        int place = -1;
+        BoosterTypes type{};
+        const RemoteBoosterConfig* boosters = hub.remoteBoosterConfig.get();
+        return boosters && boosters->IsTutorialLevel(level, place) && boosters->TryGetBoosterAt(place, type) ? config.GetBoosterLevel(type) : nullptr;
+    }
+
+    const LevelData* ListedLevel() {
+        const int index = std::clamp(chosen.rank - 1, 0, count - 1);
+        try {
+            const LevelData* data = nullptr;
+            const LevelInfo* info = nullptr;
+            if (chosen.isExtra) data = Nearest(config.extraLoopLevels, chosen.rank - 1);
+            else {
+                info = GameManager::GetRemoteLevelInfoByRank(list, isInLoop ? chosen.rank - 1 : index);
+                if (!info || info->levelName.empty()) {
+                    if (isInLoop) LogWarning("[LoopFix] Loop layout resolve failed for rank {0}; trying local JSON fallback / emergency math", chosen.rank);
+                    else LogInfo("<color=yellow>getinfo is either null: {0} or level name is empty</color>", info ? "False" : "True");
+                    return Fallback(index);
+                }
+                LogInfo("<color=yellow>Get Info Level: {0} id: {1}</color>", info->levelName, info->levelIndex);
+                data = GameManager::GetLevelDataByName(&config, info->levelName);
+                if (!data && index < int(config.levels.size())) data = config.levels[size_t(index)];
+            }
+            if (isInLoop)
+                LogInfo("[LoopFix] Current Level: {0} | Sampled String: {1} | Final Target Level Loaded: {2}", level, chosen.source, data ? data->name : info ? info->levelName : "null");
+            if (data) return info ? WithChangesFromAfar(data, *info) : data;
+            LogWarning("<color=red>Current level couldn't find in current level config</color>");
+        } catch (const std::exception& error) {
+            LogError("Try catch error: {0}", error.what());
+        }
+        return Fallback(index);
+    }
+
+    // The list may bring a level's whole text; it is written into the one record kept for this.
+    const LevelData* WithChangesFromAfar(const LevelData* data, const LevelInfo& info) const {
+        LogInfo("<color=yellow> Level: {0} </color>", info.levelName);
+        LevelData* record = hub.GetOrCreateDefaultLevelDataAsset();
+        if (info.data.empty() || info.data == "{}" || !record) return data;
+        record->ResetData();
+        FromJsonOverwrite(info.data, *record);
+        record->name = info.levelName;
+        LogInfo("<color=yellow> Level: {0} taken from json</color>", info.levelName);
+        return record;
+    }
+
+    const LevelData* Fallback(int index) { return isInLoop ? LoopFallback() : Nearest(config.levels, index); }
+
+    const LevelData* LoopFallback() {
+        if (SampleBuiltInTable(level, count, chosen) && chosen.isExtra && !config.extraLoopLevels.empty()) {
+            LogLoopFix();
+            if (const LevelData* extra = Nearest(config.extraLoopLevels, chosen.rank - 1)) return extra;
+        }
+        ChooseByArithmetic();
+        LogLoopFix();
+        const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, chosen.rank - 1);
+        const LevelData* named = info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;
+        return named ? named : Nearest(config.levels, chosen.rank - 1);
+    }
+
+    const GameManager& game;
+    const InitializeManager& hub;
+    const LevelConfig& config;
+    const RemoteLevelsList& list;
+    const int level, count;                     // the player's level; levels of the main list
+    const bool isInMain;
+};
+}
+
+const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {
+    rank = level;
+    isInLoop = false;
+    const InitializeManager* hub = InitializeManager::instance.Get();
+    if (hub && hub->debugLevelData) return hub->debugLevelData;
+    const LevelConfig* config = hub ? hub->LoadedConfig() : nullptr;
+    if (!config || config->levels.empty()) {
+        LogError("[GameManager] The level config holds no levels.");
+        return nullptr;
+    }
+    LevelChoice choice(*this, *hub, *config);
+    const LevelData* data = choice.Choose();
+    rank = choice.chosen.rank;
+    isInLoop = choice.isInLoop;
+    return data;
+}
