@@ -37,6 +37,17 @@ TEST_CASE("the same play gives the same game, another seed another one") {
     CHECK(hash(1) != hash(2));
 }
 
+TEST_CASE("a full bucket leaves its slot, at the same moment in every play") {
+    const auto play = [] {
+        TestGame game({.level = "Level_1", .seed = 7});
+        game.Do("tap 0 0");
+        CHECK(game.RunUntil("slot 0 red", 1));
+        CHECK(game.RunUntil("slot 0 empty", 20));
+        return game.Hash();
+    };
+    CHECK(play() == play());
+}
+
 TEST_CASE("conditions compare the value of their subject") {
     TestGame game(field);
     CHECK(game.RunUntil("metres 2", 10));
