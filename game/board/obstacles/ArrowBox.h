@@ -13,9 +13,23 @@ public:
     Grid* HostGrid() const { return _hostGrid; }
     bool BlockMoveABucket() const override { return true; }
 
-    Ref<Object> visualRoot;                     // the arrow; set by the template
+    Ref<Object> visualRoot;                     // the arrow, which turns and shrinks; set by the template
+
+protected:
+    friend struct TypeTableOf<ArrowBox>;
+    void OnDestroy() override;
 
 private:
-    friend struct TypeTableOf<ArrowBox>;
-    Ref<Grid> _hostGrid;
+    Object* Visual() const { return visualRoot ? visualRoot.Get() : object; }
+    void OnTargetBucketChanged(Grid*, Bucket*) { RefreshTargetWatch(); }
+    void OnMoveDone() { RefreshTargetWatch(); }             // a barrier or a light may have opened the cell
+    void RefreshTargetWatch();
+    bool IsTargetCellVacated() const;
+    bool LetGo();                               // false when it has done so before
+    void Resolve();
+    void UnregisterListeners();
+
+    Ref<Grid> _hostGrid, _targetGrid;
+    Ref<Bucket> _hostBucket;
+    bool _resolved = false;
 };

@@ -1,0 +1,63 @@
+#include "game/board/obstacles/ArrowBox.h"
+#include "engine/scene/Object.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+static Object* Arrow() { return LevelBase::instance->arrowBoxes[0] ? LevelBase::instance->arrowBoxes[0]->object : nullptr; }
+
+TEST_CASE("an arrow box holds its bucket until the cell that it points at is left") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval R20 G20 B20
+        arrowBoxes { "row": 0, "column": 1, "direction": "Right" })");
+    CHECK(game.Is("not free 0 1"));
+    CHECK_FALSE(LevelBase::instance->GridAt(0, 1)->bucket()->canMovedByBooster());
+    const Vector3 tip = Arrow()->Child(0)->Child(0)->PointToWorld({0, 0, 0.5f}) - Arrow()->Position();
+    CHECK(tip.x > 0.4f);                        // to the right
+    game.Do("tap 0 0");
+    CHECK(game.Is("not free 0 1"));             // not what it waits for
+    game.Do("tap 0 2");
+    CHECK(game.Is("free 0 1"));
+    game.Wait(0.3f);
+    CHECK(Arrow() == nullptr);
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("won", 60));
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("an arrow at a closed cell waits for the first move after it opens") {
+    TestGame game;
+    StartLevel(game, R"(
+        R . G B
+        belt Oval R20 G20 B20
+        arrowBoxes { "row": 0, "column": 0, "direction": "Right" })");
+    game.Do("tap 0 2");
+    CHECK(game.Is("not free 0 0"));             // a wall never opens by itself
+    LevelBase::instance->GridAt(0, 1)->isWall = false;
+    game.Do("tap 0 3");
+    CHECK(game.Is("free 0 0"));
+}
+
+TEST_CASE("arrow boxes can be taken off the board at any moment") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval R20 G20 B20
+        arrowBoxes { "row": 0, "column": 0, "direction": "Up" }
+        arrowBoxes { "row": 0, "column": 2, "direction": "Left" }
+        arrowBoxes { "row": 7, "column": 7 })");
+    CHECK(game.Is("not free 0 0"));             // it points off the board
+    game.Do("tap 0 1");                         // the right one is shrinking now
+    for (ArrowBox* box : LevelBase::instance->arrowBoxes) {
+        box->ForceReleaseAndDestroy();
+        box->ForceReleaseAndDestroy();
+    }
+    CHECK(game.Is("free 0 0"));
+    CHECK(game.Is("free 0 2"));
+    game.Wait(0.5f);
+    for (ArrowBox* box : LevelBase::instance->arrowBoxes) CHECK(box == nullptr);
+}
