@@ -38,7 +38,7 @@ void LevelBase::CheckAllCarriersForMovement() {
 
 void LevelBase::CheckAllCarriersAndRemoveBucket(Bucket* bucket) {
     for (Carrier* carrier : carriers)
-        if (carrier && carrier->grid && carrier->grid->bucket() == bucket && bucket) return carrier->PlayMaterialAnimation();
+        if (carrier && carrier->grid && bucket && carrier->grid == bucket->grid) return carrier->PlayMaterialAnimation();     // the cell itself is empty by now
 }
 
 void LevelBase::CheckAllDirectionsAndRemoveBucket(Bucket*) {}

@@ -9,6 +9,7 @@
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/flow/GameManager.h"
@@ -78,6 +79,7 @@ void LevelBase::CheckFail() {
         SetDoubleConveyorSpeed(canAnyCollect);
     }
     if (buckets.empty() || !BucketAreas::instance) return;
+    if (AreMoversAtWork()) return CheckAllCarriersForMovement();        // they ask again when they are done
 
     bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
     for (const Bucket* bucket : buckets) {
@@ -100,7 +102,7 @@ void LevelBase::CheckFail() {
 }
 
 bool LevelBase::CheckSecondAreaFail() {
-    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return false;
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork()) return false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
         if (IsAboutToClear(bucket)) return false;

@@ -52,6 +52,7 @@ public:
     // One spawner for each kind of element, run in this order; each stands in a file of its own.
     void SpawnObstacles(LevelBase* levelBase, const LevelData& levelData);
     void SpawnCarriers(LevelBase* levelBase, const LevelData& levelData);
+    static void AssignNextCarriers(LevelBase* levelBase);
     void SpawnPins(LevelBase* levelBase, const LevelData& levelData);
     void SpawnCurtains(LevelBase* levelBase, const LevelData& levelData);
     void SpawnChains(LevelBase* levelBase, const LevelData& levelData);
@@ -65,6 +66,7 @@ public:
     void SpawnCompass(LevelBase* levelBase, const LevelData& levelData);
     void SpawnArrowBoxes(LevelBase* levelBase, const LevelData& levelData);
     void SpawnDirections(LevelBase* levelBase, const LevelData& levelData);
+    static void AssignNextDirection(LevelBase* levelBase);
     void SpawnRainbowMoves(LevelBase* levelBase, const LevelData& levelData);
     void SpawnChainBoxes(LevelBase* levelBase, const LevelData& levelData);
     void SpawnBoxCrates(LevelBase* levelBase, const LevelData& levelData);

@@ -2,9 +2,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
-#include "engine/physics/Physics.h"
 #include "engine/platform/Haptics.h"
-#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/WorldText.h"
@@ -12,17 +10,14 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
 #include "game/conveyor/BoosterManager.h"
-#include "game/flow/GameDatas.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/GamePanel.h"
-#include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/Tunnel.h"
 #include <algorithm>
-#include <cmath>
 #include <glm/gtx/norm.hpp>
 
 TYPE_TABLE(MovingBucket, Component);
@@ -109,7 +104,7 @@ void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombC
     if (const Template* blocker = BlockerPrefab()) blocker->Create(bucket->Position(), Quaternion(1, 0, 0, 0));
 
     bucket->SetOutline(false, false);
-    launch.vacatedPosition = bucket->Position();
+    launch.vacatedPosition = launch.cell ? launch.cell->Position() : bucket->Position();        // it may still have been on its way there
     if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
     Tweens::Kill(bucket->object);
     bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
@@ -118,7 +113,10 @@ void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombC
     level->CheckAllCarriersForMovement();
     level->CheckAllDirectionsForMovement();
     launch.tunnel = FindTunnelExitAtPosition(launch.vacatedPosition);
-    if (launch.tunnel && launch.cell && !launch.cell->bucket() && launch.tunnel->CanSpawnBucket()) launch.cell->AssignBucket(launch.tunnel->PeekBucket());
+    if (launch.tunnel && launch.cell && !launch.cell->bucket() && launch.tunnel->CanSpawnBucket()) {
+        if (BucketPathfinder::IsReserved(launch.cell)) launch.tunnel->DispenseLater(launch.cell);
+        else launch.cell->AssignBucket(launch.tunnel->PeekBucket());    // keeps it free until this bucket has landed
+    }
     if (bucket->sendBox.isSendBox) bucket->sendBox.MovingToArea();
     if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket)) bucket->paint.MovingToArea(slot, bucket);
 
@@ -203,55 +201,12 @@ Bucket* MovingBucket::MergeInSlot(Bucket* arrived) {
 
 Tunnel* MovingBucket::FindTunnelExitAtPosition(Vector3 vacatedPosition) {
     if (!LevelBase::instance) return nullptr;
-    const GameDatas& settings = ScriptableManager::Settings();
-    const auto isBeside = [](float along, float across, float spacing) {
-        return std::abs(across) < 0.1f && std::abs(along) >= 0.8f * spacing && std::abs(along) <= 1.2f * spacing;
-    };
-    for (Tunnel* tunnel : LevelBase::instance->tunnels) {
-        if (!tunnel || !tunnel->HasBuckets()) continue;
-        const Vector3 away = vacatedPosition - tunnel->Position();
-        TunnelDirection facing;
-        if (isBeside(away.z, away.x, settings.bucketRowSpacing)) facing = away.z > 0 ? TunnelDirection::Forward : TunnelDirection::Back;
-        else if (isBeside(away.x, away.z, settings.bucketColumnSpacing)) facing = away.x > 0 ? TunnelDirection::Right : TunnelDirection::Left;
-        else continue;
-        if (tunnel->direction == facing) return tunnel;
-    }
+    for (Tunnel* tunnel : LevelBase::instance->tunnels)
+        if (tunnel && tunnel->HasBuckets() && tunnel->IsExit(vacatedPosition)) return tunnel;
     return nullptr;
 }
 
 void MovingBucket::DispenseTunnelBucket(const Launch& launch) {
-    LevelBase* level = LevelBase::instance;
-    const Ref<Bucket> next = launch.tunnel->GetNextBucket();
-    launch.cell->AssignBucket(next);
-    if (!next) return;
-    next->grid = launch.cell;
-    next->SetGridPosition(launch.cell->row, launch.cell->column);
-
-    const Ref<Object> placeholder = level->GetPlaceholderBucket(launch.vacatedPosition);
-    if (placeholder) {
-        placeholder->SetActive(true);
-        if (auto* standIn = placeholder->Get<Bucket>()) {
-            standIn->ballType = next->ballType;
-            standIn->SetClickabe(false);
-            level->UpdateAllBucketsAroundCheck();
-            if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
-        }
-    }
-    next->object->SetParent(level->bucketParent);
-    next->object->SetPosition(launch.tunnel->Position());
-    next->object->name = launch.bucket->object->name;
-    next->object->SetActive(true);
-    const Ref<Collider> collider = next->Get<Collider>();
-    if (collider) collider->SetEnabled(false);
-    for (MeshRenderer* lid : next->bucketAvailabilityRenderers)
-        if (lid) lid->SetWeight(0, 100);
-    Tweens::Move(next->object, launch.vacatedPosition, 0.4f).SetEase(Ease::OutBack).OnComplete([next, placeholder, collider] {
-        LevelBase* level = LevelBase::instance;
-        if (!next || !level) return;
-        if (placeholder) placeholder->SetActive(false);
-        if (collider) collider->SetEnabled(true);
-        if (std::find(level->buckets.begin(), level->buckets.end(), next) == level->buckets.end()) level->buckets.push_back(next);
-        next->SetAroundBuckets();
-        level->UpdateAllBucketsAroundCheck();
-    });
+    if (Bucket* next = launch.tunnel->GetNextBucket()) launch.tunnel->BringOut(next, launch.cell, launch.bucket->object->name);
+    else launch.cell->AssignBucket(nullptr);
 }

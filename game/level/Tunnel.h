@@ -18,6 +18,12 @@ public:
     Vector2Int GetTunnelGridPosition() const;   // (row, column)
     void UpdateBucketCountText();
 
+    // Sends the next bucket of the first tunnel that opens to this emptied cell there. The cell is taken at once.
+    static void CheckForTunnelDispenseFromCarrier(Grid* cell, bool tellsLog);
+    bool IsExit(Vector3 vacatedPosition) const; // the place beside it, on the side that it faces
+    void BringOut(Bucket* next, Grid* cell, std::string name);          // what GetNextBucket gave flies to its cell
+    void DispenseLater(Grid* cell);             // once nothing else is on its way there, if it is empty then
+
     // Set by the template.
     Ref<MeshRenderer> tunnelHole;               // in the next bucket's colour
     Ref<Object> particleSpawnPoint;
@@ -28,6 +34,10 @@ protected:
 
 private:
     friend struct TypeTableOf<Tunnel>;
+    void RotateTunnelVisual();
+    const Material* NextColor() const;
+    Routine WaitForExit(Ref<Grid> cell);
+
     std::vector<Ref<Bucket>> nestedBucketQueue;
     Ref<Object> tunnelVisual;                   // its first child, turned to the exit
 };

@@ -1,13 +1,189 @@
 #include "game/board/obstacles/Carrier.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Format.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/MeshMoves.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/level/FXPoolManager.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "game/level/Tunnel.h"
+#include <glm/geometric.hpp>
+
+TYPE_TABLE(Carrier, Component, FIELD(carrierBody), FIELD(materialIndex), FIELD(finalOffset), FIELD(arrows));
 
 PerRun<Event<Carrier*>> Carrier::OnBucketMoved;
 
-void Carrier::Initialize(CarrierDirection, int, int) {}  // unbuilt
-void Carrier::ActivateCarrier() {}  // unbuilt
-void Carrier::PlayMaterialAnimation() {}  // unbuilt
-Vector2Int Carrier::GetCurrentGridPosition() const { return {}; }  // unbuilt
-Vector2Int Carrier::CalculateTargetGridPosition() const { return {}; }  // unbuilt
-Carrier* Carrier::FindCarrierAtPosition(Vector3) { return nullptr; }  // unbuilt
+static constexpr float PushTime = 0.2f;
 
-void LevelManager::SpawnCarriers(LevelBase*, const LevelData&) {}  // unbuilt
+// ---- placement
+
+void LevelManager::SpawnCarriers(LevelBase* levelBase, const LevelData& levelData) {
+    if (levelData.carriers.empty()) return;
+    const auto* prefab = LoadAsset<Template>(PrefabFolderPath() + "Carrier");
+    if (!prefab) return LogWarning("Carrier prefab not found at Resources/Prefabs/Carrier");
+    for (const CarrierData& data : levelData.carriers) {
+        if (!data.isActive) continue;
+        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Carrier_{0}_{1}", data.row, data.column));
+        auto* carrier = placed->Get<Carrier>();
+        if (!carrier) continue;
+        carrier->Initialize(data.direction, -1, -1);
+        if (Grid* cell; levelBase->TryGetGrid(data.row, data.column, cell) && cell->bucket()) {
+            carrier->grid = cell;
+            Object* bucket = cell->bucket()->object;
+            bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
+        }
+        levelBase->carriers.push_back(carrier);
+    }
+    AssignNextCarriers(levelBase);
+}
+
+void LevelManager::AssignNextCarriers(LevelBase* levelBase) {
+    for (Carrier* carrier : levelBase->carriers) {
+        const Vector2Int target = carrier->CalculateTargetGridPosition();
+        if (!levelBase->GridAt(target.x, target.y)) continue;
+        for (Carrier* other : levelBase->carriers) {
+            if (other == carrier || other->GetCurrentGridPosition() != target) continue;
+            carrier->nextCarrier = other;
+            LogInfo("{0} baktığı yönde {1} carrier'ını buldu ve atadı", carrier->object->name, other->object->name);
+            break;
+        }
+    }
+}
+
+void Carrier::Initialize(CarrierDirection newDirection, int newRow, int newColumn) {
+    direction = newDirection;
+    if (object->ChildCount() > 0) {
+        carrierVisual = object->Child(0);
+        RotateCarrierVisual();
+        ScaleCarrierVisual();
+    }
+    const Vector2Int cell = newRow < 0 || newColumn < 0 ? GetCurrentGridPosition() : Vector2Int(newRow, newColumn);
+    row = cell.x;
+    column = cell.y;
+    OnBucketMoved->Add(this, &Carrier::OnOtherCarrierBucketMoved);
+}
+
+void Carrier::OnDestroy() { OnBucketMoved->Remove(this, &Carrier::OnOtherCarrierBucketMoved); }
+
+void Carrier::RotateCarrierVisual() {
+    const float yaw[] = {0, 270, 90, 0, 180};
+    carrierVisual->SetLocalEuler({0, yaw[size_t(direction)], 0});
+}
+
+void Carrier::ScaleCarrierVisual() {
+    constexpr float Stretch = 1.67f;
+    Vector3 scale = carrierVisual->LocalScale();
+    if (direction == CarrierDirection::Forward || direction == CarrierDirection::Back) scale.x = Stretch;
+    else if (direction != CarrierDirection::None) scale.z = Stretch;
+    carrierVisual->SetLocalScale(scale);
+}
+
+// ---- where it is
+
+Vector2Int Carrier::GetCurrentGridPosition() const { return NearestCell(Position()); }
+Vector2Int Carrier::CalculateTargetGridPosition() const { return GetCurrentGridPosition() + StepOf(direction); }
+
+Carrier* Carrier::FindCarrierAtPosition(Vector3 worldPosition) {
+    if (!LevelBase::instance) return nullptr;
+    for (Carrier* carrier : LevelBase::instance->carriers)
+        if (carrier && glm::distance(carrier->Position(), worldPosition) < 0.5f) return carrier;
+    return nullptr;
+}
+
+// ---- a push
+
+bool Carrier::HasBucketToPush() const {
+    const Bucket* bucket = grid ? grid->bucket() : nullptr;
+    return bucket && !IsInTunnel(bucket) && !IsHeldInPlace(bucket);
+}
+
+bool Carrier::IsAtWork() const {
+    Grid* target;
+    const bool canPush = HasBucketToPush() && LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) && !IsClosedToMovers(target) && !target->bucket();
+    if (!isMoving && !canPush) return false;
+    size_t steps = LevelBase::instance->carriers.size();
+    const Carrier* next = nextCarrier;
+    while (next && steps-- > 0) next = next->nextCarrier;
+    return !next;
+}
+
+void Carrier::ActivateCarrier() {
+    if (isMoving || !HasBucketToPush()) return;
+    Grid* target;
+    if (LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target)) {
+        if (IsClosedToMovers(target) || target->bucket()) return;
+        if (BucketPathfinder::IsReserved(target, this)) return void(PushLater());
+    }
+    isMoving = true;
+    Push();
+}
+
+// Nobody calls again when what was on its way has landed elsewhere.
+Routine Carrier::PushLater() {
+    if (waitsForTarget) co_return;
+    waitsForTarget = true;
+    co_await Until([this] {
+        Grid* target;
+        return !LevelBase::instance || !LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) || !BucketPathfinder::IsReserved(target, this);
+    });
+    waitsForTarget = false;
+    ActivateCarrier();
+    if (!isMoving && LevelBase::instance) LevelBase::instance->CheckFail();
+}
+
+Routine Carrier::Push() {
+    Grid* target;
+    if (LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) && !target->bucket()) {
+        const Ref<Bucket> bucket = grid->bucket();
+        pushTarget = target;
+        PlayMaterialAnimation();
+        Tweens::Complete(bucket->object);
+        Tweens::Move(bucket->object, target->Position() + (nextCarrier ? BUCKET_OFFSET : Vector3(0)), PushTime);
+        co_await EndOfFrame();
+        if (bucket && grid->bucket() == bucket) MoveBucketToTarget(bucket, pushTarget);
+        pushTarget = nullptr;
+        FXPoolManager::PlayFX("particles/carrier_particle", Position(), Quaternion(1, 0, 0, 0), nullptr, 2);
+        co_await EndOfFrame();
+        if (!grid->bucket()) {
+            for (Bucket* neighbour : Bucket::GetAdjacentBuckets(grid))
+                if (neighbour->hidden.isHidden) neighbour->RevealHiddenBucket();
+            Bucket::CheckAndTriggerNearbyBoxingBoxes(Position());
+        }
+        LookAtBoardAgain();
+    }
+    isMoving = false;
+    co_await Seconds(0.2f);
+    if (nextCarrier) nextCarrier->ActivateCarrier();
+    if (LevelBase::instance) LevelBase::instance->CheckFail();
+}
+
+void Carrier::MoveBucketToTarget(Bucket* bucket, Grid* target) {
+    grid->AssignBucket(nullptr);
+    target->SetBucket(bucket);
+    Tunnel::CheckForTunnelDispenseFromCarrier(grid, false);
+    if (!grid->bucket()) OnBucketMoved->Raise(this);
+}
+
+// The one behind follows at once.
+void Carrier::OnOtherCarrierBucketMoved(Carrier* moved) {
+    if (moved == nextCarrier && grid && grid->bucket() && !isMoving) ActivateCarrier();
+}
+
+void Carrier::PlayMaterialAnimation() {
+    if (!carrierBody || materialIndex >= carrierBody->MaterialCount()) return;
+    const Ref<MeshRenderer> belt = carrierBody;
+    MeshMoves::Offset(belt, finalOffset, PushTime, materialIndex).OnComplete([belt, slot = materialIndex] { belt->OwnMaterial(slot).offset = {0, 0}; });
+    if (!arrows) return;
+    Tweens::Kill(arrows, true);
+    Tweens::LocalMoveX(arrows, arrows->LocalPosition().x - finalOffset.x, PushTime).OnComplete([row = arrows, x = arrows->LocalPosition().x] {
+        row->SetLocalPosition({x, row->LocalPosition().y, row->LocalPosition().z});
+    });
+}

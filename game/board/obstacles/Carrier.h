@@ -5,8 +5,8 @@
 #include "game/fwd.h"
 #include "game/level/Directions.h"
 
-// A belt tile under a cell that pushes its bucket one cell on whenever that one is free.
-// Placed by the level builder, stays for the level.
+// A belt tile under a cell that pushes its bucket one cell on whenever that one is free; laid end to end they
+// carry buckets along. Also pushes when tapped. Placed by the level builder, stays for the level.
 class Carrier : public Component {
 public:
     static constexpr Vector3 BUCKET_OFFSET{0, 0.1f, 0};         // buckets stand higher on a carrier
@@ -14,10 +14,11 @@ public:
 
     void Initialize(CarrierDirection newDirection, int newRow, int newColumn);  // negative: found from where it stands
     void ActivateCarrier();                     // one push, if it can
-    void PlayMaterialAnimation();
+    void PlayMaterialAnimation();               // the belt runs one push
     Vector2Int GetCurrentGridPosition() const;  // (row, column) of the nearest cell
     Vector2Int CalculateTargetGridPosition() const;
     static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
+    bool IsAtWork() const;                      // its bucket is on the way to somewhere new; going round in circles doesn't count
     bool IsInReserveGrid(const Grid* cell) const { return cell && cell == pushTarget; }     // its bucket is on the way there
 
     CarrierDirection direction = CarrierDirection::None;
@@ -26,6 +27,24 @@ public:
     Ref<Carrier> nextCarrier;                   // where it pushes to, if that is a carrier too
     bool isMoving = false;
 
+protected:
+    void OnDestroy() override;
+
 private:
+    friend struct TypeTableOf<Carrier>;
+    bool HasBucketToPush() const;
+    void RotateCarrierVisual();
+    void ScaleCarrierVisual();
+    void OnOtherCarrierBucketMoved(Carrier* moved);
+    Routine Push();
+    Routine PushLater();
+    void MoveBucketToTarget(Bucket* bucket, Grid* target);
+
+    Ref<MeshRenderer> carrierBody;              // set by the template: the belt …
+    int materialIndex = 0;
+    Vector2 finalOffset{0};                     // … and how far it runs in one push
+    Ref<Object> arrows;                         // that lie on it
+    Ref<Object> carrierVisual;                  // its first child, turned to the direction
     Ref<Grid> pushTarget;                       // while a push is under way
+    bool waitsForTarget = false;                // something else is on its way there
 };

@@ -1,10 +1,158 @@
 #include "game/board/obstacles/Direction.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Format.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Carrier.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "game/level/Tunnel.h"
+#include <algorithm>
 
-void Direction::Initialize(CarrierDirection, int, int) {}  // unbuilt
-void Direction::ActivateCarrier() {}  // unbuilt
-void Direction::AssignGroupIDs() {}  // unbuilt
-Vector2Int Direction::GetCurrentGridPosition() const { return {}; }  // unbuilt
-Vector2Int Direction::CalculateTargetGridPosition() const { return {}; }  // unbuilt
+TYPE_TABLE(Direction, Component, FIELD(visualObj));
 
-void LevelManager::SpawnDirections(LevelBase*, const LevelData&) {}  // unbuilt
+static constexpr float StepTime = 0.2f;
+
+// ---- placement
+
+void LevelManager::SpawnDirections(LevelBase* levelBase, const LevelData& levelData) {
+    if (levelData.directions.empty()) return;
+    const auto* prefab = LoadAsset<Template>(PrefabFolderPath() + "Direction");
+    if (!prefab) return LogWarning("Direction prefab not found at Resources/Prefabs/Direction");
+    for (const CarrierData& data : levelData.directions) {
+        if (!data.isActive) continue;
+        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Direction_{0}_{1}", data.row, data.column));
+        auto* loopCell = placed->Get<Direction>();
+        if (!loopCell) continue;
+        loopCell->Initialize(data.direction, -1, -1);
+        if (Grid* cell; levelBase->TryGetGrid(data.row, data.column, cell)) {
+            loopCell->currentGrid = cell;
+            if (Object* bucket = cell->bucket() ? cell->bucket()->object : nullptr)
+                bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
+        }
+        levelBase->directions.push_back(loopCell);
+    }
+    AssignNextDirection(levelBase);
+    for (Direction* loopCell : levelBase->directions) loopCell->AssignGroupIDs();
+}
+
+void LevelManager::AssignNextDirection(LevelBase* levelBase) {
+    const auto& all = levelBase->directions;
+    for (Direction* loopCell : all) {
+        const Vector2Int target = loopCell->CalculateTargetGridPosition();
+        const auto next = std::find_if(all.begin(), all.end(), [&](const Direction* other) { return other != loopCell && other->GetCurrentGridPosition() == target; });
+        if (levelBase->GridAt(target.x, target.y) && next != all.end()) loopCell->nextCarrier = *next;
+    }
+}
+
+void Direction::Initialize(CarrierDirection newDirection, int newRow, int newColumn) {
+    direction = newDirection;
+    if (visualObj) {
+        const bool isNewArt = InitializeManager::instance && InitializeManager::instance->remoteGameArt.useNewArt;
+        const float yaw[] = {0, 180, 0, -90, 90}, length[] = {visualObj->LocalScale().z, 1.2f, isNewArt ? 1.2f : 0.9f, 0.8f, 0.8f};
+        const Vector2Int step = StepOf(direction);
+        const Vector2 spacing = LevelManager::instance ? LevelManager::instance->GridSpacing() : Vector2(0);
+        visualObj->SetLocalPosition({spacing.y / 2 * float(step.y), visualObj->LocalPosition().y, -spacing.x / 2 * float(step.x)});
+        visualObj->SetLocalEuler({0, yaw[size_t(direction)], 0});
+        visualObj->SetLocalScale({visualObj->LocalScale().x, visualObj->LocalScale().y, length[size_t(direction)]});
+    }
+    const Vector2Int cell = newRow < 0 || newColumn < 0 ? GetCurrentGridPosition() : Vector2Int(newRow, newColumn);
+    row = cell.x;
+    column = cell.y;
+}
+
+Vector2Int Direction::GetCurrentGridPosition() const { return NearestCell(Position()); }
+Vector2Int Direction::CalculateTargetGridPosition() const { return GetCurrentGridPosition() + StepOf(direction); }
+
+void Direction::AssignGroupIDs() {
+    const bool isFirst = groupID < 0;
+    if (isFirst) groupID = LevelBase::instance->GetAvailableDirectionGroupID();
+    constexpr int Longest = 100;
+    int steps = 0;
+    for (Direction* next = nextCarrier; next && next != this && steps < Longest; next = next->nextCarrier, steps++) next->groupID = groupID;
+    if (isFirst && Circuit().empty()) LogLine(LogLevel::Error, this, "Directions must complete a circle!");
+}
+
+std::vector<Direction*> Direction::Circuit() {
+    std::vector<Direction*> cells{this};
+    while (Direction* next = cells.back()->nextCarrier) {
+        if (next == this) return cells;
+        if (std::find(cells.begin(), cells.end(), next) != cells.end()) break;
+        cells.push_back(next);
+    }
+    return {};
+}
+
+// ---- a turn
+
+void Direction::ActivateCarrier() {
+    if (!CanTurn()) return;
+    moveCount++;
+    if (!isMoving) Turn();
+}
+
+// What stands on the other cells doesn't hold it, but none of them may be about to get a bucket from elsewhere.
+bool Direction::CanTurn() {
+    const std::vector<Direction*> circuit = Circuit();
+    if (circuit.empty()) return false;
+    for (const Direction* each : circuit) {
+        const Grid* cell = each->currentGrid;
+        if (!cell || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) || (cell->bucket() && IsOnLift(cell->bucket()))) return false;
+    }
+    const Bucket* bucket = currentGrid->bucket();
+    return !bucket || !(IsHeldInPlace(bucket) || IsClosedToMovers(nextCarrier->currentGrid));
+}
+
+// The board changes for the whole loop at once; what one sees takes a little longer.
+Routine Direction::Turn() {
+    isMoving = true;
+    for (; moveCount > 0; moveCount--) {
+        if (!CanTurn()) continue;               // the board may have changed since it was asked for
+        std::vector<Direction*> circuit = Circuit();
+        std::rotate(circuit.begin(), circuit.begin() + 1, circuit.end());          // this cell is the last to receive
+        std::vector<Ref<Bucket>> carried{currentGrid->bucket()};
+        for (size_t i = 0; i + 1 < circuit.size(); i++) carried.push_back(circuit[i]->currentGrid->bucket());
+        for (const Direction* each : circuit) each->NudgeArrow();
+        for (size_t i = 0; i < circuit.size(); i++) {
+            Bucket* bucket = carried[i];
+            // One that has left already, or one that only keeps its place from within a tunnel, doesn't come along.
+            Receive(circuit[i]->currentGrid, bucket && !bucket->area && !IsInTunnel(bucket) ? bucket : nullptr);
+            if (circuit[i] != this) RevealIfFree(circuit[i]->currentGrid->bucket());
+        }
+        co_await Seconds(StepTime);
+        RevealIfFree(currentGrid->bucket());
+    }
+    LookAtBoardAgain();
+    isMoving = false;
+    if (LevelBase::instance) LevelBase::instance->CheckFail();
+}
+
+void Direction::Receive(Grid* cell, Bucket* carried) {
+    if (carried) {
+        Tweens::Complete(carried->object);
+        Tweens::Move(carried->object, cell->Position(), StepTime);
+        cell->SetBucket(carried);
+    } else {
+        cell->AssignBucket(nullptr);
+        Tunnel::CheckForTunnelDispenseFromCarrier(cell, true);
+    }
+}
+
+void Direction::NudgeArrow() const {
+    if (!visualObj) return;
+    Tweens::Complete(visualObj);
+    const Vector2Int step = StepOf(direction);
+    Tweens::PunchPosition(visualObj, 0.15f * Vector3(step.y, 0, -step.x), 2 * StepTime, 1, 0);
+}
+
+void Direction::RevealIfFree(Bucket* bucket) {
+    if (bucket && bucket->hidden.isHidden && BucketPathfinder::instance && BucketPathfinder::instance->CanReachRowZero(bucket)) bucket->RevealHiddenBucket();
+}

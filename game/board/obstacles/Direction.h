@@ -3,12 +3,12 @@
 #include "game/fwd.h"
 #include "game/level/Directions.h"
 
-// One cell of a closed loop on which all buckets move one place on after every move.
+// One cell of a closed loop on which all buckets move one place on after every move, empty places too.
 // Placed by the level builder, stays for the level.
 class Direction : public Component {
 public:
     void Initialize(CarrierDirection newDirection, int newRow, int newColumn);  // negative: found from where it stands
-    void ActivateCarrier();                     // turns the loop once, if it can
+    void ActivateCarrier();                     // turns the loop once, if it can; during a turn, once more after it
     void AssignGroupIDs();                      // to its whole loop
     Vector2Int GetCurrentGridPosition() const;
     Vector2Int CalculateTargetGridPosition() const;
@@ -22,5 +22,14 @@ public:
 
 private:
     friend struct TypeTableOf<Direction>;
+    std::vector<Direction*> Circuit();          // from this one round to the last; none when it doesn't close
+    bool CanTurn();
+    Routine Turn();
+    void Receive(Grid* cell, Bucket* carried);
+    void NudgeArrow() const;
+    static void RevealIfFree(Bucket* bucket);
+
+    Ref<Object> visualObj;                      // the arrow, set by the template; it lies on the seam to the next cell
+    int moveCount = 0;                          // turns asked for and not yet done
     int groupID = -1;
 };

@@ -1,0 +1,82 @@
+#include "game/board/obstacles/BucketMovers.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BoosterBlock.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Carrier.h"
+#include "game/board/obstacles/ChainBase.h"
+#include "game/board/obstacles/Curtain.h"
+#include "game/board/obstacles/Direction.h"
+#include "game/board/obstacles/ElevatorBase.h"
+#include "game/board/obstacles/RainbowMove.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/Tunnel.h"
+#include <algorithm>
+#include <glm/gtx/norm.hpp>
+
+// The first of equally near ones, row by row.
+Vector2Int NearestCell(Vector3 worldPosition) {
+    const LevelBase* level = LevelBase::instance.Get();
+    Vector2Int nearest(0, 0);
+    float reach = INFINITY;
+    for (int row = 0; level && row < level->RowCount(); row++)
+        for (int column = 0; column < level->ColumnCount(); column++) {
+            const Grid* cell = level->GridAt(row, column);
+            const float distance = cell ? glm::distance2(cell->Position(), worldPosition) : INFINITY;
+            if (distance >= reach) continue;
+            reach = distance;
+            nearest = {row, column};
+        }
+    return nearest;
+}
+
+Vector3 StandingPlace(const Grid* cell) {
+    return cell->Position() + (Carrier::FindCarrierAtPosition(cell->Position()) ? Carrier::BUCKET_OFFSET : Vector3(0));
+}
+
+bool IsInTunnel(const Bucket* bucket) { return bucket->object->Parent() && bucket->object->Parent()->Get<Tunnel>(); }
+
+static bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
+    return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
+}
+
+bool IsOnLift(const Bucket* bucket) {
+    const ElevatorBase* lift = bucket->grid ? bucket->grid->elevator.Get() : nullptr;
+    return lift && Contains(lift->underBuckets, bucket);
+}
+
+bool IsHeldInPlace(const Bucket* bucket) {
+    const LevelBase* level = LevelBase::instance.Get();
+    if (!level) return false;
+    if (IsOnLift(bucket)) return true;
+    for (const BoosterBlock* block : level->boosterBlocks)
+        if (block && block->isBlockedByPin && Contains(block->detectedBuckets, bucket)) return true;
+    for (const Object* hanging : level->curtains)
+        if (const Curtain* curtain = hanging ? hanging->Get<Curtain>() : nullptr; curtain && curtain->count > 0 && Contains(curtain->curtainBuckets, bucket)) return true;
+    for (const Object* group : level->chains)
+        if (const ChainBase* chain = group ? group->Get<ChainBase>() : nullptr; chain && Contains(chain->chainBuckets, bucket)) return true;
+    return false;
+}
+
+bool IsClosedToMovers(const Grid* cell) {
+    const bool isOverLift = cell->isElevatorGrid && cell->elevator && cell->elevator->object->IsActive();
+    return cell->isWall || isOverLift || cell->isBarrier || !cell->canAcceptBucket;
+}
+
+bool AreMoversAtWork() {
+    const LevelBase* level = LevelBase::instance.Get();
+    if (!level) return false;
+    const auto any = [](const auto& all, auto isAtWork) { return std::any_of(all.begin(), all.end(), [&](const auto& each) { return each && isAtWork(each.Get()); }); };
+    return any(level->carriers, [](const Carrier* each) { return each->IsAtWork(); }) || any(level->directions, [](const Direction* each) { return each->isMoving; }) ||
+           any(level->rainbowMoves, [](const RainbowMove* each) { return each->IsMoving(); }) ||
+           any(level->elevators, [](const Object* each) { const auto* lift = each->Get<ElevatorBase>(); return lift && lift->IsRising(); });
+}
+
+void LookAtBoardAgain() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    level->UpdateAllBucketsAroundCheck();
+    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
+    for (size_t i = 0; i < level->buckets.size(); i++)
+        if (Bucket* bucket = level->buckets[i]; bucket && bucket->availableBox.isAvailableBox) bucket->availableBox.CheckArea();
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "engine/base/Math.h"
+#include "game/fwd.h"
+
+// What carriers, direction loops and tunnels share: they bring buckets from cell to cell without the player.
+
+Vector2Int NearestCell(Vector3 worldPosition);  // (row, column); (0, 0) without a board
+Vector3 StandingPlace(const Grid* cell);        // where a bucket on this cell stands: a little higher on a carrier
+bool IsInTunnel(const Bucket* bucket);          // it only keeps a cell free for itself
+bool IsOnLift(const Bucket* bucket);            // it waits below, or rises
+bool IsHeldInPlace(const Bucket* bucket);       // by a lift, a pinned booster block, a curtain or a chain: no belt moves it
+bool IsClosedToMovers(const Grid* cell);        // a wall, an elevator, or anything that keeps its cell free
+bool AreMoversAtWork();                         // the board is about to change without the player
+void LookAtBoardAgain();                        // who may be tapped now; buckets with wings may be off at once
