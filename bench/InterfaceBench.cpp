@@ -6,7 +6,7 @@
 
 // The main menu of a grown-up player, with seven ways into events.
 struct MenuRun : Run {
-    MenuRun() : Run((Content::AddFolder("tests/content"), RunOptions{.firstScene = "MainMenu", .isHeadless = true})) { Frame(0.02f); }
+    MenuRun() : Run((Content::AddFolder("tests/look/content"), RunOptions{.firstScene = "MainMenu", .isHeadless = true})) { Frame(0.02f); }
 };
 
 BENCH(menu_frame, "ms") {

@@ -140,6 +140,26 @@ TEST_CASE("a button hears a finger unless something keeps it away") {
     CHECK(presses == before);
 }
 
+TEST_CASE("later siblings lie on top, and a canvas of its own order above them all") {
+    InterfaceRun run;
+    const Place whole{.left = 0, .right = 0, .top = 0, .bottom = 0};
+    Object* first = Element("First", run.canvas, whole)->object;
+    Object* second = Element("Second", run.canvas, whole)->object;
+    first->AddComponent<Plate>();
+    second->AddComponent<Plate>();
+    run.Frame(0.02f);
+    CHECK(Input::ElementAt({540, 960}) == second);
+    first->SetAsLastSibling();
+    CHECK(Input::ElementAt({540, 960}) == first);
+    second->AddComponent<Canvas>()->order = 1;
+    CHECK(Input::ElementsAt({540, 960}) == std::vector<Object*>{second, first});
+    Object* other = Object::Create("Other")->AddComponent<Canvas>()->object;
+    other->Get<Canvas>()->order = 5;
+    Element("Third", other, whole)->object->AddComponent<Plate>();
+    run.Frame(0.02f);
+    CHECK(Input::ElementAt({540, 960})->name == "Third");
+}
+
 TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
     InterfaceRun run;
     Object* view = Element("List", run.canvas, {.width = 800, .height = 600})->object;
