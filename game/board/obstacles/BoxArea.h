@@ -1,24 +1,35 @@
 #pragma once
-#include "engine/scene/Component.h"
-#include "game/board/obstacles/IBucketBlocker.h"
-#include "game/fwd.h"
+#include "game/board/obstacles/ThrowingBox.h"
 
 struct BoxAreaData;
 
-// A closed box on a cell; when one of its watched neighbours is free after a move, it throws its buckets
-// there, one each, and vanishes when it is empty. Placed by the level builder.
-class BoxArea : public Component, public IBucketBlocker {
+// A striped chest that watches some of the cells round it. From the player's first move on it throws
+// a bucket onto each of them that is free. Placed by the level builder.
+class BoxArea : public ThrowingBox {
 public:
     void Initialize(const BoxAreaData& data, Grid* newGrid);
     bool IsInCheckArea(const Grid* cell) const; // a watched cell, or its own
-    bool IsInReserveGrid(const Grid* cell) const;   // a bucket is on its way there
-    bool IsTriggered() const { return isTriggered; }
-    void Trigger();
-    bool BlockMoveABucket() const override { return true; }
+    void Trigger();                             // opens it, if a bucket can be thrown
 
     Ref<Object> indicatorParent;                // markers of the watched cells; cages borrow the first one. Set by the template
 
-private:
+protected:
     friend struct TypeTableOf<BoxArea>;
-    bool isTriggered = false;
+    void OnStart() override { SpawnBuckets(); }
+    void OnFrame() override;
+    void OnDestroy() override;
+
+private:
+    void SetGridListeners(int checkArea);
+    void PlaceMarkers();
+    void OnMoveABucketTriggered(bool isPanelOpen);
+    std::vector<Ref<Grid>> ReserveFreeCells();  // as many as buckets are left
+    Routine OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells);
+    void MoveNextBucket(float height, float seconds);
+    void SetLid(float weight);
+    void SetHeight(float weight);
+
+    std::vector<Ref<Grid>> checkGrids;
+    float textDefaultScale = 1;
+    Ref<Tween> moveABlockTween;
 };

@@ -1,21 +1,22 @@
 #pragma once
-#include "engine/scene/Component.h"
-#include "game/board/obstacles/IBucketBlocker.h"
-#include "game/fwd.h"
+#include "game/board/obstacles/ThrowingBox.h"
 
-// A closed box on a cell; when a bucket beside it leaves, it throws its buckets onto the nearest free
-// cells of the whole board, and vanishes when it is empty. Placed by the level builder.
-class BoxingBox : public Component, public IBucketBlocker {
+// A cardboard box with a boxing glove. When a bucket beside it leaves, it punches its own out onto the
+// nearest free cells of the whole board. Placed by the level builder.
+class BoxingBox : public ThrowingBox {
 public:
-    void Initialize(const std::vector<BallTypes>& colors);
-    void TriggerBoxingBox();
-    bool IsTriggered() const { return isTriggered; }
-    bool IsInReserveGrid(const Grid* cell) const;   // a bucket may be on its way there
-    bool BlockMoveABucket() const override { return true; }
+    void Initialize(const std::vector<BallTypes>& colors) { nestedBalls = colors; }
+    void TriggerBoxingBox();                    // opens it, if a bucket can be thrown
 
-    Ref<Grid> grid;                             // its own cell, known after the second frame
+protected:
+    friend struct TypeTableOf<BoxingBox>;
+    void OnStart() override;
+    void OnFrame() override;
 
 private:
-    friend struct TypeTableOf<BoxingBox>;
-    bool isTriggered = false;
+    std::vector<Ref<Grid>> ReserveFreeCells();  // all of them, so that nobody runs into a flying bucket
+    Routine OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells);
+    void TurnLid(float degrees);
+
+    Ref<Object> glove;                          // jumps up with the lid. Set by the template
 };
