@@ -193,27 +193,34 @@ static NamedMesh bolt("chain bolt", [](MeshBuilder& mesh) {             // at -1
 });
 static NamedMesh chainLock("chain lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .62f, 0, 0, 1.15f)); });    // at 0 .56 -.12
 
-// ---- curtain over two buckets
-static NamedMesh curtain("curtain", [](MeshBuilder& mesh) {
-    const float width = 2.12f, depth = 1.02f;
-    const int columns = 72, rows = 10;
-    const auto fold = [](float x) { return std::cos(x / 2.12f * 2 * Pi * 9); };
+// ---- curtain over two buckets, or cell by cell
+namespace {
+struct Drapery {
+    float width, folds;
+    int columns;
+    float depth = 1.02f, height = .80f, fall = .22f;        // it falls toward the player
+};
+}
+
+static void Hang(MeshBuilder& mesh, const Drapery& cut) {
+    const int rows = 10;
+    const auto fold = [&](float x) { return std::cos(x / cut.width * 2 * Pi * cut.folds); };
     const auto height = [&](float x, float z) {
-        const float k = z / depth + .5f;
-        return .80f - .22f * k * k + .030f * fold(x) * (.45f + .55f * k);
+        const float k = z / cut.depth + .5f;
+        return cut.height - cut.fall * k * k + .030f * fold(x) * (.45f + .55f * k);
     };
     const Paint hem = Dye(0xffd36a);
     for (int row = 0; row <= rows; ++row)
-        for (int column = 0; column <= columns; ++column) {
-            const float x = -width / 2 + width * float(column) / columns, z = -depth / 2 + depth * float(row) / rows, e = .004f;
+        for (int column = 0; column <= cut.columns; ++column) {
+            const float x = -cut.width / 2 + cut.width * float(column) / float(cut.columns), z = -cut.depth / 2 + cut.depth * float(row) / rows, e = .004f;
             const Vector3 normal(-(height(x + e, z) - height(x - e, z)) / (2 * e), 1, -(height(x, z + e) - height(x, z - e)) / (2 * e));
             const int now = mesh.Add({x, height(x, z), z}, glm::normalize(normal), row >= rows - 1 ? hem : Paint{}, .86f + .14f * fold(x));
-            if (row > 0 && column > 0) mesh.Quad(now - columns - 2, now - 1, now, now - columns - 1);
+            if (row > 0 && column > 0) mesh.Quad(now - cut.columns - 2, now - 1, now, now - cut.columns - 1);
         }
-    for (int column = 0; column <= columns; ++column) {                 // the front hem hangs down a little
-        const float x = -width / 2 + width * float(column) / columns, y = height(x, depth / 2);
-        const int top = mesh.Add({x, y, depth / 2}, {0, .5f, .86f}, hem);
-        mesh.Add({x, y - .10f, depth / 2 + .01f}, {0, .1f, 1}, hem, .85f + .15f * fold(x));
+    for (int column = 0; column <= cut.columns; ++column) {             // the front hem hangs down a little
+        const float x = -cut.width / 2 + cut.width * float(column) / float(cut.columns), y = height(x, cut.depth / 2);
+        const int top = mesh.Add({x, y, cut.depth / 2}, {0, .5f, .86f}, hem);
+        mesh.Add({x, y - .10f, cut.depth / 2 + .01f}, {0, .1f, 1}, hem, .85f + .15f * fold(x));
         if (column > 0) mesh.Quad(top - 2, top - 1, top + 1, top);
     }
     const Material cloth(0x7a5be0, 0x47309f, .35f);
@@ -223,10 +230,21 @@ static NamedMesh curtain("curtain", [](MeshBuilder& mesh) {
             vertex.paint.dye = -1;
         }
     mesh.materials[0] = cloth;
-});
+}
+static NamedMesh curtain("curtain", [](MeshBuilder& mesh) { Hang(mesh, {2.12f, 9, 72}); });
+static NamedMesh curtainTop("curtain top", [](MeshBuilder& mesh) { Hang(mesh, {CellSize, 5, 40}); });
+static NamedMesh curtainRow("curtain row", [](MeshBuilder& mesh) { Hang(mesh, {.width = CellSize, .folds = 5, .columns = 40, .depth = .8f, .height = .62f, .fall = .1f}); });
 static NamedMesh rod("curtain rod", [](MeshBuilder& mesh) {             // at 0 .83 .52
     mesh.Add(Tube({{-1.13f, 0, 0}, {1.13f, 0, 0}}, .05f));
     for (const float x : {-1.15f, 1.15f}) mesh.Add(Ball(.095f, Tone(.6)), x, 0, 0);
+    mesh.materials[0] = gold;
+});
+static NamedMesh rodMiddle("curtain rod 1", [](MeshBuilder& mesh) {     // to be stretched along x
+    mesh.Add(Tube({{-.5f, 0, 0}, {.5f, 0, 0}}, .05f));
+    mesh.materials[0] = gold;
+});
+static NamedMesh rodEnd("curtain knob", [](MeshBuilder& mesh) {
+    mesh.Add(Ball(.095f, Tone(.6)));
     mesh.materials[0] = gold;
 });
 static NamedMesh curtainDisc("curtain disc", [](MeshBuilder& mesh) {    // at 0 .78 -.05
