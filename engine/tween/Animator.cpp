@@ -76,6 +76,8 @@ static std::vector<float> Read(const Living* target, const MemberInfo* field, st
         const int count = field->type->kind == ValueKind::Float ? 1 : field->type->kind == ValueKind::Vector2 ? 2 : field->type->kind == ValueKind::Vector3 ? 3 : 4;
         return {numbers, numbers + count};
     }
+    case ValueKind::List: if (field->type->element->kind == ValueKind::Float) return *static_cast<const std::vector<float>*>(place);
+        return {};
     default: return {};
     }
 }
@@ -92,6 +94,7 @@ static void Write(Living* target, const MemberInfo* field, std::string_view valu
     }
     void* place = reinterpret_cast<char*>(static_cast<Component*>(target)) + field->offset;
     if (field->type->kind == ValueKind::Bool) *static_cast<bool*>(place) = numbers[0] > 0.5f;
+    else if (field->type->kind == ValueKind::List) *static_cast<std::vector<float>*>(place) = numbers;
     else std::copy(numbers.begin(), numbers.end(), static_cast<float*>(place));
 }
 

@@ -9,7 +9,7 @@ struct AnimatorKey {
 };
 struct AnimatorTrack {
     std::string object;                         // path of a child; none: the animator's own object
-    std::string value;                          // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha"
+    std::string value;                          // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha", "MeshRenderer.weights"
     std::vector<AnimatorKey> keys;              // by time
 };
 struct AnimatorCall {

@@ -49,6 +49,12 @@ static void PlaceMultipleLock(Bucket* bucket, const std::string& folder) {
     if (Object* counter = display->Find("Counter_Text")) bucket->lockObj.counterText = counter->Get<WorldText>();
 }
 
+// The second bucket that a multi box carries.
+static void PlaceInnerBucket(Bucket* bucket, const std::string& folder) {
+    Object* holder = bucket->moveDefaultParent ? bucket->moveDefaultParent.Get() : bucket->object;
+    if (const auto* prefab = LoadAsset<Template>(folder + "InnerBucket")) bucket->multiBox.bucket = prefab->CreateAs<Bucket>(holder);
+}
+
 static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::string& folder) {
     bucket->ballType = data.color;
     bucket->hidden.isHidden = data.isHidden;
@@ -81,6 +87,7 @@ static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::str
     bucket->halfBox.isOtherHalf = data.halfValue;
     bucket->multiBox.isMultiBox = data.isMultibox;
     bucket->multiBox.boxColor = data.multiboxColor;
+    if (data.isMultibox) PlaceInnerBucket(bucket, folder);
     bucket->paint.isPaint = data.isPaint;
     bucket->paint.paintCount = data.paintCount;
     bucket->little.isLittle = data.isLittle;
@@ -126,9 +133,14 @@ void LevelManager::SetupRopeConnections(LevelBase* levelBase, const LevelData& l
     for (const BucketConnection& rope : levelData.bucketConnections) {
         const auto from = byCell.find({rope.fromRow, rope.fromColumn}), to = byCell.find({rope.toRow, rope.toColumn});
         if (from == byCell.end() || to == byCell.end()) continue;
+        if (from->second == to->second || from->second->rope.connectedBucket || to->second->rope.connectedBucket) {
+            LogWarning("A rope ties two buckets, and one bucket only once: {0}", from->second->object->name);
+            continue;
+        }
         if (Object* display = from->second->rope.ropeRenderer) display->SetActive(true);
         from->second->rope.connectedBucket = to->second;
         to->second->rope.connectedBucket = from->second;
+        from->second->rope.Stretch();
         from->second->AdjustIceCountTextPosition();
         to->second->AdjustIceCountTextPosition();
     }

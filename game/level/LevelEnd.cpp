@@ -10,6 +10,7 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/ChainBase.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/flow/GameManager.h"
@@ -63,8 +64,18 @@ template <class Test> static bool AnySlotBucket(Test test) {
 }
 static bool HasBallsForSlots() { return AnySlotBucket([](Area* area) { return Conveyor::HasMatchingBalls(area->currentBucket); }); }
 
-// Its last balls are on their way: its slot will soon be free.
-static bool IsAboutToClear(const Bucket* bucket) { return bucket->isOnArea && Approximately(bucket->fakePercent, 100); }
+// Its last balls are on their way: its slot will soon be free, or take another colour.
+static bool IsAboutToClear(const Bucket* bucket) {
+    const Bucket* inner = bucket->multiBox.isMultiBox ? bucket->multiBox.bucket : nullptr;
+    return bucket->isOnArea && Approximately((inner ? inner : bucket)->fakePercent, 100);
+}
+
+// It will free something, and asks again when it has.
+static bool IsKeyOnItsWay(const LevelBase& level) {
+    const auto isOpening = [](const Object* chain) { return chain && chain->Get<ChainBase>() && chain->Get<ChainBase>()->isOpening; };
+    return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) { return bucket && bucket->lockObj.isOpening; }) ||
+           std::any_of(level.chains.begin(), level.chains.end(), isOpening);
+}
 
 void LevelBase::CheckFail() {
     const Conveyor* belt = Conveyor::instance.Get();
@@ -78,7 +89,7 @@ void LevelBase::CheckFail() {
         });
         SetDoubleConveyorSpeed(canAnyCollect);
     }
-    if (buckets.empty() || !BucketAreas::instance) return;
+    if (buckets.empty() || !BucketAreas::instance || IsKeyOnItsWay(*this)) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();        // they ask again when they are done
 
     bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
@@ -102,7 +113,7 @@ void LevelBase::CheckFail() {
 }
 
 bool LevelBase::CheckSecondAreaFail() {
-    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork()) return false;
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork() || IsKeyOnItsWay(*this)) return false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
         if (IsAboutToClear(bucket)) return false;

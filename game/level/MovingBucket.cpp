@@ -88,7 +88,10 @@ void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombC
     if (BoosterManager::instance) BoosterManager::instance->OnCheckBucketArea.Raise();
     if (bucket->toggle.isToggle) {
         bucket->toggle.isToggle = false;
-        if (Object* zip = bucket->toggle.toggleRenderer) Tweens::Scale(zip, 0, 0.3f).SetEase(Ease::InBack);
+        if (Object* zip = bucket->toggle.toggleRenderer) {
+            zip->SetActive(true);
+            Tweens::Scale(zip, 0, 0.3f).SetEase(Ease::InBack);
+        }
     }
     if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();
     if (bucket->availableBox.isAvailableBox) bucket->availableBox.MovingToArea();

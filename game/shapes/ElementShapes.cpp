@@ -116,6 +116,14 @@ static MeshBuilder Rope(const Points& points, float radius = .034f) {
     }
     return mesh;
 }
+// One end lies higher, over an open bucket.
+static MeshBuilder Lifted(MeshBuilder rope, float side) {
+    for (MeshBuilder::Vertex& vertex : rope.vertices) {
+        const float part = Clamp01((vertex.position.x * side + .15f) / .3f), height = Clamp01((vertex.position.y - .05f) / .4f);
+        vertex.position.y += .175f * part * height;
+    }
+    return rope;
+}
 static NamedMesh rope("rope", [](MeshBuilder& mesh) {
     for (const float z : {.26f, -.26f})
         mesh.Add(Rope({{-1.06f, .02f, z}, {-1.07f, .28f, z}, {-1, .45f, z}, {-.80f, .50f, z}, {-.55f, .50f, z}, {-.30f, .50f, z}, {-.12f, .46f, z}, {0, .40f, z},
@@ -123,6 +131,9 @@ static NamedMesh rope("rope", [](MeshBuilder& mesh) {
     mesh.Add(Rope({{0, .30f, -.34f}, {0, .46f, -.26f}, {0, .50f, 0}, {0, .46f, .26f}, {0, .30f, .34f}}, .04f));
     mesh.Add(Ball(.11f, {}, 14, 10), Stretched(At(0, .50f, .26f), 1.1f, .8f, 1));
     mesh.materials[0] = Material(0xf3d29a, 0xb57a3c, .2f);
+    const MeshBuilder left = Lifted(mesh, -1), right = Lifted(mesh, 1);
+    mesh.BlendTo(left);
+    mesh.BlendTo(right);
 });
 
 // ---- paint on an open bucket

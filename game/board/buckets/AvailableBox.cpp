@@ -1,7 +1,75 @@
 #include "game/board/buckets/AvailableBox.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Animator.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/LevelBase.h"
 
-void AvailableBox::Initialize(Bucket*) {}  // unbuilt
-void AvailableBox::CheckArea() {}  // unbuilt
-void AvailableBox::OnClickableUpdated(bool) {}  // unbuilt
-void AvailableBox::MovingToArea() {}  // unbuilt
-void AvailableBox::Cleanup() {}  // unbuilt
+RECORD_TABLE(AvailableBox, FIELD(jumpAnimParent), FIELD(availableGO));
+
+void AvailableBox::Initialize(Bucket* newBucket) {
+    if (!newBucket) return LogError("AvailableBox: Initialize'da bucket null olamaz");
+    if (availableGO) availableGO->SetActive(isAvailableBox);
+    if (!isAvailableBox) return;
+    bucket = newBucket;
+    if (jumpAnimParent) jumpTween = &Tweens::LocalJump(jumpAnimParent, Vector3(0), jumpPower, 1, jumpDuration).SetLoops(-1);
+    if (LevelBase::instance) LevelBase::instance->onMoveDone.Add(this, &AvailableBox::CheckArea);
+    BusSystem::onAreaCleared->Add(this, &AvailableBox::OnAreaCleared);
+    bucket->onBlockedByFeature.Add(this, &AvailableBox::OnBucketBlockUpdated);
+    OnBucketBlockUpdated(bucket->isBlocedFromAFeature());
+}
+
+// ---- it goes by itself
+
+void AvailableBox::CheckArea() {
+    if (!bucket) return LogError("AvailableBox: Bucket null - CheckArea çağrılamıyor");
+    if (isAvailableBox && !bucket->area && bucket->isClickabe() && bucket->CanMoveToArea()) bucket->Leave();
+}
+
+void AvailableBox::OnAreaCleared(Area*) { CheckArea(); }
+
+void AvailableBox::OnClickableUpdated(bool clickable) {
+    if (!bucket || bucket->area) return;
+    UpdateIconHeight(clickable);
+    if (clickable) CheckArea();
+}
+
+// ---- looks
+
+void AvailableBox::OnBucketBlockUpdated(bool blocked) {
+    if (!jumpTween) return;
+    if (!blocked) return jumpTween->Restart();
+    jumpTween->Seek(0);                         // back on its feet
+    jumpTween->Pause();
+}
+
+void AvailableBox::UpdateIconHeight(bool clickable) {
+    if (auto* wings = availableGO ? availableGO->Get<Animator>() : nullptr) wings->SetSwitch("Spread", clickable);
+}
+
+// ---- the end
+
+void AvailableBox::MovingToArea() {
+    if (isAvailableBox) DisableSwitchColor();
+}
+
+void AvailableBox::DisableSwitchColor() {
+    if (jumpTween) jumpTween->Kill();
+    if (jumpAnimParent) jumpAnimParent->SetLocalPosition(Vector3(0));
+    isAvailableBox = false;
+    if (availableGO) availableGO->SetActive(false);
+    StopListening();
+}
+
+void AvailableBox::StopListening() {
+    if (LevelBase::instance) LevelBase::instance->onMoveDone.Remove(this, &AvailableBox::CheckArea);
+    BusSystem::onAreaCleared->Remove(this, &AvailableBox::OnAreaCleared);
+}
+
+void AvailableBox::Cleanup() {
+    if (!isAvailableBox || !bucket) return;
+    if (jumpTween) jumpTween->Kill();
+    StopListening();
+}

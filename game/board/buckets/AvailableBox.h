@@ -6,8 +6,8 @@
 struct AvailableBox : Living {
     bool isAvailableBox = false;
     Ref<Object> jumpAnimParent;                 // hops while nothing holds the bucket
-    Ref<Object> availableGO;                    // the sign on its lid
-    float jumpPower = 0.5f, jumpDuration = 1, animationDuration = 0.5f;
+    Ref<Object> availableGO;                    // its wings: folded on the lid, spread and beating on an open bucket
+    float jumpPower = 0.5f, jumpDuration = 1;
 
     void Initialize(Bucket* newBucket);
     void CheckArea();                           // leaves now if it may; also heard after every move
@@ -20,7 +20,8 @@ private:
     void OnBucketBlockUpdated(bool blocked);
     void UpdateIconHeight(bool clickable);
     void DisableSwitchColor();
+    void StopListening();
 
     Bucket* bucket = nullptr;
-    Ref<Tween> jumpTween, availableTween;
+    Ref<Tween> jumpTween;
 };

@@ -53,7 +53,6 @@ void Bucket::InitializeModifiers() {
     ice.Initialize(this);
     crate.Initialize(this);
     bomb.Initialize(this);
-    lockObj.Initialize(this);
     key.Initialize(this);
     toggle.Initialize(this);
     rope.Initialize(this);
@@ -128,8 +127,9 @@ const std::vector<Ref<Object>>& Bucket::ballPoints() {
 }
 
 bool Bucket::TryGetEmptyBallPoint(Object*& point) {
-    for (Object* place : ballPoints())
-        if (place && place->ChildCount() == 0) return (point = place);
+    const auto& places = ballPoints();
+    for (size_t i = 0; i < places.size(); i++)
+        if (places[i] && places[i]->ChildCount() == 0 && (!little.isLittle || LittleBox::HasBallPoint(int(i)))) return (point = places[i]);
     return (point = nullptr);
 }
 

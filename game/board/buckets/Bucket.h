@@ -48,6 +48,7 @@ public:
     const std::vector<Ref<IBucketBlocker>>& BlockedByFeatures() const { return blockedByFeatures; }
     Event<bool> onBlockedByFeature;             // true: the first holder came, false: the last one left
     void SetClicked();                          // a tap that the input let through
+    void Leave();                               // into a slot, with its rope partner; or shows that there is no room
     void SetAroundBuckets();                    // decides anew whether it may be tapped
     bool CanMoveToArea() const;                 // it, or its rope pair, could go now
     static void ToggleAllSwitchBuckets();

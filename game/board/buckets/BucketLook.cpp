@@ -127,10 +127,8 @@ void Bucket::AnimateBlendShapes(float finalValue, float duration) {
     for (MeshRenderer* lid : bucketAvailabilityRenderers) TweenLid(lid, finalValue, duration);
     SetAvailabilityVisual(finalValue < 50, duration);
     if (halfBox.isHalf && halfBox.ActiveHalf()) TweenLid(halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true), finalValue, duration);
-    if (const Bucket* partner = rope.connectedBucket) {
-        if (object->Position().x < partner->object->Position().x) rope.SetLeftBlendShape(finalValue, 0.3f);
-        else rope.SetRightBlendShape(finalValue, 0.3f);
-    }
+    if (rope.IsLeftEnd()) rope.SetLeftBlendShape(finalValue, 0.3f);
+    else rope.SetRightBlendShape(finalValue, 0.3f);
     if (key.isKey && !_isClicked && !isOnArea) {
         if (finalValue < 10) key.AnimateParentToZero();
         else if (finalValue > 90) key.AnimateParentToHundred();

@@ -145,13 +145,17 @@ void Bucket::SetClicked() {
 
     CompleteTutorialStageOnBucketClick();
     SetOutline(false, false);                   // the lid stays open for the tapped bucket
+    Leave();
+}
+
+void Bucket::Leave() {
     const Ref<Bucket> partner = rope.connectedBucket;
     if (partner) HandleConnectedBucketMovement();
     else if (auto* mover = Get<MovingBucket>()) mover->MoveBucket();
     if (!isMoving) return;
     BusSystem::CallOnBucketStartedMoving(this);
     if (partner && partner != this && partner->isMoving) BusSystem::CallOnBucketStartedMoving(partner);
-    if (level) level->BucketMoved();
+    if (LevelBase::instance) LevelBase::instance->BucketMoved();
     if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
 }
 
@@ -214,14 +218,6 @@ PairSlots FindSlots(RopePair pair) {
     return slots;
 }
 
-bool HasSlotForHalf(const Bucket* bucket) {
-    if (!BucketAreas::instance) return false;
-    const auto& slots = BucketAreas::instance->waitingAreas;
-    return std::any_of(slots.begin(), slots.end(), [bucket](Object* slot) {
-        const Area* area = slot ? slot->Get<Area>() : nullptr;
-        return area && (!area->currentBucket || area->currentBucket->halfBox.IsSuitable(bucket));
-    });
-}
 }
 
 bool Bucket::CanMoveConnectedBucket() const {
@@ -234,9 +230,7 @@ bool Bucket::CanMoveConnectedBucket() const {
 void Bucket::HandleConnectedBucketMovement() {
     Bucket* partner = rope.connectedBucket;
     if (!isClickabeR && !partner->isClickabeR) return;
-    const bool isAnyHalf = halfBox.isHalf || partner->halfBox.isHalf;
-    const bool hasRoom = isAnyHalf ? HasSlotForHalf(this) && HasSlotForHalf(partner) : Area::CountVacantAreasForFailCheck() >= 2;
-    if (hasRoom && CanMoveConnectedBucket()) return MoveConnectedBucketsToAreas();
+    if (CanMoveConnectedBucket()) return MoveConnectedBucketsToAreas();
     ShowInsufficientAreaWarning();
     partner->ShowInsufficientAreaWarning();
 }
@@ -245,8 +239,10 @@ void Bucket::MoveConnectedBucketsToAreas() {
     const RopePair pair = PairOf(this);
     const PairSlots slots = FindSlots(pair);
     ToggleAllSwitchBuckets();
-    pair.left->SetClickabe(true);
-    pair.right->SetClickabe(true);
+    for (Bucket* bucket : {pair.left, pair.right}) {
+        bucket->RevealHiddenBucket();           // before their rope goes
+        bucket->SetClickabe(true);
+    }
     if (auto* mover = pair.left->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slots.left, true);
     if (auto* mover = pair.right->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slots.right, false);
     DisconnectRopeBuckets();

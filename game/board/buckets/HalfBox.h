@@ -7,7 +7,8 @@ struct HalfBox {
     bool isOtherHalf = false;                   // which of the two; only different ones fit
     Ref<Bucket> otherHalfBucket;                // on its way into this one's slot
     Ref<Object> halfRoot;
-    Ref<Object> mainBucketVisual, mainBucketGlassVisual;        // the whole box
+    Ref<Object> mainBucketVisual, mainBucketGlassVisual;        // the whole box and its lid
+    Ref<Object> mainBucketFloor;                // seen in it while it is sunk
     Ref<Object> halfBucketVisual, otherHalfBucketVisual;
 
     void Initialize(Bucket* newBucket);
@@ -17,5 +18,6 @@ struct HalfBox {
     Object* ActiveHalf() const { return isOtherHalf ? halfBucketVisual : otherHalfBucketVisual; }
 
 private:
+    void ShowWhole(bool isWhole);
     Bucket* currentBucket = nullptr;
 };

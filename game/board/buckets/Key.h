@@ -17,10 +17,12 @@ struct Key {
 
 private:
     Bucket* FindLockBucketWithSameColor(BallTypes color) const;
-    bool IsChainLock(Bucket* lockBucket) const;
+    bool IsChainLock(const Bucket* lockBucket) const;
     void HandleKeyLogic(Bucket* keyBucket, Bucket* lockBucket);
     void HandleNormalLockLogic(Bucket* keyBucket, Bucket* lockBucket);
     void HandleChainLockLogic(Bucket* keyBucket, Bucket* lockBucket);
+    void TakeOff(Object* lockLook, const Object* insert);
+    void MoveParent(float height);
 
     Bucket* bucket = nullptr;
     float upPosition = 0.05f;                   // of the key's holder while the lid is open

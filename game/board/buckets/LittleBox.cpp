@@ -1,6 +1,38 @@
 #include "game/board/buckets/LittleBox.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Bucket.h"
 
-void LittleBox::Initialize(Bucket*) {}  // unbuilt
-bool LittleBox::IsSuitable(const Bucket*) const { return false; }  // unbuilt
-void LittleBox::Merge() {}  // unbuilt
-bool LittleBox::HasBallPoint(int) { return false; }  // unbuilt
+RECORD_TABLE(LittleBox, FIELD(scaleObjs), FIELD(plate));
+
+void LittleBox::Initialize(Bucket* newBucket) {
+    currentBucket = newBucket;
+    if (!isLittle) return;
+    for (Object* part : scaleObjs)
+        if (part) part->SetLocalScale({SCALEX, part->LocalScale().y, SCALEZ});
+    if (plate) plate->SetActive(true);
+    if (Object* corner = newBucket->firstBallPoint) {
+        wholeCorner = corner->LocalPosition();
+        corner->SetLocalPosition(wholeCorner * Vector3(0.5f, 1, SCALEZ));
+    }
+}
+
+// Four rows of three in each layer, and one more in every second layer: 50 in all.
+bool LittleBox::HasBallPoint(int index) {
+    const int column = index % 5, row = index / 5 % 5, layer = index / 25;
+    return row == 4 ? column == 0 && layer % 2 == 0 : column <= 2;
+}
+
+bool LittleBox::IsSuitable(const Bucket* other) const {
+    return isLittle && !isMerging && other->little.isLittle && currentBucket && other->ballType == currentBucket->ballType;
+}
+
+void LittleBox::Merge() {
+    constexpr float seconds = 0.4f;
+    isLittle = false;
+    isMerging = true;
+    for (Object* part : scaleObjs)
+        if (part) Tweens::Scale(part, 1, seconds).SetEase(Ease::OutBack);
+    if (currentBucket->firstBallPoint) Tweens::LocalMove(currentBucket->firstBallPoint, wholeCorner, seconds);
+    if (plate) Tweens::DelayedCall(seconds, [plate = plate] { if (plate) plate->SetActive(false); });
+}

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/base/Math.h"
 #include "game/fwd.h"
 
 // A bucket of half size, full at 50; a second one of its colour can join it in its slot and makes it whole.
@@ -7,6 +8,7 @@ struct LittleBox {
 
     bool isLittle = false;
     std::vector<Ref<Object>> scaleObjs;         // the parts that shrink
+    Ref<Object> plate;                          // shows how large it can get
     bool isMerging = false;                     // the second one is on its way, or has come
 
     void Initialize(Bucket* newBucket);
@@ -16,6 +18,6 @@ struct LittleBox {
     static bool HasBallPoint(int index);        // which of the 100 places a little box has
 
 private:
-    void TamperBallPoints(bool occupy);         // closes or opens the others
     Bucket* currentBucket = nullptr;
+    Vector3 wholeCorner{0};                     // where the ball places of a whole box begin
 };

@@ -9,13 +9,9 @@ struct Lock {
     bool isMultipleLock = false;
     int count = 0;                              // keys that a multiple lock still needs
     Ref<WorldText> counterText;
+    bool isOpening = false;                     // its last key is on the way: further ones look for another lock
 
-    void Initialize(Bucket* newBucket) { bucket = newBucket; }
     void SetLockColor() {}                      // the bucket's start look puts the material on
     void UpdateCounterText(bool animate);
     void LockedClicked();                       // rattles
-
-private:
-    friend struct Key;
-    Bucket* bucket = nullptr;
 };

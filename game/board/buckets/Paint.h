@@ -8,7 +8,6 @@ struct Paint {
     Ref<Object> paintObj;
     Ref<Object> brushPivot;
     Ref<MeshRenderer> brushRenderer;            // its last material is the paint
-    Ref<Animator> brushAnimation;
 
     void Initialize();
     void MovingToArea(Area* area, Bucket* bucket);

@@ -1,7 +1,40 @@
 #include "game/board/buckets/Rope.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/MeshMoves.h"
+#include "engine/render/MeshRenderer.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/flow/GameDatas.h"
+#include "game/flow/ScriptableManager.h"
+#include <cmath>
+#include <glm/geometric.hpp>
 
-void Rope::SetLeftBlendShape(float, float) {}  // unbuilt
-void Rope::SetRightBlendShape(float, float) {}  // unbuilt
-void Rope::AnimateToZero() {}  // unbuilt
-void Rope::AnimateToHundred() {}  // unbuilt
-void Rope::SetToZero() {}  // unbuilt
+RECORD_TABLE(Rope, FIELD(ropeRenderer), FIELD(ropeSkinnedRenderer), FIELD(openCloseValue));
+
+static bool IsLeftOf(Vector3 a, Vector3 b) { return std::abs(a.x - b.x) > 0.01f ? a.x < b.x : a.z > b.z; }
+
+bool Rope::IsLeftEnd() const { return bucket && connectedBucket && IsLeftOf(bucket->Position(), connectedBucket->Position()); }
+
+void Rope::Stretch() {
+    if (!ropeRenderer || !ropeSkinnedRenderer || !connectedBucket) return;
+    const Object* owner = ropeRenderer->Parent();
+    Vector3 from = owner->Position(), to = connectedBucket->Position();
+    ropeRenderer->SetPosition((from + to) * 0.5f);
+    if (!IsLeftOf(from, to)) std::swap(from, to);
+    const Vector3 way = to - from;
+    Object* mesh = ropeSkinnedRenderer->object;
+    mesh->SetLocalEuler({0, -std::atan2(way.z, way.x) * 180 / Pi, 0});
+    const float cell = way.x != 0 ? ScriptableManager::Settings().bucketColumnSpacing : ScriptableManager::Settings().bucketRowSpacing;
+    mesh->SetLocalScale({glm::length(way) / cell, 1, 1});
+}
+
+void Rope::SetLeftBlendShape(float lidWeight, float duration) { FollowLid(0, lidWeight, duration); }
+void Rope::SetRightBlendShape(float lidWeight, float duration) { FollowLid(1, lidWeight, duration); }
+
+void Rope::FollowLid(int shape, float lidWeight, float duration) {
+    if (!connectedBucket) return;
+    const Rope& shown = ropeRenderer && ropeRenderer->IsActiveSelf() ? *this : connectedBucket->rope;
+    MeshRenderer* mesh = shown.ropeSkinnedRenderer;
+    if (!mesh || mesh->BlendShapeCount() <= shape) return;
+    const float weight = Lerp(openCloseValue.x, openCloseValue.y, Clamp01(1 - lidWeight / 100));
+    ScriptableManager::EaseAsAvailable(MeshMoves::BlendShape(mesh, shape, weight, ScriptableManager::AvailableDuration(duration)));
+}

@@ -1,5 +1,4 @@
 #pragma once
-#include "engine/base/Math.h"
 #include "engine/base/Ref.h"
 #include "game/fwd.h"
 
@@ -8,8 +7,8 @@ struct SwitchColor : Living {
     bool isSwitchColor = false;
     int switchID = 0;
     Ref<Object> switchRenderer;
-    Ref<Object> switchTransform;                // the part that spins
-    Ref<SpriteRenderer> switchSpriteRenderer;   // shows the colour to come
+    Ref<Object> switchTransform;                // the part that spins, and rises with the bucket
+    Ref<MeshRenderer> switchSpriteRenderer;     // wears the colour to come
     float animationDuration = 0.5f;
 
     void Initialize(Bucket* newBucket);
@@ -18,16 +17,17 @@ struct SwitchColor : Living {
     void Cleanup();                             // when the bucket goes
 
 private:
-    void Switch();                              // after each move
+    bool FindPartner();
+    void Switch();                              // after each move, for both
+    void ShowColors();
+    void Spin();
     void SwitchRotateLoop();
+    void DipLid();
     void RevertBucketBlendshape();
     void DisableSwitchColor();
 
     Bucket* bucket = nullptr;
     Ref<Bucket> otherBucket;
-    bool currentColorState = false;             // the bucket wears the other's colour
-    BallTypes originalBallType = BallTypes::None, otherBallType = BallTypes::None;
-    Color originalColor, otherColor;
     Ref<Tween> switchTween, switchRendererTween;
     Ref<Sequence> bucketSequence;
 };

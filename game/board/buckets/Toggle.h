@@ -4,7 +4,7 @@
 // A zip that opens and closes with every move; while it is closed the bucket can't be tapped.
 struct Toggle {
     bool isToggle = false;
-    Ref<Object> toggleRenderer;
+    Ref<Object> toggleRenderer;                 // lies where other buckets have their lid
     Ref<Animator> zipAnimator;                  // switch "Open", states "ToggleOpen" and "ToggleClose"
     bool isToggleActive = false;                // closed
     bool switchState = false;                   // closed at the start; then equal to isToggleActive
@@ -18,6 +18,8 @@ struct Toggle {
     void ResetStateTemp();
 
 private:
-    void Refresh(bool checkBoard);
+    void SetClosed(bool closed);
+    void ShowZip(bool open);
+    void ShowLids(bool shown);
     Bucket* bucket = nullptr;
 };

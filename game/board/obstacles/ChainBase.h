@@ -17,6 +17,7 @@ public:
     float chainYPosition = 0.6f;
     Ref<Object> keyPos, backPos;                // where the key flies, and over which point
     std::vector<Ref<Bucket>> chainBuckets;      // none once it is open
+    bool isOpening = false;                     // a key is on its way: further ones look for another lock
     std::vector<Ref<Object>> chainGrids;        // the links, in order
 
 protected:
