@@ -1,2 +1,9 @@
-#define DOCTEST_CONFIG_IMPLEMENT_WITH_MAIN
+#define DOCTEST_CONFIG_IMPLEMENT
+#include "engine/base/Log.h"
 #include <doctest/doctest.h>
+
+int main(int count, char** words) {
+    const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide what fails
+    SetLogHandler([log](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) log(entry); });
+    return doctest::Context(count, words).run();
+}

@@ -132,8 +132,11 @@ const Matrix& Object::ToWorld() const {
     if (!parent) toWorld = Matrix(Vector4(turn[0] * localScale.x, 0), Vector4(turn[1] * localScale.y, 0), Vector4(turn[2] * localScale.z, 0), Vector4(localPosition, 1));
     else {                                      // a product that knows that the last row is 0 0 0 1
         const Matrix& outer = parent->ToWorld();
-        const auto turned = [&](Vector3 v) { return outer[0] * v.x + outer[1] * v.y + outer[2] * v.z; };
-        toWorld = Matrix(turned(turn[0] * localScale.x), turned(turn[1] * localScale.y), turned(turn[2] * localScale.z), turned(localPosition) + outer[3]);
+        for (int axis = 0; axis < 4; axis++) {
+            const Vector3 inner = axis < 3 ? turn[axis] * localScale[axis] : localPosition;
+            toWorld[axis] = outer[0] * inner.x + outer[1] * inner.y + outer[2] * inner.z;
+        }
+        toWorld[3] += outer[3];
     }
     isPoseDirty = false;
     return toWorld;

@@ -1,6 +1,6 @@
 // What a player does with fingers and keys, and sees on the screen.
 #include "engine/base/EnumName.h"
-#include "engine/base/Math.h"
+#include "engine/base/Text.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
@@ -55,7 +55,9 @@ PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS]") {
 }
 
 PLAY_WORD(key, "NAME") {
-    const std::string name = words.Text();
+    std::string name = words.Text();
+    if (EqualsIgnoringCase(name, "Escape")) name = "Back";
+    if (EqualsIgnoringCase(name, "Enter")) name = "Return";
     KeyCode key = KeyCode::None;
     if (!ParseEnum(name, key, true) || key == KeyCode::None) throw WrongWords("there is no key \"" + name + "\"");
     InputSource::Key(key, true);
