@@ -47,7 +47,8 @@ static LevelData& NewLevel(std::string name) {
 static const LevelData* ReadLevel(PlayWords& words) {
     const bool isText = words.NextEndsWith(".txt"), isRecord = words.NextEndsWith(".json");
     if (!isText && !isRecord) {
-        const auto* level = LoadAsset<LevelData>(words.Text());
+        const std::string name = (words.NextIsNumber() ? "Level_" : "") + words.Text();
+        const auto* level = LoadAsset<LevelData>(name);
         if (!level) throw PlayFailure("there is no such level");
         return level;
     }
@@ -72,7 +73,7 @@ static void Play(TestGame& game, const LevelData* level) {
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }
 
-PLAY_WORD(level, "NAME | FILE") { Play(game, ReadLevel(words)); }
+PLAY_WORD(level, "NAME | NUMBER | FILE") { Play(game, ReadLevel(words)); }
 
 void StartLevel(TestGame& game, std::string_view text) {
     game.TheRun();
