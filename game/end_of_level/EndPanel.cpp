@@ -1,5 +1,256 @@
 #include "game/end_of_level/EndPanel.h"
+#include "app/services/ads/AdsManager.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/ProgressBar.h"
+#include "engine/ui/Texts.h"
+#include "game/flow/CoinPanelPolishBinder.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/LifeSystem.h"
+#include "game/flow/SoundManager.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include <algorithm>
+#include <cmath>
 
-void EndPanel::ResetForNewLevel() {}  // unbuilt
-void EndPanel::Success() {}  // unbuilt
-void EndPanel::Fail(FailType) {}  // unbuilt
+RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(continueButton));
+TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText), FIELD(doubleAmountText), FIELD(doublicateCoinButton),
+    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(coinSpawnPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
+    METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
+
+// ---- life
+
+void EndPanel::OnWake() { FullFeatureLevelsFromInitializer(); }
+
+void EndPanel::OnStart() {
+    const InitializeManager* hub = InitializeManager::instance;
+    if (!hub) return;
+    if (LifeSystem::Instance) {
+        LifeSystem::Instance->OnLivesChanged.Add(this, &EndPanel::UpdateHearts);
+        UpdateHearts(LifeSystem::Instance->GetCurrentLives());
+    }
+    const AdsManager* ads = AdsManager::Instance.Get();
+    const bool canDouble = hub->config.Boolean && hub->remoteValues.doubleRewardRV && GameManager::instance &&
+                           GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads && ads->CanShowDoubleRewardRV();
+    if (doublicateCoinButton) doublicateCoinButton->object->SetActive(canDouble);
+}
+
+void EndPanel::OnFrame() {
+    if (timerText && LifeSystem::Instance) timerText->SetText("<sprite=heart 42><space=10>" + LifeSystem::Instance->GetTimeToNextLife());
+}
+
+void EndPanel::OnDisable() {
+    Panel::OnDisable();
+    CoinPanelPolishBinder::ForgetFlight();      // the next counters show what is stored
+    UnlockEndLevelContinue();
+}
+
+void EndPanel::ResetForNewLevel() { activePanel = {}; }
+
+void EndPanel::Show(const EndPanelContainer& screen) {
+    activePanel = screen;
+    for (const EndPanelContainer* other : {&success, &tryAgain})
+        if (other->self && other->self != screen.self) other->self->SetActive(false);
+    if (!screen.self) return;
+    if (Popup* popup = screen.self->Get<Popup>()) popup->Open();
+    else screen.self->SetActive(true);
+    SetContinueButtonInteractable(true);
+}
+
+// ---- one press at a time: each ends in another scene, or frees the screen again
+
+void EndPanel::SetContinueButtonInteractable(bool isInteractable) {
+    if (activePanel.continueButton) activePanel.continueButton->interactable = isInteractable;
+}
+void EndPanel::UnlockEndLevelContinue() {
+    isRestartButtonPressed = false;
+    SetContinueButtonInteractable(true);
+}
+bool EndPanel::LockContinue() {
+    if (isRestartButtonPressed) {
+        LogInfo("Buton zaten basılmış, işlem engellendi");
+        return false;
+    }
+    if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return false;
+    isRestartButtonPressed = true;
+    SetContinueButtonInteractable(false);
+    return true;
+}
+
+// ---- won
+
+bool EndPanel::IsSuccessResultScreenActive() const { return success.self && activePanel.self == success.self && success.self->IsActive(); }
+
+void EndPanel::Success() {
+    const LevelManager* played = LevelManager::instance.Get();
+    const int reward = played ? played->WinReward() : 0;
+    const int level = GameManager::instance ? GameManager::instance->level : 1;         // already the next one
+    if (levelText) levelText->SetText(std::to_string(std::max(1, level - 1)));
+    if (normalAmountText) normalAmountText->SetText("+" + ThousandsApart(reward));
+    if (doubleAmountText) doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(2 * reward));
+    if (UIManager::instance) UIManager::instance->DidWin = true;
+    Show(success);
+    Appear(0.5f);
+    ShowFeatureProgress(level);
+}
+
+void EndPanel::Appear(float duration) {
+    if (!activePanel.continueButton) return;
+    Object* button = activePanel.continueButton->object;
+    button->SetLocalScale(0);
+    Tweens::Kill(button);
+    Tweens::Scale(button, 1, duration).SetEase(Ease::OutBack);
+}
+
+void EndPanel::OnPressRestart() {
+    if (LockContinue()) FlyCoinsThenGoOn();     // unbuilt: an interstitial first
+}
+
+void EndPanel::FlyCoinsThenGoOn() {
+    SpawnMultipleCoinsAndAnimate(4, [] {
+        if (GameManager::instance) GameManager::instance->RestartScene(true);
+    });
+}
+
+void EndPanel::ReturnMenuWin() { Scenes::Load("MainMenu"); }
+
+// ---- the reward once more, for a video
+
+void EndPanel::OnPressDouble2X() {
+    if (!LockContinue()) return;
+    if (!AdsManager::Instance) return UnlockEndLevelContinue();
+    AdsManager::Instance->ShowRewardedVideo([panel = Ref(this)](bool wasSeen) { if (panel) panel->OnDoubled(wasSeen); }, "x2RewardAds");
+}
+
+void EndPanel::OnDoubled(bool wasSeen) {
+    LogInfo("[AdRewardAudit] EndPanel received callback. Success status: {0}. Current TimeScale: {1}", wasSeen ? "True" : "False", Time::Scale());
+    if (!wasSeen) {
+        LogWarning("[EndPanel] 2X Rewarded ad did not complete successfully; allowing retry or continue.");
+        return UnlockEndLevelContinue();
+    }
+    GameManager* game = GameManager::instance;
+    if (!game || !LevelManager::instance) return UnlockEndLevelContinue();
+    const int reward = LevelManager::instance->WinReward();
+    int before = game->money, after = before;
+    CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);           // the first reward hasn't been counted yet
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddCoinBalance(reward);
+    game->AddMoney(reward, false);
+    CoinPanelPolishBinder::QueueFlyCoinHudRange(before, game->money);
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game->level - 1);
+    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get()) objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
+    FlyCoinsThenGoOn();
+}
+
+// ---- the next new thing
+
+void EndPanel::FullFeatureLevelsFromInitializer() {
+    const InitializeManager* hub = InitializeManager::instance;
+    if (hub && !hub->remoteFeatureBooster.featureLevels.empty()) featureLevels = hub->remoteFeatureBooster.featureLevels;
+}
+
+float EndPanel::FeatureProgress(const std::vector<int>& levels, int level) {
+    const auto next = std::upper_bound(levels.begin(), levels.end(), level);
+    const int previous = next == levels.begin() ? 0 : *(next - 1);
+    if (next == levels.end()) return levels.empty() ? 0 : 1;
+    return std::clamp(float(level - previous) / float(*next - previous), 0.0f, 1.0f);
+}
+
+void EndPanel::ShowFeatureProgress(int level) {
+    if (!newFeature) return;
+    const bool opensNow = std::binary_search(featureLevels.begin(), featureLevels.end(), level);
+    newFeature->SetActive(opensNow || featureLevels.empty() || featureLevels.back() >= level);
+    if (!newFeature->IsActive()) return;
+    if (opensNow) LogInfo("Seviye {0}'de yeni feature açıldı!", level);
+    if (newFeatureText) newFeatureText->SetKey("UIs", opensNow ? "New Feature Unlocked" : "New Feature");
+    const float part = opensNow ? 1 : FeatureProgress(featureLevels, level), before = FeatureProgress(featureLevels, level - 1);
+    if (newFeatureBar) {
+        newFeatureBar->Set(part > before ? before : 0);
+        newFeatureBar->Set(part, 0.5f);
+    }
+    if (!newFeaturePercentText) return;
+    newFeaturePercentText->object->SetActive(!opensNow);
+    Tweens::Value(0, part * 100, 0.5f, [text = newFeaturePercentText](float percent) { text->SetText("%" + std::to_string(std::lrint(percent))); }).SetTarget(newFeaturePercentText);
+}
+
+// ---- coins on their way
+
+Object* EndPanel::ResolveHudCoinFlyTarget() const { return CoinPanelPolishBinder::TryGetCoinFlyTargetTransform(); }
+
+void EndPanel::SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion) {
+    const Callback<void()> finish = [completion, isDone = false]() mutable {
+        if (std::exchange(isDone, true)) return;
+        CoinPanelPolishBinder::ForgetFlight();
+        if (completion) completion();
+    };
+    const Ref<Object> target = ResolveHudCoinFlyTarget();
+    if (coinCount < 1 || !coinSpawnPoint || !target) return finish();
+    Tweens::DelayedCall(2, finish, true);       // game time may stand still
+    int from = 0, to = 0;
+    const bool hasRange = CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
+    if (hasRange) {
+        CoinPanelPolishBinder::SetFlyCoinHudAnimating(true);
+        BusSystem::OnCoinSimulate(from);
+    }
+    flight.Fly(object, coinSpawnPoint, target, coinCount, [=, panel = Ref(this)](int landed) {
+        if (target) PulseCounter(target);
+        if (panel) panel->OnLandedCoin(landed, coinCount, hasRange, from, to);
+        if (landed == coinCount) Tweens::DelayedCall(0.5f, finish);
+    });
+}
+
+void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int to) {
+    SoundManager::Play("Collect Coin");
+    Haptics::Play(Haptic::Light);
+    GamePanel* hud = UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    if (hud) hud->UpdateMoneyText();
+    if (hasRange) BusSystem::OnCoinSimulate(from + int(std::lrint(float(to - from) * float(landed) / float(total))));
+    else CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
+}
+
+// ---- lost
+
+void EndPanel::Fail(FailType) {                 // unbuilt: offers to go on
+    if (GameManager::instance) GameManager::instance->levelLoseCount++;
+    BusSystem::CallOnLevelComplete(false);
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
+    if (LevelBase::instance) LevelBase::instance->StopAllPoints();
+    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    Show(tryAgain);
+}
+
+void EndPanel::OnPressRestartNew() {
+    if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return ReturnMenuOnHomeButton_TryAgainUI();
+    if (LockContinue() && GameManager::instance) GameManager::instance->RestartScene(false);
+}
+
+void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
+    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+    Scenes::Load("MainMenu");
+}
+
+void EndPanel::UpdateHearts(int currentLives) {
+    const int most = LifeSystem::Instance ? LifeSystem::Instance->GetMaxLives() : LifeSystem::DefaultMaxLives;
+    const int shown = std::min({int(tryAgainHearts.size()), std::max(1, most), 8});
+    for (int i = 0; i < int(tryAgainHearts.size()); i++) {
+        Image* heart = tryAgainHearts[size_t(i)];
+        if (!heart) continue;
+        heart->object->SetActive(i < shown);
+        const std::string kind = i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";         // more than usual are a prize
+        heart->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
+    }
+}

@@ -1,4 +1,8 @@
 #include "game/flow/BoosterPanel.h"
+#include "engine/base/TypeTable.h"
+#include "game/flow/BoosterButton.h"
+
+TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons));
 
 BoosterButton* BoosterPanel::GetButton(BoosterTypes) const { return nullptr; }  // unbuilt
 void BoosterPanel::UpdateBoosterUI() {}  // unbuilt

@@ -1,19 +1,195 @@
 #include "game/flow/GamePanel.h"
+#include "app/services/ads/AdsManager.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/scene/Scenes.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include "game/board/buckets/Area.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/GameplayTouchInputHandler.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/CoinPanelPolishBinder.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelData.h"
+#include "game/level/LevelManager.h"
 
-void GamePanel::OpenMoveBlockedBucketPanel() {}  // unbuilt
-void GamePanel::CloseMoveBlockedBucketPanel() {}  // unbuilt
-void GamePanel::OpenFillABucketPanel() {}  // unbuilt
-void GamePanel::CloseFillABucketPanel() {}  // unbuilt
-Object* GamePanel::GetActiveExitPopup() const { return nullptr; }  // unbuilt
-Object* GamePanel::OpenExitPopupForSettings() { return nullptr; }  // unbuilt
-void GamePanel::ExitPanelConfirmButton() {}  // unbuilt
-void GamePanel::CloseExitPanel() {}  // unbuilt
-void GamePanel::OnClickRestartButton() {}  // unbuilt
-void GamePanel::SyncCoinHudWithGameState(bool) {}  // unbuilt
-void GamePanel::UpdateMoneyText() {}  // unbuilt
-void GamePanel::SetMoney(float, float) {}  // unbuilt
-int GamePanel::GetDisplayedLevel() const { return 0; }  // unbuilt
-bool GamePanel::IsRemotePolishGroupB() { return false; }  // unbuilt
-void GamePanel::OnStart() {}  // unbuilt
-void GamePanel::OnDisable() {}  // unbuilt
-void GamePanel::OnDestroy() {}  // unbuilt
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(levelText), FIELD(difficultyTag), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
+    FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew), METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
+
+bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
+
+void GamePanel::OnStart() {
+    ShowLevel();
+    ShowDifficulty();
+    for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(), fillABucketPanelNew.Get()})
+        if (panel) panel->SetActive(false);
+    BusSystem::OnLocalizationChange->Add(this, &GamePanel::OnLocalizationChange);
+    Texts::onChanged->Add(this, &GamePanel::ShowLevel);
+    BusSystem::OnCoinAdded->Add(this, &GamePanel::UpdateCoin);
+    UpdateMoneyText();
+    if (const Canvas* canvas = Canvas::Of(object)) GameplayTouchInputHandler::EnsureOnCanvas(canvas->object);
+}
+
+// ---- the level
+
+int GamePanel::GetDisplayedLevel() const {
+    const GameManager* game = GameManager::instance.Get();
+    if (!game) return LevelManager::calculatedLevel();
+    return game->IsQaReplayActive() ? game->QaReplayLevel() : game->level;
+}
+
+void GamePanel::ShowLevel() {
+    if (levelText) levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GetDisplayedLevel()));
+}
+
+void GamePanel::ShowDifficulty() {
+    const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
+    if (!level || !difficultyTag) return;
+    struct Tag { const char *style, *word; };
+    static constexpr Tag tags[] = {{}, {"tag.medium", "Medium"}, {"tag.hard", "Hard"}, {"tag.veryhard", "Very hard"}};
+    const int difficulty = LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel());
+    if (difficulty < 0 || difficulty >= int(std::size(tags))) return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
+    difficultyTag->object->SetActive(difficulty > 0);
+    if (difficulty == 0) return;
+    difficultyTag->SetStyle(tags[difficulty].style);
+    if (auto* word = difficultyTag->Get<LocalizedText>()) word->SetKey("UIs", tags[difficulty].word);
+}
+
+// ---- coins
+
+// Coins of a win are counted when they fly; after giving up, the counter stays as it is once.
+bool GamePanel::MayShowCoins() {
+    EndPanel* end = UIManager::instance ? UIManager::instance->endPanel : nullptr;
+    if (!end) return true;
+    if (end->IsSuccessResultScreenActive()) return false;
+    return !std::exchange(end->giveUp, false);
+}
+
+void GamePanel::SyncCoinHudWithGameState(bool ignoreEndPanel) {
+    if (ignoreEndPanel || MayShowCoins()) UpdateMoneyText();
+}
+
+void GamePanel::UpdateMoneyText() {
+    if (!moneyText || !GameManager::instance) return;
+    if (tween) tween->Kill();
+    inGameCurrency = GameManager::instance->money;
+    moneyText->SetText(ThousandsApart(inGameCurrency));
+}
+
+void GamePanel::SetMoney(float target, float duration) {
+    if (!moneyText) return;
+    if (tween) tween->Kill();
+    tween = &UiMoves::Count(moneyText, std::exchange(inGameCurrency, int(target)), int(target), duration);
+}
+
+// ---- a booster asks for its target
+
+static void RecheckShakes() {
+    if (!BucketAreas::instance) return;
+    for (Object* slot : BucketAreas::instance->waitingAreas)
+        if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket) area->CheckBucketShake();
+}
+
+static const RemoteBoosterConfig* Boosters() { return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr; }
+
+// It leaves by itself once it is closed.
+static void ShowTargetPanel(Object* panel) {
+    if (!panel) return;
+    panel->SetActive(true);
+    if (auto* fade = panel->Get<CanvasGroup>()) fade->alpha = 1;
+}
+
+void GamePanel::OpenMoveBlockedBucketPanel() {
+    if (isMoveBlockedBucketPanelOpen || (!moveBlockedBucketPanel && !moveBlockedBucketPanelNew)) return;
+    isMoveBlockedBucketPanelOpen = true;
+    RecheckShakes();
+    ShowTargetPanel(Boosters() && Boosters()->useNewMove ? moveBlockedBucketPanelNew : moveBlockedBucketPanel);
+    OnMoveBlockedBucketPanelToggled.Raise(true);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::CloseMoveBlockedBucketPanel() {
+    if (!isMoveBlockedBucketPanelOpen) return;
+    isMoveBlockedBucketPanelOpen = false;
+    RecheckShakes();
+    OnMoveBlockedBucketPanelToggled.Raise(false);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::OpenFillABucketPanel() {
+    if (isFillABucketPanelOpen || (!fillABucketPanel && !fillABucketPanelNew)) return;
+    isFillABucketPanelOpen = true;
+    ShowTargetPanel(Boosters() && Boosters()->useNewFill ? fillABucketPanelNew : fillABucketPanel);
+    OnFillABucketPanelToggled.Raise(true);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::CloseFillABucketPanel() {       // unbuilt: the highlights of buckets that can be filled
+    if (!isFillABucketPanelOpen) return;
+    isFillABucketPanelOpen = false;
+    OnFillABucketPanelToggled.Raise(false);
+    Haptics::Play(Haptic::Medium);
+}
+
+// ---- the way out
+
+Object* GamePanel::GetActiveExitPopup() const { return IsRemotePolishGroupB() && exitPopupPolish ? exitPopupPolish : exitPopup; }
+
+static void Show(Object* popup, bool isShown) {
+    if (!popup) return;
+    Popup* card = popup->Get<Popup>();
+    if (!card) popup->SetActive(isShown);
+    else if (isShown) card->Open();
+    else card->Close();
+}
+
+Object* GamePanel::OpenExitPopupForSettings() {
+    Object* popup = GetActiveExitPopup();
+    Show(popup, true);
+    return popup;
+}
+void GamePanel::CloseExitPanel() {
+    Show(exitPopup, false);
+    Show(exitPopupPolish, false);
+}
+
+void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament hear of it
+    if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
+    isLeaving = true;                           // one press, one loss
+    BusSystem::CallOnLevelComplete(false);
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
+    const InitializeManager* hub = InitializeManager::instance.Get();
+    AdsManager* ads = AdsManager::Instance;
+    if (!hub || !hub->remoteValues.exitFS || !ads || ads->isAdPending) return OnExitInterstitialDone(false);
+    BusSystem::OnInterstitialDone->Add(this, &GamePanel::OnExitInterstitialDone);
+    if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);         // then the event may never come
+}
+
+void GamePanel::OnExitInterstitialDone(bool) {
+    BusSystem::OnInterstitialDone->Remove(this, &GamePanel::OnExitInterstitialDone);
+    if (!std::exchange(isLeaving, false)) return;
+    CloseExitPanel();
+    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    LoadMainMenuWithDelay();
+}
+
+Routine GamePanel::LoadMainMenuWithDelay() {
+    isLeaving = true;
+    co_await UnscaledSeconds(0.1f);
+    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+    Scenes::Load("MainMenu");
+}
+
+void GamePanel::OnClickRestartButton() {
+    if (GameManager::instance) GameManager::instance->RestartScene(true);
+}

@@ -2,6 +2,8 @@
 #include "engine/base/Event.h"
 #include "game/flow/Panel.h"
 
+class Plate;
+
 // The HUD of a level: its number, coins, the way out, and the two panels that wait for the target of a
 // booster. UIManager::gamePanel.
 class GamePanel : public Panel {
@@ -17,20 +19,42 @@ public:
     void CloseMoveBlockedBucketPanel();
     void OpenFillABucketPanel();
     void CloseFillABucketPanel();
+
+    // The popup that asks whether the player means to leave. Of two variants of the interface one is in use.
     Object* GetActiveExitPopup() const;         // may be none
     Object* OpenExitPopupForSettings();
-    void ExitPanelConfirmButton();
+    void ExitPanelConfirmButton();              // leaves: the level is lost, and a life with it
     void CloseExitPanel();
     void OnClickRestartButton();
+
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
-    void UpdateMoneyText();
-    void SetMoney(float target, float duration);
+    void UpdateMoneyText();                     // to the player's coins, at once
+    void SetMoney(float target, float duration);        // counts there
+    void AddMoney(int amount) { SetMoney(float(inGameCurrency + amount), 0.3f); }
+    static bool MayShowCoins();                 // not while the win's coins are still to fly
     int GetDisplayedLevel() const;
     static bool IsRemotePolishGroupB();
 
+    // Set in the scene file; any may be missing.
+    Ref<Label> moneyText, levelText;
+    Ref<Plate> difficultyTag;                   // with a word on it; easy levels have none
+    Ref<Object> exitPopup, exitPopupPolish;
+    Ref<Object> moveBlockedBucketPanel, moveBlockedBucketPanelNew, fillABucketPanel, fillABucketPanelNew;
+
 protected:
     friend struct TypeTableOf<GamePanel>;
+    int ExecutionOrder() const override { return 10; }      // once the level is built
     void OnStart() override;
-    void OnDisable() override;
-    void OnDestroy() override;
+
+private:
+    void ShowLevel();
+    void ShowDifficulty();
+    void OnLocalizationChange(std::string) { ShowLevel(); }
+    void UpdateCoin() { SyncCoinHudWithGameState(false); }
+    void OnExitInterstitialDone(bool);
+    Routine LoadMainMenuWithDelay();
+
+    int inGameCurrency = 0;                     // as shown
+    bool isLeaving = false;
+    Ref<Tween> tween;
 };

@@ -1,11 +1,74 @@
 #include "game/flow/UIManager.h"
+#include "app/services/ads/AdsManager.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Camera.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/BoosterPanel.h"
+#include "game/flow/CoinPanelPolishBinder.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/LifeSystem.h"
+#include "game/level/LevelManager.h"
+
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
-void UIManager::StartGame() {}  // unbuilt
-void UIManager::EndGame(bool) {}  // unbuilt
+void UIManager::OnWake() {
+    if (!instance) instance = this;
+}
+
+void UIManager::OnStart() {                     // unbuilt: the tutorial's panel
+    if (gamePanel) gamePanel->Active(true);
+    if (endPanel) endPanel->Active(false);
+    if (boosterPanel) boosterPanel->Active(true);
+    if (gamePanel) gamePanel->SyncCoinHudWithGameState(true);
+    if (!LevelManager::instance) return;
+    LevelManager::instance->startEvent.Add(this, &UIManager::StartGame);
+    LevelManager::instance->endGameEvent.Add(this, &UIManager::EndGame);
+}
+
+void UIManager::StartGame() {
+    if (gamePanel) gamePanel->ActiveSmooth(true, 0.5f);
+    if (boosterPanel) boosterPanel->ActiveSmooth(true, 0.5f);
+}
+
+void UIManager::EndGame(bool success) {
+    if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);         // a loss leaves the level in view
+    if (!endPanel) return;
+    endPanel->ActiveSmooth(true, 0.5f);
+    if (success) endPanel->Success();
+    else endPanel->Fail(failType);
+}
+
+// ---- lives
+
+void UIManager::PayLifeForAttempt() {
+    if (std::exchange(hasPaid, true) || !LifeSystem::Instance) return;
+    if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();     // else the pause has paid for it
+}
+
+void UIManager::OnPause(bool paused) {          // unbuilt: race and win streak pause, too
+    if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
+    LifeSystem* lives = LifeSystem::Instance;
+    if (!lives || DidWin) return;
+    if (paused) {
+        if (AdsManager::Instance && AdsManager::Instance->ShouldSuppressLifeLossOnPause()) return;
+        if (isUsed || hasPaid || !lives->HasLives() || lives->IsEndlessLives()) return;
+        LogInfo("<color=red>Application quitting, using a life.</color>");
+        isUsed = true;
+        lives->UseLife();
+    } else if (std::exchange(isUsed, false)) {
+        LogInfo("<color=green>Application back add life.</color>");
+        lives->AddLives(1);
+    }
+}
+
+// ---- what lies over the level
+
+bool UIManager::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 CoinPurchasePopup* UIManager::GetActiveCoinPurchasePopup() { return nullptr; }  // unbuilt
-bool UIManager::IsRemotePolishGroupB() { return false; }  // unbuilt
 bool UIManager::IsCoinPurchaseShown() { return false; }  // unbuilt
 void UIManager::RefreshAllIAPPrices() {}  // unbuilt
 void UIManager::ShowIAPLoading() {}  // unbuilt
@@ -13,6 +76,3 @@ void UIManager::HideIAPLoading() {}  // unbuilt
 void UIManager::ShowIAPError(const std::string&) {}  // unbuilt
 bool UIManager::IsTutorialShown() { return false; }  // unbuilt
 bool UIManager::IsShopShown() { return false; }  // unbuilt
-void UIManager::OnWake() {}  // unbuilt
-void UIManager::OnStart() {}  // unbuilt
-void UIManager::OnPause(bool) {}  // unbuilt

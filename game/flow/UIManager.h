@@ -5,6 +5,9 @@
 #include "game/level/FailType.h"
 
 // Holds the panels of the gameplay scene and switches them as the level starts and ends.
+//
+// Who leaves the game in the middle of a level pays a life for it, and has it back on return: a game that is closed
+// to get out of a loss costs as much as the loss.
 class UIManager : public Component {
 public:
     static PerRun<Ref<UIManager>> instance;
@@ -22,6 +25,8 @@ public:
 
     void StartGame();
     void EndGame(bool success);
+    void PayLifeForAttempt();                   // lost or left; an attempt costs one life at most
+
     CoinPurchasePopup* GetActiveCoinPurchasePopup();
     static bool IsRemotePolishGroupB();
     static bool IsCoinPurchaseShown();          // the one of the active variant
@@ -34,10 +39,12 @@ public:
 
 protected:
     friend struct TypeTableOf<UIManager>;
+    int ExecutionOrder() const override { return -10; }     // hears the start of the level
     void OnWake() override;
     void OnStart() override;
     void OnPause(bool paused) override;
 
 private:
     bool isUsed = false;                        // a pause has taken a life that its end gives back
+    bool hasPaid = false;                       // the attempt has cost its life
 };

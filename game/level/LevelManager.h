@@ -19,6 +19,8 @@ public:
     const LevelData* selectedLevel = nullptr;
     Vector2Int levelDimensions{0, 0};           // (rows, columns)
     bool isLoopLevel = false;                   // chosen from the loop after the main list
+    static int DifficultyOf(const LevelData& level, int rank);  // 0 easy, 1 medium, 2 hard, 3 very hard
+    int WinReward() const;                      // coins
     const LevelConfig* levelConfig = nullptr;
 
     // ---- its end. A pending fail sets isFailed too; a continue or a booster clears it again.

@@ -31,10 +31,10 @@ static void FinishReplay(bool won) {
 // ---- won
 
 // Levels with a tutorial count as easy, whatever they say.
-static int DifficultyOf(const LevelData& level) {
+int LevelManager::DifficultyOf(const LevelData& level, int rank) {
     const InitializeManager* hub = InitializeManager::instance;
     if (level.hasTutorial && !level.tutorialStages.empty()) return 0;
-    return hub && hub->remoteDifficultyOrder.enabled ? hub->remoteDifficultyOrder.GetDifficulty(LevelManager::calculatedLevel()) : int(level.difficulty);
+    return hub && hub->remoteDifficultyOrder.enabled ? hub->remoteDifficultyOrder.GetDifficulty(rank) : int(level.difficulty);
 }
 
 static int PassTokensFor(int difficulty) {
@@ -51,6 +51,8 @@ static int WinCoinsFor(int difficulty) {
     const int coins[] = {rewards.rewardEasy, rewards.rewardMedium, rewards.rewardHard, rewards.rewardVeryHard};
     return difficulty >= 0 && difficulty <= 3 ? coins[difficulty] : (hub ? hub->baseEconomy : BaseEconomy218()).levelWinCoin;
 }
+
+int LevelManager::WinReward() const { return selectedLevel ? WinCoinsFor(DifficultyOf(*selectedLevel, calculatedLevel())) : 0; }
 
 // Gives what the win is worth in the season pass: nothing before the level that opens it.
 static int AddPassTokens(int tokens, int wonLevel) {
@@ -92,7 +94,7 @@ void LevelManager::Success() {
     const int wonLevel = game ? game->level : 1;
     if (game) game->LevelUp();                  // whoever hears of the win already sees the next level
     if (UIManager::instance && UIManager::instance->successCamera) UIManager::instance->successCamera->SetEnabled(true);
-    const int difficulty = DifficultyOf(*selectedLevel);
+    const int difficulty = DifficultyOf(*selectedLevel, calculatedLevel());
     const int tokens = AddPassTokens(PassTokensFor(difficulty), wonLevel);
     BusSystem::CallOnLevelComplete(true);
     Haptics::Play(Haptic::Success);
@@ -103,7 +105,7 @@ void LevelManager::Success() {
     }
     endGameEvent.Raise(true);
     if (LevelBase::instance) LevelBase::instance->StopAllPoints();
-    PayWinCoins(WinCoinsFor(difficulty));
+    PayWinCoins(WinReward());
 }
 
 // ---- lost

@@ -1,0 +1,16 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// The menu's coin counter.
+class CoinPanel : public Component {
+public:
+    void UpdateCoinText();                      // to what is stored
+    void UpdateCoinText(int amount);
+
+    Ref<Label> coinText;                        // else the first one below
+    Ref<Image> coinIcon;                        // where flying coins land
+
+protected:
+    friend struct TypeTableOf<CoinPanel>;
+    void OnStart() override;
+};

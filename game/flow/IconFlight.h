@@ -1,0 +1,20 @@
+#pragma once
+#include "engine/base/Callback.h"
+#include "engine/base/Ref.h"
+#include "engine/fwd.h"
+
+// Coins or hearts that fly in a small swarm from where they were won to their counter. Each owner of a flight has its
+// own seconds and sizes.
+struct IconFlight {
+    const Sprite* icon = nullptr;               // none: a coin
+    float coinAnimationDuration = 0.5f;         // the way itself
+    float coinBounceDuration = 0.3f;            // until it has its size
+    float coinFadeInDuration = 0.2f;
+    float coinScaleStart = 0.3f, coinScaleEnd = 0.5f;
+    float coinRotationSpeed = 720;              // degrees on the way
+
+    // The icons lie on the layer, which an end of its life takes with it. onLanded hears how many have landed.
+    void Fly(Object* layer, const Object* from, const Object* to, int count, Callback<void(int landed)> onLanded) const;
+};
+
+void PulseCounter(Object* counter, int times = 1);              // it has taken something; its size comes back exactly

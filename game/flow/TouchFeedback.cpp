@@ -1,0 +1,20 @@
+#include "game/flow/TouchFeedback.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Popup.h"
+#include "game/flow/SoundManager.h"
+
+TYPE_TABLE(HapticSoftButtons, Component);
+TYPE_TABLE(PopupSound, Component);
+
+void HapticSoftButtons::OnWake() { Button::onAnyClick->Add(this, &HapticSoftButtons::OnClick); }
+void HapticSoftButtons::OnClick(Button*) { Haptics::Play(Haptic::Light); }
+
+void PopupSound::OnWake() {
+    auto* popup = Get<Popup>();
+    if (!popup) return;
+    popup->onOpen.Add(this, &PopupSound::Play);
+    popup->onClose.Add(this, &PopupSound::Play);
+}
+void PopupSound::Play() { SoundManager::Play("Popup"); }
