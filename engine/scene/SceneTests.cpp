@@ -132,6 +132,52 @@ TEST_CASE("a scene load ends the old scene, wakes the new one, tells it and star
     CHECK(FindAll<OnlyOne>().size() == 1);
 }
 
+TEST_CASE("a wake may ask for another scene, and an enable may switch its own object off") {
+    EmptyRun run;
+    Scenes::Define("First", [] {
+        struct Impatient : Witness {
+            void OnWake() override { Note("wake"); Scenes::Load("Second"); }
+            void OnFrame() override {}
+            void OnLateFrame() override {}
+        };
+        struct Shy : Witness {
+            void OnEnable() override { Note("enable"); object->SetActive(false); }
+        };
+        Object::Create("impatient")->AddComponent<Impatient>();
+        Object::Create("shy")->AddComponent<Shy>();
+    });
+    Scenes::Define("Second", [] { Witness::Make("next"); });
+    Scenes::Load("First");
+    run.Frame(0.001f);
+    CHECK(Taken() == "impatient.wake shy.wake impatient.enable shy.enable shy.disable ");
+    run.Frame(0.001f);
+    CHECK(Taken() == "impatient.start impatient.disable impatient.destroy shy.destroy next.wake next.enable ");
+}
+
+TEST_CASE("a component can go alone, and what nobody ever saw is never told") {
+    EmptyRun run;
+    Witness* lid = Witness::Make("box");
+    lid->object->AddComponent<Witness>();
+    run.Frame(0.001f);
+    Taken();
+    const Ref<Object> box = lid->object;
+    const Ref<Witness> kept = lid;
+    lid->Destroy();
+    CHECK(kept);
+    run.Frame(0.001f);
+    CHECK(Taken() == "box.frame box.frame box.late box.late box.disable box.destroy ");
+    CHECK_FALSE(kept);
+    CHECK(box->GetAll<Witness>().size() == 1);
+    box->DestroyNow();
+    CHECK(Taken() == "box.disable box.destroy ");
+
+    Object* cupboard = Object::Create("cupboard");
+    cupboard->SetActive(false);
+    Witness::Make("hidden", cupboard);
+    cupboard->DestroyNow();
+    CHECK(Taken() == "");
+}
+
 TEST_CASE("a destroyed object stays a child until it goes; destroyed at once its life ends now") {
     EmptyRun run;
     Object* shelf = Object::Create("shelf");
