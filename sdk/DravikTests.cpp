@@ -1,7 +1,7 @@
 #include "sdk/Dravik.h"
 
 #include "engine/async/Task.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "sdk/AnalyticsEvents.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
@@ -11,15 +11,6 @@
 #include <doctest/doctest.h>
 
 namespace {
-// The lines of the log while it exists.
-struct LogLines {
-    LogLines() : before(SetLogHandler([this](const LogEntry& entry) { text += entry.Text() + "\n"; })) {}
-    ~LogLines() { SetLogHandler(before); }
-    bool Has(std::string_view line) const { return text.find(line) != text.npos; }
-    std::string text;
-    LogHandler before;
-};
-
 struct Boot {
     void OnReady(const DravikInitCallbackResult& result) { calls++; country = result.countryCode; }
     int calls = 0;
@@ -41,10 +32,10 @@ public:
 }
 
 TEST_CASE("the SDK's packages start in order, also when one fails, and a late subscriber still gets the result") {
-    LogLines log;
+    LogWatch log(LogLevel::Debug);
     SdkTest game("empty_offline", [] { DravikServices::Get<IPackageRegistry>()->AddPackage(std::make_shared<QuizPackage>()); });
-    const size_t sdk = log.text.find("Initializing package io.mavrin.dravik"), quiz = log.text.find("Initializing package quiz"), shop = log.text.find("Initializing package io.mavrin.purchasing");
-    CHECK((sdk < quiz && quiz < shop && shop != log.text.npos));
+    const size_t sdk = log.lines.find("Initializing package io.mavrin.dravik"), quiz = log.lines.find("Initializing package quiz"), shop = log.lines.find("Initializing package io.mavrin.purchasing");
+    CHECK((sdk < quiz && quiz < shop && shop != log.lines.npos));
     CHECK(log.Has("Failed to initialize package quiz: InvalidOperationException: no questions"));
 
     Boot early, late;
@@ -123,7 +114,7 @@ static std::vector<std::string> heard;
 static void Hear(const AnalyticsEvent& event) { heard.push_back(event.name + " " + event.data.ToText() + " " + event.context.ToText()); }
 
 TEST_CASE("levels, transactions and custom events reach the analytics with what the game told") {
-    LogLines log;
+    LogWatch log(LogLevel::Debug);
     heard.clear();
     SdkTest game;
     Dravik::AnalyticsEvents().Add(&Hear);

@@ -6,7 +6,7 @@
 #include "backend/core/TrackerRegistry.h"
 #include "backend/session/NakamaAuthenticatorProvider.h"
 #include "backend/session/NakamaTrackerRegistry.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "sdk/AppServices.h"
@@ -15,16 +15,6 @@
 #include <doctest/doctest.h>
 
 using namespace Nakama;
-
-namespace {
-struct Problems {
-    Problems() : before(SetLogHandler([this](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) text += entry.Text() + "\n"; })) {}
-    ~Problems() { SetLogHandler(before); }
-    std::string Take() { return std::exchange(text, ""); }
-    std::string text;
-    LogHandler before;
-};
-}
 
 TEST_CASE("the server in use is the custom one when it is complete, else that of the environment") {
     NakamaSettingsAsset settings;
@@ -41,10 +31,10 @@ TEST_CASE("the server in use is the custom one when it is complete, else that of
     }
     CHECK(NakamaSettings::ResolveInitTimeoutMs(0) == 60000);
     CHECK(NakamaSettings::ResolveInitTimeoutMs(1) == 1);
-    Problems problems;
+    LogWatch problems;
     CHECK_THROWS_AS(SettingsLoadGuard::ThrowIfNull(std::shared_ptr<NakamaSettingsAsset>(), "Mavrin > Nakama", "NakamaSettings"), InvalidOperationException);
-    CHECK(problems.text.starts_with("NakamaLogger.Build: NakamaSettings settings not found in this build"));
-    CHECK(problems.text.ends_with(" Configure via Project Settings > Mavrin > Nakama before building.\n"));
+    CHECK(problems.lines.starts_with("NakamaLogger.Build: NakamaSettings settings not found in this build"));
+    CHECK(problems.lines.ends_with(" Configure via Project Settings > Mavrin > Nakama before building.\n"));
 }
 
 TEST_CASE("a tester's choice of server holds after a restart, until it is taken back") {
@@ -68,7 +58,7 @@ TEST_CASE("a secret is logged by its length and fingerprint alone") {
 }
 
 TEST_CASE("facts about the player fill their fields, unknown ones go along") {
-    Problems problems;
+    LogWatch problems;
     const std::map<std::string, std::string> known{{"app_open_count", " 3 "}, {"dvk_version", "7"}, {"sessions_count", "3"}, {"games_count", "12a"}, {"device_model", "m"}, {"device_manufacturer", "d"},
         {"days_since_install", "1"}, {"last_active_since", "0"}, {"activity_days", "2"}, {"adjust_ad_Id", "adj"}, {"adjust_ad_id", "other"}, {"mood", "good"}};
     const ObParams params = ObParamsFactory::Build("server-user", known);
@@ -77,7 +67,7 @@ TEST_CASE("facts about the player fill their fields, unknown ones go along") {
     CHECK(params.gamesCount == 0);
     CHECK(params.adjustAdId == "adj");
     CHECK(params.customParams == std::map<std::string, std::string>{{"adjust_ad_id", "other"}, {"games_count", "12a"}, {"mood", "good"}});
-    CHECK(problems.text == "ObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key games_count or not an int\nObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key user_id\n");
+    CHECK(problems.lines == "ObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key games_count or not an int\nObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key user_id\n");
     CHECK(ObParamsFactory::Build("server-user", {{"user_id", "sdk-user"}}).userId == "sdk-user");
 }
 
@@ -134,7 +124,7 @@ private:
 }
 
 TEST_CASE("a tracker that fails is logged, and the others still hear of the event") {
-    Problems problems;
+    LogWatch problems;
     std::string diary;
     NakamaTrackerRegistry signIn;
     signIn.Register(std::make_shared<Watcher>(diary, true));
@@ -153,7 +143,7 @@ TEST_CASE("a tracker that fails is logged, and the others still hear of the even
     CHECK(Contains(problems.Take(), "WatcherRegistry: tracker '(anonymous namespace)::Watcher' already registered; ignoring duplicate."));
     events.NotifyWon();
     CHECK(diary == "won ");
-    CHECK(Contains(problems.text, "Watcher failed on OnWon: IOException: no disk"));
+    CHECK(Contains(problems.lines, "Watcher failed on OnWon: IOException: no disk"));
     CHECK(NakamaAuthenticatorProvider::LoadGeneratedAuthenticators().empty());
 }
 

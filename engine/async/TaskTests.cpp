@@ -3,7 +3,7 @@
 #include "engine/async/MainThread.h"
 #include "engine/async/Task.h"
 #include "engine/base/Exceptions.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include <doctest/doctest.h>
 
 static std::string trace;
@@ -173,13 +173,11 @@ TEST_CASE("the queue empties in one turn, while a yield waits for the next") {
 }
 
 TEST_CASE("a forgotten task goes on, and its failure is logged") {
-    std::string logged;
-    LogHandler before = SetLogHandler([&logged](const LogEntry& entry) { logged += entry.Text(); });
+    const LogWatch log;
     Fail(true).Forget("saving");
     Cancelled().Forget();
     MainThread::Pump();
-    SetLogHandler(before);
-    CHECK(logged == "saving: IOException: disk full");
+    CHECK(log.lines == "saving: IOException: disk full\n");
     Taken();
 }
 

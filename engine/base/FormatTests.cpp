@@ -1,6 +1,6 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Format.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/Math.h"
 #include <doctest/doctest.h>
 #include <limits>
@@ -36,11 +36,9 @@ TEST_CASE("a bad text pattern is reported, so that the caller can take its fallb
         CHECK_THROWS_AS(Format(pattern, 5), FormatException);
     }
     CHECK_THROWS_AS(Format("{0:D2}", 1.5), FormatException);
-    std::string seen;
-    const LogHandler before = SetLogHandler([&](const LogEntry& entry) { seen = entry.Text(); });
+    const LogWatch log(LogLevel::Debug);
     LogInfo("{9} stands as it is", 1);
-    SetLogHandler(before);
-    CHECK(seen == "{9} stands as it is");
+    CHECK(log.lines == "{9} stands as it is\n");
 }
 
 TEST_CASE("an error tells its type, its message and what caused it") {

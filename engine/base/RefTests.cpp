@@ -1,6 +1,6 @@
 #include "engine/base/Event.h"
 #include "engine/base/Exceptions.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/PerRun.h"
 #include <doctest/doctest.h>
 #include <memory>
@@ -57,13 +57,11 @@ TEST_CASE("an event runs its handlers in order, whatever they do to it") {
     event.Add(leaving, &Lamp::Leave);
     event.Add(shared, &Lamp::Switch);
     event.Add(&CountCall);
-    std::string logged;
-    const LogHandler before = SetLogHandler([&](const LogEntry& entry) { logged += entry.Text(); });
+    const LogWatch log;
     event.Add(&second, &Lamp::Fail);
     event.Add(&second, &Lamp::Switch);
     event.Raise(5);
-    CHECK(logged == "event handler: InvalidOperationException: burnt out");
-    SetLogHandler(before);
+    CHECK(log.lines == "event handler: InvalidOperationException: burnt out\n");
     event.Remove(&second, &Lamp::Fail);
     CHECK(event.HandlerCount() == 4);           // one destroyed itself
     shared.reset();

@@ -1,6 +1,6 @@
 #include "engine/base/Callback.h"
 #include "engine/base/Exceptions.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/PerRun.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Device.h"
@@ -46,10 +46,9 @@ TEST_CASE("without a player nothing reaches the real device, but tests see it") 
     Haptics::Play(Haptic::Medium);
     CHECK(Haptics::Played() == std::vector{Haptic::Medium});
     CHECK(Device::OpenAddress("https://example.com/?a=1&b=$(x)"));
-    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    const LogWatch log;
     CHECK_FALSE(Device::OpenAddress("file:///etc/passwd"));
     CHECK_FALSE(Device::OpenAddress("--help"));
-    SetLogHandler(before);
     CHECK(Device::OpenedAddresses().size() == 1);
     Device::SetClipboard("report");
     CHECK(Device::Clipboard() == "report");

@@ -1,5 +1,5 @@
 #include "engine/base/Exceptions.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
 #include "engine/scene/Run.h"
@@ -80,14 +80,13 @@ TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
     const TestFolder folder;
     const std::string path = folder.path + "/preferences.db";
     Files::Write(path, std::string(5000, '?'));
-    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    const LogWatch log;
     {
         PreferenceFile file(path);
         CHECK(file.GetInt("level", 1) == 1);
         file.SetInt("level", 2);
         file.Save();
     }
-    SetLogHandler(before);
     CHECK(PreferenceFile(path).GetInt("level") == 2);
     CHECK(Files::Read(path + ".damaged1") == std::string(5000, '?'));
 }
@@ -95,14 +94,13 @@ TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
 TEST_CASE("a save that fails says so, and works once the cause is gone") {
     const TestFolder folder;
     Files::Write(folder.path + "/blocked", "a file where the folder should be");
-    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    const LogWatch log;
     PreferenceFile file(folder.path + "/blocked/preferences.db");
     file.SetInt("level", 3);
     CHECK_THROWS_AS(file.Save(), IOException);
     CHECK(file.GetInt("level") == 3);
     Files::Delete(folder.path + "/blocked");
     file.Save();
-    SetLogHandler(before);
     CHECK(PreferenceFile(folder.path + "/blocked/preferences.db").GetInt("level") == 3);
 }
 

@@ -1,4 +1,4 @@
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Gpu.h"
@@ -212,9 +212,8 @@ TEST_CASE("shapes in words") {
     CHECK(table->bounds.max.x == doctest::Approx(1));
     CHECK(table->materials.size() == 2);
     CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") == table);
-    const LogHandler before = SetLogHandler([](const LogEntry&) {});
+    const LogWatch log;
     for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3"}) CHECK_MESSAGE(Mesh::Find(wrong) == nullptr, wrong);
-    SetLogHandler(before);
 }
 
 TEST_CASE("particles end when their time is over, wherever they play") {

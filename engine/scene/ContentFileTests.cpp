@@ -1,7 +1,7 @@
 #include "engine/base/Content.h"
 #include "engine/base/Event.h"
 #include "engine/base/JsonValue.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Material.h"
 #include "engine/scene/Assets.h"
@@ -41,17 +41,6 @@ struct LampPrices {
 TYPE_TABLE(Lamp, Component, FIELD(watts), FIELD(kind), FIELD(bulb), FIELD(room), FIELD(onLight), FIELD(names), FIELD(spare));
 TYPE_TABLE(LampSwitch, Component, FIELD(lamps), METHOD(Flip));
 RECORD_TABLE(LampPrices, FIELD(currency), FIELD(prices), FIELD(sample));
-
-// The warnings and errors of the log while it exists.
-class LogWatch {
-public:
-    LogWatch() : before(SetLogHandler([this](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) lines += entry.Text() + "\n"; })) {}
-    ~LogWatch() { SetLogHandler(before); }
-    std::string lines;
-
-private:
-    LogHandler before;
-};
 
 struct TestContent : Run {
     TestContent() : Run((Content::AddFolder("tests/content"), RunOptions{.firstScene = "", .isHeadless = true})) {}
