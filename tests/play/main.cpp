@@ -1,7 +1,17 @@
 // What ./play starts when it is given words: scripted plays and benchmarks.
 #include "bench/Bench.h"
+#include "engine/base/Text.h"
 #include "tests/play/Play.h"
+#include "tests/play/PlayWords.h"
+#include <algorithm>
 #include <cstdio>
+
+template <class Entry> static void List(const char* title) {
+    std::vector<std::string> lines;
+    for (const Entry* entry = Entry::first; entry; entry = entry->next) lines.push_back("  " + std::string(entry->name) + " " + entry->usage);
+    std::sort(lines.begin(), lines.end());
+    std::printf("%s\n%s\n", title, Join(lines, "\n").c_str());
+}
 
 int main(int count, char** words) {
     const std::string_view what = count > 1 ? words[1] : "";
@@ -11,6 +21,11 @@ int main(int count, char** words) {
         for (int i = 2; i < count; i++) allCameTrue &= RunPlay(words[i], [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
         return !allCameTrue;
     }
-    std::fputs("Use: ./play [--script FILE... | --bench [NAME]]\n", stderr);
+    if (what == "--words") {
+        List<PlayWord>("Words that a line of a play begins with:");
+        List<PlayCondition>("Conditions, after expect, until and print; also after \"not\", and with <, <=, > or >= before a number:");
+        return 0;
+    }
+    std::fputs("Use: ./play [--script FILE... | --words | --bench [NAME]]\n", stderr);
     return 2;
 }
