@@ -197,6 +197,10 @@ static NamedMesh chain("chain", [](MeshBuilder& mesh) {                 // at 0 
     for (int k = 0; k < 9; ++k) mesh.Add(ChainLink(), At(float(k - 4) * 2 / 9, 0, 0, k % 2 ? Pi / 2 * .92f : .12f));
     mesh.materials[0] = chainSteel;
 });
+static NamedMesh chainGrid("steel chain link", [](MeshBuilder& mesh) {  // one of them, along z
+    mesh.Add(ChainLink(), TurnY(Pi / 2));
+    mesh.materials[0] = chainSteel;
+});
 static NamedMesh bolt("chain bolt", [](MeshBuilder& mesh) {             // at -1.12 and 1.12
     mesh.Add(Cylinder(.17f, .34f, .06f));
     mesh.Add(Cylinder(.10f, .16f, .05f, Tone(.62)), 0, .33f, 0);

@@ -3,10 +3,13 @@
 #include "game/board/obstacles/IBucketBlocker.h"
 #include "game/fwd.h"
 
+struct ChainData;
+
 // A chain across a rectangle of buckets, held by a padlock until a key of its colour comes.
-// Placed by the level builder on the group's root object, and on the chain's heads for their label.
+// The level builder adds it to the root of each group; it goes two seconds after the key has come.
 class ChainBase : public Component, public IBucketBlocker {
 public:
+    void Initialize(const ChainData& data, LevelBase* levelBase);
     void SetChainGroup(const std::string& groupName, BallTypes ballType);
     void DisableChainBuckets();                 // after each check of the board: they stay held
     void EnableChainBuckets();                  // the key has opened the lock
@@ -14,12 +17,17 @@ public:
 
     std::string chainGroupName = "CH1";
     BallTypes groupBallType = BallTypes::None;
-    float chainYPosition = 0.6f;
+    float chainYPosition = 0.56f;               // the links lie on the lids
     Ref<Object> keyPos, backPos;                // where the key flies, and over which point
     std::vector<Ref<Bucket>> chainBuckets;      // none once it is open
     bool isOpening = false;                     // a key is on its way: further ones look for another lock
     std::vector<Ref<Object>> chainGrids;        // the links, in order
 
-protected:
-    void OnStart() override;
+private:
+    struct Corners { Vector2Int from, to; };
+    void SpawnLock();
+    void StringLinks(Corners ends, float spacing);
+    Object* PlaceHead(Vector2Int cell);
+    Routine BlastLinks();
+    Routine BlastSingleGrid(Ref<Object> link, float delay);
 };
