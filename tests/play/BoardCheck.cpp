@@ -33,7 +33,7 @@ void ErrorWatch::ExpectNone() const {
 
 bool IsPlayable() {
     const LevelBase* board = LevelBase::instance.Get();
-    return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->CanMoveToArea(); });
+    return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->object->IsActive() && bucket->CanMoveToArea(); });
 }
 
 // ---- a player without a plan

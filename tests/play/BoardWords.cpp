@@ -127,5 +127,5 @@ PLAY_CONDITION(slot, "N") {
 
 PLAY_CONDITION(free, "ROW COLUMN") {            // the bucket there can be tapped
     const Bucket* bucket = CellAt(words).bucket();
-    return bucket && bucket->isClickabe();
+    return bucket && bucket->object->IsActive() && bucket->isClickabe();
 }

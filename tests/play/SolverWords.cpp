@@ -30,7 +30,7 @@ static const Bucket* NextToTap(const LevelBase& level) {
     const Bucket* best = nullptr;
     int bestRows = IsBeltAtWork(level) ? RowsPerBucket - 1 : -1000;         // no hurry while something still fills
     for (const Bucket* bucket : level.buckets) {
-        if (!bucket || bucket->area || !bucket->isClickabe() || !bucket->CanMoveToArea()) continue;
+        if (!bucket || bucket->area || !bucket->object->IsActive() || !bucket->isClickabe() || !bucket->CanMoveToArea()) continue;
         const int rows = SpareRows(level, bucket->FillBallType());
         if (rows <= bestRows) continue;
         best = bucket;

@@ -41,8 +41,11 @@ static bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* buck
 }
 
 bool IsOnLift(const Bucket* bucket) {
-    const ElevatorBase* lift = bucket->grid ? bucket->grid->elevator.Get() : nullptr;
-    return lift && Contains(lift->underBuckets, bucket);
+    const LevelBase* level = LevelBase::instance.Get();
+    return level && std::any_of(level->elevators.begin(), level->elevators.end(), [bucket](const Object* each) {
+        const auto* lift = each ? each->Get<ElevatorBase>() : nullptr;
+        return lift && Contains(lift->underBuckets, bucket);
+    });
 }
 
 bool IsHeldInPlace(const Bucket* bucket) {

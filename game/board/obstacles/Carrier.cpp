@@ -100,9 +100,11 @@ Carrier* Carrier::FindCarrierAtPosition(Vector3 worldPosition) {
 
 // ---- a push
 
+// Two that face each other would toss it to and fro for ever.
 bool Carrier::HasBucketToPush() const {
     const Bucket* bucket = grid ? grid->bucket() : nullptr;
-    return bucket && !IsInTunnel(bucket) && !IsHeldInPlace(bucket);
+    const bool isFaced = nextCarrier && nextCarrier->nextCarrier == this;
+    return bucket && !isFaced && !IsInTunnel(bucket) && !IsHeldInPlace(bucket);
 }
 
 bool Carrier::IsAtWork() const {

@@ -81,11 +81,12 @@ void Direction::AssignGroupIDs() {
     if (isFirst && Circuit().empty()) LogLine(LogLevel::Error, this, "Directions must complete a circle!");
 }
 
+// Two records may name one cell: a chain that comes to a cell twice is no circle either.
 std::vector<Direction*> Direction::Circuit() {
     std::vector<Direction*> cells{this};
     while (Direction* next = cells.back()->nextCarrier) {
         if (next == this) return cells;
-        if (std::find(cells.begin(), cells.end(), next) != cells.end()) break;
+        if (std::any_of(cells.begin(), cells.end(), [next](const Direction* each) { return each->currentGrid == next->currentGrid; })) break;
         cells.push_back(next);
     }
     return {};
@@ -118,13 +119,11 @@ Routine Direction::Turn() {
         if (!CanTurn()) continue;               // the board may have changed since it was asked for
         std::vector<Direction*> circuit = Circuit();
         std::rotate(circuit.begin(), circuit.begin() + 1, circuit.end());          // this cell is the last to receive
-        std::vector<Ref<Bucket>> carried{currentGrid->bucket()};
-        for (size_t i = 0; i + 1 < circuit.size(); i++) carried.push_back(circuit[i]->currentGrid->bucket());
         for (const Direction* each : circuit) each->NudgeArrow();
+        std::vector<Ref<Bucket>> carried{WhatComesAlong()};
+        for (size_t i = 0; i + 1 < circuit.size(); i++) carried.push_back(circuit[i]->WhatComesAlong());
         for (size_t i = 0; i < circuit.size(); i++) {
-            Bucket* bucket = carried[i];
-            // One that has left already, or one that only keeps its place from within a tunnel, doesn't come along.
-            Receive(circuit[i]->currentGrid, bucket && !bucket->area && !IsInTunnel(bucket) ? bucket : nullptr);
+            Receive(circuit[i]->currentGrid, carried[i]);
             if (circuit[i] != this) RevealIfFree(circuit[i]->currentGrid->bucket());
         }
         co_await Seconds(StepTime);
@@ -133,6 +132,12 @@ Routine Direction::Turn() {
     LookAtBoardAgain();
     isMoving = false;
     if (LevelBase::instance) LevelBase::instance->CheckFail();
+}
+
+// Not one that has left already, nor one that only keeps its place from within a tunnel.
+Bucket* Direction::WhatComesAlong() const {
+    Bucket* bucket = currentGrid->bucket();
+    return bucket && !bucket->area && !IsInTunnel(bucket) ? bucket : nullptr;
 }
 
 void Direction::Receive(Grid* cell, Bucket* carried) {

@@ -25,7 +25,8 @@ private:
     std::vector<Direction*> Circuit();          // from this one round to the last; none when it doesn't close
     bool CanTurn();
     Routine Turn();
-    void Receive(Grid* cell, Bucket* carried);
+    Bucket* WhatComesAlong() const;
+    static void Receive(Grid* cell, Bucket* carried);
     void NudgeArrow() const;
     static void RevealIfFree(Bucket* bucket);
 

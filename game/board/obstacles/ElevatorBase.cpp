@@ -16,6 +16,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
+#include "game/level/WallPartManager.h"
 #include <algorithm>
 #include <cmath>
 
@@ -155,7 +156,13 @@ void ElevatorBase::CreateUnderBuckets() {
             under->grid = above->grid;
             under->SetGridPosition(above->row, above->column);
             LogInfo("UnderBucket {0} grid assigned from same position bucket {1} - Row: {2}, Column: {3}", number, above->object->name, above->row, above->column);
-        } else LogWarning("No bucket found at same position for UnderBucket {0} at {1}", number, Format("({0}, {1}, {2})", place.x, place.y, place.z));
+        } else {                                // it comes up in an empty shaft
+            LogWarning("No bucket found at same position for UnderBucket {0} at {1}", number, Format("({0}, {1}, {2})", place.x, place.y, place.z));
+            if (Grid* cell; level->TryGetGrid(under->object->Position(), cell) && std::find(elevatorGrids.begin(), elevatorGrids.end(), cell) != elevatorGrids.end()) {
+                under->grid = cell;
+                WallPartManager::HideWallAt(cell);
+            }
+        }
         level->buckets.push_back(under);
         under->BlockByFeature(this);
         number++;
@@ -172,19 +179,23 @@ Routine ElevatorBase::ColorLater() {
 
 void ElevatorBase::OnGridBucketChanged(Grid* cell, Bucket*) {
     if (isRising || cell->bucket() || !CanRise()) return;
-    if (std::any_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* each) { return BucketPathfinder::IsReserved(each); })) RiseWhenUnreserved();
-    else Rise();
+    if (AreGridsFree()) Rise();
+    else RiseWhenUnreserved();
+}
+
+bool ElevatorBase::AreGridsFree() const {
+    return std::all_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* cell) { return cell && cell->canAcceptBucket && !BucketPathfinder::IsReserved(cell); });
 }
 
 bool ElevatorBase::CanRise() const {
     return std::none_of(elevatorGrids.begin(), elevatorGrids.end(), [](const Grid* cell) { return cell && cell->bucket(); });
 }
 
-// Nothing tells it when a box drops its claim on a cell without sending a bucket there.
+// Nothing tells it when a box drops its claim on a cell without sending a bucket there, or when something else leaves the shaft.
 Routine ElevatorBase::RiseWhenUnreserved() {
     if (waitsForGrids) co_return;
     waitsForGrids = true;
-    co_await Until([this] { return std::none_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* each) { return BucketPathfinder::IsReserved(each); }); });
+    co_await Until([this] { return AreGridsFree(); });
     waitsForGrids = false;
     if (!isRising && CanRise()) Rise();
 }
@@ -199,7 +210,10 @@ Routine ElevatorBase::Rise() {
     if (auto* plate = platform ? platform->GetInChildren<MeshRenderer>() : nullptr; plate && ground && ground->ground) plate->OwnMaterial().SetColor(ground->ground->color);
     for (Bucket* under : underBuckets) {
         if (!under) continue;
-        if (under->grid) under->grid->SetBucket(under);
+        if (under->grid) {
+            under->grid->isWall = false;
+            under->grid->SetBucket(under);
+        }
         if (theme) under->ChangeBucketColor(theme->ElevatorMaterial(under->ballType), false);
     }
     co_await Seconds(0.1f);
@@ -257,7 +271,7 @@ void ElevatorBase::Leave() {
         if (under) under->ReleaseByFeature(this);
     underBuckets.clear();
     for (Grid* cell : occupyGrids) {
-        if (!cell) continue;
+        if (!cell || cell->elevator != this) continue;
         cell->elevator = nullptr;
         cell->isElevatorGrid = false;
     }

@@ -30,6 +30,7 @@ private:
     void CreateUnderBuckets();
     void OnGridBucketChanged(Grid* cell, Bucket* previous);
     bool CanRise() const;
+    bool AreGridsFree() const;
     Routine RiseWhenUnreserved();
     Routine Rise();
     Routine CheckAfterRise();
