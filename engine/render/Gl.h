@@ -62,13 +62,15 @@ struct FormVertex {
 };
 
 struct Mesh::Buffers {
-    std::vector<MeshVertex> vertices;           // kept until they have gone up
+    std::vector<MeshVertex> vertices;           // kept until they have gone up, or for good when they move
     std::vector<uint32_t> indices;
     std::vector<float> along;                   // empty without a running pattern
     std::vector<FormVertex> forms[2];
     GLsizei indexCount = 0;
     GLuint vertexArray = 0;
     std::vector<GLuint> buffers;
+    GLuint vertexBuffer = 0;
+    bool moves = false, hasMoved = false;       // its vertices do; since they went up
     int batch = 0;                              // where the painter put the last copy
 
     void Use();                                 // makes them the current ones

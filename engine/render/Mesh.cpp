@@ -8,11 +8,12 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 NamedMesh* NamedMesh::first = nullptr;
 
 static uint32_t Pack(const Vector3& normal) {
-    const auto bits = [](float value) { return uint32_t(std::lround(Clamp(value, -1.0f, 1.0f) * 511)) & 1023; };
+    const auto bits = [](float value) { return uint32_t(int(Clamp(value, -1.0f, 1.0f) * 511 + (value < 0 ? -0.5f : 0.5f))) & 1023; };
     return bits(normal.x) | bits(normal.y) << 10 | bits(-normal.z) << 20;
 }
 
@@ -56,6 +57,18 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
     buffers->indexCount = GLsizei(buffers->indices.size());
 }
 
+void Mesh::MoveVertices(const std::vector<Vector3>& positions, const std::vector<Vector3>& normals) {
+    buffers->moves = buffers->hasMoved = true;
+    bounds = {positions.front(), positions.front()};
+    for (size_t k = 0; k < buffers->vertices.size(); ++k) {
+        const Vector3& place = positions[k];
+        bounds.Include({place, place});
+        MeshVertex& vertex = buffers->vertices[k];
+        std::copy_n(&place.x, 3, vertex.position);
+        vertex.normal = Pack({normals[k].x, normals[k].y, -normals[k].z});
+    }
+}
+
 Mesh::~Mesh() {
     if (!buffers->vertexArray) return;
     glDeleteVertexArrays(1, &buffers->vertexArray);
@@ -72,15 +85,22 @@ static void Upload(std::vector<GLuint>& buffers, GLenum target, Values& values) 
 }
 
 void Mesh::Buffers::Use() {
-    if (vertexArray) {
-        glBindVertexArray(vertexArray);
-        return;
+    const bool isNew = !vertexArray;
+    if (!isNew) glBindVertexArray(vertexArray);
+    if (std::exchange(hasMoved, false) && !isNew) {
+        glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
+        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(MeshVertex)), vertices.data(), GL_STREAM_DRAW);
     }
+    if (!isNew) return;
     glGenVertexArrays(1, &vertexArray);
     glBindVertexArray(vertexArray);
     Upload(buffers, GL_ELEMENT_ARRAY_BUFFER, indices);
     const bool runs = !along.empty(), blends[] = {!forms[0].empty(), !forms[1].empty()};
+    std::vector<MeshVertex> kept;
+    if (moves) kept = vertices;
     Upload(buffers, GL_ARRAY_BUFFER, vertices);
+    vertexBuffer = buffers.back();
+    vertices = std::move(kept);
     glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(MeshVertex), nullptr);
     glVertexAttribPointer(1, 4, GL_INT_2_10_10_10_REV, GL_TRUE, sizeof(MeshVertex), reinterpret_cast<void*>(12));
     glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_FALSE, sizeof(MeshVertex), reinterpret_cast<void*>(16));

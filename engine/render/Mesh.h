@@ -14,6 +14,9 @@ public:
     explicit Mesh(const MeshBuilder& builder, std::string newName = "");
     ~Mesh();
 
+    // Puts all vertices elsewhere, in their order. Begins before the mesh is first drawn.
+    void MoveVertices(const std::vector<Vector3>& positions, const std::vector<Vector3>& normals);
+
     std::string name;
     const uint32_t id;                          // differs for every mesh of the process
     Bounds bounds;

@@ -43,9 +43,10 @@ void MeshRenderer::SetWeight(int shape, float weight) {
     weights[size_t(shape)] = weight;
 }
 
-void MeshRenderer::SetMesh(const MeshBuilder& builder) {
-    ownMesh = std::make_shared<const Mesh>(builder);
+Mesh& MeshRenderer::SetMesh(const MeshBuilder& builder) {
+    ownMesh = std::make_shared<Mesh>(builder);
     mesh = ownMesh.get();
+    return *ownMesh;
 }
 
 Bounds MeshRenderer::LocalBounds() const { return mesh ? mesh->bounds : Bounds(); }

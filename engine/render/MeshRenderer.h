@@ -25,7 +25,7 @@ public:
     float Weight(int shape) const;
     void SetWeight(int shape, float weight);
 
-    void SetMesh(const MeshBuilder& builder);   // a mesh for this renderer alone
+    Mesh& SetMesh(const MeshBuilder& builder);  // a mesh for this renderer alone
     Bounds LocalBounds() const;
     Bounds WorldBounds() const;
 
@@ -35,5 +35,5 @@ protected:
 
 private:
     std::vector<std::unique_ptr<Material>> ownMaterials;
-    std::shared_ptr<const Mesh> ownMesh;        // stays until its last picture is drawn
+    std::shared_ptr<Mesh> ownMesh;              // stays until its last picture is drawn
 };

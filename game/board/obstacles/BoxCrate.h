@@ -1,11 +1,23 @@
 #pragma once
-#include "engine/scene/Component.h"
-#include "game/board/obstacles/IBucketBlocker.h"
-#include "game/fwd.h"
+#include "game/board/obstacles/CoveringBox.h"
 
-// A crate over four cells; three buckets that leave its neighbourhood break it. Placed by the level builder.
-class BoxCrate : public Component, public IBucketBlocker {
+// A crate over four cells, nailed up with three planks. Each bucket that leaves a cell beside it tears
+// one off, and with the last one the crate breaks. Placed by the level builder.
+class BoxCrate : public CoveringBox {
 public:
     void Initialize(LevelBase* levelBase, Grid* originGrid);
-    bool BlockMoveABucket() const override { return true; }
+
+protected:
+    friend struct TypeTableOf<BoxCrate>;
+
+private:
+    static constexpr int START_COUNT = 3;
+    void OnGridBucketChanged(Grid* cell, Bucket* previousBucket);
+    void ThrowPlank(Object* plank, int index);
+    void Break();
+
+    Ref<Object> boxVisual;                      // these are set by the template
+    std::vector<Ref<Object>> pieces;            // planks, in the order in which they go
+    int counter = START_COUNT;                  // hits that it still takes
+    std::vector<Ref<Grid>> subscribedGrids;
 };

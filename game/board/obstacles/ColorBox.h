@@ -1,17 +1,36 @@
 #pragma once
-#include "engine/scene/Component.h"
-#include "game/board/obstacles/IBucketBlocker.h"
-#include "game/fwd.h"
+#include "game/board/obstacles/CounterBox.h"
 
-// A box over four cells that hides what is below; buckets of its colour that leave the board send it an
-// orb each, and the last one opens it. Placed by the level builder.
-class ColorBox : public Component, public IBucketBlocker {
+class JellyWobble;
+
+// A jelly of one colour over four cells that hides what is below. Buckets of its colour that leave the board send
+// it an orb each, and the last one opens it. Placed by the level builder.
+class ColorBox : public CounterBox {
 public:
     void Initialize(LevelBase* levelBase, Grid* originGrid, BallTypes newColor, int count);
     BallTypes Color() const { return color; }
-    bool BlockMoveABucket() const override { return true; }
+
+protected:
+    friend struct TypeTableOf<ColorBox>;
+    void OnStart() override;
+    void OnDestroy() override;
+    void DressOrb(Object* orb) override;
+    void OnOrbReached(Vector3 direction) override;
 
 private:
-    friend struct TypeTableOf<ColorBox>;
+    void OnBucketSentToSlot(Bucket* bucket);
+    void HideCellObjects(const LevelBase* levelBase);
+    void BuildVisual();
+    void Hide(Object* hidden);
+    void RevealHidden();
+    void PlayTinted(Object* effect);
+    void Open();
+
     BallTypes color = BallTypes::None;
+    const Material* material = nullptr;         // the jelly's
+    std::vector<std::pair<Ref<Object>, Vector3>> hiddenScales;  // what can't be seen meanwhile, and its size before
+    bool isOpened = false;
+
+    Ref<JellyWobble> jelly;                     // these are set by the template
+    Ref<MeshRenderer> modelRenderer;
 };

@@ -1,0 +1,30 @@
+#include "game/board/obstacles/CoveringBox.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+
+Object* CoveringBox::Place(LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
+    if (!prefab) return nullptr;
+    if (levelBase->GridAt(row + 1, column + 1) && levelBase->TryGetGrid(row, column, originGrid)) return prefab->Create(levelBase->bucketParent);
+    LogError("{0} of ({1}, {2}) position can't be spawned, out of grid area!", kind, row, column);
+    return nullptr;
+}
+
+void CoveringBox::Cover(const LevelBase* levelBase, const Grid* originGrid) {
+    for (Vector2Int step : {Vector2Int(0, 0), Vector2Int(1, 0), Vector2Int(0, 1), Vector2Int(1, 1)}) {
+        Grid* cell = levelBase->GridAt(originGrid->row + step.x, originGrid->column + step.y);
+        coveredGrids.push_back(cell);
+        if (!cell->bucket()) continue;
+        cell->bucket()->BlockByFeature(this);
+        blockedBuckets.push_back(cell->bucket());
+    }
+    object->SetPosition((coveredGrids.front()->Position() + coveredGrids.back()->Position()) / 2.0f);
+}
+
+void CoveringBox::ReleaseBuckets() {
+    for (Bucket* bucket : blockedBuckets)
+        if (bucket) bucket->ReleaseByFeature(this);
+    if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();
+}
