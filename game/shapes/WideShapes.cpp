@@ -214,6 +214,10 @@ static NamedMesh hook("chain hook", [](MeshBuilder& mesh) {
     mesh.Add(Tube(ArcXY(0, .10f, .07f, 0, Pi, 10), .032f, {.sides = 8}));
     mesh.materials[0] = brightGold;
 });
+static NamedMesh goldenLink("golden chain link", [](MeshBuilder& mesh) {            // along z
+    mesh.Add(ChainLink(), TurnY(Pi / 2));
+    mesh.materials[0] = brightGold;
+});
 static void Links(MeshBuilder& mesh, int count) {
     for (int k = 0; k < count; ++k) mesh.Add(ChainLink(), At((float(k) - float(count - 1) / 2) * .225f, 0, 0, k % 2 ? Pi / 2 * .92f : .12f));
     mesh.materials[0] = brightGold;

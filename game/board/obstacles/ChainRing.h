@@ -19,7 +19,7 @@ public:
 
 protected:
     friend struct TypeTableOf<ChainRing>;
-    void OnDestroy() override;
+    void OnDestroy() override { ReleaseBlockImmediate(); }
 
 private:
     Ref<Bucket> _bucket;
@@ -30,17 +30,28 @@ private:
 class ChainLink : public Component {
 public:
     void Initialize(ChainRing* ring, Grid* linkedGrid);
+    void Span(Object* from, Object* to);        // from the ring to the other end, wherever they are
     ChainRing* Ring() const { return _ring; }
     Bucket* LinkedBucket() const { return _linkedBucket; }
 
 protected:
     friend struct TypeTableOf<ChainLink>;
+    void OnLateFrame() override;
     void OnDestroy() override;
 
 private:
+    void OnLinkedGridBucketChanged(Grid* cell, Bucket* previousBucket);
+    void BreakChain();
+    void PlayChainExplodeParticle() const;
+    void TryDestroyChainLinkAddonIfLastLinkOnBucket() const;
+    void Stretch();
+
     Ref<ChainRing> _ring;
     Ref<Grid> _linkedGrid;
     Ref<Bucket> _linkedBucket;
+    Ref<Object> _from, _to;
+    uint32_t _fromVersion = 0, _toVersion = 0;
+    float _length = 0;                          // at rest
 };
 
 // The end of one or more links on a neighbour's bucket.
@@ -50,4 +61,14 @@ public:
     Object* ChainAnchor() const { return chainAnchor ? chainAnchor.Get() : object; }
 
     Ref<Object> chainAnchor;                    // set by the template
+};
+
+// Shows the one of a link's models that fits its direction. The steps lead from the ring to the neighbour.
+class ChainLinkVisual : public Component {
+public:
+    void ApplyGridTopology(int rowStep, int columnStep);
+    void Configure(int rowStep, int columnStep, float columnSpacing, float rowSpacing);     // turns the link, too
+
+    Ref<Object> modelHorizontal, modelVertical, modelDiagonal;
+    float verticalYawDegrees = 0, horizontalYawDegrees = 90, diagonalYawOffsetDegrees = 0;
 };
