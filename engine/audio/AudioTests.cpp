@@ -1,6 +1,7 @@
 #include "engine/audio/AudioClip.h"
 #include "engine/audio/AudioOutput.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/base/Content.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
@@ -19,6 +20,20 @@ static AudioSource* MakeSource(const char* name, const char* clip) {
     auto* source = Object::Create(name)->AddComponent<AudioSource>();
     source->clip = LoadAsset<AudioClip>(clip);
     return source;
+}
+
+TEST_CASE("a sound knows its length before anybody decodes it") {
+    for (const std::string& file : Content::List("sounds", ".ogg")) {
+        INFO(file);
+        const auto* clip = LoadAsset<AudioClip>(file.substr(7, file.size() - 11));
+        REQUIRE(clip);
+        const AudioClip::Samples samples = clip->Decode();
+        CHECK(clip->Length() == doctest::Approx(double(samples.values.size()) / samples.channels / samples.rate));
+    }
+    std::string bytes;
+    Content::Read("sounds/click.ogg", bytes);
+    for (size_t end : {0, 4, 40, 60}) CHECK(AudioClip(bytes.substr(0, end)).Length() == 0);
+    CHECK(AudioClip("OggS" + std::string(500, 'x')).Length() == 0);
 }
 
 TEST_CASE("a headless run keeps the time of its sounds and says what was played") {
