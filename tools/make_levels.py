@@ -6,7 +6,10 @@ follow from it: each bucket gets 20, in the order of a good way through the boar
 bands. What the main belt can't hold waits on the side arms. A quick model of the game then plays
 each level many times, so that one can see how forgiving it is.
 
-Use: tools/make_levels.py            write all levels and tell how hard they are
+Levels with elements are drawn in tools/levels, one file for each kind of element; tools/levels/README.md
+says how. All levels together are the list of the game, in the order of their places, with its difficulties.
+
+Use: tools/make_levels.py            write all levels and tell how hard the first ones are
 """
 import json
 import pathlib
@@ -17,6 +20,7 @@ COLOURS = {"R": "Red", "B": "Blue", "G": "Green", "Y": "Yellow", "O": "Orange", 
 BALLS = 20          # of the belt, for one bucket
 SLOTS = 4
 FOLDER = pathlib.Path(__file__).resolve().parent.parent / "content" / "levels"
+DRAWINGS = pathlib.Path(__file__).resolve().parent / "levels"
 
 # board; belt; points of the belt; way: how the balls expect the player to go; band: balls of one colour in a row;
 # weave: buckets whose bands alternate; hidden: runs at the end of the last arm that keep their colour secret
@@ -75,12 +79,12 @@ def good_way(level):
 
 def balls(level):
     """Runs in the order in which they reach the slots."""
-    way, runs = good_way(level), []
-    for first in range(0, len(way), level["weave"]):
-        group = way[first:first + level["weave"]]
-        for _ in range(BALLS // level["band"]):
-            runs += [(colour, level["band"]) for colour in group]
-    return runs
+    if "groups" in level:
+        groups = level["groups"]
+    else:
+        way = good_way(level)
+        groups = [way[first:first + level["weave"]] for first in range(0, len(way), level["weave"])]
+    return [(colour, level["band"]) for group in groups for _ in range(BALLS // level["band"]) for colour in group]
 
 
 def split(runs, sizes):
@@ -104,7 +108,7 @@ def split(runs, sizes):
 
 def arms(level):
     """Balls for the left and for the right arm; the left one comes first on the belt's way and empties first."""
-    rest = len(cells(level["board"])) * BALLS - level["points"]
+    rest = sum(count for _, count in balls(level)) - level["points"]
     if "TwoArms" in level["belt"]:
         left = rest // 2 // BALLS * BALLS
         return left, rest - left
@@ -153,7 +157,7 @@ def hidden_runs(runs, count):
     return range(len(runs) - count, len(runs)) if count else ()
 
 
-def write(number, level):
+def write(name, level):
     places = cells(level["board"])
     left, right = arms(level)
     main, left_runs, right_runs = split(balls(level), [level["points"], left, right])
@@ -162,13 +166,14 @@ def write(number, level):
     data = dict(
         difficulty=level.get("difficulty", "Easy"),
         conveyorName=level["belt"],
-        buckets=[dict(row=r, column=c, color=COLOURS[letter]) for (r, c), letter in places.items()],
+        buckets=buckets(level, places),
         conveyorPointsCount=level["points"],
         leftConveyorPointsCount=left,
         rightConveyorPointsCount=right,
         typeCreators=records(main[::-1]),       # the last point of the belt comes to the slots first
         leftTypeCreators=records(left_runs, hidden_runs(left_runs, hidden if last is left_runs else 0)),
         rightTypeCreators=records(right_runs, hidden_runs(right_runs, hidden if last is right_runs else 0)),
+        **level.get("fields", {}),
     )
     lines = ["// " + " ".join(line) for line in level["board"]]
     lines.append("{")
@@ -179,21 +184,101 @@ def write(number, level):
         elif value != []:
             lines.append(f'    "{key}": {json.dumps(value)},')
     lines[-1] = lines[-1].rstrip(",")
-    (FOLDER / f"Level_{number}.json").write_text("\n".join(lines) + "\n}\n")
+    (FOLDER / f"{name}.json").write_text("\n".join(lines) + "\n}\n")
 
 
-def write_catalogue():
-    """The order of play, as the game's settings name it."""
-    names = ",\n".join(f'        "Level_{number}"' for number in range(1, len(LEVELS) + 1))
+def buckets(level, places):
+    """One record a cell; what the drawing says about it comes on top."""
+    cells = {at: dict(row=at[0], column=at[1], color=COLOURS[letter]) for at, letter in places.items()}
+    for at, record in level.get("buckets", []):
+        cells.setdefault(at, dict(row=at[0], column=at[1])).update(record)
+    return list(cells.values())
+
+
+def check_way(name, level):
+    """Tells which colours the way through a drawn level forgets, or names too often."""
+    wanted = {}
+
+    def want(colour, buckets=1):
+        wanted[colour] = wanted.get(colour, 0) + buckets
+    for bucket in buckets(level, cells(level["board"])):
+        if "color" in bucket:
+            want(bucket["color"], 0.5 if bucket.get("isHalf") or bucket.get("isLittle") else 1)
+        if bucket.get("isMultibox"):
+            want(bucket["multiboxColor"])
+        for colour in bucket.get("nestedBallTypes", []):
+            want(colour)
+    for field, colours in (("boxAreas", "nestedBallTypes"), ("boxingBoxes", "nestedBallTypes"), ("elevators", "bucketColors")):
+        for record in level["fields"].get(field, []):
+            for colour in record.get(colours, []):
+                want(colour)
+    for letter in "".join(level["groups"]):
+        want(COLOURS[letter], -1)
+    for colour, count in wanted.items():
+        if count:
+            print(f"{name}: the way has {abs(count):g} {colour} too {'few' if count > 0 else 'many'}")
+
+
+def read_drawings(path):
+    """The levels of one file in tools/levels, as (place, name, level)."""
+    levels = []
+    for number, line in enumerate(path.read_text().splitlines(), 1):
+        line = line.strip()
+        if not line or line[0] == "#":
+            continue
+        word, _, rest = line.partition(" ")
+        if word == "level":
+            name, place = rest.split()
+            level = dict(board=[], fields={}, buckets=[], band=10, belt="Oval", points=80)
+            levels.append((float(place), name, level))
+        elif len(word) == 1:
+            level["board"].append("".join(line.split()))
+        elif word == "way":
+            level["groups"] = rest.split()
+        elif word == "belt":
+            level["belt"], points = rest.split()
+            level["points"] = int(points)
+        elif word in ("band", "hidden"):
+            level[word] = int(rest)
+        elif word == "difficulty":
+            level[word] = rest
+        elif word == "bucket":
+            row, column, record = rest.split(" ", 2)
+            level["buckets"].append(((int(row), int(column)), json.loads(record)))
+        else:
+            try:
+                value = json.loads(rest)
+            except ValueError as error:
+                raise SystemExit(f"{path}:{number}: {error}")
+            if isinstance(value, dict):
+                level["fields"].setdefault(word, []).append(value)      # one more record of that list
+            else:
+                level["fields"][word] = value
+    return levels
+
+
+def write_catalogue(levels):
+    """The order of play and its difficulties, as the game's settings name them."""
+    names = ",\n".join(f'        "{name}"' for _, name, _ in levels)
     text = f'// The main levels, in the order of play.\n{{\n    "name": "MainLevels",\n    "levels": [\n{names}\n    ]\n}}\n'
     (FOLDER.parent / "settings" / "MainLevels.json").write_text(text)
+    difficulties = json.dumps([level.get("difficulty", "Easy") for _, _, level in levels])
+    text = f'// One for each main level; the loop after them takes its own.\n{{ "difficulties": {difficulties}, "loopDifficulties": ["Medium", "Easy", "Hard"] }}\n'
+    (FOLDER.parent / "settings" / "DifficultyOrder.json").write_text(text)
 
 
 def main():
     FOLDER.mkdir(exist_ok=True)
-    write_catalogue()
+    levels = [(number, f"Level_{number}", level) for number, level in enumerate(LEVELS, 1)]
+    for path in sorted(DRAWINGS.glob("*.txt")):
+        levels += read_drawings(path)
+    levels.sort(key=lambda entry: entry[:2])
+    write_catalogue(levels)
+    for _, name, level in levels:
+        if "groups" in level:
+            check_way(name, level)
+        write(name, level)
     for number, level in enumerate(LEVELS, 1):
-        write(number, level)
         random.seed(number)
         won = sum(play(level, careless) for _ in range(300)) / 3
         places = cells(level["board"])

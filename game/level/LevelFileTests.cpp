@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
+#include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include <doctest/doctest.h>
@@ -56,11 +57,17 @@ TEST_CASE("every authored level fills its belts to the last point and each bucke
     }
 }
 
-TEST_CASE("the catalogue of levels names files that exist, in the order of play") {
+TEST_CASE("the catalogue of levels names files that exist, in the order of play, and how hard each is") {
     Run run({.firstScene = "", .isHeadless = true});
     const auto* config = LoadAsset<LevelConfig>("MainLevels");
     REQUIRE(config);
     REQUIRE(config->levels.size() >= 10);
     CHECK(config->levels[0] == LoadAsset<LevelData>("Level_1"));
-    for (const LevelData* level : config->levels) CHECK(level);
+    const auto* order = LoadAsset<DifficultyOrder>("DifficultyOrder");
+    REQUIRE(order);
+    REQUIRE(order->difficulties.size() == config->levels.size());
+    for (size_t i = 0; i < config->levels.size(); i++) {
+        REQUIRE(config->levels[i]);
+        CHECK(config->levels[i]->difficulty == order->difficulties[i]);
+    }
 }
