@@ -1,0 +1,232 @@
+#include "app/menu/MainMenu.h"
+#include "app/menu/MainMenuFakeBallAnimation.h"
+#include "app/menu/ScrollSnapRect.h"
+#include "app/services/ads/AdsManager.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/InitializeManager.h"
+#include "app/startup/StartupDiagnostics.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/CoinPanel.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/LifePanel.h"
+#include "game/flow/LifeSystem.h"
+#include "game/level/LevelData.h"
+#include "game/level/LevelManager.h"
+
+TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1), FIELD(levelBoxNext2), FIELD(frontTub), FIELD(playButton),
+    FIELD(playBtnDifficultText), FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText), FIELD(timerText),
+    FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(infoText), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
+    METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel));
+
+PerRun<Ref<MainMenu>> MainMenu::instance;
+
+static const InitializeManager* Hub() { return InitializeManager::instance.Get(); }
+
+// ---- life
+
+void MainMenu::OnWake() {
+    instance = this;
+    if (!Hub()) Scenes::Load("Initializer");
+}
+
+void MainMenu::OnEnable() {
+    DataManager::OnProgressionChanged->Remove(this, &MainMenu::OnProgressionChanged);
+    DataManager::OnProgressionChanged->Add(this, &MainMenu::OnProgressionChanged);
+    if (!Hub()) return;
+    if (_levelBoxesInitialized) UpdateLevelBoxes();
+    ScheduleOfferPopupPresentation();
+}
+
+void MainMenu::OnStart() {                      // unbuilt: missions, the balloon against ads, purchases that wait
+    if (!Hub()) return;
+    _levelBoxesInitialized = true;
+    UpdateLevelBoxes();
+    GiveDefualtValueToPlayer();
+    ScheduleOfferPopupPresentation();
+}
+
+void MainMenu::OnFrame() {
+    if (getMoreLifePanel && getMoreLifePanel->object->IsActive()) UpdateGetMoreLivesUI();
+}
+
+void MainMenu::OnDisable() { DataManager::OnProgressionChanged->Remove(this, &MainMenu::OnProgressionChanged); }
+
+// Asked for twice as the menu opens, on being enabled and on its start: only the last call goes on.
+void MainMenu::ScheduleOfferPopupPresentation() {
+    StopAllRoutines();
+    PresentWhatIsDue();
+}
+Routine MainMenu::PresentWhatIsDue() {
+    co_await NextFrame();                       // unbuilt: the popups of events and offers, one after the other
+}
+
+// New players start with some coins.
+void MainMenu::GiveDefualtValueToPlayer() {
+    static constexpr const char* given = "DefualtGiven";
+    const int coins = Hub()->baseEconomy.defaultCoin;
+    if (coins < 1 || Preferences::GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
+    {
+        SavesTogether saves;                    // the mark and the coins, or neither
+        Preferences::SetInt(given, 1);
+        GameManager::instance->AddMoney(coins, true);
+    }
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
+}
+
+// ---- the next levels
+
+void MainMenu::UpdateLevelBoxes() {
+    if (!GameManager::instance) return;
+    const int level = GameManager::instance->level;
+    const std::pair<Label*, int> boxes[] = {{levelBoxCurrent, level}, {levelBoxNext1, level + 1}, {levelBoxNext2, level + 2}};
+    for (const auto& [box, number] : boxes)
+        if (box) box->SetText(std::to_string(number));
+    UpdatePlayButtonSprite();
+    RefreshPlayButtonInteractable();
+}
+
+void MainMenu::RefreshPlayButtonInteractable() {        // unbuilt: not while an event explains itself
+    if (playButton) playButton->interactable = true;
+}
+
+void MainMenu::UpdatePlayButtonSprite() {
+    struct Face { const char *style, *tub, *word; uint32_t numberOutline; };
+    static constexpr Face faces[] = {{"button.go", "toys/Green", "", 0x0B5A4A}, {"button.medium", "toys/SeaGreen", "Medium", 0x085C6B},
+        {"button.hard", "toys/Orange", "Hard", 0x8F3A04}, {"button.veryhard", "toys/Purple", "Very hard", 0x432290}};
+    int rank = 1;
+    bool isInLoop = false;
+    const LevelData* level = GameManager::instance->PlayLevelData(rank, isInLoop);
+    if (!level || !playButton) return;
+    const int difficulty = LevelManager::DifficultyOf(*level, rank);
+    if (difficulty < 0 || difficulty >= int(std::size(faces))) return LogError("This difficulty don't have any sprites yet! index: {0}", difficulty);
+    const Face& face = faces[difficulty];
+    if (Plate* plate = playButton->Get<Plate>()) plate->SetStyle(face.style);
+    if (frontTub) frontTub->SetSharedMaterial(LoadAsset<Material>(face.tub));
+    if (levelBoxCurrent) levelBoxCurrent->look.outline = Color::Hex(face.numberOutline);
+    if (playBtnDifficultText) {
+        playBtnDifficultText->object->SetActive(difficulty >= 2);
+        if (difficulty >= 2) playBtnDifficultText->SetKey("UIs", face.word);
+    }
+
+    const RemoteLevelRewards218& rewards = Hub()->levelRewards;
+    const int reward = difficulty == 3 ? rewards.rewardVeryHard : rewards.rewardHard;
+    const int multiplier = rewards.rewardMedium > 0 ? reward / rewards.rewardMedium : 0;
+    if (!playBtnMultiplierText) return;
+    playBtnMultiplierText->object->SetActive(difficulty >= 2 && multiplier > 1);
+    playBtnMultiplierText->SetText("<sprite=coin 64><space=8>×" + std::to_string(multiplier));
+}
+
+// ---- into the level
+
+void MainMenu::BeginPlayTransition() {
+    _playTransitionInProgress = true;
+    StartupDiagnostics::Record("Play transition", "fake-ball animation started", Hub() ? Hub()->ElapsedStartupSeconds() : 0);
+}
+
+void MainMenu::OnPlayButtonClicked() {
+    if (LifeSystem::Instance && LifeSystem::Instance->HasLives()) return Scenes::Load("SampleScene");
+    if (std::exchange(_playTransitionInProgress, false) && playAnimation) playAnimation->Undo();
+    if (LifeSystem::Instance) OpenGetMoreLivesPanel();
+}
+
+// ---- more lives
+
+bool MainMenu::IsExtraLifeVideoAllowed() const {
+    const AdsManager* ads = AdsManager::Instance.Get();
+    const GameManager* game = GameManager::instance.Get();
+    return Hub() && Hub()->config.Boolean && ads && ads->CanShowExtraLifeRV() && Hub()->remoteValues.extraLifeRV && game && game->level >= Hub()->remoteValues.extraLifeRVStartLevel;
+}
+
+void MainMenu::OpenGetMoreLivesPanel() {
+    if (!getMoreLifePanel || !Hub()) return;
+    if (getMoreLifePriceText) getMoreLifePriceText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
+    UpdateGetMoreLivesUI();
+    getMoreLifePanel->Open();
+}
+void MainMenu::CloseGetmoreLivesPanel() {
+    if (getMoreLifePanel) getMoreLifePanel->Close();
+}
+
+void MainMenu::UpdateGetMoreLivesUI() {
+    const LifeSystem* lives = LifeSystem::Instance.Get();
+    if (!lives) return;
+    lives->SetCurrentLives(currentLifeText);
+    if (timerText) timerText->SetText(std::string(lives->IsEndlessLives() ? "<sprite=clock 42>" : "<sprite=heart 42>") + "<space=10>" + lives->GetTimeToNextLife());
+    const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
+    if (lifeOffers) lifeOffers->SetActive(areMissing);
+    if (getLifeAds) getLifeAds->SetActive(areMissing && IsExtraLifeVideoAllowed());
+}
+
+void MainMenu::BuyRefillLifes() {
+    GameManager* game = GameManager::instance;
+    if (!game || !Hub() || !LifeSystem::Instance || LifeSystem::Instance->IsMaxLives()) return;
+    const int price = Hub()->baseEconomy.refillLife;
+    if (!game->HasMoney(price)) {
+        LogInfo("Yeterli para yok!");
+        CloseGetmoreLivesPanel();
+        return OnShopButtonWithScrollClicked();
+    }
+    {
+        SavesTogether saves;                    // never the price without the lives
+        game->AddMoney(-price, true);
+        LifeSystem::Instance->RefillLives();
+    }
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
+    CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
+}
+
+void MainMenu::AdsAddLife() {
+    if (!AdsManager::Instance) return;
+    AdsManager::Instance->ShowRewardedVideo([](bool wasSeen) {
+        if (wasSeen && LifeSystem::Instance) LifeSystem::Instance->AddLives(1);
+        else LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
+    }, "OneMoreLifeRewardAds");
+}
+
+// ---- pages and messages
+
+void MainMenu::OnShopButtonWithScrollClicked() {
+    if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
+}
+void MainMenu::OnHomeButtonClicked() {
+    if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowHome();
+}
+void MainMenu::OpenSettingsPanel() {
+    if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowSettings();
+}
+
+void MainMenu::ShowInfoText(const std::string& text) {
+    if (!infoText) return;
+    Object* notice = infoText->object;
+    Tweens::Kill(notice, true);                 // the one before goes home at once
+    infoText->SetText(text);
+    notice->SetActive(true);
+    const Vector3 home = notice->LocalPosition();
+    auto* plate = notice->Get<Plate>();
+    const auto fade = [=, label = infoText](float alpha) {
+        if (plate) plate->SetAlpha(alpha);
+        label->SetAlpha(alpha);
+    };
+    fade(0);
+    Sequence& rise = Tweens::NewSequence();
+    rise.Append(Tweens::Value(0, 1, 0.2f, fade)).Join(Tweens::LocalMove(notice, home + Vector3(0, 150, 0), 1).SetEase(Ease::OutQuart));
+    rise.AppendInterval(0.2f).Append(Tweens::Value(1, 0, 0.2f, fade));
+    rise.SetTarget(notice).OnComplete([notice, home] {
+        notice->SetLocalPosition(home);
+        notice->SetActive(false);
+    });
+}

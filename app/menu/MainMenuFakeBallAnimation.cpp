@@ -1,0 +1,69 @@
+#include "app/menu/MainMenuFakeBallAnimation.h"
+#include "app/menu/MainMenu.h"
+#include "app/menu/ScrollSnapRect.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/LifeSystem.h"
+#include "game/flow/SoundManager.h"
+
+TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton), FIELD(onLastBallJumped), METHOD(StartAnimation));
+
+void MainMenuFakeBallAnimation::StartAnimation() {  // unbuilt: events that must explain themselves first
+    MainMenu* menu = MainMenu::instance;
+    if (!menu || menu->IsPlayTransitionInProgress()) return;
+    if (!LifeSystem::Instance || !LifeSystem::Instance->HasLives()) return menu->OpenGetMoreLivesPanel();
+    if (!bucketObj || balls.empty()) return LogError("MainMenuFakeBallAnimation: Play animation could not start.");
+    menu->BeginPlayTransition();
+    if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics();
+    if (playButton) playButton->SetActive(false);
+    if (cover) {
+        cover->SetActive(true);
+        auto* veil = cover->Get<CanvasGroup>();
+        veil->alpha = 0;
+        UiMoves::Fade(veil, 1, 0.25f).SetDelay(0.5f);
+    }
+
+    places.clear();
+    const Vector3 mouth = bucketObj->Position() + Vector3(0, 0.75f, 0);
+    Sequence& hops = Tweens::NewSequence();
+    for (size_t i = 0; i < balls.size(); i++) {
+        Object* ball = balls[i];
+        if (!ball) continue;
+        places.push_back({ball->Position(), ball->LocalScale()});
+        const float at = 0.11f * float(i);
+        hops.InsertCallback(at, [this] { OnBallStartJump(); });
+        hops.Insert(at, Tweens::Jump(ball, mouth, 0.9f, 1, 0.38f).SetEase(Ease::Linear));
+        hops.Insert(at, Tweens::Scale(ball, ball->LocalScale() * 0.7f, 0.38f));
+        hops.InsertCallback(at + 0.38f, [this] { PlayBoxAnimator(); });
+    }
+    hops.AppendInterval(0.15f);
+    hops.SetTarget(this).OnComplete([this] { OnLastBallJumped(); });
+}
+
+void MainMenuFakeBallAnimation::OnBallStartJump() {
+    SoundManager::Play("Collect", 0.9f);
+    Haptics::Play(Haptic::Light);
+}
+
+void MainMenuFakeBallAnimation::PlayBoxAnimator() {
+    Tweens::Kill(bucketObj, true);
+    Tweens::PunchScale(bucketObj, {0.06f, -0.08f, 0.06f}, 0.2f, 2);
+}
+
+void MainMenuFakeBallAnimation::OnLastBallJumped() { onLastBallJumped(); }
+
+void MainMenuFakeBallAnimation::Undo() {
+    if (cover) cover->SetActive(false);
+    if (playButton) playButton->SetActive(true);
+    if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics(false);
+    size_t place = 0;
+    for (Object* ball : balls) {
+        if (!ball || place >= places.size()) continue;
+        ball->SetPosition(places[place].position);
+        ball->SetLocalScale(places[place++].scale);
+    }
+}

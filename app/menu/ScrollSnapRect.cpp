@@ -1,0 +1,73 @@
+#include "app/menu/ScrollSnapRect.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Time.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/RectTransform.h"
+#include "engine/ui/ScrollView.h"
+#include "game/flow/SoundManager.h"
+#include <algorithm>
+#include <cmath>
+
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
+    FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
+
+PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
+
+void ScrollSnapRect::OnStart() {
+    auto* view = Get<ScrollView>();
+    view->onDragBegin.Add(this, &ScrollSnapRect::BeginDrag);
+    view->onDragEnd.Add(this, &ScrollSnapRect::EndDrag);
+    ShowTabs();
+}
+
+// How far the content has been moved to the left, in the interface's pixels.
+static float Offset(const ScrollView& view) { return -view.content->AnchoredPosition().x; }
+
+void ScrollSnapRect::BeginDrag() {
+    _timeStamp = Time::UnscaledNow();
+    _startPosition = Offset(*Get<ScrollView>());
+}
+
+void ScrollSnapRect::EndDrag() {
+    const float moved = Offset(*Get<ScrollView>()) - _startPosition, width = RectTransform::Of(object)->Size().x;
+    const bool isFast = Time::UnscaledNow() - _timeStamp < fastSwipeThresholdTime && std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < width;
+    LerpToPage(isFast ? _currentPage + (moved > 0 ? 1 : -1) : NearestPage());
+}
+
+int ScrollSnapRect::NearestPage() const {
+    const float middle = RectTransform::Of(object)->OnDisplay().x;
+    const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay().x - middle); };
+    return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) { return distance(a) < distance(b); }) - pages.begin());
+}
+
+void ScrollSnapRect::LerpToPage(int page) {
+    if (pages.empty()) return;
+    page = std::clamp(page, 0, int(pages.size()) - 1);
+    const bool isNew = page != std::exchange(_currentPage, page);
+    Get<ScrollView>()->Show(pages[size_t(page)], snapSpeed);
+    if (!isNew) return;
+    SoundManager::Play("Popup");
+    ShowTabs();
+}
+
+void ScrollSnapRect::ShowTabs() {
+    if (topBar) topBar->SetActive(_currentPage != 0);
+    for (int i = 0; i < int(pageSelectList.size()); i++) {
+        const Object* tab = pageSelectList[size_t(i)];
+        Object* rest = tab ? tab->Find("Rest") : nullptr;
+        Object* current = tab ? tab->Find("Current") : nullptr;
+        if (!rest || !current) continue;
+        const bool isCurrent = i == _currentPage, rises = isCurrent && !current->IsActiveSelf() && snapSpeed > 0;
+        rest->SetActive(!isCurrent);
+        current->SetActive(isCurrent);
+        Tweens::Kill(current, true);
+        if (rises) Tweens::LocalMoveY(current, current->LocalPosition().y - 30, 0.25f).SetEase(Ease::OutBack).SetUnscaled().From();
+    }
+}
+
+void ScrollSnapRect::DisableUIForPhysics(bool isFrozen) {
+    Get<ScrollView>()->SetEnabled(!isFrozen);
+    for (int i = 0; i < int(pages.size()); i++)
+        if (i != 1 && pages[size_t(i)]) pages[size_t(i)]->object->SetActive(!isFrozen);
+    SetEnabled(!isFrozen);
+}

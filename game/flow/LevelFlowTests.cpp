@@ -1,0 +1,101 @@
+// From the start of a level to what comes after it.
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/scene/Run.h"
+#include "engine/ui/CanvasGroup.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/CoinPanelPolishBinder.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/LifeSystem.h"
+#include "game/flow/Panel.h"
+#include "game/level/LevelManager.h"
+#include "sdk/standin/StandInAds.h"
+#include "sdk/standin/StandIns.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+static constexpr const char* oneTap = "R\nbelt Oval R20";
+
+TEST_CASE("of two fades the last one wins") {
+    Run run({.firstScene = "", .isHeadless = true});
+    Object* object = Object::Create("Panel");
+    auto* group = object->AddComponent<CanvasGroup>();
+    struct Card : Panel {};
+    auto* panel = object->AddComponent<Card>();
+    bool wasHidden = false;
+    panel->ActiveSmooth(false, 0.3f, [&] { wasHidden = true; });
+    run.Frame(0.1f);
+    panel->Active(true);
+    for (int i = 0; i < 10; i++) run.Frame(0.1f);
+    CHECK(object->IsActive());
+    CHECK(group->alpha == 1);
+    CHECK_FALSE(wasHidden);
+}
+
+TEST_CASE("a won level pays once, however often Continue is pressed, and the counter ends at what is stored") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    const int coins = GameManager::instance->money;
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible Continue", 30));
+    game.Wait(0.6f);
+    CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins)));           // they fly first
+    game.Do("press Continue");
+    game.Do("press Continue");
+    game.Wait(1.6f);
+    CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins + 25)));
+    REQUIRE(game.RunUntil("playing", 5));
+    CHECK(GameManager::instance->money == coins + 25);
+    CHECK(game.Is("text \"Top/Coins/Text\" " + std::to_string(coins + 25)));
+    CHECK_FALSE(CoinPanelPolishBinder::IsFlyCoinHudAnimating());
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("a video doubles the reward; one that isn't seen to the end leaves the choice") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    GameManager::instance->level = 11;
+    const int coins = GameManager::instance->money;
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible DoubleIt", 30));
+    StandIns::Ads().nextAnswer = StandInAds::Answer::Closed;
+    game.Do("press DoubleIt");
+    game.Wait(2);
+    CHECK(GameManager::instance->money == coins + 25);
+    CHECK(game.Is("visible DoubleIt"));
+    game.Do("press DoubleIt");
+    game.Wait(2);
+    CHECK(GameManager::instance->money == coins + 50);
+    CHECK(game.RunUntil("playing", 5));
+    CHECK(GameManager::instance->money == coins + 50);
+}
+
+TEST_CASE("who leaves a level pays one life and reports one loss, however often they press") {
+    struct Losses : Living {
+        Losses() { BusSystem::OnLevelComplete->Add(this, &Losses::OnLevelComplete); }
+        void OnLevelComplete(bool won) { count += !won; }
+        int count = 0;
+    };
+    TestGame game;
+    StartLevel(game, oneTap);
+    Losses losses;
+    game.Do("press SettingsButton");
+    game.Wait(0.5f);
+    game.Do("tap 0 0");                         // the board waits
+    CHECK(game.Is("cell 0 0 red"));
+    game.Do("press LeaveLevel");
+    game.Wait(0.5f);
+    game.Do("press Leave");
+    game.Do("press Leave");
+    CHECK(game.RunUntil("scene MainMenu", 2));
+    CHECK(losses.count == 1);
+    CHECK(game.Is("lives 4"));
+}
+
+TEST_CASE("the win screen shows how far the next new thing is") {
+    const std::vector<int> levels{5, 10, 20};
+    CHECK(EndPanel::FeatureProgress(levels, 12) == doctest::Approx(0.2f));
+    CHECK(EndPanel::FeatureProgress(levels, 4) == doctest::Approx(0.8f));
+    CHECK(EndPanel::FeatureProgress(levels, 30) == 1);
+    CHECK(EndPanel::FeatureProgress({}, 3) == 0);
+}
