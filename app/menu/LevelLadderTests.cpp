@@ -1,20 +1,22 @@
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
-#include "engine/scene/Run.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
+#include "tests/play/TestGame.h"
 
 #include <doctest/doctest.h>
 
 TEST_CASE("the tub of the next level stands right above Play, on every display and on the way to another page") {
-    Run run({.firstScene = "MainMenu", .isHeadless = true});
+    TestGame game;
+    game.Do("until scene MainMenu within 2");
+    game.Frame();
     const auto check = [&](int width, int height, const Display::Insets& unsafe, float swiped) {
         Display::SetSize(width, height);
         Display::SetUnsafe(unsafe);
-        run.Frame(0.02f);
+        game.Wait(0.05f);
         Object* pages = FindObject("/Canvas/Pages/MainMenu");
         pages->SetLocalPosition(pages->LocalPosition() + Vector3(-swiped, 0, 0));
-        run.Frame(0.02f);
+        game.Frame();
         const RectTransform* play = RectTransform::Of(FindObject("PlayButton"));
         const Vector3 foot = Camera::Main()->WorldToScreen({0, 0.04f, -0.6f});
         CHECK(foot.x == doctest::Approx(play->OnDisplay().x));

@@ -1,8 +1,13 @@
 // The menu as a player uses it.
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Text.h"
 #include "engine/platform/Display.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/RectTransform.h"
+#include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/LifeSystem.h"
 #include "tests/play/TestGame.h"
@@ -59,4 +64,94 @@ TEST_CASE("lives that run out while the balls hop leave the menu as it was") {
     CHECK(game.Is("visible PlayButton"));
     game.Do("press \"Tabs/Settings\"");
     CHECK(game.RunUntil("visible \"Settings/Card\"", 1));
+}
+
+TEST_CASE("Play leads into the player's level") {
+    TestGame game;
+    game.Do("set level 7");
+    OpenMenu(game);
+    CHECK(UiTest::TextOf("CurrentLevel") == "7");
+    CHECK(UiTest::TextOf("AfterNextLevel") == "9");
+    game.Do("press PlayButton");
+    CHECK(MainMenu::instance->IsPlayTransitionInProgress());
+    CHECK(!UiTest::Press("Tabs/Shop"));
+    game.Do("until scene SampleScene within 2");
+    CHECK(game.RunUntil("text Top/Level/Text \"Level 7\"", 2));
+}
+
+TEST_CASE("without a life Play offers some, and without the coins for them the way leads to the shop") {
+    TestGame game;
+    game.Do("set lives 0");
+    game.Do("set nextLifeTime 2026-01-05T08:20:00.0000000+00:00");
+    OpenMenu(game);
+    game.Do("press PlayButton");
+    CHECK(game.RunUntil("visible \"Popups/Lives/Card\"", 1));
+    CHECK(!MainMenu::instance->IsPlayTransitionInProgress());
+    game.Do("press Refill/Buy");
+    CHECK(game.Is("lives 0"));
+    CHECK(game.RunUntil([] { return ScrollSnapRect::instance->CurrentPage() == 0; }, 1));
+    CHECK(game.Is("coins 500"));
+}
+
+TEST_CASE("lives can be had for coins or a video, and only while some are missing") {
+    TestGame game;
+    game.Do("set DefualtGiven 1");
+    game.Do("set money 1000");
+    game.Do("set lives 2");
+    game.Do("set nextLifeTime 2026-01-05T08:20:00.0000000+00:00");
+    OpenMenu(game);
+    game.Do("press TopBar/Lives");
+    game.Do("press OneLife/Free");
+    CHECK(game.RunUntil("lives 3", 5));
+    game.Do("press Refill/Buy");
+    CHECK(game.Is("lives 5"));
+    CHECK(game.Is("coins 100"));
+    CHECK(!game.Is("visible Refill/Buy"));
+    CHECK(game.RunUntil("not visible \"Popups/Lives/Card\"", 3));
+    game.Restart();
+    CHECK(game.RunUntil("scene MainMenu", 2));
+    CHECK(game.Is("lives 5"));
+    CHECK(game.Is("coins 100"));
+}
+
+TEST_CASE("a new player gets the first coins once") {
+    TestGame game;
+    OpenMenu(game);
+    CHECK(game.Is("coins 500"));
+    game.Kill();
+    game.Do("until scene MainMenu within 2");
+    game.Wait(0.5f);
+    CHECK(game.Is("coins 500"));
+}
+
+TEST_CASE("Play tells how hard the level is and what it pays") {
+    TestGame game;
+    game.Do("set level 5");
+    OpenMenu(game);
+    InitializeManager& hub = **InitializeManager::instance;
+    hub.remoteDifficultyOrder.enabled = true;
+    hub.levelRewards = {.rewardEasy = 25, .rewardMedium = 25, .rewardHard = 50, .rewardVeryHard = 100};
+    struct Case { char difficulty; const char *style, *word, *bonus; };
+    const Case cases[] = {{'0', "button.go", "", ""}, {'1', "button.medium", "", ""}, {'2', "button.hard", "Hard", "×2"}, {'3', "button.veryhard", "Very hard", "×4"}, {'0', "button.go", "", ""}};
+    for (const Case& c : cases) {
+        CAPTURE(c.difficulty);
+        hub.remoteDifficultyOrder.difficulties = std::string(40, c.difficulty);
+        MainMenu::instance->UpdateLevelBoxes();
+        game.Frame();
+        CHECK(FindObject("PlayButton")->Get<Plate>()->style == c.style);
+        CHECK(UiTest::IsVisible("PlayButton/Difficulty") == (*c.word != 0));
+        if (*c.word) CHECK(UiTest::TextOf("PlayButton/Difficulty") == c.word);
+        CHECK(UiTest::IsVisible("PlayButton/Bonus") == (*c.bonus != 0));
+        if (*c.bonus) CHECK(Contains(UiTest::TextOf("PlayButton/Bonus"), c.bonus));
+    }
+}
+
+TEST_CASE("a page stays in the middle when the display gets another width") {
+    TestGame game;
+    OpenMenu(game);
+    game.Do("press Tabs/Settings");
+    game.Wait(0.5f);
+    Display::SetSize(1536, 2048);
+    game.Wait(0.1f);
+    CHECK(FindObject("Settings/Card")->Get<RectTransform>()->OnDisplay().x == doctest::Approx(768));
 }

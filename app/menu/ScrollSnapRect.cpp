@@ -43,11 +43,17 @@ int ScrollSnapRect::NearestPage() const {
 void ScrollSnapRect::LerpToPage(int page) {
     if (pages.empty()) return;
     page = std::clamp(page, 0, int(pages.size()) - 1);
-    const bool isNew = page != std::exchange(_currentPage, page);
+    _currentPage = page;
+    if (page != std::exchange(cashCurrentPage, page)) SoundManager::Play("Popup");
     Get<ScrollView>()->Show(pages[size_t(page)], snapSpeed);
-    if (!isNew) return;
-    SoundManager::Play("Popup");
     ShowTabs();
+}
+
+// The window, or the phone's unfolded display, has another width.
+void ScrollSnapRect::OnFrame() {
+    const float width = RectTransform::Of(object)->Size().x;
+    if (width == std::exchange(_width, width) || pages.empty()) return;
+    Get<ScrollView>()->Show(pages[size_t(_currentPage)]);
 }
 
 void ScrollSnapRect::ShowTabs() {

@@ -29,6 +29,7 @@ protected:
     friend struct TypeTableOf<ScrollSnapRect>;
     void OnWake() override { instance = this; }
     void OnStart() override;
+    void OnFrame() override;
 
 private:
     void BeginDrag();
@@ -37,6 +38,8 @@ private:
     void ShowTabs();
 
     int _currentPage = 1;                       // shown or moved to
+    int cashCurrentPage = 0;                    // the last one that was heard
+    float _width = 0;                           // of the view
     double _timeStamp = 0;                      // unscaled, of the drag's begin
     float _startPosition = 0;
 };
