@@ -67,7 +67,7 @@ static bool HasBallsForSlots() { return AnySlotBucket([](Area* area) { return Co
 // Its last balls are on their way: its slot will soon be free, or take another colour.
 static bool IsAboutToClear(const Bucket* bucket) {
     const Bucket* inner = bucket->multiBox.isMultiBox ? bucket->multiBox.bucket : nullptr;
-    return bucket->isOnArea && Approximately((inner ? inner : bucket)->fakePercent, 100);
+    return bucket->isOnArea && !bucket->ice.isIce && !bucket->crate.isCrate && Approximately((inner ? inner : bucket)->fakePercent, 100);
 }
 
 // It will free something, and asks again when it has.
@@ -92,6 +92,7 @@ void LevelBase::CheckFail() {
     if (buckets.empty() || !BucketAreas::instance || IsKeyOnItsWay(*this)) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();        // they ask again when they are done
 
+    const int vacant = Area::CountVacantAreasForFailCheck();    // cleans slots whose paint nobody needs: before the search for a way
     bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
@@ -102,14 +103,13 @@ void LevelBase::CheckFail() {
     }
     if (isAnyAboutToClear) return;
 
-    const int vacant = Area::CountVacantAreasForFailCheck();
     bool isAnyBallOnBelt, hasBeltRoom;
     GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
     const bool armsHaveBalls = (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
     if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls) return;       // they will refill the belt
     if (!isAnyBallOnBelt || HasBallsForSlots() || !LevelManager::instance) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
-    else if (vacant == 0 && !isAnyMovable) LevelManager::instance->Fail(FailType::NoSpace);
+    else if (!isAnyMovable) LevelManager::instance->Fail(FailType::NoSpace);    // with one slot left, too, when only roped pairs could go
 }
 
 bool LevelBase::CheckSecondAreaFail() {

@@ -5,6 +5,7 @@
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
+#include "tests/play/MixedBoard.h"
 #include <doctest/doctest.h>
 #include <map>
 
@@ -35,25 +36,11 @@ TEST_CASE("every authored level fills its belts to the last point and each bucke
     REQUIRE(levels.size() >= 10);
     for (const LevelData* level : levels) {
         INFO(level->name);
-        std::map<BallTypes, int> balls, wanted;
+        std::map<BallTypes, int> balls;
         CHECK(CountBalls(level->typeCreators, balls) == level->conveyorPointsCount);
         CHECK(CountBalls(level->leftTypeCreators, balls) == level->leftConveyorPointsCount);
         CHECK(CountBalls(level->rightTypeCreators, balls) == level->rightConveyorPointsCount);
-        const auto want = [&](BallTypes colour, float buckets) {
-            if (colour != BallTypes::None) wanted[colour] += int(20 * buckets);
-        };
-        for (const BucketData& bucket : level->buckets) {
-            want(bucket.color, bucket.isHalf || bucket.isLittle ? 0.5f : 1);
-            want(bucket.isMultibox ? bucket.multiboxColor : BallTypes::None, 1);
-            for (BallTypes waiting : bucket.nestedBallTypes) want(waiting, 1);
-        }
-        for (const BoxAreaData& box : level->boxAreas)
-            for (BallTypes waiting : box.nestedBallTypes) want(waiting, 1);
-        for (const BoxingBoxData& box : level->boxingBoxes)
-            for (BallTypes waiting : box.nestedBallTypes) want(waiting, 1);
-        for (const ElevatorData& elevator : level->elevators)
-            for (BallTypes waiting : elevator.bucketColors) want(waiting, 1);
-        CHECK(balls == wanted);
+        CHECK(balls == BallsFor(*level));
     }
 }
 

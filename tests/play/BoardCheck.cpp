@@ -1,7 +1,10 @@
 #include "tests/play/BoardCheck.h"
+#include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/base/Random.h"
+#include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/Conveyor.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -36,6 +39,20 @@ bool IsPlayable() {
     return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->object->IsActive() && bucket->CanMoveToArea(); });
 }
 
+// What is left, for whoever has to find out why nothing moves.
+static std::string DescribeLeft() {
+    std::string text = Format("\n  vacant slots: {0}, balls on the belt:", Area::CountVacantAreasForFailCheck());
+    for (int color = 1; color < int(BallTypes::Hidden); color++)
+        if (const size_t rows = LevelBase::instance->conveyor->GetMatchingBalls(BallTypes(color)).size()) text += Format(" {0} {1}", rows, EnumName(BallTypes(color)));
+    for (const Bucket* bucket : LevelBase::instance->buckets) {
+        if (!bucket) continue;
+        text += Format("\n  {0} {1}", bucket->object->name, EnumName(bucket->ballType));
+        if (bucket->area) text += Format(" in a slot{0}, {1} of {2}", bucket->isMoving ? " soon" : "", bucket->percent, bucket->fakePercent);
+        else text += bucket->isClickabe() ? bucket->CanMoveToArea() ? " can go" : " has no slot" : bucket->isBlocedFromAFeature() ? " is held" : " is blocked";
+    }
+    return text;
+}
+
 // ---- a player without a plan
 
 static void TapAnywhere(TestGame& game) {
@@ -63,6 +80,6 @@ PLAY_WORD(random, "TAPS") {
         errors.ExpectNone();
     }
     const LevelManager& manager = **LevelManager::instance;
-    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done");
+    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
     errors.ExpectNone();
 }

@@ -76,11 +76,16 @@ static void Play(TestGame& game, const LevelData* level) {
 
 PLAY_WORD(level, "NAME | NUMBER | FILE") { Play(game, ReadLevel(words)); }
 
-void StartLevel(TestGame& game, std::string_view text) {
+void StartLevel(TestGame& game, LevelData level) {
     game.TheRun();
-    LevelData& level = NewLevel("test");
+    LevelData& kept = NewLevel("");
+    kept = std::move(level);
+    Play(game, &kept);
+}
+void StartLevel(TestGame& game, std::string_view text) {
+    LevelData level{.name = "test"};
     LevelText::Read(text, level);
-    Play(game, &level);
+    StartLevel(game, std::move(level));
 }
 
 // ---- the player

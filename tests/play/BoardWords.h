@@ -4,3 +4,4 @@
 
 // Starts a level that a test has written down, see LevelText.h, and lets it settle until the board takes taps.
 void StartLevel(TestGame& game, std::string_view text);
+void StartLevel(TestGame& game, LevelData level);

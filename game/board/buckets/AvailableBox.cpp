@@ -33,7 +33,12 @@ void AvailableBox::OnAreaCleared(Area*) { CheckArea(); }
 void AvailableBox::OnClickableUpdated(bool clickable) {
     if (!bucket || bucket->area) return;
     UpdateIconHeight(clickable);
-    if (clickable) CheckArea();
+    if (!clickable || isAsking) return;
+    isAsking = true;                            // whoever has freed it may be in the middle of changing the board
+    Tweens::DelayedCall(0, [this] {
+        isAsking = false;
+        CheckArea();
+    }).LinkTo(bucket->object);
 }
 
 // ---- looks

@@ -23,5 +23,6 @@ private:
     void StopListening();
 
     Bucket* bucket = nullptr;
+    bool isAsking = false;                      // it looks for a slot once this frame's changes are done
     Ref<Tween> jumpTween;
 };

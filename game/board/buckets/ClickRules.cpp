@@ -106,6 +106,7 @@ bool Bucket::CheckIfBucketClickable() const {
         if (IsUnderCurtain(level, this)) return false;
     }
     if (ice.isIce || crate.isCrate || isMoving || hidden.isHidden || lockObj.isLock || isBlocedFromAFeature()) return false;
+    if (rope.connectedBucket && rope.connectedBucket->lockObj.isLock) return false;     // neither leaves alone
     const BucketPathfinder* pathfinder = BucketPathfinder::instance.Get();
     if (toggle.isToggle) return !toggle.isToggleActive && HasFreeSpaceAround() && (!pathfinder || pathfinder->CanReachRowZero(this));
     return pathfinder ? pathfinder->CanReachRowZero(this) : HasFreeSpaceAround();

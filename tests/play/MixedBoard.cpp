@@ -1,0 +1,81 @@
+#include "tests/play/MixedBoard.h"
+#include "tests/play/BoardWords.h"
+#include "tests/play/PlayWords.h"
+#include <algorithm>
+
+constinit BoardIngredient* BoardIngredient::first = nullptr;
+
+static constexpr int RowsPerBucket = 20, BeltPoints = 80;
+
+std::map<BallTypes, int> BallsFor(const LevelData& level) {
+    std::map<BallTypes, int> balls;
+    const auto want = [&](BallTypes color, int rows) {
+        if (color != BallTypes::None) balls[color] += rows;
+    };
+    for (const BucketData& bucket : level.buckets) {
+        if (bucket.tunnelDirection == TunnelDirection::None) want(bucket.color, bucket.isHalf || bucket.isLittle ? RowsPerBucket / 2 : RowsPerBucket);
+        if (bucket.isMultibox) want(bucket.multiboxColor, RowsPerBucket);
+    }
+    const auto wantAll = [&](const std::vector<BallTypes>& waiting) {
+        for (BallTypes color : waiting) want(color, RowsPerBucket);
+    };
+    for (const BucketData& bucket : level.buckets) wantAll(bucket.nestedBallTypes);
+    for (const BoxAreaData& box : level.boxAreas) wantAll(box.nestedBallTypes);
+    for (const BoxingBoxData& box : level.boxingBoxes) wantAll(box.nestedBallTypes);
+    for (const ElevatorData& elevator : level.elevators) wantAll(elevator.bucketColors);
+    return balls;
+}
+
+BucketData& AnyBucket(LevelData& level, RandomStream& chance) { return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))]; }
+BallTypes AnyColor(const LevelData& level, RandomStream& chance) { return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))].color; }
+
+static void PlaceBuckets(LevelData& level, RandomStream& chance) {
+    std::vector<BallTypes> colors;
+    for (int color = int(BallTypes::Red); color <= int(BallTypes::Pink); color++) colors.push_back(BallTypes(color));
+    chance.Shuffle(colors);
+    const int rows = chance.Range(2, 7), columns = chance.Range(3, 6), used = chance.Range(2, 7);
+    for (int row = 0; row < rows; row++)
+        for (int column = 0; column < columns; column++)
+            if (row + column == 0 || chance.Value() < 0.85f) level.buckets.push_back({.row = row, .column = column, .color = colors[size_t(chance.Range(0, used))]});
+}
+
+// Short runs in any order. What the belt can't hold waits on the arms.
+static void PlaceBalls(LevelData& level, RandomStream& chance) {
+    std::vector<BallTypes> runs;
+    for (const auto& [color, rows] : BallsFor(level)) runs.insert(runs.end(), size_t(rows / 5), color);
+    chance.Shuffle(runs);
+    const auto take = [&](int rows, std::vector<TypeCreator>& creators) {
+        for (int i = 0; i < rows / 5; i++) {
+            creators.push_back({.BallTypes = runs.back(), .ballCount = 5, .isHidden = chance.Value() < 0.1f});
+            runs.pop_back();
+        }
+        return rows;
+    };
+    const int total = int(runs.size()) * 5, rest = std::max(total - BeltPoints, 0);
+    level.conveyorName = rest ? "OvalTwoArms" : "Oval";
+    level.conveyorPointsCount = take(total - rest, level.typeCreators);
+    level.leftConveyorPointsCount = take(rest / 10 * 5, level.leftTypeCreators);
+    level.rightConveyorPointsCount = take(rest - rest / 10 * 5, level.rightTypeCreators);
+}
+
+LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) {
+    LevelData level;
+    level.name = "mixed";
+    PlaceBuckets(level, chance);
+    std::vector<const BoardIngredient*> ingredients;
+    for (const BoardIngredient* each = BoardIngredient::first; each; each = each->next)
+        if (names.empty() || std::find(names.begin(), names.end(), each->name) != names.end()) ingredients.push_back(each);
+    std::sort(ingredients.begin(), ingredients.end(), [](const auto* a, const auto* b) { return std::string_view(a->name) < b->name; });
+    chance.Shuffle(ingredients);
+    if (ingredients.size() > 3) ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), 8) + 1)));
+    for (const BoardIngredient* each : ingredients)
+        for (int times = chance.Range(1, 4); times > 0; times--) each->add(level, chance);
+    PlaceBalls(level, chance);
+    return level;
+}
+
+PLAY_WORD(mix, "[INGREDIENT...]") {             // after "seed N" always the same board
+    std::vector<std::string> names;
+    while (!words.IsAtEnd()) names.push_back(words.Text());
+    StartLevel(game, MixBoard(Random::Stream(), names));
+}
