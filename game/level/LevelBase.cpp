@@ -47,6 +47,11 @@ void LevelBase::OnEnable() {
     ApplySpeedsToKnownConveyors();
 }
 
+LevelBase* LevelBase::InPlay() {
+    LevelBase* level = instance;
+    return level && !level->object->IsBeingDestroyed() ? level : nullptr;
+}
+
 void LevelBase::OnStart() { StartLevel(); }
 void LevelBase::OnDisable() { KillConveyorSpeedTweens(); }
 

@@ -13,6 +13,7 @@ struct TypeCreator;
 class LevelBase : public Component {
 public:
     static PerRun<Ref<LevelBase>> instance;     // none outside a level
+    static LevelBase* InPlay();                 // none also while the level is being taken down: what goes with it changes nothing any more
 
     // ---- the board
     Ref<Object> bucketParent;                   // holds cells, buckets, tunnels and elements; set by the template

@@ -1,5 +1,68 @@
 #include "game/board/buckets/PinBox.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Format.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
 
-Vector2Int PinDirectionExtensions::ToGridDirection(PinDirection) { return {}; }  // unbuilt
+RECORD_TABLE(PinBox, FIELD(pinBoxObj), FIELD(pinT), FIELD(pinHolderT), FIELD(pinRotateT));
 
-void PinBox::Initialize(Bucket*) {}  // unbuilt
+static std::string NotImplemented(PinDirection direction) { return Format("This ({0}) Pin Direction is not implemented in PinBox feature yet!", EnumName(direction)); }
+
+Vector2Int PinDirectionExtensions::ToGridDirection(PinDirection direction) {
+    const Vector2Int step = StepOf(direction);
+    if (step == Vector2Int(0, 0)) throw ArgumentOutOfRangeException("direction", NotImplemented(direction));
+    return step;
+}
+
+// Turns the pin's own left side, to which it comes out.
+static float TurnOf(PinDirection direction) {
+    switch (direction) {
+        case PinDirection::Forward: return 90;
+        case PinDirection::Back: return -90;
+        case PinDirection::Right: return 180;
+        default: return 0;
+    }
+}
+
+void PinBox::Initialize(Bucket* newBucket) {
+    if (!isPinBox) return;
+    if (!newBucket) return LogWarning("PinBox Bucket is null!");
+    if (StepOf(pinDirection) == Vector2Int(0, 0)) return LogLine(LogLevel::Error, newBucket, NotImplemented(pinDirection));
+    bucket = newBucket;
+    if (pinBoxObj) pinBoxObj->SetActive(true);
+    if (pinRotateT) pinRotateT->SetLocalEuler({0, TurnOf(pinDirection), 0});
+    if (pinT && (pinDirection == PinDirection::Forward || pinDirection == PinDirection::Back)) pinT->SetLocalScale({1.3f, 1, 1});
+    if (!LevelBase::instance) return;
+
+    const Vector2Int step = PinDirectionExtensions::ToGridDirection(pinDirection), own(bucket->row, bucket->column);
+    Grid* cell;
+    for (int k = 0; k < 3; k++) {
+        if (!LevelBase::instance->TryGetGrid(own + step * (k - 1), cell) || !cell->bucket()) continue;
+        blockeds[k] = cell->bucket();
+        blockeds[k]->BlockByFeature(this);
+    }
+    if (LevelBase::instance->TryGetGrid(own + step * 2, cell)) cell->onBucketChanged.Add(this, &PinBox::OnListeningGridBucketChanged);
+}
+
+void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
+    if (grid->bucket()) return;
+    grid->onBucketChanged.Remove(this, &PinBox::OnListeningGridBucketChanged);
+    if (!pinT || !pinHolderT) return OnPinReleased();
+    Tweens::LocalMoveX(pinT, -1.5f, 0.3f).SetRelative().SetEase(Ease::OutQuart);
+    Tweens::Scale(pinT, 0, 0.3f).SetEase(Ease::InQuad);
+    Tweens::Scale(pinHolderT, 0, 0.3f).SetDelay(0.2f).SetEase(Ease::InBack);
+    Tweens::LocalMoveY(pinHolderT, 0.5f, 0.3f).SetDelay(0.2f).SetRelative().SetEase(Ease::OutCubic).OnComplete([self = Ref<PinBox>(this)] {
+        if (self) self->OnPinReleased();
+    });
+}
+
+void PinBox::OnPinReleased() {
+    for (Bucket* held : blockeds)
+        if (held) held->ReleaseByFeature(this);
+    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+}

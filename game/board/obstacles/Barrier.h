@@ -8,9 +8,20 @@ public:
     void Initialize(bool isRaised, Grid* grid);
     bool IsBlocked() const { return _currentState; }
     void SetBlocked(bool isRaised);
+    void SwitchState();                         // with every move
     void ReleaseGridBlockImmediate();           // the caller then destroys it
+
+    Ref<Object> movePart;                       // stands at y 0 while raised; set by the template
+
+protected:
+    void OnDestroy() override;
 
 private:
     friend struct TypeTableOf<Barrier>;
+    void UpdateVisual();
+
+    Ref<Grid> currentGrid;
+    Ref<Collider> blockCollider;
+    Ref<Tween> partTween;
     bool _currentState = false;                 // raised
 };

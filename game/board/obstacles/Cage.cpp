@@ -1,7 +1,183 @@
 #include "game/board/obstacles/Cage.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/Format.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/ObjectFiles.h"
+#include "engine/scene/Time.h"
+#include "engine/tween/Tween.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/UIManager.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include <algorithm>
+#include <cmath>
 
-void Cage::Initialize(const CageData&, Grid*) {}  // unbuilt
-void Cage::ReleaseBucket() {}  // unbuilt
+TYPE_TABLE(Cage, Component, FIELD(arrowTransform), FIELD(activeYOffset), FIELD(sinkYOffset), FIELD(sinkDuration), FIELD(riseDuration), FIELD(sinkEase), FIELD(riseEase));
 
-void LevelManager::SpawnCages(LevelBase*, const LevelData&) {}  // unbuilt
+static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel : nullptr; }
+
+void Cage::Initialize(const CageData& newData, Grid* startGrid) {
+    data = newData;
+    currentGrid = startGrid;
+    currentPathIndex = 0;
+    pathGrids = {startGrid};
+    for (Vector2Int cell : data.path)
+        if (Grid* grid; LevelBase::instance->TryGetGrid(cell, grid)) pathGrids.push_back(grid);
+    object->SetPosition(startGrid->Position() + Vector3(0, activeYOffset, 0));
+    BlockBucketOnGrid(currentGrid);
+    InitializeIndicators(startGrid);
+    if (!arrowTransform) arrowTransform = object->Find("Arrow");
+    UpdateArrowRotation(false);
+    BusSystem::OnBucketStartedMoving->Remove(this, &Cage::OnBucketSentToSlot);
+    BusSystem::OnBucketStartedMoving->Add(this, &Cage::OnBucketSentToSlot);
+    LevelBase::instance->onMoveDone.Remove(this, &Cage::OnGridMovementCompleted);
+    LevelBase::instance->onMoveDone.Add(this, &Cage::OnGridMovementCompleted);
+}
+
+// ---- what it holds
+
+void Cage::BlockBucketOnGrid(Grid* grid) {
+    if (!grid) return;
+    ReleaseGridBlock();
+    blockedBucket = grid->bucket();
+    if (blockedBucket) return blockedBucket->BlockByFeature(this);
+    if (BucketPathfinder::IsReserved(grid)) return grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);     // held as soon as it is there
+    grid->isCageBlocked = true;
+    hasClosedGrid = std::exchange(grid->canAcceptBucket, false);
+}
+
+void Cage::ReleaseGridBlock() {
+    if (!currentGrid) return;
+    currentGrid->onBucketChanged.Remove(this, &Cage::OnAwaitedBucketCame);
+    if (!currentGrid->isCageBlocked) return;
+    currentGrid->isCageBlocked = false;
+    if (hasClosedGrid) currentGrid->canAcceptBucket = true;
+}
+
+void Cage::ReleaseBucket() {
+    if (!blockedBucket) return ReleaseGridBlock();
+    blockedBucket->ReleaseByFeature(this);
+    blockedBucket = nullptr;
+}
+
+void Cage::OnAwaitedBucketCame(Grid* grid, Bucket*) {
+    if (!grid->bucket() || grid != currentGrid) return;
+    BlockBucketOnGrid(grid);
+    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+}
+
+// A mover may have brought a bucket, or taken the held one away.
+void Cage::OnGridMovementCompleted() {
+    if (!currentGrid || currentGrid->bucket() == blockedBucket) return;
+    ReleaseBucket();
+    BlockBucketOnGrid(currentGrid);
+    LevelBase::instance->UpdateAllBucketsAroundCheck();
+}
+
+// ---- its way
+
+Grid* Cage::NextGrid() const { return pathGrids[size_t(currentPathIndex + 1) % pathGrids.size()]; }
+
+void Cage::OnBucketSentToSlot(Bucket*) {
+    if (pathGrids.size() < 2 || lastAdvanceFrame == int64_t(Time::FrameCount())) return;      // two on a rope are one step
+    lastAdvanceFrame = int64_t(Time::FrameCount());
+    ReleaseBucket();
+    ReleaseGridBlock();
+    currentGrid = NextGrid();
+    currentPathIndex = (currentPathIndex + 1) % int(pathGrids.size());
+    UpdateArrowRotation(true);
+    MoveToCurrentGrid();
+}
+
+void Cage::MoveToCurrentGrid() {
+    if (moveTween) moveTween->Kill();
+    const Vector3 cell = currentGrid->Position();
+    moveTween = &Tweens::NewSequence();
+    moveTween->Append(Tweens::MoveY(object, cell.y + sinkYOffset, sinkDuration).SetEase(sinkEase));
+    moveTween->AppendCallback([self = Ref<Cage>(this), cell] { self->object->SetPosition(cell + Vector3(0, self->sinkYOffset, 0)); });
+    moveTween->Append(Tweens::MoveY(object, cell.y + activeYOffset, riseDuration).SetEase(riseEase));
+    moveTween->LinkTo(object).OnComplete([self = Ref<Cage>(this)] { self->Arrive(); });
+}
+
+void Cage::Arrive() {
+    BlockBucketOnGrid(currentGrid);
+    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+}
+
+// ---- what it shows
+
+void Cage::UpdateArrowRotation(bool animate) {
+    if (!arrowTransform) return;
+    arrowTransform->SetActive(pathGrids.size() >= 2);
+    const Grid *from = pathGrids[size_t(currentPathIndex)], *to = NextGrid();
+    if (pathGrids.size() < 2 || !from || !to) return;
+    const Vector3 way = to->Position() - from->Position();
+    if (way.x * way.x + way.z * way.z <= 0.001f) return;
+    const Vector3 turn(0, glm::degrees(std::atan2(way.x, way.z)), 0);
+    if (animate) Tweens::LocalRotate(arrowTransform, turn, 0.25f).SetDelay(0.25f).SetEase(Ease::OutBack).LinkTo(arrowTransform);
+    else arrowTransform->SetLocalEuler(turn);
+}
+
+void Cage::InitializeIndicators(Grid* startGrid) {
+    ClearIndicators();
+    indicatorParent = Object::Create(Format("Cage_IndicatorParent_{0}_{1}", startGrid->row, startGrid->column), LevelBase::instance->bucketParent);
+    indicatorParent->SetLocalPosition(Vector3(0));
+    const auto* prefab = LoadAsset<Template>("looks/PathDot");
+    for (size_t i = 0; i < pathGrids.size() && prefab; i++) {
+        if (std::find(pathGrids.begin(), pathGrids.begin() + ptrdiff_t(i), pathGrids[i]) != pathGrids.begin() + ptrdiff_t(i)) continue;
+        Object* mark = prefab->Create(indicatorParent);         // a stepping stone to the next cell
+        mark->SetPosition((pathGrids[i]->Position() + pathGrids[(i + 1) % pathGrids.size()]->Position()) * 0.5f + Vector3(0, 0.62f, 0));
+        spawnedIndicators.push_back(mark);
+    }
+    if (!Hud()) return;
+    Hud()->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
+    Hud()->OnMoveBlockedBucketPanelToggled.Add(this, &Cage::OnMoveABucketTriggered);
+}
+
+void Cage::ClearIndicators() {
+    if (moveABlockTween) moveABlockTween->Kill();
+    spawnedIndicators.clear();
+    if (indicatorParent) indicatorParent->Destroy();
+    indicatorParent = nullptr;
+}
+
+void Cage::OnMoveABucketTriggered(bool isOpen) {
+    if (!indicatorParent) return;
+    if (moveABlockTween && moveABlockTween->IsPlaying()) moveABlockTween->Complete();
+    moveABlockTween = &Tweens::LocalMoveY(indicatorParent, isOpen ? 0.11f : 0, 0.15f);
+}
+
+void Cage::OnDestroy() {
+    BusSystem::OnBucketStartedMoving->Remove(this, &Cage::OnBucketSentToSlot);
+    if (Hud()) Hud()->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
+    if (moveTween) moveTween->Kill();
+    if (!LevelBase::InPlay()) return;
+    LevelBase::instance->onMoveDone.Remove(this, &Cage::OnGridMovementCompleted);
+    ClearIndicators();
+    ReleaseBucket();
+}
+
+void LevelManager::SpawnCages(LevelBase* levelBase, const LevelData& levelData) {
+    if (levelData.cages.empty()) return;
+    const std::string path = PrefabFolderPath() + "Cage";
+    const auto* prefab = LoadAsset<Template>(ObjectFiles::HasTemplate(path) ? path : "Prefabs/Cage");
+    if (!prefab) return LogError("Cage prefab not found at Resources/Prefabs/Cage");
+    for (const CageData& data : levelData.cages) {
+        Grid* grid;
+        if (!levelBase->TryGetGrid(data.row, data.column, grid)) {
+            LogError("Cage is outside of grid!");
+            continue;
+        }
+        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Cage_{0}_{1}", data.row, data.column));
+        AddWallDestroyerChild(placed);
+        auto* cage = placed->Get<Cage>();
+        if (!cage) cage = placed->AddComponent<Cage>();
+        cage->Initialize(data, grid);
+        levelBase->cages.push_back(cage);
+    }
+}

@@ -3,17 +3,50 @@
 #include "game/board/obstacles/IBucketBlocker.h"
 #include "game/fwd.h"
 
+class LightBlockerVisualTransitions;
+
 // A traffic light: holds its cell while red, turns yellow when the cells it watches are free, and green
 // with its whole group. Placed by the level builder.
 class LightBlocker : public Component, public IBucketBlocker {
 public:
     enum class LightBlockPhase : int32_t { BlockingRed, WatchClearYellow, ResolvingGreen };
 
+    // All lights of the level are placed before the first one looks at its neighbours.
     void Initialize(int groupId, int watchMask, int watchRowDelta, int watchColumnDelta, Grid* grid);
     void OnMoveDoneRefresh();
     static void NotifyBlockingRedWatchesMayHaveChanged();       // whoever frees a cell without a move
+    void BeginGreenResolve();                   // its whole group is yellow
     void ForceReleaseAndDestroy();              // at once; may be called twice
     bool BlockMoveABucket() const override { return true; }
 
     LightBlockPhase Phase = LightBlockPhase::BlockingRed;
+
+protected:
+    void OnDestroy() override;
+
+private:
+    friend struct TypeTableOf<LightBlocker>;
+    static int NormalizeWatchMask(int watchMask, int watchRowDelta, int watchColumnDelta);
+    void ResolveVisualReferences();
+    void ShowWatchedCells();
+    bool IsWatchCellClear() const;
+    bool IsNeighborCellClear(Vector2Int step) const;
+    void OnWatchedCellChanged(Grid* cell, Bucket* previousBucket);
+    Routine LookAgainAtEndOfFrame();
+    void PlaySquashThenDestroy();
+    void FinishDestroy();
+    void LeaveLevel();
+    void ReleaseBucketBlock();
+
+    Ref<Object> visualScaleRoot, redVisual, yellowVisual, greenVisual;      // set by the template, or found below "ModelHolder"
+    Ref<Object> stand;                          // on a cell without a bucket; set by the template
+    Ref<Object> watchMark;                      // points away from the player; one for each watched cell
+    Ref<LightBlockerVisualTransitions> _visualFx;
+    int _groupId = 0;
+    int _watchMask = 0;
+    Ref<Grid> _occupiedGrid;
+    Ref<Bucket> _blockedBucket;
+    bool _released = false;                     // cell and bucket have been given back
+    Vector3 _initialScale{1};
+    Ref<Tween> _scaleTween;
 };

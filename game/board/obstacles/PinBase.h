@@ -10,6 +10,9 @@ public:
     void SetPinDirection(PinDirection direction);               // looks for the holding bucket too
     void SetPinCount(int count) { pinCount = count; }
     void SetPinActive(bool active);             // false: it slides out
+    void FindAndAssignOppositeBucket();
+    void AssignOppositeBucket(Bucket* bucket);
+    static Bucket* FindBucketAtPosition(Vector3 worldPosition); // the nearest within 0.5, or none
 
     PinDirection pinDirection = PinDirection::None;
     int pinCount = 0;                           // of parts
@@ -17,4 +20,15 @@ public:
     std::vector<Ref<BoosterBlock>> boosterBlocks;               // one on each part
     std::vector<Ref<Bucket>> blockedBuckets;    // beside its parts
     std::vector<Ref<Grid>> pinPartGrids;        // under its parts
+
+protected:
+    void OnStart() override;
+
+private:
+    Routine HoldBlocks();
+    void SetupOppositeBucketClickEvent();
+    void OnOppositeBucketChanged(Grid* grid, Bucket* previousBucket);
+    void AnimatePinBeforeDeactivate();
+    void Retracted();
+    Vector3 GetMoveDirection() const;           // back into the place of the holding bucket
 };

@@ -1,0 +1,59 @@
+#include "game/board/obstacles/Barrier.h"
+#include "game/board/obstacles/ObstacleBlocker.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("with every move a barrier closes or opens the way over its cell") {
+    TestGame game;
+    StartLevel(game, R"(
+        R . B
+        G G G
+        belt Oval R20 W20
+        barriers { "row": 0, "column": 1, "isToggled": true })");
+    CHECK(game.Is("not free 1 1"));
+    game.Do("tap 0 0");                         // down
+    CHECK(game.Is("free 1 1"));
+    game.Do("tap 0 2");                         // up again; the others have ways of their own now
+    CHECK(game.Is("not free 1 1"));
+    CHECK(game.Is("free 1 0"));
+    game.Do("tap 1 0");
+    CHECK(game.Is("free 1 1"));
+    LevelBase::instance->barriers[0]->object->DestroyNow();
+    CHECK(LevelBase::instance->GridAt(0, 1)->canAcceptBucket);
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("where a bucket with an obstacle has left, the way is closed for good") {
+    TestGame game;
+    StartLevel(game, R"(
+        R B
+        G Y
+        belt Oval R20 W20
+        bucket 0 0 { "isObstacle": true })");
+    const ObstacleBlocker& obstacle = *LevelBase::instance->obstacles[0];
+    CHECK(obstacle.TrackedBucket() == LevelBase::instance->GridAt(0, 0)->bucket());
+    game.Do("tap 0 0");
+    CHECK(obstacle.IsLockActive());
+    CHECK(game.Is("not free 1 0"));
+    game.Do("tap 0 1");
+    game.Do("tap 1 1");
+    CHECK(game.Is("free 1 0"));                 // round it
+}
+
+TEST_CASE("an obstacle waits for a bucket that comes to its cell in the moment in which it becomes free") {
+    TestGame game;
+    StartLevel(game, "R B\nbelt Oval W20\nbucket 0 0 { \"isObstacle\": true }");
+    const ObstacleBlocker& obstacle = *LevelBase::instance->obstacles[0];
+    Grid &cell = *LevelBase::instance->GridAt(0, 0), &next = *LevelBase::instance->GridAt(0, 1);
+    Bucket* following = next.bucket();
+    cell.AssignBucket(nullptr);
+    next.AssignBucket(nullptr);
+    cell.SetBucket(following);
+    game.Wait(0.1f);
+    CHECK_FALSE(obstacle.IsLockActive());
+    game.Do("tap 0 0");
+    CHECK(obstacle.IsLockActive());
+    CHECK(game.Errors() == "");
+}

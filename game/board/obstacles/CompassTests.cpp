@@ -1,0 +1,37 @@
+#include "game/board/obstacles/Compass.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("a compass frees the neighbour it points at, and each move turns it on") {
+    TestGame game;
+    StartLevel(game, R"(
+        O R O
+        B . G
+        O Y O
+        P P P
+        belt Oval R20 W20
+        compasses { "row": 1, "column": 1, "direction": "Left" })");
+    const auto held = [] {                      // front, right, back, left
+        std::string text;
+        for (Vector2Int cell : {Vector2Int(0, 1), Vector2Int(1, 2), Vector2Int(2, 1), Vector2Int(1, 0)}) {
+            const Bucket* bucket = LevelBase::instance->GridAt(cell.x, cell.y)->bucket();
+            text += !bucket ? '.' : bucket->isBlocedFromAFeature() ? 'x' : 'o';
+            if (bucket) CHECK(bucket->canMovedByBooster());
+        }
+        return text;
+    };
+    CHECK(held() == "xxxo");
+    CHECK(game.Is("not free 0 1"));             // though it stands in the front row
+    game.Do("tap 0 0");
+    CHECK(held() == "oxxx");
+    game.Do("tap 0 1");
+    CHECK(held() == ".oxx");
+    game.Do("tap 0 2");
+    CHECK(held() == ".xox");
+    LevelBase::instance->compasses[0]->object->DestroyNow();
+    CHECK(held() == ".ooo");
+    CHECK(game.Errors() == "");
+}
