@@ -51,6 +51,7 @@ TEST_CASE("an obstacle waits for a bucket that comes to its cell in the moment i
     cell.AssignBucket(nullptr);
     next.AssignBucket(nullptr);
     cell.SetBucket(following);
+    following->object->SetPosition(cell.Position());
     game.Wait(0.1f);
     CHECK_FALSE(obstacle.IsLockActive());
     game.Do("tap 0 0");
