@@ -1,3 +1,4 @@
+#include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/Barrier.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/level/Grid.h"
