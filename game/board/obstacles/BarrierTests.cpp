@@ -49,6 +49,7 @@ TEST_CASE("an obstacle waits for a bucket that comes to its cell in the moment i
     const ObstacleBlocker& obstacle = *LevelBase::instance->obstacles[0];
     Grid &cell = *LevelBase::instance->GridAt(0, 0), &next = *LevelBase::instance->GridAt(0, 1);
     Bucket* following = next.bucket();
+    cell.bucket()->object->DestroyNow();
     cell.AssignBucket(nullptr);
     next.AssignBucket(nullptr);
     cell.SetBucket(following);
@@ -56,6 +57,7 @@ TEST_CASE("an obstacle waits for a bucket that comes to its cell in the moment i
     game.Wait(0.1f);
     CHECK_FALSE(obstacle.IsLockActive());
     game.Do("tap 0 0");
+    game.Wait(0.1f);
     CHECK(obstacle.IsLockActive());
     CHECK(game.Errors() == "");
 }
