@@ -139,6 +139,9 @@ EFFECTS = {
     "CrateHit": (-1, lambda: mix((0, 1, wood(230, .035)), (0, .6, wood(392, .02)), (0, .3, noise(.06, 300, 1800, decay=.012)))),
     "CrateBreak": (0, lambda: room(mix((0, .5, noise(.2, 250, 2200, decay=.04)), *[(s, v, wood(f, .03)) for s, v, f in
                                        [(0, 1, 210), (.02, .7, 392), (.055, .6, 330), (.1, .5, 523), (.15, .35, 440), (.21, .25, 587)]]), .08)),
+    "CandyBite": (-2, lambda: mix((0, 1, wood(560, .012)), (0, .5, noise(.05, 1200, 5200, decay=.012)), (.03, .7, wood(430, .016)), (.045, .35, noise(.07, 700, 3600, decay=.02)))),
+    "CandyPop": (-1, lambda: room(mix((0, .45, noise(.14, 1500, 6000, .01, .04)), (.05, 1, bubble(300, 900, .1)), *[(s + .09, v, n) for s, v, n in
+                                      run("E5 A5", .055, levels=[.5, .6], decay=.09)]), .08)),
     "ColorBoxOrbSpawn": (-3, lambda: room(mix(*run("G5 A5 C6", .05, bell, [.5, .6, .8], decay=.1), (0, .4, bubble(400, 800, .16, .6))))),
     "ColorBoxOrbTouch": (-3, lambda: room(mix((0, 1, bubble(430, 880, .08)), (.035, .5, bell("E5", .1))), .1)),
     "CarrierActivate": (-2, lambda: mix((0, .9, wood(350, .02)), (.02, .6, spring(262, 392, .3)), (.22, .5, marimba("G5", .07)))),
