@@ -328,6 +328,17 @@ static NamedMesh chevron("carrier arrow", [](MeshBuilder& mesh) {       // at -.
     mesh.materials[0] = Material(0xcfe0ff, 0x9fb6e8, .1f);
 });
 
+// A bucket hides the arrows below it: this one lies on the seam to the next cell, as high as the lids.
+static NamedMesh carrierSign("carrier sign", [](MeshBuilder& mesh) {
+    const auto chevron = [&](float length, float width, float height, const Material& material) {
+        for (const float side : {-1.0f, 1.0f})
+            mesh.Add(Loft(length, width, width, {{0, 0}, {0, height, .02f}, {.02f, height}}, {.steps = 5, .cap = true}).Wear(material),
+                At(0, 0, 0, 0, -Pi / 2, 0, 1.0f) * At(side * .085f, 0, .02f, 0, -side * Pi / 4));
+    };
+    chevron(.175f, .08f, .06f, Material(0xffffff, 0xc9d3ee, .3f));
+    chevron(.145f, .05f, .075f, Material(0x5f7fd0, 0x3a56a6, .5f));
+});
+
 // ---- tunnel: an arch, its mouth toward the player, in the colour of the next bucket
 static Contour Arch(float halfWidth, float height) {
     Contour outline{{-halfWidth, 0}};
@@ -340,6 +351,7 @@ static Contour Arch(float halfWidth, float height) {
 }
 static NamedMesh tunnel("tunnel", [](MeshBuilder& mesh) {
     mesh.Add(Plate(Arch(.47f, .62f), .96f, .05f).Wear(Material(0xe9effb, 0x9aabd6, .4f)), At(0, 0, -.50f, Pi / 2));
+    mesh.Add(Plate(Arch(.47f, .62f), .02f, .02f).Wear(Material(0xe9effb, 0x9aabd6, .4f)), At(0, 0, -.49f, Pi / 2, Pi));        // closed at the back
     mesh.Add(Plate(Arch(.535f, .69f), .20f, .05f), At(0, 0, .32f, Pi / 2));
     MeshBuilder hole = Plate(Arch(.37f, .52f), .02f, .004f, Tone(0));
     for (MeshBuilder::Vertex& vertex : hole.vertices) vertex.open = .34f;
