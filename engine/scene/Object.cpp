@@ -146,7 +146,8 @@ Vector3 Object::Position() const { return parent ? Vector3(ToWorld()[3]) : local
 
 Quaternion Object::Rotation() const {
     Quaternion rotation = localRotation;
-    for (const Object* at = parent; at; at = at->parent) rotation = at->localRotation * rotation;
+    for (const Object* at = parent; at; at = at->parent)
+        if (at->localRotation.w != 1) rotation = at->localRotation * rotation;
     return rotation;
 }
 
@@ -169,9 +170,10 @@ Vector3 Object::PointToWorld(Vector3 local) const {
     return Vector3(world[0]) * local.x + Vector3(world[1]) * local.y + Vector3(world[2]) * local.z + Vector3(world[3]);
 }
 Vector3 Object::PointToLocal(Vector3 world) const {
-    const Vector3 outer = parent ? parent->PointToLocal(world) : world;
-    Vector3 local = glm::conjugate(localRotation) * (outer - localPosition);
-    for (int axis = 0; axis < 3; axis++) local[axis] = localScale[axis] ? local[axis] / localScale[axis] : 0;
+    Vector3 local = (parent ? parent->PointToLocal(world) : world) - localPosition;
+    if (localRotation.w != 1) local = glm::conjugate(localRotation) * local;
+    for (int axis = 0; axis < 3; axis++)
+        if (localScale[axis] != 1) local[axis] = localScale[axis] ? local[axis] / localScale[axis] : 0;
     return local;
 }
 

@@ -30,8 +30,9 @@ void Button::OnDisable() {
 
 void Button::WearStyle() {
     const bool looksDisabled = !enabledStyle.empty();
+    if (looksDisabled != interactable || disabledStyle.empty()) return;
     Plate* plate = Get<Plate>();
-    if (looksDisabled != interactable || !plate || disabledStyle.empty()) return;
+    if (!plate) return;
     const PlateLook worn = plate->look;
     const std::string next = interactable ? enabledStyle : disabledStyle;
     enabledStyle = interactable ? "" : plate->style;

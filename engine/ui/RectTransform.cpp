@@ -117,8 +117,8 @@ void RectTransform::FitContent() {
     const float wide = fitsWidth ? 0 : (anchorMax.x - anchorMin.x) * parentSize.x + sizeDelta.x;
     Vector2 content{0};
     if (const LayoutGroup* group = Layout()) content = group->ContentSize();
-    else for (const Component* component : object->Components())
-        if (auto* graphic = dynamic_cast<const Graphic*>(component)) content = glm::max(content, graphic->ContentSize(wide));
+    else for (const Ref<Graphic>& graphic : graphics)
+        if (graphic) content = glm::max(content, graphic->ContentSize(wide));
     if (fitsWidth && content.x > 0) content.x = std::max(content.x, minWidth);
     Follow();
     for (int axis = 0; axis < 2; axis++) {
@@ -132,11 +132,18 @@ void RectTransform::FitContent() {
     }
 }
 
+void RectTransform::KnowComponents() const {
+    const std::vector<Component*>& all = object->Components();
+    if (knownComponents == all.size() && lastComponent == all.back()) return;
+    knownComponents = all.size();
+    lastComponent = all.back();
+    layout = object->Get<LayoutGroup>();
+    graphics.clear();
+    for (Graphic* graphic : object->GetAll<Graphic>()) graphics.push_back(graphic);
+}
+
 LayoutGroup* RectTransform::Layout() const {
-    if (knownComponents != int(object->Components().size())) {
-        knownComponents = int(object->Components().size());
-        layout = object->Get<LayoutGroup>();
-    }
+    KnowComponents();
     LayoutGroup* group = layout;
     return group && group->IsEnabled() ? group : nullptr;
 }

@@ -2,6 +2,7 @@
 #include "engine/scene/Component.h"
 #include <limits>
 
+class Graphic;
 class LayoutGroup;
 
 // The place of an interface element within its parent's rectangle, in pixels of a 1080 x 1920 screen. An element
@@ -62,6 +63,7 @@ private:
     void FitContent();
     Vector2 OwnSize() const { return {unstretched.x == Unset ? sizeDelta.x : unstretched.x, unstretched.y == Unset ? sizeDelta.y : unstretched.y}; }
     Vector2 AnchorPoint() const;                // from the parent's pivot
+    void KnowComponents() const;                // looks for the next two when the object got others
     LayoutGroup* Layout() const;
 
     mutable Vector2 anchoredPosition{0};
@@ -72,6 +74,8 @@ private:
     Vector4 lastPut{Unset};                     // by a layout: a tween may move it on from there
     Vector2 unstretched{Unset};                 // its own size where a layout made it larger
     mutable Ref<LayoutGroup> layout;
-    mutable int knownComponents = 0;
+    mutable std::vector<Ref<Graphic>> graphics;
+    mutable size_t knownComponents = 0;
+    mutable const Component* lastComponent = nullptr;
     bool fitsWidth = false, fitsHeight = false, isPlaced = false;
 };
