@@ -6,13 +6,16 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
+#include "game/flow/SoundManager.h"
 
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub));
+TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(tubs), FIELD(numbers));
 
 void LevelLadder::OnStart() {
     Aim();
@@ -34,6 +37,57 @@ void LevelLadder::OnStart() {
                 ball->object->SetLocalPosition({float((column - 2) * 0.14 + shift), 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
             }
 }
+
+// ---- the next level comes
+
+void LevelLadder::Advance() {
+    if (!frontTub || tubs.size() < 2 || tubs.size() != numbers.size() || Tweens::IsTweening(frontTub)) return;
+    struct Place { Vector3 tub, tubSize, number; float numberSize, distance; };
+    std::vector<Place> places;
+    for (size_t i = 0; i < tubs.size(); i++) {
+        if (!tubs[i] || !numbers[i]) return;
+        const Vector3 tub = tubs[i]->LocalPosition();
+        places.push_back({tub, tubs[i]->LocalScale(), numbers[i]->LocalPosition(), numbers[i]->Get<Label>()->look.size, glm::dot(tubs[i]->Position() - object->Position(), object->Forward())});
+    }
+    const Place last = places.back(), before = places[places.size() - 2];
+    places.push_back({2.0f * last.tub - before.tub, 2.0f * last.tubSize - before.tubSize, 2.0f * last.number - before.number, 2 * last.numberSize - before.numberSize, 2 * last.distance - before.distance});
+
+    const auto show = [this, places](float way) {
+        for (size_t i = 0; i < tubs.size(); i++) {
+            const Place &to = places[i], &from = places[i + 1];
+            tubs[i]->SetLocalPosition(glm::mix(from.tub, to.tub, way));
+            tubs[i]->SetLocalScale(glm::mix(from.tubSize, to.tubSize, way));
+            const float wayOnScreen = way * to.distance / glm::mix(from.distance, to.distance, way);
+            numbers[i]->SetLocalPosition(glm::mix(from.number, to.number, wayOnScreen));
+            numbers[i]->SetLocalScale(glm::mix(from.numberSize / to.numberSize, 1.0f, wayOnScreen));
+        }
+    };
+    // Until it is there it looks like the others.
+    auto* front = frontTub->Get<MeshRenderer>();
+    const Material* color = front->SharedMaterial();
+    front->SetSharedMaterial(tubs[1]->Get<MeshRenderer>()->SharedMaterial());
+    auto* number = numbers[0]->Get<Label>();
+    const Color outline = std::exchange(number->look.outline, numbers[1]->Get<Label>()->look.outline);
+    if (Object* lid = frontTub->Find("Lid")) lid->SetActive(true);
+    show(0);
+    Tweens::Value(0, 1, 0.6f, show).SetDelay(0.45f).SetEase(Ease::InOutCubic).SetTarget(frontTub).OnComplete([=, this] {
+        front->SetSharedMaterial(color);
+        number->look.outline = outline;
+        OpenFrontTub();
+    });
+}
+
+void LevelLadder::OpenFrontTub() {
+    Tweens::PunchScale(frontTub, {0.07f, -0.09f, 0.07f}, 0.35f, 2);
+    SoundManager::Play("Popup", 1.2f);
+    Object* lid = frontTub->Find("Lid");
+    if (!lid) return;
+    Tweens::LocalJump(lid, lid->LocalPosition() + Vector3(2.2f, -0.3f, -0.2f), 0.5f, 1, 0.45f);
+    Tweens::LocalRotate(lid, {0, 0, -100}, 0.45f);
+    Tweens::Scale(lid, 0, 0.45f).SetEase(Ease::InCubic).OnComplete([lid] { lid->SetActive(false); });
+}
+
+// ---- the camera
 
 void LevelLadder::OnLateFrame() { Aim(); }
 

@@ -7,6 +7,10 @@ class LevelLadder : public Component {
 public:
     Ref<RectTransform> page;                    // that it belongs to; swiped away, the picture goes along
     Ref<Object> frontTub;                       // gets its balls here
+    std::vector<Ref<Object>> tubs;              // from the front one on
+    std::vector<Ref<Object>> numbers;           // the levels' numbers on them, of the interface
+
+    void Advance();                             // a level was won: the next tub comes to the front and opens
 
 protected:
     friend struct TypeTableOf<LevelLadder>;
@@ -15,5 +19,6 @@ protected:
 
 private:
     void Aim();
+    void OpenFrontTub();
     Vector4 aimedFor{-1};                       // display size, lower edge of the safe area, place of the page
 };

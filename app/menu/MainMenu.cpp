@@ -1,4 +1,5 @@
 #include "app/menu/MainMenu.h"
+#include "app/menu/LevelLadder.h"
 #include "app/menu/MainMenuFakeBallAnimation.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
@@ -14,6 +15,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
@@ -22,12 +24,13 @@
 #include "game/flow/CoinPanel.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/LifeAnimationUI.h"
 #include "game/flow/LifePanel.h"
 #include "game/flow/LifeSystem.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1), FIELD(levelBoxNext2), FIELD(frontTub), FIELD(playButton),
+TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1), FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton),
     FIELD(playBtnDifficultText), FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText), FIELD(timerText),
     FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(infoText), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
     METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel));
@@ -55,6 +58,7 @@ void MainMenu::OnStart() {                      // unbuilt: missions, the balloo
     if (!Hub()) return;
     _levelBoxesInitialized = true;
     UpdateLevelBoxes();
+    ShowProgress();
     GiveDefualtValueToPlayer();
     ScheduleOfferPopupPresentation();
 }
@@ -97,6 +101,13 @@ void MainMenu::UpdateLevelBoxes() {
         if (box) box->SetText(std::to_string(number));
     UpdatePlayButtonSprite();
     RefreshPlayButtonInteractable();
+}
+
+// Levels won since the menu was last seen move the belt on.
+void MainMenu::ShowProgress() {
+    static PerRun<int> levelSeen;
+    const int level = GameManager::instance ? GameManager::instance->level : 0, before = std::exchange(*levelSeen, level);
+    if (ladder && before > 0 && level > before) ladder->Advance();
 }
 
 void MainMenu::RefreshPlayButtonInteractable() {        // unbuilt: not while an event explains itself
@@ -167,8 +178,24 @@ void MainMenu::UpdateGetMoreLivesUI() {
     lives->SetCurrentLives(currentLifeText);
     if (timerText) timerText->SetText(std::string(lives->IsEndlessLives() ? "<sprite=clock 42>" : "<sprite=heart 42>") + "<space=10>" + lives->GetTimeToNextLife());
     const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
-    if (lifeOffers) lifeOffers->SetActive(areMissing);
+    ShowLifeOffers(areMissing);
     if (getLifeAds) getLifeAds->SetActive(areMissing && IsExtraLifeVideoAllowed());
+}
+
+// What isn't needed any more keeps its place until the card closes, or that would jump.
+void MainMenu::ShowLifeOffers(bool isShown) {
+    auto* group = lifeOffers ? lifeOffers->Get<CanvasGroup>() : nullptr;
+    if (!group) return;
+    const bool isInView = getMoreLifePanel->object->IsActive();
+    if (isShown || !isInView) lifeOffers->SetActive(isShown);
+    if (group->interactable == isShown) return;
+    group->interactable = isShown;
+    UiMoves::Fade(group, isShown ? 1 : 0, isInView ? 0.15f : 0).SetUnscaled();
+}
+
+// The next lives that come fly from there to the big heart.
+static void FlyHeartsFrom(Object* offer) {
+    if (LifeAnimationUI::Instance) LifeAnimationUI::Instance->SetStarterAndTargeter(offer, nullptr);
 }
 
 void MainMenu::BuyRefillLifes() {
@@ -180,6 +207,7 @@ void MainMenu::BuyRefillLifes() {
         CloseGetmoreLivesPanel();
         return OnShopButtonWithScrollClicked();
     }
+    FlyHeartsFrom(getMoreLifePriceText ? getMoreLifePriceText->object : nullptr);
     {
         SavesTogether saves;                    // never the price without the lives
         game->AddMoney(-price, true);
@@ -191,9 +219,10 @@ void MainMenu::BuyRefillLifes() {
 
 void MainMenu::AdsAddLife() {
     if (!AdsManager::Instance) return;
-    AdsManager::Instance->ShowRewardedVideo([](bool wasSeen) {
-        if (wasSeen && LifeSystem::Instance) LifeSystem::Instance->AddLives(1);
-        else LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
+    AdsManager::Instance->ShowRewardedVideo([from = getLifeAds](bool wasSeen) {
+        if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
+        FlyHeartsFrom(from);
+        LifeSystem::Instance->AddLives(1);
     }, "OneMoreLifeRewardAds");
 }
 

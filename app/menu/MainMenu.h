@@ -3,6 +3,7 @@
 #include "engine/scene/Component.h"
 
 class CoinPanel;
+class LevelLadder;
 class LifePanel;
 class LocalizedText;
 class MainMenuFakeBallAnimation;
@@ -39,6 +40,7 @@ public:
     Ref<LifePanel> lifePanel;
     Ref<Label> levelBoxCurrent, levelBoxNext1, levelBoxNext2;
     Ref<MeshRenderer> frontTub;                 // wears the colour of Play
+    Ref<LevelLadder> ladder;
     Ref<Button> playButton;
     Ref<LocalizedText> playBtnDifficultText;    // only on hard levels
     Ref<Label> playBtnMultiplierText;
@@ -60,8 +62,10 @@ protected:
 private:
     void GiveDefualtValueToPlayer();
     void OnProgressionChanged(int, int) { UpdateLevelBoxes(); }
+    void ShowProgress();
     void UpdatePlayButtonSprite();
     void UpdateGetMoreLivesUI();
+    void ShowLifeOffers(bool isShown);
     bool IsExtraLifeVideoAllowed() const;
     void ScheduleOfferPopupPresentation();
     Routine PresentWhatIsDue();

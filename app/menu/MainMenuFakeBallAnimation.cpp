@@ -18,8 +18,9 @@ void MainMenuFakeBallAnimation::StartAnimation() {  // unbuilt: events that must
     if (!LifeSystem::Instance || !LifeSystem::Instance->HasLives()) return menu->OpenGetMoreLivesPanel();
     if (!bucketObj || balls.empty()) return LogError("MainMenuFakeBallAnimation: Play animation could not start.");
     menu->BeginPlayTransition();
+    Tweens::Complete(bucketObj);                // it may still be on its way to the front
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics();
-    if (playButton) playButton->SetActive(false);
+    if (playButton) UiMoves::PopOut(playButton);
     if (cover) {
         cover->SetActive(true);
         auto* veil = cover->Get<CanvasGroup>();
@@ -58,7 +59,7 @@ void MainMenuFakeBallAnimation::OnLastBallJumped() { onLastBallJumped(); }
 
 void MainMenuFakeBallAnimation::Undo() {
     if (cover) cover->SetActive(false);
-    if (playButton) playButton->SetActive(true);
+    if (playButton) UiMoves::PopIn(playButton);
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics(false);
     size_t place = 0;
     for (Object* ball : balls) {

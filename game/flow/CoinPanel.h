@@ -13,4 +13,8 @@ public:
 protected:
     friend struct TypeTableOf<CoinPanel>;
     void OnStart() override;
+
+private:
+    void CountToStored();
+    int shownCoins = 0;
 };
