@@ -3,10 +3,14 @@
 #include "engine/render/Gpu.h"
 #include "engine/render/Picture.h"
 #include "engine/scene/Run.h"
+#include "engine/scene/Scenes.h"
 
 // The main menu of a grown-up player, with seven ways into events.
 struct MenuRun : Run {
-    MenuRun() : Run((Content::AddFolder("tests/look/content"), RunOptions{.firstScene = "MainMenu", .isHeadless = true})) { Frame(0.02f); }
+    MenuRun() : Run((Content::AddFolder("tests/look/content"), RunOptions{.isHeadless = true})) {
+        while (Scenes::ActiveName() != "MainMenu") Frame(0.02f);
+        Frame(0.02f);
+    }
 };
 
 BENCH(menu_frame, "ms") {
