@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Particles.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
@@ -13,7 +14,7 @@
 #include "game/level/LevelBase.h"
 #include <algorithm>
 
-TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(paintParticle), FIELD(paintRemoveParticle));
+TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle), FIELD(paintParticle), FIELD(paintRemoveParticle));
 
 // ---- which bucket may come
 
@@ -33,8 +34,7 @@ bool Area::CanPlaceBucket(const Bucket* bucket, int& priority) const {
 bool Area::TrySetBucket(Bucket* bucket) {
     int priority;
     if (currentBucket || !CanPlaceBucket(bucket, priority)) return false;
-    currentBucket = bucket;
-    onBucketChanged.Raise(this);
+    ChangeBucket(bucket);
     return true;
 }
 
@@ -44,9 +44,14 @@ void Area::ClearBucket() {
 
 void Area::ReplaceBucket(Bucket* bucket) {
     if (!currentBucket) return;
-    currentBucket = bucket;
-    onBucketChanged.Raise(this);
+    ChangeBucket(bucket);
     CheckBucketShake();
+}
+
+void Area::ChangeBucket(Bucket* bucket) {
+    currentBucket = bucket;
+    if (paintCountText) paintCountText->SetEnabled(!bucket);
+    onBucketChanged.Raise(this);
 }
 
 template <class Visit> static void ForEachSlot(Visit visit) {
@@ -97,6 +102,7 @@ void Area::Paint(BallTypes ballType, int count, const Material* colorMat) {
     if (colorMat)
         for (Particles* particles : {paintParticle.Get(), paintRemoveParticle.Get()})
             if (particles) particles->color = colorMat->color;
+    if (puddle) puddle->SetSharedMaterial(colorMat);
     paintedType = ballType;
     SetPaintCount(count);
     BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
@@ -111,6 +117,7 @@ void Area::SetPaintCount(int count) {
             paintCountText->object->SetActive(isPainted);
             Particles* effect = isPainted ? paintParticle : paintRemoveParticle;
             if (effect) effect->Restart();
+            SpreadPuddle(isPainted);
         }
     }
     if (!isPainted) RestoreMaterials();
@@ -126,8 +133,21 @@ void Area::OnDestroyBucket() {
 void Area::ClearPaintLock() {
     _paintCount = 0;
     if (paintCountText) paintCountText->object->SetActive(false);
+    SpreadPuddle(false);
     RestoreMaterials();
     BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+}
+
+// From the middle outwards, and dries up the same way.
+void Area::SpreadPuddle(bool isPainted) {
+    if (!puddle || (!isPainted && !puddle->object->IsActiveSelf())) return;
+    const Ref<Object> look = puddle->object;
+    Tweens::Kill(look);
+    if (isPainted) {
+        look->SetActive(true);
+        look->SetLocalScale({0, 1, 0});
+        Tweens::Scale(look, 1, 0.3f);
+    } else Tweens::Scale(look, {0, 1, 0}, 0.3f).OnComplete([look] { look->SetActive(false); });
 }
 
 void Area::RestoreMaterials() {

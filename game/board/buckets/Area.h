@@ -28,7 +28,8 @@ public:
 
     // Set by the template.
     Ref<MeshRenderer> areaMesh;
-    Ref<WorldText> paintCountText;
+    Ref<WorldText> paintCountText;              // hidden while a bucket stands on it
+    Ref<MeshRenderer> puddle;                   // runs over the rim
     Ref<Particles> paintParticle, paintRemoveParticle;
 
 protected:
@@ -39,6 +40,8 @@ private:
     void SetPaintCount(int count);
     void OnDestroyBucket();                     // any bucket of the level was removed
     void RestoreMaterials();
+    void SpreadPuddle(bool isPainted);
+    void ChangeBucket(Bucket* bucket);
 
     int _paintCount = 0;
     std::vector<const Material*> defaultMaterials;              // before the first paint

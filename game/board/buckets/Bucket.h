@@ -99,6 +99,7 @@ public:
     void CountHeldBalls();                      // its ice or crate has broken: balls that landed before count now
 
     // ---- looks; see BucketLook.cpp
+    void SetLidMesh(const char* mesh);
     void ChangeBucketColor(const Material* material, bool updateCover);
     void UpdateBucketColor();                   // after its ballType was changed
     void AnimateBlendShapes() { AnimateBlendShapes(0, 0.3f); }          // opens the lid

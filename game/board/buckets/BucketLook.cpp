@@ -1,8 +1,10 @@
 // How a bucket looks: its colours, the lid that opens when it may be tapped, labels, and what boosters do to it.
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Outline.h"
+#include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/WorldText.h"
@@ -44,6 +46,7 @@ void Bucket::InitializeLook() {
     if (color) ChangeBucketColor(color, !hidden.isHidden);
     if (hidden.isHidden && color) {
         Show(hidden.hiddenRenderer);
+        SetLidMesh("opening lid plain");        // under the question mark
         SetClickabe(false);
     }
     if (ice.isIce) {
@@ -80,6 +83,11 @@ void Bucket::InitializeLook() {
     SetOutline(false, false);
 }
 
+void Bucket::SetLidMesh(const char* mesh) {
+    for (MeshRenderer* lid : bucketAvailabilityRenderers)
+        if (lid) lid->mesh = LoadAsset<Mesh>(mesh);
+}
+
 // ---- colours
 
 void Bucket::ChangeBucketColor(const Material* material, bool updateCover) {
@@ -100,6 +108,7 @@ void Bucket::RevealHiddenBucket() {
     if (!hidden.isHidden) return;
     hidden.isHidden = false;
     Show(hidden.hiddenRenderer, false);
+    if (!multiBox.bucket) SetLidMesh("opening lid");
     MeshRenderer* renderer = halfBox.isHalf && halfBox.ActiveHalf() ? halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
                              : mainBoxRenderers.empty()             ? nullptr
                                                                     : mainBoxRenderers[0].Get();

@@ -1,4 +1,5 @@
 // What buckets carry, seen from a player's taps.
+#include "app/startup/InitializeManager.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
@@ -62,4 +63,238 @@ TEST_CASE("two buckets on a rope leave together, and not at all while one of the
     game.Wait(1);
     CHECK(game.Is("slot 0 red"));
     CHECK(game.Is("slot 1 yellow"));
+}
+
+TEST_CASE("two bombs that are due together explode once; the tapped one never counts itself down") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y
+        belt Oval W20
+        bucket 0 1 { "isBomb": true, "bombCount": 1 }
+        bucket 0 2 { "isBomb": true, "bombCount": 2 }
+        bucket 0 3 { "isBomb": true, "bombCount": 2 })");
+    Bucket& carried = BucketAt(0, 1);
+    game.Do("tap 0 1");
+    CHECK(carried.isMoving);
+    CHECK(carried.bomb.bombCount == 1);
+    CHECK(game.Is("not lost"));
+    game.Do("tap 0 0");
+    CHECK(BucketAt(0, 2).bomb.bombCount == 0);
+    CHECK(BucketAt(0, 3).bomb.bombCount == 0);
+    CHECK(game.RunUntil("lost", 3));
+    CHECK(game.Errors() == "");
+}
+
+// ---- locks
+
+TEST_CASE("keys that fly at the same time open a lock each") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y
+        P P O .
+        belt Oval W20
+        bucket 0 0 { "isKey": true, "keyColor": "Red" }
+        bucket 0 1 { "isKey": true, "keyColor": "Red" }
+        bucket 0 2 { "isKey": true, "keyColor": "Pink" }
+        bucket 1 0 { "isLock": true, "lockColor": "Red" }
+        bucket 1 1 { "isLock": true, "lockColor": "Red" })");
+    Bucket &first = BucketAt(1, 0), &second = BucketAt(1, 1), &keeps = BucketAt(0, 2);
+    game.Do("tap 0 0");
+    game.Do("tap 0 1");
+    game.Do("tap 0 2");
+    game.Do("tap 1 0");
+    CHECK(first.lockObj.isLock);                // until the key has turned
+    game.Wait(1.5f);
+    CHECK_FALSE(first.lockObj.isLock);
+    CHECK_FALSE(second.lockObj.isLock);
+    CHECK(game.Is("free 1 0"));
+    CHECK(game.Is("free 1 1"));
+    CHECK(keeps.key.isKey);                     // there is no lock for it
+    game.Do("tap 1 1");
+    CHECK(second.isMoving);
+}
+
+TEST_CASE("a counted lock takes all its keys, and further ones go to the next lock") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        P O .
+        belt Oval W20
+        bucket 0 0 { "isKey": true, "keyColor": "Red" }
+        bucket 0 1 { "isKey": true, "keyColor": "Red" }
+        bucket 0 2 { "isKey": true, "keyColor": "Red" }
+        bucket 1 0 { "isMultipleLock": true, "multipleLockColor": "Red", "multipleLockCount": 2 }
+        bucket 1 1 { "isLock": true, "lockColor": "Red" })");
+    Bucket &counted = BucketAt(1, 0), &single = BucketAt(1, 1);
+    game.Do("tap 0 0");
+    game.Wait(1.5f);
+    CHECK(counted.lockObj.isLock);
+    CHECK(counted.lockObj.counterText->text == "1");
+    game.Do("tap 0 1");
+    game.Do("tap 0 2");
+    game.Wait(1.5f);
+    CHECK_FALSE(counted.lockObj.isLock);
+    CHECK_FALSE(single.lockObj.isLock);
+}
+
+// ---- what changes with every move
+
+TEST_CASE("zips open and close with each move, once for two buckets on a rope") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y P
+        . . O . .
+        belt Oval W20
+        bucket 0 0 { "isToggle": true, "switchState": true }
+        bucket 1 2 { "isToggle": true, "switchState": true }
+        bucketConnections { "fromRow": 0, "fromColumn": 3, "toRow": 0, "toColumn": 4 })");
+    CHECK(game.Is("not free 0 0"));
+    game.Do("tap 0 0");
+    CHECK(game.Is("cell 0 0 red"));
+    game.Do("tap 0 1");
+    CHECK(game.Is("free 0 0"));
+    CHECK(game.Is("not free 1 2"));             // its zip is open, its way isn't
+    game.Do("tap 0 3");
+    CHECK(game.Is("not free 0 0"));
+    game.Do("tap 0 2");
+    CHECK(game.Is("free 0 0"));
+    game.Wait(0.5f);
+    CHECK(game.Is("free 1 2"));
+}
+
+TEST_CASE("zips that nothing could open any more stay open, unless a continue is there to remove them") {
+    TestGame game;
+    const char* board = R"(
+        R G B
+        belt Oval R20 G20 B20
+        bucket 0 0 { "isToggle": true, "switchState": false }
+        bucket 0 1 { "isToggle": true, "switchState": false })";
+    StartLevel(game, board);
+    InitializeManager::instance->removeBlocker.canRemoveSwitchBox = true;
+    game.Do("tap 0 2");
+    CHECK(game.RunUntil("lost", 20));
+    StartLevel(game, board);
+    InitializeManager::instance->removeBlocker.canRemoveSwitchBox = false;
+    game.Do("tap 0 2");
+    game.Wait(0.5f);
+    CHECK(game.Is("free 0 0"));
+    game.Do("tap 0 0");
+    game.Wait(0.5f);
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("won", 60));
+}
+
+TEST_CASE("two buckets swap colours with every move of another one, until one of them leaves") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y
+        belt Oval W20
+        bucket 0 0 { "isSwitchColor": true, "switchColorID": 4 }
+        bucket 0 1 { "isSwitchColor": true, "switchColorID": 7 }
+        bucket 0 3 { "isSwitchColor": true, "switchColorID": 4 })");
+    CHECK_FALSE(BucketAt(0, 1).switchColor.isSwitchColor);  // nobody to swap with
+    game.Do("tap 0 1");
+    CHECK(game.Is("cell 0 0 yellow"));
+    CHECK(game.Is("cell 0 3 red"));
+    game.Do("tap 0 3");
+    CHECK(game.Is("slot 1 red"));
+    CHECK(game.Is("cell 0 0 yellow"));
+    game.Do("tap 0 2");
+    CHECK(game.Is("cell 0 0 yellow"));
+}
+
+// ---- what a bucket holds
+
+TEST_CASE("two halves become one bucket; a third one needs a slot of its own") {
+    TestGame game;
+    StartLevel(game, R"(
+        R R R B
+        belt Oval R20
+        bucket 0 0 { "isHalf": true, "halfValue": false }
+        bucket 0 1 { "isHalf": true, "halfValue": false }
+        bucket 0 2 { "isHalf": true, "halfValue": true }
+        bucket 0 3 { "isHalf": true, "halfValue": true })");
+    game.Do("tap 0 0");
+    game.Do("tap 0 1");                         // the same side
+    game.Do("tap 0 3");                         // another colour
+    game.Wait(3);
+    CHECK(game.Is("slot 1 red"));
+    CHECK(game.Is("slot 2 blue"));
+    game.Do("tap 0 2");
+    game.Wait(0.5f);
+    CHECK(game.Is("slot 3 empty"));
+    CHECK(game.Is("buckets 3"));
+    CHECK(game.RunUntil("slot 0 empty", 30));   // full
+    CHECK(game.Is("slot 1 red"));
+}
+
+TEST_CASE("a little box waits half full for its partner") {
+    TestGame game;
+    StartLevel(game, "R R\nB .\nbelt Oval R20 B20\nbucket 0 0 { \"isLittle\": true }\nbucket 0 1 { \"isLittle\": true }");
+    const Bucket& little = BucketAt(0, 0);
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil([&] { return little.percent == 50; }, 20));
+    game.Wait(5);
+    CHECK(little.fakePercent == 50);
+    game.Do("tap 0 1");
+    game.Wait(0.5f);
+    CHECK(game.Is("slot 1 empty"));
+    CHECK(game.RunUntil("slot 0 empty", 20));
+    game.Do("tap 1 0");
+    CHECK(game.RunUntil("won", 20));
+}
+
+TEST_CASE("a multi box fills its inner bucket, then itself, in one slot") {
+    TestGame game;
+    StartLevel(game, "R\nbelt Oval R20 B20\nbucket 0 0 { \"isMultibox\": true, \"multiboxColor\": \"Blue\" }");
+    const Bucket& outer = BucketAt(0, 0);
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil([&] { return outer.percentText->text == "50%"; }, 20));
+    CHECK(outer.percent == 0);
+    CHECK(game.RunUntil([&] { return outer.percent > 0; }, 20));
+    CHECK(outer.FillBallType() == BallTypes::Red);
+    CHECK(game.Is("slot 0 red"));
+    CHECK(game.RunUntil("won", 30));
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("a painted slot takes only its colour, until enough buckets have gone or none of the colour is left") {
+    TestGame game;
+    StartLevel(game, R"(
+        R R B Y
+        belt Oval R40 B20 Y20
+        bucket 0 0 { "isPaint": true, "paintCount": 2 })");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("slot 0 empty", 20));
+    game.Do("tap 0 2");
+    CHECK(game.Is("slot 0 empty"));
+    CHECK(game.Is("slot 1 blue"));
+    game.Do("tap 0 1");
+    CHECK(game.Is("slot 0 red"));
+    CHECK(game.RunUntil("buckets 1", 40));
+    game.Do("tap 0 3");
+    CHECK(game.Is("slot 0 yellow"));            // clean again
+}
+
+TEST_CASE("available boxes leave by themselves, one after the other, and take what is tied to them along") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        Y P .
+        O O .
+        belt Oval R20 W20
+        bucket 1 0 { "isAvailableBox": true }
+        bucket 1 1 { "isAvailableBox": true }
+        bucket 2 0 { "isAvailableBox": true }
+        bucketConnections { "fromRow": 2, "fromColumn": 0, "toRow": 2, "toColumn": 1 })");
+    game.Wait(2);
+    CHECK(game.Is("cell 1 0 yellow"));          // no way yet
+    game.Do("tap 0 0");
+    game.Wait(1);
+    CHECK(game.Is("slot 1 yellow"));
+    CHECK(game.Is("slot 2 purple"));
+    CHECK(game.Is("cell 2 0 orange"));          // one slot isn't enough for two
+    CHECK(game.RunUntil("cell 2 0 empty", 20)); // red has gone
+    CHECK(game.Is("cell 2 1 empty"));
+    CHECK(game.Errors() == "");
 }
