@@ -6,6 +6,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 
@@ -52,6 +53,7 @@ void PinBox::Initialize(Bucket* newBucket) {
 void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
     if (grid->bucket()) return;
     grid->onBucketChanged.Remove(this, &PinBox::OnListeningGridBucketChanged);
+    isSlidingOut = true;
     if (!pinT || !pinHolderT) return OnPinReleased();
     Tweens::LocalMoveX(pinT, -1.5f, 0.3f).SetRelative().SetEase(Ease::OutQuart);
     Tweens::Scale(pinT, 0, 0.3f).SetEase(Ease::InQuad);
@@ -62,7 +64,11 @@ void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
 }
 
 void PinBox::OnPinReleased() {
+    isSlidingOut = false;
     for (Bucket* held : blockeds)
         if (held) held->ReleaseByFeature(this);
-    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+    LevelBase* level = LevelBase::InPlay();
+    if (!level) return;
+    LookAtBoardAgain();
+    level->CheckFail();
 }

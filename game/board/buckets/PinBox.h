@@ -18,11 +18,13 @@ struct PinBox : Living, IBucketBlocker {
 
     void Initialize(Bucket* newBucket);
     bool BlockMoveABucket() const override { return true; }
+    bool IsSlidingOut() const { return isSlidingOut; }
 
 private:
     void OnListeningGridBucketChanged(Grid* grid, Bucket* previousBucket);
     void OnPinReleased();
 
     Bucket* bucket = nullptr;
+    bool isSlidingOut = false;
     Ref<Bucket> blockeds[3];                    // behind, itself, ahead
 };

@@ -7,6 +7,8 @@
 #include "game/board/obstacles/Curtain.h"
 #include "game/board/obstacles/Direction.h"
 #include "game/board/obstacles/ElevatorBase.h"
+#include "game/board/obstacles/LightBlocker.h"
+#include "game/board/obstacles/PinBase.h"
 #include "game/board/obstacles/RainbowMove.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
@@ -72,6 +74,9 @@ bool AreMoversAtWork() {
     const auto any = [](const auto& all, auto isAtWork) { return std::any_of(all.begin(), all.end(), [&](const auto& each) { return each && isAtWork(each.Get()); }); };
     return any(level->carriers, [](const Carrier* each) { return each->IsAtWork(); }) || any(level->directions, [](const Direction* each) { return each->isMoving; }) ||
            any(level->rainbowMoves, [](const RainbowMove* each) { return each->IsMoving(); }) ||
+           any(level->lightBlockers, [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
+           any(level->pins, [](const Object* each) { const auto* pin = each->Get<PinBase>(); return pin && pin->IsSlidingOut(); }) ||
+           any(level->buckets, [](const Bucket* each) { return each->pinBox.IsSlidingOut(); }) ||
            any(level->elevators, [](const Object* each) { const auto* lift = each->Get<ElevatorBase>(); return lift && lift->IsRising(); });
 }
 

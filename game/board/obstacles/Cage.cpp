@@ -106,7 +106,10 @@ void Cage::MoveToCurrentGrid() {
 
 void Cage::Arrive() {
     BlockBucketOnGrid(currentGrid);
-    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+    LevelBase* level = LevelBase::InPlay();
+    if (!level) return;
+    level->UpdateAllBucketsAroundCheck();
+    level->CheckFail();                         // it may bar the last way
 }
 
 // ---- what it shows

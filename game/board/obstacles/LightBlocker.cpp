@@ -6,6 +6,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/LightBlockerVisualTransitions.h"
 #include "game/board/obstacles/LightGroupCoordinator.h"
 #include "game/level/Grid.h"
@@ -127,6 +128,7 @@ void LightBlocker::FinishDestroy() {
     ReleaseBucketBlock();
     LeaveLevel();
     object->Destroy();
+    if (LevelBase* level = LevelBase::InPlay()) level->CheckFail();
 }
 
 void LightBlocker::ForceReleaseAndDestroy() {
@@ -159,7 +161,7 @@ void LightBlocker::ReleaseBucketBlock() {
     LevelBase* level = LevelBase::InPlay();
     if (!level) return;
     level->CheckAllCarriersForMovement();
-    level->UpdateAllBucketsAroundCheck();
+    LookAtBoardAgain();
     level->ReevaluateAllBoxingBoxTriggers();
 }
 

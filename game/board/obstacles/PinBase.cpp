@@ -8,6 +8,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoosterBlock.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/Grid.h"
@@ -106,6 +107,7 @@ Vector3 PinBase::GetMoveDirection() const {
 }
 
 void PinBase::AnimatePinBeforeDeactivate() {
+    isSlidingOut = true;
     Sequence& slide = Tweens::NewSequence();
     slide.Append(Tweens::Move(object, Position() + GetMoveDirection(), 0.5f).SetEase(Ease::InQuad));
     slide.Append(Tweens::Scale(object, 0, 0.2f).SetEase(Ease::InBack));
@@ -113,6 +115,7 @@ void PinBase::AnimatePinBeforeDeactivate() {
 }
 
 void PinBase::Retracted() {
+    isSlidingOut = false;
     SoundManager::Play("PinOut");
     FXPoolManager::PlayFX("particles/PinParticle", Position() + Vector3(0, 1, 0));
     for (BoosterBlock* block : boosterBlocks)
@@ -128,9 +131,10 @@ void PinBase::Retracted() {
     object->SetLocalScale(1);
     LevelBase* level = LevelBase::InPlay();
     if (!level) return;
-    level->UpdateAllBucketsAroundCheck();       // ways may lead through the opened cells from afar
+    LookAtBoardAgain();                         // ways may lead through the opened cells from afar
     level->CheckAllCarriersForMovement();
     level->ReevaluateAllBoxingBoxTriggers();
+    level->CheckFail();
 }
 
 // ---- placing

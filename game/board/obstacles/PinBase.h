@@ -10,6 +10,7 @@ public:
     void SetPinDirection(PinDirection direction);               // looks for the holding bucket too
     void SetPinCount(int count) { pinCount = count; }
     void SetPinActive(bool active);             // false: it slides out
+    bool IsSlidingOut() const { return isSlidingOut; }
     void FindAndAssignOppositeBucket();
     void AssignOppositeBucket(Bucket* bucket);
     static Bucket* FindBucketAtPosition(Vector3 worldPosition); // the nearest within 0.5, or none
@@ -25,6 +26,7 @@ protected:
     void OnStart() override;
 
 private:
+    bool isSlidingOut = false;
     Routine HoldBlocks();
     void SetupOppositeBucketClickEvent();
     void OnOppositeBucketChanged(Grid* grid, Bucket* previousBucket);
