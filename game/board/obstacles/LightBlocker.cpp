@@ -3,6 +3,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
@@ -15,10 +16,10 @@
 #include "game/level/LevelManager.h"
 #include <algorithm>
 
-TYPE_TABLE(LightBlocker, Component, FIELD(visualScaleRoot), FIELD(redVisual), FIELD(yellowVisual), FIELD(greenVisual), FIELD(stand), FIELD(watchMark));
+TYPE_TABLE(LightBlocker, Component, FIELD(visualScaleRoot), FIELD(redVisual), FIELD(yellowVisual), FIELD(greenVisual), FIELD(stand), FIELD(watchMarks));
 
-// The neighbours by the bits of the mask, and the way to each in degrees round the vertical axis.
-static constexpr struct { int bit; Vector2Int step; float angle; } neighbours[] = {{1, {-1, 0}, 0}, {2, {1, 0}, 180}, {4, {0, 1}, 90}, {8, {0, -1}, 270}};
+// By the bits of the mask, as (row, column).
+static constexpr struct { int bit; Vector2Int step; } neighbours[] = {{1, {-1, 0}}, {2, {1, 0}}, {4, {0, 1}}, {8, {0, -1}}};
 
 int LightBlocker::NormalizeWatchMask(int watchMask, int watchRowDelta, int watchColumnDelta) {
     if (watchMask & 15) return watchMask & 15;
@@ -66,11 +67,14 @@ void LightBlocker::ResolveVisualReferences() {
     _visualFx->Bind(redVisual, yellowVisual, greenVisual);
 }
 
+// A mark at each watched cell, in the colour of the group.
 void LightBlocker::ShowWatchedCells() {
-    if (!watchMark) return;
-    for (Object* mark : watchMark->Children())
-        for (const auto& neighbour : neighbours)
-            if (mark->SiblingIndex() == int(&neighbour - neighbours)) mark->SetActive(_watchMask & neighbour.bit);
+    static constexpr uint32_t colors[] = {0x48c8f0, 0xffc81e, 0xff7fb0, 0x8fe070};
+    for (int i = 0; watchMarks && i < watchMarks->ChildCount() && i < 4; i++) {
+        Object* mark = watchMarks->Child(i);
+        mark->SetActive(_watchMask & neighbours[i].bit);
+        if (auto* renderer = mark->GetInChildren<MeshRenderer>(true)) renderer->OwnMaterial().SetColor(Color::Hex(colors[_groupId & 3]));
+    }
 }
 
 // ---- red, while something stands where it looks

@@ -40,7 +40,7 @@ private:
 
     Ref<Object> visualScaleRoot, redVisual, yellowVisual, greenVisual;      // set by the template, or found below "ModelHolder"
     Ref<Object> stand;                          // on a cell without a bucket; set by the template
-    Ref<Object> watchMark;                      // points away from the player; one for each watched cell
+    Ref<Object> watchMarks;                     // one towards each neighbour: front, back, right, left; set by the template
     Ref<LightBlockerVisualTransitions> _visualFx;
     int _groupId = 0;
     int _watchMask = 0;
