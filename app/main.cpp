@@ -2,6 +2,7 @@
 #include "engine/input/WindowEvents.h"
 #include "engine/render/Gpu.h"
 #include "engine/scene/Run.h"
+#include "sdk/standin/StandIns.h"
 #include <chrono>
 #include <cstdio>
 #include <thread>
@@ -26,6 +27,7 @@ int main() {
     const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
     if (!hasWindow) std::fputs("There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
     Run game{RunOptions()};
+    if (StandIns::AreComplete()) StandIns::Privacy().asksPlayer = hasWindow;
     FrameLimiter frames(1.0 / 60);
     while (!game.WantsToQuit()) {
         HandleWindowEvents(game);

@@ -16,6 +16,7 @@ public:
         using Ad = StandInAds::Answer;
         using Payment = StandInStore::Answer;
         screen.Toggle("Online", StandIns::IsOnline(), &StandIns::SetOnline, &StandIns::IsOnline);
+        screen.Toggle("Asks for consent", StandIns::Privacy().asksPlayer, [](bool asks) { StandIns::Privacy().asksPlayer = asks; });
         screen.Label("The next ad", [] { return EnumName(StandIns::Ads().nextAnswer); });
         for (Ad answer : {Ad::Watched, Ad::Closed, Ad::RewardedLate, Ad::Fails, Ad::Silent})
             screen.Button("Ad: " + EnumName(answer), [&screen, answer] { StandIns::Ads().nextAnswer = answer; screen.RefreshWidgets(); });

@@ -3,6 +3,10 @@
 #include "engine/async/Task.h"
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Files.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/Switch.h"
 #include "sdk/DravikServices.h"
 #include "sdk/standin/FileKeychain.h"
 #include "sdk/standin/PackedFiles.h"
@@ -16,7 +20,26 @@ void StandInConnectivity::SetState(NetworkState newState) {
     onConnectivityChanged(state);
 }
 
-Task<PrivacyConsent> StandInPrivacyScreen::Show(PrivacyConsent) {
+static Task<PrivacyConsent> AskOnCard(const Template* form, PrivacyConsent consent) {
+    const Ref<Object> screen = form->Create();
+    const Ref<Popup> card = screen->GetInChildren<Popup>(true);
+    const Ref<Switch> ads = screen->Find("Privacy/Card/Rows/Ads/Switch")->Get<Switch>(), analytics = screen->Find("Privacy/Card/Rows/Analytics/Switch")->Get<Switch>();
+    ads->Set(consent.ads);
+    analytics->Set(consent.analytics);
+    card->Open();
+    while (card && card->IsOpen()) {            // a change of scene takes it away: then what was last seen counts
+        consent = {.ads = ads->isOn, .analytics = analytics->isOn};
+        co_await NextFrame();
+    }
+    if (screen) Tweens::DelayedCall(0.3f, [screen] { if (screen) screen->Destroy(); }, true);
+    co_return consent;
+}
+
+Task<PrivacyConsent> StandInPrivacyScreen::Show(PrivacyConsent present) {
+    if (const Template* form = asksPlayer ? LoadAsset<Template>("StandIns/Privacy") : nullptr) {
+        auto chosen = AskOnCard(form, present);
+        co_return co_await chosen;
+    }
     auto thinking = Delay(seconds);
     co_await thinking;
     co_return answer;

@@ -18,12 +18,13 @@ private:
     NetworkState state = NetworkState::Connected;
 };
 
-// Asks nobody: the player has the consent that is set here.
+// Asks the player on a card of the game's own, or nobody: then the consent is the one that is set here.
 class StandInPrivacyScreen final : public IPrivacyScreen {
 public:
     PrivacyRegion Region() override { return region; }
     Task<PrivacyConsent> Show(PrivacyConsent present) override;
 
+    bool asksPlayer = false;
     PrivacyRegion region = {.countryCode = "NL"};
     PrivacyConsent answer = {.ads = true, .analytics = true};
     double seconds = 0;                         // that the player takes
