@@ -79,6 +79,7 @@ bool RaycastController::Press() {
     if (touched->Get<Tunnel>()) return false;
     if (auto* carrier = touched->Get<Carrier>()) {
         if (carrier->isMoving) return false;
+        Carrier::WakeAll();
         carrier->ActivateCarrier();
         SoundManager::Play("CarrierActivate");
         return false;

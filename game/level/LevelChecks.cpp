@@ -37,6 +37,7 @@ void LevelBase::CheckAllCarriersForMovement() {
 }
 
 void LevelBase::CheckAllCarriersAndRemoveBucket(Bucket* bucket) {
+    Carrier::WakeAll();
     for (Carrier* carrier : carriers)
         if (carrier && carrier->grid && bucket && carrier->grid == bucket->grid) return carrier->PlayMaterialAnimation();     // the cell itself is empty by now
 }

@@ -20,6 +20,7 @@
 TYPE_TABLE(Carrier, Component, FIELD(carrierBody), FIELD(materialIndex), FIELD(finalOffset), FIELD(arrows));
 
 PerRun<Event<Carrier*>> Carrier::OnBucketMoved;
+static PerRun<int> occasion;                    // number of the launch or tap that woke all carriers
 
 static constexpr float PushTime = 0.2f;
 
@@ -100,21 +101,18 @@ Carrier* Carrier::FindCarrierAtPosition(Vector3 worldPosition) {
 
 // ---- a push
 
-// Two that face each other would toss it to and fro for ever.
 bool Carrier::HasBucketToPush() const {
     const Bucket* bucket = grid ? grid->bucket() : nullptr;
-    const bool isFaced = nextCarrier && nextCarrier->nextCarrier == this;
-    return bucket && !isFaced && !IsInTunnel(bucket) && !IsHeldInPlace(bucket);
+    return bucket && !IsTired() && !IsInTunnel(bucket) && !IsHeldInPlace(bucket);
 }
+
+// A belt that leads somewhere passes each bucket on once.
+bool Carrier::IsTired() const { return wokenBy == *occasion && pushes > int(LevelBase::instance->carriers.size()); }
+void Carrier::WakeAll() { ++*occasion; }
 
 bool Carrier::IsAtWork() const {
     Grid* target;
-    const bool canPush = HasBucketToPush() && LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) && !IsClosedToMovers(target) && !target->bucket();
-    if (!isMoving && !canPush) return false;
-    size_t steps = LevelBase::instance->carriers.size();
-    const Carrier* next = nextCarrier;
-    while (next && steps-- > 0) next = next->nextCarrier;
-    return !next;
+    return isMoving || (HasBucketToPush() && LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) && !IsClosedToMovers(target) && !target->bucket());
 }
 
 void Carrier::ActivateCarrier() {
@@ -125,6 +123,8 @@ void Carrier::ActivateCarrier() {
         if (BucketPathfinder::IsReserved(target, this)) return void(PushLater());
     }
     isMoving = true;
+    pushes = wokenBy == *occasion ? pushes + 1 : 1;
+    wokenBy = *occasion;
     Push();
 }
 

@@ -18,7 +18,8 @@ public:
     Vector2Int GetCurrentGridPosition() const;  // (row, column) of the nearest cell
     Vector2Int CalculateTargetGridPosition() const;
     static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
-    bool IsAtWork() const;                      // its bucket is on the way to somewhere new; going round in circles doesn't count
+    bool IsAtWork() const;                      // it pushes, or is about to
+    static void WakeAll();                      // after each launch and tap; without one, belts that run in circles come to rest
     bool IsInReserveGrid(const Grid* cell) const { return cell && cell == pushTarget; }     // its bucket is on the way there
 
     CarrierDirection direction = CarrierDirection::None;
@@ -33,6 +34,7 @@ protected:
 private:
     friend struct TypeTableOf<Carrier>;
     bool HasBucketToPush() const;
+    bool IsTired() const;
     void RotateCarrierVisual();
     void ScaleCarrierVisual();
     void OnOtherCarrierBucketMoved(Carrier* moved);
@@ -45,6 +47,7 @@ private:
     Vector2 finalOffset{0};                     // … and how far it runs in one push
     Ref<Object> arrows;                         // that lie on it
     Ref<Object> carrierVisual;                  // its first child, turned to the direction
+    int pushes = 0, wokenBy = 0;                // how often since then
     Ref<Grid> pushTarget;                       // while a push is under way
     bool waitsForTarget = false;                // something else is on its way there
 };
