@@ -81,11 +81,7 @@ PLAY_WORD(until, "CONDITION within SECONDS") {
     if (words.IsAtEnd()) throw WrongWords("say within how many seconds");
     const float seconds = words.Number();
     std::string value;
-    const auto isTrue = [&] {
-        PlayWords again = condition;
-        return IsTrue(game, again, &value);
-    };
-    if (!game.RunUntil(isTrue, seconds)) throw PlayFailure("it didn't come true; in the end it is " + value);
+    if (!WaitUntilTrue(game, condition, seconds, &value)) throw PlayFailure("it didn't come true; in the end it is " + value);
 }
 
 PLAY_WORD(expect, "CONDITION") {

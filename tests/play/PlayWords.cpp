@@ -146,6 +146,19 @@ bool IsTrue(TestGame& game, PlayWords& words, std::string* value) {
     return fits == wanted;
 }
 
+bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, std::string* value) {
+    std::exception_ptr failure;
+    const bool cameTrue = game.RunUntil([&] {
+        PlayWords words = condition;
+        failure = nullptr;
+        try { return IsTrue(game, words, value); }
+        catch (const PlayFailure&) { failure = std::current_exception(); }
+        return false;
+    }, seconds);
+    if (failure) std::rethrow_exception(failure);
+    return cameTrue;
+}
+
 void TestGame::Do(std::string_view line) {
     PlayWords words(line);
     DoWords(*this, words);
@@ -154,6 +167,7 @@ bool TestGame::Is(std::string_view condition) {
     PlayWords words(condition);
     return IsTrue(*this, words, nullptr);
 }
+bool TestGame::RunUntil(std::string_view condition, float seconds) { return WaitUntilTrue(*this, PlayWords(condition), seconds); }
 std::string TestGame::Print(std::string_view subject) {
     PlayWords words(subject);
     return AskWords(*this, words).text;

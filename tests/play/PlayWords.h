@@ -90,3 +90,4 @@ struct PlayCondition {
 void DoWords(TestGame& game, PlayWords& words);             // a whole line
 PlayValue AskWords(TestGame& game, PlayWords& words);       // the subject of a condition
 bool IsTrue(TestGame& game, PlayWords& words, std::string* value = nullptr);        // a condition, "not" included; value gets its subject's
+bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, std::string* value = nullptr);       // its subject may come meanwhile

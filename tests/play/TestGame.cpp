@@ -81,7 +81,6 @@ bool TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
     }
     return true;
 }
-bool TestGame::RunUntil(std::string_view condition, float seconds) { return RunUntil([&] { return Is(condition); }, seconds); }
 void TestGame::Wait(float seconds) { RunUntil([] { return false; }, seconds); }
 
 uint64_t TestGame::Hash() const {
