@@ -4,7 +4,6 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
-#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Scenes.h"
@@ -12,9 +11,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
-#include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
-#include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Area.h"
 #include "game/conveyor/BucketAreas.h"
@@ -23,21 +20,16 @@
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
-#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(levelText), FIELD(difficultyTag), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
     FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew), METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
 
 bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 
 void GamePanel::OnStart() {
-    ShowLevel();
-    ShowDifficulty();
     for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(), fillABucketPanelNew.Get()})
         if (panel) panel->SetActive(false);
-    BusSystem::OnLocalizationChange->Add(this, &GamePanel::OnLocalizationChange);
-    Texts::onChanged->Add(this, &GamePanel::ShowLevel);
     BusSystem::OnCoinAdded->Add(this, &GamePanel::UpdateCoin);
     UpdateMoneyText();
     if (const Canvas* canvas = Canvas::Of(object)) GameplayTouchInputHandler::EnsureOnCanvas(canvas->object);
@@ -45,27 +37,10 @@ void GamePanel::OnStart() {
 
 // ---- the level
 
-int GamePanel::GetDisplayedLevel() const {
+int GamePanel::GetDisplayedLevel() {
     const GameManager* game = GameManager::instance.Get();
     if (!game) return LevelManager::calculatedLevel();
     return game->IsQaReplayActive() ? game->QaReplayLevel() : game->level;
-}
-
-void GamePanel::ShowLevel() {
-    if (levelText) levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GetDisplayedLevel()));
-}
-
-void GamePanel::ShowDifficulty() {
-    const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
-    if (!level || !difficultyTag) return;
-    struct Tag { const char *style, *word; };
-    static constexpr Tag tags[] = {{}, {"tag.medium", "Medium"}, {"tag.hard", "Hard"}, {"tag.veryhard", "Very hard"}};
-    const int difficulty = LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel());
-    if (difficulty < 0 || difficulty >= int(std::size(tags))) return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
-    difficultyTag->object->SetActive(difficulty > 0);
-    if (difficulty == 0) return;
-    difficultyTag->SetStyle(tags[difficulty].style);
-    if (auto* word = difficultyTag->Get<LocalizedText>()) word->SetKey("UIs", tags[difficulty].word);
 }
 
 // ---- coins

@@ -2,9 +2,7 @@
 #include "engine/base/Event.h"
 #include "game/flow/Panel.h"
 
-class Plate;
-
-// The HUD of a level: its number, coins, the way out, and the two panels that wait for the target of a
+// The HUD of a level: coins, the way out, and the two panels that wait for the target of a
 // booster. UIManager::gamePanel.
 class GamePanel : public Panel {
 public:
@@ -32,12 +30,11 @@ public:
     void SetMoney(float target, float duration);        // counts there
     void AddMoney(int amount) { SetMoney(float(inGameCurrency + amount), 0.3f); }
     static bool MayShowCoins();                 // not while the win's coins are still to fly
-    int GetDisplayedLevel() const;
+    static int GetDisplayedLevel();
     static bool IsRemotePolishGroupB();
 
     // Set in the scene file; any may be missing.
-    Ref<Label> moneyText, levelText;
-    Ref<Plate> difficultyTag;                   // with a word on it; easy levels have none
+    Ref<Label> moneyText;
     Ref<Object> exitPopup, exitPopupPolish;
     Ref<Object> moveBlockedBucketPanel, moveBlockedBucketPanelNew, fillABucketPanel, fillABucketPanelNew;
 
@@ -47,9 +44,6 @@ protected:
     void OnStart() override;
 
 private:
-    void ShowLevel();
-    void ShowDifficulty();
-    void OnLocalizationChange(std::string) { ShowLevel(); }
     void UpdateCoin() { SyncCoinHudWithGameState(false); }
     void OnExitInterstitialDone(bool);
     Routine LoadMainMenuWithDelay();

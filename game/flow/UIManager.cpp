@@ -3,15 +3,17 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
+#include "game/conveyor/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/BoosterPanel.h"
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/GamePanel.h"
 #include "game/flow/LifeSystem.h"
+#include "game/flow/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(successCamera));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -19,10 +21,11 @@ void UIManager::OnWake() {
     if (!instance) instance = this;
 }
 
-void UIManager::OnStart() {                     // unbuilt: the tutorial's panel
+void UIManager::OnStart() {
     if (gamePanel) gamePanel->Active(true);
     if (endPanel) endPanel->Active(false);
-    if (boosterPanel) boosterPanel->Active(true);
+    if (tutorialPanel) tutorialPanel->Active(false);
+    if (boosterPanel) boosterPanel->Active(bool(BoosterManager::instance));     // without boosters it has nothing to show
     if (gamePanel) gamePanel->SyncCoinHudWithGameState(true);
     if (!LevelManager::instance) return;
     LevelManager::instance->startEvent.Add(this, &UIManager::StartGame);
@@ -31,7 +34,7 @@ void UIManager::OnStart() {                     // unbuilt: the tutorial's panel
 
 void UIManager::StartGame() {
     if (gamePanel) gamePanel->ActiveSmooth(true, 0.5f);
-    if (boosterPanel) boosterPanel->ActiveSmooth(true, 0.5f);
+    if (boosterPanel && BoosterManager::instance) boosterPanel->ActiveSmooth(true, 0.5f);
 }
 
 void UIManager::EndGame(bool success) {
@@ -74,5 +77,5 @@ void UIManager::RefreshAllIAPPrices() {}  // unbuilt
 void UIManager::ShowIAPLoading() {}  // unbuilt
 void UIManager::HideIAPLoading() {}  // unbuilt
 void UIManager::ShowIAPError(const std::string&) {}  // unbuilt
-bool UIManager::IsTutorialShown() { return false; }  // unbuilt
+bool UIManager::IsTutorialShown() { return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive(); }
 bool UIManager::IsShopShown() { return false; }  // unbuilt

@@ -1,0 +1,21 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+class Plate;
+
+// The number of the level and how hard it is, on a panel of either variant of the interface.
+class LevelPanelPolishBinder : public Component {
+public:
+    void ApplyLevelPanelState();
+
+    Ref<Label> levelText;                       // set in the scene file
+    Ref<Plate> difficultyTag;                   // with a word on it; easy levels have none
+
+protected:
+    friend struct TypeTableOf<LevelPanelPolishBinder>;
+    int ExecutionOrder() const override { return 10; }      // once the level is built
+    void OnStart() override;
+
+private:
+    void ShowLevel();
+};

@@ -1,0 +1,35 @@
+#include "game/flow/PanelBackgroundHandler.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "game/flow/GamePanel.h"
+#include "game/flow/UIManager.h"
+
+TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
+
+static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel : nullptr; }
+
+void PanelBackgroundHandler::OnStart() {
+    if (GamePanel* hud = Hud()) {
+        auto& toggled = panelType == BoosterTypes::FillABucket ? hud->OnFillABucketPanelToggled : hud->OnMoveBlockedBucketPanelToggled;
+        toggled.Add(this, &PanelBackgroundHandler::OnToggled);
+    }
+    object->SetActive(false);
+}
+
+void PanelBackgroundHandler::OnEnable() {
+    canBeClicked = false;
+    AllowClicks();
+}
+Routine PanelBackgroundHandler::AllowClicks() {
+    co_await EndOfFrame();
+    canBeClicked = true;
+}
+
+void PanelBackgroundHandler::OnPointerClick(const PointerEvent&) {
+    if (!canBeClicked) return LogInfo("PanelBackgroundHandler: Tıklama engellendi (yeni açıldı).");
+    GamePanel* hud = Hud();
+    if (!hud) return;
+    if (panelType == BoosterTypes::FillABucket) hud->CloseFillABucketPanel();
+    else hud->CloseMoveBlockedBucketPanel();
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "game/flow/Panel.h"
+
+// What the first look at something new puts over the level: a text and a hand that shows where to tap.
+// TutorialManager fills and moves them. UIManager::tutorialPanel.
+class TutorialPanel : public Panel {
+public:
+    Ref<Label> instruction;                     // set in the scene file
+    Ref<RectTransform> hand, handVisual, circleVisual;
+
+protected:
+    friend struct TypeTableOf<TutorialPanel>;
+    void OnEnable() override;
+    void OnDisable() override;
+};
