@@ -204,7 +204,6 @@ void MainMenu::BuyRefillLifes() {
     const int price = Hub()->baseEconomy.refillLife;
     if (!game->HasMoney(price)) {
         LogInfo("Yeterli para yok!");
-        CloseGetmoreLivesPanel();
         return OnShopButtonWithScrollClicked();
     }
     FlyHeartsFrom(getMoreLifePriceText ? getMoreLifePriceText->object : nullptr);
@@ -229,6 +228,7 @@ void MainMenu::AdsAddLife() {
 // ---- pages and messages
 
 void MainMenu::OnShopButtonWithScrollClicked() {
+    CloseGetmoreLivesPanel();                   // the purse can be pressed above it
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
 }
 void MainMenu::OnHomeButtonClicked() {

@@ -175,3 +175,15 @@ TEST_CASE("after a won level the next tub comes to the front, and Play needn't w
     CHECK(distance() == doctest::Approx(atRest));
     CHECK(game.RunUntil("scene SampleScene", 2));
 }
+
+TEST_CASE("a message rises and goes, and a new one takes its place") {
+    TestGame game;
+    OpenMenu(game);
+    MainMenu::instance->ShowInfoText("Opens at level 40");
+    game.Wait(0.6f);
+    CHECK(game.Is("visible \"Opens at level 40\""));
+    MainMenu::instance->ShowInfoText("Opens at level 60");
+    game.Wait(0.6f);
+    CHECK(game.Is("text Notice \"Opens at level 60\""));
+    CHECK(game.RunUntil("not visible Notice", 1.5f));
+}
