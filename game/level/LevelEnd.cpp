@@ -11,6 +11,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
+#include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/flow/GameManager.h"
@@ -70,11 +71,13 @@ static bool IsAboutToClear(const Bucket* bucket) {
     return bucket->isOnArea && !bucket->ice.isIce && !bucket->crate.isCrate && Approximately((inner ? inner : bucket)->fakePercent, 100);
 }
 
-// It will free something, and asks again when it has.
-static bool IsKeyOnItsWay(const LevelBase& level) {
-    const auto isOpening = [](const Object* chain) { return chain && chain->Get<ChainBase>() && chain->Get<ChainBase>()->isOpening; };
+// A key on its way, a curtain that rolls up: they free buckets soon, and ask again when they have.
+template <class T> static bool IsAnyOpening(const std::vector<Ref<Object>>& elements) {
+    return std::any_of(elements.begin(), elements.end(), [](const Object* element) { return element && element->Get<T>() && element->Get<T>()->isOpening; });
+}
+static bool IsAnythingOpening(const LevelBase& level) {
     return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) { return bucket && bucket->lockObj.isOpening; }) ||
-           std::any_of(level.chains.begin(), level.chains.end(), isOpening);
+           IsAnyOpening<ChainBase>(level.chains) || IsAnyOpening<Curtain>(level.curtains);
 }
 
 void LevelBase::CheckFail() {
@@ -89,7 +92,7 @@ void LevelBase::CheckFail() {
         });
         SetDoubleConveyorSpeed(canAnyCollect);
     }
-    if (buckets.empty() || !BucketAreas::instance || IsKeyOnItsWay(*this)) return;
+    if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this)) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();        // they ask again when they are done
 
     const int vacant = Area::CountVacantAreasForFailCheck();    // cleans slots whose paint nobody needs: before the search for a way
@@ -113,7 +116,7 @@ void LevelBase::CheckFail() {
 }
 
 bool LevelBase::CheckSecondAreaFail() {
-    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork() || IsKeyOnItsWay(*this)) return false;
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork() || IsAnythingOpening(*this)) return false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
         if (IsAboutToClear(bucket)) return false;

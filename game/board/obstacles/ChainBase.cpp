@@ -113,6 +113,7 @@ void ChainBase::DisableChainBuckets() {
 void ChainBase::EnableChainBuckets() {
     for (Bucket* bucket : std::exchange(chainBuckets, {}))
         if (bucket) bucket->ReleaseByFeature(this);
+    isOpening = false;
     if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();
     FXPoolManager::PlayFX("particles/ChainParticle", Position() + Vector3(0, chainYPosition, 0));
     SoundManager::Play("Chain");

@@ -49,3 +49,17 @@ TEST_CASE("a chain along a row has an odd number of links and none without a sec
         CHECK(game.Is(isStrung ? "not free 0 0" : "free 0 0"));
     }
 }
+
+TEST_CASE("a level that is lost while the key flies is lost once it has come") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y
+        O O O O
+        belt Oval O80
+        bucket 0 3 { "isKey": true, "keyColor": "Red" }
+        chains { "positions": [{ "x": 1, "y": 0 }, { "x": 1, "y": 3 }], "groupBallType": "Red" })");
+    for (const char* tap : {"tap 0 0", "tap 0 1", "tap 0 2", "tap 0 3"}) game.Do(tap);
+    game.Wait(0.8f);
+    CHECK(game.Is("not lost"));
+    CHECK(game.RunUntil("lost", 1));
+}

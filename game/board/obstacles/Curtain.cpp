@@ -107,7 +107,7 @@ void Curtain::DecreaseCount() {
 }
 
 void Curtain::StartCurtainOpeningAnimation() {
-    if (isOpening) return;
+    if (isOpening || !isActive) return;
     isOpening = true;
     CurtainOpeningSequence();
 }
@@ -144,6 +144,8 @@ Routine Curtain::CurtainOpeningSequence() {
     if (LevelBase* level = LevelBase::instance) {
         level->UpdateAllBucketsAroundCheck();
         level->CheckAllCarriersForMovement();
+        isOpening = false;
+        level->CheckFail();
     }
     SetActive(false);
 }

@@ -20,6 +20,7 @@ public:
 
     int count = 1;                              // buckets to be cleared until it opens
     bool isActive = true;                       // until the last moment of its opening
+    bool isOpening = false;                     // rolls up; its buckets are free in a moment
     std::vector<Ref<Object>> allCurtains;       // the cloth, a piece for each cell …
     std::vector<Vector2Int> curtainPositions;   // … and these cells, (row, column)
     std::vector<Ref<Bucket>> curtainBuckets;    // none once it is open
@@ -39,5 +40,4 @@ private:
     Routine CurtainOpeningSequence();
     void AnimateKeys(bool isOn);
     void ReleaseBuckets();
-    bool isOpening = false;
 };

@@ -61,3 +61,17 @@ TEST_CASE("a cell under two curtains is free when both are open") {
     game.Wait(2);
     CHECK(game.Is("free 0 1"));
 }
+
+TEST_CASE("nothing is lost while a curtain rolls up") {
+    TestGame game;
+    StartLevel(game, R"(
+        R
+        G
+        belt Oval R20 G20
+        curtains { "positions": [{ "x": 1, "y": 0 }], "count": 1 })");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil([&] { return game.Is("lost") || game.Is("free 1 0"); }, 20));
+    CHECK(game.Is("not lost"));
+    game.Do("tap 1 0");                         // at once
+    CHECK(game.RunUntil("won", 20));
+}
