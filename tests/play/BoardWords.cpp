@@ -48,7 +48,7 @@ static LevelData& NewLevel(std::string name) {
 static const LevelData* ReadLevel(PlayWords& words) {
     const bool isText = words.NextEndsWith(".txt"), isRecord = words.NextEndsWith(".json");
     if (!isText && !isRecord) {
-        const std::string name = (words.NextIsNumber() ? "Level_" : "") + words.Text();
+        const std::string start = words.NextIsNumber() ? "Level_" : "", name = start + words.Text();
         const auto* level = LoadAsset<LevelData>(name);
         if (!level) throw PlayFailure("there is no such level");
         return level;
