@@ -115,12 +115,8 @@ Routine BoxArea::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
     SetLid(0);
     co_await Until([this] { return flying == 0; });
     co_await Seconds(0.3f);
-    if (!nestedBucketQueue.empty()) {
-        isTriggered = false;                    // the next frame looks for free cells again
-        co_return;
-    }
-    if (indicatorParent) indicatorParent->SetActive(false);
-    Shrink();
+    if (indicatorParent) indicatorParent->SetActive(!nestedBucketQueue.empty());
+    nestedBucketQueue.empty() ? Shrink() : Close();
 }
 
 // The next one looks out of the open box before it jumps.

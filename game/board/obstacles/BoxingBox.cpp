@@ -65,9 +65,7 @@ Routine BoxingBox::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
         co_await Seconds(0.3f);
     }
     co_await Until([this] { return flying == 0; });
-    DropReservations();
-    if (nestedBucketQueue.empty()) Shrink();
-    else isTriggered = false;
+    nestedBucketQueue.empty() ? Shrink() : Close();
 }
 
 void BoxingBox::TurnLid(float degrees) {

@@ -1,6 +1,8 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoosterBlock.h"
+#include "game/board/obstacles/BoxArea.h"
+#include "game/board/obstacles/BoxingBox.h"
 #include "game/board/obstacles/BucketPathfinder.h"
 #include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/ChainBase.h"
@@ -77,6 +79,8 @@ bool AreMoversAtWork() {
            any(level->lightBlockers, [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
            any(level->pins, [](const Object* each) { const auto* pin = each->Get<PinBase>(); return pin && pin->IsSlidingOut(); }) ||
            any(level->buckets, [](const Bucket* each) { return each->pinBox.IsSlidingOut(); }) ||
+           any(level->boxAreas, [](const BoxArea* each) { return each->IsTriggered(); }) || any(level->boxingBoxes, [](const BoxingBox* each) { return each->IsTriggered(); }) ||
+           any(level->buckets, [&](const Bucket* each) { return any(each->BlockedByFeatures(), [](const IBucketBlocker* holder) { return holder->IsAboutToRelease(); }); }) ||
            any(level->elevators, [](const Object* each) { const auto* lift = each->Get<ElevatorBase>(); return lift && lift->IsRising(); });
 }
 

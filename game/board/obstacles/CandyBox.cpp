@@ -4,6 +4,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/Grid.h"
@@ -111,7 +112,8 @@ void CandyBox::FinalDestruction() {
     if (!level || !level->TryGetGrid(startPos, start)) return;
     start->isWall = false;
     Release(startPos);
-    level->UpdateAllBucketsAroundCheck();       // a way has opened
+    LookAtBoardAgain();                         // a way has opened
+    level->CheckFail();
     Tweens::Scale(object, 0, 0.2f).SetEase(Ease::InBack);
     FXPoolManager::PlayFX("particles/CandyPop", Position() + Vector3(0, 0.5f, 0));
     SoundManager::Play("CandyPop");

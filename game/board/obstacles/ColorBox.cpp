@@ -7,6 +7,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ArrowBox.h"
 #include "game/board/obstacles/JellyWobble.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
@@ -122,7 +123,7 @@ void ColorBox::Open() {
         .InsertCallback(0.55f, [this] { RevealHidden(); })
         .OnComplete([this] {
             RevealHidden();
-            if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();
+            LookAtBoardAgain();
             object->Destroy();
         }).LinkTo(object);
     ReleaseBuckets();

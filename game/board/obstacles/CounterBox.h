@@ -5,6 +5,9 @@
 // A box over four cells with a number on it. What the player does elsewhere sends orbs to it; each takes
 // one off, and the last one opens the box. What a colour box and a number box have in common.
 class CounterBox : public CoveringBox {
+public:
+    bool IsAboutToRelease() const override { return counter > 0 && IsSaturated(); }
+
 protected:
     friend struct TypeTableOf<CounterBox>;
     bool IsSaturated() const { return activeOrbCount >= counter; }      // enough are on their way

@@ -26,5 +26,8 @@ void CoveringBox::Cover(const LevelBase* levelBase, const Grid* originGrid) {
 void CoveringBox::ReleaseBuckets() {
     for (Bucket* bucket : blockedBuckets)
         if (bucket) bucket->ReleaseByFeature(this);
-    if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    level->UpdateAllBucketsAroundCheck();
+    level->CheckFail();
 }

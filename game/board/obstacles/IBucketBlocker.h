@@ -6,4 +6,5 @@ class IBucketBlocker {
 public:
     virtual ~IBucketBlocker() = default;
     virtual bool BlockMoveABucket() const = 0;  // boosters can't take the bucket either
+    virtual bool IsAboutToRelease() const { return false; }     // without another move of the player
 };

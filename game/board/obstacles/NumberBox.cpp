@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -42,9 +43,7 @@ void NumberBox::Open() {
     PlayEffect(destroyParticle);
     Tweens::LocalRotate(openPart, {-130, 0, 0}, 0.3f);
     Tweens::Complete(boxVisual);
-    Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([] {
-        if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();
-    });
+    Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([] { LookAtBoardAgain(); });
     CallLater(1, [this] { object->Destroy(); });
     for (Bucket* bucket : blockedBuckets)
         if (bucket) Tweens::ScaleY(bucket->object, 1, 0.3f).SetDelay(0.3f);           // not through the machine

@@ -7,8 +7,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BoxingBox.h"
-#include "game/board/obstacles/BucketPathfinder.h"
-#include "game/board/obstacles/Carrier.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
@@ -66,8 +65,6 @@ void ThrowingBox::Launch(Grid* target, float jumpDuration) {
     if (!bucket) return Release(target);
     flying++;
     bucket->object->SetParent(nullptr);
-    Vector3 place = target->Position();
-    if (Carrier::FindCarrierAtPosition(place)) place += Carrier::BUCKET_OFFSET;
     SoundManager::Play("BucketMove");
     bucket->Squeeze(jumpDuration);
     if (boxRenderer) {
@@ -75,7 +72,7 @@ void ThrowingBox::Launch(Grid* target, float jumpDuration) {
         Tweens::PunchScale(boxRenderer, boxRenderer->LocalScale() * 0.03f, 0.15f, 1, 0);
     }
     Tweens::Scale(bucket->object, 1, jumpDuration);
-    Tweens::Jump(bucket->object, place, 2, 1, jumpDuration).OnComplete([self = Ref<ThrowingBox>(this), bucket, cell = Ref<Grid>(target)] {
+    Tweens::Jump(bucket->object, StandingPlace(target), 2, 1, jumpDuration).OnComplete([self = Ref<ThrowingBox>(this), bucket, cell = Ref<Grid>(target)] {
         if (self && bucket && cell) self->Land(bucket, cell);
     });
 }
@@ -84,13 +81,17 @@ void ThrowingBox::Release(const Grid* cell) {
     std::erase_if(reservedGrids, [cell](const Grid* each) { return each == cell; });
 }
 
+void ThrowingBox::Close() {
+    isTriggered = false;
+    DropReservations();
+    if (LevelBase::instance) LevelBase::instance->CheckFail();
+}
+
 // What stood still before the reserved cells goes on.
 void ThrowingBox::DropReservations() {
     reservedGrids.clear();
-    LevelBase* level = LevelBase::instance.Get();
-    if (!level) return;
-    level->UpdateAllBucketsAroundCheck();
-    level->CheckAllCarriersForMovement();
+    LookAtBoardAgain();
+    if (LevelBase::instance) LevelBase::instance->CheckAllCarriersForMovement();
 }
 
 void ThrowingBox::Land(Bucket* bucket, Grid* target) {
@@ -102,13 +103,14 @@ void ThrowingBox::Land(Bucket* bucket, Grid* target) {
     bucket->Wobble();
     LevelBase* level = LevelBase::instance;
     if (!level) return;
-    level->UpdateAllBucketsAroundCheck();
+    LookAtBoardAgain();
     level->CheckAllCarriersForMovement();       // one below it pushes it on
 }
 
 // ---- the end
 
 void ThrowingBox::Shrink() {
+    DropReservations();
     CheckAndRevealNearbyHiddenBuckets();
     if (auto* collider = Get<Collider>()) collider->SetEnabled(false);
     if (ballCountText) ballCountText->object->SetActive(false);
@@ -134,5 +136,6 @@ void ThrowingBox::Disappear() {
     const auto isThis = [this](const ThrowingBox* each) { return each == this; };
     std::erase_if(level->boxAreas, isThis);
     std::erase_if(level->boxingBoxes, isThis);
-    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
+    LookAtBoardAgain();
+    level->CheckFail();
 }

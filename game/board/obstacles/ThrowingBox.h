@@ -20,7 +20,7 @@ protected:
     void UpdateBallCountText();
     static bool CanTakeBucket(const Grid* cell);
     void Launch(Grid* target, float jumpDuration);              // the next bucket flies to a reserved cell, if that is still open
-    void DropReservations();
+    void Close();                               // some buckets are left
     void Shrink();                              // the empty box goes
 
     std::vector<BallTypes> nestedBalls;
@@ -35,6 +35,7 @@ protected:
 
 private:
     void Release(const Grid* cell);
+    void DropReservations();
     void Land(Bucket* bucket, Grid* target);
     void CheckAndRevealNearbyHiddenBuckets() const;
     void Disappear();
