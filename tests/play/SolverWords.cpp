@@ -25,13 +25,22 @@ static bool IsBeltAtWork(const LevelBase& level) {
     });
 }
 
+// A half alone only takes a slot away, so both are wanted free; a bomb can't wait.
+static int Worth(const LevelBase& level, const Bucket& bucket) {
+    if (bucket.bomb.isBomb && bucket.bomb.bombCount <= 2) return 1000;
+    const int rows = SpareRows(level, bucket.FillBallType());
+    if (!bucket.halfBox.isHalf) return rows;
+    const bool fits = std::any_of(level.buckets.begin(), level.buckets.end(), [&](const Bucket* other) { return other && (other->area || other->isClickabe()) && other->halfBox.IsSuitable(&bucket); });
+    return fits ? rows : rows - RowsPerBucket;
+}
+
 static const Bucket* NextToTap(const LevelBase& level) {
     if (Area::CountVacantAreasForFailCheck() == 0) return nullptr;
     const Bucket* best = nullptr;
     int bestRows = IsBeltAtWork(level) ? RowsPerBucket - 1 : -1000;         // no hurry while something still fills
     for (const Bucket* bucket : level.buckets) {
         if (!bucket || bucket->area || !bucket->object->IsActive() || !bucket->isClickabe() || !bucket->CanMoveToArea()) continue;
-        const int rows = SpareRows(level, bucket->FillBallType());
+        const int rows = Worth(level, *bucket);
         if (rows <= bestRows) continue;
         best = bucket;
         bestRows = rows;
