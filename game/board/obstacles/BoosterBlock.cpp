@@ -7,7 +7,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/PinBase.h"
-#include "game/level/LevelBase.h"
+#include "game/level/Grid.h"
 #include <algorithm>
 #include <glm/geometric.hpp>
 
@@ -87,6 +87,15 @@ void BoosterBlock::RemovePinBlock() {
 }
 
 bool BoosterBlock::IsBlockedByPin() const { return isBlockedByPin && associatedPin; }
+
+void BoosterBlock::BreakWhenTaken(Grid* grid) {
+    grid->onBucketChanged.Remove(this, &BoosterBlock::OnGridBucketChanged);
+    grid->onBucketChanged.Add(this, &BoosterBlock::OnGridBucketChanged);
+}
+
+void BoosterBlock::OnGridBucketChanged(Grid* grid, Bucket*) {
+    if (grid->bucket()) DestroyBoosterBlock();
+}
 
 // ---- watching
 

@@ -11,6 +11,7 @@ public:
     void SetBlockedByPin(PinBase* pin);
     void RemovePinBlock();
     bool IsBlockedByPin() const;
+    void BreakWhenTaken(Grid* grid);            // its cell is open now: whoever comes there breaks it
     const std::vector<Ref<Bucket>>& GetDetectedBuckets() const { return detectedBuckets; }
     const std::vector<Ref<Object>>& GetDetectedBlocks() const { return detectedBlocks; }
     const std::vector<Ref<BoosterBlock>>& GetDetectedBoosterBlocks() const { return detectedBoosterBlocks; }
@@ -30,6 +31,7 @@ protected:
     void OnStart() override;
 
 private:
+    void OnGridBucketChanged(Grid* grid, Bucket* previousBucket);
     friend struct TypeTableOf<BoosterBlock>;
     struct Seen { Ref<Bucket> bucket; bool isClickabe, isOnArea; };     // as a neighbour was
 

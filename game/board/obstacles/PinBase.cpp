@@ -122,6 +122,7 @@ void PinBase::Retracted() {
         if (block) {
             block->RemovePinBlock();
             block->DetectSurroundingObjects();
+            if (Grid* cell; LevelBase::instance && LevelBase::instance->TryGetGrid(block->Position(), cell)) block->BreakWhenTaken(cell);
         }
     for (Grid* cell : pinPartGrids)
         if (cell) cell->isWall = false;

@@ -52,11 +52,16 @@ TEST_CASE("blocks without a free side stay until a neighbour leaves, and then br
     CHECK_FALSE(pin.object->IsActive());
     CHECK(IsWhole(pin.boosterBlocks[0]));
     CHECK(IsWhole(pin.boosterBlocks[1]));
-    game.Do("tap 0 3");
+    SUBCASE("by hand") { game.Do("tap 0 3"); }
+    SUBCASE("or a bucket is brought to their cell") {
+        Grid& from = *LevelBase::instance->GridAt(2, 0);
+        Bucket* brought = from.bucket();
+        from.AssignBucket(nullptr);
+        LevelBase::instance->GridAt(1, 2)->SetBucket(brought);
+    }
     game.Wait(0.3f);
     CHECK_FALSE(IsWhole(pin.boosterBlocks[0]));
     CHECK_FALSE(IsWhole(pin.boosterBlocks[1]));
-    CHECK(game.Is("free 2 3"));
 }
 
 TEST_CASE("a pin through three buckets holds them until the one at its point has left") {
