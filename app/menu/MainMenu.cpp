@@ -78,14 +78,15 @@ Routine MainMenu::PresentWhatIsDue() {
     co_await NextFrame();                       // unbuilt: the popups of events and offers, one after the other
 }
 
-// New players start with some coins.
+// New players start with some coins. The mark stands in both files: who has lost the preferences isn't new.
 void MainMenu::GiveDefualtValueToPlayer() {
     static constexpr const char* given = "DefualtGiven";
     const int coins = Hub()->baseEconomy.defaultCoin;
-    if (coins < 1 || Preferences::GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
+    if (coins < 1 || Preferences::GetInt(given) == 1 || Preferences::Backup().GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
     {
         SavesTogether saves;                    // the mark and the coins, or neither
         Preferences::SetInt(given, 1);
+        Preferences::Backup().SetInt(given, 1);
         GameManager::instance->AddMoney(coins, true);
     }
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
@@ -176,7 +177,7 @@ void MainMenu::UpdateGetMoreLivesUI() {
     const LifeSystem* lives = LifeSystem::Instance.Get();
     if (!lives) return;
     lives->SetCurrentLives(currentLifeText);
-    if (timerText) timerText->SetText(std::string(lives->IsEndlessLives() ? "<sprite=clock 42>" : "<sprite=heart 42>") + "<space=10>" + lives->GetTimeToNextLife());
+    if (timerText) timerText->SetText(lives->TimePillText());
     const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
     ShowLifeOffers(areMissing);
     if (getLifeAds) getLifeAds->SetActive(areMissing && IsExtraLifeVideoAllowed());

@@ -51,7 +51,7 @@ void EndPanel::OnStart() {
 }
 
 void EndPanel::OnFrame() {
-    if (timerText && LifeSystem::Instance) timerText->SetText("<sprite=heart 42><space=10>" + LifeSystem::Instance->GetTimeToNextLife());
+    if (timerText && LifeSystem::Instance) timerText->SetText(LifeSystem::Instance->TimePillText());
 }
 
 void EndPanel::OnDisable() {

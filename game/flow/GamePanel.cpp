@@ -145,6 +145,7 @@ void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament 
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
+    isWaitingForAd = true;
     if (!hub || !hub->remoteValues.exitFS || !ads || ads->isAdPending) return OnExitInterstitialDone(false);
     BusSystem::OnInterstitialDone->Add(this, &GamePanel::OnExitInterstitialDone);
     if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);         // then the event may never come
@@ -152,14 +153,13 @@ void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament 
 
 void GamePanel::OnExitInterstitialDone(bool) {
     BusSystem::OnInterstitialDone->Remove(this, &GamePanel::OnExitInterstitialDone);
-    if (!std::exchange(isLeaving, false)) return;
+    if (!std::exchange(isWaitingForAd, false)) return;
     CloseExitPanel();
     if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
     LoadMainMenuWithDelay();
 }
 
 Routine GamePanel::LoadMainMenuWithDelay() {
-    isLeaving = true;
     co_await UnscaledSeconds(0.1f);
     if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
     Scenes::Load("MainMenu");

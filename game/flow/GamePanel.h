@@ -49,6 +49,6 @@ private:
     Routine LoadMainMenuWithDelay();
 
     int inGameCurrency = 0;                     // as shown
-    bool isLeaving = false;
+    bool isLeaving = false, isWaitingForAd = false;
     Ref<Tween> tween;
 };

@@ -99,3 +99,19 @@ TEST_CASE("the win screen shows how far the next new thing is") {
     CHECK(EndPanel::FeatureProgress(levels, 30) == 1);
     CHECK(EndPanel::FeatureProgress({}, 3) == 0);
 }
+
+TEST_CASE("who has lost the preferences file keeps level and coins, and isn't taken for a new player") {
+    TestGame game;
+    const auto openMenu = [&] {
+        REQUIRE(game.RunUntil("scene MainMenu", 5));
+        game.Wait(0.5f);
+    };
+    openMenu();
+    GameManager::instance->AddMoney(77, false);
+    GameManager::instance->LevelUp();
+    game.End(true);
+    Files::Delete(game.SaveFolder() + "/preferences.db");
+    openMenu();
+    CHECK(game.Is("coins 577"));
+    CHECK(game.Is("level 2"));
+}

@@ -224,6 +224,8 @@ std::string LifeSystem::GetTimeToNextLife() const {
     return GlimraPass::PassTimer::FormatTime(std::max(TimeSpan(), nextLifeTime - DateTime::UtcNow()));
 }
 
+std::string LifeSystem::TimePillText() const { return (IsEndlessLives() ? "<sprite=clock 42><space=10>" : "<sprite=heart 42><space=10>") + GetTimeToNextLife(); }
+
 void LifeSystem::SetCurrentLives(Label* text) const {
     if (!text) return;
     if (!text->sprites) text->sprites = endlessIcon;

@@ -71,7 +71,7 @@ void SettingsPanel::OnPressVibrationButton(bool isOn) {
 void SettingsPanel::OnPressPrivacyPolicy() { Dravik::ShowGDPRSettings(); }
 
 void SettingsPanel::OnPressRestorePurchaseButton() {            // unbuilt
-    if (!IAPManager::Instance) return LogError("SettingsPanel: IAPManager instance not found");
+    if (!IAPManager::Instance) return LogWarning("SettingsPanel: IAPManager instance not found");
     LogInfo("SettingsPanel: Restore purchase button pressed");
 }
 

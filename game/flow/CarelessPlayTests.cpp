@@ -1,0 +1,37 @@
+// Somebody who doesn't know the game presses whatever there is, puts the phone away and takes it out again.
+#include "engine/base/Random.h"
+#include "engine/platform/Display.h"
+#include "engine/ui/UiTest.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/LifeSystem.h"
+#include "tests/play/TestGame.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("whatever is pressed, nothing breaks and nothing is won or lost twice") {
+    for (uint64_t seed = 1; seed <= 5; seed++) {
+        CAPTURE(seed);
+        TestGame game({.seed = seed});
+        RandomStream chance(seed);
+        REQUIRE(game.RunUntil("scene MainMenu", 5));
+        int level = 1;
+        for (int step = 0; step < 400; step++) {
+            const int what = chance.Range(0, 100);
+            if (what == 0) game.Kill();
+            else if (what < 3) {
+                game.TheRun().Pause(true);
+                game.Wait(chance.Range(0.0f, 2.0f));
+                game.TheRun().Pause(false);
+            } else UiTest::Tap(Display::Size() * Vector2(chance.Value(), chance.Value()));
+            game.Wait(chance.Range(0, 4) ? 0.1f : 1.5f);
+            if (!GameManager::instance || !LifeSystem::Instance) continue;
+            const int lives = LifeSystem::Instance->GetCurrentLives(), rose = GameManager::instance->level - std::exchange(level, GameManager::instance->level);
+            REQUIRE(lives >= 0);
+            REQUIRE(lives <= 5);
+            REQUIRE(rose >= 0);
+            REQUIRE(rose <= 1);
+            REQUIRE(GameManager::instance->money <= 500 + 50 * (level - 1));        // each win pays 25, twice for a video
+        }
+        CHECK(game.Errors() == "");
+        CHECK(game.RunUntil([] { return UiTest::IsVisible("Tabs/Home") || UiTest::IsVisible("SettingsButton") || UiTest::IsVisible("Card") || UiTest::IsVisible("Continue"); }, 10));
+    }
+}
