@@ -10,7 +10,10 @@
 
 TYPE_TABLE(CameraPicture, Graphic, FIELD(camera), FIELD(stage));
 
-void CameraPicture::OnEnable() { if (stage) stage->SetActive(true); }
+void CameraPicture::OnEnable() {
+    if (camera && !picture) camera->SetEnabled(false);      // without a picture to draw into it would fill the display
+    if (stage) stage->SetActive(true);
+}
 void CameraPicture::OnDisable() { if (stage) stage->SetActive(false); }
 
 void CameraPicture::Draw(Pen& pen) {
@@ -22,6 +25,7 @@ void CameraPicture::Draw(Pen& pen) {
         camera->background = Color(0, 0, 0, 0);
         camera->Draw();                         // from the next picture on it comes with the other cameras
         picture = std::make_unique<Sprite>(camera->target);
+        camera->SetEnabled(true);
     }
     PictureLook look;
     look.tint = color;
