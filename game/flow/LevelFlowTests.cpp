@@ -2,12 +2,15 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/scene/Run.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/RectTransform.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/LifeSystem.h"
 #include "game/flow/Panel.h"
+#include "game/flow/Widgets.h"
 #include "game/level/LevelManager.h"
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"
@@ -114,4 +117,22 @@ TEST_CASE("who has lost the preferences file keeps level and coins, and isn't ta
     openMenu();
     CHECK(game.Is("coins 577"));
     CHECK(game.Is("level 2"));
+}
+
+TEST_CASE("a row of up to five shares its length, and fewer are larger") {
+    const std::pair<int, float> scales[] = {{1, 1.5f}, {2, 1.15f}, {3, 1.1f}, {4, 1.05f}, {5, 1}, {6, 1}};
+    for (const auto& [count, scale] : scales) {
+        Run run({.firstScene = "", .isHeadless = true});
+        Object* canvas = Object::Create("Canvas");
+        canvas->AddComponent<Canvas>();
+        Object* row = Object::Create("Row", canvas);
+        row->AddComponent<RectTransform>()->SetSize({1040, 200});
+        row->AddComponent<CenteredScalableLayoutGroup>();
+        for (int i = 0; i < count; i++) Object::Create("Item", row)->AddComponent<RectTransform>();
+        RectTransform::LayOutAll();
+        const int placed = std::min(count, 5);
+        CHECK(row->Child(0)->LocalScale().x == doctest::Approx(scale));
+        CHECK(row->Child(0)->Get<RectTransform>()->Size().x == doctest::Approx(float(1050 - 10 * placed) / float(placed)));
+        CHECK(row->Child(placed - 1)->LocalPosition().x + row->Child(0)->LocalPosition().x == doctest::Approx(0));        // around the middle
+    }
 }

@@ -1,0 +1,93 @@
+#include "game/flow/Widgets.h"
+#include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Display.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
+#include <algorithm>
+
+TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer), FIELD(maxScaleWhenSingle));
+TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration));
+TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
+TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY),
+    FIELD(floatMaxY));
+
+Vector2 CenteredScalableLayoutGroup::ContentSize() const { return RectTransform::Of(object)->Size(); }      // it never decides
+
+void CenteredScalableLayoutGroup::Arrange() {
+    std::vector<RectTransform*> elements = Elements();
+    const int count = std::min(int(elements.size()), MaxChildren), along = int(axis), across = 1 - along;
+    if (count == 0) return;
+    const Vector2 start(padding), free = RectTransform::Of(object)->Size() - start - Vector2(padding.z, padding.w);
+    Vector2 size = free, at = start;
+    size[along] = std::max(0.0f, (free[along] - spacing * float(count - 1)) / float(count));
+    size[across] = free[across];
+    float scale = 1;
+    if (count < MaxChildren && scaleWhenFewer > 0) scale += float(MaxChildren - count) * 0.25f * ((count == 1 ? maxScaleWhenSingle : scaleWhenFewer) - 1);
+    for (int i = 0; i < count; i++) {
+        Put(elements[size_t(i)], at, size);
+        elements[size_t(i)]->object->SetLocalScale(scale);
+        at[along] += size[along] + spacing;
+    }
+}
+
+void AnimationShineButton::OnStart() {
+    if (!start || !end || !shine) return;
+    const Vector3 from = start->LocalPosition();
+    shine->SetLocalPosition(from);
+    Sequence& run = Tweens::NewSequence();
+    run.AppendInterval(delay).AppendCallback([this, from] { shine->SetLocalPosition(from); });
+    run.Append(Tweens::LocalMove(shine, end->LocalPosition(), duration).SetEase(Ease::Linear));
+    run.SetLoops(-1).SetTarget(this);
+}
+
+void BlinkText::OnStart() {
+    auto* text = Get<Label>();
+    if (fadeOut && !text) return;
+    Tween& blink = fadeOut ? UiMoves::Fade(text, 0.3f, 1) : Tweens::Scale(object, 1.2f, 1);
+    blink.SetEase(Ease::Linear).SetLoops(-1, Loop::Yoyo);
+}
+
+// ---- clouds
+
+// The last ones first; what is no cloud may hold some.
+void UICloudFloatAnimator::Find(const Object* parent) {
+    for (auto child = parent->Children().rbegin(); child != parent->Children().rend(); ++child) {
+        if ((*child)->name.starts_with("Cloud")) clouds.push_back({*child, (*child)->LocalPosition()});
+        else Find(*child);
+    }
+}
+
+void UICloudFloatAnimator::OnEnable() {
+    if (playOnEnable) Play();
+}
+
+void UICloudFloatAnimator::Play() {
+    if (clouds.empty()) Find(object);
+    Stop();
+    if (!playIntroRise) return Float();
+    const Vector3 below(0, Display::Size().y / Canvas::Scale(), 0);
+    Sequence& rise = Tweens::NewSequence();
+    for (const Cloud& cloud : clouds) {
+        if (!cloud.object) continue;
+        cloud.object->SetLocalPosition(cloud.rest - below);
+        rise.Join(Tweens::LocalMove(cloud.object, cloud.rest, introDuration).SetDelay(introStagger));
+    }
+    rise.SetTarget(this).OnComplete([this] { Float(); });
+}
+
+void UICloudFloatAnimator::Float() {
+    for (const Cloud& cloud : clouds)
+        if (cloud.object) Tweens::LocalMoveY(cloud.object, cloud.rest.y + Random::Range(floatMinY, floatMaxY), floatDuration).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+}
+
+void UICloudFloatAnimator::Stop() {
+    Tweens::Kill(this);
+    for (const Cloud& cloud : clouds) {
+        if (!cloud.object) continue;
+        Tweens::Kill(cloud.object);
+        cloud.object->SetLocalPosition(cloud.rest);
+    }
+}

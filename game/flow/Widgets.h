@@ -1,0 +1,59 @@
+#pragma once
+#include "engine/ui/Layouts.h"
+
+// Small moves and layouts that scene files put on their objects.
+
+// Up to five children share its length; fewer are larger.
+class CenteredScalableLayoutGroup : public LayoutGroup {
+public:
+    enum class Axis : int32_t { Horizontal, Vertical };
+    static constexpr int MaxChildren = 5;
+
+    Axis axis = Axis::Horizontal;
+    float spacing = 10;
+    float scaleWhenFewer = 1.2f;                // the fewer, the closer to this; 0: never larger
+    float maxScaleWhenSingle = 1.5f;
+
+    Vector2 ContentSize() const override;
+    void Arrange() override;
+};
+
+// A gleam that runs over a button every few seconds.
+class AnimationShineButton : public Component {
+public:
+    Ref<Object> start, end, shine;
+    float delay = 2, duration = 1;              // seconds
+
+protected:
+    void OnStart() override;
+};
+
+// A text that calls for a tap: it grows and shrinks, or fades out and in.
+class BlinkText : public Component {
+public:
+    bool fadeOut = false;
+
+protected:
+    void OnStart() override;
+};
+
+// Clouds that rise into view and then float: the children whose names begin with "Cloud".
+class UICloudFloatAnimator : public Component {
+public:
+    void Play();
+    void Stop();
+
+    bool playOnEnable = true, playIntroRise = false;
+    float floatDuration = 5, introDuration = 0.3f, introStagger = 0.05f;    // seconds
+    float floatMinY = 12, floatMaxY = 28;
+
+protected:
+    void OnEnable() override;
+    void OnDisable() override { Stop(); }
+
+private:
+    struct Cloud { Ref<Object> object; Vector3 rest; };
+    void Find(const Object* parent);
+    void Float();
+    std::vector<Cloud> clouds;
+};
