@@ -56,6 +56,8 @@ void Curtain::HangCloth() {
         piece->name = Format("Curtain_{0}_{1}_{2}", isTop ? "Top" : "Other", position.x, position.y);
         allCurtains.push_back(piece);
     }
+    Object* disc = object->Child(0);            // on the cloth of the first row
+    disc->SetLocalPosition(disc->LocalPosition() + Vector3(0, 0, first.z - middle.z + (topRow->x == bottomRow->x ? 0 : 0.12f)));
     const float width = last.x - first.x + manager.GridSpacing().y;
     const Vector3 rod(0, 0.83f, first.z - middle.z + manager.GridSpacing().x * 0.47f);
     if (topBorder) {
