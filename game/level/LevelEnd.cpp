@@ -80,6 +80,11 @@ static bool IsAnythingOpening(const LevelBase& level) {
            IsAnyOpening<ChainBase>(level.chains) || IsAnyOpening<Curtain>(level.curtains);
 }
 
+// Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its crate.
+static bool IsAnyFullButHeld() {
+    return AnySlotBucket([](Area* area) { return Approximately(area->currentBucket->fakePercent, area->currentBucket->MaxFillPercent()) && !IsAboutToClear(area->currentBucket) && !area->currentBucket->halfBox.isHalf; });
+}
+
 void LevelBase::CheckFail() {
     const Conveyor* belt = Conveyor::instance.Get();
     if (!belt || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
@@ -110,7 +115,7 @@ void LevelBase::CheckFail() {
     GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
     const bool armsHaveBalls = (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
     if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls) return;       // they will refill the belt
-    if (!isAnyBallOnBelt || HasBallsForSlots() || !LevelManager::instance) return;
+    if ((!isAnyBallOnBelt && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
     else if (!isAnyMovable) LevelManager::instance->Fail(FailType::NoSpace);    // with one slot left, too, when only roped pairs could go
 }

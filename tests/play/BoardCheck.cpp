@@ -39,8 +39,7 @@ bool IsPlayable() {
     return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->object->IsActive() && bucket->CanMoveToArea(); });
 }
 
-// What is left, for whoever has to find out why nothing moves.
-static std::string DescribeLeft() {
+std::string DescribeLeft() {
     std::string text = Format("\n  vacant slots: {0}, balls on the belt:", Area::CountVacantAreasForFailCheck());
     for (int color = 1; color < int(BallTypes::Hidden); color++)
         if (const size_t rows = LevelBase::instance->conveyor->GetMatchingBalls(BallTypes(color)).size()) text += Format(" {0} {1}", rows, EnumName(BallTypes(color)));

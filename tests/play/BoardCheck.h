@@ -17,4 +17,5 @@ private:
     size_t before;
 };
 
+std::string DescribeLeft();                     // every bucket, for whoever has to find out why nothing moves
 bool IsPlayable();                              // a tap could move something now

@@ -21,7 +21,7 @@ static int SpareRows(const LevelBase& level, BallTypes colour) {
 
 static bool IsBeltAtWork(const LevelBase& level) {
     return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Ref<Bucket>& bucket) {
-        return bucket && bucket->area && (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) || bucket->fakePercent > bucket->percent);
+        return bucket && bucket->area && (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) || (bucket->fakePercent > bucket->percent && !bucket->ice.isIce && !bucket->crate.isCrate));
     });
 }
 
@@ -35,7 +35,6 @@ static int Worth(const LevelBase& level, const Bucket& bucket) {
 }
 
 static const Bucket* NextToTap(const LevelBase& level) {
-    if (Area::CountVacantAreasForFailCheck() == 0) return nullptr;
     const Bucket* best = nullptr;
     int bestRows = IsBeltAtWork(level) ? RowsPerBucket - 1 : -1000;         // no hurry while something still fills
     for (const Bucket* bucket : level.buckets) {
@@ -60,10 +59,10 @@ PLAY_WORD(solve, "within SECONDS") {
         errors.ExpectNone();
         if (manager->isSuccess) return;
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
-        if (lostFor > 3) throw PlayFailure("the level is lost; " + std::to_string(level->buckets.size()) + " buckets are left");
+        if (lostFor > 3) throw PlayFailure("the level is lost:" + DescribeLeft());
         if (const Bucket* bucket = manager->isFailed ? nullptr : NextToTap(*level))
             game.Do("tap " + std::to_string(bucket->row) + " " + std::to_string(bucket->column));
         game.Wait(0.25f);
     }
-    throw PlayFailure("the level isn't won in this time; " + std::to_string(LevelBase::instance->buckets.size()) + " buckets are left");
+    throw PlayFailure("the level isn't won in this time:" + DescribeLeft());
 }
