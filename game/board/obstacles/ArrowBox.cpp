@@ -10,6 +10,8 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include <cmath>
+#include <glm/trigonometric.hpp>
 
 TYPE_TABLE(ArrowBox, Component, FIELD(visualRoot));
 
@@ -37,14 +39,25 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
     _targetGrid = target;
     target->onBucketChanged.Add(this, &ArrowBox::OnTargetBucketChanged);
     level->onMoveDone.Add(this, &ArrowBox::OnMoveDone);
+    if (_hostBucket) _bucketPose = _hostBucket->object->PoseVersion();
     RefreshTargetWatch();
+}
+
+// Carriers and loops may take its bucket along: the arrow goes with it and still shows what it waits for.
+void ArrowBox::OnLateFrame() {
+    if (_resolved || !_hostBucket || !_targetGrid || _hostBucket->object->PoseVersion() == _bucketPose) return;
+    _bucketPose = _hostBucket->object->PoseVersion();
+    object->SetPosition(_hostBucket->Position());
+    const Vector3 way = _targetGrid->Position() - _hostBucket->Position();
+    if (std::abs(way.x) + std::abs(way.z) > 0.1f) Visual()->SetLocalEuler({0, glm::degrees(std::atan2(-way.x, -way.z)), 0});
 }
 
 void ArrowBox::RefreshTargetWatch() {
     if (!_resolved && IsTargetCellVacated()) Resolve();
 }
 
-bool ArrowBox::IsTargetCellVacated() const { return _targetGrid && _targetGrid->IsEmpty(); }
+// A loop may even bring its own bucket there: whatever it waited for has left then.
+bool ArrowBox::IsTargetCellVacated() const { return _targetGrid && (_targetGrid->IsEmpty() || (_hostBucket && _targetGrid->bucket() == _hostBucket)); }
 
 bool ArrowBox::LetGo() {
     if (_resolved) return false;

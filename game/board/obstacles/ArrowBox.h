@@ -17,6 +17,7 @@ public:
 
 protected:
     friend struct TypeTableOf<ArrowBox>;
+    void OnLateFrame() override;
     void OnDestroy() override;
 
 private:
@@ -32,4 +33,5 @@ private:
     Ref<Grid> _hostGrid, _targetGrid;
     Ref<Bucket> _hostBucket;
     bool _resolved = false;
+    uint32_t _bucketPose = 0;                   // that it has followed
 };

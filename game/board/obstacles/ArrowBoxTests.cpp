@@ -61,3 +61,41 @@ TEST_CASE("arrow boxes can be taken off the board at any moment") {
     game.Wait(0.5f);
     for (ArrowBox* box : LevelBase::instance->arrowBoxes) CHECK(box == nullptr);
 }
+
+TEST_CASE("an arrow box goes with its bucket and points at what it still waits for") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G
+        Y B
+        belt Oval R20 G20 B20 Y20
+        arrowBoxes { "row": 1, "column": 0, "direction": "Right" }
+        carriers { "row": 1, "column": 0, "direction": "Forward" })");
+    game.Do("tap 0 0");
+    game.Wait(0.5f);
+    CHECK(game.Is("cell 0 0 yellow"));
+    CHECK(game.Is("not free 0 0"));
+    const Vector3 tip = Arrow()->Child(0)->Child(0)->PointToWorld({0, 0, 0.5f}) - LevelBase::instance->GridAt(0, 0)->Position();
+    CHECK(tip.x > 0.2f);                        // down to the right
+    CHECK(tip.z < -0.2f);
+    game.Do("tap 0 1");
+    game.Do("tap 1 1");
+    CHECK(game.Is("free 0 0"));
+}
+
+TEST_CASE("a loop that carries a bucket to where its arrow points frees it") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        Y P .
+        belt OvalRightArm R20 G20 B20 Y20
+        right P20
+        arrowBoxes { "row": 0, "column": 0, "direction": "Right" }
+        directions { "row": 0, "column": 0, "direction": "Right" }
+        directions { "row": 0, "column": 1, "direction": "Back" }
+        directions { "row": 1, "column": 1, "direction": "Left" }
+        directions { "row": 1, "column": 0, "direction": "Forward" })");
+    game.Do("tap 0 2");
+    game.Wait(1);
+    CHECK(game.Is("cell 0 1 red"));
+    CHECK(game.Is("free 0 1"));
+}
