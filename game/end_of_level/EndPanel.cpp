@@ -16,6 +16,7 @@
 #include "engine/ui/Popup.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/GamePanel.h"
@@ -28,9 +29,9 @@
 #include <algorithm>
 #include <cmath>
 
-RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(continueButton));
+RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
 TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText), FIELD(doubleAmountText), FIELD(doublicateCoinButton),
-    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(coinSpawnPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
+    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
     METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
 
 // ---- life
@@ -109,12 +110,17 @@ void EndPanel::Success() {
     ShowFeatureProgress(level);
 }
 
+// One after the other: the praise, the reward, the way on.
 void EndPanel::Appear(float duration) {
-    if (!activePanel.continueButton) return;
-    Object* button = activePanel.continueButton->object;
-    button->SetLocalScale(0);
-    Tweens::Kill(button);
-    Tweens::Scale(button, 1, duration).SetEase(Ease::OutBack);
+    const auto grow = [duration](Object* part, float from, float delay) {
+        if (!part) return;
+        part->SetLocalScale(from);
+        Tweens::Kill(part);
+        Tweens::Scale(part, 1, duration).SetEase(Ease::OutBack).SetDelay(delay);
+    };
+    grow(activePanel.title, 0.6f, 0);
+    grow(reward, 0.4f, 0.15f);
+    grow(activePanel.continueButton ? activePanel.continueButton->object : nullptr, 0, 0.1f);
 }
 
 void EndPanel::OnPressRestart() {
@@ -231,6 +237,8 @@ void EndPanel::Fail(FailType) {                 // unbuilt: offers to go on
     if (LevelBase::instance) LevelBase::instance->StopAllPoints();
     if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
     Show(tryAgain);
+    for (int i = 0; i < int(tryAgainHearts.size()); i++)        // they hop in a wave
+        Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] { if (heart) UiMoves::Hop(heart->object); });
 }
 
 void EndPanel::OnPressRestartNew() {

@@ -9,6 +9,7 @@ class ProgressBar;
 // One of the end panel's screens.
 struct EndPanelContainer {
     Ref<Object> self;
+    Ref<Object> title;
     Ref<Button> continueButton;
 };
 
@@ -45,6 +46,7 @@ public:
     Ref<LocalizedText> newFeatureText;
     Ref<Label> newFeaturePercentText;
     Ref<ProgressBar> newFeatureBar;
+    Ref<Object> reward;                         // the amount with its coin
     Ref<Object> coinSpawnPoint;
     std::vector<Ref<Image>> tryAgainHearts;
     Ref<Label> timerText;                       // until the next life
