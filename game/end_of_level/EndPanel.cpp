@@ -120,7 +120,7 @@ void EndPanel::Appear(float duration) {
     };
     grow(activePanel.title, 0.6f, 0);
     grow(reward, 0.4f, 0.15f);
-    grow(activePanel.continueButton ? activePanel.continueButton->object : nullptr, 0, 0.1f);
+    grow(activePanel.continueButton ? activePanel.continueButton->object : nullptr, 0.2f, 0);
 }
 
 void EndPanel::OnPressRestart() {
