@@ -3,6 +3,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
@@ -140,7 +141,22 @@ void EndPanel::ReturnMenuWin() { Scenes::Load("MainMenu"); }
 void EndPanel::OnPressDouble2X() {
     if (!LockContinue()) return;
     if (!AdsManager::Instance) return UnlockEndLevelContinue();
-    AdsManager::Instance->ShowRewardedVideo([panel = Ref(this)](bool wasSeen) { if (panel) panel->OnDoubled(wasSeen); }, "x2RewardAds");
+    const int video = ++lastVideo;
+    FreeScreenFromVideo(video);
+    AdsManager::Instance->ShowRewardedVideo([panel = Ref(this), video](bool wasSeen) {
+        if (!panel || panel->lastVideo != video) return;
+        panel->lastVideo++;
+        panel->OnDoubled(wasSeen);
+    }, "x2RewardAds");
+}
+
+// Ads may never report back.
+Routine EndPanel::FreeScreenFromVideo(int video) {
+    co_await UnscaledSeconds(120);
+    if (lastVideo != video) co_return;
+    lastVideo++;
+    LogWarning("[EndPanel] Rewarded failsafe: forcing callback after ad timeout.");
+    OnDoubled(false);
 }
 
 void EndPanel::OnDoubled(bool wasSeen) {
@@ -232,10 +248,11 @@ void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int 
 
 void EndPanel::Fail(FailType) {                 // unbuilt: offers to go on
     if (GameManager::instance) GameManager::instance->levelLoseCount++;
-    BusSystem::CallOnLevelComplete(false);
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
     if (LevelBase::instance) LevelBase::instance->StopAllPoints();
-    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    if (UIManager::instance) {
+        UIManager::instance->ReportLoss();
+        UIManager::instance->PayLifeForAttempt();
+    }
     Show(tryAgain);
     for (int i = 0; i < int(tryAgainHearts.size()); i++)        // they hop in a wave
         Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] { if (heart) UiMoves::Hop(heart->object); });

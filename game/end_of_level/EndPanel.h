@@ -71,10 +71,12 @@ private:
     void UnlockEndLevelContinue();
     void SetContinueButtonInteractable(bool isInteractable);
     void OnDoubled(bool wasSeen);
+    Routine FreeScreenFromVideo(int video);
     void FlyCoinsThenGoOn();
     void OnLandedCoin(int landed, int total, bool hasRange, int from, int to);
 
     EndPanelContainer activePanel;
     IconFlight flight;
     bool isRestartButtonPressed = false;
+    int lastVideo = 0;                          // counts on when one starts and when it has answered
 };

@@ -1,6 +1,5 @@
 #include "game/flow/GamePanel.h"
 #include "app/services/ads/AdsManager.h"
-#include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
@@ -140,9 +139,8 @@ void GamePanel::CloseExitPanel() {
 
 void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament hear of it
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
-    isLeaving = true;                           // one press, one loss
-    BusSystem::CallOnLevelComplete(false);
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
+    isLeaving = true;
+    if (UIManager::instance) UIManager::instance->ReportLoss();
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
     isWaitingForAd = true;

@@ -73,6 +73,23 @@ TEST_CASE("a video doubles the reward; one that isn't seen to the end leaves the
     CHECK(GameManager::instance->money == coins + 50);
 }
 
+TEST_CASE("a video that never reports back doesn't hold the player for ever") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    GameManager::instance->level = 11;
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible DoubleIt", 30));
+    StandIns::Ads().nextAnswer = StandInAds::Answer::Silent;
+    game.Do("press DoubleIt");
+    game.Wait(10);
+    game.Do("press Continue");
+    game.Wait(5);
+    CHECK(game.Is("visible Continue"));
+    game.Wait(110);
+    game.Do("press Continue");
+    CHECK(game.RunUntil("playing", 5));
+}
+
 TEST_CASE("who leaves a level pays one life and reports one loss, however often they press") {
     struct Losses : Living {
         Losses() { BusSystem::OnLevelComplete->Add(this, &Losses::OnLevelComplete); }

@@ -1,5 +1,7 @@
 #include "game/flow/UIManager.h"
 #include "app/services/ads/AdsManager.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
@@ -45,7 +47,13 @@ void UIManager::EndGame(bool success) {
     else endPanel->Fail(failType);
 }
 
-// ---- lives
+// ---- the price of a loss
+
+void UIManager::ReportLoss() {
+    if (std::exchange(hasLost, true)) return;
+    BusSystem::CallOnLevelComplete(false);
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
+}
 
 void UIManager::PayLifeForAttempt() {
     if (std::exchange(hasPaid, true) || !LifeSystem::Instance) return;

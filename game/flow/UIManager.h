@@ -25,7 +25,10 @@ public:
 
     void StartGame();
     void EndGame(bool success);
-    void PayLifeForAttempt();                   // lost or left; an attempt costs one life at most
+
+    // Lost or left: an attempt counts as one loss and costs one life, whichever way it ends.
+    void ReportLoss();
+    void PayLifeForAttempt();
 
     CoinPurchasePopup* GetActiveCoinPurchasePopup();
     static bool IsRemotePolishGroupB();
@@ -46,5 +49,5 @@ protected:
 
 private:
     bool isUsed = false;                        // a pause has taken a life that its end gives back
-    bool hasPaid = false;                       // the attempt has cost its life
+    bool hasLost = false, hasPaid = false;      // the attempt has been reported; it has cost its life
 };
