@@ -26,7 +26,10 @@ std::map<BallTypes, int> BallsFor(const LevelData& level) {
     return balls;
 }
 
-BucketData& AnyBucket(LevelData& level, RandomStream& chance) { return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))]; }
+BucketData& AnyBucket(LevelData& level, RandomStream& chance) {             // tunnels are none; the first one stays a bucket
+    BucketData& cell = level.buckets[size_t(chance.Range(0, int(level.buckets.size())))];
+    return cell.tunnelDirection == TunnelDirection::None ? cell : AnyBucket(level, chance);
+}
 BallTypes AnyColor(const LevelData& level, RandomStream& chance) { return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))].color; }
 
 static void PlaceBuckets(LevelData& level, RandomStream& chance) {

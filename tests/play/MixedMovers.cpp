@@ -23,8 +23,8 @@ BOARD_INGREDIENT(carrierLine) {
 }
 BOARD_INGREDIENT(tunnel) {                      // never in place of the first bucket: one must be left
     const BallTypes color = AnyColor(level, chance);
-    BucketData& place = level.buckets[size_t(chance.Range(0, int(level.buckets.size())))];
-    if (&place == &level.buckets.front() || place.tunnelDirection != TunnelDirection::None || place.isHalf || place.isLittle) return;
+    BucketData& place = AnyBucket(level, chance);
+    if (&place == &level.buckets.front() || place.isHalf || place.isLittle) return;
     place = {.row = place.row, .column = place.column, .color = place.color, .tunnelDirection = TunnelDirection(chance.Range(1, 5))};
     for (int i = chance.Range(0, 5); i > 0; i--) place.nestedBallTypes.push_back(chance.Value() < 0.5f ? color : AnyColor(level, chance));
 }
