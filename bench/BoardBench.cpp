@@ -24,9 +24,17 @@ BENCH(full_board, "ms") {
     return Milliseconds([&] { game.TheRun().Frame(frame); }, 600);
 }
 
-// A photograph of it, shadows of still things aside: they are painted once.
-BENCH(board_draw_calls, "calls") {
-    TestGame game({.level = "Level_10"});
+// The mean over two seconds in which belts, circles and tunnels bring other buckets.
+BENCH(moving_board, "ms") {
+    TestGame game({.level = "Movers_4"});
+    for (const char* tap : {"tap 0 2", "tap 0 3", "tap 0 1"}) game.Do(tap);
+    constexpr int frames = 120;
+    return Milliseconds([&] { for (int i = 0; i < frames; i++) game.TheRun().Frame(frame); }, 1) / frames;
+}
+
+// Photographs, shadows of still things aside: they are painted once.
+static double DrawCallsOf(const char* level) {
+    TestGame game({.level = level});
     const std::string file = game.SaveFolder() + "/board.png";
     const auto photograph = [&] { game.Do("photo \"" + file + "\" 540x960"); };
     photograph();
@@ -34,6 +42,8 @@ BENCH(board_draw_calls, "calls") {
     photograph();
     return Gpu::Get().drawCalls - before;
 }
+BENCH(board_draw_calls, "calls") { return DrawCallsOf("Level_10"); }
+BENCH(moving_board_draw_calls, "calls") { return std::max(DrawCallsOf("Movers_4"), DrawCallsOf("Movers_5")); }
 
 // The frame of a landing, in which the whole board is looked at several times.
 BENCH(landing_frame, "ms") {
