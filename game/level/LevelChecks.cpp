@@ -67,10 +67,9 @@ void LevelBase::DecreaseBombBuckets(Bucket* excluded) {
         if (!bucket->bomb.isBomb || bucket == excluded) return;
         bucket->bomb.bombCount--;
         bucket->bomb.SetBombCount();
-        if (bucket->bomb.bombCount >= 1 || explodes) return;
-        explodes = true;                        // one explosion takes all that are due
-        Explode();
+        explodes = explodes || bucket->bomb.bombCount < 1;
     });
+    if (explodes) Explode();                    // one for all that are due
 }
 
 void LevelBase::DecreaseIceBuckets() {

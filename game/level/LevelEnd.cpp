@@ -134,8 +134,11 @@ bool LevelBase::CheckSecondAreaFail() {
 
 void LevelBase::Explode() {
     isExplosionActive = true;
-    for (size_t i = 0; i < buckets.size(); i++)
-        if (buckets[i] && buckets[i]->bomb.isBomb && buckets[i]->bomb.bombCount < 1) Explode(buckets[i]);
+    for (size_t i = 0; i < buckets.size(); i++) {
+        Bucket* bucket = buckets[i];
+        if (!bucket || !bucket->bomb.isBomb || bucket->bomb.bombCount >= 1 || std::exchange(bucket->bomb.isExploding, true)) continue;
+        Explode(bucket);
+    }
 }
 
 Routine LevelBase::Explode(Ref<Bucket> bucket) {

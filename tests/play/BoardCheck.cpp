@@ -36,7 +36,11 @@ void ErrorWatch::ExpectNone() const {
 
 bool IsPlayable() {
     const LevelBase* board = LevelBase::instance.Get();
-    return board && std::any_of(board->buckets.begin(), board->buckets.end(), [](const Bucket* bucket) { return bucket && !bucket->area && bucket->object->IsActive() && bucket->CanMoveToArea(); });
+    const auto any = [board](bool (*test)(const Bucket& bucket)) {
+        return board && std::any_of(board->buckets.begin(), board->buckets.end(), [test](const Bucket* bucket) { return bucket && test(*bucket); });
+    };
+    const bool isExploding = any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });      // taps are ignored
+    return !isExploding && any([](const Bucket& bucket) { return !bucket.area && bucket.CanMoveToArea(); });
 }
 
 std::string DescribeLeft() {

@@ -7,6 +7,7 @@ struct Bomb {
     Ref<Object> bombRenderer;
     Ref<WorldText> bombCountText;
     int bombCount = 0;                          // taps left
+    bool isExploding = false;
 
     void Initialize(Bucket* newBucket) { bucket = newBucket; }
     void SetBombCount();                        // refreshes the label: white, red from 3 on

@@ -82,6 +82,11 @@ TEST_CASE("two bombs that are due together explode once; the tapped one never co
     CHECK(BucketAt(0, 2).bomb.bombCount == 0);
     CHECK(BucketAt(0, 3).bomb.bombCount == 0);
     CHECK(game.RunUntil("lost", 3));
+    CHECK_FALSE(BucketAt(0, 2).bomb.isBomb);
+    CHECK_FALSE(BucketAt(0, 3).bomb.isBomb);
+    CHECK(game.RunUntil("not lost", 3));        // both could still have gone: without the bombs, play goes on
+    game.Do("tap 0 3");
+    CHECK(game.Is("cell 0 3 empty"));
     CHECK(game.Errors() == "");
 }
 
