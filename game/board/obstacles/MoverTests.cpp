@@ -158,6 +158,32 @@ TEST_CASE("a rainbow slider follows a bucket that leaves beside it, crosses carr
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("rings can be taken off the board while they tumble, and leave no closed cell behind") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B . Y
+        belt Oval O20 R20 B20 G20
+        rainbowMoves { "row": 0, "column": 3 })");
+    RainbowMove& slider = **LevelBase::instance->rainbowMoves.begin();
+    const float lowest = slider.circles.front()->LocalPosition().y, highest = slider.circles.back()->LocalPosition().y;
+    game.Do("tap 0 2");
+    game.Wait(1);                               // the stack stands on its head now
+    CHECK(slider.circles.front()->LocalPosition().y == doctest::Approx(highest));
+    CHECK(slider.circles.back()->LocalPosition().y == doctest::Approx(lowest));
+    game.Do("tap 0 1");
+    game.Wait(0.2f);
+    CHECK(slider.IsMoving());
+    slider.ReleaseGridBlockImmediate();
+    slider.object->Destroy();
+    game.Wait(0.2f);
+    CHECK(LevelBase::instance->rainbowMoves.empty());
+    for (int column = 0; column < 5; column++) {
+        const Grid* cell = LevelBase::instance->GridAt(0, column);
+        CHECK((cell->canAcceptBucket && !cell->isBarrier));
+    }
+    CHECK(game.Errors() == "");
+}
+
 TEST_CASE("an elevator rises once, when all its cells are empty, and that takes no level") {
     TestGame game;
     StartLevel(game, R"(
