@@ -18,7 +18,7 @@ struct PinBox : Living, IBucketBlocker {
 
     void Initialize(Bucket* newBucket);
     bool BlockMoveABucket() const override { return true; }
-    bool IsSlidingOut() const { return isSlidingOut; }
+    bool IsAboutToRelease() const override { return isSlidingOut; }
 
 private:
     void OnListeningGridBucketChanged(Grid* grid, Bucket* previousBucket);

@@ -78,7 +78,6 @@ bool AreMoversAtWork() {
            any(level->rainbowMoves, [](const RainbowMove* each) { return each->IsMoving(); }) ||
            any(level->lightBlockers, [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
            any(level->pins, [](const Object* each) { const auto* pin = each->Get<PinBase>(); return pin && pin->IsSlidingOut(); }) ||
-           any(level->buckets, [](const Bucket* each) { return each->pinBox.IsSlidingOut(); }) ||
            any(level->boxAreas, [](const BoxArea* each) { return each->IsTriggered(); }) || any(level->boxingBoxes, [](const BoxingBox* each) { return each->IsTriggered(); }) ||
            any(level->buckets, [&](const Bucket* each) { return any(each->BlockedByFeatures(), [](const IBucketBlocker* holder) { return holder->IsAboutToRelease(); }); }) ||
            any(level->elevators, [](const Object* each) { const auto* lift = each->Get<ElevatorBase>(); return lift && lift->IsRising(); });
