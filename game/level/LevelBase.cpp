@@ -101,6 +101,8 @@ Routine LevelBase::SetUpBuckets() {
             if (auto* waiting = child->Get<Bucket>(); waiting && std::find(buckets.begin(), buckets.end(), waiting) == buckets.end()) buckets.push_back(waiting);
     co_await Seconds(0.1f);
     for (size_t i = 0; i < buckets.size(); i++)
+        if (buckets[i]) buckets[i]->sendBox.Initialize(buckets[i]);
+    for (size_t i = 0; i < buckets.size(); i++)
         if (buckets[i]) buckets[i]->SetAroundBuckets();
     DisableAllChainBuckets();
     CreatePlaceholderBuckets();

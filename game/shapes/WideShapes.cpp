@@ -12,7 +12,7 @@ static const int32_t white = 0xffffff, ink = 0x39426e;
 static const Material coolWhite(white, 0xa3b1da), lilacWhite(white, 0xa9b7de), gold(0xffc23c, 0xc77a12), brightGold(0xffc23c, 0xc77a12, 1.3f);
 
 // ---- send box: an open hand, and a lid with a button over two buckets
-static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 .45 -.1
+static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 .45 -.1, its palm to the left
     MeshBuilder upright;
     upright.Add(Ball(1, {}, 20, 14), At(0, .22f, 0, 0, 0, 0, Vector3(.205f, .19f, .12f)));
     struct Finger {
@@ -22,16 +22,16 @@ static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 
         upright.Add(Tube({{f.turn * .42f, .28f, 0}, {f.turn * .42f + std::sin(f.turn) * f.length * .55f, .28f + std::cos(f.turn) * f.length * .58f, 0}}, .078f, {.sides = 12}));
     upright.Add(Tube({{-.12f, .20f, .02f}, {-.30f, .33f, .04f}}, .072f, {.sides = 12}));
     upright.Add(Cylinder(.165f, .12f, .05f, Dye(white)), 0, -.05f, 0);
-    mesh.Add(upright, At(0, 0, 0, -.34f, 0, 0, 1.10f));
+    mesh.Add(upright, TurnY(-Pi / 2) * At(0, 0, 0, -.34f, 0, 0, 1.10f));
 });
-static NamedMesh sendLid("send lid", [](MeshBuilder& mesh) {            // between the buckets, y .36
-    mesh.Add(Loft(.53f + CellSize / 2, .53f, .20f, {{.02f, 0, 0, .7f}, {0, .06f, .03f}, {0, .13f, .04f}, {.075f, .13f, .03f}, {.085f, .02f, 0, .6f}}, {.steps = 7}));
-    mesh.Add(Loft(.24f, .51f, .10f, {{0, 0}, {0, .12f, .04f}, {.05f, .13f}}, {.cap = true}), 0, .12f, 0);
+static NamedMesh sendLid("send lid", [](MeshBuilder& mesh) {            // between the buckets, y .36; along z
+    mesh.Add(Loft(.53f, .53f + CellSize / 2, .20f, {{.02f, 0, 0, .7f}, {0, .06f, .03f}, {0, .13f, .04f}, {.075f, .13f, .03f}, {.085f, .02f, 0, .6f}}, {.steps = 7}));
+    mesh.Add(Loft(.51f, .24f, .10f, {{0, 0}, {0, .12f, .04f}, {.05f, .13f}}, {.cap = true}), 0, .12f, 0);
     mesh.Add(Cylinder(.30f, .09f, .03f).Wear(Material(ink)), 0, .24f, 0);
     mesh.materials[0] = coolWhite;
 });
 static NamedMesh sendGlass("send glass", [](MeshBuilder& mesh) {        // .06 above the lid
-    mesh.Add(Loft(.50f + CellSize / 2, .50f, .18f, {{0, 0}, {0, .20f, .11f}, {.12f, .22f}}, {.steps = 7, .cap = true}));
+    mesh.Add(Loft(.50f, .50f + CellSize / 2, .18f, {{0, 0}, {0, .20f, .11f}, {.12f, .22f}}, {.steps = 7, .cap = true}));
     Material& clear = mesh.materials[0] = Material(0xcfe6ff, 0x7fb0ee);
     clear.color.a = .10f;
     clear.isIce = true;
@@ -46,6 +46,23 @@ static NamedMesh target("target", [](MeshBuilder& mesh) {               // at 0 
     flat.Add(Cylinder(.215f, .03f, .01f).Wear(Material(white, 0xb9c7e2, .3f)), 0, .07f, 0);
     flat.Add(Cylinder(.115f, .03f, .01f), 0, .085f, 0);
     mesh.Add(flat, TurnX(.30f));
+});
+
+// Under a target: a plate on a coil. Pressed together .31 high; shape 0 lets it go.
+static MeshBuilder SendSpring(float height, float bend) {
+    MeshBuilder mesh;
+    Points turns;
+    for (int k = 0; k <= 90; ++k) {
+        const float part = float(k) / 90, angle = part * 8 * Pi;
+        turns.push_back({std::cos(angle) * .24f, .03f + part * (height - .12f), std::sin(angle) * .24f + bend * part * part});
+    }
+    mesh.Add(Tube(turns, .036f, {.sides = 7}).Wear(Material(0xdfe6f5, 0x7c8bc0)));
+    mesh.Add(Cylinder(.38f, .08f, .03f).Wear(lilacWhite), 0, height - .08f, bend);
+    return mesh;
+}
+static NamedMesh sendSpring("send spring", [](MeshBuilder& mesh) {
+    mesh = SendSpring(.31f, 0);
+    mesh.BlendTo(SendSpring(1.17f, -.056f));
 });
 
 // ---- box area: a striped chest and fences round the cells that it watches

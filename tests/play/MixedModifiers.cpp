@@ -86,3 +86,14 @@ BOARD_INGREDIENT(paint) {
     bucket.paintCount = chance.Range(1, 6);
 }
 BOARD_INGREDIENT(available) { AnyBucket(level, chance).isAvailableBox = true; }
+BOARD_INGREDIENT(sendBox) {                     // on what it can't be, over what it can't cover, its target anywhere or missing
+    const int id = chance.Range(-1, 7);
+    BucketData& sender = AnyBucket(level, chance);
+    sender.isSendBox = true;
+    sender.sendBoxId = id;
+    sender.sendBoxDirection = PinDirection(chance.Range(0, 5));
+    BucketData& target = AnyBucket(level, chance);
+    if (chance.Value() < 0.1f) return;
+    target.isSendBoxTarget = true;
+    target.sendBoxTargetId = id;
+}

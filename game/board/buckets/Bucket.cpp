@@ -63,7 +63,6 @@ void Bucket::InitializeModifiers() {
     little.Initialize(this);
     availableBox.Initialize(this);
     pinBox.Initialize(this);
-    sendBox.Initialize(this);
     if (toggle.isToggle) toggle.SetAsSwitchBucket();
 }
 

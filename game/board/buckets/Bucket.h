@@ -51,6 +51,7 @@ public:
     void Leave();                               // into a slot, with its rope partner; or shows that there is no room
     void SetAroundBuckets();                    // decides anew whether it may be tapped
     bool CanMoveToArea() const;                 // it, or its rope pair, could go now
+    void DisconnectRopeBuckets();               // the rope comes off
     static void ToggleAllSwitchBuckets();
 
     // ---- balls. 100 units fill it; a ball of the belt becomes five.
@@ -169,7 +170,6 @@ private:
     bool CanMoveConnectedBucket() const;
     void HandleConnectedBucketMovement();
     void MoveConnectedBucketsToAreas();
-    void DisconnectRopeBuckets();
     void AnimateOutlineWarning();
     void CompleteTutorialStageOnBucketClick();
 

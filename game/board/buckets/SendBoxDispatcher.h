@@ -6,7 +6,7 @@
 class SendBoxDispatcher {
 public:
     static void RegisterPrefabs(const Template* marker, const Template* spring, float springYOffset, float springYaw);
-    static void SetupDesignatedTargets();       // once all buckets of the level have started
+    static void SetupDesignatedTargets();       // once the buckets and send boxes of the level stand
     static void Trigger(Bucket* sender, int id, float launchDelay);
     static void Reset();
 };

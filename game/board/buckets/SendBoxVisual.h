@@ -40,6 +40,8 @@ protected:
     void OnDestroy() override;
 
 private:
+    struct Flight;
+    Flight PlanFlight();
     void FitCoverBox(float cellSpacing, int coverLength);
     void HideButtonAndBox(Callback<void()> onLidGone);
     void PlayPressParticle();
