@@ -17,13 +17,13 @@ TEST_CASE("a hand that leaves frees what lies under its lid and sends its target
         belt Oval W20
         bucket 0 0 { "isSendBox": true, "sendBoxId": 3, "sendBoxDirection": "Right" }
         bucket 1 1 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
-        bucket 0 4 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
+        bucket 1 3 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
         bucket 1 4 { "isToggle": true, "switchState": true })");
     Bucket &target = BucketAt(1, 1), &toggle = BucketAt(1, 4);
     CHECK(game.Is("not free 0 1"));
     CHECK(game.Is("not free 0 2"));
     CHECK(game.Is("free 0 3"));
-    CHECK(game.Is("free 0 4"));                 // one target for each hand
+    CHECK_FALSE(BucketAt(1, 3).isBlocedFromAFeature());     // one target for each hand
     CHECK_FALSE(target.canMovedByBooster());
     const bool wasClosed = toggle.toggle.isToggleActive;
     game.Do("tap 0 0");
@@ -81,15 +81,15 @@ TEST_CASE("some buckets can't have a hand, and some can't lie under a lid") {
         {R"(bucket 1 # { "isPinBucket": true, "pinBucketDirection": "Back" })", false, false},
         {R"(bucketConnections { "fromRow": 1, "fromColumn": #, "toRow": 3, "toColumn": # })", false, false},
         {R"(curtains { "positions": [{ "x": 1, "y": # }], "count": 2 })", false, false},
-        {R"(chains { "positions": [{ "x": 1, "y": # }], "groupBallType": "Red", "chainSpacing": 0.57 })", false, false},
+        {R"(chains { "positions": [{ "x": 1, "y": # }, { "x": 2, "y": # }], "groupBallType": "Red", "chainSpacing": 0.57 })", false, false},
         {R"(carriers { "row": 1, "column": #, "direction": "Back" })", false, false},
         {R"(cages { "row": 1, "column": #, "path": [{ "x": 2, "y": # }] })", false, false},
         {R"(lights { "row": 1, "column": #, "groupId": 1, "watchMask": 1 })", false, false},
-        {R"(arrowBoxes { "row": 1, "column": #, "direction": "Back" })", true, true},
+        {R"(arrowBoxes { "row": 1, "column": #, "direction": "Right" })", true, true},
     };
     TestGame game;
     for (const Case& each : cases) {
-        INFO(each.element);
+        INFO(std::string(each.element));
         const auto start = [&](const char* column, const char* sender) {
             std::string element = each.element;
             for (size_t place; (place = element.find('#')) != element.npos;) element.replace(place, 1, column);
