@@ -14,6 +14,7 @@ public:
     float alpha = 1;
     int order = 0;                              // among clear things: higher ones lie on top
     bool isHole = false;                        // invisible, and hides all behind it: one looks through the ground
+    float lift = 0;                             // drawn that much higher than its object stands
     bool shadowsGround = false;                 // for what never moves: part of the ground's soft shadow
 
     int MaterialCount() const;                  // slots of the mesh

@@ -196,6 +196,7 @@ void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
             return;
         }
         if (look.lands) place.y = std::max(place.y, size / 2);
+        place += towardEye * (size / 2);        // a toy that it lights up doesn't cut it
         place += towardEye * std::max(0.0f, (size / 2 * std::abs(up.y) - place.y) / std::max(towardEye.y, .2f));       // the ground doesn't cut it
         const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2), y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
         const float left = float(look.shape) / 7, inset = .5f / (64 * 7);

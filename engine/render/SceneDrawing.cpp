@@ -83,8 +83,12 @@ void SceneDrawing::Draw(const Camera& camera) {
     painter.Begin(camera.WorldToClip());
     for (const Ground* ground : *shown<Ground>)
         if (isSeen(ground)) DrawGround(painter, *ground);
-    for (const MeshRenderer* renderer : *shown<MeshRenderer>)
-        if (renderer->mesh && isSeen(renderer) && renderer->alpha > 0 && !(renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
+    for (const MeshRenderer* renderer : *shown<MeshRenderer>) {
+        if (!renderer->mesh || !isSeen(renderer) || renderer->alpha <= 0 || (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) continue;
+        const Matrix& place = renderer->object->ToWorld();
+        if (renderer->lift == 0) painter.Draw(*renderer->mesh, place, LookOf(*renderer));
+        else painter.Draw(*renderer->mesh, glm::translate(Matrix(1), Vector3(0, renderer->lift, 0)) * place, LookOf(*renderer));
+    }
     for (const GroundShadow* shadow : *shown<GroundShadow>)
         if (isSeen(shadow)) DrawShadow(painter, *shadow);
     for (const Outline* outline : *shown<Outline>)

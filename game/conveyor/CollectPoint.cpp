@@ -25,6 +25,7 @@
 TYPE_TABLE(CollectPoint, Component);
 
 static constexpr float FlightSeconds = 0.4f, FlightHeight = 1.5f, PulseSeconds = 0.1f, PulseScale = 1.05f;
+static constexpr float RimHeight = 0.69f, DropsAt = 0.9f;      // a ball looks as if it came in over the rim, whichever way it takes
 static constexpr size_t HiddenBelow = 50;       // two full layers of balls cover all that lie deeper in a bucket
 
 void CollectPoint::OnStart() {
@@ -133,6 +134,13 @@ void CollectPoint::SendUnits(const std::vector<Object*>& units, Bucket* bucket) 
     }
 }
 
+// How much higher than on its curve a ball is seen, so that it doesn't cut through the side of the bucket.
+static float LiftOverRim(float height, float t) {
+    if (t < 0.5f) return 0;
+    const float drop = std::max(t - DropsAt, 0.0f) / (1 - DropsAt);
+    return std::max(RimHeight - height, 0.0f) * (1 - drop * drop);
+}
+
 void CollectPoint::OnFrame() {
     std::vector<Flight> landed;
     std::erase_if(flights, [&](Flight& flight) {
@@ -148,6 +156,7 @@ void CollectPoint::OnFrame() {
         const Vector3 control = (flight.start + flight.end) * 0.5f + Vector3(0, FlightHeight, 0);
         const Vector3 at = Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t);
         flight.unit->SetLocalPosition(Vector3(glm::affineInverse(place) * Vector4(at, 1)));
+        if (auto* look = flight.unit->Get<MeshRenderer>()) look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
         return false;
     });
     for (const Flight& flight : landed) Land(flight);

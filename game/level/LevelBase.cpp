@@ -4,7 +4,6 @@
 #include "engine/async/Routine.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/TypeTable.h"
-#include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
@@ -172,38 +171,6 @@ Object* LevelBase::GetPlaceholderBucket(Vector3 worldPosition) const {
 }
 
 int LevelBase::GetAvailableDirectionGroupID() { return directionGroupID++; }
-
-// ---- camera
-
-void LevelBase::FrameCamera() {
-    if (cameraSetupCompleted) return;
-    if (!levelCamera) levelCamera = Camera::Main();
-    if (!levelCamera) levelCamera = FindFirst<Camera>();
-    if (!levelCamera || !LevelManager::instance || !LevelManager::instance->selectedLevel) return;
-    ApplyCameraSettings();
-    FrameCameraAgain();
-    cameraSetupCompleted = true;
-}
-
-Routine LevelBase::FrameCameraAgain() {
-    co_await EndOfFrame();
-    ApplyCameraSettings();
-}
-
-void LevelBase::ForceApplyCameraSettings() { ApplyCameraSettings(); }
-
-void LevelBase::ApplyCameraSettings() {
-    const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
-    if (!levelCamera || !level) return;
-    levelCamera->object->SetPose(level->cameraPosition, Euler(level->cameraRotation));
-    framedDisplay = Display::Size();
-    const float aspect = framedDisplay.x / framedDisplay.y, usual = 9.0f / 16;
-    if (levelCamera->isOrthographic) levelCamera->orthographicSize = level->orthographicSize * std::max(1.0f, usual / aspect);  // taller displays show as much across
-}
-
-void LevelBase::OnLateFrame() {
-    if (framedDisplay != Display::Size()) ApplyCameraSettings();
-}
 
 // ---- the tutorial of holding the screen ends with a press beside the board
 

@@ -135,6 +135,7 @@ private:
     Routine Hop(Ref<Bucket> bucket);
     Task<void> CheckWinLater();
     void FrameCamera();
+    void FitBoard(float aspect, float framedSize);
     void ApplyCameraSettings();
     void CreatePlaceholderBuckets();
     void TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed);

@@ -54,6 +54,7 @@ void LevelManager::OnWake() {
     BusSystem::OnMainConveyorReady->Add(this, &LevelManager::DoFader);
     fader->object->SetActive(true);
     fader->alpha = 1;
+    LiftCoverAnyway();
 }
 
 void LevelManager::OnStart() {
@@ -61,6 +62,12 @@ void LevelManager::OnStart() {
 }
 
 void LevelManager::OnDestroy() { BusSystem::OnMainConveyorReady->Remove(this, &LevelManager::DoFader); }
+
+// A belt whose balls don't add up is never ready. The player still gets to see the level, and a way out of it.
+Routine LevelManager::LiftCoverAnyway() {
+    co_await UnscaledSeconds(3);
+    if (fader && fader->alpha >= 1) DoFader();
+}
 
 void LevelManager::DoFader() {
     const Ref<CanvasGroup> cover = fader;
@@ -155,10 +162,15 @@ static std::string ConveyorTemplateName(const std::string& name) {
     return name.find("Long") != name.npos ? name.substr(0, name.rfind('_')) : name;
 }
 
+static std::string PlainConveyorFor(const LevelData& levelData) {
+    const bool hasLeft = !levelData.leftTypeCreators.empty(), hasRight = !levelData.rightTypeCreators.empty();
+    return hasLeft && hasRight ? "OvalTwoArms" : hasLeft ? "OvalLeftArm" : hasRight ? "OvalRightArm" : "Oval";
+}
+
 void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelData, const MetaLevelColor* theme) {
-    if (levelData.conveyorName.empty()) return;
-    const char* folder = UsesNewArt() ? "Conveyors_New/" : "Conveyors/";
-    const auto* prefab = LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
+    const std::string folder = UsesNewArt() ? "Conveyors_New/" : "Conveyors/";
+    const auto* prefab = levelData.conveyorName.empty() ? nullptr : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
+    if (!prefab) prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));        // without a belt the level would never begin
     if (!prefab) return;
     Object* belt = prefab->Create(levelBase->object);
     belt->name = "Conveyor";

@@ -116,6 +116,7 @@ private:
     Routine RefreshCameraLater();
     void AnalyticsOnStart();
     void DoFader();
+    Routine LiftCoverAnyway();
     Task<void> ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay);
 
     int _failAttemptGeneration = 0;             // a pending attempt counts only while this is still its number

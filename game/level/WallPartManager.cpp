@@ -14,7 +14,7 @@ TYPE_TABLE(WallPartManager, Component);
 
 PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 
-static constexpr int Margin = 6;                // cells of wall beside and behind the board: more than any display shows
+static constexpr int Margin = 6, LastRow = 16;  // of the wall beside and behind the board: more than any display shows
 
 void WallPartManager::OnWake() { Instance = this; }
 void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }
@@ -39,7 +39,7 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     Object* wall = Object::Create("Wall", object);
     wall->SetPosition(corner);
     auto* renderer = wall->AddComponent<MeshRenderer>();
-    renderer->SetMesh(Walls(0, rows + Margin, -Margin, columns + Margin,
+    renderer->SetMesh(Walls(0, std::max(rows + Margin, LastRow), -Margin, columns + Margin,
         [](const void* self, int row, int column) { return static_cast<const WallPartManager*>(self)->IsWall(row, column); }, this));
     if (wallMaterial) renderer->SetSharedMaterial(wallMaterial);
     renderer->shadowsGround = true;

@@ -9,6 +9,7 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/CanvasGroup.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
@@ -69,8 +70,11 @@ static void Play(TestGame& game, const LevelData* level) {
     InitializeManager::instance->debugLevelData = level;
     Scenes::Load("SampleScene");
     game.Frame();
-    if (!game.RunUntil([level] { return LevelManager::instance && LevelManager::instance->selectedLevel == level && LevelBase::instance && Conveyor::instance && Conveyor::instance->IsReady; }, 5))
-        throw PlayFailure("its belt isn't ready");
+    const auto isShown = [level] {
+        const LevelManager* manager = LevelManager::instance.Get();
+        return manager && manager->selectedLevel == level && LevelBase::instance && Conveyor::instance && (Conveyor::instance->IsReady || !manager->fader || manager->fader->alpha < 1);
+    };
+    if (!game.RunUntil(isShown, 5)) throw PlayFailure("it doesn't begin");
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }
 

@@ -1,0 +1,63 @@
+// How the camera sees a level.
+#include "engine/async/Routine.h"
+#include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
+#include "game/level/LevelManager.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f;     // from the middle of a cell to the outer edge of the wall
+static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;            // how high they are, as parts of the width of the display
+
+void LevelBase::FrameCamera() {
+    if (cameraSetupCompleted) return;
+    if (!levelCamera) levelCamera = Camera::Main();
+    if (!levelCamera) levelCamera = FindFirst<Camera>();
+    if (!levelCamera || !LevelManager::instance || !LevelManager::instance->selectedLevel) return;
+    ApplyCameraSettings();
+    FrameCameraAgain();
+    cameraSetupCompleted = true;
+}
+
+Routine LevelBase::FrameCameraAgain() {
+    co_await EndOfFrame();
+    ApplyCameraSettings();
+}
+
+void LevelBase::ForceApplyCameraSettings() { ApplyCameraSettings(); }
+
+void LevelBase::ApplyCameraSettings() {
+    const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
+    if (!levelCamera || !level) return;
+    levelCamera->object->SetPose(level->cameraPosition, Euler(level->cameraRotation));
+    framedDisplay = Display::Size();
+    if (!levelCamera->isOrthographic) return;
+    const float aspect = framedDisplay.x / framedDisplay.y;
+    levelCamera->orthographicSize = level->orthographicSize * std::max(1.0f, UsualAspect / aspect);     // taller displays show as much across
+    FitBoard(aspect, level->orthographicSize);
+}
+
+// The level says how it is framed. Where that would cut its board off, or hide it below the boosters, the camera draws back;
+// the belt stays below the coins.
+void LevelBase::FitBoard(float aspect, float framedSize) {
+    const Grid *first = GridAt(0, 0), *last = GridAt(rowCount - 1, columnCount - 1);
+    if (!first || !last) return;
+    Object* camera = levelCamera->object;
+    const Vector3 left = camera->PointToLocal(first->Position()), right = camera->PointToLocal(last->Position());
+    const float widest = std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, bottom = right.y - CellAndWall;
+    const float bars = 2 * std::min(aspect, UsualAspect), top = framedSize * (1 - TopBar * 2 * UsualAspect);
+
+    float& size = levelCamera->orthographicSize;
+    size = std::max(size, widest / aspect);
+    size = std::max(size, (top - bottom) / (2 - (TopBar + BoosterBar) * bars));
+    const float lowest = top - size * (1 - TopBar * bars), highest = bottom + size * (1 - BoosterBar * bars);
+    const float shift = Clamp(0.0f, lowest, std::max(lowest, highest));
+    camera->SetPosition(camera->Position() + camera->Rotation() * Vector3(0, shift, 0));
+}
+
+void LevelBase::OnLateFrame() {
+    if (framedDisplay != Display::Size()) ApplyCameraSettings();
+}
