@@ -122,6 +122,7 @@ const std::vector<Ref<Object>>& Bucket::ballPoints() {
         point->SetLocalPosition(Distance * Vector3(i % 5, float(i / 25) - 0.75f, i / 5 % 5));
         _ballPoints.push_back(point);
     }
+    if (little.isLittle) little.NestBallPoints(true);
     return _ballPoints;
 }
 
@@ -199,6 +200,7 @@ void Bucket::GiveSlotBack() {
         outer->SetText();
         outer->ResetTextColor();
         outer->multiBox.isMultiBox = false;
+        outer->Squeeze(0.3f);
     } else if (slot) {
         slot->ClearBucket();
         BusSystem::CallAreaCleared(slot);

@@ -23,6 +23,11 @@ bool LittleBox::HasBallPoint(int index) {
     return row == 4 ? column == 0 && layer % 2 == 0 : column <= 2;
 }
 
+void LittleBox::NestBallPoints(bool nested) {
+    for (const size_t index : {20, 70})
+        if (Object* place = currentBucket->_ballPoints[index]) place->SetLocalPosition(place->LocalPosition() + Vector3(0.07f, 0.07f, -0.35f) * (nested ? 1.0f : -1.0f));
+}
+
 bool LittleBox::IsSuitable(const Bucket* other) const {
     return isLittle && !isMerging && other->little.isLittle && currentBucket && other->ballType == currentBucket->ballType;
 }
@@ -31,6 +36,7 @@ void LittleBox::Merge() {
     constexpr float seconds = 0.4f;
     isLittle = false;
     isMerging = true;
+    if (!currentBucket->_ballPoints.empty()) NestBallPoints(false);
     for (Object* part : scaleObjs)
         if (part) Tweens::Scale(part, 1, seconds).SetEase(Ease::OutBack);
     if (currentBucket->firstBallPoint) Tweens::LocalMove(currentBucket->firstBallPoint, wholeCorner, seconds);

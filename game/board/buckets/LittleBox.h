@@ -16,6 +16,7 @@ struct LittleBox {
     void Reserve() { isMerging = true; }
     void Merge();
     static bool HasBallPoint(int index);        // which of the 100 places a little box has
+    void NestBallPoints(bool nested);           // two of them would lie outside: they hide between the others
 
 private:
     Bucket* currentBucket = nullptr;
