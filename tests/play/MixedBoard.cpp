@@ -26,6 +26,11 @@ std::map<BallTypes, int> BallsFor(const LevelData& level) {
     return balls;
 }
 
+Vector2Int SizeOf(const LevelData& level) {
+    Vector2Int size(0, 0);
+    for (const BucketData& bucket : level.buckets) size = {std::max(size.x, bucket.row + 1), std::max(size.y, bucket.column + 1)};
+    return size;
+}
 BucketData& AnyBucket(LevelData& level, RandomStream& chance) {             // tunnels are none; the first one stays a bucket
     BucketData& cell = level.buckets[size_t(chance.Range(0, int(level.buckets.size())))];
     return cell.tunnelDirection == TunnelDirection::None ? cell : AnyBucket(level, chance);

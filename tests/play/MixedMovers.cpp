@@ -2,11 +2,6 @@
 #include "tests/play/MixedBoard.h"
 #include <algorithm>
 
-static Vector2Int SizeOf(const LevelData& level) {
-    Vector2Int size(0, 0);
-    for (const BucketData& bucket : level.buckets) size = {std::max(size.x, bucket.row + 1), std::max(size.y, bucket.column + 1)};
-    return size;
-}
 static CarrierDirection AnyWay(RandomStream& chance) { return CarrierDirection(chance.Range(1, 5)); }
 
 BOARD_INGREDIENT(carrier) {

@@ -1,0 +1,109 @@
+// What holds buckets or brings new ones, on boards by chance.
+#include "tests/play/MixedBoard.h"
+#include <algorithm>
+
+static Vector2Int AnyCell(const LevelData& level, RandomStream& chance) {
+    const Vector2Int size = SizeOf(level);
+    return {chance.Range(0, size.x), chance.Range(0, size.y)};
+}
+static std::vector<Vector2Int> AnyRectangle(const LevelData& level, RandomStream& chance, int most) {
+    const Vector2Int size = SizeOf(level), from = AnyCell(level, chance);
+    const int rows = std::min(chance.Range(1, most + 1), size.x - from.x), columns = std::min(chance.Range(1, most + 1), size.y - from.y);
+    std::vector<Vector2Int> cells;
+    for (int i = 0; i < rows * columns; i++) cells.push_back(from + Vector2Int(i / columns, i % columns));
+    return cells;
+}
+static std::vector<BallTypes> AnyColors(const LevelData& level, RandomStream& chance, int most) {
+    std::vector<BallTypes> colors;
+    for (int i = chance.Range(1, most + 1); i > 0; i--) colors.push_back(AnyColor(level, chance));
+    return colors;
+}
+// Some elements take the place of a bucket; the first one always stays.
+static void EmptyCell(LevelData& level, Vector2Int cell) {
+    const auto stands = [cell](const BucketData& each) { return each.row == cell.x && each.column == cell.y && each.tunnelDirection == TunnelDirection::None; };
+    level.buckets.erase(std::remove_if(level.buckets.begin() + 1, level.buckets.end(), stands), level.buckets.end());
+}
+
+// ---- over one bucket or cell
+BOARD_INGREDIENT(arrowBox) {
+    const BucketData& bucket = AnyBucket(level, chance);
+    level.arrowBoxes.push_back({.row = bucket.row, .column = bucket.column, .direction = ArrowBoxData::Direction(chance.Range(0, 4))});
+}
+BOARD_INGREDIENT(barrier) {
+    const Vector2Int cell = AnyCell(level, chance);
+    level.barriers.push_back({.row = cell.x, .column = cell.y, .isToggled = chance.Value() < 0.5f});
+}
+BOARD_INGREDIENT(obstacle) { AnyBucket(level, chance).isObstacle = true; }
+BOARD_INGREDIENT(light) {
+    const Vector2Int cell = AnyCell(level, chance);
+    level.lights.push_back({.row = cell.x, .column = cell.y, .groupId = chance.Range(1, 4), .watchMask = chance.Range(1, 16)});
+}
+BOARD_INGREDIENT(cage) {
+    const Vector2Int cell = AnyCell(level, chance);
+    CageData cage{.row = cell.x, .column = cell.y};
+    for (int steps = chance.Range(1, 5); steps > 0; steps--) cage.path.push_back(AnyCell(level, chance));
+    level.cages.push_back(cage);
+}
+BOARD_INGREDIENT(compass) {
+    const Vector2Int cell = AnyCell(level, chance);
+    EmptyCell(level, cell);
+    level.compasses.push_back({.row = cell.x, .column = cell.y, .direction = CompassData::Direction(chance.Range(0, 4))});
+}
+BOARD_INGREDIENT(pencil) {
+    BucketData& bucket = AnyBucket(level, chance);
+    bucket.isPinBucket = true;
+    bucket.pinBucketDirection = PinDirection(chance.Range(1, 5));
+}
+
+// ---- over several
+BOARD_INGREDIENT(pin) {
+    const Vector2Int cell = AnyCell(level, chance);
+    PinData pin{.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .pinNumber = chance.Range(1, 4)};
+    for (int part = 0; part <= pin.pinNumber; part++) EmptyCell(level, cell + StepOf(pin.direction) * part);
+    level.pins.push_back(pin);
+}
+BOARD_INGREDIENT(curtain) { level.curtains.push_back({.positions = AnyRectangle(level, chance, 3), .count = chance.Range(1, 5)}); }
+BOARD_INGREDIENT(chain) {                       // mostly with its key
+    const BallTypes color = AnyColor(level, chance);
+    const std::vector<Vector2Int> cells = AnyRectangle(level, chance, 3);
+    level.chains.push_back({.positions = {cells.front(), cells.back()}, .groupBallType = color});
+    if (chance.Value() < 0.2f) return;
+    BucketData& key = AnyBucket(level, chance);
+    key.isKey = true;
+    key.keyColor = color;
+}
+BOARD_INGREDIENT(ring) {
+    const BucketData& bucket = AnyBucket(level, chance);
+    ChainBoxData ring{.ringRow = bucket.row, .ringColumn = bucket.column};
+    for (int links = chance.Range(1, 4); links > 0; links--) ring.linkedPositions.push_back({bucket.row + chance.Range(-1, 2), bucket.column + chance.Range(-1, 2)});
+    level.chainBoxes.push_back(ring);
+}
+BOARD_INGREDIENT(candy) {
+    const Vector2Int cell = AnyCell(level, chance);
+    EmptyCell(level, cell);
+    level.candyBoxes.push_back({.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .candyNumber = chance.Range(1, 4)});
+}
+BOARD_INGREDIENT(planks) {
+    const Vector2Int cell = AnyCell(level, chance);
+    level.boxCrates.push_back({.row = cell.x, .column = cell.y});
+}
+BOARD_INGREDIENT(numberBox) {
+    const Vector2Int cell = AnyCell(level, chance);
+    level.numberBoxes.push_back({.row = cell.x, .column = cell.y, .number = chance.Range(1, 5)});
+}
+BOARD_INGREDIENT(colorBox) {
+    const Vector2Int cell = AnyCell(level, chance);
+    level.colorBoxes.push_back({.row = cell.x, .column = cell.y, .color = AnyColor(level, chance), .count = chance.Range(1, 4)});
+}
+
+// ---- full of new ones
+BOARD_INGREDIENT(chest) {
+    const Vector2Int cell = AnyCell(level, chance);
+    EmptyCell(level, cell);
+    level.boxAreas.push_back({.row = cell.x, .column = cell.y, .nestedBallTypes = AnyColors(level, chance, 4), .checkArea = BoxAreaData::Area(chance.Range(1, 512))});
+}
+BOARD_INGREDIENT(glove) {
+    const Vector2Int cell = AnyCell(level, chance);
+    EmptyCell(level, cell);
+    level.boxingBoxes.push_back({.row = cell.x, .column = cell.y, .nestedBallTypes = AnyColors(level, chance, 4)});
+}
