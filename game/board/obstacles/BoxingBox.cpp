@@ -27,10 +27,16 @@ void BoxingBox::OnStart() {
 
 // ---- opening
 
+static bool HasNeighbour(const LevelBase& level, const Grid& cell) {
+    for (Vector2Int step : {Vector2Int(-1, 0), Vector2Int(1, 0), Vector2Int(0, -1), Vector2Int(0, 1)})
+        if (const Grid* beside = level.GridAt(cell.row + step.x, cell.column + step.y); beside && beside->bucket()) return true;
+    return false;
+}
+
 // With no bucket left beside it nobody can set it off any more, so it does that itself.
 void BoxingBox::OnFrame() {
-    if (isTriggered || nestedBucketQueue.empty() || !grid || !LevelBase::instance || !LevelBase::instance->isCountingDown) return;
-    if (Bucket::GetAdjacentBuckets(grid).empty()) TriggerBoxingBox();
+    const LevelBase* level = LevelBase::instance.Get();
+    if (!isTriggered && !nestedBucketQueue.empty() && grid && level && level->isCountingDown && !HasNeighbour(*level, *grid)) TriggerBoxingBox();
 }
 
 void BoxingBox::TriggerBoxingBox() {

@@ -109,6 +109,7 @@ void ColorBox::OnOrbReached(Vector3 direction) {
 
 void ColorBox::Open() {
     isOpened = true;
+    SoundManager::Play("Unlock");
     BusSystem::OnBucketStartedMoving->Remove(this, &ColorBox::OnBucketSentToSlot);
     if (const Ref<Object> burst = destroyParticle) {
         burst->SetParent(nullptr);

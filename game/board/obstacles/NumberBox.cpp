@@ -4,6 +4,7 @@
 #include "engine/scene/Assets.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/flow/SoundManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -41,6 +42,7 @@ void NumberBox::OnOrbReached(Vector3) {
 
 void NumberBox::Open() {
     PlayEffect(destroyParticle);
+    SoundManager::Play("Unlock");
     Tweens::LocalRotate(openPart, {-130, 0, 0}, 0.3f);
     Tweens::Complete(boxVisual);
     Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([] { LookAtBoardAgain(); });
