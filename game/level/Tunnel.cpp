@@ -44,8 +44,7 @@ void Tunnel::Initialize(const std::vector<BallTypes>& colors, TunnelDirection ne
 }
 
 void Tunnel::RotateTunnelVisual() {
-    const float yaw[] = {0, 180, 0, -90, 90};
-    tunnelVisual->SetLocalEuler({0, yaw[size_t(direction)], 0});
+    tunnelVisual->SetLocalEuler({0, ForWay(direction, {0.0f, 180.0f, 0.0f, -90.0f, 90.0f}), 0});
 }
 
 void Tunnel::OnStart() {

@@ -75,15 +75,14 @@ void Carrier::Initialize(CarrierDirection newDirection, int newRow, int newColum
 void Carrier::OnDestroy() { OnBucketMoved->Remove(this, &Carrier::OnOtherCarrierBucketMoved); }
 
 void Carrier::RotateCarrierVisual() {
-    const float yaw[] = {0, 270, 90, 0, 180};
-    carrierVisual->SetLocalEuler({0, yaw[size_t(direction)], 0});
+    carrierVisual->SetLocalEuler({0, ForWay(direction, {0.0f, 270.0f, 90.0f, 0.0f, 180.0f}), 0});
 }
 
 void Carrier::ScaleCarrierVisual() {
     constexpr float Stretch = 1.67f;
     Vector3 scale = carrierVisual->LocalScale();
     if (direction == CarrierDirection::Forward || direction == CarrierDirection::Back) scale.x = Stretch;
-    else if (direction != CarrierDirection::None) scale.z = Stretch;
+    if (direction == CarrierDirection::Right || direction == CarrierDirection::Left) scale.z = Stretch;
     carrierVisual->SetLocalScale(scale);
 }
 

@@ -57,12 +57,12 @@ void Direction::Initialize(CarrierDirection newDirection, int newRow, int newCol
     direction = newDirection;
     if (visualObj) {
         const bool isNewArt = InitializeManager::instance && InitializeManager::instance->remoteGameArt.useNewArt;
-        const float yaw[] = {0, 180, 0, -90, 90}, length[] = {visualObj->LocalScale().z, 1.2f, isNewArt ? 1.2f : 0.9f, 0.8f, 0.8f};
         const Vector2Int step = StepOf(direction);
         const Vector2 spacing = LevelManager::instance ? LevelManager::instance->GridSpacing() : Vector2(0);
         visualObj->SetLocalPosition({spacing.y / 2 * float(step.y), visualObj->LocalPosition().y, -spacing.x / 2 * float(step.x)});
-        visualObj->SetLocalEuler({0, yaw[size_t(direction)], 0});
-        visualObj->SetLocalScale({visualObj->LocalScale().x, visualObj->LocalScale().y, length[size_t(direction)]});
+        visualObj->SetLocalEuler({0, ForWay(direction, {0.0f, 180.0f, 0.0f, -90.0f, 90.0f}), 0});
+        const Vector3 scale = visualObj->LocalScale();
+        visualObj->SetLocalScale({scale.x, scale.y, ForWay(direction, {scale.z, 1.2f, isNewArt ? 1.2f : 0.9f, 0.8f, 0.8f})});
     }
     const Vector2Int cell = newRow < 0 || newColumn < 0 ? GetCurrentGridPosition() : Vector2Int(newRow, newColumn);
     row = cell.x;
