@@ -168,7 +168,7 @@ Routine Carrier::Push() {
 
 void Carrier::MoveBucketToTarget(Bucket* bucket, Grid* target) {
     grid->AssignBucket(nullptr);
-    target->SetBucket(bucket);
+    if (!bucket->area) target->SetBucket(bucket);           // whoever hears of the empty cell may have sent it off
     Tunnel::CheckForTunnelDispenseFromCarrier(grid, false);
     if (!grid->bucket()) OnBucketMoved->Raise(this);
 }

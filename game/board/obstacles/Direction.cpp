@@ -123,7 +123,8 @@ Routine Direction::Turn() {
         std::vector<Ref<Bucket>> carried{WhatComesAlong()};
         for (size_t i = 0; i + 1 < circuit.size(); i++) carried.push_back(circuit[i]->WhatComesAlong());
         for (size_t i = 0; i < circuit.size(); i++) {
-            Receive(circuit[i]->currentGrid, carried[i]);
+            const bool hasLeft = carried[i] && carried[i]->area;        // a bucket with wings may be off in the middle of it
+            Receive(circuit[i]->currentGrid, hasLeft ? nullptr : carried[i].Get());
             if (circuit[i] != this) RevealIfFree(circuit[i]->currentGrid->bucket());
         }
         co_await Seconds(StepTime);
