@@ -101,6 +101,8 @@ EFFECTS = {
     "Collect": (-7, lambda: mix((0, 1, tone(hz("E5") * (1 + .12 * np.exp(-clock(.11) / .006)), clock(.11),
                                             [(1, 1, .022), (2, .14, .012), (3.93, .04, .006)])))),
     "BucketMove": (-2, lambda: mix((0, 1, wood(392, .022)), (0, .8, bubble(300, 590, .16)))),
+    "BucketLand": (-6, lambda: mix((0, 1, wood(262, .02)), (0, .4, bubble(330, 250, .07)))),
+    "BucketClose": (-3, lambda: mix((0, 1, wood(330, .028)), (.012, .5, wood(494, .02)), (.01, .5, marimba("G4", .07)))),
     "FullArea": (-2, lambda: mix((0, 1, wood(262, .035)), (0, .5, bubble(300, 250, .09)), (.1, .8, wood(220, .045)),
                                  (.1, .5, bubble(260, 196, .12)))),
     "BucketDestroy": (-1, lambda: room(mix((0, .8, bubble(260, 780, .09)), *[(s + .03, v, n) for s, v, n in

@@ -16,6 +16,7 @@ TYPE_TABLE(AudioSource, Component, FIELD(clip), FIELD(volume), FIELD(pitch), FIE
 namespace {
 
 constexpr size_t VoicesPerSource = 6;
+constexpr double SameLength = 0.15;             // plays of one frame whose pitches are so close are heard as one
 
 // One play that may still be heard.
 struct Voice {
@@ -24,6 +25,7 @@ struct Voice {
     std::string volumeParameter;
     float volume;
     double start, end;
+    bool wasSilent;                             // when it began
 };
 
 // All sound of a run.
@@ -59,22 +61,22 @@ void AudioSource::Play() {
     Sounds& all = sounds.Get();
     const double now = Time::UnscaledNow();
     std::erase_if(all.voices, [&](const Voice& voice) { return voice.end <= now; });
-    auto isMine = [&](const Voice& voice) { return voice.source == this; };
-    if (size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
-        const uint32_t oldest = std::find_if(all.voices.begin(), all.voices.end(), isMine)->id;
-        all.Stop([&](const Voice& voice) { return voice.id == oldest; });
-    }
-
+    const auto isMine = [&](const Voice& voice) { return voice.source == this; };
     const float speed = std::max(pitch, 0.1f);
     const float heard = volume * all.Gain(volumeParameter);
     const double end = now + clip->Length() / speed;
-    const bool isDouble = std::any_of(all.voices.begin(), all.voices.end(), [&](const Voice& voice) { return isMine(voice) && voice.start == now && voice.end == end; });
-    all.voices.push_back({++all.lastVoice, this, volumeParameter, volume, now, end});
+    const auto isAlike = [&](const Voice& voice) { return isMine(voice) && !voice.wasSilent && voice.start == now && std::abs(voice.end - end) < SameLength * (end - now); };
+    const bool isDouble = std::any_of(all.voices.begin(), all.voices.end(), isAlike);
+    if (!isDouble && size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
+        const uint32_t oldest = std::find_if(all.voices.begin(), all.voices.end(), isMine)->id;
+        all.Stop([&](const Voice& voice) { return voice.id == oldest; });
+    }
+    if (!isDouble) all.voices.push_back({++all.lastVoice, this, volumeParameter, volume, now, end, heard <= 0});
     if (IsHeadless()) {
-        all.played.push_back({object->name, speed, heard, now});
+        all.played.push_back({object->name, speed, isDouble ? 0 : heard, now});
         return;
     }
-    if (isDouble) return;                       // within one frame: it would only be twice as loud
+    if (isDouble) return;                       // it would only be louder: five balls land as one row
     if (!all.output && heard > 0) {
         all.output = std::make_unique<AudioOutput>();
         Run::pauseChanged->Add(&PauseOutput);

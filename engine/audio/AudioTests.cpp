@@ -74,6 +74,22 @@ TEST_CASE("a headless run keeps the time of its sounds and says what was played"
     CHECK(played[2].time == doctest::Approx(length * 2.1).epsilon(.01));
 }
 
+TEST_CASE("five balls that leave together are heard as one, and don't silence the five before") {
+    Run run({.firstScene = "", .isHeadless = true});
+    AudioSource* collect = MakeSource("Collect", "collect");
+    for (float row : {.8f, .9f, 1.8f}) {
+        for (int ball = 0; ball < 5; ball++) {
+            collect->pitch = row + .02f * float(ball);
+            collect->Play();
+        }
+        run.Frame(.02f);
+    }
+    std::vector<float> heard;
+    for (const PlayedSound& sound : PlayedSounds())
+        if (sound.volume > 0) heard.push_back(sound.pitch);
+    CHECK(heard == std::vector<float>{.8f, .9f, 1.8f});
+}
+
 // How much of one frequency a recording holds.
 static double Strength(const std::vector<int16_t>& samples, double frequency) {
     double x = 0, y = 0;

@@ -1,4 +1,5 @@
 // Words that need nothing of the game itself.
+#include "engine/audio/AudioSource.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
@@ -8,6 +9,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "tests/play/PlayWords.h"
+#include <algorithm>
 #include <cstdio>
 #include <unistd.h>
 
@@ -135,4 +137,14 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
     const bool isWritten = Photograph(file);
     Display::SetSize(int(size.x), int(size.y));
     if (!isWritten) throw PlayFailure("can't write " + file);
+}
+
+// What a player with good ears would write down.
+PLAY_WORD(sounds, "") {
+    for (const PlayedSound& sound : PlayedSounds())
+        if (sound.volume > 0) std::printf("%7.2f  %s  x%.2f\n", sound.time, sound.name.c_str(), double(sound.pitch));
+}
+PLAY_CONDITION(heard, "\"NAME\"") {
+    const std::string name = words.Text();
+    return int(std::count_if(PlayedSounds().begin(), PlayedSounds().end(), [&](const PlayedSound& sound) { return sound.volume > 0 && sound.name == name; }));
 }
