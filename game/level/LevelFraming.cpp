@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f;     // from the middle of a cell to the outer edge of the wall
+static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f, CellBelow = 0.4f;     // seen from the middle of a cell to the edge of the wall beside it, and below it
 static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;            // how high they are, as parts of the width of the display
 
 void LevelBase::FrameCamera() {
@@ -47,7 +47,7 @@ void LevelBase::FitBoard(float aspect, float framedSize) {
     if (!first || !last) return;
     Object* camera = levelCamera->object;
     const Vector3 left = camera->PointToLocal(first->Position()), right = camera->PointToLocal(last->Position());
-    const float widest = std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, bottom = right.y - CellAndWall;
+    const float widest = std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, bottom = right.y - CellBelow;
     const float bars = 2 * std::min(aspect, UsualAspect), top = framedSize * (1 - TopBar * 2 * UsualAspect);
 
     float& size = levelCamera->orthographicSize;
