@@ -108,6 +108,7 @@ struct Module : std::enable_shared_from_this<Module> {
     void ChangeState(IAPInitializationState state, std::optional<MavrinInitializationFailureReason> reason = std::nullopt, const std::string& error = "");
     void TellState(IIAPListener& listener) const;
     bool IsUnconfirmed(const std::string& transactionId) const;
+    bool IsPaidFor(const std::string& productId) const;     // and not granted yet
     bool Offer(const StorePurchase& purchase, IPurchaseListener& listener);
     void OfferToAll(const StorePurchase& purchase);
     void Fail(const std::string& productId, MavrinPurchaseFailureReason reason, const std::string& description);
@@ -182,6 +183,12 @@ bool Module::IsUnconfirmed(const std::string& transactionId) const {
     return std::any_of(unconfirmed.begin(), unconfirmed.end(), [&](const StorePurchase& purchase) { return purchase.transactionId == transactionId; });
 }
 
+bool Module::IsPaidFor(const std::string& productId) const {
+    if (!store) return false;
+    const std::vector<StorePurchase> unconfirmed = store->Unconfirmed();
+    return std::any_of(unconfirmed.begin(), unconfirmed.end(), [&](const StorePurchase& purchase) { return purchase.productId == productId; });
+}
+
 bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
     bool isGranted = false;
     try { isGranted = listener.OnPurchaseComplete(Describe(purchase)); }
@@ -201,7 +208,7 @@ void Module::OfferToAll(const StorePurchase& purchase) {
 
 void Module::Fail(const std::string& productId, MavrinPurchaseFailureReason reason, const std::string& description) {
     validators.erase(productId);
-    CloseTransaction(productId, false);
+    if (!IsPaidFor(productId)) CloseTransaction(productId, false);      // else its record says what is still to be granted
     Log().InfoFormat("Purchase of {0} failed: {1}", productId, EnumName(reason));
     Tell([&](IPurchaseListener& listener) { listener.OnPurchaseFailure(reason, Describe(productId), description); });
 }
@@ -279,7 +286,7 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
     };
     if (module->status.iapInitializationState != IAPInitializationState::Initialized) return refuse(MavrinPurchaseFailureReason::NotInitialized);
     if (!module->Find(bundle.productId)) return refuse(MavrinPurchaseFailureReason::ProductUnavailable);
-    OpenTransaction(bundle);
+    if (!module->IsPaidFor(bundle.productId)) OpenTransaction(bundle);
     module->validators[bundle.productId] = std::move(validator);
     module->store->Buy(bundle.productId);
 }

@@ -81,6 +81,22 @@ TEST_CASE("a purchase survives a kill between payment and confirmation, and is g
     CHECK(game.Buy("coin1_zubrik") == "paid coin1_zubrik ");        // but it can be bought again
 }
 
+TEST_CASE("a payment that waits to be granted keeps what it was for, whatever is tried meanwhile") {
+    OpenShop game;
+    Dravik::IAP::Bundle bundle("coin1_zubrik");
+    bundle.rewards = {{"coins", 500, ""}};
+    game.shop.isWilling = false;
+    Dravik::Purchase(bundle);
+    game.Pass(2);
+    game.shop.Diary();
+    CHECK(game.Buy("coin1_zubrik") == "ExistingPurchasePending coin1_zubrik ");
+    game.shop.isWilling = true;
+    Dravik::SendPendingPurchases(game.shop);
+    REQUIRE(game.shop.last.rewards.size() == 1);
+    CHECK(game.shop.last.rewards[0].quantity == 500);
+    CHECK(UserPurchasedProducts::PurchaseCount() == 1);
+}
+
 TEST_CASE("what becomes of a payment is told once") {
     OpenShop game;
     game.shop.Diary();

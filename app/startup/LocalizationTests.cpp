@@ -22,6 +22,7 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <map>
+#include <set>
 
 namespace {
 std::string announced;
@@ -113,6 +114,9 @@ TEST_CASE("every text is there in all six languages, with a font that has its le
     auto english = TablesOf("en");
     english.erase("/Test.json");                // of the tests above
     REQUIRE(english.size() >= 5);
+    std::set<std::string> keys;                 // the files of one table share them
+    for (const auto& [path, texts] : english)
+        for (const JsonMember& text : texts.Members()) CHECK_MESSAGE(keys.insert(path.substr(0, path.find('.')) + ": " + text.key).second, path << " has a key of another file: " << text.key);
     for (const std::string& language : Texts::Languages()) {
         const auto tables = TablesOf(language);
         for (const auto& [path, texts] : english) {

@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
+#include "sdk/Extensions.h"
 
 TYPE_TABLE(AdsManager, Component);
 
@@ -22,12 +23,13 @@ bool AdsManager::TryShowInterstitial(const std::string&) {      // unbuilt
 void AdsManager::ShowRewardedVideo(Callback<void(bool)> onDone, const std::string& placement) {     // unbuilt: caps and watchdogs
     if (isAdPending) return onDone(false);
     isAdPending = true;
-    Dravik::ShowRewardedVideo([manager = Ref(this), onDone](bool wasSeen) {
+    const auto finish = [manager = Ref(this), onDone](bool wasSeen) {
         if (!manager) return;
         manager->isAdPending = false;
         manager->lastClosed = Time::RealSinceStart();
         onDone(wasSeen);
-    }, placement);
+    };
+    Dravik::ShowRewardedVideo([finish](bool wasSeen) { DravikMainThreadExecutor::Execute([finish, wasSeen] { finish(wasSeen); }); }, placement);        // ads answer from any thread
 }
 
 bool AdsManager::ShouldSuppressLifeLossOnPause() const { return isAdPending || Time::RealSinceStart() - lastClosed < 3; }
