@@ -1,16 +1,12 @@
 #include "sdk/AnalyticsLogger.h"
 
 #include "engine/base/PerRun.h"
-#include "sdk/LogCategory.h"
+#include "sdk/DravikLog.h"
 
 static constexpr size_t mostBatches = 20;
 static constexpr const char* provider = "MavrinAnalytics";
 
-static LogCategory& Log() {
-    static LogContext& context = *new LogContext("Dravik");
-    static LogCategory& category = *context.GetOrCreateCategory("Analytics").Reference();
-    return category;
-}
+static LogCategory& Log() { return DravikLog("Analytics"); }
 
 void AnalyticsLogger::WrappedLog(const std::string& tag, const std::string& message) { Log().InfoTag(tag, message); }
 void AnalyticsLogger::WrappedLogError(const std::string& tag, const std::string& message) { Log().ErrorTag(tag, message); }

@@ -5,8 +5,8 @@
 #include "engine/platform/Preferences.h"
 #include "sdk/AnalyticsEvents.h"
 #include "sdk/Blackboard.h"
+#include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
-#include "sdk/LogCategory.h"
 #include "sdk/MavrinPurchasing.h"
 #include "sdk/PackageRegistry.h"
 #include "sdk/PhoneServices.h"
@@ -33,11 +33,7 @@ const std::shared_ptr<Sdk>& TheSdk() {
     return *current;
 }
 
-LogCategory& Log() {
-    static LogContext& context = *new LogContext("Dravik");
-    static LogCategory& category = *context.GetOrCreateCategory("Core").Reference();
-    return category;
-}
+LogCategory& Log() { return DravikLog("Core"); }
 }
 
 // ---- The start

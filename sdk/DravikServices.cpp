@@ -3,8 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
-#include <cstdlib>
-#include <cxxabi.h>
+#include "engine/base/TypeTable.h"
 #include <mutex>
 #include <typeindex>
 #include <unordered_map>
@@ -17,13 +16,6 @@ struct Registrations {
 };
 static PerRun<Registrations> registrations;
 static std::mutex lock;
-
-static std::string InterfaceName(const std::type_info& type) {
-    char* readable = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
-    std::string name = readable ? readable : type.name();
-    std::free(readable);
-    return name;
-}
 
 void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void> service) {
     if (!service) throw ArgumentNullException("service");
@@ -40,7 +32,7 @@ void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void
     }
     for (const Waiting& callback : callbacks) {
         try { callback(service); }
-        catch (...) { LogCaughtException(nullptr, "A callback for " + InterfaceName(type) + " failed"); }
+        catch (...) { LogCaughtException(nullptr, "A callback for " + ReadableName(type) + " failed"); }
     }
 }
 
@@ -52,7 +44,7 @@ std::shared_ptr<void> DravikServices::FindService(const std::type_info& type) {
 
 std::shared_ptr<void> DravikServices::GetService(const std::type_info& type) {
     if (std::shared_ptr<void> service = FindService(type)) return service;
-    throw InvalidOperationException("No service is registered for " + InterfaceName(type) + ".");
+    throw InvalidOperationException("No service is registered for " + ReadableName(type) + ".");
 }
 
 bool DravikServices::RemoveService(const std::type_info& type) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
+#include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
 #include <map>
 #include <mutex>
@@ -90,6 +91,11 @@ LazyRef<LogCategory>& LogContext::GetOrCreateCategory(const std::string& categor
     std::lock_guard guard(categories->lock);
     const std::string fullName = name + "." + category;
     return categories->byName.try_emplace(category, [fullName, channelType] { return std::make_shared<LogCategory>(fullName, channelType); }).first->second;
+}
+
+LogCategory& DravikLog(const std::string& part) {
+    static LogContext& context = *new LogContext("Dravik");         // never destroyed, like the next one
+    return *context.GetOrCreateCategory(part).Reference();
 }
 
 LogCategory& CoreLogger::Core() {

@@ -7,8 +7,8 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "sdk/AppServices.h"
+#include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
-#include "sdk/LogCategory.h"
 #include "sdk/PhoneServices.h"
 #include <algorithm>
 
@@ -18,11 +18,7 @@ RECORD_TABLE(IAPSettings, FIELD(subscriptionSharedKey), FIELD(noAdsProductId), F
 using Dravik::IAP::Bundle;
 using Dravik::IAP::Reward;
 
-static LogCategory& Log() {
-    static LogContext& context = *new LogContext("Dravik");
-    static LogCategory& category = *context.GetOrCreateCategory("Purchases").Reference();
-    return category;
-}
+static LogCategory& Log() { return DravikLog("Purchases"); }
 
 // ---- The book of purchases: {"transactions": {PRODUCT: {"id", "isValid", "bundle"}}, "purchased": [PRODUCT…]}
 

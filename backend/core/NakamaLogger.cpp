@@ -1,9 +1,16 @@
 #include "backend/core/NakamaLogger.h"
 
 #include "engine/base/Text.h"
+#include "engine/base/TypeTable.h"
 #include "engine/platform/Crypto.h"
 
 namespace Nakama {
+
+std::string ShortName(const std::type_info& type) {
+    const std::string name = ReadableName(type);
+    const size_t colon = name.rfind(':');
+    return colon == name.npos ? name : name.substr(colon + 1);
+}
 
 static LogCategory& Category(const char* name) {
     static LogContext& context = *new LogContext("NakamaLogger");           // used until the very end

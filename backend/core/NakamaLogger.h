@@ -1,6 +1,7 @@
 #pragma once
 #include "sdk/LogCategory.h"
 #include <optional>
+#include <typeinfo>
 
 namespace Nakama {
 
@@ -18,6 +19,8 @@ struct NakamaLogger {
     static LogCategory& Iap();
     static LogCategory& Inventory();
 };
+
+std::string ShortName(const std::type_info& type);          // of a class, without its namespaces
 
 // The only form in which a key or token may stand in the log: its length and the start of its hash.
 struct SecretLogFormat {

@@ -9,12 +9,6 @@
 
 namespace Nakama {
 
-static std::string ShortName(const std::type_info& type) {
-    const std::string name = ReadableName(type);
-    const size_t colon = name.rfind(':');
-    return colon == name.npos ? name : name.substr(colon + 1);
-}
-
 void INakamaServer::ThrowNoClient(const std::type_info& type) { throw InvalidOperationException("No client registered for type " + ShortName(type)); }
 
 // It is superseded as soon as the server's newest start is another one.

@@ -1,4 +1,5 @@
 #pragma once
+#include "backend/core/NakamaLogger.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
@@ -36,11 +37,6 @@ protected:
     }
 
 private:
-    static std::string ShortName(const std::type_info& type) {
-        const std::string name = ReadableName(type);
-        const size_t colon = name.rfind(':');
-        return colon == name.npos ? name : name.substr(colon + 1);
-    }
     std::vector<std::shared_ptr<T>> trackers;
 };
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-static Vector3 Unit(Vector3 vector) {
+Vector3 Unit(Vector3 vector) {
     const float length = glm::length(vector);
     return length > 0 ? vector / length : Vector3(0);
 }

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+Vector3 Unit(Vector3 vector);                   // of length 1; a vector without length stays as it is
+
 // A line through control points, measured, so that a place on it is found by the share of its length.
 class PathLine {
 public:

@@ -8,11 +8,6 @@
 
 TYPE_TABLE(Spline, Component, FIELD(points), FIELD(isClosed), FIELD(isStraight), FIELD(cornerRadius));
 
-static Vector3 Unit(Vector3 vector) {
-    const float length = glm::length(vector);
-    return length > 0 ? vector / length : Vector3(0);
-}
-
 const std::vector<Spline::Place>& Spline::Places() const {
     const uint32_t pose = object->PoseVersion();
     if (!line.IsEmpty() && seenPose == pose) return places;

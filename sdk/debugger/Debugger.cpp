@@ -1,7 +1,7 @@
 #include "sdk/debugger/Debugger.h"
 
 #include "engine/base/PerRun.h"
-#include "sdk/LogCategory.h"
+#include "sdk/DravikLog.h"
 #include <algorithm>
 #include <deque>
 
@@ -23,11 +23,7 @@ struct State {
 };
 PerRun<State> state;
 
-LogCategory& Log() {
-    static LogContext& context = *new LogContext("Dravik");
-    static LogCategory& category = *context.GetOrCreateCategory("Debugger").Reference();
-    return category;
-}
+LogCategory& Log() { return DravikLog("Debugger"); }
 }
 
 static std::vector<std::unique_ptr<Page>> MakePages() {
