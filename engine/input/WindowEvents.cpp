@@ -4,6 +4,7 @@
 #include "engine/platform/Display.h"
 #include "engine/scene/Run.h"
 #include <SDL.h>
+#include <algorithm>
 
 static KeyCode KeyOf(SDL_Keycode key) {
     const auto within = [&](SDL_Keycode first, SDL_Keycode last) { return key >= first && key <= last; };
@@ -34,7 +35,19 @@ static Vector2 OfMouse(Uint32 window, int x, int y) {
     if (SDL_Window* known = SDL_GetWindowFromID(window)) SDL_GetWindowSize(known, &width, &height);
     return OnDisplay((float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height));
 }
-static int IdOf(const SDL_TouchFingerEvent& finger) { return int(finger.fingerId % 1'000'000) + 1; }        // 0 is the mouse
+
+// The system numbers touches as it likes, often ever higher; here each finger has the lowest free number from 1, for 0
+// is the mouse. None (-1) for one that didn't come down.
+static int NumberOf(const SDL_TouchFingerEvent& touch) {
+    struct Finger { SDL_FingerID id = 0; bool isDown = false; };
+    static Finger fingers[10];
+    const auto find = [&](auto fits) { return std::find_if(std::begin(fingers) + 1, std::end(fingers), fits); };
+    Finger* finger = find([&](const Finger& each) { return each.isDown && each.id == touch.fingerId; });
+    if (finger == std::end(fingers) && touch.type == SDL_FINGERDOWN) finger = find([](const Finger& each) { return !each.isDown; });
+    if (finger == std::end(fingers)) return -1;
+    *finger = {touch.fingerId, touch.type != SDL_FINGERUP};
+    return int(finger - fingers);
+}
 
 static void Handle(const SDL_Event& event, Run& run) {
     switch (event.type) {
@@ -60,9 +73,9 @@ static void Handle(const SDL_Event& event, Run& run) {
     case SDL_MOUSEMOTION:
         if (event.motion.which != SDL_TOUCH_MOUSEID) InputSource::PointerMove(0, OfMouse(event.motion.windowID, event.motion.x, event.motion.y));
         return;
-    case SDL_FINGERDOWN: return InputSource::PointerDown(IdOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
-    case SDL_FINGERMOTION: return InputSource::PointerMove(IdOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
-    case SDL_FINGERUP: return InputSource::PointerUp(IdOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+    case SDL_FINGERDOWN: return InputSource::PointerDown(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+    case SDL_FINGERMOTION: return InputSource::PointerMove(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+    case SDL_FINGERUP: return InputSource::PointerUp(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
     }
 }
 

@@ -1,0 +1,31 @@
+#include "engine/input/Input.h"
+#include "engine/input/WindowEvents.h"
+#include "engine/scene/Run.h"
+#include <SDL.h>
+#include <doctest/doctest.h>
+
+static void Touch(Run& run, Uint32 type, SDL_FingerID finger) {
+    SDL_Event event{};
+    event.tfinger.type = type;
+    event.tfinger.fingerId = finger;
+    event.tfinger.x = event.tfinger.y = 0.5f;
+    SDL_PushEvent(&event);
+    HandleWindowEvents(run);
+    run.Frame(1.0f / 60);
+}
+
+TEST_CASE("a touch screen answers however the system numbers its touches") {
+    Run run({.firstScene = "", .isHeadless = true});
+    HandleWindowEvents(run);
+    for (SDL_FingerID finger : {0, 1, 12, 13, 4'000'000}) {
+        CAPTURE(finger);
+        Touch(run, SDL_FINGERDOWN, finger);
+        CHECK(Input::PointerWentDown());
+        Touch(run, SDL_FINGERDOWN, finger + 100);
+        CHECK(Input::PointersDown() == 2);
+        Touch(run, SDL_FINGERUP, finger);
+        CHECK(Input::PointerWentUp());
+        Touch(run, SDL_FINGERUP, finger + 100);
+        CHECK(Input::PointersDown() == 0);
+    }
+}
