@@ -44,8 +44,11 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
 }
 
 // Carriers and loops may take its bucket along: the arrow goes with it and still shows what it waits for.
+// A rope may even pull it into a slot: then there is nothing left to hold.
 void ArrowBox::OnLateFrame() {
-    if (_resolved || !_hostBucket || !_targetGrid || _hostBucket->object->PoseVersion() == _bucketPose) return;
+    if (_resolved || !_hostBucket.WasSet()) return;
+    if (!_hostBucket || _hostBucket->area) return Resolve();
+    if (!_targetGrid || _hostBucket->object->PoseVersion() == _bucketPose) return;
     _bucketPose = _hostBucket->object->PoseVersion();
     object->SetPosition(_hostBucket->Position());
     const Vector3 way = _targetGrid->Position() - _hostBucket->Position();

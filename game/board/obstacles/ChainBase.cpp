@@ -101,9 +101,20 @@ void ChainBase::StringLinks(Corners ends, float spacing) {
 
 // ---- what it holds
 
+// A rope pulls even a chained bucket into a slot. A chain that holds none any more falls without its key.
+void ChainBase::ForgetBucketsThatLeft() {
+    const size_t left = std::erase_if(chainBuckets, [this](Bucket* bucket) {
+        if (bucket && bucket->area) bucket->ReleaseByFeature(this);
+        return !bucket || bucket->area;
+    });
+    if (!left || !chainBuckets.empty() || isOpening) return;
+    if (Object* lock = object->Find("ChainLock_" + object->name)) lock->SetActive(false);
+    EnableChainBuckets();
+}
+
 void ChainBase::DisableChainBuckets() {
+    ForgetBucketsThatLeft();
     for (Bucket* bucket : chainBuckets) {
-        if (!bucket) continue;
         bucket->SetClickabe(false);
         bucket->BlockByFeature(this);
         if (bucket->boxCover) bucket->boxCover->SetActive(false);

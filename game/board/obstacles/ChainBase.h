@@ -25,6 +25,7 @@ public:
 
 private:
     struct Corners { Vector2Int from, to; };
+    void ForgetBucketsThatLeft();
     void SpawnLock();
     void StringLinks(Corners ends, float spacing);
     Object* PlaceHead(Vector2Int cell);

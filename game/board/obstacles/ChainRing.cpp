@@ -47,9 +47,18 @@ void ChainRing::ReleaseBlockImmediate() {
     if (_bucket) _bucket->ReleaseByFeature(this);
 }
 
+// A rope has pulled its bucket into a slot, chained or not.
+void ChainRing::OnFrame() {
+    if (!_bucket || !_bucket->area) return;
+    for (ChainLink* link : std::vector(_links))
+        if (link) link->BreakChain();
+    if (_bucket) RemoveRing();                  // it had no links
+}
+
 void ChainRing::RemoveRing() {
     ReleaseBlockImmediate();
     if (_bucket) _bucket->SetAroundBuckets();
+    _bucket = nullptr;
     if (LevelBase::instance) Forget(LevelBase::instance->chainBoxRings, this);
     const Ref<Object> ring = object;
     Tweens::NewSequence().Append(Tweens::Scale(ring, 1.15f, 0.1f)).Append(Tweens::Scale(ring, 0, 0.2f).SetEase(Ease::InBack)).LinkTo(ring)

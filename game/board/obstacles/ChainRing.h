@@ -19,6 +19,7 @@ public:
 
 protected:
     friend struct TypeTableOf<ChainRing>;
+    void OnFrame() override;
     void OnDestroy() override { ReleaseBlockImmediate(); }
 
 private:
@@ -31,6 +32,7 @@ class ChainLink : public Component {
 public:
     void Initialize(ChainRing* ring, Grid* linkedGrid);
     void Span(Object* from, Object* to);        // from the ring to the other end, wherever they are
+    void BreakChain();
     ChainRing* Ring() const { return _ring; }
     Bucket* LinkedBucket() const { return _linkedBucket; }
 
@@ -41,7 +43,6 @@ protected:
 
 private:
     void OnLinkedGridBucketChanged(Grid* cell, Bucket* previousBucket);
-    void BreakChain();
     void PlayChainExplodeParticle() const;
     void TryDestroyChainLinkAddonIfLastLinkOnBucket() const;
     void Stretch();

@@ -171,7 +171,7 @@ void LevelManager::SpawnCurtains(LevelBase* levelBase, const LevelData& levelDat
         Object* placed = prefab->Create(levelBase->bucketParent);
         placed->name = Format("CurtainParent_{0}", number);
         auto* curtain = placed->Get<Curtain>();
-        if (!curtain) continue;
+        if (!curtain || !curtain->topObject || !curtain->otherObject) continue;
         curtain->Initialize(data, levelBase);
         levelBase->curtains.push_back(placed);
     }
