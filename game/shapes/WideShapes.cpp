@@ -147,7 +147,7 @@ static Vector2 JellySide(float v) {
 }
 static NamedMesh jelly("jelly", [](MeshBuilder& mesh) {                 // at y .06 on its dish
     const ContourWalk outline(RoundContour({{-1, -1, .52f}, {1, -1, .52f}, {1, 1, .52f}, {-1, 1, .52f}}, 16));
-    mesh.Add(Cloth(200, 26, [&](float u, float v) {
+    mesh.Add(Cloth(160, 26, [&](float u, float v) {
         const Vector2 side = JellySide(v), place = outline.At(u);
         const float flutes = 1 + .036f * std::max(0.0f, 1 - side.x * side.x / .04f) * std::cos(20 * u * 2 * Pi);
         return Vector3(place.x * (1.02f - side.x) * flutes, side.y, place.y * (1.02f - side.x) * flutes);
