@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
+#include "engine/platform/Haptics.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Button.h"
 #include "game/board/buckets/Bucket.h"
@@ -104,6 +105,7 @@ void RaycastController::TapBucket(Bucket* bucket) {
     if (!isPlayable) {
         bucket->PlayInvalidClickShakeFeedback();
         SoundManager::Play("FullArea");
+        Haptics::Play(Haptic::Light);
     }
     const BoosterManager* boosters = BoosterManager::instance.Get();
     const TutorialManager* tutorial = boosters ? ShownTutorial() : nullptr;

@@ -47,6 +47,7 @@ void MovingBucket::MoveBucket(bool shouldDecreaseBombCount) {
     if (Object* slot = Area::FindBucketArea(bucket)) return MoveBucketToArea(slot, shouldDecreaseBombCount, 0, Vector3(0), 0);
     bucket->SetOutline(true, false);
     SoundManager::Play("FullArea");
+    Haptics::Play(Haptic::Light);
     if (Area::CountEmptyAreas() < 1) bucket->PlayInvalidClickShakeFeedback();
     else bucket->ShowInsufficientAreaWarning();
 }

@@ -15,6 +15,7 @@
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include <cstdio>
+#include <glm/gtc/quaternion.hpp>
 
 static MetaLevel* Theme() { return LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr; }
 static void Show(Object* part, bool isShown = true) { if (part) part->SetActive(isShown); }
@@ -266,9 +267,15 @@ void Bucket::SetShake(bool isShaking) {
 
 void Bucket::PlayInvalidClickShakeFeedback() {
     const Ref<Bucket> self = this;
-    Tweens::ShakeRotation(object, 0.3f, {0, 0, 100}, 90, 10).OnStart([self] { self->OnShakeStateChanged.Raise(self, true); }).OnComplete([self] {
-        self->object->SetRotation(Quaternion(1, 0, 0, 0));
+    const Ref<Object> model = object->ChildCount() > 0 ? object->Child(0) : nullptr;
+    const Quaternion upright(1, 0, 0, 0);
+    Tweens::ShakeRotation(object, 0.3f, {0, 0, 100}, 90, 10).OnStart([self] { self->OnShakeStateChanged.Raise(self, true); }).OnComplete([self, upright] {
+        self->object->SetRotation(upright);
         self->OnShakeStateChanged.Raise(self, false);
+    }).OnUpdate([self, model, upright] {        // it only trembles: the whole swing would take it through its neighbours
+        if (model) model->SetLocalRotation(glm::slerp(upright, glm::inverse(self->object->LocalRotation()), 0.86f));
+    }).OnKill([model, upright] {
+        if (model) model->SetLocalRotation(upright);
     });
 }
 
