@@ -98,7 +98,7 @@ def room(sound, level=.12, decay=.07):
 EFFECTS = {
     "Click": (-5, lambda: mix((0, 1, wood(640, .012)), (0, .5, bubble(500, 760, .05)))),
     "Popup": (-3, lambda: room(mix((0, 1, bubble(290, 640, .10)), (.05, .45, marimba("G5", .07))), .08)),
-    "Collect": (-7, lambda: mix((0, 1, tone(hz("E5") * (1 + .12 * np.exp(-clock(.11) / .006)), clock(.11),
+    "Collect": (-5, lambda: mix((0, 1, tone(hz("E5") * (1 + .12 * np.exp(-clock(.11) / .006)), clock(.11),
                                             [(1, 1, .022), (2, .14, .012), (3.93, .04, .006)])))),
     "BucketMove": (-2, lambda: mix((0, 1, wood(392, .022)), (0, .8, bubble(300, 590, .16)))),
     "BucketLand": (-6, lambda: mix((0, 1, wood(262, .02)), (0, .4, bubble(330, 250, .07)))),
@@ -132,7 +132,7 @@ EFFECTS = {
     "IceBreak": (-1, lambda: room(mix((0, .7, noise(.12, 900, 4200, decay=.022)), (0, .7, wood(620, .02)),
                                      *[(.01 + s, v, bell(n, .07)) for s, v, n in
                                        [(0, .6, "C6"), (.03, .5, "G6"), (.055, .45, "D6"), (.1, .35, "A6"), (.15, .25, "E6")]]), .1)),
-    "Fail": (0, lambda: room(mix(*run("G4 E4 D4", .15, levels=[.9, .9, .9], decay=.16), (.47, 1, marimba("C4", .3)),
+    "Fail": (-2, lambda: room(mix(*run("G4 E4 D4", .15, levels=[.9, .9, .9], decay=.16), (.47, 1, marimba("C4", .3)),
                                  (.47, .5, marimba("G4", .25))), .15, .1)),
     "Elevator": (-3, lambda: mix((0, .8, tone(np.interp(clock(.5), [0, .4], [hz("C4"), hz("G4")]), clock(.5),
                                              [(1, 1, .4), (2, .35, .4), (3, .12, .3)]) * np.interp(clock(.5), [0, .05, .35, .5], [0, 1, .7, 0])),
