@@ -158,6 +158,11 @@ void LevelManager::SetupGridSystem(LevelBase* levelBase, const LevelData& levelD
     for (Bucket* bucket : levelBase->buckets)
         if (Grid* cell = levelBase->GridAt(bucket->row, bucket->column)) cell->SetBucket(bucket);
 
+    for (const Tunnel* tunnel : levelBase->tunnels) {
+        const Vector2Int place = tunnel->GetTunnelGridPosition();
+        if (Grid* cell; levelBase->TryGetGrid(place, cell)) cell->isTunnel = true;
+    }
+
     // An empty cell is a wall, unless something stands there that buckets pass.
     std::vector<Grid*> open;
     const auto collect = [&](const auto& records) {

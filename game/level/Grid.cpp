@@ -21,7 +21,7 @@ void Grid::SetBucket(Bucket* newBucket) {
     newBucket->SetGridPosition(row, column);
 }
 
-bool Grid::IsEmpty() const { return !_bucket && !isWall && !isBarrier && !isLightBlocked && !isCageBlocked; }
+bool Grid::IsEmpty() const { return !_bucket && !isWall && !isTunnel && !isBarrier && !isLightBlocked && !isCageBlocked; }
 
 void Grid::SetGridPosition(int newRow, int newColumn) {
     row = newRow;

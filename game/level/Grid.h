@@ -16,6 +16,7 @@ public:
 
     int row = 0, column = 0;                    // row 0 is the front row
     bool isWall = false;
+    bool isTunnel = false;                      // filled for good, whatever opens walls
     bool isElevatorGrid = false;
     bool isBarrier = false;                     // raised barriers, obstacle blocks, compasses, rainbow sliders
     bool isLightBlocked = false;

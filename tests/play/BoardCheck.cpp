@@ -2,14 +2,18 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/base/Random.h"
+#include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardWords.h"
 #include <algorithm>
+#include <cmath>
 
 static void ExpectSoundCell(const LevelBase& board, const Grid& cell) {
     const Bucket* bucket = cell.bucket();
@@ -27,6 +31,24 @@ void ExpectSoundBoard() {
     for (int row = 0; row < board->RowCount(); row++)
         for (int column = 0; column < board->ColumnCount(); column++)
             if (const Grid* cell = board->GridAt(row, column)) ExpectSoundCell(*board, *cell);
+    for (const Bucket* bucket : board->buckets)
+        if (bucket && bucket->grid && !bucket->area && bucket->object->IsActive() && bucket->grid->bucket() != bucket && !IsOnLift(bucket))
+            throw BoardBreach(Format("{0} believes that it stands on cell {1} {2}", bucket->object->name, bucket->row, bucket->column));
+}
+
+void ExpectTrueEnd(TestGame& game) {
+    const LevelManager& manager = **LevelManager::instance;
+    const auto& records = manager.selectedLevel->buckets;
+    const bool hasBombs = std::any_of(records.begin(), records.end(), [](const BucketData& bucket) { return bucket.isBomb; });
+    const bool isLost = manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);        // it is looked at once more
+    if (isLost && !hasBombs && IsPlayable()) throw BoardBreach("the level is lost, but a bucket can go:" + DescribeLeft());
+    if (manager.IsGameEnded() || !game.RunUntil([] { return !AreMoversAtWork(); }, 5)) return;
+    const LevelBase& board = **LevelBase::instance;
+    for (const Bucket* bucket : board.buckets) {
+        if (!bucket || bucket->area || !bucket->grid || !bucket->object->IsActive() || Tweens::IsTweening(bucket->object)) continue;
+        const Vector3 away = bucket->Position() - bucket->grid->Position();
+        if (std::abs(away.x) + std::abs(away.z) > 0.2f) throw BoardBreach(Format("{0} stands beside its cell {1} {2}:", bucket->object->name, bucket->row, bucket->column) + DescribeLeft());
+    }
 }
 
 void ErrorWatch::ExpectNone() const {
@@ -40,7 +62,7 @@ bool IsPlayable() {
         return board && std::any_of(board->buckets.begin(), board->buckets.end(), [test](const Bucket* bucket) { return bucket && test(*bucket); });
     };
     const bool isExploding = any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });      // taps are ignored
-    return !isExploding && any([](const Bucket& bucket) { return !bucket.area && bucket.CanMoveToArea(); });
+    return !isExploding && any([](const Bucket& bucket) { return !bucket.area && bucket.grid && bucket.object->IsActive() && bucket.CanMoveToArea(); });
 }
 
 std::string DescribeLeft() {
@@ -49,8 +71,9 @@ std::string DescribeLeft() {
         if (const size_t rows = LevelBase::instance->conveyor->GetMatchingBalls(BallTypes(color)).size()) text += Format(" {0} {1}", rows, EnumName(BallTypes(color)));
     for (const Bucket* bucket : LevelBase::instance->buckets) {
         if (!bucket) continue;
-        text += Format("\n  {0} {1}", bucket->object->name, EnumName(bucket->ballType));
-        if (bucket->area) text += Format(" in a slot{0}, {1} of {2}", bucket->isMoving ? " soon" : "", bucket->percent, bucket->fakePercent);
+        text += Format("\n  {0} {1} on {2} {3}", bucket->object->name, EnumName(bucket->ballType), bucket->row, bucket->column);
+        if (!bucket->grid && !bucket->area) text += " waits in an element";
+        else if (bucket->area) text += Format(" in a slot{0}, {1} of {2}", bucket->isMoving ? " soon" : "", bucket->percent, bucket->fakePercent);
         else text += bucket->isClickabe() ? bucket->CanMoveToArea() ? " can go" : " has no slot" : bucket->isBlocedFromAFeature() ? " is held" : " is blocked";
     }
     return text;
@@ -84,5 +107,6 @@ PLAY_WORD(random, "TAPS") {
     }
     const LevelManager& manager = **LevelManager::instance;
     if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
+    ExpectTrueEnd(game);
     errors.ExpectNone();
 }

@@ -75,7 +75,8 @@ LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) 
         if (names.empty() || std::find(names.begin(), names.end(), each->name) != names.end()) ingredients.push_back(each);
     std::sort(ingredients.begin(), ingredients.end(), [](const auto* a, const auto* b) { return std::string_view(a->name) < b->name; });
     chance.Shuffle(ingredients);
-    if (ingredients.size() > 3) ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), 8) + 1)));
+    const int most = chance.Value() < 0.25f ? 20 : 8;          // now and then a crowd
+    if (ingredients.size() > 3) ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), most) + 1)));
     for (const BoardIngredient* each : ingredients)
         for (int times = chance.Range(1, 4); times > 0; times--) each->add(level, chance);
     PlaceBalls(level, chance);

@@ -18,10 +18,13 @@ static std::vector<BallTypes> AnyColors(const LevelData& level, RandomStream& ch
     for (int i = chance.Range(1, most + 1); i > 0; i--) colors.push_back(AnyColor(level, chance));
     return colors;
 }
-// Some elements take the place of a bucket; the first one always stays.
-static void EmptyCell(LevelData& level, Vector2Int cell) {
-    const auto stands = [cell](const BucketData& each) { return each.row == cell.x && each.column == cell.y && each.tunnelDirection == TunnelDirection::None; };
-    level.buckets.erase(std::remove_if(level.buckets.begin() + 1, level.buckets.end(), stands), level.buckets.end());
+// Some elements take the place of a bucket. The first one always stays, and tunnels do.
+static bool EmptyCell(LevelData& level, Vector2Int cell) {
+    const auto found = std::find_if(level.buckets.begin(), level.buckets.end(), [cell](const BucketData& each) { return each.row == cell.x && each.column == cell.y; });
+    if (found == level.buckets.end()) return true;
+    if (found == level.buckets.begin() || found->tunnelDirection != TunnelDirection::None) return false;
+    level.buckets.erase(found);
+    return true;
 }
 
 // ---- over one bucket or cell
@@ -46,7 +49,7 @@ BOARD_INGREDIENT(cage) {
 }
 BOARD_INGREDIENT(compass) {
     const Vector2Int cell = AnyCell(level, chance);
-    EmptyCell(level, cell);
+    if (!EmptyCell(level, cell)) return;
     level.compasses.push_back({.row = cell.x, .column = cell.y, .direction = CompassData::Direction(chance.Range(0, 4))});
 }
 BOARD_INGREDIENT(pencil) {
@@ -80,7 +83,7 @@ BOARD_INGREDIENT(ring) {
 }
 BOARD_INGREDIENT(candy) {
     const Vector2Int cell = AnyCell(level, chance);
-    EmptyCell(level, cell);
+    if (!EmptyCell(level, cell)) return;
     level.candyBoxes.push_back({.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .candyNumber = chance.Range(1, 4)});
 }
 BOARD_INGREDIENT(planks) {
@@ -99,11 +102,11 @@ BOARD_INGREDIENT(colorBox) {
 // ---- full of new ones
 BOARD_INGREDIENT(chest) {
     const Vector2Int cell = AnyCell(level, chance);
-    EmptyCell(level, cell);
+    if (!EmptyCell(level, cell)) return;
     level.boxAreas.push_back({.row = cell.x, .column = cell.y, .nestedBallTypes = AnyColors(level, chance, 4), .checkArea = BoxAreaData::Area(chance.Range(1, 512))});
 }
 BOARD_INGREDIENT(glove) {
     const Vector2Int cell = AnyCell(level, chance);
-    EmptyCell(level, cell);
+    if (!EmptyCell(level, cell)) return;
     level.boxingBoxes.push_back({.row = cell.x, .column = cell.y, .nestedBallTypes = AnyColors(level, chance, 4)});
 }

@@ -1,6 +1,7 @@
 // A patient player who plays any level: taps the free bucket for which most balls lie on the belt.
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -47,11 +48,12 @@ static const Bucket* NextToTap(const LevelBase& level) {
     return best;
 }
 
-PLAY_WORD(solve, "within SECONDS") {
+PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by chance that nobody may be able to win
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
     const float seconds = words.Number();
+    const bool mayLose = words.Accept("or") && words.Accept("lose");
     const ErrorWatch errors(game);
-    float lostFor = 0;
+    float lostFor = 0, movingFor = 0;
     for (float time = 0; time < seconds; time += 0.25f) {
         const LevelManager* manager = LevelManager::instance.Get();
         const LevelBase* level = LevelBase::instance.Get();
@@ -59,8 +61,10 @@ PLAY_WORD(solve, "within SECONDS") {
         errors.ExpectNone();
         if (manager->isSuccess) return;
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
+        if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);
         if (lostFor > 3) throw PlayFailure("the level is lost:" + DescribeLeft());
-        if (const Bucket* bucket = manager->isFailed ? nullptr : NextToTap(*level))
+        movingFor = AreMoversAtWork() ? movingFor + 0.25f : 0;              // what moves is hard to hit
+        if (const Bucket* bucket = manager->isFailed || (movingFor > 0 && movingFor < 20) ? nullptr : NextToTap(*level))
             game.Do("tap " + std::to_string(bucket->row) + " " + std::to_string(bucket->column));
         game.Wait(0.25f);
     }

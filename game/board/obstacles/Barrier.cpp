@@ -29,7 +29,7 @@ void Barrier::SwitchState() { SetBlocked(!_currentState); }
 void Barrier::SetBlocked(bool isRaised) {
     _currentState = isRaised;
     UpdateVisual();
-    if (blockCollider) blockCollider->SetEnabled(isRaised);
+    if (blockCollider) blockCollider->SetEnabled(isRaised && !(currentGrid && currentGrid->bucket()));      // taps reach a bucket that it stands on
     if (currentGrid) currentGrid->isBarrier = isRaised;
 }
 

@@ -67,7 +67,7 @@ bool IsHeldInPlace(const Bucket* bucket) {
 
 bool IsClosedToMovers(const Grid* cell) {
     const bool isOverLift = cell->isElevatorGrid && cell->elevator && cell->elevator->object->IsActive();
-    return cell->isWall || isOverLift || cell->isBarrier || !cell->canAcceptBucket;
+    return cell->isWall || cell->isTunnel || isOverLift || cell->isBarrier || !cell->canAcceptBucket;
 }
 
 bool AreMoversAtWork() {

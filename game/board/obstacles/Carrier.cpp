@@ -15,6 +15,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "game/level/Tunnel.h"
+#include <algorithm>
 #include <glm/geometric.hpp>
 
 TYPE_TABLE(Carrier, Component, FIELD(carrierBody), FIELD(materialIndex), FIELD(finalOffset), FIELD(arrows));
@@ -32,6 +33,11 @@ void LevelManager::SpawnCarriers(LevelBase* levelBase, const LevelData& levelDat
     if (!prefab) return LogWarning("Carrier prefab not found at Resources/Prefabs/Carrier");
     for (const CarrierData& data : levelData.carriers) {
         if (!data.isActive) continue;
+        const auto& belts = levelBase->carriers;
+        if (std::any_of(belts.begin(), belts.end(), [&](const Carrier* other) { return other->row == data.row && other->column == data.column; })) {
+            LogWarning("Two carriers on cell {0} {1}: the second one is left out", data.row, data.column);      // they would pull at one bucket
+            continue;
+        }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Carrier_{0}_{1}", data.row, data.column));
         auto* carrier = placed->Get<Carrier>();
         if (!carrier) continue;

@@ -8,6 +8,7 @@
 #include "engine/scene/Assets.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Direction.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
@@ -43,6 +44,11 @@ void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelDa
     for (const ElevatorData& data : levelData.elevators) {
         number++;
         if (!data.isActive || data.positions.empty()) continue;
+        const auto isTunnel = [levelBase](Vector2Int position) { Grid* cell; return levelBase->TryGetGrid(position, cell) && cell->isTunnel; };
+        if (std::any_of(data.positions.begin(), data.positions.end(), isTunnel)) {
+            LogWarning("Elevator_{0} can't come up under a tunnel and is left out", number);
+            continue;
+        }
         Vector3 middle(0);
         for (Vector2Int cell : data.positions) middle += CellPosition(cell.x, cell.y) / float(data.positions.size());
         Object* placed = prefab->Create(levelBase->bucketParent);
@@ -183,7 +189,10 @@ void ElevatorBase::OnGridBucketChanged(Grid* cell, Bucket*) {
     else RiseWhenUnreserved();
 }
 
+// A loop changes its cells one after the other: in the middle of its turn nobody knows which will be empty.
 bool ElevatorBase::AreGridsFree() const {
+    const LevelBase* level = LevelBase::instance;
+    if (level && std::any_of(level->directions.begin(), level->directions.end(), [](const Direction* loopCell) { return loopCell && loopCell->isMoving; })) return false;
     return std::all_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* cell) { return cell && cell->canAcceptBucket && !BucketPathfinder::IsReserved(cell); });
 }
 
