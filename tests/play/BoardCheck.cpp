@@ -31,7 +31,11 @@ void ExpectSoundBoard() {
     for (int row = 0; row < board->RowCount(); row++)
         for (int column = 0; column < board->ColumnCount(); column++)
             if (const Grid* cell = board->GridAt(row, column)) ExpectSoundCell(*board, *cell);
-    for (const Bucket* bucket : board->buckets)
+}
+
+void ExpectNoneLost() {
+    if (!LevelBase::instance) return;
+    for (const Bucket* bucket : LevelBase::instance->buckets)
         if (bucket && bucket->grid && !bucket->area && bucket->object->IsActive() && bucket->grid->bucket() != bucket && !IsOnLift(bucket))
             throw BoardBreach(Format("{0} believes that it stands on cell {1} {2}", bucket->object->name, bucket->row, bucket->column));
 }
@@ -104,6 +108,7 @@ PLAY_WORD(random, "TAPS") {
         else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;        // a loss is looked at once more
         game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
         errors.ExpectNone();
+        ExpectNoneLost();
     }
     const LevelManager& manager = **LevelManager::instance;
     if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());

@@ -5,6 +5,7 @@
 // place only, and a cell and its bucket know each other.
 EXCEPTION_TYPE(BoardBreach, PlayFailure)
 void ExpectSoundBoard();
+void ExpectNoneLost();                          // each bucket on the board is known to its cell
 void ExpectTrueEnd(TestGame& game);             // no level is lost while a bucket can go; on a board at rest all stand on their cells
 
 // Notes the errors logged so far; later ones break the play.

@@ -31,6 +31,18 @@ Vector2Int SizeOf(const LevelData& level) {
     for (const BucketData& bucket : level.buckets) size = {std::max(size.x, bucket.row + 1), std::max(size.y, bucket.column + 1)};
     return size;
 }
+// The first bucket always stays.
+bool EmptyCell(LevelData& level, Vector2Int cell) {
+    const auto stands = [cell](const auto& each) { return each.row == cell.x && each.column == cell.y; };
+    const auto any = [stands](const auto&... all) { return (std::any_of(all.begin(), all.end(), stands) || ...); };
+    if (any(level.compasses, level.boxAreas, level.boxingBoxes, level.candyBoxes, level.rainbowMoves, level.barriers, level.pins)) return false;
+    const auto found = std::find_if(level.buckets.begin(), level.buckets.end(), stands);
+    if (found == level.buckets.end()) return true;
+    if (found == level.buckets.begin() || found->tunnelDirection != TunnelDirection::None) return false;
+    level.buckets.erase(found);
+    return true;
+}
+
 BucketData& AnyBucket(LevelData& level, RandomStream& chance) {             // tunnels are none; the first one stays a bucket
     BucketData& cell = level.buckets[size_t(chance.Range(0, int(level.buckets.size())))];
     return cell.tunnelDirection == TunnelDirection::None ? cell : AnyBucket(level, chance);

@@ -23,6 +23,7 @@ struct BoardIngredient {
     static void Add_##name([[maybe_unused]] LevelData& level, [[maybe_unused]] RandomStream& chance)
 
 Vector2Int SizeOf(const LevelData& level);      // rows, columns
+bool EmptyCell(LevelData& level, Vector2Int cell);      // for what fills a cell; false where something does that stays
 BucketData& AnyBucket(LevelData& level, RandomStream& chance);
 BallTypes AnyColor(const LevelData& level, RandomStream& chance);       // one that the board has already
 LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names = {});  // some of these ingredients, or of all

@@ -38,15 +38,9 @@ static void AddCircle(const LevelData& level, RandomStream& chance, std::vector<
 BOARD_INGREDIENT(loop) { AddCircle(level, chance, level.directions); }
 BOARD_INGREDIENT(carrierCircle) { AddCircle(level, chance, level.carriers); }
 
-// On an empty cell where there is one, else on a bucket.
 BOARD_INGREDIENT(slider) {
-    const Vector2Int size = SizeOf(level);
-    for (int tries = 0; tries < 20; tries++) {
-        const int row = chance.Range(0, size.x), column = chance.Range(0, size.y);
-        const bool isEmpty = std::none_of(level.buckets.begin(), level.buckets.end(), [=](const BucketData& each) { return each.row == row && each.column == column; });
-        if (!isEmpty && tries < 19) continue;
-        return level.rainbowMoves.push_back({.row = row, .column = column});
-    }
+    const Vector2Int size = SizeOf(level), cell(chance.Range(0, size.x), chance.Range(0, size.y));
+    if (EmptyCell(level, cell)) level.rainbowMoves.push_back({.row = cell.x, .column = cell.y});
 }
 BOARD_INGREDIENT(elevator) {
     const Vector2Int size = SizeOf(level);

@@ -18,15 +18,6 @@ static std::vector<BallTypes> AnyColors(const LevelData& level, RandomStream& ch
     for (int i = chance.Range(1, most + 1); i > 0; i--) colors.push_back(AnyColor(level, chance));
     return colors;
 }
-// Some elements take the place of a bucket. The first one always stays, and tunnels do.
-static bool EmptyCell(LevelData& level, Vector2Int cell) {
-    const auto found = std::find_if(level.buckets.begin(), level.buckets.end(), [cell](const BucketData& each) { return each.row == cell.x && each.column == cell.y; });
-    if (found == level.buckets.end()) return true;
-    if (found == level.buckets.begin() || found->tunnelDirection != TunnelDirection::None) return false;
-    level.buckets.erase(found);
-    return true;
-}
-
 // ---- over one bucket or cell
 BOARD_INGREDIENT(arrowBox) {
     const BucketData& bucket = AnyBucket(level, chance);
@@ -34,6 +25,7 @@ BOARD_INGREDIENT(arrowBox) {
 }
 BOARD_INGREDIENT(barrier) {
     const Vector2Int cell = AnyCell(level, chance);
+    if (!EmptyCell(level, cell)) return;
     level.barriers.push_back({.row = cell.x, .column = cell.y, .isToggled = chance.Value() < 0.5f});
 }
 BOARD_INGREDIENT(obstacle) { AnyBucket(level, chance).isObstacle = true; }
@@ -62,7 +54,8 @@ BOARD_INGREDIENT(pencil) {
 BOARD_INGREDIENT(pin) {
     const Vector2Int cell = AnyCell(level, chance);
     PinData pin{.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .pinNumber = chance.Range(1, 4)};
-    for (int part = 0; part <= pin.pinNumber; part++) EmptyCell(level, cell + StepOf(pin.direction) * part);
+    for (int part = 0; part <= pin.pinNumber; part++)
+        if (!EmptyCell(level, cell + StepOf(pin.direction) * part)) return;
     level.pins.push_back(pin);
 }
 BOARD_INGREDIENT(curtain) { level.curtains.push_back({.positions = AnyRectangle(level, chance, 3), .count = chance.Range(1, 5)}); }

@@ -59,6 +59,7 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
         const LevelBase* level = LevelBase::instance.Get();
         if (!manager || !level || !level->conveyor) throw PlayFailure("no level is played");
         errors.ExpectNone();
+        ExpectNoneLost();
         if (manager->isSuccess) return;
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
         if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);

@@ -106,7 +106,7 @@ bool Direction::CanTurn() {
     if (circuit.empty()) return false;
     for (const Direction* each : circuit) {
         const Grid* cell = each->currentGrid;
-        if (!cell || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) || (cell->bucket() && IsOnLift(cell->bucket()))) return false;
+        if (!cell || cell->isTunnel || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) || (cell->bucket() && IsOnLift(cell->bucket()))) return false;
     }
     const Bucket* bucket = currentGrid->bucket();
     return !bucket || !(IsHeldInPlace(bucket) || IsClosedToMovers(nextCarrier->currentGrid));

@@ -54,7 +54,7 @@ void RainbowMove::Initialize(Grid* startGrid) {
         LogWarning("[RainbowMove] Direction üstüne yerleşemez. Devre dışı bırakıldı: {0}", object->name);
         return object->SetActive(false);
     }
-    if (startGrid->bucket()) {
+    if (startGrid->bucket() || startGrid->isTunnel || !startGrid->canAcceptBucket) {
         LogWarning("[RainbowMove] Başlangıç gridi dolu ({0},{1}). Devre dışı bırakıldı: {2}", startGrid->row, startGrid->column, object->name);
         return object->SetActive(false);
     }
