@@ -6,23 +6,13 @@ static Vector2Int AnyCell(const LevelData& level, RandomStream& chance) {
     const Vector2Int size = SizeOf(level);
     return {chance.Range(0, size.x), chance.Range(0, size.y)};
 }
-static std::vector<Vector2Int> AnyRectangle(const LevelData& level, RandomStream& chance, int most) {
-    const Vector2Int size = SizeOf(level), from = AnyCell(level, chance);
-    const int rows = std::min(chance.Range(1, most + 1), size.x - from.x), columns = std::min(chance.Range(1, most + 1), size.y - from.y);
-    std::vector<Vector2Int> cells;
-    for (int i = 0; i < rows * columns; i++) cells.push_back(from + Vector2Int(i / columns, i % columns));
-    return cells;
-}
 static std::vector<BallTypes> AnyColors(const LevelData& level, RandomStream& chance, int most) {
     std::vector<BallTypes> colors;
     for (int i = chance.Range(1, most + 1); i > 0; i--) colors.push_back(AnyColor(level, chance));
     return colors;
 }
+
 // ---- over one bucket or cell
-BOARD_INGREDIENT(arrowBox) {
-    const BucketData& bucket = AnyBucket(level, chance);
-    level.arrowBoxes.push_back({.row = bucket.row, .column = bucket.column, .direction = ArrowBoxData::Direction(chance.Range(0, 4))});
-}
 BOARD_INGREDIENT(barrier) {
     const Vector2Int cell = AnyCell(level, chance);
     if (!EmptyCell(level, cell)) return;
@@ -57,22 +47,6 @@ BOARD_INGREDIENT(pin) {
     for (int part = 0; part <= pin.pinNumber; part++)
         if (!EmptyCell(level, cell + StepOf(pin.direction) * part)) return;
     level.pins.push_back(pin);
-}
-BOARD_INGREDIENT(curtain) { level.curtains.push_back({.positions = AnyRectangle(level, chance, 3), .count = chance.Range(1, 5)}); }
-BOARD_INGREDIENT(chain) {                       // mostly with its key
-    const BallTypes color = AnyColor(level, chance);
-    const std::vector<Vector2Int> cells = AnyRectangle(level, chance, 3);
-    level.chains.push_back({.positions = {cells.front(), cells.back()}, .groupBallType = color});
-    if (chance.Value() < 0.2f) return;
-    BucketData& key = AnyBucket(level, chance);
-    key.isKey = true;
-    key.keyColor = color;
-}
-BOARD_INGREDIENT(ring) {
-    const BucketData& bucket = AnyBucket(level, chance);
-    ChainBoxData ring{.ringRow = bucket.row, .ringColumn = bucket.column};
-    for (int links = chance.Range(1, 4); links > 0; links--) ring.linkedPositions.push_back({bucket.row + chance.Range(-1, 2), bucket.column + chance.Range(-1, 2)});
-    level.chainBoxes.push_back(ring);
 }
 BOARD_INGREDIENT(candy) {
     const Vector2Int cell = AnyCell(level, chance);
