@@ -12,6 +12,11 @@
 
 namespace Nakama {
 
+// gRPC ends the process over a header with other characters, such as those of a damaged token.
+static bool CanBeSent(const std::string& headerValue) {
+    return std::all_of(headerValue.begin(), headerValue.end(), [](char letter) { return letter >= ' ' && letter <= '~'; });
+}
+
 // ---- Cookies
 
 void CookieJar::Store(std::string_view setCookie, const std::string& path) {
@@ -32,7 +37,7 @@ void CookieJar::Store(std::string_view setCookie, const std::string& path) {
         if (EqualsIgnoringCase(key, "max-age") && TryParseInt(value, seconds)) cookie.expires = DateTime::UtcNow().AddSeconds(double(std::clamp<int64_t>(seconds, -1, 1'000'000'000)));
     }
     std::erase_if(cookies, [&](const Cookie& old) { return old.name == cookie.name && old.path == cookie.path; });
-    if (!cookie.name.empty() && (!cookie.expires || *cookie.expires > DateTime::UtcNow())) cookies.push_back(std::move(cookie));
+    if (!cookie.name.empty() && CanBeSent(cookie.name + cookie.value) && (!cookie.expires || *cookie.expires > DateTime::UtcNow())) cookies.push_back(std::move(cookie));
 }
 
 std::string CookieJar::HeaderFor(const std::string& path) const {
@@ -133,6 +138,14 @@ static AsyncUnaryCall HandleOf(const std::shared_ptr<CallState>& call) {
         [call] { call->context.TryCancel(); }};
 }
 
+// A call that ends before anything is sent.
+static AsyncUnaryCall Refused(const std::shared_ptr<CallState>& call, const RpcStatus& status) {
+    call->status = status;
+    call->headersSource.TrySetResult(NakamaMetadata());
+    call->responseSource.TrySetException(RpcException(status));
+    return HandleOf(call);
+}
+
 // ---- Channels
 
 // What gRPC wants to know of "https://example.com:7349/".
@@ -162,7 +175,10 @@ public:
     AsyncUnaryCall AsyncUnary(UnaryCall request) override {
         const auto call = std::make_shared<CallState>();
         call->response = request.newResponse();
-        for (const NakamaMetadata::Entry& header : request.headers.Entries()) call->context.AddMetadata(header.key, header.value);
+        for (const NakamaMetadata::Entry& header : request.headers.Entries()) {
+            if (!CanBeSent(header.value)) return Refused(call, {StatusCode::Internal, "The header '" + header.key + "' has characters that can't be sent."});
+            call->context.AddMetadata(header.key, header.value);
+        }
         {
             std::lock_guard guard(shared->lock);
             if (const std::string cookies = shared->cookies.HeaderFor(request.method); !cookies.empty()) call->context.AddMetadata("cookie", cookies);
@@ -171,13 +187,7 @@ public:
         grpc::Slice bytes(request.request->SerializeAsString());
         call->request = grpc::ByteBuffer(&bytes, 1);
 
-        if (!shared->Enter(call)) {
-            const RpcStatus status{StatusCode::Cancelled, "The channel was shut down."};
-            call->status = status;
-            call->headersSource.TrySetResult(NakamaMetadata());
-            call->responseSource.TrySetException(RpcException(status));
-            return HandleOf(call);
-        }
+        if (!shared->Enter(call)) return Refused(call, {StatusCode::Unavailable, "The channel was shut down."});     // nobody cancelled it
         stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer, [held = call, shared = shared, method = request.method](grpc::Status status) mutable {
             End(*held, status, *shared, method);
             shared->Leave(held);

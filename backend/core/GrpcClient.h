@@ -34,7 +34,8 @@ protected:
         std::shared_ptr<Message> copy(request.New());
         copy->CopyFrom(request);
         UnaryCall call{"/" + std::string(service) + "/" + method, std::move(copy), []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), {}, std::move(token)};
-        return Await<Result, Answer>(channel(std::move(call)), map);
+        try { return Await<Result, Answer>(channel(std::move(call)), map); }
+        catch (...) { return Task<Result>::FromException(std::current_exception()); }       // of a stage that threw at once
     }
     template <class Answer, class Map = Nothing> auto SendAsUser(const char* method, const Message& request, CancellationToken token, Map map = {}) const {
         return Send<Answer>(method, request, UserHeaders(), std::move(token), map);

@@ -155,8 +155,7 @@ Task<void> NakamaServer::Run(Self self, std::shared_ptr<Start> start) {
         }
     }
     if (self->start == start) self->start = nullptr;
-    if (GrpcCallCancellation::IsCancellation(problem)) start->completion.TrySetCancelled();
-    else start->completion.TrySetException(problem);
+    start->completion.TrySetException(problem);                 // cancelled, when that is what it says
 }
 
 Task<void> NakamaServer::Connect(Self self, std::shared_ptr<Start> start) {

@@ -83,6 +83,7 @@ TEST_CASE("a client that fails leaves the others working, a failing second phase
     auto echo = game.Client<INakamaApiClient>()->EchoAsync();   // the old connection is gone for good
     REQUIRE(Ends(echo));
     CHECK(echo.IsFailed());
+    CHECK_FALSE(GrpcCallCancellation::IsCancellation(echo.Error()));        // nobody cancelled it
 
     CHECK_THROWS_WITH(game.server->RegisterClient(std::make_shared<BrokenClient>()), "Client of type BrokenClient is already registered. Use replace=true to override.");
     CHECK(game.server->UnregisterClient<LateBrokenClient>());
@@ -101,6 +102,16 @@ TEST_CASE("a call passes the interceptor that came last first") {
     REQUIRE(Ends(game.server->ShutdownAsync()));
     CHECK(diary == "stop A stop B ");
     CHECK(game.server->GetClients().empty());
+}
+
+TEST_CASE("an interceptor that throws fails the call's task") {
+    struct Wall final : IInterceptor {
+        AsyncUnaryCall AsyncUnary(UnaryCall, const CallStage&) override { throw IOException("no way"); }
+    };
+    OnlineTest game;
+    game.server->AddInterceptor(std::make_shared<Wall>());
+    REQUIRE(game.Connect());
+    CHECK(Describe(game.Client<INakamaApiClient>()->EchoAsync().Error()) == "IOException: no way");
 }
 
 TEST_CASE("a shutdown doesn't hang on calls under way, nor on a start") {
@@ -198,4 +209,18 @@ TEST_CASE("a call gives up at its time limit, and an encrypted address isn't spo
     REQUIRE(Ends(refused.response));
     CHECK(refused.getStatus().code == StatusCode::Unavailable);
     CHECK(game.backend.Calls("Echo").size() <= 1);          // on a busy machine the first one may end on its way
+}
+
+TEST_CASE("a damaged token or cookie fails its call at most, not the game") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    game.player->token = "torn\ntoken";
+    auto account = game.Client<IAccountClient>()->GetAccountAsync();
+    REQUIRE(Ends(account));
+    CHECK(Describe(account.Error()) == "RpcException: Status(StatusCode=\"Internal\", Detail=\"The header 'authorization' has characters that can't be sent.\")");
+    CHECK(game.backend.Calls().empty());
+
+    CookieJar jar;
+    jar.Store("name=J\xC3\xB6rg; Path=/", "/nakama.api.Nakama/Echo");
+    CHECK(jar.HeaderFor("/nakama.api.Nakama/Echo") == "");
 }

@@ -60,7 +60,7 @@ bool JwtTokenExpiry::IsExpired(const JwtClaims& claims, const DateTime& utcNow, 
     CheckSkew(clockSkew);
     if (!claims.expirationUnixTimeSeconds) return true;
     const int64_t skewSeconds = (clockSkew.Ticks() + TimeSpan::TicksPerSecond - 1) / TimeSpan::TicksPerSecond;      // rounded up
-    return *claims.expirationUnixTimeSeconds - skewSeconds <= utcNow.UnixSeconds();
+    return *claims.expirationUnixTimeSeconds <= utcNow.UnixSeconds() + skewSeconds;
 }
 
 }

@@ -23,6 +23,7 @@ TEST_CASE("a token tells when it ends and whose it is, or counts as expired") {
         {Token(R"({"exp":"2000","uid":42})"), 0, true, ""},
         {Token(R"({"exp":2e3,"uid":" "})"), 0, true, ""},
         {Token(R"({"exp":99999999999999999999})"), 0, true, ""},
+        {Token(R"({"exp":-9223372036854775808})"), 300, true, ""},
         {Token("{}"), 0, true, ""},
         {Token("[1]"), 0, true, "unreadable"},
         {Token("{\"uid\":\"\xff\"}"), 0, true, "unreadable"},
