@@ -141,17 +141,32 @@ namespace Dravik {
 const DravikInitCallbackResult* InitResult() { return TheSdk()->initResult ? &*TheSdk()->initResult : nullptr; }
 Event<const DravikInitCallbackResult&>& InitFinished() { return TheSdk()->initFinished; }
 
+// The service may deliver a record as a list of one row, and JSON that a field holds as text as it is.
+static bool ReadRow(const JsonValue& item, const TypeInfo& type, void* record) {
+    const JsonValue& row = item.IsList() ? item[0] : item;
+    if (!row.IsObject()) return false;
+    ReadJson(row, type, record);
+    for (const JsonMember& member : row.Members()) {
+        if (!member.value.IsObject() && !member.value.IsList()) continue;
+        const MemberInfo* field = type.Find(member.key);
+        if (field && field->type && field->type->kind == ValueKind::Text)
+            *reinterpret_cast<std::string*>(static_cast<char*>(record) + field->offset) = member.value.ToText();
+    }
+    return true;
+}
+
 bool ReadItem(const std::type_info& type, void* record) {
     const TypeInfo* info = FindType(type);
     if (!info) return false;
     const auto item = TheSdk()->items.find(std::string(info->ShortName()));
     if (item == TheSdk()->items.end()) return false;
-    try { ReadJson(JsonValue::Parse(item->second), *info, record); }
-    catch (const FormatException& error) {
+    try {
+        const JsonValue value = JsonValue::Parse(item->second);
+        return ReadRow(value, *info, record);
+    } catch (const FormatException& error) {
         Log().Error("Remote record " + item->first + " can't be read: " + error.what());
         return false;
     }
-    return true;
 }
 
 static void Track(AnalyticsEvent event) { TheSdk()->analyticsEvents(event); }

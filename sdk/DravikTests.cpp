@@ -59,6 +59,18 @@ TEST_CASE("remote records come as fresh copies, or with their defaults when noth
         CHECK(pauses() == 5);
         CHECK(OmbrelManager::GetItemsJson().empty());
     }
+    SUBCASE("as a list of one row") {
+        TestFolder folder;
+        Files::Write(folder.path + "/rows.json", R"({ "AdFrequencyConfiguration": [{ "delayInSecondsBetweenRewardedVideoAndInterstitial": 80 }] })");
+        Files::Write(folder.path + "/none.json", R"({ "AdFrequencyConfiguration": [] })");
+        SdkTest rows(folder.path + "/rows.json");
+        rows.Pass(0.2);
+        CHECK(pauses() == 80);
+        StandInRemote::Choose(folder.path + "/none.json");
+        rows.Restart();
+        rows.Pass(0.2);
+        CHECK_FALSE(Dravik::GetItem<AdFrequencyConfiguration>());
+    }
     SUBCASE("from a file that a script names") {
         TestFolder folder;
         Files::Write(folder.path + "/slow.json", R"({ "AdFrequencyConfiguration": { "delayInSecondsBetweenRewardedVideoAndInterstitial": 90 } })");

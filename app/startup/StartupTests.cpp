@@ -80,7 +80,7 @@ TEST_CASE("a start killed at any frame is followed by a good one") {
 
 static const char* onlineRecords = R"({
     "BaseEconomy218": { "defaultCoin": 111, "refillLife": 5 },
-    "RemoteLevelRewards218": { "rewardEasy": 7 },
+    "RemoteLevelRewards218": [{ "rewardEasy": 7 }],
     "RemotePassv225": { "unlockLevel": 3, "tier1PremiumRewardJson": { "rewards": [{ "type": 1, "amount": 77 }] } },
     "GlimraRaceConfig": { "unlockLevel": 9, "totalLevels": 2, "minWin": [5, 4], "maxWin": [6, 5] },
     "RemoteGlimraRushConfig": { "jsonGlimraRushConfig": { "unlockLevel": 8, "milestones": [{ "milestoneIndex": 1, "tokensRequired": 5 }], "multipliers": [] } },
@@ -94,7 +94,7 @@ static const char* onlineRecords = R"({
     "RemoteMavrinServerTime": { "serverTimeUnix": 2000000000 },
     "RemoteShop": { "enableNewShop": true },
     "RemoteOfferPopupConfig": { "jsonOfferPopupConfig": "[\"[{\\\"offersEnabled\\\":true,\\\"minPlayerLevel\\\":5}]\"]" },
-    "RemoteOfferIapRewards": { "jsonOfferRewards": { "offers": [{ "productId": " kit ", "coinAmount": 9 }] } },
+    "RemoteOfferIapRewards": [{ "jsonOfferRewards": { "offers": [{ "productId": " kit ", "coinAmount": 9 }] } }],
     "RemoteLevels": { "configName": "mainlevels", "levels": { "levels": [{ "levelName": "Level_3", "levelIndex": 0 }, { "levelName": "", "levelIndex": 1 }] } }
 })";
 
@@ -102,6 +102,7 @@ TEST_CASE("what the service sent applies, and what is the same for all is there 
     StartedGame game(onlineRecords);
     REQUIRE(game.ReachesMenu());
     CHECK(game.Hub().baseEconomy.defaultCoin == 111);
+    CHECK(game.Hub().levelRewards.rewardEasy == 7);
     CHECK(game.Hub().passConfig.unlockLevel == 3);
     CHECK(game.Hub().passRewardTable.GetTier(1)->premiumRewards[0].amount == 77);
     CHECK(game.Hub().glimraRace.totalLevels == 2);

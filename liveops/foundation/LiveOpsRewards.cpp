@@ -10,7 +10,6 @@ RECORD_TABLE(Zubrik::LiveOpsRewards::LiveOpsRewardReceiptData, FIELD(scope), FIE
 
 namespace Zubrik::LiveOpsRewards {
 
-
 using enum LiveOpsRewardDeliveryState;
 
 static const std::string Prefix = "LiveOpsRewardReceipt.v1.";
@@ -39,6 +38,9 @@ bool LiveOpsRewardDelivery::TryGrant(ILiveOpsRewardDeliveryRecord* record, bool 
     if (!grant) throw ArgumentNullException("grant");
     const std::string token = Replace(Crypto::NewGuid(), "-", "");
     if (!TryBegin(record, token, entitlementConfirmed)) return false;
+    // What the reward saves and the record become durable together: a kill in between would otherwise leave
+    // a delivery under way that nobody may take up again.
+    SavesTogether together;
     try { persist(); }
     catch (...) {                               // nothing was granted, so it may begin again
         record->SetDeliveryState(Pending);
@@ -48,6 +50,7 @@ bool LiveOpsRewardDelivery::TryGrant(ILiveOpsRewardDeliveryRecord* record, bool 
     grant();
     Complete(record, token);
     persist();
+    together.Commit();
     return true;
 }
 
@@ -94,12 +97,7 @@ void LiveOpsRewardReceiptStore::Save(const LiveOpsRewardReceipt& receipt) {
 }
 
 bool LiveOpsRewardReceiptStore::TryGrant(LiveOpsRewardReceipt& receipt, const Callback<void()>& grant) {
-    // What the reward saves and the receipt become durable together: a kill in between would otherwise leave
-    // a receipt in delivery that nobody may grant again.
-    SavesTogether together;
-    const bool wasGranted = LiveOpsRewardDelivery::TryGrant(&receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
-    together.Commit();
-    return wasGranted;
+    return LiveOpsRewardDelivery::TryGrant(&receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
 }
 
 }

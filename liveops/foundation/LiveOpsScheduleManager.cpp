@@ -55,7 +55,7 @@ void LiveOpsScheduleManager::Initialize(const std::string& json, std::string sou
     OnScheduleUpdated->Raise();
 }
 
-bool LiveOpsScheduleManager::IsScheduleTimeReady() { return schedule->isInitialized; }
+bool LiveOpsScheduleManager::HasInitialized() { return schedule->isInitialized; }
 const LiveOpsRotationConfig& LiveOpsScheduleManager::Config() { return schedule->config; }
 const std::string& LiveOpsScheduleManager::LastLoadSource() { return schedule->source; }
 

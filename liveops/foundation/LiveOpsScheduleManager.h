@@ -12,7 +12,8 @@ public:
     static constexpr const char* JOURNEY = "glimra_journey";
 
     static void Initialize(const std::string& json, std::string source);        // any text leaves a usable configuration
-    static bool IsScheduleTimeReady();
+    static bool HasInitialized();
+    static bool IsScheduleTimeReady() { return HasInitialized(); }
     static const LiveOpsRotationConfig& Config();
     static const std::string& LastLoadSource();             // for testers
     static PerRun<Event<>> OnScheduleUpdated;

@@ -3,7 +3,6 @@
 #include "engine/async/Task.h"
 #include "engine/base/Content.h"
 #include "engine/base/Exceptions.h"
-#include "engine/base/TypeTable.h"
 #include "engine/platform/Files.h"
 #include "sdk/LogCategory.h"
 
@@ -14,17 +13,6 @@ static std::string& ChosenFile() {
 void StandInRemote::Choose(std::string file) { ChosenFile() = std::move(file); }
 const std::string& StandInRemote::Chosen() { return ChosenFile(); }
 
-// Some records carry JSON as a text; in the file it may stand there as it is.
-static JsonValue WithTexts(const std::string& name, JsonValue record) {
-    const TypeInfo* type = FindType(name);
-    if (!type) return record;
-    for (JsonMember& member : record.ChangeMembers()) {
-        const MemberInfo* field = type->Find(member.key);
-        if (field && field->type && field->type->kind == ValueKind::Text && (member.value.IsObject() || member.value.IsList())) member.value = member.value.ToText();
-    }
-    return record;
-}
-
 StandInRemote::StandInRemote() {
     std::string text;
     if (!Content::Read("remote/" + Chosen() + ".json", text) && !Files::Read(Chosen(), text)) {
@@ -34,7 +22,7 @@ StandInRemote::StandInRemote() {
     try {
         const JsonValue file = JsonValue::ParseContent(text);
         for (const JsonMember& member : file.Members()) {
-            if (member.value.IsObject()) items[member.key] = WithTexts(member.key, member.value).ToText();
+            if (member.value.IsObject() || member.value.IsList()) items[member.key] = member.value.ToText();
             else if (member.key == "offline") saysOffline = member.value.AsBool();
             else CoreLogger::Core().Error("Remote configuration " + Chosen() + ": " + member.key + " is no record");
         }

@@ -1,8 +1,8 @@
 #pragma once
 #include "sdk/PhoneServices.h"
 
-// Delivers the records of a file: an object with one record for each class name. A field that holds a
-// text may be written as plain JSON there. With "offline": true beside them, the run has no network.
+// Delivers the records of a file: an object with one record for each class name, as it is or as a list of
+// one row. With "offline": true beside them, the run has no network.
 //     { "AdFrequencyConfiguration": { "maxGamesBetweenInterstitialAds": 5 }, "RemoteShop": { "jsonShop": { … } } }
 class StandInRemote final : public IRemoteConfiguration {
 public:
