@@ -67,7 +67,6 @@ class BoosterPanel;
 class CoinPurchasePopup;
 class EndPanel;
 class GamePanel;
-class MainPanel;
 class ShopPanelInGame;
 class TutorialManager;
 class TutorialPanel;

@@ -8,6 +8,7 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
+#include "game/flow/CoinAnimationUI.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/LifeSystem.h"
 #include "tests/play/TestGame.h"
@@ -186,4 +187,19 @@ TEST_CASE("a message rises and goes, and a new one takes its place") {
     game.Wait(0.6f);
     CHECK(game.Is("text Notice \"Opens at level 60\""));
     CHECK(game.RunUntil("not visible Notice", 1.5f));
+}
+
+TEST_CASE("coins of a reward fly to the purse, and are the player's even if they leave meanwhile") {
+    TestGame game;
+    OpenMenu(game);
+    const auto reward = [] { CoinAnimationUI::Instance->PlayRewardAnimation(FindObject("PlayButton"), nullptr, 50, nullptr, true); };
+    reward();
+    game.Wait(0.1f);
+    CHECK(game.Is("text TopBar/Coins/Text 500"));
+    CHECK(game.RunUntil("text TopBar/Coins/Text 550", 3));
+    reward();
+    game.Wait(0.1f);
+    game.Kill();
+    OpenMenu(game);
+    CHECK(game.Is("coins 600"));
 }

@@ -32,7 +32,7 @@
 
 RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
 TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText), FIELD(doubleAmountText), FIELD(doublicateCoinButton),
-    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
+    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
     METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
 
 // ---- life
@@ -211,27 +211,36 @@ void EndPanel::ShowFeatureProgress(int level) {
 
 // ---- coins on their way
 
-Object* EndPanel::ResolveHudCoinFlyTarget() const { return CoinPanelPolishBinder::TryGetCoinFlyTargetTransform(); }
+Object* EndPanel::ResolveHudCoinFlyTarget() const {
+    Object* counter = CoinPanelPolishBinder::TryGetCoinFlyTargetTransform();
+    return counter ? counter : coinTargetPoint.Get();
+}
 
-void EndPanel::SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion) {
+void EndPanel::SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion) { FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), coinCount, true, completion); }
+void EndPanel::SpawnMultipleCoinsAndAnimate(Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion) { FlyCoins(startPoint, targetPoint, coinCount, false, completion); }
+void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
+    const InitializeManager* hub = InitializeManager::instance;
+    FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), hub && hub->baseEconomy.levelLoseCoin != 0 ? 1 : 0, false, completion);
+}
+
+void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
     const Callback<void()> finish = [completion, isDone = false]() mutable {
         if (std::exchange(isDone, true)) return;
         CoinPanelPolishBinder::ForgetFlight();
         if (completion) completion();
     };
-    const Ref<Object> target = ResolveHudCoinFlyTarget();
-    if (coinCount < 1 || !coinSpawnPoint || !target) return finish();
+    if (count < 1 || !start || !target) return finish();
     Tweens::DelayedCall(2, finish, true);       // game time may stand still
     int from = 0, to = 0;
-    const bool hasRange = CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
+    const bool hasRange = countsWin && CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
     if (hasRange) {
         CoinPanelPolishBinder::SetFlyCoinHudAnimating(true);
         BusSystem::OnCoinSimulate(from);
     }
-    flight.Fly(object, coinSpawnPoint, target, coinCount, [=, panel = Ref(this)](int landed) {
+    flight.Fly(object, start, target, count, [=, panel = Ref(this)](int landed) {
         if (target) PulseCounter(target);
-        if (panel) panel->OnLandedCoin(landed, coinCount, hasRange, from, to);
-        if (landed == coinCount) Tweens::DelayedCall(0.5f, finish);
+        if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
+        if (landed == count) Tweens::DelayedCall(0.5f, finish);
     });
 }
 

@@ -36,6 +36,8 @@ public:
 
     // Coins to the counter, then the completion: once, and after two seconds at the latest.
     void SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion);
+    void SpawnMultipleCoinsAndAnimate(Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion);
+    void SpawnCoinAndAnimate(Callback<void()> completion);      // a single one, where a loss pays coins; else nothing flies
     Object* ResolveHudCoinFlyTarget() const;
 
     // Set in the scene file.
@@ -47,7 +49,7 @@ public:
     Ref<Label> newFeaturePercentText;
     Ref<ProgressBar> newFeatureBar;
     Ref<Object> reward;                         // the amount with its coin
-    Ref<Object> coinSpawnPoint;
+    Ref<Object> coinSpawnPoint, coinTargetPoint;            // they land on the second only where no counter is
     std::vector<Ref<Image>> tryAgainHearts;
     Ref<Label> timerText;                       // until the next life
 
@@ -73,6 +75,7 @@ private:
     void OnDoubled(bool wasSeen);
     Routine FreeScreenFromVideo(int video);
     void FlyCoinsThenGoOn();
+    void FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion);
     void OnLandedCoin(int landed, int total, bool hasRange, int from, int to);
 
     EndPanelContainer activePanel;

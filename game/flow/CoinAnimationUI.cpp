@@ -27,15 +27,14 @@ void CoinAnimationUI::GrantCoins(int amount, bool callCoinEvent) {
 }
 
 void CoinAnimationUI::PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward) {
-    const auto finish = [=] {
-        if (grantReward) GrantCoins(amount, false);
+    if (grantReward) GrantCoins(amount, false);
+    if (!start || amount <= 0) {
         if (onComplete) onComplete();
-    };
-    if (!start || amount <= 0) return finish();
+        return;
+    }
     SetStarterAndTargeter(start, target);
-    const int stored = StoredCoins();
-    if (!grantReward) lastCoinAmount = std::max(0, stored - amount);
-    Fly(grantReward ? stored + amount : stored, finish);
+    lastCoinAmount = std::max(0, lastCoinAmount - amount);
+    Fly(StoredCoins(), onComplete);
 }
 
 void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {

@@ -10,7 +10,7 @@ public:
     static PerRun<Ref<CoinAnimationUI>> Instance;           // of the scene, the last one that woke
 
     void SetStarterAndTargeter(Object* start, Object* target);  // of the next flight only; no target: the usual counter
-    // Grants the coins when they have landed, or shows ones that are already there. Without a start at once.
+    // Grants the coins at once, for the player may leave before they land; or shows ones that are already there.
     void PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward);
     static void GrantCoins(int amount, bool callCoinEvent);
 

@@ -69,6 +69,7 @@ void DataManager::Load() {
     Haptics::SetEnabled(vibration);
     Preferences::Save();
     BackUp(LEVEL_DATA, level);                  // the second file may be the one that was lost
+    BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel);
     BackUp(MONEY_DATA, money);
 }
 

@@ -44,12 +44,12 @@ int GamePanel::GetDisplayedLevel() {
 
 // ---- coins
 
-// Coins of a win are counted when they fly; after giving up, the counter stays as it is once.
+// Coins of a win are counted when they fly; after giving up, the counter stays as it is once, unless lives are on sale.
 bool GamePanel::MayShowCoins() {
     EndPanel* end = UIManager::instance ? UIManager::instance->endPanel : nullptr;
     if (!end) return true;
     if (end->IsSuccessResultScreenActive()) return false;
-    return !std::exchange(end->giveUp, false);
+    return !std::exchange(end->giveUp, false) || end->IsRefillLivesUIOpen();
 }
 
 void GamePanel::SyncCoinHudWithGameState(bool ignoreEndPanel) {

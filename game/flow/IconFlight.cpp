@@ -18,7 +18,7 @@ void IconFlight::Fly(Object* layer, const Object* from, const Object* to, int co
     for (int i = 0; i < count; i++) {
         Object* flying = form->Create(layer);
         if (icon) flying->Get<Image>()->sprite = icon;
-        const float x = Random::Range(-80.0f, 80.0f), y = Random::Range(-50.0f, 50.0f);
+        const float spread = count > 1 ? 1 : 0, x = Random::Range(-80.0f, 80.0f) * spread, y = Random::Range(-50.0f, 50.0f) * spread;
         flying->SetLocalPosition(start + Vector3(x, y, 0));
         flying->SetLocalScale(coinScaleStart);
         auto* group = flying->Get<CanvasGroup>();
@@ -31,6 +31,7 @@ void IconFlight::Fly(Object* layer, const Object* from, const Object* to, int co
         flight.Append(Tweens::LocalMove(flying, end, coinAnimationDuration).SetEase(Ease::InQuad));
         flight.Join(Tweens::LocalRotatePastFull(flying, {0, 0, coinRotationSpeed + Random::Range(-180.0f, 180.0f)}, coinAnimationDuration));
         flight.Join(Tweens::Scale(flying, 0.3f, 0.8f * coinAnimationDuration).SetEase(Ease::InQuad));
+        if (count == 1) flight.Join(UiMoves::Fade(group, 0, 0.3f * coinAnimationDuration).SetDelay(0.7f * coinAnimationDuration));
         flight.SetTarget(flying).OnComplete([land, flying] { land(flying); });
     }
 }

@@ -135,7 +135,8 @@ private:
     }
 
     const LevelData* ListedLevel() {
-        const int index = std::clamp(chosen.rank - 1, 0, count - 1);
+        const int last = chosen.isExtra || !isInMain ? count : std::min(count, int(config.levels.size()));
+        const int index = std::clamp(chosen.rank - 1, 0, last - 1);
         try {
             const LevelData* data = nullptr;
             const LevelInfo* info = nullptr;
@@ -176,15 +177,20 @@ private:
     const LevelData* Fallback(int index) { return isInLoop ? LoopFallback() : Nearest(config.levels, index); }
 
     const LevelData* LoopFallback() {
-        if (SampleBuiltInTable(level, count, chosen) && chosen.isExtra && !config.extraLoopLevels.empty()) {
-            LogLoopFix();
-            if (const LevelData* extra = Nearest(config.extraLoopLevels, chosen.rank - 1)) return extra;
-        }
+        if (SampleBuiltInTable(level, count, chosen))
+            if (const LevelData* data = chosen.isExtra ? Nearest(config.extraLoopLevels, chosen.rank - 1) : MainLevel(chosen.rank)) {
+                LogLoopFix();
+                return data;
+            }
         ChooseByArithmetic();
         LogLoopFix();
-        const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, chosen.rank - 1);
-        const LevelData* named = info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;
-        return named ? named : Nearest(config.levels, chosen.rank - 1);
+        const LevelData* data = MainLevel(chosen.rank);
+        return data ? data : Nearest(config.levels, chosen.rank - 1);
+    }
+
+    const LevelData* MainLevel(int rank) const {
+        const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, rank - 1);
+        return info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;
     }
 
     const GameManager& game;

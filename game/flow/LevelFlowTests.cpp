@@ -2,14 +2,17 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/scene/Run.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/RectTransform.h"
+#include "engine/ui/UiTest.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/LifeSystem.h"
 #include "game/flow/Panel.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/Widgets.h"
 #include "game/level/LevelManager.h"
 #include "sdk/standin/StandInAds.h"
@@ -152,4 +155,39 @@ TEST_CASE("a row of up to five shares its length, and fewer are larger") {
         CHECK(row->Child(0)->Get<RectTransform>()->Size().x == doctest::Approx(float(1050 - 10 * placed) / float(placed)));
         CHECK(row->Child(placed - 1)->LocalPosition().x + row->Child(0)->LocalPosition().x == doctest::Approx(0));        // around the middle
     }
+}
+
+TEST_CASE("coins from an offer let the player go on once, also while game time stands still") {
+    for (const float timeScale : {1.0f, 0.0f}) {
+        CAPTURE(timeScale);
+        TestGame game;
+        StartLevel(game, oneTap);
+        EndPanel* end = UIManager::instance->endPanel;
+        end->Active(true);
+        int calls = 0;
+        end->SpawnCoinAndAnimate([&] { calls++; });
+        CHECK(calls == 1);                      // a loss pays nothing
+        Time::SetScale(timeScale);
+        end->SpawnMultipleCoinsAndAnimate(FindObject("SettingsButton"), FindObject("Top/Coins"), 4, [&] { calls++; });
+        game.Wait(1);
+        CHECK(calls == 1);
+        game.Wait(3);
+        CHECK(calls == 2);
+    }
+}
+
+TEST_CASE("a level that is won while the player thinks about leaving stays won") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    game.Do("tap 0 0");
+    game.Do("press SettingsButton");
+    game.Wait(0.5f);
+    game.Do("press LeaveLevel");
+    REQUIRE(game.RunUntil("visible \"WinScreen/Continue\"", 30));
+    CHECK_FALSE(UiTest::Press("Leave"));
+    CHECK(game.Is("lives 5"));
+    game.Wait(1);
+    game.Do("press Continue");
+    CHECK(game.RunUntil("playing", 5));
+    CHECK(game.Is("lives 5"));
 }

@@ -12,7 +12,6 @@ class UIManager : public Component {
 public:
     static PerRun<Ref<UIManager>> instance;
 
-    Ref<MainPanel> mainPanel;
     Ref<GamePanel> gamePanel;                   // the level's HUD
     Ref<EndPanel> endPanel;
     Ref<TutorialPanel> tutorialPanel;           // shown during tutorials

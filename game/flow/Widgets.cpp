@@ -11,7 +11,7 @@
 TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer), FIELD(maxScaleWhenSingle));
 TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration));
 TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
-TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY),
+TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(skipFirstChild), FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY),
     FIELD(floatMaxY));
 
 Vector2 CenteredScalableLayoutGroup::ContentSize() const { return RectTransform::Of(object)->Size(); }      // it never decides
@@ -53,10 +53,12 @@ void BlinkText::OnStart() {
 // ---- clouds
 
 // The last ones first; what is no cloud may hold some.
-void UICloudFloatAnimator::Find(const Object* parent) {
-    for (auto child = parent->Children().rbegin(); child != parent->Children().rend(); ++child) {
-        if ((*child)->name.starts_with("Cloud")) clouds.push_back({*child, (*child)->LocalPosition()});
-        else Find(*child);
+void UICloudFloatAnimator::Find(const Object* parent, size_t first) {
+    const auto& children = parent->Children();
+    for (size_t i = children.size(); i > first; i--) {
+        Object* child = children[i - 1];
+        if (child->name.starts_with("Cloud")) clouds.push_back({child, child->LocalPosition()});
+        else Find(child, 0);
     }
 }
 
@@ -65,7 +67,7 @@ void UICloudFloatAnimator::OnEnable() {
 }
 
 void UICloudFloatAnimator::Play() {
-    if (clouds.empty()) Find(object);
+    if (clouds.empty()) Find(object, skipFirstChild ? 1 : 0);
     Stop();
     if (!playIntroRise) return Float();
     const Vector3 below(0, Display::Size().y / Canvas::Scale(), 0);

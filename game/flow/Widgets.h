@@ -44,6 +44,7 @@ public:
     void Stop();
 
     bool playOnEnable = true, playIntroRise = false;
+    bool skipFirstChild = true;                 // the sky behind them
     float floatDuration = 5, introDuration = 0.3f, introStagger = 0.05f;    // seconds
     float floatMinY = 12, floatMaxY = 28;
 
@@ -53,7 +54,7 @@ protected:
 
 private:
     struct Cloud { Ref<Object> object; Vector3 rest; };
-    void Find(const Object* parent);
+    void Find(const Object* parent, size_t first);
     void Float();
     std::vector<Cloud> clouds;
 };
