@@ -8,7 +8,8 @@
 namespace Nakama {
 
 Task<AccountConflictIncomingPreview> AccountConflict::PreviewIncomingAsync(CancellationToken token) const {
-    if (previewIncomingHook) return previewIncomingHook(std::move(token));
+    try { if (previewIncomingHook) return previewIncomingHook(std::move(token)); }
+    catch (...) { return Task<AccountConflictIncomingPreview>::FromException(std::current_exception()); }
     return Task<AccountConflictIncomingPreview>::FromException(InvalidOperationException(
         "PreviewIncomingAsync is not available for this AccountConflict instance: it was constructed without preview capability (e.g. via the public constructor)."));
 }

@@ -104,8 +104,13 @@ NakamaProfiler::NakamaProfiler(std::shared_ptr<IAppLifecycleService> lifecycleSe
     if (!lifecycle) throw ArgumentNullException("lifecycleService");
 }
 
+void NakamaProfiler::Dispose() {
+    isDisposed = true;
+    Stop();
+}
 void NakamaProfiler::Start() {
     Stop();
+    if (isDisposed) return;
     lifecycle->lateUpdated.Add(shared_from_this(), &NakamaProfiler::OnLateUpdate);
 }
 void NakamaProfiler::Stop() { lifecycle->lateUpdated.Remove(shared_from_this(), &NakamaProfiler::OnLateUpdate); }

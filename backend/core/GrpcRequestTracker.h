@@ -55,7 +55,7 @@ struct CallRecord {
 };
 
 // Keeps the last calls and lists them in the developers' window. No start-up path makes one.
-class NakamaProfiler final : public INakamaProfiler, public std::enable_shared_from_this<NakamaProfiler> {
+class NakamaProfiler final : public INakamaProfiler, public IDisposable, public std::enable_shared_from_this<NakamaProfiler> {
 public:
     struct RequestFrameData {
         int64_t id = 0;
@@ -67,6 +67,7 @@ public:
     };
     explicit NakamaProfiler(std::shared_ptr<IAppLifecycleService> lifecycleService);
     void ShowDebugOverlay(bool show) override { showsOverlay = show; }
+    void Dispose() override;                    // for good: it never starts again
     void Start() override;
     void Stop() override;
     void TrackRequestStart(int64_t id, const std::string& method, int64_t requestBytes) override;
@@ -81,7 +82,7 @@ private:
     std::shared_ptr<IAppLifecycleService> lifecycle;
     std::map<int64_t, std::shared_ptr<CallRecord>> requests;
     std::deque<std::shared_ptr<CallRecord>> displayLogs;
-    bool showsOverlay = true;
+    bool showsOverlay = true, isDisposed = false;
 };
 
 }

@@ -37,6 +37,9 @@ std::string FcmStatus::ToText() const {
     return Format("IsReady={0} HasToken={1} IsTokenRegistered={2} CanReceivePush={3}", isReady, hasToken, isTokenRegistered, CanReceivePush());
 }
 
+NakamaAuthenticatorInfo NakamaAuthenticatorInfo::FromUserAuthInfo(const std::optional<UserAuthInfo>& info, NakamaLoginType loginType) {
+    return {.userId = info ? info->userId : "", .token = info ? info->token : "", .loginType = loginType};
+}
 NakamaAuthenticatorInfo NakamaAuthenticatorInfo::ForEmailPassword(std::string email, std::string password) {
     return {.email = std::move(email), .password = std::move(password), .loginType = NakamaLoginType::EmailPassword};
 }

@@ -92,6 +92,11 @@ struct GoogleMigrationResult {
     NakamaLoginType to = {};
     bool accountChanged = false;
     bool DidMigrate() const { return status == GoogleMigrationStatus::Migrated; }
+
+    static GoogleMigrationResult NotNeeded(std::optional<NakamaLoginType> from, NakamaLoginType to) { return {GoogleMigrationStatus::NotNeeded, from, to}; }
+    static GoogleMigrationResult Migrated(NakamaLoginType from, NakamaLoginType to, bool accountChanged) { return {GoogleMigrationStatus::Migrated, from, to, accountChanged}; }
+    static GoogleMigrationResult Failed(std::optional<NakamaLoginType> from, NakamaLoginType to) { return {GoogleMigrationStatus::Failed, from, to}; }
+    static GoogleMigrationResult Deferred(NakamaLoginType from, NakamaLoginType to) { return {GoogleMigrationStatus::Deferred, from, to}; }
 };
 
 struct LinkOrMergeResult {
@@ -129,10 +134,14 @@ struct FcmStatus {
 
 // ---- Sign-in methods
 
+// What a sign-in of the phone's platform gives.
+struct UserAuthInfo { std::string userId, token; };
+
 // What an authenticator signs in with.
 struct NakamaAuthenticatorInfo {
     std::string userId, token, email, password, verificationCode;
     NakamaLoginType loginType = {};
+    static NakamaAuthenticatorInfo FromUserAuthInfo(const std::optional<UserAuthInfo>& info, NakamaLoginType loginType);
     static NakamaAuthenticatorInfo ForEmailPassword(std::string email, std::string password);
     static NakamaAuthenticatorInfo ForEmailCode(std::string email, std::string code);
     static NakamaAuthenticatorInfo ForEmail(std::string email, std::string password) { return ForEmailPassword(std::move(email), std::move(password)); }
@@ -140,7 +149,8 @@ struct NakamaAuthenticatorInfo {
 
 class MissingDeviceIdException : public ArgumentException {
 public:
-    explicit MissingDeviceIdException(bool stickyId, std::string parameter = "") : ArgumentException(stickyId ? "Sticky Device Id is missing" : "Non-sticky Device Id is missing", std::move(parameter)) {}
+    static constexpr const char *StickyMessage = "Sticky Device Id is missing", *NonStickyMessage = "Non-sticky Device Id is missing";
+    explicit MissingDeviceIdException(bool stickyId, std::string parameter = "") : ArgumentException(stickyId ? StickyMessage : NonStickyMessage, std::move(parameter)) {}
     const char* TypeName() const override { return "MissingDeviceIdException"; }
 };
 

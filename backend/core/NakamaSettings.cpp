@@ -15,7 +15,8 @@ RECORD_TABLE(NakamaSettingsAsset, FIELD(environment), FIELD(devServer), FIELD(pr
     FIELD(useStickyId), FIELD(enableProfiler), FIELD(enableTraceLogs), FIELD(autoAuth),
     FIELD(updateCheckResolverClass), FIELD(accountConflictResolverClass), FIELD(legacyDeviceMigratorClass), FIELD(updateCheckOncePerVersion), FIELD(updateCheckCacheTtlMinutes),
     FIELD(maxAuthRetries), FIELD(authRetryBaseDelayMs), FIELD(authRetryMaxDelayMs), FIELD(initTimeoutMs), FIELD(playerProfileCacheCapacity), FIELD(playerProfileCacheTtlSeconds),
-    FIELD(enableFcm), FIELD(deferFcmUntilOptIn), FIELD(enableAutoPresence));
+    FIELD(enableFcm), FIELD(deferFcmUntilOptIn), FIELD(enableAutoPresence),
+    FIELD(protobufStripEnabled), FIELD(protobufStripDiagnosticToString), FIELD(protobufStripJsonEntryPoints), FIELD(protobufStripNullDescriptorGetters));
 
 namespace Nakama {
 
@@ -78,11 +79,11 @@ void NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly() {
     if (!settings) return;
     if (Preferences::HasKey(CustomKey())) {
         const std::string name = Preferences::GetText(CustomKey());
-        if (FindCustom(*settings, name)) settings->activeCustomEnvironmentName = name;
+        if (FindCustom(*settings, name)) settings->OverrideActiveCustomEnvironmentSilently(name);
         else if (!name.empty()) Forget(CustomKey());        // it is no longer offered
     } else if (Preferences::GetInt(EnvironmentKey(), -1) == int(NakamaEnvironment::Development)) {
-        settings->activeCustomEnvironmentName.clear();
-        settings->environment = NakamaEnvironment::Development;
+        settings->OverrideActiveCustomEnvironmentSilently("");
+        settings->OverrideEnvironmentSilently(NakamaEnvironment::Development);
     }
 }
 static StartupHook applyChoice(StartupPhase::Earliest, -850, "chosen backend server", &NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly);

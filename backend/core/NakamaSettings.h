@@ -39,13 +39,18 @@ struct NakamaSettingsAsset : SettingsAsset<NakamaSettingsAsset> {
     int playerProfileCacheCapacity = 50, playerProfileCacheTtlSeconds = 300;
     bool enableFcm = false, deferFcmUntilOptIn = false;
     bool enableAutoPresence = false;
+    // What a build may leave out of the wire messages; nothing reads these while the game runs.
+    bool protobufStripEnabled = false, protobufStripDiagnosticToString = true, protobufStripJsonEntryPoints = true, protobufStripNullDescriptorGetters = false;
 
     // The server in use: a named custom one when it is complete, else that of the environment.
     NakamaEnvironmentDefinition EnvironmentDefinition() const;
+    int CacheCapacity() const { return playerProfileCacheCapacity; }
     TimeSpan CacheTtl() const { return TimeSpan::FromSeconds(playerProfileCacheTtlSeconds); }
 
     void SetEnvironment(NakamaEnvironment newEnvironment);      // both log; the file stays as it is
     void SetActiveCustomEnvironment(const std::string& name);
+    void OverrideEnvironmentSilently(NakamaEnvironment newEnvironment) { environment = newEnvironment; }
+    void OverrideActiveCustomEnvironmentSilently(const std::string& name) { activeCustomEnvironmentName = name; }
 };
 using INakamaSettings = std::shared_ptr<const NakamaSettingsAsset>;
 
@@ -59,6 +64,12 @@ struct NakamaDebuggerEnvironmentSession {
     static void Commit(NakamaEnvironment environment);
     static void CommitCustom(const std::string& name);
     static void ApplyPersistedEnvironmentEarly();
+};
+
+// The same for the testers' pages.
+struct NakamaDebuggerEnvironmentOverrides {
+    static void CommitFromDebugger(NakamaEnvironment environment) { NakamaDebuggerEnvironmentSession::Commit(environment); }
+    static void CommitCustomFromDebugger(const std::string& name) { NakamaDebuggerEnvironmentSession::CommitCustom(name); }
 };
 
 // Stops a package that can't start without its settings: logs why, and throws.

@@ -70,6 +70,51 @@ JsonValue ProtobufExtensions::JTokenFromValue(const Value& value) {
     return nullptr;
 }
 
+// ---- The game's own values
+
+void ProtobufExtensions::StructFromDict(const AnyValue::Dict& dictionary, Struct& result) {
+    result.Clear();
+    for (const auto& [name, value] : dictionary) ValueFromObject(value, (*result.mutable_fields())[name]);
+}
+
+void ProtobufExtensions::ValueFromObject(const AnyValue& object, Value& result) {
+    if (const auto* flag = object.As<bool>()) result.set_bool_value(*flag);
+    else if (const auto* number = object.As<double>()) result.set_number_value(*number);
+    else if (const auto* text = object.As<std::string>()) result.set_string_value(*text);
+    else if (const auto* data = object.As<AnyValue::Bytes>()) WrapBytes(data->bytes, *result.mutable_struct_value());
+    else if (const auto* entries = object.As<AnyValue::Dict>()) StructFromDict(*entries, *result.mutable_struct_value());
+    else if (const auto* items = object.As<AnyValue::List>()) {
+        result.mutable_list_value()->clear_values();
+        for (const AnyValue& item : *items) ValueFromObject(item, *result.mutable_list_value()->add_values());
+    } else result.set_null_value({});
+}
+
+AnyValue::Dict ProtobufExtensions::DictFromStruct(const Struct& data) {
+    AnyValue::Dict dictionary;
+    for (const auto& [name, value] : data.fields()) dictionary[name] = ObjectFromValue(value);
+    return dictionary;
+}
+
+AnyValue ProtobufExtensions::ObjectFromValue(const Value& value) {
+    switch (value.kind_case()) {
+        case Value::kNumberValue: return value.number_value();
+        case Value::kStringValue: return value.string_value();
+        case Value::kBoolValue: return value.bool_value();
+        case Value::kStructValue:
+            if (auto bytes = TryUnwrapBytes(value.struct_value())) return AnyValue::Bytes{std::move(*bytes)};
+            return DictFromStruct(value.struct_value());
+        case Value::kListValue: {
+            AnyValue::List list;
+            for (const Value& item : value.list_value().values()) list.push_back(ObjectFromValue(item));
+            return list;
+        }
+        case Value::kNullValue: case Value::KIND_NOT_SET: break;
+    }
+    return nullptr;
+}
+
+// ---- Bytes
+
 void ProtobufExtensions::WrapBytes(std::string_view bytes, Struct& result) {
     result.Clear();
     (*result.mutable_fields())[bytesKey].set_string_value(Crypto::Base64(bytes));
@@ -79,7 +124,9 @@ std::optional<std::string> ProtobufExtensions::TryUnwrapBytes(const Struct& data
     if (data.fields_size() != 1) return std::nullopt;
     const auto& [name, value] = *data.fields().begin();
     if (name != bytesKey || value.kind_case() != Value::kStringValue) return std::nullopt;
-    return Crypto::FromBase64(value.string_value());
+    const std::string& text = value.string_value();
+    if (text.size() % 4 || text.find_first_of("-_") != text.npos) return std::nullopt;      // the form of addresses isn't meant
+    return Crypto::FromBase64(text);
 }
 
 }

@@ -25,8 +25,17 @@ TEST_CASE("bytes travel in a wrapper of their own, and only that counts as one")
     CHECK(ProtobufExtensions::TryUnwrapBytes(data) == bytes);
     *(*all.mutable_fields())["icon"].mutable_struct_value() = data;
     CHECK(ProtobufExtensions::JObjectFromStruct(all).ToText() == R"({"icon":"AAE="})");
-    for (const char* other : {R"({"@nakamabytes":"AAE=","more":1})", R"({"@nakamabytes":5})", R"({"@nakamabytes":"???"})"}) {
+    for (const char* other : {R"({"@nakamabytes":"AAE=","more":1})", R"({"@nakamabytes":5})", R"({"@nakamabytes":"???"})", R"({"@nakamabytes":"abc"})", R"({"@nakamabytes":"ab-_"})"}) {
         ProtobufExtensions::StructFromJson(other, data);
         CHECK_FALSE(ProtobufExtensions::TryUnwrapBytes(data));
     }
+}
+
+TEST_CASE("the game's own values travel as a struct and come back, bytes included") {
+    enum class Mood { Calm, Wild };
+    const AnyValue::Dict sent{{"bytes", AnyValue::Bytes{"\1\2"}}, {"mood", Mood::Wild}, {"level", 7}, {"none", nullptr}, {"list", AnyValue::List{true, "x", AnyValue::Dict{{"deep", 0.5f}}}}};
+    Struct data;
+    ProtobufExtensions::StructFromDict(sent, data);
+    CHECK(ProtobufExtensions::JObjectFromStruct(data).ToText() == R"({"bytes":"AQI=","level":7.0,"list":[true,"x",{"deep":0.5}],"mood":"Wild","none":null})");
+    CHECK(ProtobufExtensions::DictFromStruct(data) == sent);
 }

@@ -10,7 +10,7 @@ RuntimePlatform MobilePlatformExtensions::ToRuntimePlatform(MobilePlatform mobil
         case MobilePlatform::Android: return RuntimePlatform::Android;
         case MobilePlatform::Ios: return RuntimePlatform::IPhonePlayer;
     }
-    throw ArgumentOutOfRangeException("mobilePlatform");
+    throw ArgumentOutOfRangeException("mobilePlatform", "Value is out of range: " + std::to_string(int(mobilePlatform)));
 }
 
 MobilePlatform MobilePlatformExtensions::FromRuntimePlatform(RuntimePlatform runtimePlatform) {
@@ -18,7 +18,7 @@ MobilePlatform MobilePlatformExtensions::FromRuntimePlatform(RuntimePlatform run
         case RuntimePlatform::Android: return MobilePlatform::Android;
         case RuntimePlatform::IPhonePlayer: return MobilePlatform::Ios;
     }
-    throw ArgumentOutOfRangeException("runtimePlatform");
+    throw ArgumentOutOfRangeException("runtimePlatform", "Value is out of range: " + std::to_string(int(runtimePlatform)));
 }
 
 std::string ImpressionSanitizer::SanitizePlacement(const std::string& placement) {

@@ -26,12 +26,12 @@ public:
     }
 
     Task<UpdateCheckResponse> UpdateCheck(MobilePlatform platform, std::string currentVersion, CancellationToken token) override {
-        if (!IsKnown(platform)) return OutOfRange<UpdateCheckResponse>("platform");
+        if (!IsKnown(platform)) return Task<UpdateCheckResponse>::FromException(Unknown("platform", platform));
         wire::UpdateCheckRequest request;
         request.set_current_version(currentVersion);
         request.set_platform(wire::MobilePlatform(platform));
         return SendAsApp<wire::UpdateCheckResponse>("UpdateCheck", request, std::move(token), [](const wire::UpdateCheckResponse& answer) {
-            if (!IsKnown(UpdateCheckAction(answer.action()))) throw ArgumentOutOfRangeException("action");
+            if (!IsKnown(UpdateCheckAction(answer.action()))) throw Unknown("action", answer.action());
             return UpdateCheckResponse{answer.update_url(), UpdateCheckAction(answer.action())};
         });
     }
@@ -47,13 +47,13 @@ public:
 private:
     static bool IsKnown(MobilePlatform platform) { return platform == MobilePlatform::Android || platform == MobilePlatform::Ios; }
     static bool IsKnown(UpdateCheckAction action) { return action >= UpdateCheckAction::Force && action <= UpdateCheckAction::None; }
-    template <class Result> static Task<Result> OutOfRange(const char* parameter) { return Task<Result>::FromException(ArgumentOutOfRangeException(parameter)); }
+    template <class Value> static ArgumentOutOfRangeException Unknown(const char* parameter, Value value) { return ArgumentOutOfRangeException(parameter, "Value is out of range: " + std::to_string(int(value))); }
     static bool MapBool(const google::protobuf::BoolValue& answer) { return answer.value(); }
     template <class Answer> static CompetitiveEventsMinVersionResp MapMinVersion(const Answer& answer) { return {answer.min_version_competitive_events()}; }
 
     Task<bool> SendRule(const char* method, MobilePlatform platform, const std::string& versionStart, const std::string& versionEnd, UpdateCheckAction action, CancellationToken token) const {
-        if (!IsKnown(platform)) return OutOfRange<bool>("platform");
-        if (!IsKnown(action)) return OutOfRange<bool>("action");
+        if (!IsKnown(platform)) return Task<bool>::FromException(Unknown("platform", platform));
+        if (!IsKnown(action)) return Task<bool>::FromException(Unknown("action", action));
         wire::UpdateCheckRuleRequest request;
         request.set_platform(wire::MobilePlatform(platform));
         request.set_version_start(versionStart);

@@ -99,7 +99,7 @@ TEST_CASE("wrong arguments are refused before anything is sent, the first one fi
         {account->LinkEmailAsync("e", ""), "ArgumentException: Password cannot be null or empty"},
         {game.Client<IUserClient>()->GetUserLastActiveTimeAsync(""), "ArgumentException: User ID cannot be null or empty"},
         {game.Client<IOmbrelClient>()->GetOmbrelConfig("", ""), "ArgumentException: Id cannot be null or empty"},
-        {game.Client<IUpdateCheckClient>()->UpdateCheck(MobilePlatform(2), "1"), "ArgumentOutOfRangeException: Value is out of range."},
+        {game.Client<IUpdateCheckClient>()->UpdateCheck(MobilePlatform(2), "1"), "ArgumentOutOfRangeException: Value is out of range: 2"},
     };
     for (const auto& [task, error] : cases) CHECK(Describe(task.Error()) == error);
     CHECK(game.backend.Calls().empty());
