@@ -29,6 +29,13 @@ void LevelManager::SpawnDirections(LevelBase* levelBase, const LevelData& levelD
     if (!prefab) return LogWarning("Direction prefab not found at Resources/Prefabs/Direction");
     for (const CarrierData& data : levelData.directions) {
         if (!data.isActive) continue;
+        const auto any = [&data](const auto&... all) {
+            return (std::any_of(all.begin(), all.end(), [&data](const auto& each) { return each.row == data.row && each.column == data.column; }) || ...);
+        };
+        if (any(levelData.boxAreas, levelData.boxingBoxes, levelData.candyBoxes, levelData.compasses)) {
+            LogWarning("A loop can't lead through the element on cell {0} {1}, and so it never turns", data.row, data.column);
+            continue;
+        }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Direction_{0}_{1}", data.row, data.column));
         auto* loopCell = placed->Get<Direction>();
         if (!loopCell) continue;
