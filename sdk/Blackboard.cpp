@@ -6,6 +6,7 @@
 
 static const char* const preferencesKey = "Dravik.Blackboard";
 static PerRun<std::map<std::string, JsonValue, std::less<>>> sessionData;
+static PerRun<std::map<std::string, JsonValue (*)(), std::less<>>> liveData;
 
 static JsonValue PersistentData() {
     try { return JsonValue::Parse(Preferences::GetText(preferencesKey, "{}")); }
@@ -13,6 +14,7 @@ static JsonValue PersistentData() {
 }
 
 JsonValue Blackboard::Find(std::string_view key) {
+    if (auto live = liveData->find(key); live != liveData->end()) return live->second();
     auto found = sessionData->find(key);
     if (found != sessionData->end()) return found->second;
     const JsonValue value = PersistentData()[key];
@@ -23,6 +25,8 @@ JsonValue Blackboard::Find(std::string_view key) {
 void Blackboard::Set(std::string_view key, JsonValue value) {
     sessionData->insert_or_assign(std::string(key), std::move(value));
 }
+
+void Blackboard::SetLive(std::string_view key, JsonValue (*read)()) { liveData->insert_or_assign(std::string(key), read); }
 
 void Blackboard::SetPersisted(std::string_view key, JsonValue value) {
     JsonValue all = PersistentData();

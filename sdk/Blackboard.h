@@ -12,6 +12,7 @@ public:
     template <class T> static T Get(std::string_view key, const T& defaultValue);       // throws InvalidCastException for a value of another type
     static JsonValue Find(std::string_view key);            // null when there is none
     static void Set(std::string_view key, JsonValue value);                 // for this run
+    static void SetLive(std::string_view key, JsonValue (*read)());         // for this run; asked anew each time
     static void SetPersisted(std::string_view key, JsonValue value);        // for good; null removes it
 
 private:

@@ -166,4 +166,10 @@ TEST_CASE("levels, transactions and custom events reach the analytics with what 
     CHECK(known.at("win_rate") == "1");
     CHECK(known.at("level") == "12");
     CHECK(known.at("session_id") == Blackboard::Get<std::string>("sessionId", ""));
+
+    game.Pass(60);
+    CHECK(Blackboard::Get("sessionLength", 0) == 60);
+    CHECK(Blackboard::Get<std::string>("deviceConnectivity", "") == "Connected");
+    StandIns::SetOnline(false);
+    CHECK(Blackboard::Get<std::string>("deviceConnectivity", "") == "Disconnected");
 }

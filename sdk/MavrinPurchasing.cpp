@@ -314,7 +314,7 @@ bool MavrinPurchasing::HasOngoingSubscription() {
     const JsonValue purchased = ReadBook()["purchased"];
     return std::any_of(purchased.Items().begin(), purchased.Items().end(), [](const JsonValue& productId) {
         const StoreProduct* product = TheModule()->Find(productId.AsText());
-        return product && product->type == PurchaseProductType::Subscription;
+        return product && product->type == PurchaseProductType::Subscription && TheModule()->store->LastPurchase(product->id);      // the store forgets one that has ended
     });
 }
 

@@ -3,6 +3,7 @@
 #include "sdk/Dravik.h"
 #include "sdk/DravikServices.h"
 #include "sdk/MavrinPurchasing.h"
+#include "sdk/PhoneServices.h"
 #include "sdk/SdkTest.h"
 #include <doctest/doctest.h>
 
@@ -136,6 +137,32 @@ TEST_CASE("what the player owns for good can be restored and isn't sold twice") 
     CHECK(game.shop.Diary() == "restored noads_zubrik ");
     StandIns::SetOnline(false);
     CHECK(restore() == "The store can't be reached.");
+}
+
+namespace {
+// Sells one subscription, which ends when the test says so.
+class Kiosk final : public IStore {
+public:
+    Task<std::vector<StoreProduct>> Connect() override { co_return std::vector{StoreProduct{.id = "monthly", .type = PurchaseProductType::Subscription}}; }
+    void Buy(const std::string& productId) override { onPaid({.productId = productId, .transactionId = "1"}); }
+    std::vector<StorePurchase> Unconfirmed() override { return {}; }
+    void Confirm(const std::string&) override { isRunning = true; }
+    Task<std::vector<StorePurchase>> Restore() override { co_return std::vector<StorePurchase>(); }
+    std::optional<StorePurchase> LastPurchase(const std::string&) override { return isRunning ? std::optional(StorePurchase()) : std::nullopt; }
+    static inline bool isRunning = false;
+};
+}
+
+TEST_CASE("a subscription keeps ads away until it ends") {
+    SdkTest game("everything_on", [] { DravikServices::Add<IStore>(std::make_shared<Kiosk>()); });
+    game.Pass(0.2);
+    Shop shop;
+    Dravik::RegisterIAPListener(&shop);
+    CHECK_FALSE(Dravik::IsPremiumOrHasOngoingSubscriptions());
+    Dravik::Purchase(Dravik::IAP::Bundle("monthly"));
+    CHECK(Dravik::IsPremiumOrHasOngoingSubscriptions());
+    Kiosk::isRunning = false;
+    CHECK_FALSE(Dravik::IsPremiumOrHasOngoingSubscriptions());
 }
 
 TEST_CASE("a store that couldn't be reached opens when the network is back") {

@@ -3,13 +3,16 @@
 #include "engine/async/DelayClock.h"
 #include "engine/async/Task.h"
 #include "engine/base/DateTime.h"
+#include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/base/Json.h"
 #include "engine/base/PerRun.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
+#include "sdk/AppServices.h"
 #include "sdk/Blackboard.h"
+#include "sdk/DravikServices.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/SettingsAsset.h"
 #include <algorithm>
@@ -31,7 +34,8 @@ struct Session {
     SessionRecord record;
     std::string id = Crypto::NewGuid();
     int64_t awaySeconds = 0;                    // between the last session and this one
-    double countedUntil = DelayClock::Now();
+    const double start = DelayClock::Now();
+    double countedUntil = start;
 };
 PerRun<Session> session;
 }
@@ -70,6 +74,11 @@ void SdkSession::Begin() {
     Blackboard::Set("hasLimitedAdTracking", false);
     Blackboard::Set("dvkVersion", sdkVersion);
     Blackboard::Set("deviceLocale", Device::Language());
+    Blackboard::SetLive("sessionLength", [] { return JsonValue(int(DelayClock::Now() - session->start)); });
+    Blackboard::SetLive("deviceConnectivity", [] {
+        const auto network = DravikServices::TryGet<IConnectivityService>();
+        return JsonValue(EnumName(network ? network->CurrentState() : NetworkState::Unknown));
+    });
 }
 
 void SdkSession::CountGameStarted(const std::string& level) {
