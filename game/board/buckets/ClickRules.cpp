@@ -6,6 +6,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Curtain.h"
@@ -20,10 +21,6 @@
 #include "game/level/LevelBase.h"
 #include "game/level/MovingBucket.h"
 #include <algorithm>
-
-static bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
-    return std::any_of(buckets.begin(), buckets.end(), [bucket](Bucket* each) { return each == bucket; });
-}
 
 // The first component of that kind on the listed objects for which the test holds.
 template <class T, class Test> static bool AnyOf(const std::vector<Ref<Object>>& objects, Test test) {

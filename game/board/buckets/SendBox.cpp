@@ -39,10 +39,6 @@ void SendBox::Initialize(Bucket* newBucket) {
 
 // ---- where a bucket stands and what holds it
 
-static bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
-    return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
-}
-
 // Over the elements of one kind on the level root's listed objects.
 template <class T, class Test> static bool AnyOn(const std::vector<Ref<Object>>& objects, Test test) {
     return std::any_of(objects.begin(), objects.end(), [&](const Object* object) {

@@ -40,7 +40,7 @@ Vector3 StandingPlace(const Grid* cell) {
 
 bool IsInTunnel(const Bucket* bucket) { return bucket->object->Parent() && bucket->object->Parent()->Get<Tunnel>(); }
 
-static bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
+bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
     return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
 }
 

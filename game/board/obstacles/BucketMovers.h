@@ -1,11 +1,14 @@
 #pragma once
 #include "engine/base/Math.h"
+#include "engine/base/Ref.h"
 #include "game/fwd.h"
+#include <vector>
 
 // What carriers, direction loops and tunnels share: they bring buckets from cell to cell without the player.
 
 Vector2Int NearestCell(Vector3 worldPosition);  // (row, column); (0, 0) without a board
 Vector3 StandingPlace(const Grid* cell);        // where a bucket on this cell stands: a little higher on a carrier
+bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket);
 bool IsInTunnel(const Bucket* bucket);          // it only keeps a cell free for itself
 bool IsOnLift(const Bucket* bucket);            // it waits below, or rises
 bool IsHeldInPlace(const Bucket* bucket);       // by a lift, a pinned booster block, a curtain or a chain: no belt moves it

@@ -1,6 +1,7 @@
 #include "game/board/obstacles/ChainLinkMotion.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "game/board/buckets/Bucket.h"
@@ -38,8 +39,6 @@ Object* ChainLinkIdleMotion::ResolveHolder() const {
     Object* holder = object->Find("ModelHolder");
     return holder ? holder : object;
 }
-
-static bool Contains(const std::string& name, const char* part) { return name.find(part) != name.npos; }
 
 static void Collect(Object* from, std::vector<Object*>& pieces) {
     if (!from->name.starts_with("ChainLink-x") && (Contains(from->name, "ChainBox_Small") || Contains(from->name, "ChainLink_"))) pieces.push_back(from);
