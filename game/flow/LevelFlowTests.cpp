@@ -187,6 +187,7 @@ TEST_CASE("a level that is won while the player thinks about leaving stays won")
     CHECK_FALSE(UiTest::Press("Leave"));
     CHECK(game.Is("lives 5"));
     game.Wait(1);
+    CHECK(!FindObject("LeaveLevel"));
     game.Do("press Continue");
     CHECK(game.RunUntil("playing", 5));
     CHECK(game.Is("lives 5"));

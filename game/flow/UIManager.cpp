@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
+#include "engine/ui/Popup.h"
 #include "game/conveyor/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/BoosterPanel.h"
@@ -40,6 +41,8 @@ void UIManager::StartGame() {
 }
 
 void UIManager::EndGame(bool success) {
+    for (Popup* popup : FindAll<Popup>())       // settings, or the question whether to leave
+        if (popup->IsOpen()) popup->Close();
     if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);         // a loss leaves the level in view
     if (!endPanel) return;
     endPanel->ActiveSmooth(true, 0.5f);
