@@ -5,6 +5,7 @@
 #include "sdk/AnalyticsEvents.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
+#include "sdk/LogCategory.h"
 #include "sdk/PackageRegistry.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/SdkTest.h"
@@ -120,6 +121,29 @@ TEST_CASE("the law's question is asked once, with the privacy events around it")
     game.Pass(3.5);
     CHECK(ended == 1);
     CHECK(opened == 2);
+}
+
+namespace {
+// A phone's own service that collects crashes.
+struct CrashReports final : IDiagnosticsService, ILogAdapter, std::enable_shared_from_this<CrashReports> {
+    bool EnableLogTimestamps() const override { return false; }
+    bool RuntimeDebugLogsEnabled() const override { return false; }
+    LogVerbosity Verbosity() const override { return LogVerbosity::Error; }
+    std::vector<std::shared_ptr<ILogAdapter>> Adapters() const override { return {std::const_pointer_cast<CrashReports>(shared_from_this())}; }
+    LogChannelType ChannelFilter() const override { return LogChannelType::Remote; }
+    void Write(const LogCategory&, const LogEntry& entry) override { lines += entry.Text() + "\n"; }
+    static inline std::string lines;
+    static inline bool isOnPhone = false;
+};
+StartupHook registerReports{StartupPhase::Earliest, -1000, "a phone's crash reports", [] { if (CrashReports::isOnPhone) DravikServices::Add<IDiagnosticsService>(std::make_shared<CrashReports>()); }};
+}
+
+TEST_CASE("exceptions reach the crash reports that a phone brings along") {
+    CrashReports::isOnPhone = true;
+    SdkTest game;
+    CrashReports::isOnPhone = false;
+    Dravik::LogException(std::make_exception_ptr(IOException("disk full")));
+    CHECK(CrashReports::lines == "Dravik.Core: IOException: disk full\n");
 }
 
 static std::vector<std::string> heard;

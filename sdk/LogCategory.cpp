@@ -59,13 +59,15 @@ std::string LogCategory::FormatMessage(std::string_view message) const {
 }
 
 void LogCategory::Write(LogLevel level, std::string_view tag, std::string_view message, const std::exception_ptr& error) const {
+    if (tag.empty() && message.empty() && error) return WriteFormat(level, error, "");
     if (tag.empty()) return WriteFormat(level, error, "{0}", message);
     WriteFormat(level, error, "[{0}] {1}", tag, message);
 }
 
 void LogCategory::WriteList(LogLevel level, std::string_view pattern, std::span<const FormatArgument> arguments, const std::exception_ptr& error) const {
     if (level < LogLevel::Error && (int(Verbosity()) > int(level) || !AreRuntimeLogsEnabled())) return;
-    const std::string message = FormatMessage(pattern);
+    std::string message = FormatMessage(pattern);
+    if (pattern.empty()) message.resize(message.size() - 2);    // the error follows, after a colon of its own
     const LogEntry entry = {.level = level, .origin = LogOrigin::Sdk, .pattern = message, .arguments = arguments, .error = error};
 
     static EngineLogAdapter platform;

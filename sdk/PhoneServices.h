@@ -1,6 +1,7 @@
 // What the phone provides to the SDK. A build for a phone registers its own in DravikServices before the
 // packages start; without them, those of sdk/standin stand there. All answer on the main thread, where
-// nothing else is said, and none of them inside the call that asks.
+// nothing else is said, and none of them inside the call that asks. Crash reports: an IDiagnosticsService
+// (LogCategory.h) of its own, whose adapter takes errors to the service that collects them.
 #pragma once
 #include "engine/base/Callback.h"
 #include "engine/base/Event.h"

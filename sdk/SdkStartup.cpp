@@ -69,7 +69,7 @@ RECORD_TABLE(DiagnosticsSettings, FIELD(enableLogTimestamps), FIELD(runtimeDebug
 static std::shared_ptr<PackageRegistry> Registry() { return std::dynamic_pointer_cast<PackageRegistry>(DravikServices::TryGet<IPackageRegistry>()); }
 
 void SdkStartup::RegisterServices() {
-    DravikServices::Add<IDiagnosticsService>(std::make_shared<DiagnosticsService>());
+    if (!DravikServices::IsRegistered<IDiagnosticsService>()) DravikServices::Add<IDiagnosticsService>(std::make_shared<DiagnosticsService>());
     DravikServices::Add<IAppLifecycleService>(std::make_shared<AppLifecycleService>());
     StandIns::Register();
     const std::shared_ptr<TrustedTimeSettings> sources = TrustedTimeSettings::Load();
