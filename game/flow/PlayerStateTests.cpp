@@ -132,20 +132,21 @@ struct Catalogue {
 }
 
 TEST_CASE("the level to play comes from the main list, then from the loop") {
-    struct Case { const char* what; int level, reached; bool hasTable; const char* name; int rank; bool isInLoop; };
-    const std::vector<std::string> table{"a2", "6", "x"};
+    struct Case { const char* what; int level, reached; bool hasTable; const char* name; int rank; bool isInLoop; int count = 12; };
+    const std::vector<std::string> table{"a2", "6", "x", "999"};
     for (const Case& c : std::initializer_list<Case>{
              {"main list", 3, 3, false, "L3", 3, false},
              {"the list has grown since", 9, 5, false, "L5", 5, false},
              {"remote loop, extra level", 13, 13, true, "X3", 3, true},
              {"remote loop, main level", 14, 13, true, "L6", 6, true},
              {"an entry that says nothing: the built-in loop", 15, 13, true, "X2", 2, true},
-             {"the table repeats", 16, 13, true, "X3", 3, true},
+             {"a level that isn't there: the built-in loop's", 604, 601, true, "L509", 509, true, 600},
+             {"the table repeats", 17, 13, true, "X3", 3, true},
              {"built-in loop", 13, 13, false, "X1", 1, true},
              {"its level isn't there: arithmetic", 14, 13, false, "L12", 12, true}}) {
         CAPTURE(c.what);
         Services services;
-        Catalogue catalogue(12, 3);
+        Catalogue catalogue(c.count, 3);
         auto& hub = services.Add<InitializeManager>();
         hub.levelConfigs = {&catalogue.config};
         hub.levelConfigA = &catalogue.config;
