@@ -19,6 +19,7 @@
 #include "game/flow/UIManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/FailType.h"
+#include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
@@ -189,5 +190,6 @@ Routine LevelBase::Hop(Ref<Bucket> bucket) {
     }
     if (!bucket || bucket->isMoving) co_return;
     bucket->object->SetLocalPosition(start);
+    if (bucket->grid && bucket->grid->bucket() == bucket) bucket->object->SetPosition(StandingPlace(bucket->grid));         // a belt may have moved it meanwhile
     bucket->object->SetLocalRotation(rotation);
 }
