@@ -12,6 +12,7 @@
 #include "engine/ui/RectTransform.h"
 #include "game/flow/SoundManager.h"
 
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 
@@ -95,7 +96,8 @@ void LevelLadder::Aim() {
     Camera* camera = Get<Camera>();
     if (!camera) return;
     const Vector2 display = Display::Size();
-    const float scale = Canvas::Scale(), pageAt = page ? page->OnDisplay().x : display.x / 2;
+    const float scale = Canvas::Scale(), aside = page ? page->OnDisplay().x - display.x / 2 : 0;
+    const float pageAt = display.x / 2 + aside + std::clamp(std::abs(aside) / display.x - 0.8f, 0.0f, 0.2f) * aside * 0.3f;    // no ball's shadow stays in view
     const Vector4 now{display, Display::Unsafe().bottom, pageAt};
     if (now == aimedFor) return;
     aimedFor = now;
