@@ -154,7 +154,7 @@ Task<void> NakamaServer::Run(Self self, std::shared_ptr<Start> start) {
             co_await shutdown;
         }
     }
-    if (self->start == start) self->start = nullptr;
+    if (self->start == start) self->Cancel();                   // ends what still waits for that
     start->completion.TrySetException(problem);                 // cancelled, when that is what it says
 }
 
