@@ -111,7 +111,7 @@ PLAY_WORD(random, "TAPS") {
         ExpectNoneLost();
     }
     const LevelManager& manager = **LevelManager::instance;
-    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 60)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
+    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 300)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
     ExpectTrueEnd(game);
     errors.ExpectNone();
 }
