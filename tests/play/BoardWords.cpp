@@ -23,15 +23,25 @@
 #include "tests/play/PlayWords.h"
 #include <cstdio>
 
-static LevelBase& Board() {
+// A level that is just opening takes taps in a moment.
+static bool HasBegun() {
+    const LevelManager* manager = LevelManager::instance.Get();
+    return LevelBase::instance && Conveyor::instance && (Conveyor::instance->IsReady || !manager || !manager->fader || manager->fader->alpha < 1);
+}
+static void WaitForLevel(TestGame& game) {
+    if (LevelManager::instance && !HasBegun() && game.RunUntil(&HasBegun, 5)) game.Wait(0.2f);      // the board has looked who may be tapped
+}
+
+static LevelBase& Board(TestGame& game) {
+    WaitForLevel(game);
     LevelBase* board = LevelBase::instance;
     if (!board || board->RowCount() == 0) throw PlayFailure("no level is played");
     return *board;
 }
 
-static Grid& CellAt(PlayWords& words) {
+static Grid& CellAt(TestGame& game, PlayWords& words) {
     const int row = words.Int(), column = words.Int();
-    Grid* cell = Board().GridAt(row, column);
+    Grid* cell = Board(game).GridAt(row, column);
     if (!cell) throw PlayFailure("there is no such cell");
     return *cell;
 }
@@ -70,10 +80,7 @@ static void Play(TestGame& game, const LevelData* level) {
     InitializeManager::instance->debugLevelData = level;
     Scenes::Load("SampleScene");
     game.Frame();
-    const auto isShown = [level] {
-        const LevelManager* manager = LevelManager::instance.Get();
-        return manager && manager->selectedLevel == level && LevelBase::instance && Conveyor::instance && (Conveyor::instance->IsReady || !manager->fader || manager->fader->alpha < 1);
-    };
+    const auto isShown = [level] { return LevelManager::instance && LevelManager::instance->selectedLevel == level && HasBegun(); };
     if (!game.RunUntil(isShown, 5)) throw PlayFailure("it doesn't begin");
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }
@@ -105,36 +112,37 @@ static void TapAt(TestGame& game, Vector3 place) {
     game.Frame();
 }
 
-static Object& SlotAt(PlayWords& words) {
+static Object& SlotAt(TestGame& game, PlayWords& words) {
+    WaitForLevel(game);
     const int index = words.Int();
     if (!BucketAreas::instance || index < 0 || index >= int(BucketAreas::instance->waitingAreas.size())) throw PlayFailure("there is no such slot");
     return *BucketAreas::instance->waitingAreas[size_t(index)];
 }
 
-PLAY_WORD(tap, "ROW COLUMN | slot N") { TapAt(game, words.Accept("slot") ? SlotAt(words).Position() : CellAt(words).Position()); }
+PLAY_WORD(tap, "ROW COLUMN | slot N") { TapAt(game, words.Accept("slot") ? SlotAt(game, words).Position() : CellAt(game, words).Position()); }
 
-PLAY_WORD(board, "") { std::fputs(LevelText::Write(Board()).c_str(), stdout); }
+PLAY_WORD(board, "") { std::fputs(LevelText::Write(Board(game)).c_str(), stdout); }
 
 // ---- what can be asked
 
 PLAY_CONDITION(won, "") { return LevelManager::instance && LevelManager::instance->isSuccess; }
 PLAY_CONDITION(lost, "") { return LevelManager::instance && LevelManager::instance->isFailed; }
-PLAY_CONDITION(buckets, "") { return int(Board().buckets.size()); }
+PLAY_CONDITION(buckets, "") { return int(Board(game).buckets.size()); }
 PLAY_CONDITION(coins, "") { return GameManager::instance ? GameManager::instance->money : 0; }
 PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 PLAY_CONDITION(level, "") { return GameManager::instance ? GameManager::instance->level : 0; }
 
 PLAY_CONDITION(cell, "ROW COLUMN") {
-    const Grid& cell = CellAt(words);
+    const Grid& cell = CellAt(game, words);
     return cell.bucket() ? ToLower(EnumName(cell.bucket()->ballType)) : cell.isWall ? "wall" : "empty";
 }
 
 PLAY_CONDITION(slot, "N") {
-    const Bucket* bucket = SlotAt(words).Get<Area>()->currentBucket;
+    const Bucket* bucket = SlotAt(game, words).Get<Area>()->currentBucket;
     return bucket ? ToLower(EnumName(bucket->ballType)) : "empty";
 }
 
 PLAY_CONDITION(free, "ROW COLUMN") {            // the bucket there can be tapped
-    const Bucket* bucket = CellAt(words).bucket();
+    const Bucket* bucket = CellAt(game, words).bucket();
     return bucket && bucket->object->IsActive() && bucket->isClickabe();
 }

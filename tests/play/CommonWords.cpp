@@ -84,6 +84,7 @@ PLAY_WORD(until, "CONDITION within SECONDS") {
     const float seconds = words.Number();
     std::string value;
     if (!WaitUntilTrue(game, condition, seconds, &value)) throw PlayFailure("it didn't come true; in the end it is " + value);
+    game.Frame();                               // what a scene starts with has started, too
 }
 
 PLAY_WORD(expect, "CONDITION") {
