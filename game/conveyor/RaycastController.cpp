@@ -25,15 +25,13 @@ TYPE_TABLE(RaycastController, Component, METHOD(SetInput));
 
 static constexpr float AnyDistance = 1e6f;
 
-static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel.Get() : nullptr; }
-
 bool RaycastController::IsWorldGameplayInputBlocked() {
     if (LevelManager::instance && LevelManager::instance->IsGameEnded()) return true;
     if (LevelBase::instance && LevelBase::instance->isSettingsOpen) return true;
     if (EGPController::IsAnyPopupOpen()) return true;
     if (!UIManager::instance) return false;
     if (UIManager::IsShopShown() || UIManager::IsCoinPurchaseShown()) return true;
-    const GamePanel* hud = Hud();
+    const GamePanel* hud = UIManager::Hud();
     if (!hud) return false;
     const Object* exitPopup = hud->GetActiveExitPopup();
     return hud->isConveyorSpeedOfferPopupOpen || hud->isConveyorSpeedUpTutorialOpen || (exitPopup && exitPopup->IsActive());
@@ -109,7 +107,7 @@ void RaycastController::TapBucket(Bucket* bucket) {
     }
     const BoosterManager* boosters = BoosterManager::instance.Get();
     const TutorialManager* tutorial = boosters ? ShownTutorial() : nullptr;
-    const GamePanel* hud = Hud();
+    const GamePanel* hud = UIManager::Hud();
     bool accept = isPlayable && !IsBucketUnderActiveCurtain(bucket) && !bucket->hidden.isHidden && !bucket->ice.isIce;
     if (UIManager::IsTutorialShown() && boosters && boosters->IsBoosterExtraSlotTutorial()) accept = false;
     if (bucket->lockObj.isLock) bucket->lockObj.LockedClicked();

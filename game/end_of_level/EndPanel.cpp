@@ -247,7 +247,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
 void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int to) {
     SoundManager::Play("Collect Coin");
     Haptics::Play(Haptic::Light);
-    GamePanel* hud = UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    GamePanel* hud = UIManager::Hud();
     if (hud) hud->UpdateMoneyText();
     if (hasRange) BusSystem::OnCoinSimulate(from + int(std::lrint(float(to - from) * float(landed) / float(total))));
     else CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();

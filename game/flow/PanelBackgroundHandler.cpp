@@ -7,10 +7,8 @@
 
 TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
 
-static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel : nullptr; }
-
 void PanelBackgroundHandler::OnStart() {
-    if (GamePanel* hud = Hud()) {
+    if (GamePanel* hud = UIManager::Hud()) {
         auto& toggled = panelType == BoosterTypes::FillABucket ? hud->OnFillABucketPanelToggled : hud->OnMoveBlockedBucketPanelToggled;
         toggled.Add(this, &PanelBackgroundHandler::OnToggled);
     }
@@ -28,7 +26,7 @@ Routine PanelBackgroundHandler::AllowClicks() {
 
 void PanelBackgroundHandler::OnPointerClick(const PointerEvent&) {
     if (!canBeClicked) return LogInfo("PanelBackgroundHandler: Tıklama engellendi (yeni açıldı).");
-    GamePanel* hud = Hud();
+    GamePanel* hud = UIManager::Hud();
     if (!hud) return;
     if (panelType == BoosterTypes::FillABucket) hud->CloseFillABucketPanel();
     else hud->CloseMoveBlockedBucketPanel();

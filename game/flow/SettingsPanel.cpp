@@ -43,7 +43,7 @@ void SettingsPanel::ClosePanel() {
 }
 
 void SettingsPanel::SettingsHomeButtton() {
-    GamePanel* hud = UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    GamePanel* hud = UIManager::Hud();
     if (!hud) return;
     if (LifeSystem::Instance && LifeSystem::Instance->IsEndlessLives()) return hud->ExitPanelConfirmButton();       // there is nothing to lose
     hud->OpenExitPopupForSettings();

@@ -20,6 +20,8 @@ TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(booste
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
+GamePanel* UIManager::Hud() { return instance ? instance->gamePanel : nullptr; }
+
 void UIManager::OnWake() {
     if (!instance) instance = this;
 }

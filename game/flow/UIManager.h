@@ -11,6 +11,7 @@
 class UIManager : public Component {
 public:
     static PerRun<Ref<UIManager>> instance;
+    static GamePanel* Hud();                    // the instance's gamePanel; none without either
 
     Ref<GamePanel> gamePanel;                   // the level's HUD
     Ref<EndPanel> endPanel;

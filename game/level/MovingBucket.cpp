@@ -35,7 +35,7 @@ struct MovingBucket::Launch {
 bool MovingBucket::MayLeave() const {
     const Bucket* bucket = Get<Bucket>();
     if (bucket->isOnArea || bucket->isMoving || bucket->frontBucket || bucket->lockObj.isLock) return false;
-    const GamePanel* hud = GameManager::instance && UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    const GamePanel* hud = GameManager::instance ? UIManager::Hud() : nullptr;
     return bucket->isClickabe() || (hud && hud->isMoveBlockedBucketPanelOpen);
 }
 

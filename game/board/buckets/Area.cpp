@@ -161,7 +161,7 @@ void Area::OnDestroy() { BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestr
 
 void Area::CheckBucketShake() {
     if (!currentBucket || !InitializeManager::instance || !InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) return;
-    const GamePanel* panel = UIManager::instance ? UIManager::instance->gamePanel : nullptr;
+    const GamePanel* panel = UIManager::Hud();
     const bool waitsForBooster = panel && panel->isMoveBlockedBucketPanelOpen;
     currentBucket->SetShake(!waitsForBooster && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket));
 }

@@ -31,7 +31,6 @@ template <class T, class Test> static bool AnyOf(const std::vector<Ref<Object>>&
 }
 
 static TutorialManager* Tutorial() { return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr; }
-static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel : nullptr; }
 
 // ---- what holds it
 
@@ -133,7 +132,7 @@ void Bucket::SetClicked() {
             return LogInfo("Bucket [{0},{1}] is not clickable in current tutorial stage - CLICK BLOCKED", row, column);
         }
     }
-    const GamePanel* hud = Hud();
+    const GamePanel* hud = UIManager::Hud();
     const bool boosterWaits = hud && (hud->isMoveBlockedBucketPanelOpen || hud->isFillABucketPanelOpen);
     if (hidden.isHidden && !boosterWaits) return;
     if (level)
@@ -163,7 +162,7 @@ void Bucket::CompleteTutorialStageOnBucketClick() {
 
 // An open booster panel waits for its target: the tap belongs to it.
 bool Bucket::HandleBoosterPanels() {
-    const GamePanel* hud = GameManager::instance ? Hud() : nullptr;
+    const GamePanel* hud = GameManager::instance ? UIManager::Hud() : nullptr;
     if (hud && hud->isMoveBlockedBucketPanelOpen) return HandleMoveBlockedBucketPanel();
     return hud && hud->isFillABucketPanelOpen && HandleFillABucketPanel();
 }
@@ -171,7 +170,7 @@ bool Bucket::HandleBoosterPanels() {
 bool Bucket::HandleMoveBlockedBucketPanel() {
     if (isOnArea || isMoving || !grid) return true;
     const auto* hub = InitializeManager::instance.Get().Get();
-    if (isClickabeR) Hud()->CloseMoveBlockedBucketPanel();      // no blocked bucket, so no target
+    if (isClickabeR) UIManager::Hud()->CloseMoveBlockedBucketPanel();      // no blocked bucket, so no target
     else if (!BoosterManager::instance) return true;
     else if (hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove) BoosterManager::instance->MoveBlockedBucketToWaitingAreaAnimation(this);
     else BoosterManager::instance->MoveBlockedBucketToWaitingArea(this);
@@ -180,7 +179,7 @@ bool Bucket::HandleMoveBlockedBucketPanel() {
 }
 
 bool Bucket::HandleFillABucketPanel() {
-    if (!isOnArea || halfBox.isHalf) Hud()->CloseFillABucketPanel();
+    if (!isOnArea || halfBox.isHalf) UIManager::Hud()->CloseFillABucketPanel();
     else if (BoosterManager::instance) BoosterManager::instance->FillABucket(this, true);
     CompleteTutorialStageOnBucketClick();
     return true;

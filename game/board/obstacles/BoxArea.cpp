@@ -34,7 +34,7 @@ void BoxArea::Initialize(const BoxAreaData& data, Grid* newGrid) {
     grid->isWall = true;
     WallPartManager::HideWallAt(grid);
     SetGridListeners(int(data.checkArea));
-    if (GamePanel* hud = UIManager::instance ? UIManager::instance->gamePanel : nullptr) hud->OnMoveBlockedBucketPanelToggled.Add(this, &BoxArea::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Add(this, &BoxArea::OnMoveABucketTriggered);
     nestedBalls = data.nestedBallTypes;
     if (ballCountText) textDefaultScale = ballCountText->object->LocalScale().y;
     PlaceMarkers();
@@ -61,7 +61,7 @@ void BoxArea::PlaceMarkers() {
 }
 
 void BoxArea::OnDestroy() {
-    if (GamePanel* hud = UIManager::instance ? UIManager::instance->gamePanel : nullptr) hud->OnMoveBlockedBucketPanelToggled.Remove(this, &BoxArea::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Remove(this, &BoxArea::OnMoveABucketTriggered);
 }
 
 // The booster lifts the buckets that it can take; the markers rise with them.

@@ -19,8 +19,6 @@
 
 TYPE_TABLE(Cage, Component, FIELD(arrowTransform), FIELD(activeYOffset), FIELD(sinkYOffset), FIELD(sinkDuration), FIELD(riseDuration), FIELD(sinkEase), FIELD(riseEase));
 
-static GamePanel* Hud() { return UIManager::instance ? UIManager::instance->gamePanel : nullptr; }
-
 void Cage::Initialize(const CageData& newData, Grid* startGrid) {
     data = newData;
     currentGrid = startGrid;
@@ -137,9 +135,10 @@ void Cage::InitializeIndicators(Grid* startGrid) {
         mark->SetPosition((pathGrids[i]->Position() + pathGrids[(i + 1) % pathGrids.size()]->Position()) * 0.5f + Vector3(0, 0.62f, 0));
         spawnedIndicators.push_back(mark);
     }
-    if (!Hud()) return;
-    Hud()->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
-    Hud()->OnMoveBlockedBucketPanelToggled.Add(this, &Cage::OnMoveABucketTriggered);
+    GamePanel* hud = UIManager::Hud();
+    if (!hud) return;
+    hud->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
+    hud->OnMoveBlockedBucketPanelToggled.Add(this, &Cage::OnMoveABucketTriggered);
 }
 
 void Cage::ClearIndicators() {
@@ -157,7 +156,7 @@ void Cage::OnMoveABucketTriggered(bool isOpen) {
 
 void Cage::OnDestroy() {
     BusSystem::OnBucketStartedMoving->Remove(this, &Cage::OnBucketSentToSlot);
-    if (Hud()) Hud()->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
     if (moveTween) moveTween->Kill();
     if (!LevelBase::InPlay()) return;
     LevelBase::instance->onMoveDone.Remove(this, &Cage::OnGridMovementCompleted);
