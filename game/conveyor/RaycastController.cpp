@@ -8,8 +8,8 @@
 #include "engine/render/Camera.h"
 #include "engine/ui/Button.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Carrier.h"
-#include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/BoosterManager.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/flow/GamePanel.h"
@@ -48,17 +48,9 @@ bool RaycastController::ClickedOnUIButton() const {
 }
 
 bool RaycastController::IsBucketUnderActiveCurtain(const Bucket* bucket) {
-    if (!LevelBase::instance) return false;
-    const auto isParent = [](const Object* object) { return object && object->name.starts_with("CurtainParent"); };
-    for (const Object* hanging : LevelBase::instance->curtains) {
-        if (!hanging) continue;
-        const Object* parent = isParent(hanging) ? hanging : isParent(hanging->Parent()) ? hanging->Parent() : nullptr;
-        const Curtain* curtain = parent ? parent->Get<Curtain>() : nullptr;
-        if (!curtain || !curtain->isActive || std::find(curtain->curtainBuckets.begin(), curtain->curtainBuckets.end(), bucket) == curtain->curtainBuckets.end()) continue;
-        LogInfo("Bucket {0} aktif curtain altında - tıklanamaz!", bucket->object->name);
-        return true;
-    }
-    return false;
+    if (!IsBehindCurtain(bucket)) return false;
+    LogInfo("Bucket {0} aktif curtain altında - tıklanamaz!", bucket->object->name);
+    return true;
 }
 
 void RaycastController::OnFrame() {

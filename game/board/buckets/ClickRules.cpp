@@ -8,9 +8,6 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
-#include "game/board/obstacles/ChainBase.h"
-#include "game/board/obstacles/Curtain.h"
-#include "game/board/obstacles/ElevatorBase.h"
 #include "game/conveyor/BoosterManager.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
@@ -21,14 +18,6 @@
 #include "game/level/LevelBase.h"
 #include "game/level/MovingBucket.h"
 #include <algorithm>
-
-// The first component of that kind on the listed objects for which the test holds.
-template <class T, class Test> static bool AnyOf(const std::vector<Ref<Object>>& objects, Test test) {
-    for (Object* object : objects)
-        if (T* element = object ? object->Get<T>() : nullptr)
-            if (test(element)) return true;
-    return false;
-}
 
 static TutorialManager* Tutorial() { return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr; }
 
@@ -76,7 +65,7 @@ bool Bucket::HasAnyFeature() const {
 void Bucket::SetAroundBuckets() {
     // These states and the chain set the flag themselves.
     if (ice.isIce || isMoving || isOnArea || hidden.isHidden || lockObj.isLock || (toggle.isToggle && toggle.isToggleActive)) return;
-    if (LevelBase::instance && AnyOf<ChainBase>(LevelBase::instance->chains, [this](ChainBase* chain) { return Contains(chain->chainBuckets, this); })) return;
+    if (IsInChain(this)) return;
     Bucket* partner = rope.connectedBucket;
     const bool clickable = CheckIfBucketClickable();
     const bool isPartnerClickable = partner && partner->CheckIfBucketClickable();
@@ -86,21 +75,11 @@ void Bucket::SetAroundBuckets() {
     if (partner) partner->SetOutline(isPartnerClickable, false);
 }
 
-static bool IsUnderCurtain(const LevelBase* level, const Bucket* bucket) {
-    return AnyOf<Curtain>(level->curtains, [bucket](Curtain* curtain) {
-        const Object* hanging = curtain->object;
-        const bool isCurtain = hanging->name.starts_with("CurtainParent") || (hanging->Parent() && hanging->Parent()->name.starts_with("CurtainParent"));
-        return isCurtain && curtain->isActive && Contains(curtain->curtainBuckets, bucket);
-    });
-}
-
 bool Bucket::CheckIfBucketClickable() const {
-    if (const LevelBase* level = LevelBase::instance.Get()) {
-        if (AnyOf<ElevatorBase>(level->elevators, [this](ElevatorBase* elevator) { return Contains(elevator->underBuckets, this); })) return false;
-        const TutorialManager* tutorial = Tutorial();
-        if (tutorial && !tutorial->IsBucketClickableInCurrentStage(this)) return false;
-        if (IsUnderCurtain(level, this)) return false;
-    }
+    if (IsOnLift(this)) return false;
+    const TutorialManager* tutorial = Tutorial();
+    if (tutorial && !tutorial->IsBucketClickableInCurrentStage(this)) return false;
+    if (IsBehindCurtain(this)) return false;
     if (ice.isIce || crate.isCrate || isMoving || hidden.isHidden || lockObj.isLock || isBlocedFromAFeature()) return false;
     if (rope.connectedBucket && rope.connectedBucket->lockObj.isLock) return false;     // neither leaves alone
     const BucketPathfinder* pathfinder = BucketPathfinder::instance.Get();

@@ -8,7 +8,6 @@
 #include "game/board/obstacles/ArrowBox.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Carrier.h"
-#include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/ChainRing.h"
 #include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/Curtain.h"
@@ -67,10 +66,6 @@ static bool IsOnPin(const Bucket* bucket) {
     });
 }
 
-static bool IsInChainGroup(const Bucket* bucket) {
-    return AnyOn<ChainBase>(Board().chains, [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
-}
-
 static bool IsOnCarrier(const Bucket* bucket) {
     return std::any_of(Board().carriers.begin(), Board().carriers.end(), [bucket](const Carrier* carrier) {
         return carrier && carrier->GetCurrentGridPosition() == Vector2Int(bucket->row, bucket->column);
@@ -116,7 +111,7 @@ std::string SendBox::GetHostConflict() const {
         {cell && cell->isCageBlocked, "Cage"},
         {IsOnPin(bucket), "Pin"},
         {IsUnderCurtain(bucket), "Curtain"},
-        {IsInChainGroup(bucket), "Chain"},
+        {IsInChain(bucket), "Chain"},
         {IsOnCarrier(bucket), "Carrier"},
         {IsOnDirection(bucket), "Direction"},
     };
@@ -140,7 +135,7 @@ static std::string WhyNotCovered(const Bucket* neighbour) {
         {neighbour->pinBox.isPinBox, "PinBox"},
         {cell && cell->isBoxingBoxGrid, "BoxingBox"},
         {cell && (cell->isBarrier || cell->isLightBlocked || cell->isCageBlocked), "Barrier/Light/Cage"},
-        {IsInChainGroup(neighbour), "Chain"},
+        {IsInChain(neighbour), "Chain"},
         {IsOnCarrier(neighbour), "Carrier"},
         {IsOnDirection(neighbour), "Direction"},
         {IsChainLinkEnd(neighbour), "ChainLink"},

@@ -44,12 +44,27 @@ bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
     return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
 }
 
+// Whether the test holds for an element of that kind on one of the listed objects.
+template <class T, class Test> static bool AnyOn(const std::vector<Ref<Object>>& objects, Test test) {
+    return std::any_of(objects.begin(), objects.end(), [&](const Object* object) {
+        const T* element = object ? object->Get<T>() : nullptr;
+        return element && test(element);
+    });
+}
+
 bool IsOnLift(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
-    return level && std::any_of(level->elevators.begin(), level->elevators.end(), [bucket](const Object* each) {
-        const auto* lift = each ? each->Get<ElevatorBase>() : nullptr;
-        return lift && Contains(lift->underBuckets, bucket);
-    });
+    return level && AnyOn<ElevatorBase>(level->elevators, [bucket](const ElevatorBase* lift) { return Contains(lift->underBuckets, bucket); });
+}
+
+bool IsBehindCurtain(const Bucket* bucket) {
+    const LevelBase* level = LevelBase::instance.Get();
+    return level && AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) { return curtain->isActive && Contains(curtain->curtainBuckets, bucket); });
+}
+
+bool IsInChain(const Bucket* bucket) {
+    const LevelBase* level = LevelBase::instance.Get();
+    return level && AnyOn<ChainBase>(level->chains, [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
 }
 
 bool IsHeldInPlace(const Bucket* bucket) {
@@ -58,11 +73,8 @@ bool IsHeldInPlace(const Bucket* bucket) {
     if (IsOnLift(bucket)) return true;
     for (const BoosterBlock* block : level->boosterBlocks)
         if (block && block->isBlockedByPin && Contains(block->detectedBuckets, bucket)) return true;
-    for (const Object* hanging : level->curtains)
-        if (const Curtain* curtain = hanging ? hanging->Get<Curtain>() : nullptr; curtain && curtain->count > 0 && Contains(curtain->curtainBuckets, bucket)) return true;
-    for (const Object* group : level->chains)
-        if (const ChainBase* chain = group ? group->Get<ChainBase>() : nullptr; chain && Contains(chain->chainBuckets, bucket)) return true;
-    return false;
+    if (AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) { return curtain->count > 0 && Contains(curtain->curtainBuckets, bucket); })) return true;
+    return IsInChain(bucket);
 }
 
 bool IsClosedToMovers(const Grid* cell) {
