@@ -1,6 +1,6 @@
 #include "engine/base/EnumName.h"
 
-#include <strings.h>
+#include "engine/base/Text.h"
 
 // The list reads "… = {Game::Color::Red, (Game::Color)1, Game::Color::Blue}]": the n-th entry
 // belongs to the value n, and one in brackets has no name.
@@ -30,8 +30,7 @@ bool FindEnumerator(const char* list, std::string_view name, bool ignoreCase, in
     std::string_view entries = Entries(list);
     for (int i = 0; i < 160 && !name.empty(); i++) {
         std::string_view entry = NextEntry(entries);
-        if (entry.size() != name.size()) continue;
-        if (ignoreCase ? strncasecmp(entry.data(), name.data(), name.size()) == 0 : entry == name) {
+        if (ignoreCase ? EqualsIgnoringCase(entry, name) : entry == name) {
             value = i;
             return true;
         }

@@ -1,6 +1,7 @@
 #include "engine/render/MeshRecipe.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 
@@ -34,12 +35,8 @@ public:
     std::string TakeAny() { return AtEnd() ? "" : words[next++]; }
 
     float Number(float otherwise) {
-        if (AtEnd()) return otherwise;
-        char* end = nullptr;
-        const float value = std::strtof(words[next].c_str(), &end);
-        if (end == words[next].c_str() || *end) return otherwise;
-        ++next;
-        return value;
+        if (!AtEnd() && TryParseNumber(words[next], otherwise)) ++next;
+        return otherwise;
     }
     float Number() {                            // one that must be there
         const size_t before = next;

@@ -25,12 +25,11 @@ static struct RealClock {
     std::atomic<int64_t> deviceOffset = 0;      // from the monotonic clock to ticks since year 1
 } real;
 
-static constexpr int64_t ticksASecond = 10'000'000;
 // It goes on while the phone sleeps, which the standard library's steady clock doesn't.
 static int64_t SteadyTicks() {
     timespec now{};
     clock_gettime(CLOCK_BOOTTIME, &now);
-    return int64_t(now.tv_sec) * ticksASecond + now.tv_nsec / 100;
+    return int64_t(now.tv_sec) * TimeSpan::TicksPerSecond + now.tv_nsec / 100;
 }
 
 void Time::Begin(bool isSimulated, int64_t startTicks) {
@@ -53,7 +52,7 @@ void Time::End() {
 }
 
 void Time::Pass(double seconds) {
-    real.passed += int64_t(seconds * double(ticksASecond) + 0.5);
+    real.passed += int64_t(seconds * double(TimeSpan::TicksPerSecond) + 0.5);
     DelayClock::Advance(seconds);
 }
 
@@ -91,4 +90,4 @@ float Time::Scale() { return game.scale; }
 void Time::SetScale(float scale) { game.scale = std::max(scale, 0.0f); }
 
 int64_t Time::MonotonicTicks() { return real.isSimulated ? real.passed.load() : SteadyTicks() - real.begin; }
-double Time::RealSinceStart() { return double(MonotonicTicks()) / double(ticksASecond); }
+double Time::RealSinceStart() { return double(MonotonicTicks()) / double(TimeSpan::TicksPerSecond); }

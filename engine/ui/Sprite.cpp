@@ -6,41 +6,33 @@
 #include "engine/ui/Sheet.h"
 
 #include <fstream>
-#include <map>
 
-// All sprites that come from files.
-struct SpriteFiles {
-    std::map<std::string, Sprite, std::less<>> sprites;
+static std::string PathOf(std::string_view name) { return Content::FullPath("sprites/" + std::string(name) + ".png"); }
 
-    static std::string PathOf(std::string_view name) { return Content::FullPath("sprites/" + std::string(name) + ".png"); }
+// The size stands in the first bytes of a PNG file.
+static bool ReadSize(const std::string& path, int& width, int& height) {
+    std::ifstream file(path, std::ios::binary);
+    unsigned char head[24];
+    if (!file.read(reinterpret_cast<char*>(head), sizeof head) || head[1] != 'P' || head[2] != 'N' || head[3] != 'G') return false;
+    width = head[16] << 24 | head[17] << 16 | head[18] << 8 | head[19];
+    height = head[20] << 24 | head[21] << 16 | head[22] << 8 | head[23];
+    return true;
+}
 
-    // The size stands in the first bytes of a PNG file.
-    static bool ReadSize(const std::string& path, int& width, int& height) {
-        std::ifstream file(path, std::ios::binary);
-        unsigned char head[24];
-        if (!file.read(reinterpret_cast<char*>(head), sizeof head) || head[1] != 'P' || head[2] != 'N' || head[3] != 'G') return false;
-        width = head[16] << 24 | head[17] << 16 | head[18] << 8 | head[19];
-        height = head[20] << 24 | head[21] << 16 | head[22] << 8 | head[23];
-        return true;
-    }
-
-    static const void* Load(std::string_view name) {
-        static SpriteFiles& files = *new SpriteFiles;
-        if (const auto found = files.sprites.find(name); found != files.sprites.end()) return &found->second;
-        int width = 0, height = 0;
-        if (!ReadSize(PathOf(name), width, height)) return nullptr;
-        Sprite& sprite = files.sprites[std::string(name)];
-        sprite.name = name;
-        sprite.width = width;
-        sprite.height = height;
-        return &sprite;
-    }
-};
-static AssetLoader spriteLoader(typeid(Sprite), &SpriteFiles::Load);
+static const void* LoadSprite(std::string_view name) {
+    int width = 0, height = 0;
+    if (!ReadSize(PathOf(name), width, height)) return nullptr;
+    auto* sprite = new Sprite;
+    sprite->name = name;
+    sprite->width = width;
+    sprite->height = height;
+    return sprite;
+}
+static AssetLoader spriteLoader(typeid(Sprite), &LoadSprite);
 
 Sprite::Sprite(Texture texture) : width(texture.Width()), height(texture.Height()), picture(std::move(texture)) {}
 
-Pixels Sprite::Read() const { return LoadPicture(SpriteFiles::PathOf(name)); }
+Pixels Sprite::Read() const { return LoadPicture(PathOf(name)); }
 
 const Texture& Sprite::Whole() const {
     if (picture) return picture;

@@ -34,7 +34,8 @@ static const StyleSheet& Sheet() {
 
 Color ReadHex(std::string_view text) {
     Color color;
-    return ReadJsonText(JsonValue(text).ToText(), ValueTypeOf<Color>(), &color) ? color : Color();
+    ReadJson(JsonValue(text), ValueTypeOf<Color>(), &color);
+    return color;
 }
 
 template <class Value> bool IsOpen(const Value& value) {

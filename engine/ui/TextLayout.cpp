@@ -50,9 +50,6 @@ static char32_t NextLetter(std::string_view text, size_t& at) {
     return letter;
 }
 
-// "#RRGGBB", "#RRGGBBAA" or a name of the style sheet.
-static Color ReadColor(std::string_view text) { return Styles::Colour(text); }
-
 static float ReadNumber(std::string_view text, float otherwise) {
     float value = otherwise;
     std::from_chars(text.data(), text.data() + text.size(), value);
@@ -79,7 +76,7 @@ static std::vector<Mark> ReadMarks(const TextOrder& order) {
                 const bool isNumber = value == "0" || value == "1";
                 const Sprite* sprite = isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : value);
                 marks.push_back({.sprite = sprite, .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(), .size = sizes.back()});
-            } else if (name == "color") colors.push_back(ReadColor(value));
+            } else if (name == "color") colors.push_back(Styles::Colour(value));
             else if (name == "/color") { if (colors.size() > 1) colors.pop_back(); }
             else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
             else if (name == "/size") { if (sizes.size() > 1) sizes.pop_back(); }

@@ -20,10 +20,10 @@ Tween& UiMoves::Fill(Image* image, float to, float seconds) {
     return Tweens::To([image] { return image->fillAmount; }, [image](float amount) { image->fillAmount = amount; }, to, seconds).SetTarget(image);
 }
 Tween& UiMoves::AnchoredMove(RectTransform* rect, Vector2 to, float seconds) {
-    return Tweens::To([rect] { return Vector3(rect->AnchoredPosition(), 0); }, [rect](Vector3 position) { rect->SetAnchoredPosition(Vector2(position)); }, Vector3(to, 0), seconds).SetTarget(rect);
+    return Tweens::To([rect] { return rect->AnchoredPosition(); }, [rect](Vector2 position) { rect->SetAnchoredPosition(position); }, to, seconds).SetTarget(rect);
 }
 Tween& UiMoves::Resize(RectTransform* rect, Vector2 to, float seconds) {
-    return Tweens::To([rect] { return Vector3(rect->Size(), 0); }, [rect](Vector3 size) { rect->SetSize(Vector2(size)); }, Vector3(to, 0), seconds).SetTarget(rect);
+    return Tweens::To([rect] { return rect->Size(); }, [rect](Vector2 size) { rect->SetSize(size); }, to, seconds).SetTarget(rect);
 }
 Tween& UiMoves::Scroll(ScrollView* view, float toVertical, float seconds) {
     return Tweens::To([view] { return view->VerticalPosition(); }, [view](float position) { view->SetVerticalPosition(position); }, toVertical, seconds).SetTarget(view);
