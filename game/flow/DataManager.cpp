@@ -93,11 +93,15 @@ int DataManager::NormalizeNonLoopLevelForMainProgression(int progressionLevel, i
 }
 
 void DataManager::StoreProgression() {
-    Preferences::SetInt(LEVEL_DATA, level);
-    Preferences::SetInt(NON_LOOP_LEVEL_DATA, nonLoopLevel);
-    Preferences::Save();
-    BackUp(LEVEL_DATA, level);
-    BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel);
+    {
+        SavesTogether saves;
+        Preferences::SetInt(LEVEL_DATA, level);
+        Preferences::SetInt(NON_LOOP_LEVEL_DATA, nonLoopLevel);
+        Preferences::Save();
+        BackUp(LEVEL_DATA, level);
+        BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel);
+    }
+    PublishProgressionChanged();
 }
 
 void DataManager::MoveUpNonLoopLevel() { nonLoopLevel = NormalizeNonLoopLevelForMainProgression(level, nonLoopLevel, MainLevelCount()); }
@@ -113,11 +117,7 @@ void DataManager::SaveLevelProgression(int nextLevel, int nextNonLoopLevel) {
         LogInfo("<color=blue>Saving Non-Loop Level: {0}</color>", nonLoopLevel);
     }
     MoveUpNonLoopLevel();
-    {
-        SavesTogether saves;
-        StoreProgression();
-    }
-    PublishProgressionChanged();
+    StoreProgression();
 }
 
 void DataManager::PublishProgressionChanged() {
@@ -133,31 +133,19 @@ void DataManager::RecoverDesyncedProgression() {
     MoveUpNonLoopLevel();
     if (nonLoopLevel == before) return;
     LogInfo("<color=green>[DataManager] Desync detected. level: {0}, nonLoopLevel: {1}. Recovering...</color>", level, before);
-    {
-        SavesTogether saves;
-        StoreProgression();
-    }
-    PublishProgressionChanged();
+    StoreProgression();
 }
 
 void DataManager::MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLevel) {
     level = std::max({1, level, cloudLevel});
     nonLoopLevel = std::max({1, nonLoopLevel, cloudNonLoopLevel});
     MoveUpNonLoopLevel();
-    {
-        SavesTogether saves;
-        StoreProgression();
-    }
-    PublishProgressionChanged();
+    StoreProgression();
 }
 
 void DataManager::ResetProgressionToLevelOneForQa() {
     level = nonLoopLevel = 1;
-    {
-        SavesTogether saves;
-        StoreProgression();
-    }
-    PublishProgressionChanged();
+    StoreProgression();
 }
 
 bool DataManager::SetProgressionToLevelForQa(int targetLevel, int targetNonLoopLevel, std::string& error) {

@@ -47,7 +47,7 @@ protected:
 private:
     void Load();
     void LoadNonLoopLevel();
-    void StoreProgression();                    // both numbers in both files
+    void StoreProgression();                    // both numbers in both files, then tells of them
     void MoveUpNonLoopLevel();
     void PublishProgressionChanged();
     void StoreSwitch(const char* key, bool isOn);
