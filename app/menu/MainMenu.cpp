@@ -4,6 +4,7 @@
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "app/startup/StartupDiagnostics.h"
 #include "engine/async/Routine.h"
@@ -80,7 +81,7 @@ Routine MainMenu::PresentWhatIsDue() {
 
 // New players start with some coins. The mark stands in both files: who has lost the preferences isn't new.
 void MainMenu::GiveDefualtValueToPlayer() {
-    static constexpr const char* given = "DefualtGiven";
+    const char* given = ConstString::DEFUALT_GIVEN;
     const int coins = Hub()->baseEconomy.defaultCoin;
     if (coins < 1 || Preferences::GetInt(given) == 1 || Preferences::Backup().GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
     {

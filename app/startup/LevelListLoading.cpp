@@ -119,11 +119,10 @@ const LevelData* InitializeManager::GetLevelData(int level) {
 
     const int index = std::clamp(level - 1, 0, count - 1);
     const LevelData* byPlace = levels[size_t(std::min(index, int(levels.size()) - 1))];
-    const auto row = std::find_if(remoteLevelsList.levels.begin(), remoteLevelsList.levels.end(), [&](const LevelInfo& info) { return info.levelIndex == index; });
-    if (row == remoteLevelsList.levels.end() || row->levelName.empty()) return byPlace;
-    const auto named = std::find_if(levels.begin(), levels.end(), [&](const LevelData* data) { return data && data->name == row->levelName; });
-    if (named == levels.end()) return byPlace;
-    if (row->data.empty() || row->data == "{}" || !defaultLevelDataGamePlay) return *named;
+    const LevelInfo* row = GameManager::GetRemoteLevelInfoByRank(remoteLevelsList, index);
+    const LevelData* named = row ? GameManager::GetLevelDataByName(levelConfigA, row->levelName) : nullptr;
+    if (!named) return byPlace;
+    if (row->data.empty() || row->data == "{}" || !defaultLevelDataGamePlay) return named;
     try {
         defaultLevelDataGamePlay->ResetData();
         FromJsonOverwrite(row->data, *defaultLevelDataGamePlay);

@@ -61,6 +61,4 @@ private:
     CallStage channel;
 };
 
-template <class T> std::vector<std::string> ToList(const T& texts) { return {texts.begin(), texts.end()}; }
-
 }

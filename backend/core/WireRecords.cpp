@@ -4,8 +4,6 @@ namespace wire = nakama::api;
 
 namespace Nakama {
 
-template <class T> static std::vector<std::string> ToList(const T& texts) { return {texts.begin(), texts.end()}; }
-
 std::optional<DateTime> FromWire(const google::protobuf::Timestamp* time) {
     if (!time) return std::nullopt;
     return DateTime::FromUnixSeconds(time->seconds()) + TimeSpan(time->nanos() / 100);

@@ -6,6 +6,7 @@
 
 namespace Nakama {
 
+template <class T> std::vector<std::string> ToList(const T& texts) { return {texts.begin(), texts.end()}; }
 std::optional<DateTime> FromWire(const google::protobuf::Timestamp* time);  // none for none; UTC
 User FromWire(const nakama::api::User& user);
 Account FromWire(const nakama::api::Account& account);

@@ -9,6 +9,7 @@
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/UiMoves.h"
 #include "game/conveyor/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/level/LevelManager.h"
@@ -102,7 +103,7 @@ void GameManager::RestartScene(bool toMain) {
     if (!fader) return go();
     Tweens::Kill(fader);                        // it may still be opening, or closing after a first call
     fader->object->SetActive(true);
-    Tweens::To([fader] { return fader->alpha; }, [fader](float alpha) { fader->alpha = alpha; }, 1, 0.5f).SetUnscaled().SetTarget(fader).OnComplete(go);
+    UiMoves::Fade(fader, 1, 0.5f).SetUnscaled().OnComplete(go);
 }
 
 // ---- a rewarded ad has closed

@@ -25,7 +25,7 @@ std::string TimeFormatter::FormatDynamicTime(double totalSeconds) {
     return FormatDynamicTime(TimeSpan::FromMilliseconds(std::round(totalSeconds * 1000)));
 }
 
-std::string TimeFormatter::FormatDynamicTimeLocalized(int totalSeconds, std::string_view tableName) {
+std::string TimeFormatter::FormatDynamicTimeLocalized(TimeSpan time, std::string_view tableName) {
     const auto unit = [&](const char* key, const char* letter) { return LocalizationManager::GetLocalizedStringNow(tableName, key, letter); };
-    return FormatDynamicTime(TimeSpan::FromSeconds(std::max(0, totalSeconds)), unit("d (Day)", "d"), unit("h (Hour)", "h"), unit("m (Minute)", "m"), unit("s (Second)", "s"));
+    return FormatDynamicTime(time, unit("d (Day)", "d"), unit("h (Hour)", "h"), unit("m (Minute)", "m"), unit("s (Second)", "s"));
 }
