@@ -175,7 +175,6 @@ void MovingBucket::Land(const Launch& launch) {
     level->CheckAllBuckets();
     if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket()) DispenseTunnelBucket(launch);
     level->UpdateAllBucketsAroundCheck();
-    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
 
     Bucket* standing = MergeInSlot(bucket);
     if (standing == bucket) {

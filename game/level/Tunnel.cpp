@@ -152,7 +152,6 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
             standIn->ballType = next->ballType;
             standIn->SetClickabe(false);
             level->UpdateAllBucketsAroundCheck();
-            if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
         }
     }
     next->object->SetParent(level->bucketParent);
@@ -176,7 +175,6 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
         if (std::find(level->buckets.begin(), level->buckets.end(), next) == level->buckets.end()) level->buckets.push_back(next);
         next->SetAroundBuckets();
         level->UpdateAllBucketsAroundCheck();
-        if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
     });
 }
 

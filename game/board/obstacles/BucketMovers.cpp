@@ -3,7 +3,6 @@
 #include "game/board/obstacles/BoosterBlock.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BoxingBox.h"
-#include "game/board/obstacles/BucketPathfinder.h"
 #include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Curtain.h"
@@ -99,7 +98,6 @@ void LookAtBoardAgain() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level) return;
     level->UpdateAllBucketsAroundCheck();
-    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
     for (size_t i = 0; i < level->buckets.size(); i++)
         if (Bucket* bucket = level->buckets[i]; bucket && bucket->availableBox.isAvailableBox) bucket->availableBox.CheckArea();
 }

@@ -161,7 +161,6 @@ Routine RainbowMove::Slide() {
     LevelBase* level = LevelBase::instance;
     level->CheckAllCarriersForMovement();
     level->UpdateAllBucketsAroundCheck();
-    if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
     _isMoving = false;
     level->CheckFail();
 }
