@@ -131,12 +131,19 @@ static void SetDisplay(PlayWords& words) {
 PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
     const std::string file = words.File();
     const Vector2 size = Display::Size();
-    if (!words.IsAtEnd()) {
-        SetDisplay(words);
+    const auto arrange = [&] {
         for (int frame = 0; frame < 2; frame++) game.TheRun().Frame(0);     // the interface first, then what follows it
+    };
+    const bool hasOwnSize = !words.IsAtEnd();
+    if (hasOwnSize) {
+        SetDisplay(words);
+        arrange();
     }
     const bool isWritten = Photograph(file);
-    Display::SetSize(int(size.x), int(size.y));
+    if (hasOwnSize) {
+        Display::SetSize(int(size.x), int(size.y));
+        arrange();                              // the next finger finds everything in its place
+    }
     if (!isWritten) throw PlayFailure("can't write " + file);
 }
 

@@ -105,6 +105,13 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
         fresh
         expect pref level none)") == "");
     CHECK(Files::Exists(folder.path + "/small.png"));
+    CHECK(play(R"(
+        until scene MainMenu within 10
+        photo small.png 54x96
+        press "Settings"            # fingers find everything where it was before the photograph
+        wait 1
+        press "Rows/Language"
+        until visible "Deutsch" within 2)") == "");
     CHECK(play("scene Test\nexpect scene Shop\n  until scene Shop within 1  # no\nexpect scene Hall") ==
         "a.play:2: expect scene Shop: it is Test\n"
         "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");
