@@ -41,9 +41,6 @@ bool Gpu::OpenWindow(const std::string& title, int width, int height) {
     return Open(title, width, height, false);
 }
 
-void* Gpu::Window() const { return device && device->hasDisplay ? device->window : nullptr; }
-bool Gpu::IsOpen() const { return device; }
-
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
     if (device) return device->hasDisplay || offscreen;
     // Asked for by name, because SDL would rather fail than choose its offscreen driver by itself.

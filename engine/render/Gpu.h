@@ -57,8 +57,6 @@ public:
     static Gpu& Get();
 
     bool OpenWindow(const std::string& title, int width, int height);   // false without a display
-    void* Window() const;       // the SDL_Window, none when offscreen
-    bool IsOpen() const;
 
     bool Begin();                               // into the window
     bool Begin(const RenderTexture& target);    // opens the device offscreen when there is none

@@ -25,7 +25,6 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
     for (MeshBuilder::Vertex& vertex : vertices)
         if (vertex.slot == 0 && vertex.paint.dye >= 0) vertex.slot = dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1));
     materials = dyed.materials;
-    triangles = int(dyed.triangles.size() / 3);
     blendShapes = int(std::min<size_t>(2, dyed.forms.size()));
 
     bool runs = false;

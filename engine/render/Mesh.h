@@ -22,7 +22,6 @@ public:
     Bounds bounds;
     std::vector<Material> materials;            // by slot
     int blendShapes = 0;                        // forms that a renderer's weights blend in, 0 … 2
-    int triangles = 0;
     bool isClear = false;                       // one of its own materials is
     uint32_t usedSlots = 0;                     // bit n: something wears slot n
     bool isHiddenAtRest = false;                // nothing is seen while all weights are 0

@@ -272,9 +272,6 @@ void Painter::State::DrawRims() {
 void Painter::End() {
     Gpu& gpu = Gpu::Get();
     if (!gpu.IsDrawing()) return;
-    triangles = 0;
-    for (const Batch& batch : state->batches)
-        if (!batch.copies.empty()) triangles += batch.mesh->triangles * int(batch.copies.size());      // the mesh of an empty one may be gone
     state->SendCopies();
     state->SendMaterials();
 

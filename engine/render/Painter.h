@@ -65,8 +65,6 @@ public:
     // What was collected so far, seen from above, becomes a map of soft shadows; nothing of it is drawn.
     Texture PaintShadowMap(const Vector4& area);
 
-    int triangles = 0;                          // of the last picture
-
 private:
     struct Batch;
     struct State;

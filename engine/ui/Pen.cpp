@@ -61,7 +61,6 @@ struct Shelf {
     Collection letters{1024, 4}, icons{1024, 1};
     std::vector<std::pair<const Sprite*, Pixels>> files;    // read lately, the last one newest
     std::vector<RenderTexture> pictures;        // for what fades as one, by depth
-    int drawCalls = 0;
 
     static Shelf& Get() {
         static Shelf& shelf = *new Shelf;
@@ -97,12 +96,8 @@ const Pixels& Shelf::File(const Sprite& sprite) {
 
 Pen::Pen() : state(std::make_unique<State>()) {}
 Pen::~Pen() = default;
-int Pen::DrawCalls() { return Shelf::Get().drawCalls; }
 
-void Pen::Begin(Vector2 displaySize) {
-    state->display = displaySize;
-    Shelf::Get().drawCalls = 0;
-}
+void Pen::Begin(Vector2 displaySize) { state->display = displaySize; }
 
 void Pen::Finish() { state->Flush(); }
 
@@ -143,7 +138,6 @@ void Pen::State::Flush() {
         how.clip.height = std::max(0, int(std::ceil(display.y - clip.y)) - how.clip.y);
     }
     Gpu::Get().DrawQuads(shader, layout, vertices.data(), int(vertices.size() / 4), how);
-    shelf.drawCalls++;
     vertices.clear();
 }
 

@@ -48,7 +48,6 @@ public:
     void PopMask();
     void BeginPicture();                        // what follows becomes one picture …
     void EndPicture(float alpha);               // … that fades as a whole
-    static int DrawCalls();                     // of the last picture
 
 private:
     struct State;
