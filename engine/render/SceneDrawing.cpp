@@ -65,11 +65,11 @@ static void DrawShadow(Painter& painter, const GroundShadow& shadow) {
         .radius = shadow.radius * grown, .height = top, .strength = shadow.strength, .lifted = std::max(0.0f, position.y - ground)});
 }
 
-static void DrawOutline(Painter& painter, const Outline& outline, uint32_t layers) {
+static void DrawOutline(Painter& painter, const Outline& outline, const Camera& camera) {
     if (outline.color.a <= 0 || outline.width <= 0) return;
     const float width = outline.width * float(Gpu::Get().Width()) / 1080;
     for (const MeshRenderer* renderer : outline.object->GetAllInChildren<MeshRenderer>()) {
-        if (!renderer->mesh || !renderer->IsActiveAndEnabled() || !(layers >> renderer->object->layer & 1)) continue;
+        if (!renderer->mesh || !renderer->IsActiveAndEnabled() || !camera.Sees(renderer)) continue;
         painter.DrawRim(*renderer->mesh, renderer->object->ToWorld(), {.weights = {renderer->Weight(0) / 100, renderer->Weight(1) / 100}}, width, outline.color);
     }
 }
@@ -77,27 +77,25 @@ static void DrawOutline(Painter& painter, const Outline& outline, uint32_t layer
 void SceneDrawing::Draw(const Camera& camera) {
     static Painter& painter = *new Painter;     // keeps its memory from frame to frame and from run to run
     Gpu& gpu = Gpu::Get();
-    const uint32_t layers = camera.layers;
-    const auto isSeen = [layers](const Component* component) { return (layers >> (component->object->layer & 31) & 1) != 0; };
 
     painter.Begin(camera.WorldToClip());
     for (const Ground* ground : *shown<Ground>)
-        if (isSeen(ground)) DrawGround(painter, *ground);
+        if (camera.Sees(ground)) DrawGround(painter, *ground);
     for (const MeshRenderer* renderer : *shown<MeshRenderer>) {
-        if (!renderer->mesh || !isSeen(renderer) || renderer->alpha <= 0 || (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) continue;
+        if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 || (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) continue;
         const Matrix& place = renderer->object->ToWorld();
         if (renderer->lift == 0) painter.Draw(*renderer->mesh, place, LookOf(*renderer));
         else painter.Draw(*renderer->mesh, glm::translate(Matrix(1), Vector3(0, renderer->lift, 0)) * place, LookOf(*renderer));
     }
     for (const GroundShadow* shadow : *shown<GroundShadow>)
-        if (isSeen(shadow)) DrawShadow(painter, *shadow);
+        if (camera.Sees(shadow)) DrawShadow(painter, *shadow);
     for (const Outline* outline : *shown<Outline>)
-        if (isSeen(outline)) DrawOutline(painter, *outline, layers);
+        if (camera.Sees(outline)) DrawOutline(painter, *outline, camera);
     const Vector3 right = camera.object->Right(), up = camera.object->Up();
     for (const TrailRenderer* trail : *shown<TrailRenderer>)
-        if (isSeen(trail)) trail->Draw(painter, camera.object->Forward());
+        if (camera.Sees(trail)) trail->Draw(painter, camera.object->Forward());
     for (const Particles* particles : *shown<Particles>)
-        if (isSeen(particles)) particles->Draw(painter, right, up);
+        if (camera.Sees(particles)) particles->Draw(painter, right, up);
     for (const SceneThings* things = SceneThings::first; things; things = things->next) things->paint(painter, camera);
 
     const Vector2 size(gpu.Width(), gpu.Height());

@@ -15,7 +15,7 @@ void SpriteRenderer::OnDisable() { SceneDrawing::Remove(this); }
 static void Paint(Painter& painter, const Camera& camera) {
     for (const SpriteRenderer* renderer : *SceneDrawing::shown<SpriteRenderer>) {
         const Sprite* sprite = renderer->sprite;
-        if (!sprite || renderer->color.a <= 0 || !(camera.layers >> (renderer->object->layer & 31) & 1)) continue;
+        if (!sprite || renderer->color.a <= 0 || !camera.Sees(renderer)) continue;
         const Matrix& place = renderer->object->ToWorld();
         const Vector2 size(renderer->size.x > 0 ? renderer->size.x : float(sprite->width) / 100, renderer->size.y > 0 ? renderer->size.y : float(sprite->height) / 100);
         Vector3 right = Vector3(place[0]) * (size.x / 2), up = Vector3(place[1]) * (size.y / 2);

@@ -24,7 +24,7 @@ struct WorldTexts {
     static void Draw(const Camera& camera) {
         std::vector<WorldText*> seen;
         for (WorldText* text : *SceneDrawing::shown<WorldText>)
-            if (!text->text.empty() && text->color.a > 0 && (camera.layers >> (text->object->layer & 31) & 1)) seen.push_back(text);
+            if (!text->text.empty() && text->color.a > 0 && camera.Sees(text)) seen.push_back(text);
         if (seen.empty()) return;
         std::stable_sort(seen.begin(), seen.end(), [](const WorldText* a, const WorldText* b) { return a->order < b->order; });
 
