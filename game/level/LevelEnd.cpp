@@ -73,12 +73,10 @@ static bool IsAboutToClear(const Bucket* bucket) {
 }
 
 // A key on its way, a curtain that rolls up: they free buckets soon, and ask again when they have.
-template <class T> static bool IsAnyOpening(const std::vector<Ref<Object>>& elements) {
-    return std::any_of(elements.begin(), elements.end(), [](const Object* element) { return element && element->Get<T>() && element->Get<T>()->isOpening; });
-}
 static bool IsAnythingOpening(const LevelBase& level) {
     return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) { return bucket && bucket->lockObj.isOpening; }) ||
-           IsAnyOpening<ChainBase>(level.chains) || IsAnyOpening<Curtain>(level.curtains);
+           AnyOn<ChainBase>(level.chains, [](const ChainBase* chain) { return chain->isOpening; }) ||
+           AnyOn<Curtain>(level.curtains, [](const Curtain* curtain) { return curtain->isOpening; });
 }
 
 // Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its crate.

@@ -38,20 +38,10 @@ void SendBox::Initialize(Bucket* newBucket) {
 
 // ---- where a bucket stands and what holds it
 
-// Over the elements of one kind on the level root's listed objects.
-template <class T, class Test> static bool AnyOn(const std::vector<Ref<Object>>& objects, Test test) {
-    return std::any_of(objects.begin(), objects.end(), [&](const Object* object) {
-        const T* element = object ? object->GetInParents<T>(true) : nullptr;
-        return element && test(element);
-    });
-}
-
 static const LevelBase& Board() { return **LevelBase::instance; }
 
 static bool IsUnderCurtain(const Bucket* bucket) {
-    const auto& holders = bucket->BlockedByFeatures();
-    return std::any_of(holders.begin(), holders.end(), [](IBucketBlocker* holder) { return dynamic_cast<Curtain*>(holder); }) ||
-           AnyOn<Curtain>(Board().curtains, [bucket](const Curtain* curtain) { return Contains(curtain->curtainBuckets, bucket); });
+    return AnyOn<Curtain>(Board().curtains, [bucket](const Curtain* curtain) { return Contains(curtain->curtainBuckets, bucket); });
 }
 
 static bool IsOnPin(const Bucket* bucket) {

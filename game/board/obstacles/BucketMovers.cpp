@@ -43,14 +43,6 @@ bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
     return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
 }
 
-// Whether the test holds for an element of that kind on one of the listed objects.
-template <class T, class Test> static bool AnyOn(const std::vector<Ref<Object>>& objects, Test test) {
-    return std::any_of(objects.begin(), objects.end(), [&](const Object* object) {
-        const T* element = object ? object->Get<T>() : nullptr;
-        return element && test(element);
-    });
-}
-
 bool IsOnLift(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
     return level && AnyOn<ElevatorBase>(level->elevators, [bucket](const ElevatorBase* lift) { return Contains(lift->underBuckets, bucket); });
@@ -88,10 +80,10 @@ bool AreMoversAtWork() {
     return any(level->carriers, [](const Carrier* each) { return each->IsAtWork(); }) || any(level->directions, [](const Direction* each) { return each->isMoving; }) ||
            any(level->rainbowMoves, [](const RainbowMove* each) { return each->IsMoving(); }) ||
            any(level->lightBlockers, [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
-           any(level->pins, [](const Object* each) { const auto* pin = each->Get<PinBase>(); return pin && pin->IsSlidingOut(); }) ||
+           AnyOn<PinBase>(level->pins, [](const PinBase* each) { return each->IsSlidingOut(); }) ||
            any(level->boxAreas, [](const BoxArea* each) { return each->IsTriggered(); }) || any(level->boxingBoxes, [](const BoxingBox* each) { return each->IsTriggered(); }) ||
            any(level->buckets, [&](const Bucket* each) { return any(each->BlockedByFeatures(), [](const IBucketBlocker* holder) { return holder->IsAboutToRelease(); }); }) ||
-           any(level->elevators, [](const Object* each) { const auto* lift = each->Get<ElevatorBase>(); return lift && lift->IsRising(); });
+           AnyOn<ElevatorBase>(level->elevators, [](const ElevatorBase* each) { return each->IsRising(); });
 }
 
 void LookAtBoardAgain() {

@@ -1,10 +1,18 @@
 #pragma once
 #include "engine/base/Math.h"
-#include "engine/base/Ref.h"
+#include "engine/scene/Object.h"
 #include "game/fwd.h"
 #include <vector>
 
 // What carriers, direction loops and tunnels share: they bring buckets from cell to cell without the player.
+// What holds a bucket back from them is also asked when it is tapped.
+
+// Whether the test holds for an element of that kind on one of the objects that the level root lists.
+template <class T, class Test> bool AnyOn(const std::vector<Ref<Object>>& objects, Test test) {
+    for (const Object* object : objects)
+        if (const T* element = object ? object->Get<T>() : nullptr; element && test(element)) return true;
+    return false;
+}
 
 Vector2Int NearestCell(Vector3 worldPosition);  // (row, column); (0, 0) without a board
 Vector3 StandingPlace(const Grid* cell);        // where a bucket on this cell stands: a little higher on a carrier
