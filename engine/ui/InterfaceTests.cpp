@@ -241,6 +241,15 @@ TEST_CASE("text that is too long shrinks to 70 %, then breaks into lines") {
     CHECK(TextLayout::Plain("<sprite=0> <color=#FF0000>3</color> < 4") == " 3 < 4");
 }
 
+TEST_CASE("a text that is already shown follows each of its settings") {
+    InterfaceRun run;
+    auto* label = Element("Text", run.canvas, {})->object->AddComponent<Label>();
+    label->SetText("one two three four");
+    const float whole = label->ContentSize(0).x, lines = label->ContentSize(whole * 0.6f).y;
+    label->smallest = 0.4f;
+    CHECK(label->ContentSize(whole * 0.6f).y < lines);
+}
+
 TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     InterfaceRun run;
     Object* popup = LoadAsset<Template>("UI/Popup")->Create(run.canvas);

@@ -6,7 +6,6 @@
 #include "engine/ui/Sprite.h"
 
 #include <cmath>
-#include <cstring>
 
 TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(inset), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
 
@@ -38,24 +37,12 @@ TextLook Label::FullLook() const {
 }
 
 const TextLayout& Label::Layout(Vector2 size) const {
+    const TextOrder order{text, FullLook(), font, sprites, size.x, size.y, align, anchor, wraps, maxLines, smallest, evenDigits};
     Kept& kept = size.y > 0 ? placed : measured;
-    const TextLook full = FullLook();
-    if (kept.size == size && kept.text == text && !std::memcmp(&kept.look, &full, sizeof full) && kept.align == align && kept.anchor == anchor
-        && kept.wraps == wraps && kept.evenDigits == evenDigits && kept.font == font) return kept.layout;
-    kept = {text, full, size, align, anchor, wraps, evenDigits, font, {}};
-    TextOrder order;
-    order.text = text;
-    order.look = full;
-    order.font = font;
-    order.sprites = sprites;
-    order.width = size.x;
-    order.height = size.y;
-    order.align = align;
-    order.anchor = anchor;
-    order.wraps = wraps;
-    order.maxLines = maxLines;
-    order.smallest = smallest;
-    order.evenDigits = evenDigits;
+    if (kept.order == order) return kept.layout;
+    kept.text = text;
+    kept.order = order;
+    kept.order.text = kept.text;
     kept.layout = TextLayout::Set(order);
     return kept.layout;
 }

@@ -36,12 +36,7 @@ private:
     const TextLayout& Layout(Vector2 size) const;           // kept until something changes
     struct Kept {
         std::string text;
-        TextLook look;
-        Vector2 size{-1};
-        TextAlign align;
-        TextAnchor anchor;
-        bool wraps, evenDigits;
-        const Font* font;
+        TextOrder order;                        // of this text
         TextLayout layout;
     };
     mutable Kept placed, measured;

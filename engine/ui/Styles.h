@@ -41,6 +41,8 @@ struct TextLook {
     float outlineWidth = FromStyle;             // 0: none
     float drop = FromStyle;                     // how much lower the outlined text stands again
     float lineHeight = FromStyle;               // in parts of the size
+
+    bool operator==(const TextLook&) const = default;
 };
 
 // The looks of the game, each made once and named by its role, from content/settings/UI/Styles.json.

@@ -18,6 +18,8 @@ struct TextOrder {
     int maxLines = 2;
     float smallest = 0.7f;
     bool evenDigits = false;
+
+    bool operator==(const TextOrder&) const = default;
 };
 
 struct TextGlyph {
