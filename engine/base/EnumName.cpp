@@ -16,7 +16,7 @@ static std::string_view NextEntry(std::string_view& list) {
 
 static std::string_view Entries(const char* list) {
     std::string_view text = list;
-    return text.substr(text.rfind('{') + 1);
+    return text.substr(text.find("values = {") + 10);            // near the front of a long text
 }
 
 std::string EnumeratorName(const char* list, long long value) {
