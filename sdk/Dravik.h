@@ -2,7 +2,7 @@
 #include "engine/base/Callback.h"
 #include "engine/base/Event.h"
 #include "engine/fwd.h"
-#include "sdk/AdEvents.h"
+#include "sdk/ads/AdEvents.h"
 #include <exception>
 #include <map>
 #include <memory>

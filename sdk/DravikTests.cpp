@@ -2,7 +2,7 @@
 
 #include "engine/async/Task.h"
 #include "engine/base/LogWatch.h"
-#include "sdk/AnalyticsEvents.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
 #include "sdk/LogCategory.h"

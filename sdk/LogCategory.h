@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/base/Log.h"
-#include "sdk/LazyRef.h"
+#include "sdk/util/LazyRef.h"
 #include <atomic>
 #include <string>
 #include <vector>

@@ -6,7 +6,7 @@
 #include "engine/base/Callback.h"
 #include "engine/base/Event.h"
 #include "engine/fwd.h"
-#include "sdk/Purchases.h"
+#include "sdk/purchases/Purchases.h"
 #include <map>
 
 // The records that the publisher's service delivers at a start.

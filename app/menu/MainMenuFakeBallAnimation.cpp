@@ -7,7 +7,7 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/LifeSystem.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
 
 TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton), FIELD(onLastBallJumped), METHOD(StartAnimation));

@@ -18,7 +18,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
-#include "game/conveyor/BoosterIconsData.h"
+#include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"

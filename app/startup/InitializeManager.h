@@ -1,20 +1,20 @@
 #pragma once
-#include "app/startup/BoosterRecords.h"
-#include "app/startup/EventRecords.h"
-#include "app/startup/LevelListRecords.h"
-#include "app/startup/RemoteRecords.h"
+#include "app/startup/remote/BoosterRecords.h"
+#include "app/startup/remote/EventRecords.h"
+#include "app/startup/remote/LevelListRecords.h"
+#include "app/startup/remote/RemoteRecords.h"
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 #include "liveops/collection_bar/CollectionBarConfig.h"
-#include "liveops/foundation/CoreStreakConfig.h"
-#include "liveops/foundation/DailyBonusConfig.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/race_journey/EventConfigs.h"
 #include "liveops/season_pass/PassRewardTable.h"
 #include "liveops/tournament/GlimraRushConfig.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
-#include "sdk/AdEvents.h"
+#include "sdk/ads/AdEvents.h"
 
 class JsonValue;
 struct BoosterIconsData;
@@ -163,7 +163,7 @@ private:
     void LoadMainMenuSafely();
     void Record(const std::string& stage, const std::string& outcome) const;
 
-    // Records from afar: RemoteConfigLoading.cpp.
+    // Records from afar: InitializeManager.RemoteConfig.cpp.
     enum class NonAbConfigSource : int32_t { SdkSnapshot, Saved, LocalFallback };
     template <class T, class Usable> T LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source = nullptr);
     void HandleDravikInitialize(const DravikInitCallbackResult& result);
@@ -182,11 +182,11 @@ private:
     void LoadRandomLevels();
     void EnsureFeatureLevelsPopulated();
 
-    // Offers: OfferConfigLoading.cpp.
+    // Offers: InitializeManager.Offers.cpp.
     OfferPopupConfig LoadOfferPopupConfigFromRemote();
     void LoadOfferRewards();
 
-    // Levels: LevelListLoading.cpp.
+    // Levels: InitializeManager.LevelList.cpp.
     void ChooseLevelSource();
     void FillLevelsFrom(const LevelConfig* catalogue);
     bool TryFillLevelsFrom(const LevelConfig* catalogue);

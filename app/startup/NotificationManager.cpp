@@ -1,6 +1,6 @@
 #include "app/startup/NotificationManager.h"
 
-#include "app/startup/LocalizationManager.h"
+#include "app/startup/language/LocalizationManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"

@@ -7,7 +7,7 @@
 #include "engine/ui/DebugWindow.h"
 #include "nakama.pb.h"
 #include "sdk/AppServices.h"
-#include "sdk/Extensions.h"
+#include "sdk/util/Extensions.h"
 
 namespace wire = nakama::api;
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "backend/core/NakamaServer.h"
 #include "engine/base/DateTime.h"
-#include "sdk/ProfilerValues.h"
+#include "sdk/util/ProfilerValues.h"
 #include <deque>
 
 class IAppLifecycleService;

@@ -23,7 +23,7 @@ enum class MergeFailureReason { None, HandlerMissing, NoPendingConflict, Cancell
 enum class SessionRecoveryDebugPath { None, Refresh, DeviceAuthentication, Superseded, Failed, Skipped };
 enum class SessionReplayDebugResult { None, WaitingForRecovery, Replaying, Succeeded, Failed, Skipped, Abandoned, RefusedIdentityMismatch };
 
-// Error codes of the account's services (see sdk/Result.h).
+// Error codes of the account's services (see sdk/util/Result.h).
 enum class FcmError { Success, Disabled, NotReady, TokenUnavailable, InvalidArgument, Cancelled, RequestFailed };
 enum class IapError { Success, NotReady, Canceled, RequestFailed, InvalidParameter, UnsupportedPlatform };
 enum class InventoryError { Success, NotReady, Canceled, RequestFailed, InvalidParameter };

@@ -8,7 +8,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
-#include "game/conveyor/BoosterManager.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"

@@ -10,7 +10,7 @@
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/ConveyorArmsChecker.h"
 #include "game/conveyor/CustomSplineFollower.h"
-#include "game/flow/TutorialManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "game/flow/IconFlight.h"
+#include "game/flow/coins/IconFlight.h"
 #include "game/flow/Panel.h"
 #include "game/level/FailType.h"
 

@@ -3,7 +3,7 @@
 #include "engine/platform/Display.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/LifeSystem.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 

@@ -10,10 +10,10 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/BoosterManager.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/level/LevelManager.h"
-#include "liveops/foundation/QuestManager.h"
+#include "liveops/foundation/missions/QuestManager.h"
 #include <algorithm>
 
 TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop), FIELD(boosterManager));

@@ -1,5 +1,5 @@
 #include "game/flow/TimeFormatter.h"
-#include "app/startup/LocalizationManager.h"
+#include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Format.h"
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "game/level/BucketClickHandler.h"
 #include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
-#include "game/conveyor/RaycastController.h"
+#include "game/conveyor/input/RaycastController.h"
 
 TYPE_TABLE(BucketClickHandler, Component, FIELD(OnBucketClicked));
 

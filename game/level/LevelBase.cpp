@@ -17,7 +17,7 @@
 #include "game/flow/GameDatas.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/ScriptableManager.h"
-#include "game/flow/TutorialManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"

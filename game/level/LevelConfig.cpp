@@ -1,8 +1,8 @@
 #include "game/level/LevelConfig.h"
-#include "app/startup/LevelListRecords.h"
+#include "app/startup/remote/LevelListRecords.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
-#include "game/conveyor/BoosterTypes.h"
+#include "game/conveyor/boosters/BoosterTypes.h"
 #include "game/level/LevelData.h"
 
 RECORD_TABLE(LevelConfig::BoosterLevel, FIELD(booster), FIELD(level));

@@ -1,6 +1,6 @@
 #include "engine/base/Json.h"
 #include "engine/scene/Run.h"
-#include "game/conveyor/BoosterTypes.h"
+#include "game/conveyor/boosters/BoosterTypes.h"
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"

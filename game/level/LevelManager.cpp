@@ -13,9 +13,9 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
-#include "game/conveyor/BoosterManager.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/Conveyor.h"
-#include "game/conveyor/RaycastController.h"
+#include "game/conveyor/input/RaycastController.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/ScriptableManager.h"
@@ -25,7 +25,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/WallPartManager.h"
-#include "liveops/foundation/CoreStreakInGame.h"
+#include "liveops/foundation/core_streak/CoreStreakInGame.h"
 
 TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController), FIELD(coreStreak), FIELD(ground),
     FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent), FIELD(ballPrefab),

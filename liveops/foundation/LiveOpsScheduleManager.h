@@ -1,5 +1,5 @@
 #pragma once
-#include "app/startup/EventRecords.h"
+#include "app/startup/remote/EventRecords.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"

@@ -1,6 +1,6 @@
 #include "liveops/season_pass/PassRewardTable.h"
 
-#include "app/startup/RemoteRecords.h"
+#include "app/startup/remote/RemoteRecords.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 

@@ -1,7 +1,7 @@
 #include "sdk/standin/StandInAds.h"
 
 #include "engine/async/Worker.h"
-#include "sdk/AdEvents.h"
+#include "sdk/ads/AdEvents.h"
 
 static AdEvents& EventsOf(AdKind kind) { return kind == AdKind::Interstitial ? static_cast<AdEvents&>(InterstitialEvents::Instance()) : RewardedEvents::Instance(); }
 

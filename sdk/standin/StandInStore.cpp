@@ -7,7 +7,7 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
 #include "sdk/LogCategory.h"
-#include "sdk/MavrinPurchasing.h"
+#include "sdk/purchases/MavrinPurchasing.h"
 
 static std::vector<StoreProduct> ProductsForSale() {
     std::vector<StoreProduct> products;

@@ -15,7 +15,7 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/LifeSystem.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"

@@ -1,6 +1,6 @@
 // What the player has, and what lies between levels.
 #include "game/conveyor/Conveyor.h"
-#include "game/flow/LifeSystem.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/PlayWords.h"

@@ -3,7 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
-#include "sdk/Extensions.h"
+#include "sdk/util/Extensions.h"
 
 TYPE_TABLE(AdsManager, Component);
 

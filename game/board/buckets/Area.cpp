@@ -9,7 +9,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
-#include "game/flow/GamePanel.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>

@@ -13,7 +13,7 @@
 #include "game/board/obstacles/BoxingBox.h"
 #include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/Ball.h"
-#include "game/conveyor/BoosterManager.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"

@@ -36,7 +36,7 @@ public:
     void SetGridPosition(int newRow, int newColumn);
     void UpdateWorldPosition();
 
-    // ---- who may take it; see ClickRules.cpp
+    // ---- who may take it; see Bucket.ClickRules.cpp
     bool isClickabe() const { return isClickabeR; }
     void SetClickabe(bool clickable);           // colour switch, paint and available box show it
     bool isBlocedFromAFeature() const;
@@ -99,7 +99,7 @@ public:
     void CheckAndRemoveFromElevator() {}        // elevators watch their cells themselves
     void CountHeldBalls();                      // its ice or crate has broken: balls that landed before count now
 
-    // ---- looks; see BucketLook.cpp
+    // ---- looks; see Bucket.Look.cpp
     void SetLidMesh(const char* mesh);
     void ChangeBucketColor(const Material* material, bool updateCover);
     void UpdateBucketColor();                   // after its ballType was changed

@@ -11,7 +11,7 @@
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
-#include "game/flow/GamePanel.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"

@@ -9,7 +9,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
-#include "game/flow/GamePanel.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"

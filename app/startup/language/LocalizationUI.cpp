@@ -1,0 +1,54 @@
+#include "app/startup/language/LocalizationUI.h"
+
+#include "app/startup/BusSystem.h"
+#include "app/startup/language/LocalizationManager.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "game/flow/SoundManager.h"
+
+TYPE_TABLE(LocalizationText, Component);
+TYPE_TABLE(LanguageButton, Component, FIELD(code));
+TYPE_TABLE(LocalizationUI, Component, METHOD(CloseOnClick));
+
+void LocalizationText::OnStart() {
+    BusSystem::OnLocalizationChange->Add(this, &LocalizationText::UpdateTextFont);
+    if (const LocalizationManager* manager = LocalizationManager::Instance) UpdateTextFont(manager->CurrentLanguage());
+}
+void LocalizationText::UpdateTextFont(std::string code) {
+    if (const LocalizationManager* manager = LocalizationManager::Instance) manager->ApplyFontToTMP(Get<Label>(), code);
+}
+
+void LanguageButton::OnWake() {
+    if (Button* button = Get<Button>()) button->onClick.Add(this, &LanguageButton::Pick);
+}
+void LanguageButton::OnEnable() {               // the present one stands out
+    const LocalizationManager* manager = LocalizationManager::Instance;
+    if (Plate* plate = Get<Plate>()) plate->SetStyle(manager && manager->CurrentLanguage() == code ? "button.go" : "button.neutral");
+}
+void LanguageButton::Pick() {
+    if (auto* popup = object->GetInParents<LocalizationUI>()) popup->SetLanguageOnClick(code);
+}
+
+void LocalizationUI::OnEnable() {
+    if (CanvasGroup* group = Get<CanvasGroup>()) group->alpha = 0;
+    Fade(1);
+}
+void LocalizationUI::OnDisable() { if (fade) fade->Kill(); }
+
+void LocalizationUI::SetLanguageOnClick(const std::string& code) {
+    if (LocalizationManager* manager = LocalizationManager::Instance) manager->SetLanguage(code);
+    CloseOnClick();
+}
+void LocalizationUI::CloseOnClick() { Fade(0); }
+
+void LocalizationUI::Fade(float to) {
+    SoundManager::Play("Popup");
+    if (fade) fade->Kill();
+    const Ref<CanvasGroup> group = Get<CanvasGroup>();
+    fade = &Tweens::Value(group ? group->alpha : 1 - to, to, 0.3f, [group](float alpha) { if (group) group->alpha = alpha; })
+        .SetUnscaled().LinkTo(object).OnComplete([this, to] { if (to == 0) object->SetActive(false); });
+}

@@ -1,0 +1,122 @@
+#include "app/startup/BusSystem.h"
+#include "engine/platform/Haptics.h"
+#include "engine/scene/Run.h"
+#include "engine/input/Input.h"
+#include "engine/ui/Canvas.h"
+#include "app/startup/InitializeManager.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/conveyor/input/GameplayTouchInputHandler.h"
+#include "game/conveyor/input/RaycastController.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("the board and the held screen wait while the level has ended or something lies above the board") {
+    Run run({.firstScene = "", .isHeadless = true});
+    Object* scene = Object::Create("Scene");    // switched off: the parts only hold values
+    scene->SetActive(false);
+    auto* manager = scene->AddComponent<LevelManager>();
+    auto* level = scene->AddComponent<LevelBase>();
+    auto* interface = scene->AddComponent<UIManager>();
+    auto* hud = scene->AddComponent<GamePanel>();
+    LevelManager::instance = manager;
+    LevelBase::instance = level;
+    UIManager::instance = interface;
+    interface->gamePanel = hud;
+    CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
+
+    struct Case { const char* what; bool& flag; };
+    const Case cases[] = {{"won", manager->isSuccess}, {"a fail is pending", manager->isFailed}, {"settings", level->isSettingsOpen},
+                          {"speed offer", hud->isConveyorSpeedOfferPopupOpen}, {"speed tutorial", hud->isConveyorSpeedUpTutorialOpen}};
+    for (const Case& test : cases) {
+        INFO(test.what);
+        test.flag = true;
+        CHECK(RaycastController::IsWorldGameplayInputBlocked());
+        CHECK(GameplayTouchInputHandler::IsGameplayInputBlocked());
+        test.flag = false;
+        CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
+    }
+}
+
+TEST_CASE("a tapped bucket takes its 20 balls as 100 units and goes") {
+    TestGame game;
+    StartLevel(game, "R\nbelt Oval R20");
+    static int landed;
+    landed = 0;
+    BusSystem::OnBallsJump->Add(+[] { landed++; });
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("slot 0 red", 1));
+    CHECK(game.RunUntil("won", 20));
+    CHECK(landed == 100);
+    CHECK(game.Is("slot 0 empty"));
+    CHECK(LevelBase::instance->ballsOnScene.empty());
+}
+
+// The row under a hidden mark brings six units, so that the last row has one too many.
+TEST_CASE("what a full bucket has no room for rides on, and the next bucket takes it") {
+    TestGame game;
+    StartLevel(game, "R R\nbelt Oval *R20 R20");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("slot 0 red", 1));
+    CHECK(game.RunUntil("slot 0 empty", 20));
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("won", 40));
+}
+
+// The last ball has landed long before another one passes, so that no landing can notice it.
+TEST_CASE("a level is lost when nothing on the belt fits any more, even if nothing lands after that") {
+    TestGame game;
+    StartLevel(game, "R B G Y P\nbelt Oval P1 R1");
+    for (const char* tap : {"tap 0 0", "tap 0 1", "tap 0 2", "tap 0 3"}) {
+        game.Do(tap);
+        game.Wait(0.5f);
+    }
+    CHECK(game.Is("not lost"));
+    CHECK(game.RunUntil("lost", 20));
+    CHECK(game.Is("slot 0 red"));
+}
+
+TEST_CASE("holding the screen doubles the speed of the belt until the finger goes, the game is paused or the level ends") {
+    TestGame game;
+    StartLevel(game, "R G\nbelt Oval R20 G20");
+    RemoteConveyor& settings = InitializeManager::instance->remoteConveyor;
+    settings.changeConveyorSpeedOnTap = true;
+    InitializeManager::instance->remoteConveyorOffer.isMechanicActive = false;
+    Object* panel = Object::Create("GamePanel");
+    panel->AddComponent<Canvas>();
+    GameplayTouchInputHandler* layer = GameplayTouchInputHandler::EnsureOnCanvas(panel);
+    CHECK(GameplayTouchInputHandler::EnsureOnCanvas(panel) == layer);
+    game.Frame();
+
+    const auto speed = [] { return Conveyor::instance->SpeedMultiplier(); };
+    const auto hold = [&](bool down) {
+        if (down) InputSource::PointerDown(0, {5, 5});
+        else InputSource::PointerUp(0, {5, 5});
+        game.Frame();
+    };
+    CHECK(speed() == 1);
+    hold(true);
+    CHECK(speed() == 2);
+    game.Wait(1);
+    CHECK(speed() == 2);
+    hold(false);
+    CHECK(speed() == 1);
+
+    hold(true);
+    game.TheRun().Pause(true);
+    game.TheRun().Pause(false);
+    CHECK(speed() == 1);
+    hold(false);
+
+    hold(true);
+    BusSystem::CallOnLevelComplete(true);
+    CHECK(speed() == 1);
+    hold(false);
+
+    InitializeManager::instance->remoteConveyorOffer.isMechanicActive = true;     // a button does it instead
+    hold(true);
+    CHECK(speed() == 1);
+}

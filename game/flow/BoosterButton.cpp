@@ -1,3 +1,0 @@
-#include "game/flow/BoosterButton.h"
-
-void BoosterButton::SetInteractable(bool) {}  // unbuilt

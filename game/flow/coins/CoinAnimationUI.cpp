@@ -1,0 +1,56 @@
+#include "game/flow/coins/CoinAnimationUI.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include <algorithm>
+#include <cmath>
+
+TYPE_TABLE(CoinAnimationUI, Component, FIELD(coinTargetPoint));
+
+PerRun<Ref<CoinAnimationUI>> CoinAnimationUI::Instance;
+
+static int StoredCoins() { return DataManager::instance ? DataManager::instance->money : 0; }
+
+void CoinAnimationUI::OnStart() { BusSystem::OnCoinAdded->Add(this, &CoinAnimationUI::OnCoinAdded); }
+void CoinAnimationUI::OnCoinAdded() { Fly(StoredCoins(), nullptr); }
+
+void CoinAnimationUI::SetStarterAndTargeter(Object* start, Object* target) {
+    starter = start;
+    targeter = target;
+    lastCoinAmount = StoredCoins();
+}
+
+void CoinAnimationUI::GrantCoins(int amount, bool callCoinEvent) {
+    if (amount > 0 && GameManager::instance) GameManager::instance->AddMoney(amount, callCoinEvent);
+}
+
+void CoinAnimationUI::PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward) {
+    if (grantReward) GrantCoins(amount, false);
+    if (!start || amount <= 0) {
+        if (onComplete) onComplete();
+        return;
+    }
+    SetStarterAndTargeter(start, target);
+    lastCoinAmount = std::max(0, lastCoinAmount - amount);
+    Fly(StoredCoins(), onComplete);
+}
+
+void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
+    constexpr int coins = 5;
+    const Ref<Object> from = std::exchange(starter, nullptr), given = std::exchange(targeter, nullptr);
+    const Ref<Object> to = given ? given : coinTargetPoint;
+    if (!from) return;
+    if (!to) {
+        if (onComplete) onComplete();
+        return;
+    }
+    const int before = lastCoinAmount;
+    Tweens::DelayedCall(0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true).SetTarget(this);     // the counters have jumped ahead
+    flight.Fly(object, from, to, coins, [=](int landed) {
+        if (landed == 1 && to) PulseCounter(to, 2);
+        BusSystem::OnCoinSimulate(before + int(std::lrint(float(balance - before) * float(landed) / float(coins))));
+        if (landed == coins && onComplete) onComplete();
+    });
+}

@@ -1,0 +1,119 @@
+#include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/TypeTable.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/RectTransform.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/UIManager.h"
+
+TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), FIELD(coinFlyHudTarget), FIELD(coinIconRect), FIELD(subscribeCoinEvent));
+
+// ---- what all counters share
+
+struct FlyCoinRange { bool isQueued = false, isAnimating = false; int from = 0, to = 0; };
+static PerRun<FlyCoinRange> range;
+
+void CoinPanelPolishBinder::QueueFlyCoinHudRange(int from, int to) { *range = {true, range->isAnimating, from, to}; }
+bool CoinPanelPolishBinder::TryPeekFlyCoinHudRange(int& from, int& to) {
+    from = range->from;
+    to = range->to;
+    return range->isQueued;
+}
+bool CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(int& from, int& to) {
+    const bool wasQueued = TryPeekFlyCoinHudRange(from, to);
+    range->isQueued = false;
+    return wasQueued;
+}
+bool CoinPanelPolishBinder::IsFlyCoinHudAnimating() { return range->isAnimating; }
+void CoinPanelPolishBinder::SetFlyCoinHudAnimating(bool isAnimating) { range->isAnimating = isAnimating; }
+void CoinPanelPolishBinder::ForgetFlight() { *range = {}; }
+
+bool CoinPanelPolishBinder::IsRemotePolishGroupB() { return InitializeManager::instance && InitializeManager::instance->remotePolishUI.isGroupB; }
+
+void CoinPanelPolishBinder::RefreshAllFromGameManagerInstant() {
+    for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) counter->UpdateMoneyText();
+}
+void CoinPanelPolishBinder::RefreshAllFromGameManagerTween(float seconds) {
+    if (!GameManager::instance) return;
+    for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) counter->SetMoney(float(GameManager::instance->money), seconds);
+}
+
+static bool IsOfSecondVariant(const Object* object) {
+    for (; object; object = object->Parent())
+        if (object->name.find("[Polish]") != std::string::npos) return true;
+    return false;
+}
+
+// One in the level's HUD before all others. The second variant also takes a counter that is hidden.
+Object* CoinPanelPolishBinder::TryGetCoinFlyTargetTransform() {
+    const bool wantsSecond = IsRemotePolishGroupB();
+    const Object* hud = UIManager::instance && UIManager::instance->gamePanel ? UIManager::instance->gamePanel->object : nullptr;
+    Object* hidden = nullptr;
+    Object* outsideHud = nullptr;
+    for (const CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) {
+        Object* target = IsOfSecondVariant(counter->object) == wantsSecond ? counter->GetCoinFlyTargetTransform() : nullptr;
+        if (!target) continue;
+        if (!counter->object->IsActive()) hidden = hidden ? hidden : target;
+        else if (hud && counter->object->IsChildOf(hud)) return target;
+        else if (!outsideHud) outsideHud = target;
+    }
+    return outsideHud ? outsideHud : wantsSecond ? hidden : nullptr;
+}
+
+// ---- one counter
+
+Object* CoinPanelPolishBinder::GetCoinFlyTargetTransform() const {
+    if (coinFlyHudTarget) return coinFlyHudTarget->object;
+    if (coinIconRect) return coinIconRect->object;
+    return moneyText ? moneyText->object : nullptr;
+}
+
+void CoinPanelPolishBinder::OnWake() {
+    if (!moneyText) moneyText = object->GetInChildren<Label>(true);
+}
+
+void CoinPanelPolishBinder::OnEnable() {
+    int from, to;
+    if (IsFlyCoinHudAnimating()) return;
+    if (TryPeekFlyCoinHudRange(from, to)) Show(from);
+    else UpdateMoneyText();
+}
+
+void CoinPanelPolishBinder::OnStart() {
+    if (!subscribeCoinEvent) return;
+    BusSystem::OnCoinAdded->Add(this, &CoinPanelPolishBinder::OnCoinAdded);
+    BusSystem::OnCoinSimulated->Add(this, &CoinPanelPolishBinder::OnCoinSimulated);
+}
+
+void CoinPanelPolishBinder::OnDisable() { StopCounting(); }
+
+void CoinPanelPolishBinder::StopCounting() {
+    if (valueTween) valueTween->Kill();
+}
+
+void CoinPanelPolishBinder::Show(int amount) {
+    StopCounting();
+    inGameCurrency = amount;
+    if (moneyText) moneyText->SetText(ThousandsApart(amount));
+}
+
+void CoinPanelPolishBinder::UpdateMoneyText() {
+    if (GameManager::instance) Show(GameManager::instance->money);
+}
+
+void CoinPanelPolishBinder::OnCoinAdded() {
+    if (!IsFlyCoinHudAnimating()) UpdateMoneyText();
+}
+
+void CoinPanelPolishBinder::SyncCoinHudWithGameState(bool ignoreEndPanel) {
+    if (ignoreEndPanel || GamePanel::MayShowCoins()) UpdateMoneyText();
+}
+
+void CoinPanelPolishBinder::SetMoney(float target, float seconds) {
+    StopCounting();
+    const int from = std::exchange(inGameCurrency, int(target));
+    if (moneyText) valueTween = &UiMoves::Count(moneyText, from, int(target), seconds);
+}

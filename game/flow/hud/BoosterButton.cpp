@@ -1,0 +1,3 @@
+#include "game/flow/hud/BoosterButton.h"
+
+void BoosterButton::SetInteractable(bool) {}  // unbuilt

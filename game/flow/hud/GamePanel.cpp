@@ -1,0 +1,168 @@
+#include "game/flow/hud/GamePanel.h"
+#include "app/services/ads/AdsManager.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/scene/Scenes.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/UiMoves.h"
+#include "game/board/buckets/Area.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/input/GameplayTouchInputHandler.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelManager.h"
+
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
+    FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew), METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
+
+bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
+
+void GamePanel::OnStart() {
+    for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(), fillABucketPanelNew.Get()})
+        if (panel) panel->SetActive(false);
+    BusSystem::OnCoinAdded->Add(this, &GamePanel::UpdateCoin);
+    UpdateMoneyText();
+    if (const Canvas* canvas = Canvas::Of(object)) GameplayTouchInputHandler::EnsureOnCanvas(canvas->object);
+}
+
+// ---- the level
+
+int GamePanel::GetDisplayedLevel() {
+    const GameManager* game = GameManager::instance.Get();
+    if (!game) return LevelManager::calculatedLevel();
+    return game->IsQaReplayActive() ? game->QaReplayLevel() : game->level;
+}
+
+// ---- coins
+
+// Coins of a win are counted when they fly; after giving up, the counter stays as it is once, unless lives are on sale.
+bool GamePanel::MayShowCoins() {
+    EndPanel* end = UIManager::instance ? UIManager::instance->endPanel : nullptr;
+    if (!end) return true;
+    if (end->IsSuccessResultScreenActive()) return false;
+    return !std::exchange(end->giveUp, false) || end->IsRefillLivesUIOpen();
+}
+
+void GamePanel::SyncCoinHudWithGameState(bool ignoreEndPanel) {
+    if (ignoreEndPanel || MayShowCoins()) UpdateMoneyText();
+}
+
+void GamePanel::UpdateMoneyText() {
+    if (!moneyText || !GameManager::instance) return;
+    if (tween) tween->Kill();
+    inGameCurrency = GameManager::instance->money;
+    moneyText->SetText(ThousandsApart(inGameCurrency));
+}
+
+void GamePanel::SetMoney(float target, float duration) {
+    if (!moneyText) return;
+    if (tween) tween->Kill();
+    tween = &UiMoves::Count(moneyText, std::exchange(inGameCurrency, int(target)), int(target), duration);
+}
+
+// ---- a booster asks for its target
+
+static void RecheckShakes() {
+    if (!BucketAreas::instance) return;
+    for (Object* slot : BucketAreas::instance->waitingAreas)
+        if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket) area->CheckBucketShake();
+}
+
+static const RemoteBoosterConfig* Boosters() { return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr; }
+
+// It leaves by itself once it is closed.
+static void ShowTargetPanel(Object* panel) {
+    if (!panel) return;
+    panel->SetActive(true);
+    if (auto* fade = panel->Get<CanvasGroup>()) fade->alpha = 1;
+}
+
+void GamePanel::OpenMoveBlockedBucketPanel() {
+    if (isMoveBlockedBucketPanelOpen || (!moveBlockedBucketPanel && !moveBlockedBucketPanelNew)) return;
+    isMoveBlockedBucketPanelOpen = true;
+    RecheckShakes();
+    ShowTargetPanel(Boosters() && Boosters()->useNewMove ? moveBlockedBucketPanelNew : moveBlockedBucketPanel);
+    OnMoveBlockedBucketPanelToggled.Raise(true);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::CloseMoveBlockedBucketPanel() {
+    if (!isMoveBlockedBucketPanelOpen) return;
+    isMoveBlockedBucketPanelOpen = false;
+    RecheckShakes();
+    OnMoveBlockedBucketPanelToggled.Raise(false);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::OpenFillABucketPanel() {
+    if (isFillABucketPanelOpen || (!fillABucketPanel && !fillABucketPanelNew)) return;
+    isFillABucketPanelOpen = true;
+    ShowTargetPanel(Boosters() && Boosters()->useNewFill ? fillABucketPanelNew : fillABucketPanel);
+    OnFillABucketPanelToggled.Raise(true);
+    Haptics::Play(Haptic::Medium);
+}
+void GamePanel::CloseFillABucketPanel() {       // unbuilt: the highlights of buckets that can be filled
+    if (!isFillABucketPanelOpen) return;
+    isFillABucketPanelOpen = false;
+    OnFillABucketPanelToggled.Raise(false);
+    Haptics::Play(Haptic::Medium);
+}
+
+// ---- the way out
+
+Object* GamePanel::GetActiveExitPopup() const { return IsRemotePolishGroupB() && exitPopupPolish ? exitPopupPolish : exitPopup; }
+
+static void Show(Object* popup, bool isShown) {
+    if (!popup) return;
+    Popup* card = popup->Get<Popup>();
+    if (!card) popup->SetActive(isShown);
+    else if (isShown) card->Open();
+    else card->Close();
+}
+
+Object* GamePanel::OpenExitPopupForSettings() {
+    Object* popup = GetActiveExitPopup();
+    Show(popup, true);
+    return popup;
+}
+void GamePanel::CloseExitPanel() {
+    Show(exitPopup, false);
+    Show(exitPopupPolish, false);
+}
+
+void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament hear of it
+    if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
+    isLeaving = true;
+    if (UIManager::instance) UIManager::instance->ReportLoss();
+    const InitializeManager* hub = InitializeManager::instance.Get();
+    AdsManager* ads = AdsManager::Instance;
+    isWaitingForAd = true;
+    if (!hub || !hub->remoteValues.exitFS || !ads || ads->isAdPending) return OnExitInterstitialDone(false);
+    BusSystem::OnInterstitialDone->Add(this, &GamePanel::OnExitInterstitialDone);
+    if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);         // then the event may never come
+}
+
+void GamePanel::OnExitInterstitialDone(bool) {
+    BusSystem::OnInterstitialDone->Remove(this, &GamePanel::OnExitInterstitialDone);
+    if (!std::exchange(isWaitingForAd, false)) return;
+    CloseExitPanel();
+    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    LoadMainMenuWithDelay();
+}
+
+Routine GamePanel::LoadMainMenuWithDelay() {
+    co_await UnscaledSeconds(0.1f);
+    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+    Scenes::Load("MainMenu");
+}
+
+void GamePanel::OnClickRestartButton() {
+    if (GameManager::instance) GameManager::instance->RestartScene(true);
+}

@@ -1,0 +1,33 @@
+#include "game/flow/hud/PanelBackgroundHandler.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/UIManager.h"
+
+TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
+
+void PanelBackgroundHandler::OnStart() {
+    if (GamePanel* hud = UIManager::Hud()) {
+        auto& toggled = panelType == BoosterTypes::FillABucket ? hud->OnFillABucketPanelToggled : hud->OnMoveBlockedBucketPanelToggled;
+        toggled.Add(this, &PanelBackgroundHandler::OnToggled);
+    }
+    object->SetActive(false);
+}
+
+void PanelBackgroundHandler::OnEnable() {
+    canBeClicked = false;
+    AllowClicks();
+}
+Routine PanelBackgroundHandler::AllowClicks() {
+    co_await EndOfFrame();
+    canBeClicked = true;
+}
+
+void PanelBackgroundHandler::OnPointerClick(const PointerEvent&) {
+    if (!canBeClicked) return LogInfo("PanelBackgroundHandler: Tıklama engellendi (yeni açıldı).");
+    GamePanel* hud = UIManager::Hud();
+    if (!hud) return;
+    if (panelType == BoosterTypes::FillABucket) hud->CloseFillABucketPanel();
+    else hud->CloseMoveBlockedBucketPanel();
+}

@@ -1,7 +1,0 @@
-#include "liveops/foundation/CoreStreakConfig.h"
-#include "engine/base/TypeTable.h"
-
-RECORD_TABLE(CoreStreakConfig, FIELD(isEnabled), FIELD(unlockLevel), FIELD(completeStep), FIELD(rocketsPerStep), FIELD(isEGPDiscountEnabled),
-    FIELD(egpDiscountAmount), FIELD(enableEndowment), FIELD(enableEnhancedVisuals));
-
-void CoreStreakConfig::Initialize() {}          // unbuilt

@@ -1,6 +1,0 @@
-#include "liveops/foundation/CoreStreakInGame.h"
-#include "engine/base/TypeTable.h"
-
-TYPE_TABLE(CoreStreakInGame, Component);
-
-void CoreStreakInGame::CheckRockets(LevelBase*) {}  // unbuilt

@@ -1,0 +1,10 @@
+#include "liveops/foundation/missions/QuestManager.h"
+#include "engine/base/TypeTable.h"
+
+TYPE_TABLE(QuestManager, Component);
+
+PerRun<Ref<QuestManager>> QuestManager::instance;
+
+void QuestManager::OnWake() { if (!instance) instance = this; }     // unbuilt: the missions
+void QuestManager::InitCurrentQuest(const std::string&) {}          // unbuilt
+int QuestManager::ReturnToMainMenu() const { return 16; }           // unbuilt: the missions' own
