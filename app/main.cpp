@@ -25,7 +25,9 @@ private:
 
 int main() {
     const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
-    if (!hasWindow) std::fputs("There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
+    if (!hasWindow)
+        std::fputs(
+            "There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
     Run game{RunOptions()};
     if (StandIns::AreComplete()) StandIns::Privacy().asksPlayer = hasWindow;
     FrameLimiter frames(1.0 / 60);

@@ -24,14 +24,18 @@ int RunBenches(std::string_view name) {
     std::vector<const Bench*> benches;
     for (const Bench* bench = Bench::first; bench; bench = bench->next)
         if (name.empty() || name == bench->name) benches.push_back(bench);
-    std::sort(benches.begin(), benches.end(), [](const Bench* a, const Bench* b) { return std::string_view(a->name) < b->name; });
+    std::sort(benches.begin(), benches.end(),
+        [](const Bench* a, const Bench* b) { return std::string_view(a->name) < b->name; });
     const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide the figures
-    SetLogHandler([log](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) log(entry); });
+    SetLogHandler([log](const LogEntry& entry) {
+        if (entry.level >= LogLevel::Warning) log(entry);
+    });
     bool hasFailed = benches.empty();
     if (hasFailed) std::fprintf(stderr, "There is no benchmark of this name.\n");
     for (const Bench* bench : benches) {
-        try { std::puts(Format("{0} {1:0.#####} {2}", bench->name, bench->measure(), bench->unit).c_str()); }
-        catch (...) {
+        try {
+            std::puts(Format("{0} {1:0.#####} {2}", bench->name, bench->measure(), bench->unit).c_str());
+        } catch (...) {
             std::fprintf(stderr, "%s failed: %s\n", bench->name, DescribeFully(std::current_exception()).c_str());
             hasFailed = true;
         }

@@ -5,16 +5,19 @@
 #include <string_view>
 
 struct Bench {
-    Bench(const char* name, const char* unit, double (*measure)()) : name(name), unit(unit), measure(measure), next(first) { first = this; }
+    Bench(const char* name, const char* unit, double (*measure)())
+        : name(name), unit(unit), measure(measure), next(first) {
+        first = this;
+    }
     const char* name;
     const char* unit;
     double (*measure)();
     Bench* next;
     static Bench* first;
 };
-#define BENCH(name, unit)                                       \
-    static double Measure_##name();                             \
-    static Bench bench_##name{#name, unit, &Measure_##name};    \
+#define BENCH(name, unit)                                    \
+    static double Measure_##name();                          \
+    static Bench bench_##name{#name, unit, &Measure_##name}; \
     static double Measure_##name()
 
 // How long the work takes: the median of so many rounds.

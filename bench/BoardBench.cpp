@@ -10,11 +10,13 @@ static constexpr float frame = 1.0f / 60;
 // All the work from "Play" until the belt is full and the board takes taps.
 BENCH(level_build, "ms") {
     TestGame game({.level = "Level_10"});
-    return Milliseconds([&] {
-        Scenes::Load("SampleScene");
-        do game.TheRun().Frame(frame);
-        while (!Conveyor::instance || !Conveyor::instance->IsReady);
-    }, 21);
+    return Milliseconds(
+        [&] {
+            Scenes::Load("SampleScene");
+            do game.TheRun().Frame(frame);
+            while (!Conveyor::instance || !Conveyor::instance->IsReady);
+        },
+        21);
 }
 
 // A frame in play, not drawn: three buckets in the slots fill, the others wait, 80 rows of balls run.
@@ -29,7 +31,12 @@ BENCH(moving_board, "ms") {
     TestGame game({.level = "Movers_4"});
     for (const char* tap : {"tap 0 2", "tap 0 3", "tap 0 1"}) game.Do(tap);
     constexpr int frames = 120;
-    return Milliseconds([&] { for (int i = 0; i < frames; i++) game.TheRun().Frame(frame); }, 1) / frames;
+    return Milliseconds(
+               [&] {
+                   for (int i = 0; i < frames; i++) game.TheRun().Frame(frame);
+               },
+               1) /
+           frames;
 }
 
 // Photographs, shadows of still things aside: they are painted once.

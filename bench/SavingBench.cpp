@@ -25,7 +25,12 @@ static LevelData LargeLevel() {
     level.conveyorName = "Line_12";
     for (int row = 0; row < 12; row++)
         for (int column = 0; column < 10; column++)
-            level.buckets.push_back({.row = row, .column = column, .color = BallTypes(1 + (row + column) % 20), .isIce = row > 6, .iceCount = row, .nestedBallTypes = {BallTypes::Red, BallTypes::Blue}});
+            level.buckets.push_back({.row = row,
+                .column = column,
+                .color = BallTypes(1 + (row + column) % 20),
+                .isIce = row > 6,
+                .iceCount = row,
+                .nestedBallTypes = {BallTypes::Red, BallTypes::Blue}});
     for (int i = 0; i < 20; i++) level.curtains.push_back({.positions = {{i, 1}, {i, 2}}, .count = i});
     return level;
 }

@@ -12,11 +12,13 @@ static double PlayAlone(const std::string& play) {
     if (readlink("/proc/self/exe", self, sizeof self - 1) < 0) throw IOException("Can't find this program");
     const TestFolder folder;
     Files::Write(folder.path + "/a.play", play);
-    FILE* output = popen(("'" + std::string(self) + "' --script '" + folder.path + "/a.play' 2>/dev/null").c_str(), "r");
+    FILE* output =
+        popen(("'" + std::string(self) + "' --script '" + folder.path + "/a.play' 2>/dev/null").c_str(), "r");
     char line[64] = {};
     const bool hasLine = output && fgets(line, sizeof line, output);
     double number = 0;
-    if (!output || pclose(output) != 0 || !hasLine || !TryParseNumber(Trim(line), number)) throw InvalidOperationException("The play failed: " + play);
+    if (!output || pclose(output) != 0 || !hasLine || !TryParseNumber(Trim(line), number))
+        throw InvalidOperationException("The play failed: " + play);
     return number;
 }
 
@@ -24,7 +26,8 @@ static double PlayAlone(const std::string& play) {
 // takes meanwhile. Opening the window isn't part of it.
 BENCH(cold_start, "ms") {
     double frameSeconds = 0;
-    const double work = Milliseconds([&] { frameSeconds = PlayAlone("remote empty_offline\nuntil scene MainMenu within 5\nprint seconds\n"); }, 21);
+    const double work = Milliseconds(
+        [&] { frameSeconds = PlayAlone("remote empty_offline\nuntil scene MainMenu within 5\nprint seconds\n"); }, 21);
     return work + frameSeconds * 1000;
 }
 

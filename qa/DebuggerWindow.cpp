@@ -10,30 +10,30 @@ static void Draw(DebugWidget& widget) {
     using Kind = DebugWidget::Kind;
     const std::string label = WithoutTags(widget.label);
     switch (widget.kind) {
-    case Kind::Pair:
-        if (!label.empty()) DebugWindow::Pair(label, WithoutTags(widget.text));
-        else DebugWindow::Text(WithoutTags(widget.text));
-        if (static_cast<DebugTextPair&>(widget).CanCopy()) {
-            DebugWindow::SameLine();
-            if (DebugWindow::Button("Copy")) widget.Press();
-        }
-        break;
-    case Kind::Button:
-        if (DebugWindow::Button(label)) widget.Press();
-        break;
-    case Kind::Input:
-        DebugWindow::Field(widget.text.empty() ? widget.placeholder : "", widget.text);
-        if (DebugWindow::Button(label)) widget.Type(std::string(widget.text));
-        break;
-    case Kind::Toggle:
-        if (bool isOn = widget.isOn; DebugWindow::Toggle(label, isOn)) widget.Switch(isOn);
-        break;
-    case Kind::Foldout:
-        if (DebugWindow::Button((widget.isOn ? "- " : "+ ") + label)) widget.Press();
-        else if (widget.isOn)
-            for (size_t i = 0; i < widget.children.size(); i++) Draw(*widget.children[i]);
-        break;
-    case Kind::Separator: DebugWindow::Separator(); break;
+        case Kind::Pair:
+            if (!label.empty()) DebugWindow::Pair(label, WithoutTags(widget.text));
+            else DebugWindow::Text(WithoutTags(widget.text));
+            if (static_cast<DebugTextPair&>(widget).CanCopy()) {
+                DebugWindow::SameLine();
+                if (DebugWindow::Button("Copy")) widget.Press();
+            }
+            break;
+        case Kind::Button:
+            if (DebugWindow::Button(label)) widget.Press();
+            break;
+        case Kind::Input:
+            DebugWindow::Field(widget.text.empty() ? widget.placeholder : "", widget.text);
+            if (DebugWindow::Button(label)) widget.Type(std::string(widget.text));
+            break;
+        case Kind::Toggle:
+            if (bool isOn = widget.isOn; DebugWindow::Toggle(label, isOn)) widget.Switch(isOn);
+            break;
+        case Kind::Foldout:
+            if (DebugWindow::Button((widget.isOn ? "- " : "+ ") + label)) widget.Press();
+            else if (widget.isOn)
+                for (size_t i = 0; i < widget.children.size(); i++) Draw(*widget.children[i]);
+            break;
+        case Kind::Separator: DebugWindow::Separator(); break;
     }
 }
 
@@ -53,7 +53,8 @@ static void DrawMenu() {
 }
 
 static FrameStep drawDebugger(FramePhase::Frame, 100, "debugger", [] {
-    if (Input::KeyWentDown(KeyCode::F1) || Input::PointersDown() >= 4) Debugger::IsOpen() ? Debugger::Close() : Debugger::Open();
+    if (Input::KeyWentDown(KeyCode::F1) || Input::PointersDown() >= 4)
+        Debugger::IsOpen() ? Debugger::Close() : Debugger::Open();
     const bool isWanted = Debugger::IsOpen() || Debugger::ShownPopup();
     static PerRun<bool> wasWanted;
     if (isWanted != *wasWanted) DebugWindow::SetOpen(isWanted);

@@ -47,6 +47,8 @@ public:
     virtual void CreateDirectory(const std::string& path) = 0;
     virtual void DeleteDirectoryIfExists(const std::string& path, bool recursive) = 0;
     virtual void DeleteIfExists(const std::string& path) = 0;
-    virtual Task<void> WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption, CancellationToken token) = 0;
-    virtual Task<std::string> ReadTextAsync(std::string path, CancellationToken token) = 0;     // finds out by itself how it was written
+    virtual Task<void> WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo,
+        bool encryption, CancellationToken token) = 0;
+    virtual Task<std::string> ReadTextAsync(
+        std::string path, CancellationToken token) = 0;     // finds out by itself how it was written
 };

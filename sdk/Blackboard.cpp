@@ -9,8 +9,11 @@ static PerRun<std::map<std::string, JsonValue, std::less<>>> sessionData;
 static PerRun<std::map<std::string, JsonValue (*)(), std::less<>>> liveData;
 
 static JsonValue PersistentData() {
-    try { return JsonValue::Parse(Preferences::GetText(preferencesKey, "{}")); }
-    catch (const FormatException&) { return {}; }
+    try {
+        return JsonValue::Parse(Preferences::GetText(preferencesKey, "{}"));
+    } catch (const FormatException&) {
+        return {};
+    }
 }
 
 JsonValue Blackboard::Find(std::string_view key) {
@@ -26,7 +29,9 @@ void Blackboard::Set(std::string_view key, JsonValue value) {
     sessionData->insert_or_assign(std::string(key), std::move(value));
 }
 
-void Blackboard::SetLive(std::string_view key, JsonValue (*read)()) { liveData->insert_or_assign(std::string(key), read); }
+void Blackboard::SetLive(std::string_view key, JsonValue (*read)()) {
+    liveData->insert_or_assign(std::string(key), read);
+}
 
 void Blackboard::SetPersisted(std::string_view key, JsonValue value) {
     JsonValue all = PersistentData();
@@ -37,5 +42,6 @@ void Blackboard::SetPersisted(std::string_view key, JsonValue value) {
 }
 
 void Blackboard::ThrowInvalidCast(std::string_view key) {
-    throw InvalidCastException("The blackboard's value of '" + std::string(key) + "' has another type than the one asked for.");
+    throw InvalidCastException(
+        "The blackboard's value of '" + std::string(key) + "' has another type than the one asked for.");
 }

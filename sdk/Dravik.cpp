@@ -49,8 +49,11 @@ static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::sha
     sdk->privacyOpened();
     PrivacyConsent consent = StoredConsent({});
     auto answer = screen->Show(consent);
-    try { consent = co_await answer; }
-    catch (const std::exception& error) { Log().Warn(std::string("The privacy screen ended without an answer: ") + error.what()); }
+    try {
+        consent = co_await answer;
+    } catch (const std::exception& error) {
+        Log().Warn(std::string("The privacy screen ended without an answer: ") + error.what());
+    }
     Preferences::SetInt(consentKey, consent.ads + 2 * consent.analytics);
     Preferences::Save();
     Blackboard::Set("adsConsentGiven", consent.ads);
@@ -184,7 +187,8 @@ static void SetIfKnown(JsonValue& data, std::string_view key, const std::string&
 void OnGameStarted(const GameStartedParameters& parameters) {
     if (!InitResult()) Log().Error("OnGameStarted was called too early: wait for the initialization event.");
     SdkSession::CountGameStarted(parameters.level);
-    JsonValue data = JsonValue::Object({{"level", parameters.level}, {"ordinal", parameters.ordinal}, {"loop", parameters.loop}});
+    JsonValue data =
+        JsonValue::Object({{"level", parameters.level}, {"ordinal", parameters.ordinal}, {"loop", parameters.loop}});
     SetIfKnown(data, "level_definition_id", parameters.levelDefinitionID);
     SetIfKnown(data, "progression", parameters.progression);
     data.Set("level_moves", parameters.levelMoves);
@@ -197,8 +201,9 @@ void OnGameStarted(const GameStartedParameters& parameters) {
 
 void OnGameFinished(const GameFinishedParameters& parameters) {
     SdkSession::CountGameFinished(parameters.status, parameters.score);
-    JsonValue data = JsonValue::Object({{"level", parameters.level}, {"status", parameters.status}, {"game_duration", parameters.gameDuration},
-        {"score", parameters.score}, {"level_definition_id", parameters.levelDefinitionID}});
+    JsonValue data = JsonValue::Object(
+        {{"level", parameters.level}, {"status", parameters.status}, {"game_duration", parameters.gameDuration},
+            {"score", parameters.score}, {"level_definition_id", parameters.levelDefinitionID}});
     SetIfKnown(data, "game_end_reason", parameters.gameEndReason);
     SetIfKnown(data, "nb_stars", parameters.nbStars);
     SetIfKnown(data, "moves_used", parameters.movesUsed);
@@ -216,8 +221,9 @@ void OnGameFinished(const GameFinishedParameters& parameters) {
 }
 
 void OnItemTransaction(const ItemTransactionParameters& parameters) {
-    JsonValue data = JsonValue::Object({{"item_name", parameters.item.itemName}, {"item_type", EnumName(parameters.item.itemType)},
-        {"nb_units", parameters.nbUnits}, {"transaction_type", parameters.transactionType == TransactionType::In ? "in" : "out"}});
+    JsonValue data = JsonValue::Object({{"item_name", parameters.item.itemName},
+        {"item_type", EnumName(parameters.item.itemType)}, {"nb_units", parameters.nbUnits},
+        {"transaction_type", parameters.transactionType == TransactionType::In ? "in" : "out"}});
     SetIfKnown(data, "level", parameters.level);
     SetIfKnown(data, "unit_cost", parameters.unitCost);
     SetIfKnown(data, "currency_used", parameters.currencyUsed);
@@ -230,7 +236,8 @@ void OnItemTransaction(const ItemTransactionParameters& parameters) {
     Track({"item_transaction", "", data, parameters.eventContextProperties, {}});
 }
 
-void TrackCustomEventWithContext(const std::string& eventName, const JsonValue& eventContextProperties, const std::string& type, const std::vector<AnalyticsProvider>& analyticsProviders) {
+void TrackCustomEventWithContext(const std::string& eventName, const JsonValue& eventContextProperties,
+    const std::string& type, const std::vector<AnalyticsProvider>& analyticsProviders) {
     Track({eventName, type, nullptr, eventContextProperties, analyticsProviders});
 }
 
@@ -240,8 +247,12 @@ Event<const AnalyticsEvent&>& AnalyticsEvents() { return TheSdk()->analyticsEven
 IAPStatus GetIAPStatus() { return MavrinPurchasing::Status(); }
 void RegisterIAPListener(Ref<IIAPListener> listener) { MavrinPurchasing::AddListener(listener); }
 void UnregisterIAPListener(Ref<IIAPListener> listener) { MavrinPurchasing::RemoveListener(listener); }
-void Purchase(const IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> customPurchaseValidator) { MavrinPurchasing::Purchase(bundle, std::move(customPurchaseValidator)); }
-void RestorePurchases(Callback<void(bool, const std::string&)> callback) { MavrinPurchasing::Restore(std::move(callback)); }
+void Purchase(const IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> customPurchaseValidator) {
+    MavrinPurchasing::Purchase(bundle, std::move(customPurchaseValidator));
+}
+void RestorePurchases(Callback<void(bool, const std::string&)> callback) {
+    MavrinPurchasing::Restore(std::move(callback));
+}
 std::vector<ProductReceivedInfo> GetProducts() { return MavrinPurchasing::Products(); }
 std::string GetLocalizedProductPrice(const std::string& productId) {
     const auto price = MavrinPurchasing::GetLocalizedProductPriceInfo(productId);
@@ -256,7 +267,9 @@ void EnablePremium() {
 }
 
 bool IsPremiumOrHasOngoingSubscriptions() {
-    return Preferences::GetInt(premiumKey) == 1 || (GetIAPStatus().iapInitializationState >= IAPInitializationState::InitializationInProgress && MavrinPurchasing::HasOngoingSubscription());
+    return Preferences::GetInt(premiumKey) == 1 ||
+           (GetIAPStatus().iapInitializationState >= IAPInitializationState::InitializationInProgress &&
+               MavrinPurchasing::HasOngoingSubscription());
 }
 
 static Task<void> OpenPrivacySettings(std::shared_ptr<Sdk> sdk, Callback<void()> onClosed) {
@@ -266,7 +279,9 @@ static Task<void> OpenPrivacySettings(std::shared_ptr<Sdk> sdk, Callback<void()>
     }
     if (onClosed) onClosed();
 }
-void ShowGDPRSettings(Callback<void()> onClosed) { OpenPrivacySettings(TheSdk(), std::move(onClosed)).Forget("Privacy settings"); }
+void ShowGDPRSettings(Callback<void()> onClosed) {
+    OpenPrivacySettings(TheSdk(), std::move(onClosed)).Forget("Privacy settings");
+}
 Event<>& PrivacyOpened() { return TheSdk()->privacyOpened; }
 Event<>& PrivacyClosed() { return TheSdk()->privacyClosed; }
 }

@@ -19,7 +19,9 @@ struct ProductReceivedInfo;
 class IIAPListener;
 class IPurchaseListener;
 class IPurchaseValidator;
-namespace Dravik::IAP { struct Bundle; }
+namespace Dravik::IAP {
+struct Bundle;
+}
 
 // What became of the SDK's start.
 struct DravikInitCallbackResult {
@@ -38,11 +40,15 @@ namespace Dravik {
 // the SDK has already started.
 const DravikInitCallbackResult* InitResult();               // none until then
 Event<const DravikInitCallbackResult&>& InitFinished();
-template <class T, class Base> void SubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikInitCallbackResult&)) {
+template <class T, class Base>
+void SubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikInitCallbackResult&)) {
     if (const DravikInitCallbackResult* result = InitResult()) (owner->*method)(*result);
     else InitFinished().Add(owner, method);
 }
-template <class T, class Base> void UnSubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikInitCallbackResult&)) { InitFinished().Remove(owner, method); }
+template <class T, class Base>
+void UnSubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikInitCallbackResult&)) {
+    InitFinished().Remove(owner, method);
+}
 
 // Remote configuration: the record that the service delivered under its class name, or none, or a new one.
 bool ReadItem(const std::type_info& type, void* record);
@@ -61,7 +67,8 @@ template <class T> T GetItemOrDefault() {
 void OnGameStarted(const GameStartedParameters& parameters);
 void OnGameFinished(const GameFinishedParameters& parameters);
 void OnItemTransaction(const ItemTransactionParameters& parameters);
-void TrackCustomEventWithContext(const std::string& eventName, const JsonValue& eventContextProperties, const std::string& type = "", const std::vector<AnalyticsProvider>& analyticsProviders = {});
+void TrackCustomEventWithContext(const std::string& eventName, const JsonValue& eventContextProperties,
+    const std::string& type = "", const std::vector<AnalyticsProvider>& analyticsProviders = {});
 void LogException(const std::exception_ptr& exception);
 Event<const AnalyticsEvent&>& AnalyticsEvents();
 
@@ -73,8 +80,8 @@ void Purchase(const IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> cus
 void RestorePurchases(Callback<void(bool success, const std::string& error)> callback = nullptr);
 std::vector<ProductReceivedInfo> GetProducts();
 std::string GetLocalizedProductPrice(const std::string& productId);        // empty when the store has none
-void SendPendingPurchases(IPurchaseListener& caller);       // offers every unconfirmed purchase again, before it returns
-void EnablePremium();                                       // no ads from now on
+void SendPendingPurchases(IPurchaseListener& caller);  // offers every unconfirmed purchase again, before it returns
+void EnablePremium();  // no ads from now on
 bool IsPremiumOrHasOngoingSubscriptions();
 
 // Full-screen ads. A callback runs once, with true when the ad was shown to its end or the reward was
@@ -86,20 +93,32 @@ bool IsRewardedVideoAvailable();
 void ShowRewardedVideo(Callback<void(bool)> callback, const std::string& rewardedType);
 void OnRewardedVideoButtonShown(const std::string& rewardedType);
 Event<bool>& RewardedVideoLoaded();
-template <class... Handler> void SubscribeOnRewardedVideoLoaded(Handler... handler) { RewardedVideoLoaded().Add(handler...); }
-template <class... Handler> void UnSubscribeOnRewardedVideoLoaded(Handler... handler) { RewardedVideoLoaded().Remove(handler...); }
+template <class... Handler> void SubscribeOnRewardedVideoLoaded(Handler... handler) {
+    RewardedVideoLoaded().Add(handler...);
+}
+template <class... Handler> void UnSubscribeOnRewardedVideoLoaded(Handler... handler) {
+    RewardedVideoLoaded().Remove(handler...);
+}
 
 // Privacy. The callback runs when the player closes the settings.
 void ShowGDPRSettings(Callback<void()> onClosed = nullptr);
 Event<>& PrivacyOpened();
 Event<>& PrivacyClosed();
 template <class... Handler> void SubscribeToOnPrivacyOpened(Handler... handler) { PrivacyOpened().Add(handler...); }
-template <class... Handler> void UnsubscribeToOnPrivacyOpened(Handler... handler) { PrivacyOpened().Remove(handler...); }
+template <class... Handler> void UnsubscribeToOnPrivacyOpened(Handler... handler) {
+    PrivacyOpened().Remove(handler...);
+}
 template <class... Handler> void SubscribeToOnPrivacyClosed(Handler... handler) { PrivacyClosed().Add(handler...); }
-template <class... Handler> void UnsubscribeToOnPrivacyClosed(Handler... handler) { PrivacyClosed().Remove(handler...); }
+template <class... Handler> void UnsubscribeToOnPrivacyClosed(Handler... handler) {
+    PrivacyClosed().Remove(handler...);
+}
 }
 
 // The raw texts of the remote items, by name.
-struct OmbrelManager { static const std::map<std::string, std::string>& GetItemsJson(); };
+struct OmbrelManager {
+    static const std::map<std::string, std::string>& GetItemsJson();
+};
 
-struct DravikBehaviour { static void OpenDebugger(); };
+struct DravikBehaviour {
+    static void OpenDebugger();
+};

@@ -12,7 +12,10 @@
 struct Registrations {
     std::unordered_map<std::type_index, std::shared_ptr<void>> services;
     std::vector<std::pair<std::type_index, Callback<void(const std::shared_ptr<void>&)>>> waiting;
-    ~Registrations() { auto last = std::move(services); services.clear(); }     // a service may still look for others when it goes
+    ~Registrations() {
+        auto last = std::move(services);
+        services.clear();
+    }     // a service may still look for others when it goes
 };
 static PerRun<Registrations> registrations;
 static std::mutex lock;
@@ -31,8 +34,11 @@ void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void
         });
     }
     for (const Waiting& callback : callbacks) {
-        try { callback(service); }
-        catch (...) { LogCaughtException(nullptr, "A callback for " + ReadableName(type) + " failed"); }
+        try {
+            callback(service);
+        } catch (...) {
+            LogCaughtException(nullptr, "A callback for " + ReadableName(type) + " failed");
+        }
     }
 }
 

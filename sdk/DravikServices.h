@@ -11,16 +11,27 @@ class DravikServices {
 public:
     template <class T> using Service = std::shared_ptr<std::type_identity_t<T>>;
 
-    template <class T> static void Add(Service<T> service) { AddService(typeid(T), std::move(service)); }      // replaces an earlier one
-    template <class T> static Service<T> Get() { return std::static_pointer_cast<T>(GetService(typeid(T))); }  // throws InvalidOperationException when there is none
-    template <class T> static Service<T> TryGet() { return std::static_pointer_cast<T>(FindService(typeid(T))); }      // or none
-    template <class T> static bool TryGet(std::shared_ptr<T>& service) { service = TryGet<T>(); return service != nullptr; }
+    template <class T> static void Add(Service<T> service) {
+        AddService(typeid(T), std::move(service));
+    }      // replaces an earlier one
+    template <class T> static Service<T> Get() {
+        return std::static_pointer_cast<T>(GetService(typeid(T)));
+    }  // throws InvalidOperationException when there is none
+    template <class T> static Service<T> TryGet() {
+        return std::static_pointer_cast<T>(FindService(typeid(T)));
+    }      // or none
+    template <class T> static bool TryGet(std::shared_ptr<T>& service) {
+        service = TryGet<T>();
+        return service != nullptr;
+    }
     template <class T> static bool IsRegistered() { return FindService(typeid(T)) != nullptr; }
     template <class T> static bool Remove() { return RemoveService(typeid(T)); }
 
     // Runs the callback once: now when the service is there, else when it is added next.
-    template <class T> static void WhenServiceRegistered(Callback<void(const std::shared_ptr<std::type_identity_t<T>>&)> callback) {
-        WhenRegistered(typeid(T), [callback](const std::shared_ptr<void>& service) { callback(std::static_pointer_cast<T>(service)); });
+    template <class T>
+    static void WhenServiceRegistered(Callback<void(const std::shared_ptr<std::type_identity_t<T>>&)> callback) {
+        WhenRegistered(typeid(T),
+            [callback](const std::shared_ptr<void>& service) { callback(std::static_pointer_cast<T>(service)); });
     }
 
 private:

@@ -5,7 +5,10 @@
 #include <doctest/doctest.h>
 
 namespace {
-struct IGreeter { virtual ~IGreeter() = default; virtual int Greet() = 0; };
+struct IGreeter {
+    virtual ~IGreeter() = default;
+    virtual int Greet() = 0;
+};
 struct Greeter : IGreeter {
     explicit Greeter(int number) : number(number) {}
     int Greet() override { return number; }
@@ -31,8 +34,12 @@ TEST_CASE("a service is found by its interface until it is removed") {
 TEST_CASE("who waits for a service is called once, at its next registration") {
     BeginNewRun();
     int calls = 0, last = 0;
-    auto count = [&](const std::shared_ptr<IGreeter>& greeter) { calls++; last = greeter->Greet(); };
-    DravikServices::WhenServiceRegistered<IGreeter>([](const std::shared_ptr<IGreeter>&) { throw Exception("broken"); });
+    auto count = [&](const std::shared_ptr<IGreeter>& greeter) {
+        calls++;
+        last = greeter->Greet();
+    };
+    DravikServices::WhenServiceRegistered<IGreeter>(
+        [](const std::shared_ptr<IGreeter>&) { throw Exception("broken"); });
     DravikServices::WhenServiceRegistered<IGreeter>(count);
     CHECK(calls == 0);
     DravikServices::Add<IGreeter>(std::make_shared<Greeter>(1));

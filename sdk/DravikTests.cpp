@@ -13,7 +13,10 @@
 
 namespace {
 struct Boot {
-    void OnReady(const DravikInitCallbackResult& result) { calls++; country = result.countryCode; }
+    void OnReady(const DravikInitCallbackResult& result) {
+        calls++;
+        country = result.countryCode;
+    }
     int calls = 0;
     std::string country;
 };
@@ -28,14 +31,19 @@ public:
 };
 class SilentConfiguration final : public IRemoteConfiguration {
 public:
-    Task<std::map<std::string, std::string>> Fetch() override { return TaskSource<std::map<std::string, std::string>>().Task(); }
+    Task<std::map<std::string, std::string>> Fetch() override {
+        return TaskSource<std::map<std::string, std::string>>().Task();
+    }
 };
 }
 
 TEST_CASE("the SDK's packages start in order, also when one fails, and a late subscriber still gets the result") {
     LogWatch log(LogLevel::Debug);
-    SdkTest game("empty_offline", [] { DravikServices::Get<IPackageRegistry>()->AddPackage(std::make_shared<QuizPackage>()); });
-    const size_t sdk = log.lines.find("Initializing package io.mavrin.dravik"), quiz = log.lines.find("Initializing package quiz"), shop = log.lines.find("Initializing package io.mavrin.purchasing");
+    SdkTest game(
+        "empty_offline", [] { DravikServices::Get<IPackageRegistry>()->AddPackage(std::make_shared<QuizPackage>()); });
+    const size_t sdk = log.lines.find("Initializing package io.mavrin.dravik"),
+                 quiz = log.lines.find("Initializing package quiz"),
+                 shop = log.lines.find("Initializing package io.mavrin.purchasing");
     CHECK((sdk < quiz && quiz < shop && shop != log.lines.npos));
     CHECK(log.Has("Failed to initialize package quiz: InvalidOperationException: no questions"));
 
@@ -51,7 +59,9 @@ TEST_CASE("the SDK's packages start in order, also when one fails, and a late su
 }
 
 TEST_CASE("remote records come as fresh copies, or with their defaults when nothing arrived") {
-    const auto pauses = [] { return Dravik::GetItemOrDefault<AdFrequencyConfiguration>().delayInSecondsBetweenRewardedVideoAndInterstitial; };
+    const auto pauses = [] {
+        return Dravik::GetItemOrDefault<AdFrequencyConfiguration>().delayInSecondsBetweenRewardedVideoAndInterstitial;
+    };
     SUBCASE("without a network") {
         SdkTest game("empty_offline");
         game.Pass(0.2);
@@ -62,7 +72,8 @@ TEST_CASE("remote records come as fresh copies, or with their defaults when noth
     }
     SUBCASE("as a list of one row") {
         TestFolder folder;
-        Files::Write(folder.path + "/rows.json", R"({ "AdFrequencyConfiguration": [{ "delayInSecondsBetweenRewardedVideoAndInterstitial": 80 }] })");
+        Files::Write(folder.path + "/rows.json",
+            R"({ "AdFrequencyConfiguration": [{ "delayInSecondsBetweenRewardedVideoAndInterstitial": 80 }] })");
         Files::Write(folder.path + "/none.json", R"({ "AdFrequencyConfiguration": [] })");
         SdkTest rows(folder.path + "/rows.json");
         rows.Pass(0.2);
@@ -74,7 +85,8 @@ TEST_CASE("remote records come as fresh copies, or with their defaults when noth
     }
     SUBCASE("from a file that a script names") {
         TestFolder folder;
-        Files::Write(folder.path + "/slow.json", R"({ "AdFrequencyConfiguration": { "delayInSecondsBetweenRewardedVideoAndInterstitial": 90 } })");
+        Files::Write(folder.path + "/slow.json",
+            R"({ "AdFrequencyConfiguration": { "delayInSecondsBetweenRewardedVideoAndInterstitial": 90 } })");
         SdkTest game(folder.path + "/slow.json");
         game.Pass(0.2);
         CHECK(pauses() == 90);
@@ -84,7 +96,8 @@ TEST_CASE("remote records come as fresh copies, or with their defaults when noth
 }
 
 TEST_CASE("a silent configuration service delays the start, but doesn't stop it") {
-    SdkTest game("everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SilentConfiguration>()); });
+    SdkTest game(
+        "everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SilentConfiguration>()); });
     game.Pass(9);
     CHECK(Dravik::InitResult() == nullptr);
     game.Pass(2);
@@ -129,13 +142,18 @@ struct CrashReports final : IDiagnosticsService, ILogAdapter, std::enable_shared
     bool EnableLogTimestamps() const override { return false; }
     bool RuntimeDebugLogsEnabled() const override { return false; }
     LogVerbosity Verbosity() const override { return LogVerbosity::Error; }
-    std::vector<std::shared_ptr<ILogAdapter>> Adapters() const override { return {std::const_pointer_cast<CrashReports>(shared_from_this())}; }
+    std::vector<std::shared_ptr<ILogAdapter>> Adapters() const override {
+        return {std::const_pointer_cast<CrashReports>(shared_from_this())};
+    }
     LogChannelType ChannelFilter() const override { return LogChannelType::Remote; }
     void Write(const LogCategory&, const LogEntry& entry) override { lines += entry.Text() + "\n"; }
     static inline std::string lines;
     static inline bool isOnPhone = false;
 };
-StartupHook registerReports{StartupPhase::Earliest, -1000, "a phone's crash reports", [] { if (CrashReports::isOnPhone) DravikServices::Add<IDiagnosticsService>(std::make_shared<CrashReports>()); }};
+StartupHook registerReports{StartupPhase::Earliest, -1000, "a phone's crash reports", [] {
+                                if (CrashReports::isOnPhone)
+                                    DravikServices::Add<IDiagnosticsService>(std::make_shared<CrashReports>());
+                            }};
 }
 
 TEST_CASE("exceptions reach the crash reports that a phone brings along") {
@@ -147,7 +165,9 @@ TEST_CASE("exceptions reach the crash reports that a phone brings along") {
 }
 
 static std::vector<std::string> heard;
-static void Hear(const AnalyticsEvent& event) { heard.push_back(event.name + " " + event.data.ToText() + " " + event.context.ToText()); }
+static void Hear(const AnalyticsEvent& event) {
+    heard.push_back(event.name + " " + event.data.ToText() + " " + event.context.ToText());
+}
 
 TEST_CASE("levels, transactions and custom events reach the analytics with what the game told") {
     LogWatch log(LogLevel::Debug);

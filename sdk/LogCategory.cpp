@@ -16,13 +16,18 @@ public:
         text.error = nullptr;
         const std::string filled = text.Text();
         const FormatArgument arguments[] = {filled};
-        WriteLog({.level = entry.level, .origin = LogOrigin::Sdk, .pattern = "{0}", .arguments = arguments, .error = entry.error});
+        WriteLog({.level = entry.level,
+            .origin = LogOrigin::Sdk,
+            .pattern = "{0}",
+            .arguments = arguments,
+            .error = entry.error});
     }
 };
 
 static bool Includes(LogChannelType all, LogChannelType part) { return (int(all) & int(part)) == int(part); }
 
-LogCategory::LogCategory(std::string newName, LogChannelType channelType) : name(std::move(newName)), channelType(channelType) {
+LogCategory::LogCategory(std::string newName, LogChannelType channelType)
+    : name(std::move(newName)), channelType(channelType) {
     if (name.find_first_not_of(" \t\r\n") != name.npos) return;
     name = "Unknown";
     LogException(std::make_exception_ptr(ArgumentException("Category name cannot be null or whitespace", "name")));
@@ -58,17 +63,20 @@ std::string LogCategory::FormatMessage(std::string_view message) const {
     return text.append(name).append(": ").append(message);
 }
 
-void LogCategory::Write(LogLevel level, std::string_view tag, std::string_view message, const std::exception_ptr& error) const {
+void LogCategory::Write(
+    LogLevel level, std::string_view tag, std::string_view message, const std::exception_ptr& error) const {
     if (tag.empty() && message.empty() && error) return WriteFormat(level, error, "");
     if (tag.empty()) return WriteFormat(level, error, "{0}", message);
     WriteFormat(level, error, "[{0}] {1}", tag, message);
 }
 
-void LogCategory::WriteList(LogLevel level, std::string_view pattern, std::span<const FormatArgument> arguments, const std::exception_ptr& error) const {
+void LogCategory::WriteList(LogLevel level, std::string_view pattern, std::span<const FormatArgument> arguments,
+    const std::exception_ptr& error) const {
     if (level < LogLevel::Error && (int(Verbosity()) > int(level) || !AreRuntimeLogsEnabled())) return;
     std::string message = FormatMessage(pattern);
     if (pattern.empty()) message.resize(message.size() - 2);    // the error follows, after a colon of its own
-    const LogEntry entry = {.level = level, .origin = LogOrigin::Sdk, .pattern = message, .arguments = arguments, .error = error};
+    const LogEntry entry = {
+        .level = level, .origin = LogOrigin::Sdk, .pattern = message, .arguments = arguments, .error = error};
 
     static EngineLogAdapter platform;
     if (Includes(channelType, platform.ChannelFilter())) platform.Write(*this, entry);
@@ -76,8 +84,11 @@ void LogCategory::WriteList(LogLevel level, std::string_view pattern, std::span<
     if (!diagnostics) return;
     for (const std::shared_ptr<ILogAdapter>& adapter : diagnostics->Adapters()) {
         if (!Includes(channelType, adapter->ChannelFilter())) continue;
-        try { adapter->Write(*this, entry); }
-        catch (...) { LogCaughtException(nullptr, "A log adapter failed"); }
+        try {
+            adapter->Write(*this, entry);
+        } catch (...) {
+            LogCaughtException(nullptr, "A log adapter failed");
+        }
     }
 }
 
@@ -92,7 +103,9 @@ LogContext::~LogContext() { delete categories; }
 LazyRef<LogCategory>& LogContext::GetOrCreateCategory(const std::string& category, LogChannelType channelType) {
     std::lock_guard guard(categories->lock);
     const std::string fullName = name + "." + category;
-    return categories->byName.try_emplace(category, [fullName, channelType] { return std::make_shared<LogCategory>(fullName, channelType); }).first->second;
+    return categories->byName
+        .try_emplace(category, [fullName, channelType] { return std::make_shared<LogCategory>(fullName, channelType); })
+        .first->second;
 }
 
 LogCategory& DravikLog(const std::string& part) {

@@ -11,9 +11,15 @@ namespace {
 struct LogTrap {
     LogTrap() {
         BeginNewRun();
-        before = SetLogHandler([this](const LogEntry& entry) { lines.push_back(entry.Text()); levels.push_back(entry.level); });
+        before = SetLogHandler([this](const LogEntry& entry) {
+            lines.push_back(entry.Text());
+            levels.push_back(entry.level);
+        });
     }
-    ~LogTrap() { SetLogHandler(before); BeginNewRun(); }
+    ~LogTrap() {
+        SetLogHandler(before);
+        BeginNewRun();
+    }
     LogHandler before;
     std::vector<std::string> lines;
     std::vector<LogLevel> levels;
@@ -43,9 +49,10 @@ TEST_CASE("before diagnostics are there, everything is logged under the category
     server->Debug("ready {0}");
     server->InfoFormat("{0} of {1}", 3, "five");
     server->WarnTag("Retry", "again");
-    CHECK(log.lines == std::vector<std::string>{"Nakama.Server: ready {0}", "Nakama.Server: 3 of five", "Nakama.Server: [Retry] again"});
+    CHECK(log.lines == std::vector<std::string>{
+                           "Nakama.Server: ready {0}", "Nakama.Server: 3 of five", "Nakama.Server: [Retry] again"});
     CHECK(log.levels == std::vector{LogLevel::Debug, LogLevel::Info, LogLevel::Warning});
-    CHECK(context.GetOrCreateCategory("Server", LogChannelType::None).Reference() == server);       // the first one stays
+    CHECK(context.GetOrCreateCategory("Server", LogChannelType::None).Reference() == server);  // the first one stays
 }
 
 TEST_CASE("verbosity and switches drop lines, but never errors") {
@@ -96,7 +103,10 @@ TEST_CASE("a category without a name is called Unknown, and that is logged") {
 
 TEST_CASE("a lazy value is made once, even when several threads ask for it") {
     std::atomic<int> made = 0;
-    LazyRef<int> number([&] { std::this_thread::yield(); return std::make_shared<int>(++made); });
+    LazyRef<int> number([&] {
+        std::this_thread::yield();
+        return std::make_shared<int>(++made);
+    });
     CHECK_FALSE(number.IsValueCreated());
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++) threads.emplace_back([&] { number.Reference(); });

@@ -9,7 +9,8 @@ PackageVersion PackageVersion::Parse(std::string_view text) {
     PackageVersion version;
     int length = 0;
     const std::string copy(text);
-    const int parts = std::sscanf(copy.c_str(), "%9d.%9d%n.%9d%n", &version.major, &version.minor, &length, &version.patch, &length);
+    const int parts =
+        std::sscanf(copy.c_str(), "%9d.%9d%n.%9d%n", &version.major, &version.minor, &length, &version.patch, &length);
     if (parts < 2 || size_t(length) != copy.size()) throw FormatException("Not a version number: " + copy);
     return version;
 }
@@ -34,13 +35,15 @@ void PackageRegistry::StartAll() {
         std::shared_ptr<IPackage> next;
         for (const std::shared_ptr<IPackage>& package : packages) {
             if (std::find(started.begin(), started.end(), package) != started.end()) continue;
-            if (!next || std::pair(package->Priority(), package->Name()) < std::pair(next->Priority(), next->Name())) next = package;
+            if (!next || std::pair(package->Priority(), package->Name()) < std::pair(next->Priority(), next->Name()))
+                next = package;
         }
         if (!next) break;
         started.push_back(next);
         CoreLogger::Core().Info("Initializing package " + next->Name());
-        try { next->Initialize(); }
-        catch (...) {
+        try {
+            next->Initialize();
+        } catch (...) {
             allWell = false;
             CoreLogger::Core().Exception(std::current_exception(), "Failed to initialize package " + next->Name());
         }
@@ -53,8 +56,11 @@ void PackageRegistry::Shutdown() {
     while (!started.empty()) {
         const std::shared_ptr<IPackage> last = started.back();
         started.pop_back();
-        try { last->Shutdown(); }
-        catch (...) { CoreLogger::Core().Exception(std::current_exception(), "Failed to shut down package " + last->Name()); }
+        try {
+            last->Shutdown();
+        } catch (...) {
+            CoreLogger::Core().Exception(std::current_exception(), "Failed to shut down package " + last->Name());
+        }
     }
 }
 
@@ -62,8 +68,11 @@ void PackageRegistry::Reset() {
     for (const std::shared_ptr<IPackage>& package : std::exchange(packages, {})) {
         auto listener = std::dynamic_pointer_cast<IPackageDomainReloadListener>(package);
         if (!listener) continue;
-        try { listener->ResetForDomainReload(); }
-        catch (...) { CoreLogger::Core().Exception(std::current_exception(), "Failed to reset package " + package->Name()); }
+        try {
+            listener->ResetForDomainReload();
+        } catch (...) {
+            CoreLogger::Core().Exception(std::current_exception(), "Failed to reset package " + package->Name());
+        }
     }
     started.clear();
     state = Waiting;

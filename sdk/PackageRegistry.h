@@ -28,7 +28,7 @@ public:
 class IPackageDomainReloadListener {
 public:
     virtual ~IPackageDomainReloadListener() = default;
-    virtual void ResetForDomainReload() = 0;                    // the registry forgets its packages; another run may follow
+    virtual void ResetForDomainReload() = 0;  // the registry forgets its packages; another run may follow
 };
 
 // The packages of this run. It stands in DravikServices before the first start-up phase, so that
@@ -39,7 +39,7 @@ public:
     virtual void AddPackage(std::shared_ptr<IPackage> package) = 0;
     virtual std::vector<std::shared_ptr<IPackage>> Packages() const = 0;
 
-    template <class T> std::shared_ptr<T> TryGetPackage() const {       // or none
+    template <class T> std::shared_ptr<T> TryGetPackage() const {  // or none
         for (const std::shared_ptr<IPackage>& package : Packages())
             if (auto found = std::dynamic_pointer_cast<T>(package)) return found;
         return nullptr;
@@ -49,15 +49,15 @@ public:
 // Starts all packages once, by priority, then by name; one that fails is logged and the next one runs.
 class PackageRegistry final : public IPackageRegistry {
 public:
-    void AddPackage(std::shared_ptr<IPackage> package) override;        // one added after the start begins at once
+    void AddPackage(std::shared_ptr<IPackage> package) override;  // one added after the start begins at once
     std::vector<std::shared_ptr<IPackage>> Packages() const override { return packages; }
     void Initialize();
-    void Shutdown();                            // the last one started goes first
+    void Shutdown();  // the last one started goes first
     void Reset();
 
 private:
     void StartAll();
     std::vector<std::shared_ptr<IPackage>> packages;
-    std::vector<std::shared_ptr<IPackage>> started;             // in this order, failed ones included
+    std::vector<std::shared_ptr<IPackage>> started;  // in this order, failed ones included
     enum { Waiting, Starting, Running } state = Waiting;
 };

@@ -4,11 +4,14 @@
 #include <doctest/doctest.h>
 
 namespace {
-struct Diary { std::vector<std::string> lines; };
+struct Diary {
+    std::vector<std::string> lines;
+};
 
 class TestPackage : public IPackage, public IPackageDomainReloadListener {
 public:
-    TestPackage(Diary& diary, std::string name, int priority) : diary(diary), name(std::move(name)), priority(priority) {}
+    TestPackage(Diary& diary, std::string name, int priority)
+        : diary(diary), name(std::move(name)), priority(priority) {}
     std::string Name() const override { return name; }
     std::string DisplayName() const override { return name; }
     PackageVersion Version() const override { return {1, 0, 0}; }
@@ -25,7 +28,10 @@ protected:
 class BrokenPackage : public TestPackage {
 public:
     using TestPackage::TestPackage;
-    void Initialize() override { TestPackage::Initialize(); throw InvalidOperationException("no settings"); }
+    void Initialize() override {
+        TestPackage::Initialize();
+        throw InvalidOperationException("no settings");
+    }
 };
 class OpeningPackage : public TestPackage {
 public:

@@ -13,7 +13,7 @@
 class IRemoteConfiguration {
 public:
     virtual ~IRemoteConfiguration() = default;
-    virtual Task<std::map<std::string, std::string>> Fetch() = 0;           // JSON texts by class name; fails without a network
+    virtual Task<std::map<std::string, std::string>> Fetch() = 0;  // JSON texts by class name; fails without a network
 };
 
 struct PrivacyConsent {
@@ -22,13 +22,13 @@ struct PrivacyConsent {
 struct PrivacyRegion {
     std::string countryCode;
     bool isEmbargoCountry = false;
-    bool mustAsk = false;                       // the law wants the player's consent before the first start
+    bool mustAsk = false;  // the law wants the player's consent before the first start
 };
 class IPrivacyScreen {
 public:
     virtual ~IPrivacyScreen() = default;
     virtual PrivacyRegion Region() = 0;
-    virtual Task<PrivacyConsent> Show(PrivacyConsent present) = 0;          // until the player closes it
+    virtual Task<PrivacyConsent> Show(PrivacyConsent present) = 0;  // until the player closes it
 };
 
 enum class AdKind { Interstitial, Rewarded };
@@ -39,7 +39,8 @@ public:
     virtual ~IAdMediation() = default;
     virtual Task<bool> Initialize(bool isPersonalised) = 0;
     virtual bool IsLoaded(AdKind kind) = 0;
-    virtual void Show(AdKind kind, const std::string& adTag, Callback<void(bool)> onDone) = 0;      // answers from any thread, or never
+    virtual void Show(
+        AdKind kind, const std::string& adTag, Callback<void(bool)> onDone) = 0;  // answers from any thread, or never
     Event<AdKind, bool> onLoadedChanged;
 };
 
@@ -52,20 +53,21 @@ struct StoreProduct {
 // A payment, from the moment the store has taken it until the game confirms it.
 struct StorePurchase {
     std::string productId, transactionId, token;
-    std::string receipt;                        // what the store signed
+    std::string receipt;  // what the store signed
     bool isRestoration = false;
 };
 class IStore {
 public:
     virtual ~IStore() = default;
-    virtual Task<std::vector<StoreProduct>> Connect() = 0;      // fails when the store can't be reached
-    virtual void Buy(const std::string& productId) = 0;         // the events tell what becomes of it
-    virtual std::vector<StorePurchase> Unconfirmed() = 0;       // also those of earlier runs
-    virtual void Confirm(const std::string& transactionId) = 0; // the reward was granted; it isn't offered again
-    virtual Task<std::vector<StorePurchase>> Restore() = 0;     // what the player owns for good
-    virtual std::optional<StorePurchase> LastPurchase(const std::string& productId) = 0;    // that the store still knows
+    virtual Task<std::vector<StoreProduct>> Connect() = 0;  // fails when the store can't be reached
+    virtual void Buy(const std::string& productId) = 0;  // the events tell what becomes of it
+    virtual std::vector<StorePurchase> Unconfirmed() = 0;  // also those of earlier runs
+    virtual void Confirm(const std::string& transactionId) = 0;  // the reward was granted; it isn't offered again
+    virtual Task<std::vector<StorePurchase>> Restore() = 0;  // what the player owns for good
+    virtual std::optional<StorePurchase> LastPurchase(const std::string& productId) = 0;  // that the store still knows
 
     Event<const StorePurchase&> onPaid;
-    Event<const std::string&, MavrinPurchaseFailureReason, const std::string&> onFailed;        // product, reason, description
-    Event<const std::string&> onDeferred;                       // the player pays later, somewhere else
+    Event<const std::string&, MavrinPurchaseFailureReason, const std::string&>
+        onFailed;  // product, reason, description
+    Event<const std::string&> onDeferred;  // the player pays later, somewhere else
 };

@@ -39,8 +39,9 @@ struct Session {
 };
 PerRun<Session> session;
 }
-RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(gamesStarted), FIELD(gamesFinished), FIELD(gamesWon), FIELD(bestScore),
-    FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt), FIELD(userId), FIELD(advertisingId), FIELD(developerDeviceId));
+RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(gamesStarted), FIELD(gamesFinished),
+    FIELD(gamesWon), FIELD(bestScore), FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt),
+    FIELD(userId), FIELD(advertisingId), FIELD(developerDeviceId));
 
 static void Store() {
     session->record.lastActiveAt = DateTime::UtcNow().UnixSeconds();
@@ -54,12 +55,15 @@ static void CountTime() {
 
 void SdkSession::Begin() {
     SessionRecord& record = session->record;
-    try { FromJsonOverwrite(Preferences::GetText(key), record); }
-    catch (const FormatException&) {}           // counted anew
+    try {
+        FromJsonOverwrite(Preferences::GetText(key), record);
+    } catch (const FormatException&) {
+    }           // counted anew
     const DateTime now = DateTime::UtcNow();
     if (record.installedAt == 0) {
         record.installedAt = now.UnixSeconds();
-        for (std::string* id : {&record.userId, &record.advertisingId, &record.developerDeviceId}) *id = Crypto::NewGuid();
+        for (std::string* id : {&record.userId, &record.advertisingId, &record.developerDeviceId})
+            *id = Crypto::NewGuid();
     }
     if (record.lastActiveAt > 0) session->awaySeconds = std::max<int64_t>(0, now.UnixSeconds() - record.lastActiveAt);
     if (now.Date() != DateTime::FromUnixSeconds(record.lastActiveAt).Date()) record.activityDays++;
@@ -121,11 +125,15 @@ static DvkParamsBridge::Params SessionParams() {
     const SessionRecord& record = session->record;
     const int64_t now = DateTime::UtcNow().UnixSeconds();
     const auto text = [](auto value) { return std::to_string(value); };
-    return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(record.sessionsCount)}, {"games_count", text(record.gamesStarted)},
-        {"days_since_install", text((now - record.installedAt) / 86400)}, {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
-        {"best_score", text(int64_t(record.bestScore))}, {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)}, {"level", record.level},
-        {"user_id", record.userId}, {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId}, {"adjust_ad_Id", ""},
-        {"session_id", session->id}, {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()}, {"device_manufacturer", Device::System()}};
+    return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(record.sessionsCount)},
+        {"games_count", text(record.gamesStarted)}, {"days_since_install", text((now - record.installedAt) / 86400)},
+        {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
+        {"best_score", text(int64_t(record.bestScore))},
+        {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)},
+        {"level", record.level}, {"user_id", record.userId}, {"advertising_id", record.advertisingId},
+        {"developer_device_id", record.developerDeviceId}, {"adjust_ad_Id", ""}, {"session_id", session->id},
+        {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()},
+        {"device_manufacturer", Device::System()}};
 }
 
 void DvkParamsBridge::AddProvider(Params (*provider)()) { providers->push_back(provider); }

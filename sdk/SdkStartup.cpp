@@ -27,7 +27,8 @@ public:
     std::vector<std::shared_ptr<ILogAdapter>> Adapters() const override { return {}; }
 
 private:
-    std::shared_ptr<DiagnosticsSettings> settings = DiagnosticsSettings::Load() ? DiagnosticsSettings::Load() : std::make_shared<DiagnosticsSettings>();
+    std::shared_ptr<DiagnosticsSettings> settings =
+        DiagnosticsSettings::Load() ? DiagnosticsSettings::Load() : std::make_shared<DiagnosticsSettings>();
 };
 
 class AppLifecycleService final : public IAppLifecycleService {
@@ -61,19 +62,25 @@ public:
     }
 
 private:
-    static std::string Reason(const HttpResponse& response) { return response.status ? "HTTP status " + std::to_string(response.status) : response.error; }
+    static std::string Reason(const HttpResponse& response) {
+        return response.status ? "HTTP status " + std::to_string(response.status) : response.error;
+    }
 };
 }
 RECORD_TABLE(DiagnosticsSettings, FIELD(enableLogTimestamps), FIELD(runtimeDebugLogsEnabled), FIELD(verbosity));
 
-static std::shared_ptr<PackageRegistry> Registry() { return std::dynamic_pointer_cast<PackageRegistry>(DravikServices::TryGet<IPackageRegistry>()); }
+static std::shared_ptr<PackageRegistry> Registry() {
+    return std::dynamic_pointer_cast<PackageRegistry>(DravikServices::TryGet<IPackageRegistry>());
+}
 
 void SdkStartup::RegisterServices() {
-    if (!DravikServices::IsRegistered<IDiagnosticsService>()) DravikServices::Add<IDiagnosticsService>(std::make_shared<DiagnosticsService>());
+    if (!DravikServices::IsRegistered<IDiagnosticsService>())
+        DravikServices::Add<IDiagnosticsService>(std::make_shared<DiagnosticsService>());
     DravikServices::Add<IAppLifecycleService>(std::make_shared<AppLifecycleService>());
     StandIns::Register();
     const std::shared_ptr<TrustedTimeSettings> sources = TrustedTimeSettings::Load();
-    DravikServices::Add<ITrustedTimeService>(std::make_shared<TrustedTimeService>(DravikServices::Get<IAppLifecycleService>(), DravikServices::Get<IConnectivityService>(),
+    DravikServices::Add<ITrustedTimeService>(std::make_shared<TrustedTimeService>(
+        DravikServices::Get<IAppLifecycleService>(), DravikServices::Get<IConnectivityService>(),
         std::make_shared<HttpTimeProvider>(), sources ? *sources : TrustedTimeSettings()));
 
     const auto registry = std::make_shared<PackageRegistry>();
@@ -98,7 +105,8 @@ void SdkStartup::ShutDown() {
 static StartupHook registerServices(StartupPhase::Earliest, -900, "SDK services", [] {
     SdkStartup::RegisterServices();
     Run::pauseChanged->Add(+[](bool isPaused) { DravikServices::Get<IAppLifecycleService>()->pauseChanged(isPaused); });
-    Run::focusChanged->Add(+[](bool isFocused) { DravikServices::Get<IAppLifecycleService>()->focusChanged(isFocused); });
+    Run::focusChanged->Add(
+        +[](bool isFocused) { DravikServices::Get<IAppLifecycleService>()->focusChanged(isFocused); });
     Run::quitting->Add(&SdkStartup::ShutDown);
 });
 static StartupHook startPackages(StartupPhase::PackagesStart, 0, "SDK packages", &SdkStartup::StartPackages);

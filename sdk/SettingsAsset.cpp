@@ -16,9 +16,12 @@ static std::string AssetName(const std::type_info& type) {
     return name;
 }
 
-SettingsLoadStatus SettingsLoadDiagnostics::TryDiagnoseRuntime(const std::type_info* settingsType, std::string& message) {
+SettingsLoadStatus SettingsLoadDiagnostics::TryDiagnoseRuntime(
+    const std::type_info* settingsType, std::string& message) {
     if (!settingsType) throw ArgumentNullException("settingsType");
-    message = AssetName(*settingsType) + " settings not found in this build (not in Preloaded Assets or Resources). "
+    message =
+        AssetName(*settingsType) +
+        " settings not found in this build (not in Preloaded Assets or Resources). "
         "Rebuild the project; settings are copied to Preloaded Assets at build time by RuntimeSettingsAssetBuildProcessor.";
     return SettingsLoadStatus::RuntimeNotInBuild;
 }
@@ -29,8 +32,11 @@ void SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadStatus status, const st
 
 // The values are never logged: some are secret.
 static void Overwrite(const std::string& text, const TypeInfo& type, void* settings, const std::string& name) {
-    try { ReadJson(JsonValue::ParseContent(text), type, settings); }
-    catch (const std::exception& error) { CoreLogger::Core().ErrorFormat("Settings {0} can't be read: {1}", name, error.what()); }
+    try {
+        ReadJson(JsonValue::ParseContent(text), type, settings);
+    } catch (const std::exception& error) {
+        CoreLogger::Core().ErrorFormat("Settings {0} can't be read: {1}", name, error.what());
+    }
 }
 
 bool ReadSettings(const std::type_info& type, void* settings) {

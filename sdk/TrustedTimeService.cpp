@@ -16,7 +16,9 @@ static constexpr double serverRefreshInSec = 14400;
 static constexpr const char* overrideKey = "TrustedTime_overrideDateTime";
 static constexpr const char* offsetKey = "TrustedTime_offset";
 
-std::string ITrustedTimeService::ToString(int64_t timestamp, std::string_view format) { return DateTime::FromUnixSeconds(timestamp).ToText(format); }
+std::string ITrustedTimeService::ToString(int64_t timestamp, std::string_view format) {
+    return DateTime::FromUnixSeconds(timestamp).ToText(format);
+}
 
 std::string ITrustedTimeService::GetRemainingTimeFormatted(int64_t futureTimestamp, std::string_view format) const {
     return ToString(std::max<int64_t>(0, futureTimestamp - Timestamp()), format);
@@ -25,12 +27,20 @@ std::string ITrustedTimeService::GetRemainingTimeFormatted(int64_t futureTimesta
 static TimeSpan StoredOffset() {
     double seconds = 0;
     if (!TryParseNumber(Preferences::GetText(offsetKey), seconds)) return {};
-    try { return TimeSpan::FromSeconds(seconds); }
-    catch (const std::exception&) { return {}; }            // longer than time itself
+    try {
+        return TimeSpan::FromSeconds(seconds);
+    } catch (const std::exception&) {
+        return {};
+    }            // longer than time itself
 }
 
-TrustedTimeService::TrustedTimeService(std::shared_ptr<IAppLifecycleService> newLifecycle, std::shared_ptr<IConnectivityService> newConnectivityService, std::shared_ptr<ITrustedTimeProvider> newProvider, TrustedTimeSettings newSources)
-    : lifecycle(std::move(newLifecycle)), connectivityService(std::move(newConnectivityService)), provider(std::move(newProvider)), sources(std::move(newSources)) {
+TrustedTimeService::TrustedTimeService(std::shared_ptr<IAppLifecycleService> newLifecycle,
+    std::shared_ptr<IConnectivityService> newConnectivityService, std::shared_ptr<ITrustedTimeProvider> newProvider,
+    TrustedTimeSettings newSources)
+    : lifecycle(std::move(newLifecycle)),
+      connectivityService(std::move(newConnectivityService)),
+      provider(std::move(newProvider)),
+      sources(std::move(newSources)) {
     debugOverrideDateTime = Preferences::GetInt(overrideKey) == 1;
     debugCheatOffset = StoredOffset();
     OnFocusChanged(true);
@@ -51,7 +61,8 @@ DateTime TrustedTimeService::UtcNow() const {
     if (!debugOverrideDateTime) return now;
     const double days = debugCheatOffset.TotalDays();
     if (std::abs(days) > 3650) {
-        CoreLogger::Core().ErrorFormat("[TrustedTime] Time debug offset is too large ({0} years). Resetting to 0.", days / 365);
+        CoreLogger::Core().ErrorFormat(
+            "[TrustedTime] Time debug offset is too large ({0} years). Resetting to 0.", days / 365);
         const_cast<TrustedTimeService*>(this)->ResetOffset();
     }
     return now + debugCheatOffset;
@@ -95,8 +106,11 @@ void TrustedTimeService::OnConnectivityChanged(NetworkState state) {
 
 static int64_t ReadEpochSeconds(const std::string& body) {
     int64_t seconds = 0;
-    try { seconds = JsonValue::Parse(body)["epoch_seconds"].AsInt64(); }
-    catch (const std::exception& error) { throw FormatException("ERROR parsing Mavrin response: " + body + ". Exception: " + error.what()); }
+    try {
+        seconds = JsonValue::Parse(body)["epoch_seconds"].AsInt64();
+    } catch (const std::exception& error) {
+        throw FormatException("ERROR parsing Mavrin response: " + body + ". Exception: " + error.what());
+    }
     if (seconds < 1) throw FormatException("ERROR invalid epoch settings in Mavrin response: " + body);
     return seconds;
 }
@@ -115,7 +129,9 @@ Task<void> TrustedTimeService::GetServerTime(std::shared_ptr<TrustedTimeService>
                 co_return;
             }
             problem = "ERROR parsing date header from " + address + ": " + text;
-        } catch (const std::exception& error) { problem = "ERROR in Trusted Time from " + address + ": " + error.what(); }
+        } catch (const std::exception& error) {
+            problem = "ERROR in Trusted Time from " + address + ": " + error.what();
+        }
         self->trusted = false;
         CoreLogger::Core().Warn("[TrustedTime] " + problem + ". Falling back.");
     }
@@ -126,8 +142,11 @@ Task<void> TrustedTimeService::GetServerTime(std::shared_ptr<TrustedTimeService>
         const std::string text = co_await body;
         self->SetSyncedTime(ReadEpochSeconds(text));
         co_return;
-    } catch (const FormatException& error) { problem = error.Message(); }
-    catch (const std::exception& error) { problem = std::string("ERROR in Mavrin Trusted Time: ") + error.what(); }
+    } catch (const FormatException& error) {
+        problem = error.Message();
+    } catch (const std::exception& error) {
+        problem = std::string("ERROR in Mavrin Trusted Time: ") + error.what();
+    }
     CoreLogger::Core().Error("[TrustedTime] " + problem);
 }
 

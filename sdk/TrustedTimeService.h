@@ -20,28 +20,32 @@ public:
     int64_t TimestampFromNow(TimeSpan span) const { return TimestampFromNow(span.TotalSeconds()); }
     bool IsExpired(int64_t timestamp) const { return Timestamp() > timestamp; }
     static std::string ToString(int64_t timestamp, std::string_view format);
-    std::string GetRemainingTimeFormatted(int64_t futureTimestamp, std::string_view format) const;     // "HH:mm:ss" counts down
+    std::string GetRemainingTimeFormatted(
+        int64_t futureTimestamp, std::string_view format) const;     // "HH:mm:ss" counts down
 };
 
 // Asks a server for the time. The task fails with the reason.
 class ITrustedTimeProvider {
 public:
     virtual ~ITrustedTimeProvider() = default;
-    virtual Task<std::string> GetDateHeader(std::string address) = 0;       // the "date" header that answers a HEAD request
-    virtual Task<std::string> GetServerTime(std::string address) = 0;       // the body that answers a GET request: {"epoch_seconds": …}
+    virtual Task<std::string> GetDateHeader(std::string address) = 0;  // the "date" header that answers a HEAD request
+    virtual Task<std::string> GetServerTime(
+        std::string address) = 0;  // the body that answers a GET request: {"epoch_seconds": …}
 };
 
 // Where the time comes from, first answer first; read from settings. One without an address is passed over.
 struct TrustedTimeSettings : SettingsAsset<TrustedTimeSettings> {
-    std::string firstAddress, secondAddress;    // any HTTPS page
-    std::string serverAddress;                  // the publisher's time server
+    std::string firstAddress, secondAddress;  // any HTTPS page
+    std::string serverAddress;  // the publisher's time server
 };
 
 // Keeps the trusted time: asks the sources every four hours of running time and whenever the network
 // returns, and counts the seconds of the frames in between. Made with make_shared by the SDK.
 class TrustedTimeService final : public ITrustedTimeService, public std::enable_shared_from_this<TrustedTimeService> {
 public:
-    TrustedTimeService(std::shared_ptr<IAppLifecycleService> lifecycle, std::shared_ptr<IConnectivityService> connectivityService, std::shared_ptr<ITrustedTimeProvider> provider, TrustedTimeSettings sources);
+    TrustedTimeService(std::shared_ptr<IAppLifecycleService> lifecycle,
+        std::shared_ptr<IConnectivityService> connectivityService, std::shared_ptr<ITrustedTimeProvider> provider,
+        TrustedTimeSettings sources);
     ~TrustedTimeService() override;
 
     DateTime UtcNow() const override;
@@ -49,9 +53,9 @@ public:
     int64_t Timestamp() const override { return epochSecs + int64_t(localSecs); }
     DateTime UtcToLocal(DateTime time) const;
     void SetSyncedTime(int64_t unixSeconds);
-    bool Trusted() const { return trusted; }    // a source gave the present anchor
+    bool Trusted() const { return trusted; }  // a source gave the present anchor
 
-    Event<int64_t> onServerTimeSynced;          // Unix seconds
+    Event<int64_t> onServerTimeSynced;  // Unix seconds
 
     // For testers: an offset of the calendar time, kept over restarts, and jumps of the timestamp.
     TimeSpan Offset() const { return debugCheatOffset; }
@@ -76,8 +80,8 @@ private:
     std::shared_ptr<IConnectivityService> connectivityService;
     std::shared_ptr<ITrustedTimeProvider> provider;
     TrustedTimeSettings sources;
-    double localSecs = 0;                       // of frames since the last anchor
-    int64_t epochSecs = 0;                      // the last anchor
+    double localSecs = 0;  // of frames since the last anchor
+    int64_t epochSecs = 0;  // the last anchor
     bool trusted = false;
     bool debugOverrideDateTime = false, debugUsed = false;
     TimeSpan debugCheatOffset, localUtcOffset;

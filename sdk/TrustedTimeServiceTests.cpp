@@ -35,11 +35,14 @@ private:
 
 constexpr int64_t start = 1798272000;           // 2026-12-26T08:00:00Z
 struct Clock : Run {
-    Clock() : Run({.firstScene = "", .isHeadless = true, .startTicks = DateTime::FromUnixSeconds(start).Ticks()}) { Make(); }
+    Clock() : Run({.firstScene = "", .isHeadless = true, .startTicks = DateTime::FromUnixSeconds(start).Ticks()}) {
+        Make();
+    }
     ~Clock() { SetLogHandler(before); }
     void Make() {
         servers->asked.clear();
-        time = std::make_shared<TrustedTimeService>(lifecycle, network, servers, TrustedTimeSettings{.firstAddress = "first", .secondAddress = "second", .serverAddress = "own"});
+        time = std::make_shared<TrustedTimeService>(lifecycle, network, servers,
+            TrustedTimeSettings{.firstAddress = "first", .secondAddress = "second", .serverAddress = "own"});
     }
     void Pass(float seconds) {
         lifecycle->updated(seconds);
@@ -50,7 +53,9 @@ struct Clock : Run {
     std::shared_ptr<Servers> servers = std::make_shared<Servers>();
     std::shared_ptr<TrustedTimeService> time;
     std::string problems;
-    LogHandler before = SetLogHandler([this](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n"; });
+    LogHandler before = SetLogHandler([this](const LogEntry& entry) {
+        if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n";
+    });
 };
 }
 
@@ -62,7 +67,8 @@ TEST_CASE("the timestamp comes from the first source that answers and goes on wi
     clock.Pass(0.5f);
     CHECK(clock.time->Trusted());
     CHECK(clock.time->Timestamp() == start + 5400);
-    CHECK(clock.problems == "CoreLogger.Core: [TrustedTime] ERROR in Trusted Time from first: no route. Falling back.\n");
+    CHECK(
+        clock.problems == "CoreLogger.Core: [TrustedTime] ERROR in Trusted Time from first: no route. Falling back.\n");
     clock.Pass(10.5f);
     CHECK(clock.time->Timestamp() == start + 5410);
     CHECK(clock.servers->asked == "first second ");
@@ -75,7 +81,9 @@ TEST_CASE("the timestamp comes from the first source that answers and goes on wi
 }
 
 TEST_CASE("the publisher's own server is the last source, and only a sound answer counts") {
-    struct { const char *answer, *problem; } const cases[] = {
+    struct {
+        const char *answer, *problem;
+    } const cases[] = {
         {R"({"epoch_seconds": 1798272777})", ""},
         {R"({"epoch_seconds": 0})", R"(ERROR invalid epoch settings in Mavrin response: {"epoch_seconds": 0})"},
         {"<html>", "ERROR parsing Mavrin response: <html>. Exception: "},

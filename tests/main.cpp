@@ -4,6 +4,8 @@
 
 int main(int count, char** words) {
     const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide what fails
-    SetLogHandler([log](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) log(entry); });
+    SetLogHandler([log](const LogEntry& entry) {
+        if (entry.level >= LogLevel::Warning) log(entry);
+    });
     return doctest::Context(count, words).run();
 }

@@ -35,7 +35,8 @@ void LevelLadder::OnStart() {
                 auto* ball = Object::Create("Ball", frontTub)->AddComponent<MeshRenderer>();
                 ball->mesh = Mesh::Find("ball");
                 ball->materials = {color};
-                ball->object->SetLocalPosition({float((column - 2) * 0.14 + shift), 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
+                ball->object->SetLocalPosition(
+                    {float((column - 2) * 0.14 + shift), 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
             }
 }
 
@@ -43,15 +44,21 @@ void LevelLadder::OnStart() {
 
 void LevelLadder::Advance() {
     if (!frontTub || tubs.size() < 2 || tubs.size() != numbers.size() || Tweens::IsTweening(frontTub)) return;
-    struct Place { Vector3 tub, tubSize, number; float numberSize, distance; };
+    struct Place {
+        Vector3 tub, tubSize, number;
+        float numberSize, distance;
+    };
     std::vector<Place> places;
     for (size_t i = 0; i < tubs.size(); i++) {
         if (!tubs[i] || !numbers[i]) return;
         const Vector3 tub = tubs[i]->LocalPosition();
-        places.push_back({tub, tubs[i]->LocalScale(), numbers[i]->LocalPosition(), numbers[i]->Get<Label>()->look.size, glm::dot(tubs[i]->Position() - object->Position(), object->Forward())});
+        places.push_back({tub, tubs[i]->LocalScale(), numbers[i]->LocalPosition(), numbers[i]->Get<Label>()->look.size,
+            glm::dot(tubs[i]->Position() - object->Position(), object->Forward())});
     }
     const Place last = places.back(), before = places[places.size() - 2];
-    places.push_back({2.0f * last.tub - before.tub, 2.0f * last.tubSize - before.tubSize, 2.0f * last.number - before.number, 2 * last.numberSize - before.numberSize, 2 * last.distance - before.distance});
+    places.push_back(
+        {2.0f * last.tub - before.tub, 2.0f * last.tubSize - before.tubSize, 2.0f * last.number - before.number,
+            2 * last.numberSize - before.numberSize, 2 * last.distance - before.distance});
 
     const auto show = [this, places](float way) {
         for (size_t i = 0; i < tubs.size(); i++) {
@@ -97,7 +104,9 @@ void LevelLadder::Aim() {
     if (!camera) return;
     const Vector2 display = Display::Size();
     const float scale = Canvas::Scale(), aside = page ? page->OnDisplay().x - display.x / 2 : 0;
-    const float pageAt = display.x / 2 + aside + std::clamp(std::abs(aside) / display.x - 0.8f, 0.0f, 0.2f) * aside * 0.3f;    // no ball's shadow stays in view
+    const float pageAt =
+        display.x / 2 + aside +
+        std::clamp(std::abs(aside) / display.x - 0.8f, 0.0f, 0.2f) * aside * 0.3f;  // no ball's shadow stays in view
     const Vector4 now{display, Display::Unsafe().bottom, pageAt};
     if (now == aimedFor) return;
     aimedFor = now;

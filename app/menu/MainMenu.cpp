@@ -31,10 +31,12 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1), FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton),
-    FIELD(playBtnDifficultText), FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText), FIELD(timerText),
-    FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(infoText), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
-    METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel));
+TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1),
+    FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton), FIELD(playBtnDifficultText),
+    FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
+    FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(infoText),
+    METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes),
+    METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel));
 
 PerRun<Ref<MainMenu>> MainMenu::instance;
 
@@ -83,14 +85,17 @@ Routine MainMenu::PresentWhatIsDue() {
 void MainMenu::GiveDefualtValueToPlayer() {
     const char* given = ConstString::DEFUALT_GIVEN;
     const int coins = Hub()->baseEconomy.defaultCoin;
-    if (coins < 1 || Preferences::GetInt(given) == 1 || Preferences::Backup().GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
+    if (coins < 1 || Preferences::GetInt(given) == 1 || Preferences::Backup().GetInt(given) == 1 ||
+        !GameManager::instance || !DataManager::instance)
+        return;
     {
         SavesTogether saves;                    // the mark and the coins, or neither
         Preferences::SetInt(given, 1);
         Preferences::Backup().SetInt(given, 1);
         GameManager::instance->AddMoney(coins, true);
     }
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
 }
 
 // ---- the next levels
@@ -98,7 +103,8 @@ void MainMenu::GiveDefualtValueToPlayer() {
 void MainMenu::UpdateLevelBoxes() {
     if (!GameManager::instance) return;
     const int level = GameManager::instance->level;
-    const std::pair<Label*, int> boxes[] = {{levelBoxCurrent, level}, {levelBoxNext1, level + 1}, {levelBoxNext2, level + 2}};
+    const std::pair<Label*, int> boxes[] = {
+        {levelBoxCurrent, level}, {levelBoxNext1, level + 1}, {levelBoxNext2, level + 2}};
     for (const auto& [box, number] : boxes)
         if (box) box->SetText(std::to_string(number));
     UpdatePlayButtonSprite();
@@ -108,7 +114,8 @@ void MainMenu::UpdateLevelBoxes() {
 // Levels won since the menu was last seen move the belt on.
 void MainMenu::ShowProgress() {
     static PerRun<int> levelSeen;
-    const int level = GameManager::instance ? GameManager::instance->level : 0, before = std::exchange(*levelSeen, level);
+    const int level = GameManager::instance ? GameManager::instance->level : 0,
+              before = std::exchange(*levelSeen, level);
     if (ladder && before > 0 && level > before) ladder->Advance();
 }
 
@@ -117,15 +124,20 @@ void MainMenu::RefreshPlayButtonInteractable() {        // unbuilt: not while an
 }
 
 void MainMenu::UpdatePlayButtonSprite() {
-    struct Face { const char *style, *tub, *word; uint32_t numberOutline; };
-    static constexpr Face faces[] = {{"button.go", "toys/Green", "", 0x0B5A4A}, {"button.medium", "toys/SeaGreen", "Medium", 0x085C6B},
-        {"button.hard", "toys/Orange", "Hard", 0x8F3A04}, {"button.veryhard", "toys/Purple", "Very hard", 0x432290}};
+    struct Face {
+        const char *style, *tub, *word;
+        uint32_t numberOutline;
+    };
+    static constexpr Face faces[] = {{"button.go", "toys/Green", "", 0x0B5A4A},
+        {"button.medium", "toys/SeaGreen", "Medium", 0x085C6B}, {"button.hard", "toys/Orange", "Hard", 0x8F3A04},
+        {"button.veryhard", "toys/Purple", "Very hard", 0x432290}};
     int rank = 1;
     bool isInLoop = false;
     const LevelData* level = GameManager::instance->PlayLevelData(rank, isInLoop);
     if (!level || !playButton) return;
     const int difficulty = LevelManager::DifficultyOf(*level, rank);
-    if (difficulty < 0 || difficulty >= int(std::size(faces))) return LogError("This difficulty don't have any sprites yet! index: {0}", difficulty);
+    if (difficulty < 0 || difficulty >= int(std::size(faces)))
+        return LogError("This difficulty don't have any sprites yet! index: {0}", difficulty);
     const Face& face = faces[difficulty];
     if (Plate* plate = playButton->Get<Plate>()) plate->SetStyle(face.style);
     if (frontTub) frontTub->SetSharedMaterial(LoadAsset<Material>(face.tub));
@@ -147,7 +159,8 @@ void MainMenu::UpdatePlayButtonSprite() {
 
 void MainMenu::BeginPlayTransition() {
     _playTransitionInProgress = true;
-    StartupDiagnostics::Record("Play transition", "fake-ball animation started", Hub() ? Hub()->ElapsedStartupSeconds() : 0);
+    StartupDiagnostics::Record(
+        "Play transition", "fake-ball animation started", Hub() ? Hub()->ElapsedStartupSeconds() : 0);
 }
 
 void MainMenu::OnPlayButtonClicked() {
@@ -161,12 +174,14 @@ void MainMenu::OnPlayButtonClicked() {
 bool MainMenu::IsExtraLifeVideoAllowed() const {
     const AdsManager* ads = AdsManager::Instance.Get();
     const GameManager* game = GameManager::instance.Get();
-    return Hub() && Hub()->config.Boolean && ads && ads->CanShowExtraLifeRV() && Hub()->remoteValues.extraLifeRV && game && game->level >= Hub()->remoteValues.extraLifeRVStartLevel;
+    return Hub() && Hub()->config.Boolean && ads && ads->CanShowExtraLifeRV() && Hub()->remoteValues.extraLifeRV &&
+           game && game->level >= Hub()->remoteValues.extraLifeRVStartLevel;
 }
 
 void MainMenu::OpenGetMoreLivesPanel() {
     if (!getMoreLifePanel || !Hub()) return;
-    if (getMoreLifePriceText) getMoreLifePriceText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
+    if (getMoreLifePriceText)
+        getMoreLifePriceText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
     UpdateGetMoreLivesUI();
     getMoreLifePanel->Open();
 }
@@ -179,7 +194,8 @@ void MainMenu::UpdateGetMoreLivesUI() {
     if (!lives) return;
     lives->SetCurrentLives(currentLifeText);
     if (timerText) timerText->SetText(lives->TimePillText());
-    const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
+    const bool areMissing =
+        lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
     ShowLifeOffers(areMissing);
     if (getLifeAds) getLifeAds->SetActive(areMissing && IsExtraLifeVideoAllowed());
 }
@@ -214,17 +230,21 @@ void MainMenu::BuyRefillLifes() {
         game->AddMoney(-price, true);
         LifeSystem::Instance->RefillLives();
     }
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OnItemTransaction(
+            ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
     CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
 }
 
 void MainMenu::AdsAddLife() {
     if (!AdsManager::Instance) return;
-    AdsManager::Instance->ShowRewardedVideo([from = getLifeAds](bool wasSeen) {
-        if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
-        FlyHeartsFrom(from);
-        LifeSystem::Instance->AddLives(1);
-    }, "OneMoreLifeRewardAds");
+    AdsManager::Instance->ShowRewardedVideo(
+        [from = getLifeAds](bool wasSeen) {
+            if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
+            FlyHeartsFrom(from);
+            LifeSystem::Instance->AddLives(1);
+        },
+        "OneMoreLifeRewardAds");
 }
 
 // ---- pages and messages
@@ -254,7 +274,8 @@ void MainMenu::ShowInfoText(const std::string& text) {
     };
     fade(0);
     Sequence& rise = Tweens::NewSequence();
-    rise.Append(Tweens::Value(0, 1, 0.2f, fade)).Join(Tweens::LocalMove(notice, home + Vector3(0, 150, 0), 1).SetEase(Ease::OutQuart));
+    rise.Append(Tweens::Value(0, 1, 0.2f, fade))
+        .Join(Tweens::LocalMove(notice, home + Vector3(0, 150, 0), 1).SetEase(Ease::OutQuart));
     rise.AppendInterval(0.2f).Append(Tweens::Value(1, 0, 0.2f, fade));
     rise.SetTarget(notice).OnComplete([notice, home] {
         notice->SetLocalPosition(home);

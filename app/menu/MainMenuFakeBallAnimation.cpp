@@ -10,7 +10,8 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
 
-TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton), FIELD(onLastBallJumped), METHOD(StartAnimation));
+TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton),
+    FIELD(onLastBallJumped), METHOD(StartAnimation));
 
 void MainMenuFakeBallAnimation::StartAnimation() {  // unbuilt: events that must explain themselves first
     MainMenu* menu = MainMenu::instance;

@@ -24,6 +24,8 @@ private:
     void PlayBoxAnimator();
     void OnLastBallJumped();
 
-    struct Place { Vector3 position, scale; };
+    struct Place {
+        Vector3 position, scale;
+    };
     std::vector<Place> places;                  // of the balls, before they jumped
 };

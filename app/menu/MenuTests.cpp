@@ -20,14 +20,19 @@ static void OpenMenu(TestGame& game) {
 }
 
 TEST_CASE("a short quick swipe turns the page, a slow one only when it leads further than half-way") {
-    struct Case { float from, to, seconds; int page; };
-    for (const Case& c : std::initializer_list<Case>{{700, 500, 0.1f, 2}, {400, 600, 0.1f, 0}, {700, 500, 0.6f, 1}, {900, 200, 0.6f, 2}, {500, 460, 0.1f, 1}}) {
+    struct Case {
+        float from, to, seconds;
+        int page;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {700, 500, 0.1f, 2}, {400, 600, 0.1f, 0}, {700, 500, 0.6f, 1}, {900, 200, 0.6f, 2}, {500, 460, 0.1f, 1}}) {
         CAPTURE(c.to);
         TestGame game;
         OpenMenu(game);
         Display::SetSize(1080, 1920);
         game.Frame();
-        game.Do("drag " + std::to_string(c.from) + " 1500 to " + std::to_string(c.to) + " 1500 " + std::to_string(c.seconds));
+        game.Do("drag " + std::to_string(c.from) + " 1500 to " + std::to_string(c.to) + " 1500 " +
+                std::to_string(c.seconds));
         game.Wait(1);
         CHECK(ScrollSnapRect::instance->CurrentPage() == c.page);
         CHECK(game.Is("visible \"PlayButton\"") == (c.page == 1));
@@ -130,8 +135,12 @@ TEST_CASE("Play tells how hard the level is and what it pays") {
     InitializeManager& hub = **InitializeManager::instance;
     hub.remoteDifficultyOrder.enabled = true;
     hub.levelRewards = {.rewardEasy = 25, .rewardMedium = 25, .rewardHard = 50, .rewardVeryHard = 100};
-    struct Case { char difficulty; const char *style, *word, *bonus; };
-    const Case cases[] = {{'0', "button.go", "", ""}, {'1', "button.medium", "", ""}, {'2', "button.hard", "Hard", "×2"}, {'3', "button.veryhard", "Very hard", "×4"}, {'0', "button.go", "", ""}};
+    struct Case {
+        char difficulty;
+        const char *style, *word, *bonus;
+    };
+    const Case cases[] = {{'0', "button.go", "", ""}, {'1', "button.medium", "", ""},
+        {'2', "button.hard", "Hard", "×2"}, {'3', "button.veryhard", "Very hard", "×4"}, {'0', "button.go", "", ""}};
     for (const Case& c : cases) {
         CAPTURE(c.difficulty);
         hub.remoteDifficultyOrder.difficulties = std::string(40, c.difficulty);
@@ -192,7 +201,9 @@ TEST_CASE("a message rises and goes, and a new one takes its place") {
 TEST_CASE("coins of a reward fly to the purse, and are the player's even if they leave meanwhile") {
     TestGame game;
     OpenMenu(game);
-    const auto reward = [] { CoinAnimationUI::Instance->PlayRewardAnimation(FindObject("PlayButton"), nullptr, 50, nullptr, true); };
+    const auto reward = [] {
+        CoinAnimationUI::Instance->PlayRewardAnimation(FindObject("PlayButton"), nullptr, 50, nullptr, true);
+    };
     reward();
     game.Wait(0.1f);
     CHECK(game.Is("text TopBar/Coins/Text 500"));

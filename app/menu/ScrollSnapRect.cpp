@@ -8,8 +8,9 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
-    FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(snapSpeed),
+    FIELD(fastSwipeThresholdTime), FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome),
+    METHOD(ShowSettings));
 
 PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
 
@@ -30,14 +31,17 @@ void ScrollSnapRect::BeginDrag() {
 
 void ScrollSnapRect::EndDrag() {
     const float moved = Offset(*Get<ScrollView>()) - _startPosition, width = RectTransform::Of(object)->Size().x;
-    const bool isFast = Time::UnscaledNow() - _timeStamp < fastSwipeThresholdTime && std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < width;
+    const bool isFast = Time::UnscaledNow() - _timeStamp < fastSwipeThresholdTime &&
+                        std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < width;
     LerpToPage(isFast ? _currentPage + (moved > 0 ? 1 : -1) : NearestPage());
 }
 
 int ScrollSnapRect::NearestPage() const {
     const float middle = RectTransform::Of(object)->OnDisplay().x;
     const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay().x - middle); };
-    return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) { return distance(a) < distance(b); }) - pages.begin());
+    return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) {
+        return distance(a) < distance(b);
+    }) - pages.begin());
 }
 
 void ScrollSnapRect::LerpToPage(int page) {
@@ -67,7 +71,11 @@ void ScrollSnapRect::ShowTabs() {
         rest->SetActive(!isCurrent);
         current->SetActive(isCurrent);
         Tweens::Kill(current, true);
-        if (rises) Tweens::LocalMoveY(current, current->LocalPosition().y - 30, 0.25f).SetEase(Ease::OutBack).SetUnscaled().From();
+        if (rises)
+            Tweens::LocalMoveY(current, current->LocalPosition().y - 30, 0.25f)
+                .SetEase(Ease::OutBack)
+                .SetUnscaled()
+                .From();
     }
 }
 

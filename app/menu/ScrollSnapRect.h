@@ -8,22 +8,22 @@ class ScrollSnapRect : public Component {
 public:
     static PerRun<Ref<ScrollSnapRect>> instance;
 
-    void LerpToPage(int page);                  // beyond the ends: the last one
+    void LerpToPage(int page);  // beyond the ends: the last one
     void NextScreen() { LerpToPage(_currentPage + 1); }
     void PreviousScreen() { LerpToPage(_currentPage - 1); }
     void ShowShop() { LerpToPage(0); }
     void ShowHome() { LerpToPage(1); }
     void ShowSettings() { LerpToPage(2); }
     int CurrentPage() const { return _currentPage; }
-    void DisableUIForPhysics(bool isFrozen = true);         // while the Play animation runs
+    void DisableUIForPhysics(bool isFrozen = true);  // while the Play animation runs
 
     // Set in the scene file.
     std::vector<Ref<RectTransform>> pages;
-    std::vector<Ref<Object>> pageSelectList;    // a tab for each; "Current" or "Rest" in it is shown
-    Ref<Object> topBar;                         // hidden on the shop's page, where that has one of its own
-    float snapSpeed = 0.5f;                     // seconds to another page
-    float fastSwipeThresholdTime = 0.3f;        // a swipe as quick as this …
-    float fastSwipeThresholdDistance = 100;     // … and as long turns the page, however little it moved it
+    std::vector<Ref<Object>> pageSelectList;  // a tab for each; "Current" or "Rest" in it is shown
+    Ref<Object> topBar;  // hidden on the shop's page, where that has one of its own
+    float snapSpeed = 0.5f;  // seconds to another page
+    float fastSwipeThresholdTime = 0.3f;  // a swipe as quick as this …
+    float fastSwipeThresholdDistance = 100;  // … and as long turns the page, however little it moved it
 
 protected:
     friend struct TypeTableOf<ScrollSnapRect>;
@@ -37,9 +37,9 @@ private:
     int NearestPage() const;
     void ShowTabs();
 
-    int _currentPage = 1;                       // shown or moved to
-    int cashCurrentPage = 0;                    // the last one that was heard
-    float _width = 0;                           // of the view
-    double _timeStamp = 0;                      // unscaled, of the drag's begin
+    int _currentPage = 1;  // shown or moved to
+    int cashCurrentPage = 0;  // the last one that was heard
+    float _width = 0;  // of the view
+    double _timeStamp = 0;  // unscaled, of the drag's begin
     float _startPosition = 0;
 };

@@ -16,18 +16,18 @@ public:
     static PerRun<Event<>> OnTutorialStart;
     static PerRun<Event<bool>> OnInterstitialDone;              // it was shown
     static PerRun<Event<bool>> OnEmptyAreaClicked;              // pressed or released
-    static PerRun<Event<bool>> OnHold;                          // the belts run faster while the player holds the screen
-    static PerRun<Event<std::string>> OnLocalizationChange;     // code of the language
-    static PerRun<Event<bool>> OnClicked;                       // pressed or released
-    static PerRun<Event<Area*>> onAreaCleared;                  // a slot is free
-    static PerRun<Event<>> OnDestroyBucket;                     // a full bucket has gone
-    static PerRun<Event<Bucket*>> OnBucketDestroyStarted;       // it is full
-    static PerRun<Event<>> OnBucketJump;                        // one has landed in a slot
-    static PerRun<Event<Bucket*>> OnBucketStartedMoving;        // one has started; it still bears the row and column it left
-    static PerRun<Event<>> OnBallsJump;                         // a unit has landed in a bucket
-    static PerRun<Event<>> OnBallsMoveToMain;                   // a ball has left a side arm
+    static PerRun<Event<bool>> OnHold;  // the belts run faster while the player holds the screen
+    static PerRun<Event<std::string>> OnLocalizationChange;  // code of the language
+    static PerRun<Event<bool>> OnClicked;  // pressed or released
+    static PerRun<Event<Area*>> onAreaCleared;  // a slot is free
+    static PerRun<Event<>> OnDestroyBucket;  // a full bucket has gone
+    static PerRun<Event<Bucket*>> OnBucketDestroyStarted;  // it is full
+    static PerRun<Event<>> OnBucketJump;  // one has landed in a slot
+    static PerRun<Event<Bucket*>> OnBucketStartedMoving;  // one has started; it still bears the row and column it left
+    static PerRun<Event<>> OnBallsJump;  // a unit has landed in a bucket
+    static PerRun<Event<>> OnBallsMoveToMain;  // a ball has left a side arm
     static PerRun<Event<>> OnUIShown;
-    static PerRun<Event<bool>> OnLevelComplete;                 // won; false once the player has given up
+    static PerRun<Event<bool>> OnLevelComplete;  // won; false once the player has given up
     static PerRun<Event<BoosterTypes>> OnBoosterStarted;
     static PerRun<Event<BoosterTypes>> OnBoosterEnded;
 
@@ -50,7 +50,7 @@ public:
     static void CallOnBallsJump();
     static void CallOnBallsMoveToMain();
     static void CallOnUIShown();
-    static void CallOnLevelComplete(bool isSuccess);            // the offer scheduler hears it before all others
+    static void CallOnLevelComplete(bool isSuccess);  // the offer scheduler hears it before all others
     static void CallOnBoosterStarted(BoosterTypes type);
     static void CallOnBoosterEnded(BoosterTypes type);
 };

@@ -24,7 +24,8 @@ const LevelConfig* InitializeManager::LoadedConfig() const {
     int place = remoteLevels.configID;
     if (!remoteLevels.configName.empty()) {
         if (currentConfigID < 0) currentConfigID = FindLevelConfig(remoteLevels.configName);
-        if (currentConfigID < 0) LogLine(LogLevel::Error, this, "Level config \"{0}\" couldn't find!", remoteLevels.configName);
+        if (currentConfigID < 0)
+            LogLine(LogLevel::Error, this, "Level config \"{0}\" couldn't find!", remoteLevels.configName);
         place = currentConfigID;
     }
     return levelConfigs[size_t(std::clamp(place, 0, int(levelConfigs.size()) - 1))];
@@ -37,7 +38,8 @@ void InitializeManager::FillLevelsFrom(const LevelConfig* catalogue) {
     loadedLocalConfig = catalogue;
     if (catalogue) remoteLevelsList = FromJson<RemoteLevelsList>(catalogue->ReturnJson()).value_or(RemoteLevelsList());
     EnsureRemoteLevelsListReady();
-    if (catalogue) LogInfo("[InitializeManager] {0} levels loaded from {1}", remoteLevelsList.levels.size(), catalogue->name);
+    if (catalogue)
+        LogInfo("[InitializeManager] {0} levels loaded from {1}", remoteLevelsList.levels.size(), catalogue->name);
 }
 
 void InitializeManager::FillLevelLocally(int configId) {
@@ -64,11 +66,13 @@ void InitializeManager::EnsureRemoteLevelsListReady() {
 
 void InitializeManager::ChooseLevelSource() {
     try {
-        const bool wantsLocal = isDebuggerActive && Preferences::GetInt(ConstString::DEBUG_LOAD_LEVEL_LOCAL) == 0;      // 0 means yes
+        const bool wantsLocal =
+            isDebuggerActive && Preferences::GetInt(ConstString::DEBUG_LOAD_LEVEL_LOCAL) == 0;      // 0 means yes
         remoteLevels = Dravik::GetItemOrDefault<RemoteLevels>();
         const std::string& name = remoteLevels.configName;
         if (wantsLocal || name.empty()) {
-            if (!name.empty() && FindLevelConfig(name) < 0) LogWarning("Level locally loaded but level config \"{0}\" couldn't find!", name);
+            if (!name.empty() && FindLevelConfig(name) < 0)
+                LogWarning("Level locally loaded but level config \"{0}\" couldn't find!", name);
             FillLevelLocallyA();
             return;
         }
@@ -89,7 +93,9 @@ void InitializeManager::ChooseLevelSource() {
 // Levels past the list come again in a fixed random order, without the first ones and those that teach.
 static int DrawLevel(int level, const std::vector<const LevelData*>& levels, int count) {
     constexpr int firstLevels = 20;
-    const auto isFit = [&](int index) { return index >= firstLevels && levels[size_t(index)] && !levels[size_t(index)]->hasTutorial; };
+    const auto isFit = [&](int index) {
+        return index >= firstLevels && levels[size_t(index)] && !levels[size_t(index)]->hasTutorial;
+    };
     count = std::min(count, int(levels.size()));
     SeededRandom random(level);
     int index = random.Next(0, count);

@@ -16,13 +16,18 @@ static std::string RawItem(const char* name) {
     return found == items.end() || IsBlank(found->second) ? "" : found->second;
 }
 
-static const JsonValue& Field(const JsonValue& row, const char* name, const char* otherName) { return row.Find(name) ? row[name] : row[otherName]; }
-static std::string TextOf(const JsonValue& value) { return value.IsText() ? value.AsText() : value.IsNull() ? "" : value.ToText(); }
+static const JsonValue& Field(const JsonValue& row, const char* name, const char* otherName) {
+    return row.Find(name) ? row[name] : row[otherName];
+}
+static std::string TextOf(const JsonValue& value) {
+    return value.IsText() ? value.AsText() : value.IsNull() ? "" : value.ToText();
+}
 
 // Runs the reader; what it can't read gives nothing, and a line that names the item.
 template <class Reader> static std::string Try(const char* item, Reader read) {
-    try { return read(); }
-    catch (const std::exception& error) {
+    try {
+        return read();
+    } catch (const std::exception& error) {
         LogWarning("[OfferRemoteDiag] The item {0} can't be read: {1}", item, error.what());
         return "";
     }
@@ -52,18 +57,22 @@ static std::string NormalizeOfferPopupConfigJson(std::string text) {
 }
 
 OfferPopupConfig InitializeManager::LoadOfferPopupConfigFromRemote() {
-    const auto report = [&](const char* source) { if (logOfferRemoteDiagnostics) LogInfo("[OfferRemoteDiag] Offer popup rules from {0}", source); };
+    const auto report = [&](const char* source) {
+        if (logOfferRemoteDiagnostics) LogInfo("[OfferRemoteDiag] Offer popup rules from {0}", source);
+    };
     std::string raw = Dravik::GetItemOrDefault<RemoteOfferPopupConfig>().jsonOfferPopupConfig;
     if (IsBlank(raw)) raw = PopupConfigFromRawItems();
     if (!IsBlank(raw)) try {
-        const std::string text = NormalizeOfferPopupConfigJson(raw);
-        if (!text.empty() && JsonValue::Parse(text).IsObject()) {
-            OfferPopupConfig rules = *FromJson<OfferPopupConfig>(text);
-            remoteOfferPopupConfig.jsonOfferPopupConfig = raw;
-            report("RemoteOfferPopupConfig");
-            return rules;
+            const std::string text = NormalizeOfferPopupConfigJson(raw);
+            if (!text.empty() && JsonValue::Parse(text).IsObject()) {
+                OfferPopupConfig rules = *FromJson<OfferPopupConfig>(text);
+                remoteOfferPopupConfig.jsonOfferPopupConfig = raw;
+                report("RemoteOfferPopupConfig");
+                return rules;
+            }
+        } catch (const std::exception& error) {
+            LogWarning("[OfferRemoteDiag] jsonOfferPopupConfig parse hata: {0}", error.what());
         }
-    } catch (const std::exception& error) { LogWarning("[OfferRemoteDiag] jsonOfferPopupConfig parse hata: {0}", error.what()); }
     const auto plain = Dravik::GetItem<OfferPopupConfig>();
     report(plain ? "OfferPopupConfig" : "the built-in defaults");
     return plain.value_or(OfferPopupConfig());
@@ -95,7 +104,9 @@ static std::string RewardsFromRawItems() {
             if (std::string rewards = RewardsOfList(JsonValue::Parse(raw)); !IsBlank(rewards)) return rewards;
         const std::string raw = RawItem(misplaced);
         if (raw.empty()) return "";
-        LogWarning("[OfferRemoteDiag] The item \"{0}\" should be named \"{1}\" and hold a list of one row with the key \"{0}\"", misplaced, item);
+        LogWarning(
+            "[OfferRemoteDiag] The item \"{0}\" should be named \"{1}\" and hold a list of one row with the key \"{0}\"",
+            misplaced, item);
         return RewardsOfMisplacedItem(raw);
     });
 }
@@ -111,8 +122,10 @@ void InitializeManager::LoadOfferRewards() {
     };
     if (IsBlank(text)) tryNext(RewardsFromRawItems(), "RemoteOfferIapRewards (raw item)");
     if (logOfferRemoteDiagnostics && !record)
-        LogWarning("[OfferRemoteDiag] There is no item RemoteOfferIapRewards; it must have exactly this name and hold a list of one row with jsonOfferRewards");
-    else if (logOfferRemoteDiagnostics && IsBlank(text)) LogWarning("[OfferRemoteDiag] jsonOfferRewards of RemoteOfferIapRewards is empty");
+        LogWarning(
+            "[OfferRemoteDiag] There is no item RemoteOfferIapRewards; it must have exactly this name and hold a list of one row with jsonOfferRewards");
+    else if (logOfferRemoteDiagnostics && IsBlank(text))
+        LogWarning("[OfferRemoteDiag] jsonOfferRewards of RemoteOfferIapRewards is empty");
     tryNext(remoteOfferIapRewards.jsonOfferRewards, "InitializeManager (scene)");
     if (IsBlank(text)) {
         source = "yok (registry temiz)";
@@ -124,7 +137,10 @@ void InitializeManager::LoadOfferRewards() {
     if (!IsBlank(text)) remoteOfferIapRewards.jsonOfferRewards = text;
     if (!logOfferRemoteDiagnostics) return;
     const auto& codes = offerPopupConfig.primaryOfferCodeMondayToSunday;
-    LogInfo("[OfferRemoteDiag] delivered={0} held={1} source={2} {3} offersEnabled={4} minPlayerLevel={5} dailyDisplayCap={6} buyAllDurationHours={7} firstCode={8} codes={9}",
-        delivered.size(), remoteOfferIapRewards.jsonOfferRewards.size(), source, OfferIapRemoteRewardRegistry::GetDiagnosticsSummary(), offerPopupConfig.offersEnabled,
-        offerPopupConfig.minPlayerLevel, offerPopupConfig.dailyDisplayCap, offerPopupConfig.buyAllDurationHours, codes.empty() ? "?" : std::to_string(codes[0]), codes.size());
+    LogInfo(
+        "[OfferRemoteDiag] delivered={0} held={1} source={2} {3} offersEnabled={4} minPlayerLevel={5} dailyDisplayCap={6} buyAllDurationHours={7} firstCode={8} codes={9}",
+        delivered.size(), remoteOfferIapRewards.jsonOfferRewards.size(), source,
+        OfferIapRemoteRewardRegistry::GetDiagnosticsSummary(), offerPopupConfig.offersEnabled,
+        offerPopupConfig.minPlayerLevel, offerPopupConfig.dailyDisplayCap, offerPopupConfig.buyAllDurationHours,
+        codes.empty() ? "?" : std::to_string(codes[0]), codes.size());
 }

@@ -32,7 +32,8 @@ using WeeklyObjectives::WeeklyObjectivesManager;
 // ---- records that are the same for all players: the last good one is kept for starts without a network
 
 // Takes what was delivered if it can be used, else what an earlier start saved, else the fallback.
-template <class T, class Usable> T InitializeManager::LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source) {
+template <class T, class Usable>
+T InitializeManager::LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source) {
     const TypeInfo& type = *FindType(typeid(T));
     const std::string name(type.ShortName());
     const std::string key = "OmbrelNonAbConfig_v1_" + PlatformUtils::Version() + "_" + Replace(type.name, "::", ".");
@@ -40,16 +41,20 @@ template <class T, class Usable> T InitializeManager::LoadNonAbConfig(Usable isU
     NonAbConfigSource& from = source ? *source : ignored;
 
     std::optional<T> record;
-    try { record = Dravik::GetItem<T>(); }
-    catch (const std::exception& error) { LogWarning("[Ombrel] Could not read {0}: {1}", name, error.what()); }
+    try {
+        record = Dravik::GetItem<T>();
+    } catch (const std::exception& error) {
+        LogWarning("[Ombrel] Could not read {0}: {1}", name, error.what());
+    }
     if (record && isUsable(*record)) {
         Preferences::SetText(key, ToJson(*record));         // saved once, after all records
         nonAbConfigCacheDirty = true;
         from = NonAbConfigSource::SdkSnapshot;
         return *record;
     }
-    try { record = FromJson<T>(Preferences::GetText(key)); }
-    catch (const std::exception& error) {
+    try {
+        record = FromJson<T>(Preferences::GetText(key));
+    } catch (const std::exception& error) {
         record.reset();
         LogWarning("[Ombrel] Invalid saved {0}: {1}", name, error.what());
     }
@@ -66,19 +71,29 @@ template <class T, class Test> static bool TextHolds(const std::string& json, Te
     try {
         const auto record = FromJson<T>(json);
         return record && test(*record);
-    } catch (const FormatException&) { return false; }
+    } catch (const FormatException&) {
+        return false;
+    }
 }
-static bool IsUsableRush(const GlimraRushConfig& config) { return config.unlockLevel >= 1 && config.eventDuration >= 1; }
-bool InitializeManager::HasRushConfig(const RemoteGlimraRushConfig& record) { return TextHolds<GlimraRushConfig>(record.jsonGlimraRushConfig, &IsUsableRush); }
+static bool IsUsableRush(const GlimraRushConfig& config) {
+    return config.unlockLevel >= 1 && config.eventDuration >= 1;
+}
+bool InitializeManager::HasRushConfig(const RemoteGlimraRushConfig& record) {
+    return TextHolds<GlimraRushConfig>(record.jsonGlimraRushConfig, &IsUsableRush);
+}
 bool InitializeManager::HasWeeklyConfig(const RemoteWeeklyObjectivesConfig& record) {
-    return TextHolds<WeeklyObjectivesConfig>(record.jsonWeeklyObjectivesConfig, [](const WeeklyObjectivesConfig& config) { return !config.days.empty(); });
+    return TextHolds<WeeklyObjectivesConfig>(
+        record.jsonWeeklyObjectivesConfig, [](const WeeklyObjectivesConfig& config) { return !config.days.empty(); });
 }
 bool InitializeManager::HasCollectionBarConfig(const RemoteCollectionBarConfig& record) {
-    return TextHolds<CollectionBarConfig>(record.jsonCollectionBarConfig, [](const CollectionBarConfig& config) { return !config.missions.empty(); });
+    return TextHolds<CollectionBarConfig>(
+        record.jsonCollectionBarConfig, [](const CollectionBarConfig& config) { return !config.missions.empty(); });
 }
 bool InitializeManager::HasLegacyGlimraJourneyBoosters(const GlimraJourney::GlimraJourneyConfig& config) {
-    return std::any_of(config.stageRewards.begin(), config.stageRewards.end(),
-        [](const GlimraJourney::StageRewardConfig& stage) { return stage.lowReward.HasBooster() || stage.midReward.HasBooster() || stage.highReward.HasBooster(); });
+    return std::any_of(
+        config.stageRewards.begin(), config.stageRewards.end(), [](const GlimraJourney::StageRewardConfig& stage) {
+            return stage.lowReward.HasBooster() || stage.midReward.HasBooster() || stage.highReward.HasBooster();
+        });
 }
 
 // ---- the order
@@ -87,11 +102,14 @@ void InitializeManager::HandleDravikInitialize(const DravikInitCallbackResult& r
     isWeeklyConfigReady = false;
     Record("remote config completion", "callback received");
     const std::string cachedQuest = remoteQuest.QuestDataJson;
-    if (!result.analyticsConsentGranted) LogInfo("[ANALYTICS] Dravik initialized without analytics consent. Remote configuration will still be loaded.");
+    if (!result.analyticsConsentGranted)
+        LogInfo("[ANALYTICS] Dravik initialized without analytics consent. Remote configuration will still be loaded.");
 
-    try { ApplyRemoteRecords(cachedQuest); }
-    catch (...) {
-        LogError("[InitializeManager] Remote init failed, falling back to local levels: {0}", DescribeFully(std::current_exception()));
+    try {
+        ApplyRemoteRecords(cachedQuest);
+    } catch (...) {
+        LogError("[InitializeManager] Remote init failed, falling back to local levels: {0}",
+            DescribeFully(std::current_exception()));
         FillLevelLocallyA();
     }
 
@@ -99,28 +117,43 @@ void InitializeManager::HandleDravikInitialize(const DravikInitCallbackResult& r
     EnsureFeatureLevelsPopulated();
     Record("level readiness", remoteLevelsList.levels.empty() ? "empty" : "ready");
     if (std::exchange(nonAbConfigCacheDirty, false)) {
-        try { Preferences::Save(); }
-        catch (const std::exception& error) { LogWarning("[Ombrel] Could not persist non-A/B config cache: {0}", error.what()); }
+        try {
+            Preferences::Save();
+        } catch (const std::exception& error) {
+            LogWarning("[Ombrel] Could not persist non-A/B config cache: {0}", error.what());
+        }
     }
     if (DataManager* data = DataManager::instance) data->RecoverDesyncedProgression();
     Record("progression recovery", DataManager::instance ? "complete" : "not present");
     Record("startup callback", "initialization complete");
-    LogInfo("[InitializeManager] Startup timings: Dravik callback {0:F1}s, MainMenu load request {1:F1}s after InitializeManager.Start; request UTC {2:O}.",
+    LogInfo(
+        "[InitializeManager] Startup timings: Dravik callback {0:F1}s, MainMenu load request {1:F1}s after InitializeManager.Start; request UTC {2:O}.",
         remoteReadyElapsed, ElapsedStartupSeconds(), DateTime::UtcNow());
     LoadMainMenuSafely();
 }
 
 void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
-    const auto take = [](auto& record) { record = Dravik::GetItemOrDefault<std::remove_reference_t<decltype(record)>>(); };
+    const auto take = [](auto& record) {
+        record = Dravik::GetItemOrDefault<std::remove_reference_t<decltype(record)>>();
+    };
 
     take(remoteInterstitialLose);
     LoadAdConfiguration();
     take(enableQuest);
     LoadQuest(cachedQuest);
-    baseEconomy = LoadNonAbConfig([](const BaseEconomy218& record) { return record.defaultCoin >= 0 && record.levelWinCoin >= 0 && record.refillLife >= 1; }, baseEconomy);
+    baseEconomy = LoadNonAbConfig(
+        [](const BaseEconomy218& record) {
+            return record.defaultCoin >= 0 && record.levelWinCoin >= 0 && record.refillLife >= 1;
+        },
+        baseEconomy);
     OnAfterRemoteBaseEconomyApplied->Raise();
-    levelRewards = LoadNonAbConfig([](const RemoteLevelRewards218& record) { return std::min({record.rewardEasy, record.rewardMedium, record.rewardHard, record.rewardVeryHard}) >= 0; }, levelRewards);
-    if (const auto shop = Dravik::GetItemOrDefault<RemoteShop>(); !shop.jsonShop.empty() || !shop.enableNewShop) remoteShop = shop;
+    levelRewards = LoadNonAbConfig(
+        [](const RemoteLevelRewards218& record) {
+            return std::min({record.rewardEasy, record.rewardMedium, record.rewardHard, record.rewardVeryHard}) >= 0;
+        },
+        levelRewards);
+    if (const auto shop = Dravik::GetItemOrDefault<RemoteShop>(); !shop.jsonShop.empty() || !shop.enableNewShop)
+        remoteShop = shop;
     take(remoteInGameSetting);
     LoadBoosters();
     dailyBonus = std::make_unique<DailyBonusConfig>(Dravik::GetItemOrDefault<DailyBonusConfig>());
@@ -133,9 +166,13 @@ void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
         remoteDifficultyOrder = {.difficulties = authored.diffs, .loopDifficulties = authored.loopDiffs};
     }
     LoadPass();
-    glimraRace = LoadNonAbConfig([](const GlimraRace::GlimraRaceConfig& record) {
-        return std::min({record.unlockLevel, record.eventDuration, record.totalLevels}) >= 1 && record.minWin.size() == size_t(record.totalLevels) && record.maxWin.size() == size_t(record.totalLevels);
-    }, glimraRace);
+    glimraRace = LoadNonAbConfig(
+        [](const GlimraRace::GlimraRaceConfig& record) {
+            return std::min({record.unlockLevel, record.eventDuration, record.totalLevels}) >= 1 &&
+                   record.minWin.size() == size_t(record.totalLevels) &&
+                   record.maxWin.size() == size_t(record.totalLevels);
+        },
+        glimraRace);
     LoadRush();
     LoadWeeklyObjectives();
     LoadCollectionBar();
@@ -154,7 +191,9 @@ void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
     take(remoteConveyor);
     take(remoteConveyorOffer);
     take(adFrequencyConfiguration);
-    if (IAPManager* purchases = IAPManager::Instance; purchases && remoteShop.enableNewShop && !remoteShop.jsonShop.empty()) purchases->SetNewProducts(remoteShop.jsonShop);
+    if (IAPManager* purchases = IAPManager::Instance;
+        purchases && remoteShop.enableNewShop && !remoteShop.jsonShop.empty())
+        purchases->SetNewProducts(remoteShop.jsonShop);
     LoadOfferRewards();
     LoadRandomLevels();
     ChooseLevelSource();
@@ -172,8 +211,11 @@ void InitializeManager::LoadAdConfiguration() {
 void InitializeManager::SafeInitQuest(const std::string& questJson) {
     QuestManager* quests = QuestManager::instance;
     if (!quests || questJson.empty()) return;
-    try { quests->InitCurrentQuest(questJson); }
-    catch (const std::exception& error) { LogError("[InitializeManager] Quest init failed: {0}", error.what()); }
+    try {
+        quests->InitCurrentQuest(questJson);
+    } catch (const std::exception& error) {
+        LogError("[InitializeManager] Quest init failed: {0}", error.what());
+    }
 }
 
 // The missions start from the built-in ones, then from those that were delivered.
@@ -201,11 +243,16 @@ void InitializeManager::LoadBoosters() {
     if (BoosterManager* boosters = BoosterManager::instance) boosters->GetFeatureValuesFromInitializer();
 }
 void InitializeManager::EnsureFeatureLevelsPopulated() {
-    if (remoteFeatureBooster.featureLevels.empty()) remoteFeatureBooster.featureLevels = RemoteFeatureBooster220().featureLevels;
+    if (remoteFeatureBooster.featureLevels.empty())
+        remoteFeatureBooster.featureLevels = RemoteFeatureBooster220().featureLevels;
 }
 
 void InitializeManager::LoadPass() {
-    remotePassv225 = LoadNonAbConfig([](const RemotePassv225& record) { return std::min({record.unlockLevel, record.firstDuration, record.duration}) >= 1; }, remotePassv225);
+    remotePassv225 = LoadNonAbConfig(
+        [](const RemotePassv225& record) {
+            return std::min({record.unlockLevel, record.firstDuration, record.duration}) >= 1;
+        },
+        remotePassv225);
     passConfig.ApplyRemoteConfig(remotePassv225);
     passRewardTable.ApplyRemoteJson(remotePassv225.passDataJson);
     passRewardTable.ApplyTier1PremiumOverride(remotePassv225.tier1PremiumRewardJson);
@@ -215,8 +262,11 @@ void InitializeManager::LoadRush() {
     glimraRushAB = Dravik::GetItemOrDefault<RemoteGlimraRushAB>();
     remoteGlimraRushConfig = LoadNonAbConfig(&HasRushConfig, remoteGlimraRushConfig);
     std::optional<GlimraRushConfig> fromText;
-    try { fromText = FromJson<GlimraRushConfig>(remoteGlimraRushConfig.jsonGlimraRushConfig); }
-    catch (const FormatException& error) { LogError("[GlimraRush] Error parsing jsonGlimraRushConfig: {0}", error.what()); }
+    try {
+        fromText = FromJson<GlimraRushConfig>(remoteGlimraRushConfig.jsonGlimraRushConfig);
+    } catch (const FormatException& error) {
+        LogError("[GlimraRush] Error parsing jsonGlimraRushConfig: {0}", error.what());
+    }
     glimraRush = fromText ? *fromText : LoadNonAbConfig(&IsUsableRush, glimraRush);
     if (glimraRush.milestones.empty()) glimraRush.PopulateDefaults();
     if (glimraRush.leaderboardRewards.empty()) glimraRush.PopulateDefaultLeaderboardRewards();
@@ -231,7 +281,8 @@ static std::string SourceLabel(int source) {
 
 void InitializeManager::LoadWeeklyObjectives() {
     NonAbConfigSource source;
-    weeklyObjectivesStatus = LoadNonAbConfig([](const RemoteWeeklyObjectivesStatus& record) { return record.unlockLevel >= 1; }, weeklyObjectivesStatus);
+    weeklyObjectivesStatus = LoadNonAbConfig(
+        [](const RemoteWeeklyObjectivesStatus& record) { return record.unlockLevel >= 1; }, weeklyObjectivesStatus);
     remoteWeeklyObjectives = LoadNonAbConfig(&HasWeeklyConfig, remoteWeeklyObjectives, &source);
     const std::string& json = remoteWeeklyObjectives.jsonWeeklyObjectivesConfig;
     std::string label = SourceLabel(int(source));
@@ -240,12 +291,12 @@ void InitializeManager::LoadWeeklyObjectives() {
         label = "Local Fallback (Offline/Default)";
         LogInfo("[WeeklyObjectivesConfig] No usable SDK or saved config. Using local defaults.");
     } else try {
-        FromJsonOverwrite(json, weeklyObjectives);
-        LogInfo("[WeeklyObjectivesConfig] Loaded from {0}", label);
-    } catch (const FormatException& error) {
-        label = "Local Fallback (Parse Error)";
-        LogError("[WeeklyObjectives] Error parsing jsonWeeklyObjectivesConfig: {0}", error.what());
-    }
+            FromJsonOverwrite(json, weeklyObjectives);
+            LogInfo("[WeeklyObjectivesConfig] Loaded from {0}", label);
+        } catch (const FormatException& error) {
+            label = "Local Fallback (Parse Error)";
+            LogError("[WeeklyObjectives] Error parsing jsonWeeklyObjectivesConfig: {0}", error.what());
+        }
     if (weeklyObjectives.days.empty() || weeklyObjectives.milestones.empty()) weeklyObjectives.PopulateDefaults();
     isWeeklyConfigReady = remoteBoosterConfig != nullptr;
     if (WeeklyObjectivesManager* manager = WeeklyObjectivesManager::instance) {
@@ -256,27 +307,34 @@ void InitializeManager::LoadWeeklyObjectives() {
 
 void InitializeManager::LoadCollectionBar() {
     NonAbConfigSource statusSource, source;
-    collectionBarStatus = LoadNonAbConfig([](const RemoteCollectionBarStatus& record) { return record.unlockLevel >= 1; }, collectionBarStatus, &statusSource);
-    if (statusSource == NonAbConfigSource::LocalFallback) LogWarning("[CollectionBar] No SDK or saved status; using local default (isActive=false, unlockLevel=80).");
-    else LogInfo("[CollectionBar] Status from {0}: isActive={1}, unlockLevel={2}", EnumName(statusSource), collectionBarStatus.isActive, collectionBarStatus.unlockLevel);
+    collectionBarStatus =
+        LoadNonAbConfig([](const RemoteCollectionBarStatus& record) { return record.unlockLevel >= 1; },
+            collectionBarStatus, &statusSource);
+    if (statusSource == NonAbConfigSource::LocalFallback)
+        LogWarning("[CollectionBar] No SDK or saved status; using local default (isActive=false, unlockLevel=80).");
+    else
+        LogInfo("[CollectionBar] Status from {0}: isActive={1}, unlockLevel={2}", EnumName(statusSource),
+            collectionBarStatus.isActive, collectionBarStatus.unlockLevel);
     remoteCollectionBar = LoadNonAbConfig(&HasCollectionBarConfig, remoteCollectionBar, &source);
-    if (source == NonAbConfigSource::LocalFallback) LogWarning("[CollectionBar] No SDK or saved config; using local PopulateDefaults.");
+    if (source == NonAbConfigSource::LocalFallback)
+        LogWarning("[CollectionBar] No SDK or saved config; using local PopulateDefaults.");
 
     // What the text doesn't say about the calendar keeps the record's defaults.
     const std::string& json = remoteCollectionBar.jsonCollectionBarConfig;
     std::string label = SourceLabel(int(source));
     collectionBar = {};
     if (json.empty()) {
-        const bool hasNothing = statusSource == NonAbConfigSource::LocalFallback && source == NonAbConfigSource::LocalFallback;
+        const bool hasNothing =
+            statusSource == NonAbConfigSource::LocalFallback && source == NonAbConfigSource::LocalFallback;
         label = hasNothing ? "Local Fallback (No SDK or saved config)" : "Local Fallback (jsonCollectionBarConfig boş)";
         LogInfo("[CollectionBarConfig] {0}. Using local defaults.", label);
     } else try {
-        FromJsonOverwrite(json, collectionBar);
-        LogInfo("[CollectionBarConfig] Loaded from {0}", label);
-    } catch (const FormatException& error) {
-        label = "Local Fallback (Parse Error)";
-        LogError("[CollectionBar] Error parsing jsonCollectionBarConfig: {0}", error.what());
-    }
+            FromJsonOverwrite(json, collectionBar);
+            LogInfo("[CollectionBarConfig] Loaded from {0}", label);
+        } catch (const FormatException& error) {
+            label = "Local Fallback (Parse Error)";
+            LogError("[CollectionBar] Error parsing jsonCollectionBarConfig: {0}", error.what());
+        }
     if (collectionBar.missions.empty() || collectionBar.milestones.empty()) collectionBar.PopulateDefaults();
     collectionBar.isActive = collectionBarStatus.isActive;
     collectionBar.unlockLevel = collectionBarStatus.unlockLevel;
@@ -300,16 +358,16 @@ void InitializeManager::LoadJourney() {
         label = status || record ? "Local Fallback (jsonGlimraJourneyConfig boş)" : "Local Fallback (no journey class)";
         LogInfo("[GlimraJourney] {0}. Local defaults kullanılıyor.", label);
     } else try {
-        FromJsonOverwrite(remoteGlimraJourney.jsonGlimraJourneyConfig, glimraJourney);
-        if (HasLegacyGlimraJourneyBoosters(glimraJourney)) {
-            glimraJourney = {};
-            label = "Local Defaults (Legacy Remote Discarded)";
-            LogWarning("[GlimraJourney] The remote rewards still hold boosters; the built-in ones are used.");
-        } else LogInfo("[GlimraJourney] Loaded from {0}", label);
-    } catch (const FormatException& error) {
-        label = "Local Fallback (Parse Error)";
-        LogError("[GlimraJourney] jsonGlimraJourneyConfig parse hatası: {0}", error.what());
-    }
+            FromJsonOverwrite(remoteGlimraJourney.jsonGlimraJourneyConfig, glimraJourney);
+            if (HasLegacyGlimraJourneyBoosters(glimraJourney)) {
+                glimraJourney = {};
+                label = "Local Defaults (Legacy Remote Discarded)";
+                LogWarning("[GlimraJourney] The remote rewards still hold boosters; the built-in ones are used.");
+            } else LogInfo("[GlimraJourney] Loaded from {0}", label);
+        } catch (const FormatException& error) {
+            label = "Local Fallback (Parse Error)";
+            LogError("[GlimraJourney] jsonGlimraJourneyConfig parse hatası: {0}", error.what());
+        }
     glimraJourney.PopulateDefaults();
     glimraJourney.isActive = glimraJourneyStatus.isActive;
     glimraJourney.unlockLevel = glimraJourneyStatus.unlockLevel;
@@ -330,16 +388,19 @@ void InitializeManager::LoadRotation() {
         LiveOpsScheduleManager::Initialize("", "Local Defaults (Exception)");
     }
     liveOpsRotation = LiveOpsScheduleManager::Config();
-    if (GlimraJourneyManager* manager = GlimraJourneyManager::instance) manager->RefreshConfig();      // it depends on the weekdays
+    if (GlimraJourneyManager* manager = GlimraJourneyManager::instance)
+        manager->RefreshConfig();      // it depends on the weekdays
 }
 
 void InitializeManager::ApplyServerTimeSourceAfterMavrinLoad() {
     const auto time = Dravik::GetItemOrDefault<RemoteMavrinServerTime>();
-    if (time.serverTimeUnix >= 1) OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(time.serverTimeUnix, "Ombrel.RemoteMavrinServerTime");
+    if (time.serverTimeUnix >= 1)
+        OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(time.serverTimeUnix, "Ombrel.RemoteMavrinServerTime");
     else OfferPopupTime::RequestServerTimeSync(true);
 }
 
 void InitializeManager::LoadRandomLevels() {
     remoteRandomLevel = Dravik::GetItemOrDefault<RemoteRandomLevels>();
-    if (remoteRandomLevel.enableRandomLevels && !remoteRandomLevel.jsonRandomLevels.empty()) randomLevel = FromJson<RandomLevel>(remoteRandomLevel.jsonRandomLevels).value_or(RandomLevel());
+    if (remoteRandomLevel.enableRandomLevels && !remoteRandomLevel.jsonRandomLevels.empty())
+        randomLevel = FromJson<RandomLevel>(remoteRandomLevel.jsonRandomLevels).value_or(RandomLevel());
 }

@@ -26,15 +26,19 @@
 #include "liveops/season_pass/PassTimer.h"
 #include "sdk/Dravik.h"
 
-TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics), FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs),
-    FIELD(levelConfigA), FIELD(levelConfigB), FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(boosterIcons), FIELD(startPicture), FIELD(startupErrorPanel), FIELD(startupErrorStatusText),
-    FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup), FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
+TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics),
+    FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs), FIELD(levelConfigA), FIELD(levelConfigB),
+    FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(boosterIcons), FIELD(startPicture), FIELD(startupErrorPanel),
+    FIELD(startupErrorStatusText), FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup),
+    FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
 
 PerRun<Ref<InitializeManager>> InitializeManager::instance;
 PerRun<Event<>> InitializeManager::OnAfterRemoteBaseEconomyApplied;
 
 // Scripted runs are for developers, who read every line.
-static void FilterLog() { if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install(); }
+static void FilterLog() {
+    if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install();
+}
 
 static const std::string Reopen = "close and reopen the app; there is no in-session retry.";
 static std::string Failed() { return "failed: " + TypeNameOfError(std::current_exception()); }
@@ -54,7 +58,8 @@ void InitializeManager::OnWake() {
     Dravik::SubscribeToOnPrivacyOpened(this, &InitializeManager::OnPrivacyOpened);
     Dravik::SubscribeToOnPrivacyClosed(this, &InitializeManager::OnPrivacyClosed);
     if (copyStartupReportButton) {
-        copyStartupReportButton->onClick.Remove(this, &InitializeManager::CopyStartupReport);       // a scene file may name it too
+        copyStartupReportButton->onClick.Remove(
+            this, &InitializeManager::CopyStartupReport);       // a scene file may name it too
         copyStartupReportButton->onClick.Add(this, &InitializeManager::CopyStartupReport);
     }
     if (startupErrorPanel) startupErrorPanel->SetActive(false);
@@ -82,8 +87,12 @@ void InitializeManager::OnDestroy() {
     instance = nullptr;
 }
 
-double InitializeManager::ElapsedStartupSeconds() const { return std::max(0.0, Time::RealSinceStart() - startupBeganRealtime); }
-void InitializeManager::Record(const std::string& stage, const std::string& outcome) const { StartupDiagnostics::Record(stage, outcome, ElapsedStartupSeconds()); }
+double InitializeManager::ElapsedStartupSeconds() const {
+    return std::max(0.0, Time::RealSinceStart() - startupBeganRealtime);
+}
+void InitializeManager::Record(const std::string& stage, const std::string& outcome) const {
+    StartupDiagnostics::Record(stage, outcome, ElapsedStartupSeconds());
+}
 
 // ---- the way to the menu
 
@@ -101,14 +110,16 @@ Routine InitializeManager::MoveToMainMenu() {
         co_return;
     }
     try {
-        Dravik::SubscribeOnInitFinishedEvent(this, &InitializeManager::OnDravikInitialize);     // which may call back at once
+        Dravik::SubscribeOnInitFinishedEvent(
+            this, &InitializeManager::OnDravikInitialize);     // which may call back at once
         Record("Dravik subscription", "registered");
     } catch (const std::exception& error) {
         startupFailedBeforeCallback = true;
         StopWatchingPrivacy();
         Record("Dravik subscription", Failed());
         StartupDiagnostics::SetSessionOutcome("Dravik subscription failed");
-        ShowStartupError("Could not subscribe to startup initialization. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
+        ShowStartupError(
+            "Could not subscribe to startup initialization. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
         LogError("[InitializeManager] Dravik startup subscription failed: {0}", error.what());
     }
 }
@@ -121,12 +132,14 @@ void InitializeManager::OnDravikInitialize(const DravikInitCallbackResult& resul
     startupCallbackStarted = true;
     Record("Dravik callback", "received");
     remoteReadyElapsed = std::max(0.001, ElapsedStartupSeconds());
-    try { HandleDravikInitialize(result); }
-    catch (...) {
+    try {
+        HandleDravikInitialize(result);
+    } catch (...) {
         startupFailedAfterCallback = true;
         Record("startup callback", Failed());
         StartupDiagnostics::SetSessionOutcome("Startup initialization failed");
-        ShowStartupError("Startup initialization failed. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
+        ShowStartupError(
+            "Startup initialization failed. Copy the report. Close and reopen the app to try again; there is no in-session retry.");
         LogError("[InitializeManager] Startup callback failed: {0}", DescribeFully(std::current_exception()));
     }
 }
@@ -171,7 +184,8 @@ Routine InitializeManager::WatchStartupTimeout() {
         if (startupFailedBeforeCallback || remoteReadyElapsed > 0) co_return;
         co_await UnscaledSeconds(0.25);
         const double now = Time::RealSinceStart();
-        if (!startupPrivacyOpen && !startupAppPaused && !skipStartupWaitTick) foregroundSeconds += std::max(0.0, now - previous);
+        if (!startupPrivacyOpen && !startupAppPaused && !skipStartupWaitTick)
+            foregroundSeconds += std::max(0.0, now - previous);
         skipStartupWaitTick = false;
         previous = now;
     }
@@ -179,14 +193,18 @@ Routine InitializeManager::WatchStartupTimeout() {
     startupTimedOut = true;
     Record("Dravik callback", "timeout; waiting for SDK");
     StartupDiagnostics::SetSessionOutcome("Timed out; still waiting for Dravik");
-    ShowStartupError("Startup is taking longer than expected. The game is still waiting for Dravik. Copy the report. If startup never finishes, " + Reopen);
+    ShowStartupError(
+        "Startup is taking longer than expected. The game is still waiting for Dravik. Copy the report. If startup never finishes, " +
+        Reopen);
 }
 
 Routine InitializeManager::WatchMainMenuArrival() {
     const double requested = Time::RealSinceStart();
     while (!startupSceneArrived && !startupFailedAfterCallback) {
         co_await UnscaledSeconds(0.25);
-        if (Time::RealSinceStart() - requested < StartupTimeoutSeconds || startupSceneArrived || startupFailedAfterCallback) continue;
+        if (Time::RealSinceStart() - requested < StartupTimeoutSeconds || startupSceneArrived ||
+            startupFailedAfterCallback)
+            continue;
         Record("scene arrival", "timeout; MainMenu not observed");
         StartupDiagnostics::SetSessionOutcome("Timed out waiting for MainMenu scene");
         ShowStartupError("The menu has not opened yet. Copy the report. If startup never finishes, " + Reopen);
@@ -224,8 +242,10 @@ void InitializeManager::ShowStartupError(const std::string& message) {
 
 void InitializeManager::CopyStartupReport() {
     Device::SetClipboard(StartupDiagnostics::GetReport());
-    if (startupErrorStatusText) startupErrorStatusText->SetText("Startup report copied. If startup never finishes, " + Reopen);
-    if (Label* label = copyStartupReportButton ? copyStartupReportButton->Get<Label>() : nullptr) label->SetText("<sprite=check>");
+    if (startupErrorStatusText)
+        startupErrorStatusText->SetText("Startup report copied. If startup never finishes, " + Reopen);
+    if (Label* label = copyStartupReportButton ? copyStartupReportButton->Get<Label>() : nullptr)
+        label->SetText("<sprite=check>");
 }
 
 void InitializeManager::CallFaderMainMenu() {
@@ -255,6 +275,7 @@ bool InitializeManager::ResolveChangeConveyorSpeedOnTapEnabled(std::string& diag
         diagnosticDetail = "isMechanicActive is true (hold disabled in favor of UI speed button)";
         return false;
     }
-    diagnosticDetail = Format("remoteConveyor.changeConveyorSpeedOnTap={0} (authoritative)", remoteConveyor.changeConveyorSpeedOnTap);
+    diagnosticDetail =
+        Format("remoteConveyor.changeConveyorSpeedOnTap={0} (authoritative)", remoteConveyor.changeConveyorSpeedOnTap);
     return remoteConveyor.changeConveyorSpeedOnTap;
 }

@@ -105,7 +105,8 @@ public:
     void FillLevelLocallyA() { FillLevelsFrom(levelConfigA); }
     void FillLevelLocallyB() { FillLevelsFrom(levelConfigB); }
     void FillLevelLocally(int configId);        // place in levelConfigs
-    const LevelData* GetLevelData(int level);   // number from 1; past the list the same number always draws the same level
+    const LevelData* GetLevelData(
+        int level);   // number from 1; past the list the same number always draws the same level
     LevelData* GetOrCreateDefaultLevelDataAsset() const { return defaultLevelDataGamePlay.get(); }
     void FromToRandomLevelJson(const std::string& json);
     std::string ReturnJson() const;             // of the random levels
@@ -165,7 +166,8 @@ private:
 
     // Records from afar: InitializeManager.RemoteConfig.cpp.
     enum class NonAbConfigSource : int32_t { SdkSnapshot, Saved, LocalFallback };
-    template <class T, class Usable> T LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source = nullptr);
+    template <class T, class Usable>
+    T LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source = nullptr);
     void HandleDravikInitialize(const DravikInitCallbackResult& result);
     void ApplyRemoteRecords(const std::string& cachedQuest);
     void LoadAdConfiguration();
@@ -194,7 +196,8 @@ private:
 
     bool isBoosterRewardedConfigReady = false, isWeeklyConfigReady = false;
     bool nonAbConfigCacheDirty = false;
-    mutable int currentConfigID = -1;           // place of the catalogue that the remote record names; looked up when first needed
+    mutable int currentConfigID =
+        -1;           // place of the catalogue that the remote record names; looked up when first needed
     const LevelConfig* loadedLocalConfig = nullptr;
     bool loadedLocally = false;
 

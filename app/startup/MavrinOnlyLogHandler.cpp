@@ -12,7 +12,10 @@ static std::atomic<bool> passesAll = false;     // the hub's switch, for lines o
 namespace {
 struct Filter {
     LogHandler before;                          // of the run
-    Filter() : before(SetLogHandler([this](const LogEntry& entry) { if (MavrinOnlyLogHandler::ShouldLog(entry)) before(entry); })) {}
+    Filter()
+        : before(SetLogHandler([this](const LogEntry& entry) {
+              if (MavrinOnlyLogHandler::ShouldLog(entry)) before(entry);
+          })) {}
     ~Filter() { SetLogHandler(before); }
 };
 PerRun<Filter> filter;
@@ -23,7 +26,9 @@ void MavrinOnlyLogHandler::Install() {
     filter.Get();
 }
 
-static bool NamesPublisher(std::string_view text) { return ContainsIgnoringCase(text, "mavrin") || ContainsIgnoringCase(text, "adquality"); }
+static bool NamesPublisher(std::string_view text) {
+    return ContainsIgnoringCase(text, "mavrin") || ContainsIgnoringCase(text, "adquality");
+}
 
 bool MavrinOnlyLogHandler::ShouldLog(const LogEntry& entry) {
     if (entry.level == LogLevel::Exception || entry.origin != LogOrigin::Game) return true;
@@ -33,5 +38,6 @@ bool MavrinOnlyLogHandler::ShouldLog(const LogEntry& entry) {
     }
     if (passesAll) return true;
     const std::string text = entry.Text();
-    return NamesPublisher(text) || ContainsIgnoringCase(text, "yelt") || (entry.object && NamesPublisher(ReadableName(typeid(*entry.object))));
+    return NamesPublisher(text) || ContainsIgnoringCase(text, "yelt") ||
+           (entry.object && NamesPublisher(ReadableName(typeid(*entry.object))));
 }

@@ -13,14 +13,22 @@ PerRun<Ref<NotificationManager>> NotificationManager::instance;
 
 static constexpr int FirstId = 18000;
 static constexpr const char* Table = "Notifications";
-static constexpr const char* TextKeys[] = {"NOTIF_PERIODIC_MON", "NOTIF_PERIODIC_TUE", "NOTIF_PERIODIC_WED", "NOTIF_PERIODIC_THU", "NOTIF_PERIODIC_FRI", "NOTIF_PERIODIC_SAT", "NOTIF_PERIODIC_SUN"};
+static constexpr const char* TextKeys[] = {"NOTIF_PERIODIC_MON", "NOTIF_PERIODIC_TUE", "NOTIF_PERIODIC_WED",
+    "NOTIF_PERIODIC_THU", "NOTIF_PERIODIC_FRI", "NOTIF_PERIODIC_SAT", "NOTIF_PERIODIC_SUN"};
 
 static Notification Make(int id, const std::string& title, const std::string& text, DateTime time) {
-    return {.id = id, .channel = NotificationManager::CHANNEL_ID, .title = title, .text = text, .smallIcon = "game_icon_small", .largeIcon = "game_icon_large", .time = time};
+    return {.id = id,
+        .channel = NotificationManager::CHANNEL_ID,
+        .title = title,
+        .text = text,
+        .smallIcon = "game_icon_small",
+        .largeIcon = "game_icon_large",
+        .time = time};
 }
 // A delivered one stays as it is until it is taken off the screen.
 static void Place(Notification notification) {
-    if (Notifications::Status(notification.id) != NotificationStatus::Delivered) Notifications::Schedule(std::move(notification));
+    if (Notifications::Status(notification.id) != NotificationStatus::Delivered)
+        Notifications::Schedule(std::move(notification));
 }
 
 void NotificationManager::OnWake() {
@@ -28,7 +36,9 @@ void NotificationManager::OnWake() {
     else instance = this;
 }
 void NotificationManager::OnStart() { AskPlayer(); }
-void NotificationManager::OnPause(bool paused) { if (paused) CheckAndScheduleEveningNotification(); }
+void NotificationManager::OnPause(bool paused) {
+    if (paused) CheckAndScheduleEveningNotification();
+}
 
 bool NotificationManager::HasPermission() { return Notifications::IsAllowed(); }
 
@@ -50,29 +60,39 @@ Routine NotificationManager::ScheduleWhenTextsAreThere() {
         co_await Until([] { return Texts::IsReady(); });
         if (!HasPermission()) continue;
         if (!Texts::IsTableLoaded(Table)) {
-            LogWarning("[NotificationManager] Notification localization table could not be loaded; scheduling was skipped.");
+            LogWarning(
+                "[NotificationManager] Notification localization table could not be loaded; scheduling was skipped.");
             continue;
         }
         std::array<std::string, 7> texts;
-        for (size_t day = 0; day < texts.size(); day++) texts[day] = LocalizationManager::GetLocalizedString(Table, TextKeys[day]);
+        for (size_t day = 0; day < texts.size(); day++)
+            texts[day] = LocalizationManager::GetLocalizedString(Table, TextKeys[day]);
         ScheduleEveningNotifications(LocalizationManager::GetLocalizedString(Table, "Zubrik", "Zubrik"), texts);
     } while (wantsAnother);
 }
 
-void NotificationManager::ScheduleEveningNotifications(const std::string& title, const std::array<std::string, 7>& texts) {
-    if (!Notifications::HasChannel(CHANNEL_ID)) Notifications::AddChannel({.id = CHANNEL_ID, .name = "Notification", .description = "Generic notifications"});
+void NotificationManager::ScheduleEveningNotifications(
+    const std::string& title, const std::array<std::string, 7>& texts) {
+    if (!Notifications::HasChannel(CHANNEL_ID))
+        Notifications::AddChannel({.id = CHANNEL_ID, .name = "Notification", .description = "Generic notifications"});
     Notifications::CancelDelivered();
     const TimeSpan evening = TimeSpan::FromHours(18);
     for (int day = 0; day < 7; day++) {
-        Notification reminder = Make(FirstId + day, title, texts[size_t(day)], GetNextDayTimeOfWeek(DayOfWeek((day + 1) % 7), evening) + evening);
+        Notification reminder = Make(FirstId + day, title, texts[size_t(day)],
+            GetNextDayTimeOfWeek(DayOfWeek((day + 1) % 7), evening) + evening);
         reminder.repeat = TimeSpan::FromDays(7);
         Place(std::move(reminder));
     }
     if (!std::exchange(logged, true)) LogInfo("ANDROID: 18:00 notifications are set!");
 }
 
-void NotificationManager::ReScheduleNotification(int id, const std::string& title, const std::string& text, DateTime localTime) { Place(Make(id, title, text, localTime)); }
-void NotificationManager::ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime) { Notifications::Schedule(Make(0, title, text, localTime)); }
+void NotificationManager::ReScheduleNotification(
+    int id, const std::string& title, const std::string& text, DateTime localTime) {
+    Place(Make(id, title, text, localTime));
+}
+void NotificationManager::ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime) {
+    Notifications::Schedule(Make(0, title, text, localTime));
+}
 
 DateTime NotificationManager::GetNextDayOfWeek(DayOfWeek day) {
     const DateTime today = DateTime::Now().Date();

@@ -14,10 +14,11 @@ public:
 
     static bool HasPermission();
     void CheckAndScheduleEveningNotification();
-    void ReScheduleNotification(int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
+    void ReScheduleNotification(
+        int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
     void ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime);
     static DateTime GetNextDayOfWeek(DayOfWeek day);        // its midnight; today counts
-    static DateTime GetNextDayTimeOfWeek(DayOfWeek day, TimeSpan timeOfDay);        // the midnight before the next such time
+    static DateTime GetNextDayTimeOfWeek(DayOfWeek day, TimeSpan timeOfDay);  // the midnight before the next such time
 
 protected:
     void OnWake() override;
@@ -27,9 +28,10 @@ protected:
 private:
     Routine AskPlayer();
     Routine ScheduleWhenTextsAreThere();
-    void ScheduleEveningNotifications(const std::string& title, const std::array<std::string, 7>& texts);           // Monday first
+    void ScheduleEveningNotifications(
+        const std::string& title, const std::array<std::string, 7>& texts);  // Monday first
 
     Routine scheduling;
-    bool wantsAnother = false;                  // it was asked for while one ran
+    bool wantsAnother = false;  // it was asked for while one ran
     bool logged = false;
 };

@@ -9,14 +9,17 @@ using enum LegacyPickStrategy;
 
 static constexpr TimeSpan Days(int64_t days) { return TimeSpan(days * TimeSpan::TicksPerDay); }
 constinit const DateTimeLoadHints DateTimeLoadHints::Default{ClosestToReference, Days(7), Days(365), false};
-constinit const DateTimeLoadHints DateTimeLoadHints::LifeRegenTimer{ClosestToReference, TimeSpan(4 * TimeSpan::TicksPerHour), Days(90), false};
+constinit const DateTimeLoadHints DateTimeLoadHints::LifeRegenTimer{
+    ClosestToReference, TimeSpan(4 * TimeSpan::TicksPerHour), Days(90), false};
 constinit const DateTimeLoadHints DateTimeLoadHints::InstallUtc{EarliestPast, TimeSpan(), Days(7300), true};
 
-static const char* const LegacyParseCultures[] = {"en-US", "tr-TR", "en-GB", "de-DE", "fr-FR", "es-ES", "pt-BR", "ru-RU", "ja-JP", "ko-KR", "hi-IN",
-    "ar-SA", "it-IT", "pl-PL", "nl-NL", "id-ID", "vi-VN", "th-TH"};
+static const char* const LegacyParseCultures[] = {"en-US", "tr-TR", "en-GB", "de-DE", "fr-FR", "es-ES", "pt-BR",
+    "ru-RU", "ja-JP", "ko-KR", "hi-IN", "ar-SA", "it-IT", "pl-PL", "nl-NL", "id-ID", "vi-VN", "th-TH"};
 
 // A moment without a zone counts as UTC, unshifted.
-static DateTime NormalizeToUtc(DateTime time) { return time.Kind() == DateKind::Local ? time.ToUtc() : time.As(DateKind::Utc); }
+static DateTime NormalizeToUtc(DateTime time) {
+    return time.Kind() == DateKind::Local ? time.ToUtc() : time.As(DateKind::Utc);
+}
 
 static std::vector<DateTime> ReadingsOf(std::string_view text, bool isUtc) {
     std::vector<DateTime> readings;
@@ -35,15 +38,18 @@ static std::vector<DateTime> ReadingsOf(std::string_view text, bool isUtc) {
 
 static DateTime Likeliest(std::vector<DateTime> readings, const DateTimeLoadHints& hints) {
     const DateTime now = hints.UseUtcReference ? DateTime::UtcNow() : DateTime::Now();
-    const auto isPlausible = [&](DateTime time) { return time - now <= hints.MaxFutureSkew && now - time <= hints.MaxPastSkew; };
-    if (std::any_of(readings.begin(), readings.end(), isPlausible)) std::erase_if(readings, [&](DateTime time) { return !isPlausible(time); });
+    const auto isPlausible = [&](DateTime time) {
+        return time - now <= hints.MaxFutureSkew && now - time <= hints.MaxPastSkew;
+    };
+    if (std::any_of(readings.begin(), readings.end(), isPlausible))
+        std::erase_if(readings, [&](DateTime time) { return !isPlausible(time); });
     const auto distance = [&](DateTime time) { return std::abs((time - now).Ticks()); };
-    return *std::min_element(readings.begin(), readings.end(), [&](DateTime a, DateTime b) {
-        return hints.PickStrategy == EarliestPast ? a < b : distance(a) < distance(b);
-    });
+    return *std::min_element(readings.begin(), readings.end(),
+        [&](DateTime a, DateTime b) { return hints.PickStrategy == EarliestPast ? a < b : distance(a) < distance(b); });
 }
 
-static bool TryLoad(std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints, bool isUtc) {
+static bool TryLoad(
+    std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints, bool isUtc) {
     result = DateTime();
     wasLegacyFormat = false;
     if (text.empty()) return false;
@@ -57,8 +63,14 @@ static bool TryLoad(std::string_view text, DateTime& result, bool& wasLegacyForm
     return wasLegacyFormat = true;
 }
 
-bool PersistentDateTimeUtility::TryLoadLocal(std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints) { return TryLoad(text, result, wasLegacyFormat, hints, false); }
-bool PersistentDateTimeUtility::TryLoadUtc(std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints) { return TryLoad(text, result, wasLegacyFormat, hints, true); }
+bool PersistentDateTimeUtility::TryLoadLocal(
+    std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints) {
+    return TryLoad(text, result, wasLegacyFormat, hints, false);
+}
+bool PersistentDateTimeUtility::TryLoadUtc(
+    std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints) {
+    return TryLoad(text, result, wasLegacyFormat, hints, true);
+}
 
 bool PersistentDateTimeUtility::TryLoadUnixSeconds(std::string_view text, int64_t& seconds) {
     seconds = 0;

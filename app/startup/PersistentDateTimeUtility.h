@@ -21,7 +21,9 @@ public:
     static std::string FormatUnixSeconds(int64_t seconds) { return std::to_string(seconds); }
 
     // False for a text that is no date. A legacy one may be written again in the present form.
-    static bool TryLoadLocal(std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints = DateTimeLoadHints::LifeRegenTimer);
-    static bool TryLoadUtc(std::string_view text, DateTime& result, bool& wasLegacyFormat, const DateTimeLoadHints& hints = DateTimeLoadHints::InstallUtc);
+    static bool TryLoadLocal(std::string_view text, DateTime& result, bool& wasLegacyFormat,
+        const DateTimeLoadHints& hints = DateTimeLoadHints::LifeRegenTimer);
+    static bool TryLoadUtc(std::string_view text, DateTime& result, bool& wasLegacyFormat,
+        const DateTimeLoadHints& hints = DateTimeLoadHints::InstallUtc);
     static bool TryLoadUnixSeconds(std::string_view text, int64_t& seconds);    // 0 when it fails
 };

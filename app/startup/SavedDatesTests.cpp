@@ -6,7 +6,9 @@
 #include "engine/scene/Run.h"
 #include <doctest/doctest.h>
 
-static RunOptions At(DateTime time, std::string folder = "") { return {.firstScene = "", .saveFolder = std::move(folder), .isHeadless = true, .startTicks = time.Ticks()}; }
+static RunOptions At(DateTime time, std::string folder = "") {
+    return {.firstScene = "", .saveFolder = std::move(folder), .isHeadless = true, .startTicks = time.Ticks()};
+}
 
 TEST_CASE("old regional dates are read in the likeliest way") {
     Run run(At(DateTime(2024, 6, 5, 12, 0, 0)));
@@ -53,7 +55,8 @@ TEST_CASE("the breadcrumbs of this start and the one before are kept") {
     CHECK(log[1] == "SESSION OUTCOME | start 2");
     CHECK(log[2] == "2024-05-02T10:00:00.0000000+00:00 | step 10 | a/b  | 2.00s");
     CHECK(log[33] == "SESSION OUTCOME | start 3");
-    CHECK(StartupDiagnostics::GetReport().starts_with("Zubrik startup report (current and previous sessions)\nApp 1.4.0 | "));
+    CHECK(StartupDiagnostics::GetReport().starts_with(
+        "Zubrik startup report (current and previous sessions)\nApp 1.4.0 | "));
     CHECK(Contains(StartupDiagnostics::GetReport(), "step 39"));
 }
 

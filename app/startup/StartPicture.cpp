@@ -28,7 +28,9 @@ void StartPicture::BeginTub() {
     balls.clear();
     closedFor = 0;
     if (!tub) return;
-    if (auto* renderer = tub->Get<MeshRenderer>()) renderer->SetSharedMaterial(LoadAsset<Material>(std::string("toys/") + TubColors[size_t(tubs) % std::size(TubColors)]));
+    if (auto* renderer = tub->Get<MeshRenderer>())
+        renderer->SetSharedMaterial(
+            LoadAsset<Material>(std::string("toys/") + TubColors[size_t(tubs) % std::size(TubColors)]));
     if (Object* lid = tub->Find("Lid")) lid->SetActive(false);
     tubs++;
 }
@@ -40,7 +42,8 @@ void StartPicture::Throw() {
     const int column = place % side - side / 2, row = place / side - side / 2;
     auto* renderer = Object::Create("Ball", tub)->AddComponent<MeshRenderer>();
     renderer->mesh = Mesh::Find("ball .072");
-    renderer->materials = {LoadAsset<Material>(std::string("balls/") + Colors[RandomStream(uint64_t(number + tubs * 100)).Next() % std::size(Colors)])};
+    renderer->materials = {LoadAsset<Material>(
+        std::string("balls/") + Colors[RandomStream(uint64_t(number + tubs * 100)).Next() % std::size(Colors)])};
     balls.push_back({renderer->object, {float(column) * 0.14f, 0.2f + float(layer) * 0.125f, float(row) * -0.14f}});
 }
 
@@ -68,7 +71,8 @@ void StartPicture::OnFrame() {
         lid->SetLocalPosition({0, 0.674f + 0.8f * std::max(0.0f, 1 - closedFor / LidFalls), 0});
     }
     const float leaving = std::clamp((closedFor - LidRests) / 0.15f, 0.0f, 1.0f);
-    tub->SetLocalScale(closedFor < LidFalls ? 1 : 1 + 0.08f * std::max(0.0f, 1 - (closedFor - LidFalls) / 0.2f) - 0.4f * leaving);
+    tub->SetLocalScale(
+        closedFor < LidFalls ? 1 : 1 + 0.08f * std::max(0.0f, 1 - (closedFor - LidFalls) / 0.2f) - 0.4f * leaving);
     if (leaving >= 1) BeginTub();
 }
 

@@ -40,7 +40,8 @@ static void TrimSession(Entries& entries, size_t begin, size_t end) {
 }
 static void TrimSessions(Entries& entries) {
     while (std::count_if(entries.begin(), entries.end(), IsHeader) > 2)
-        entries.erase(entries.begin(), std::find_if(std::find_if(entries.begin(), entries.end(), IsHeader) + 1, entries.end(), IsHeader));
+        entries.erase(entries.begin(),
+            std::find_if(std::find_if(entries.begin(), entries.end(), IsHeader) + 1, entries.end(), IsHeader));
     const auto last = LastHeader(entries);
     if (last == entries.end()) return;
     const size_t lastBegin = size_t(last - entries.begin());
@@ -56,7 +57,8 @@ static Entries& Loaded() {
             Entries lines = Split(Preferences::GetText(SaveKey), "\n");
             if (lines.size() > MaxLoadedLines) lines.erase(lines.begin(), lines.end() - MaxLoadedLines);
             std::erase_if(lines, [](const std::string& line) { return IsBlank(line); });
-            if (!lines.empty() && std::none_of(lines.begin(), lines.end(), IsHeader)) lines.insert(lines.begin(), "SESSION | previous legacy history");
+            if (!lines.empty() && std::none_of(lines.begin(), lines.end(), IsHeader))
+                lines.insert(lines.begin(), "SESSION | previous legacy history");
             entries = std::move(lines);
             TrimSessions(entries);
         }
@@ -77,7 +79,10 @@ template <class Change> static void ChangeAndSave(Change change) {
         TrimSessions(entries);
         Preferences::SetText(SaveKey, Join(entries, "\n"));
         Preferences::SaveLightly();
-    } catch (...) { LogWarning("[StartupDiagnostics] Could not persist startup breadcrumb: {0}", TypeNameOfError(std::current_exception())); }
+    } catch (...) {
+        LogWarning("[StartupDiagnostics] Could not persist startup breadcrumb: {0}",
+            TypeNameOfError(std::current_exception()));
+    }
 }
 
 void StartupDiagnostics::BeginSession() { ChangeAndSave(&AddSession); }
@@ -85,7 +90,8 @@ void StartupDiagnostics::BeginSession() { ChangeAndSave(&AddSession); }
 void StartupDiagnostics::Record(const std::string& stage, const std::string& outcome, double elapsedSeconds) {
     ChangeAndSave([&](Entries& entries) {
         if (LastHeader(entries) == entries.end()) AddSession(entries);
-        entries.push_back(Format("{0} | {1} | {2} | {3:F2}s", Now(), Clean(stage), Clean(outcome), std::max(0.0, elapsedSeconds)));
+        entries.push_back(
+            Format("{0} | {1} | {2} | {3:F2}s", Now(), Clean(stage), Clean(outcome), std::max(0.0, elapsedSeconds)));
     });
 }
 
@@ -105,5 +111,7 @@ std::string StartupDiagnostics::GetReport() {
         report += "App " + PlatformUtils::Version() + " | Zubrik engine | Platform " + Device::System() + "\n";
         for (const std::string& entry : Loaded()) report += entry + "\n";
         return report;
-    } catch (...) { return "Zubrik startup report unavailable (" + TypeNameOfError(std::current_exception()) + ")"; }
+    } catch (...) {
+        return "Zubrik startup report unavailable (" + TypeNameOfError(std::current_exception()) + ")";
+    }
 }

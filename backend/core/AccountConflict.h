@@ -41,7 +41,8 @@ struct AccountConflict {
     bool requiresFreshEmailCode = false;        // to switch to the incoming account
     PreviewIncomingHook previewIncomingHook;    // none: there is no preview
 
-    Task<AccountConflictIncomingPreview> PreviewIncomingAsync(CancellationToken token = {}) const;      // asks the server each time
+    Task<AccountConflictIncomingPreview> PreviewIncomingAsync(
+        CancellationToken token = {}) const;      // asks the server each time
 };
 
 class IAccountConflictResolver {
@@ -54,7 +55,9 @@ struct AccountConflictResolverRegistry {
     static void Register(std::shared_ptr<IAccountConflictResolver> resolver);       // none is ignored
 };
 
-struct MergeClientData { std::string userId, sessionToken; };
+struct MergeClientData {
+    std::string userId, sessionToken;
+};
 class INakamaAccountMergeHandler {
 public:
     virtual ~INakamaAccountMergeHandler() = default;
@@ -77,7 +80,8 @@ public:
     virtual void SetMigrationComplete(bool complete) = 0;
     virtual std::string GetLegacyDeviceId() const = 0;
     virtual void SetLegacyDeviceId(const std::string& deviceId) = 0;
-    virtual Task<LegacyMigrationChoice> ResolveConflictAsync(LegacyAccountConflict conflict, CancellationToken token) = 0;
+    virtual Task<LegacyMigrationChoice> ResolveConflictAsync(
+        LegacyAccountConflict conflict, CancellationToken token) = 0;
     virtual void OnMigrationFinished(LegacyMigrationResult result) = 0;
 };
 struct LegacyDeviceMigratorRegistry {

@@ -21,9 +21,12 @@ TEST_CASE("the server in use is the custom one when it is complete, else that of
     settings.devServer = {"dev", "k"};
     settings.prodServer = {"prod", "k"};
     settings.customEnvironments = {{"mine", "local", "k"}, {"mine", "second", "k"}, {"half", "local", ""}};
-    struct { NakamaEnvironment environment; const char *custom, *host; } const cases[] = {
-        {NakamaEnvironment::Development, "", "dev"}, {NakamaEnvironment::Production, "", "prod"}, {NakamaEnvironment::Production, "mine", "local"},
-        {NakamaEnvironment::Production, "half", "prod"}, {NakamaEnvironment::Development, "Mine", "dev"}};
+    struct {
+        NakamaEnvironment environment;
+        const char *custom, *host;
+    } const cases[] = {{NakamaEnvironment::Development, "", "dev"}, {NakamaEnvironment::Production, "", "prod"},
+        {NakamaEnvironment::Production, "mine", "local"}, {NakamaEnvironment::Production, "half", "prod"},
+        {NakamaEnvironment::Development, "Mine", "dev"}};
     for (const auto& [environment, custom, host] : cases) {
         settings.environment = environment;
         settings.activeCustomEnvironmentName = custom;
@@ -32,7 +35,9 @@ TEST_CASE("the server in use is the custom one when it is complete, else that of
     CHECK(NakamaSettings::ResolveInitTimeoutMs(0) == 60000);
     CHECK(NakamaSettings::ResolveInitTimeoutMs(1) == 1);
     LogWatch problems;
-    CHECK_THROWS_AS(SettingsLoadGuard::ThrowIfNull(std::shared_ptr<NakamaSettingsAsset>(), "Mavrin > Nakama", "NakamaSettings"), InvalidOperationException);
+    CHECK_THROWS_AS(
+        SettingsLoadGuard::ThrowIfNull(std::shared_ptr<NakamaSettingsAsset>(), "Mavrin > Nakama", "NakamaSettings"),
+        InvalidOperationException);
     CHECK(problems.lines.starts_with("NakamaLogger.Build: NakamaSettings settings not found in this build"));
     CHECK(problems.lines.ends_with(" Configure via Project Settings > Mavrin > Nakama before building.\n"));
 }
@@ -59,22 +64,29 @@ TEST_CASE("a secret is logged by its length and fingerprint alone") {
 
 TEST_CASE("facts about the player fill their fields, unknown ones go along") {
     LogWatch problems;
-    const std::map<std::string, std::string> known{{"app_open_count", " 3 "}, {"dvk_version", "7"}, {"sessions_count", "3"}, {"games_count", "12a"}, {"device_model", "m"}, {"device_manufacturer", "d"},
-        {"days_since_install", "1"}, {"last_active_since", "0"}, {"activity_days", "2"}, {"adjust_ad_Id", "adj"}, {"adjust_ad_id", "other"}, {"mood", "good"}};
+    const std::map<std::string, std::string> known{{"app_open_count", " 3 "}, {"dvk_version", "7"},
+        {"sessions_count", "3"}, {"games_count", "12a"}, {"device_model", "m"}, {"device_manufacturer", "d"},
+        {"days_since_install", "1"}, {"last_active_since", "0"}, {"activity_days", "2"}, {"adjust_ad_Id", "adj"},
+        {"adjust_ad_id", "other"}, {"mood", "good"}};
     const ObParams params = ObParamsFactory::Build("server-user", known);
     CHECK(params.userId == "server-user");
     CHECK(params.appOpenCount == 3);
     CHECK(params.gamesCount == 0);
     CHECK(params.adjustAdId == "adj");
-    CHECK(params.customParams == std::map<std::string, std::string>{{"adjust_ad_id", "other"}, {"games_count", "12a"}, {"mood", "good"}});
-    CHECK(problems.lines == "ObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key games_count or not an int\nObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key user_id\n");
+    CHECK(params.customParams ==
+          std::map<std::string, std::string>{{"adjust_ad_id", "other"}, {"games_count", "12a"}, {"mood", "good"}});
+    CHECK(
+        problems.lines ==
+        "ObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key games_count or not an int\nObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key user_id\n");
     CHECK(ObParamsFactory::Build("server-user", {{"user_id", "sdk-user"}}).userId == "sdk-user");
 }
 
 TEST_CASE("a wait for the network ends with it, with its time, or with the caller's patience") {
     SdkTest game;
     const auto network = DravikServices::Get<IConnectivityService>();
-    const auto wait = [&](CancellationToken token = {}) { return ConnectivityAwaiter::WaitForConnectedAsync(network, 1000, token); };
+    const auto wait = [&](CancellationToken token = {}) {
+        return ConnectivityAwaiter::WaitForConnectedAsync(network, 1000, token);
+    };
     CHECK(wait().IsSucceeded());
     StandIns::SetOnline(false);
     CancellationSource patience;
@@ -104,7 +116,9 @@ struct Watcher final : INakamaEventTracker {
     void TrackAuthStarted(NakamaLoginType, bool) override { Note("started"); }
     void TrackAuthSuccess(NakamaLoginType, int, const std::string&, bool) override {}
     void TrackNakamaUserIdReceived(const std::string&, NakamaLoginType, bool) override {}
-    void TrackAuthFailed(NakamaLoginType, const std::string& errorCode, const std::string&, int) override { Note(errorCode); }
+    void TrackAuthFailed(NakamaLoginType, const std::string& errorCode, const std::string&, int) override {
+        Note(errorCode);
+    }
     void TrackAccountLinkSuccess(NakamaLoginType) override {}
     void TrackAccountLinkFailed(NakamaLoginType) override {}
     void Note(const std::string& what) {
@@ -116,7 +130,9 @@ struct Watcher final : INakamaEventTracker {
 };
 class WatcherRegistry final : public TrackerRegistryBase<Watcher> {
 public:
-    void NotifyWon() const { Dispatch([](Watcher& watcher) { watcher.Note("won"); }, "OnWon"); }
+    void NotifyWon() const {
+        Dispatch([](Watcher& watcher) { watcher.Note("won"); }, "OnWon");
+    }
 
 private:
     void LogWarning(const std::string& message) const override { NakamaLogger::Server().Warn(message); }
@@ -140,7 +156,8 @@ TEST_CASE("a tracker that fails is logged, and the others still hear of the even
     events.Register(std::make_shared<Watcher>(diary, true));
     events.Register(good);
     events.Register(good);
-    CHECK(Contains(problems.Take(), "WatcherRegistry: tracker '(anonymous namespace)::Watcher' already registered; ignoring duplicate."));
+    CHECK(Contains(problems.Take(),
+        "WatcherRegistry: tracker '(anonymous namespace)::Watcher' already registered; ignoring duplicate."));
     events.NotifyWon();
     CHECK(diary == "won ");
     CHECK(Contains(problems.lines, "Watcher failed on OnWon: IOException: no disk"));
@@ -148,13 +165,17 @@ TEST_CASE("a tracker that fails is logged, and the others still hear of the even
 }
 
 TEST_CASE("records of the account say what callers rely on") {
-    CHECK(NakamaInitEventArgs(NakamaInitResult::ConnectionFailed, {}, "", "   ").errorMessage == "Failed to connect to the Nakama server.");
+    CHECK(NakamaInitEventArgs(NakamaInitResult::ConnectionFailed, {}, "", "   ").errorMessage ==
+          "Failed to connect to the Nakama server.");
     CHECK(NakamaInitEventArgs(NakamaInitResult::Cancelled, {}).errorMessage == "");
-    const LinkedProvidersSnapshot linked({NakamaLoginType::Apple, NakamaLoginType::Apple, NakamaLoginType::EmailCode}, {});
+    const LinkedProvidersSnapshot linked(
+        {NakamaLoginType::Apple, NakamaLoginType::Apple, NakamaLoginType::EmailCode}, {});
     CHECK(linked.Providers() == std::vector{NakamaLoginType::Apple, NakamaLoginType::EmailCode});
     CHECK_FALSE(linked.IsLinked(NakamaLoginType::Google));
-    CHECK(FcmStatus{true, true, false, "secret"}.ToText() == "IsReady=True HasToken=True IsTokenRegistered=False CanReceivePush=False");
-    CHECK(Describe(AccountConflict().PreviewIncomingAsync().Error()).starts_with("InvalidOperationException: PreviewIncomingAsync is not available"));
+    CHECK(FcmStatus{true, true, false, "secret"}.ToText() ==
+          "IsReady=True HasToken=True IsTokenRegistered=False CanReceivePush=False");
+    CHECK(Describe(AccountConflict().PreviewIncomingAsync().Error())
+              .starts_with("InvalidOperationException: PreviewIncomingAsync is not available"));
 
     std::string problem;
     const Callback<void(const std::string&)> onInvalid = [&](const std::string& text) { problem = text; };

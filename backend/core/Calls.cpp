@@ -15,19 +15,27 @@ void NakamaMetadata::Set(const std::string& key, std::string value) {
 }
 
 const std::string* NakamaMetadata::Find(std::string_view key) const {
-    for (const Entry& entry : entries) if (entry.key == key) return &entry.value;
+    for (const Entry& entry : entries)
+        if (entry.key == key) return &entry.value;
     return nullptr;
 }
 
 RpcException::RpcException(RpcStatus newStatus, NakamaMetadata newTrailers)
-    : Exception(Format("Status(StatusCode=\"{0}\", Detail=\"{1}\")", EnumName(newStatus.code), newStatus.detail)), status(std::move(newStatus)), trailers(std::move(newTrailers)) {}
+    : Exception(Format("Status(StatusCode=\"{0}\", Detail=\"{1}\")", EnumName(newStatus.code), newStatus.detail)),
+      status(std::move(newStatus)),
+      trailers(std::move(newTrailers)) {}
 
 bool GrpcCallCancellation::IsCancellation(const std::exception_ptr& error) {
     if (!error) return false;
-    try { std::rethrow_exception(error); }
-    catch (const OperationCanceledException&) { return true; }
-    catch (const RpcException& refusal) { return refusal.Code() == StatusCode::Cancelled; }
-    catch (...) { return false; }
+    try {
+        std::rethrow_exception(error);
+    } catch (const OperationCanceledException&) {
+        return true;
+    } catch (const RpcException& refusal) {
+        return refusal.Code() == StatusCode::Cancelled;
+    } catch (...) {
+        return false;
+    }
 }
 
 }

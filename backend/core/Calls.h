@@ -8,7 +8,9 @@
 #include <string>
 #include <vector>
 
-namespace google::protobuf { class Message; }
+namespace google::protobuf {
+class Message;
+}
 
 namespace Nakama {
 
@@ -16,8 +18,23 @@ using Message = google::protobuf::Message;
 
 // How a call ended, as gRPC numbers it.
 enum class StatusCode {
-    OK, Cancelled, Unknown, InvalidArgument, DeadlineExceeded, NotFound, AlreadyExists, PermissionDenied, ResourceExhausted,
-    FailedPrecondition, Aborted, OutOfRange, Unimplemented, Internal, Unavailable, DataLoss, Unauthenticated
+    OK,
+    Cancelled,
+    Unknown,
+    InvalidArgument,
+    DeadlineExceeded,
+    NotFound,
+    AlreadyExists,
+    PermissionDenied,
+    ResourceExhausted,
+    FailedPrecondition,
+    Aborted,
+    OutOfRange,
+    Unimplemented,
+    Internal,
+    Unavailable,
+    DataLoss,
+    Unauthenticated
 };
 
 // Headers and trailers of a call, in their order; keys are lower case.
@@ -28,8 +45,8 @@ public:
         bool operator==(const Entry&) const = default;
     };
     void Add(std::string key, std::string value) { entries.push_back({std::move(key), std::move(value)}); }
-    void Set(const std::string& key, std::string value);        // in place of the first with this key, else at the end
-    const std::string* Find(std::string_view key) const;        // the first with this key, or none
+    void Set(const std::string& key, std::string value);  // in place of the first with this key, else at the end
+    const std::string* Find(std::string_view key) const;  // the first with this key, or none
     const std::vector<Entry>& Entries() const { return entries; }
 
 private:
@@ -57,25 +74,27 @@ private:
 };
 
 // True for the caller's own cancellation, in whatever form it arrives.
-struct GrpcCallCancellation { static bool IsCancellation(const std::exception_ptr& error); };
+struct GrpcCallCancellation {
+    static bool IsCancellation(const std::exception_ptr& error);
+};
 
 // What is asked. A stage may change a copy, or send it again.
 struct UnaryCall {
-    std::string method;                         // "/nakama.api.Nakama/Echo"
+    std::string method;  // "/nakama.api.Nakama/Echo"
     std::shared_ptr<const Message> request;
     std::shared_ptr<Message> (*newResponse)() = nullptr;
     NakamaMetadata headers;
-    std::optional<double> timeoutSeconds;       // none: as long as it takes
+    std::optional<double> timeoutSeconds;  // none: as long as it takes
     CancellationToken token;
 };
 
 // What comes of it. A stage that wraps a call hands on what it doesn't change. All on the main thread.
 struct AsyncUnaryCall {
-    Task<std::shared_ptr<const Message>> response;              // fails with RpcException
+    Task<std::shared_ptr<const Message>> response;  // fails with RpcException
     Task<NakamaMetadata> responseHeaders;
-    Callback<RpcStatus()> getStatus;           // after its end; earlier it throws InvalidOperationException
-    Callback<NakamaMetadata()> getTrailers;     // the same
-    Callback<void()> dispose;                   // cancels it when it still runs
+    Callback<RpcStatus()> getStatus;  // after its end; earlier it throws InvalidOperationException
+    Callback<NakamaMetadata()> getTrailers;  // the same
+    Callback<void()> dispose;  // cancels it when it still runs
 };
 
 using CallStage = Callback<AsyncUnaryCall(UnaryCall)>;

@@ -12,13 +12,15 @@ int ConnectivityAwaiter::RemainingMs(const DateTime& cycleDeadline) {
 
 namespace {
 struct Watcher {
-    void OnChanged(NetworkState state) { if (state == NetworkState::Connected) connected.TrySetResult(); }
+    void OnChanged(NetworkState state) {
+        if (state == NetworkState::Connected) connected.TrySetResult();
+    }
     TaskSource<void> connected;
 };
 }
 
 static Task<void> Wait(std::shared_ptr<IConnectivityService> service, int timeoutMs, CancellationToken token) {
-    const std::shared_ptr<Watcher> watcher = std::make_shared<Watcher>();       // forgotten by the service when it is gone
+    const std::shared_ptr<Watcher> watcher = std::make_shared<Watcher>();  // forgotten by the service when it is gone
     service->onConnectivityChanged.Add(watcher, &Watcher::OnChanged);
     auto connected = watcher->connected.Task();
     auto first = WhenAny(connected, Delay(timeoutMs / 1000.0, token));
@@ -27,9 +29,11 @@ static Task<void> Wait(std::shared_ptr<IConnectivityService> service, int timeou
     if (!connected.IsCompleted()) token.ThrowIfCancelled();
 }
 
-Task<void> ConnectivityAwaiter::WaitForConnectedAsync(std::shared_ptr<IConnectivityService> connectivityService, int timeoutMs, CancellationToken token) {
+Task<void> ConnectivityAwaiter::WaitForConnectedAsync(
+    std::shared_ptr<IConnectivityService> connectivityService, int timeoutMs, CancellationToken token) {
     if (token.IsCancelled()) return Task<void>::FromException(OperationCanceledException());
-    if (!connectivityService || timeoutMs <= 0 || connectivityService->CurrentState() == NetworkState::Connected) return Task<void>::FromResult();
+    if (!connectivityService || timeoutMs <= 0 || connectivityService->CurrentState() == NetworkState::Connected)
+        return Task<void>::FromResult();
     return Wait(std::move(connectivityService), timeoutMs, std::move(token));
 }
 

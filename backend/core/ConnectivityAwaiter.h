@@ -11,7 +11,8 @@ struct ConnectivityAwaiter {
     // One deadline for several waits of the same effort.
     static DateTime StartCycleDeadlineUtc(int maxDelayMs) { return DateTime::UtcNow().AddMilliseconds(maxDelayMs); }
     static int RemainingMs(const DateTime& cycleDeadline);
-    static Task<void> WaitForConnectedAsync(std::shared_ptr<IConnectivityService> connectivityService, int timeoutMs, CancellationToken token = {});
+    static Task<void> WaitForConnectedAsync(
+        std::shared_ptr<IConnectivityService> connectivityService, int timeoutMs, CancellationToken token = {});
 };
 
 }

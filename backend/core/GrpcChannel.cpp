@@ -14,7 +14,8 @@ namespace Nakama {
 
 // gRPC ends the process over a header with other characters, such as those of a damaged token.
 static bool CanBeSent(const std::string& headerValue) {
-    return std::all_of(headerValue.begin(), headerValue.end(), [](char letter) { return letter >= ' ' && letter <= '~'; });
+    return std::all_of(
+        headerValue.begin(), headerValue.end(), [](char letter) { return letter >= ' ' && letter <= '~'; });
 }
 
 // ---- Cookies
@@ -29,21 +30,27 @@ void CookieJar::Store(std::string_view setCookie, const std::string& path) {
     cookie.path = path.substr(0, std::max<size_t>(path.rfind('/'), 1));
     for (size_t i = 1; i < parts.size(); i++) {
         const size_t at = std::min(parts[i].find('='), parts[i].size());
-        const std::string_view key = Trim(std::string_view(parts[i]).substr(0, at)), value = at < parts[i].size() ? Trim(std::string_view(parts[i]).substr(at + 1)) : "";
+        const std::string_view key = Trim(std::string_view(parts[i]).substr(0, at)),
+                               value = at < parts[i].size() ? Trim(std::string_view(parts[i]).substr(at + 1)) : "";
         int64_t seconds = 0;
         if (EqualsIgnoringCase(key, "path") && value.starts_with('/')) cookie.path = value;
         if (EqualsIgnoringCase(key, "expires") && !cookie.expires)
             if (auto date = DateTime::TryParse(value)) cookie.expires = date->ToUtc();
-        if (EqualsIgnoringCase(key, "max-age") && TryParseInt(value, seconds)) cookie.expires = DateTime::UtcNow().AddSeconds(double(std::clamp<int64_t>(seconds, -1, 1'000'000'000)));
+        if (EqualsIgnoringCase(key, "max-age") && TryParseInt(value, seconds))
+            cookie.expires = DateTime::UtcNow().AddSeconds(double(std::clamp<int64_t>(seconds, -1, 1'000'000'000)));
     }
     std::erase_if(cookies, [&](const Cookie& old) { return old.name == cookie.name && old.path == cookie.path; });
-    if (!cookie.name.empty() && CanBeSent(cookie.name + cookie.value) && (!cookie.expires || *cookie.expires > DateTime::UtcNow())) cookies.push_back(std::move(cookie));
+    if (!cookie.name.empty() && CanBeSent(cookie.name + cookie.value) &&
+        (!cookie.expires || *cookie.expires > DateTime::UtcNow()))
+        cookies.push_back(std::move(cookie));
 }
 
 std::string CookieJar::HeaderFor(const std::string& path) const {
     std::string header;
     for (const Cookie& cookie : cookies) {
-        const bool isBelow = path.starts_with(cookie.path) && (path.size() == cookie.path.size() || cookie.path.ends_with('/') || path[cookie.path.size()] == '/');
+        const bool isBelow =
+            path.starts_with(cookie.path) &&
+            (path.size() == cookie.path.size() || cookie.path.ends_with('/') || path[cookie.path.size()] == '/');
         if (!isBelow || (cookie.expires && *cookie.expires <= DateTime::UtcNow())) continue;
         header += (header.empty() ? "" : "; ") + cookie.name + "=" + cookie.value;
     }
@@ -92,7 +99,8 @@ struct Shared {
             cancelled = underWay;
             if (underWay.empty()) drained.TrySetResult();
         }
-        for (const std::shared_ptr<CallState>& call : cancelled) call->context.TryCancel();     // may end the call right here
+        for (const std::shared_ptr<CallState>& call : cancelled)
+            call->context.TryCancel();     // may end the call right here
     }
 };
 }
@@ -104,7 +112,8 @@ static NakamaMetadata ToMetadata(const std::multimap<grpc::string_ref, grpc::str
 }
 
 static void End(CallState& call, const grpc::Status& status, Shared& shared, const std::string& method) {
-    const NakamaMetadata headers = ToMetadata(call.context.GetServerInitialMetadata()), trailers = ToMetadata(call.context.GetServerTrailingMetadata());
+    const NakamaMetadata headers = ToMetadata(call.context.GetServerInitialMetadata()),
+                         trailers = ToMetadata(call.context.GetServerTrailingMetadata());
     {
         std::lock_guard guard(shared.lock);
         for (const NakamaMetadata::Entry& entry : headers.Entries())
@@ -113,7 +122,9 @@ static void End(CallState& call, const grpc::Status& status, Shared& shared, con
     RpcStatus end{StatusCode(status.error_code()), status.error_message()};
     if (status.ok()) {
         grpc::Slice bytes;
-        const bool isRead = call.answer.Length() == 0 || (call.answer.DumpToSingleSlice(&bytes).ok() && call.response->ParseFromArray(bytes.begin(), int(bytes.size())));
+        const bool isRead =
+            call.answer.Length() == 0 || (call.answer.DumpToSingleSlice(&bytes).ok() &&
+                                             call.response->ParseFromArray(bytes.begin(), int(bytes.size())));
         if (!isRead) end = {StatusCode::Internal, "The server's answer can't be read."};
     }
     {
@@ -176,24 +187,34 @@ public:
         const auto call = std::make_shared<CallState>();
         call->response = request.newResponse();
         for (const NakamaMetadata::Entry& header : request.headers.Entries()) {
-            if (!CanBeSent(header.value)) return Refused(call, {StatusCode::Internal, "The header '" + header.key + "' has characters that can't be sent."});
+            if (!CanBeSent(header.value))
+                return Refused(
+                    call, {StatusCode::Internal, "The header '" + header.key + "' has characters that can't be sent."});
             call->context.AddMetadata(header.key, header.value);
         }
         {
             std::lock_guard guard(shared->lock);
-            if (const std::string cookies = shared->cookies.HeaderFor(request.method); !cookies.empty()) call->context.AddMetadata("cookie", cookies);
+            if (const std::string cookies = shared->cookies.HeaderFor(request.method); !cookies.empty())
+                call->context.AddMetadata("cookie", cookies);
         }
-        if (request.timeoutSeconds) call->context.set_deadline(std::chrono::system_clock::now() + std::chrono::microseconds(int64_t(*request.timeoutSeconds * 1e6)));
+        if (request.timeoutSeconds)
+            call->context.set_deadline(
+                std::chrono::system_clock::now() + std::chrono::microseconds(int64_t(*request.timeoutSeconds * 1e6)));
         grpc::Slice bytes(request.request->SerializeAsString());
         call->request = grpc::ByteBuffer(&bytes, 1);
 
-        if (!shared->Enter(call)) return Refused(call, {StatusCode::Unavailable, "The channel was shut down."});     // nobody cancelled it
-        stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer, [held = call, shared = shared, method = request.method](grpc::Status status) mutable {
-            End(*held, status, *shared, method);
-            shared->Leave(held);
-            MainThread::Post([last = std::move(held)] {});      // with it may go the channel, which mustn't end on a thread of its own
+        if (!shared->Enter(call))
+            return Refused(call, {StatusCode::Unavailable, "The channel was shut down."});     // nobody cancelled it
+        stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer,
+            [held = call, shared = shared, method = request.method](grpc::Status status) mutable {
+                End(*held, status, *shared, method);
+                shared->Leave(held);
+                MainThread::Post([last = std::move(held)] {
+                });      // with it may go the channel, which mustn't end on a thread of its own
+            });
+        call->onCancel = request.token.OnCancel([weak = std::weak_ptr(call)] {
+            if (auto running = weak.lock()) running->context.TryCancel();
         });
-        call->onCancel = request.token.OnCancel([weak = std::weak_ptr(call)] { if (auto running = weak.lock()) running->context.TryCancel(); });
         return HandleOf(call);
     }
 
@@ -207,7 +228,8 @@ private:
         grpc::ChannelArguments arguments;
         arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 5000);          // who calls has a back-off of his own
         if (address.isLocal) arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-        return grpc::CreateCustomChannel(address.target, address.isEncrypted ? grpc::SslCredentials({}) : grpc::InsecureChannelCredentials(), arguments);
+        return grpc::CreateCustomChannel(address.target,
+            address.isEncrypted ? grpc::SslCredentials({}) : grpc::InsecureChannelCredentials(), arguments);
     }
     std::shared_ptr<grpc::Channel> channel;
     grpc::GenericStub stub;
@@ -217,7 +239,8 @@ private:
 
 std::shared_ptr<INakamaChannel> GrpcChannelFactory::CreateChannel(const std::string& serverUrl) {
     const auto channel = std::make_shared<GrpcChannel>(Address(serverUrl));
-    if (auto network = DravikServices::TryGet<IConnectivityService>()) network->onConnectivityChanged.Add(channel, &GrpcChannel::OnConnectivityChanged);
+    if (auto network = DravikServices::TryGet<IConnectivityService>())
+        network->onConnectivityChanged.Add(channel, &GrpcChannel::OnConnectivityChanged);
     return channel;
 }
 

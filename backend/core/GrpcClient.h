@@ -10,7 +10,9 @@ namespace Nakama {
 
 using google::protobuf::Empty;
 
-template <class Result> Task<Result> Refuse(const char* message, const char* parameter) { return Task<Result>::FromException(ArgumentException(message, parameter)); }
+template <class Result> Task<Result> Refuse(const char* message, const char* parameter) {
+    return Task<Result>::FromException(ArgumentException(message, parameter));
+}
 
 struct Nothing {
     template <class Wire> void operator()(const Wire&) const {}
@@ -28,21 +30,33 @@ public:
 
 protected:
     // Sends the request; map makes the result from the answer. Without headers the call carries none.
-    template <class Answer, class Map = Nothing> auto Send(const char* method, const Message& request, NakamaMetadata headers, CancellationToken token, Map map = {}) const -> Task<std::invoke_result_t<Map, const Answer&>> {
+    template <class Answer, class Map = Nothing>
+    auto Send(const char* method, const Message& request, NakamaMetadata headers, CancellationToken token,
+        Map map = {}) const -> Task<std::invoke_result_t<Map, const Answer&>> {
         using Result = std::invoke_result_t<Map, const Answer&>;
-        if (!channel) return Task<Result>::FromException(InvalidOperationException(std::string(service) + " was called before the server was initialized."));
+        if (!channel)
+            return Task<Result>::FromException(
+                InvalidOperationException(std::string(service) + " was called before the server was initialized."));
         std::shared_ptr<Message> copy(request.New());
         copy->CopyFrom(request);
-        UnaryCall call{"/" + std::string(service) + "/" + method, std::move(copy), []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), {}, std::move(token)};
-        try { return Await<Result, Answer>(channel(std::move(call)), map); }
-        catch (...) { return Task<Result>::FromException(std::current_exception()); }       // of a stage that threw at once
+        UnaryCall call{"/" + std::string(service) + "/" + method, std::move(copy),
+            []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), {},
+            std::move(token)};
+        try {
+            return Await<Result, Answer>(channel(std::move(call)), map);
+        } catch (...) {
+            return Task<Result>::FromException(std::current_exception());
+        }       // of a stage that threw at once
     }
-    template <class Answer, class Map = Nothing> auto SendAsUser(const char* method, const Message& request, CancellationToken token, Map map = {}) const {
+    template <class Answer, class Map = Nothing>
+    auto SendAsUser(const char* method, const Message& request, CancellationToken token, Map map = {}) const {
         return Send<Answer>(method, request, UserHeaders(), std::move(token), map);
     }
-    template <class Answer, class Map = Nothing> auto SendAsApp(const char* method, const Message& request, CancellationToken token, Map map = {}) const {
+    template <class Answer, class Map = Nothing>
+    auto SendAsApp(const char* method, const Message& request, CancellationToken token, Map map = {}) const {
         const auto connection = server.lock();
-        return Send<Answer>(method, request, connection ? connection->GetServerMetadata() : NakamaMetadata(), std::move(token), map);
+        return Send<Answer>(
+            method, request, connection ? connection->GetServerMetadata() : NakamaMetadata(), std::move(token), map);
     }
     NakamaMetadata UserHeaders(const std::optional<std::string>& sessionToken = {}) const {
         const auto connection = server.lock();

@@ -19,15 +19,21 @@ public:
     virtual void Start() = 0;
     virtual void Stop() = 0;
     virtual void TrackRequestStart(int64_t id, const std::string& method, int64_t requestBytes) = 0;
-    virtual void TrackRequestEnd(int64_t id, int64_t responseBytes, TimeSpan duration, CallStatus status, const std::string& errorMessage) = 0;
+    virtual void TrackRequestEnd(
+        int64_t id, int64_t responseBytes, TimeSpan duration, CallStatus status, const std::string& errorMessage) = 0;
 };
 
 // Numbers every call, measures it, and writes what becomes of it to the log when that is switched on.
 class GrpcRequestTracker final : public IInterceptor {
 public:
-    GrpcRequestTracker(std::shared_ptr<INakamaProfiler> profiler, bool enableTraceLogs) : profiler(std::move(profiler)), enableTraceLogs(enableTraceLogs) {}
-    void Start() override { if (profiler) profiler->Start(); }
-    void Stop() override { if (profiler) profiler->Stop(); }
+    GrpcRequestTracker(std::shared_ptr<INakamaProfiler> profiler, bool enableTraceLogs)
+        : profiler(std::move(profiler)), enableTraceLogs(enableTraceLogs) {}
+    void Start() override {
+        if (profiler) profiler->Start();
+    }
+    void Stop() override {
+        if (profiler) profiler->Stop();
+    }
     AsyncUnaryCall AsyncUnary(UnaryCall call, const CallStage& next) override;
 
     static CallStatus MapToCallStatus(StatusCode status);
@@ -35,7 +41,8 @@ public:
 
 private:
     struct Tracked;
-    static Task<std::shared_ptr<const Message>> Watch(Task<std::shared_ptr<const Message>> response, std::shared_ptr<Tracked> call);
+    static Task<std::shared_ptr<const Message>> Watch(
+        Task<std::shared_ptr<const Message>> response, std::shared_ptr<Tracked> call);
     std::shared_ptr<INakamaProfiler> profiler;
     bool enableTraceLogs;
 };
@@ -55,7 +62,9 @@ struct CallRecord {
 };
 
 // Keeps the last calls and lists them in the developers' window. No start-up path makes one.
-class NakamaProfiler final : public INakamaProfiler, public IDisposable, public std::enable_shared_from_this<NakamaProfiler> {
+class NakamaProfiler final : public INakamaProfiler,
+                             public IDisposable,
+                             public std::enable_shared_from_this<NakamaProfiler> {
 public:
     struct RequestFrameData {
         int64_t id = 0;
@@ -71,10 +80,13 @@ public:
     void Start() override;
     void Stop() override;
     void TrackRequestStart(int64_t id, const std::string& method, int64_t requestBytes) override;
-    void TrackRequestEnd(int64_t id, int64_t responseBytes, TimeSpan duration, CallStatus status, const std::string& errorMessage) override;
+    void TrackRequestEnd(int64_t id, int64_t responseBytes, TimeSpan duration, CallStatus status,
+        const std::string& errorMessage) override;
 
     ProfilerFrameData<int64_t, RequestFrameData> requestsFrameData{512};
-    const std::deque<std::shared_ptr<CallRecord>>& DisplayLogs() const { return displayLogs; }      // the last 50, oldest first
+    const std::deque<std::shared_ptr<CallRecord>>& DisplayLogs() const {
+        return displayLogs;
+    }      // the last 50, oldest first
     static std::string Describe(const CallRecord& record);      // "7  Echo  OK  12ms  5 B / 16 B"
 
 private:

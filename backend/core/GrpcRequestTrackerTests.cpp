@@ -10,7 +10,9 @@ using namespace Nakama;
 TEST_CASE("calls are numbered, measured and told, and failures pass unchanged") {
     std::string log;
     OnlineTest game;
-    SetLogHandler([&](const LogEntry& entry) { if (Contains(entry.Text(), "Tracking")) log += entry.Text().substr(23) + "\n"; });
+    SetLogHandler([&](const LogEntry& entry) {
+        if (Contains(entry.Text(), "Tracking")) log += entry.Text().substr(23) + "\n";
+    });
     const auto lifecycle = DravikServices::Get<IAppLifecycleService>();
     const auto profiler = std::make_shared<NakamaProfiler>(lifecycle);
     game.server->AddInterceptor(std::make_shared<GrpcRequestTracker>(profiler, true));
@@ -18,7 +20,8 @@ TEST_CASE("calls are numbered, measured and told, and failures pass unchanged") 
     const auto api = game.Client<INakamaApiClient>();
     REQUIRE(Ends(api->EchoAsync()));
     const std::string id = log.substr(1, log.find(']') - 1);
-    CHECK(log == "[" + id + "] Request started: /nakama.api.Nakama/Echo (size: 5 bytes)\n[" + id + "] Request completed: /nakama.api.Nakama/Echo (duration: 0.00ms, response size: 16 bytes)\n");
+    CHECK(log == "[" + id + "] Request started: /nakama.api.Nakama/Echo (size: 5 bytes)\n[" + id +
+                     "] Request completed: /nakama.api.Nakama/Echo (duration: 0.00ms, response size: 16 bytes)\n");
 
     log.clear();
     game.backend.Refuse("Echo", StatusCode::Unavailable, "busy");

@@ -22,8 +22,9 @@ Task<void> InFlightTaskGuard::RunOrJoin(const std::string& scope, CancellationTo
     if (scope.empty()) throw ArgumentException("A non-empty scope is required.", "scope");
     if (!factory) throw ArgumentNullException("factory");
     Flight& flight = scoped[scope];
-    if (!IsRunning(flight.task) || flight.lifetime.IsCancelled()) flight = {Drive(std::make_shared<Factory>(std::move(factory))), std::move(lifetime)};
-    else if (!flight.lifetime.CanBeCancelled()) flight.lifetime = std::move(lifetime);      // the first one that can end
+    if (!IsRunning(flight.task) || flight.lifetime.IsCancelled())
+        flight = {Drive(std::make_shared<Factory>(std::move(factory))), std::move(lifetime)};
+    else if (!flight.lifetime.CanBeCancelled()) flight.lifetime = std::move(lifetime);  // the first one that can end
     return flight.task;
 }
 

@@ -14,7 +14,9 @@ public:
     using Factory = Callback<Task<void>()>;     // starts the work, in the next turn
 
     Task<void> RunOrJoin(Factory factory);      // the one run without a scope
-    Task<void> RunOrJoin(const std::string& scope, Factory factory) { return RunOrJoin(scope, CancellationToken(), std::move(factory)); }
+    Task<void> RunOrJoin(const std::string& scope, Factory factory) {
+        return RunOrJoin(scope, CancellationToken(), std::move(factory));
+    }
     Task<void> RunOrJoin(const std::string& scope, CancellationToken lifetime, Factory factory);
     void Reset();                               // forgets all runs; they go on for those who have them
 

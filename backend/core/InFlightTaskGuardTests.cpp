@@ -9,8 +9,13 @@ using namespace Nakama;
 TEST_CASE("one run serves all who ask while it lasts, each scope for itself") {
     InFlightTaskGuard guard;
     std::vector<TaskSource<void>> runs;
-    const InFlightTaskGuard::Factory work = [&] { runs.emplace_back(); return runs.back().Task(); };
-    const auto pump = [] { for (int i = 0; i < 4; i++) MainThread::Pump(); };
+    const InFlightTaskGuard::Factory work = [&] {
+        runs.emplace_back();
+        return runs.back().Task();
+    };
+    const auto pump = [] {
+        for (int i = 0; i < 4; i++) MainThread::Pump();
+    };
 
     const Task<void> first = guard.RunOrJoin("ann", work);
     CHECK(runs.empty());                        // never inside the call

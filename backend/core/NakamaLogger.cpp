@@ -33,6 +33,8 @@ std::string SecretLogFormat::Describe(const std::optional<std::string>& secret) 
     if (secret->empty()) return "<empty>";
     return Format("len={0} sha8={1}", LengthInUtf16(*secret), ComputeFingerprint(*secret));
 }
-std::string SecretLogFormat::ComputeFingerprint(const std::string& secret) { return Crypto::Hex(Crypto::Sha256(secret).substr(0, 4)); }
+std::string SecretLogFormat::ComputeFingerprint(const std::string& secret) {
+    return Crypto::Hex(Crypto::Sha256(secret).substr(0, 4));
+}
 
 }

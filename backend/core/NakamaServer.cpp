@@ -9,7 +9,9 @@
 
 namespace Nakama {
 
-void INakamaServer::ThrowNoClient(const std::type_info& type) { throw InvalidOperationException("No client registered for type " + ShortName(type)); }
+void INakamaServer::ThrowNoClient(const std::type_info& type) {
+    throw InvalidOperationException("No client registered for type " + ShortName(type));
+}
 
 // It is superseded as soon as the server's newest start is another one.
 struct NakamaServer::Start {
@@ -24,8 +26,11 @@ struct NakamaServer::Start {
     }
 };
 
-NakamaServer::NakamaServer(std::shared_ptr<INakamaChannelFactory> createChannel, std::shared_ptr<ITrustedTimeService> trustedTimeService)
-    : channelFactory(std::move(createChannel)), trustedTime(std::move(trustedTimeService)), applicationVersion(PlatformUtils::Version()) {
+NakamaServer::NakamaServer(
+    std::shared_ptr<INakamaChannelFactory> createChannel, std::shared_ptr<ITrustedTimeService> trustedTimeService)
+    : channelFactory(std::move(createChannel)),
+      trustedTime(std::move(trustedTimeService)),
+      applicationVersion(PlatformUtils::Version()) {
     if (!channelFactory) throw ArgumentNullException("createChannel");
     if (!trustedTime) throw ArgumentNullException("trustedTimeService");
 }
@@ -60,7 +65,9 @@ void NakamaServer::AddClient(const std::type_info& type, std::shared_ptr<INakama
     if (!client) throw ArgumentNullException("client");
     for (auto& [known, old] : clients) {
         if (known != type) continue;
-        if (!replace) throw InvalidOperationException("Client of type " + ShortName(type) + " is already registered. Use replace=true to override.");
+        if (!replace)
+            throw InvalidOperationException(
+                "Client of type " + ShortName(type) + " is already registered. Use replace=true to override.");
         old = std::move(client);
         return;
     }
@@ -68,7 +75,8 @@ void NakamaServer::AddClient(const std::type_info& type, std::shared_ptr<INakama
 }
 
 std::shared_ptr<INakamaClient> NakamaServer::FindClient(const std::type_info& type) const {
-    for (const auto& [known, client] : clients) if (known == type) return client;
+    for (const auto& [known, client] : clients)
+        if (known == type) return client;
     return nullptr;
 }
 
@@ -94,7 +102,9 @@ NakamaMetadata NakamaServer::GetUserMetadata(const std::optional<std::string>& t
     return Headers(bearer.empty() ? std::nullopt : std::optional("Bearer " + bearer));
 }
 
-NakamaMetadata NakamaServer::GetServerMetadata() const { return Headers("Basic " + Crypto::Base64(environment.serverKey + ":")); }
+NakamaMetadata NakamaServer::GetServerMetadata() const {
+    return Headers("Basic " + Crypto::Base64(environment.serverKey + ":"));
+}
 
 // ---- Initialization
 
@@ -108,8 +118,10 @@ std::shared_ptr<INakamaChannel> NakamaServer::TakeChannel() {
 }
 
 Task<void> NakamaServer::InitializeAsync(NakamaEnvironmentDefinition requested) {
-    if (requested.host.empty()) return Task<void>::FromException(ArgumentException("Server URL cannot be null or empty", "host"));
-    if (requested.serverKey.empty()) return Task<void>::FromException(ArgumentException("Server key cannot be null or empty", "serverKey"));
+    if (requested.host.empty())
+        return Task<void>::FromException(ArgumentException("Server URL cannot be null or empty", "host"));
+    if (requested.serverKey.empty())
+        return Task<void>::FromException(ArgumentException("Server key cannot be null or empty", "serverKey"));
     if (isInitialized) {
         NakamaLogger::Server().Warn("Server already initialized");
         return Task<void>::FromResult();
@@ -119,7 +131,10 @@ Task<void> NakamaServer::InitializeAsync(NakamaEnvironmentDefinition requested) 
             NakamaLogger::Server().Debug("Server initialization already in progress, awaiting existing task.");
             return initializeTask;
         }
-        if (start) NakamaLogger::Server().Error("InitializeAsync env mismatch while in flight: in-flight host='" + start->environment.host + "', requested host='" + requested.host + "'. Superseding in-flight initialization.");
+        if (start)
+            NakamaLogger::Server().Error("InitializeAsync env mismatch while in flight: in-flight host='" +
+                                         start->environment.host + "', requested host='" + requested.host +
+                                         "'. Superseding in-flight initialization.");
         else NakamaLogger::Server().Info("Superseding in-flight initialization after PrepareForReinitialization.");
         Cancel();
     }
@@ -140,7 +155,9 @@ Task<void> NakamaServer::Run(Self self, std::shared_ptr<Start> start) {
         co_await clients;
         auto finished = Finish(self, start);
         co_await finished;
-    } catch (...) { problem = std::current_exception(); }
+    } catch (...) {
+        problem = std::current_exception();
+    }
     if (!problem) {
         start->completion.TrySetResult();
         co_return;
@@ -193,7 +210,8 @@ Task<void> NakamaServer::SetUpClients(Self self, std::shared_ptr<Start> start) {
         const std::string name = ReadableName(typeid(*client));
         NakamaLogger::Server().InfoFormat("Initializing client {0}", name);
         try {
-            if (auto* slow = dynamic_cast<IInitializableAsync*>(client.get())) tasks.push_back(slow->InitializeAsync(self));
+            if (auto* slow = dynamic_cast<IInitializableAsync*>(client.get()))
+                tasks.push_back(slow->InitializeAsync(self));
             else if (auto* quick = dynamic_cast<IInitializable*>(client.get())) quick->Initialize(self);
         } catch (...) {
             NakamaLogger::Server().ExceptionFormat(std::current_exception(), "Failed to initialize client {0}", name);
@@ -202,15 +220,19 @@ Task<void> NakamaServer::SetUpClients(Self self, std::shared_ptr<Start> start) {
     }
     if (!tasks.empty()) {
         auto all = AwaitAllUnlessCancelled(std::move(tasks), start->cancellation.Token());
-        try { co_await all; }
-        catch (const OperationCanceledException&) { throw; }
-        catch (...) {
+        try {
+            co_await all;
+        } catch (const OperationCanceledException&) {
+            throw;
+        } catch (...) {
             NakamaLogger::Server().Exception(std::current_exception(), "Failed to initialize async clients");
             isFaulty = true;
         }
     }
     start->Check(*self);
-    if (isFaulty) NakamaLogger::Server().Error("Failed to initialize some clients; keeping channel so remaining clients can operate. Some features might not work as expected!");
+    if (isFaulty)
+        NakamaLogger::Server().Error(
+            "Failed to initialize some clients; keeping channel so remaining clients can operate. Some features might not work as expected!");
 }
 
 Task<void> NakamaServer::Finish(Self self, std::shared_ptr<Start> start) {
@@ -238,12 +260,16 @@ void NakamaServer::PrepareForReinitialization() {
 Task<void> NakamaServer::ShutdownAsync() { return ShutDown(shared_from_this()); }
 
 Task<void> NakamaServer::ShutDown(Self self) {
-    for (const char* pattern : {"In-flight InitializeAsync ended during ShutdownAsync: {0}", "Superseded InitializeAsync ended during ShutdownAsync: {0}"}) {
+    for (const char* pattern : {"In-flight InitializeAsync ended during ShutdownAsync: {0}",
+             "Superseded InitializeAsync ended during ShutdownAsync: {0}"}) {
         self->PrepareForReinitialization();
         Task<void> running = self->initializeTask;
         if (!running.IsSet() || running.IsCompleted()) continue;
-        try { co_await running; }
-        catch (...) { NakamaLogger::Server().DebugFormat(pattern, Describe(std::current_exception())); }
+        try {
+            co_await running;
+        } catch (...) {
+            NakamaLogger::Server().DebugFormat(pattern, Describe(std::current_exception()));
+        }
     }
     for (const std::shared_ptr<IInterceptor>& interceptor : self->interceptors) interceptor->Stop();
     for (const std::shared_ptr<INakamaClient>& client : self->GetClients())

@@ -19,8 +19,12 @@ public:
     virtual ~INakamaClient() = default;
     bool IsReady() const { return isReady; }
     // Called once: when the client gets ready, or now when it is.
-    template <class T, class Base> void AddOnIsReady(T* owner, void (Base::*method)()) { isReady ? (owner->*method)() : onIsReady.Add(owner, method); }
-    template <class T, class Base> void RemoveOnIsReady(T* owner, void (Base::*method)()) { onIsReady.Remove(owner, method); }
+    template <class T, class Base> void AddOnIsReady(T* owner, void (Base::*method)()) {
+        isReady ? (owner->*method)() : onIsReady.Add(owner, method);
+    }
+    template <class T, class Base> void RemoveOnIsReady(T* owner, void (Base::*method)()) {
+        onIsReady.Remove(owner, method);
+    }
 
 protected:
     void MarkReady() {
@@ -103,11 +107,16 @@ public:
     virtual Task<void> InitializeAsync(NakamaEnvironmentDefinition environment) = 0;
     virtual void PrepareForReinitialization() = 0;              // before a change of server
     virtual Task<void> ShutdownAsync() = 0;
-    virtual INakamaServer& AddInterceptor(std::shared_ptr<IInterceptor> interceptor) = 0;   // from the next initialization on
+    virtual INakamaServer& AddInterceptor(
+        std::shared_ptr<IInterceptor> interceptor) = 0;   // from the next initialization on
 
     // A client that comes after the server was initialized is set up at the next initialization.
-    template <class T> void RegisterClient(std::shared_ptr<T> client, bool replace = false) { AddClient(typeid(T), std::move(client), replace); }
-    template <class T> std::shared_ptr<T> TryGetClient() const { return std::dynamic_pointer_cast<T>(FindClient(typeid(T))); }     // or none
+    template <class T> void RegisterClient(std::shared_ptr<T> client, bool replace = false) {
+        AddClient(typeid(T), std::move(client), replace);
+    }
+    template <class T> std::shared_ptr<T> TryGetClient() const {
+        return std::dynamic_pointer_cast<T>(FindClient(typeid(T)));
+    }     // or none
     template <class T> std::shared_ptr<T> GetClient() const {
         if (auto client = TryGetClient<T>()) return client;
         ThrowNoClient(typeid(T));
@@ -130,7 +139,8 @@ protected:
 
 class NakamaServer final : public INakamaServer, public std::enable_shared_from_this<NakamaServer> {
 public:
-    NakamaServer(std::shared_ptr<INakamaChannelFactory> createChannel, std::shared_ptr<ITrustedTimeService> trustedTimeService);
+    NakamaServer(
+        std::shared_ptr<INakamaChannelFactory> createChannel, std::shared_ptr<ITrustedTimeService> trustedTimeService);
     ~NakamaServer() override;
     void SetSessionProvider(std::weak_ptr<ISessionProvider> provider) { sessionProvider = std::move(provider); }
     const std::string& ServerKey() const { return environment.serverKey; }
@@ -152,7 +162,7 @@ public:
 
 private:
     using Self = std::shared_ptr<NakamaServer>;
-    struct Start;                               // one initialization
+    struct Start;  // one initialization
     static Task<void> Run(Self self, std::shared_ptr<Start> start);
     static Task<void> Connect(Self self, std::shared_ptr<Start> start);
     static Task<void> SetUpClients(Self self, std::shared_ptr<Start> start);
@@ -164,20 +174,23 @@ private:
 
     void AddClient(const std::type_info& type, std::shared_ptr<INakamaClient> client, bool replace) override;
     std::shared_ptr<INakamaClient> FindClient(const std::type_info& type) const override;
-    bool RemoveClient(const std::type_info& type) override { return std::erase_if(clients, [&](const auto& entry) { return entry.first == type; }) > 0; }
+    bool RemoveClient(const std::type_info& type) override {
+        return std::erase_if(clients, [&](const auto& entry) { return entry.first == type; }) > 0;
+    }
 
     std::shared_ptr<INakamaChannelFactory> channelFactory;
     std::shared_ptr<ITrustedTimeService> trustedTime;
     std::string applicationVersion;
     std::weak_ptr<ISessionProvider> sessionProvider;
-    std::vector<std::pair<std::type_index, std::shared_ptr<INakamaClient>>> clients;     // by interface, in order of registration
+    std::vector<std::pair<std::type_index, std::shared_ptr<INakamaClient>>>
+        clients;  // by interface, in order of registration
     std::vector<std::shared_ptr<IInterceptor>> interceptors;
 
-    NakamaEnvironmentDefinition environment;    // of the newest initialization
-    std::shared_ptr<Start> start;               // the newest one, until it is superseded or cancelled
+    NakamaEnvironmentDefinition environment;  // of the newest initialization
+    std::shared_ptr<Start> start;  // the newest one, until it is superseded or cancelled
     Task<void> initializeTask;
     std::shared_ptr<INakamaChannel> rawChannel;
-    CallStage channel;                          // the same behind all interceptors
+    CallStage channel;  // the same behind all interceptors
     bool isInitialized = false;
 };
 

@@ -20,7 +20,8 @@ TEST_CASE("who asks for the server that is being started joins, another server w
     StandInBackend other;
     const auto slow = std::make_shared<SlowClient>();
     game.server->RegisterClient(slow);
-    auto first = game.server->InitializeAsync(game.At(game.backend)), joined = game.server->InitializeAsync(game.At(game.backend));
+    auto first = game.server->InitializeAsync(game.At(game.backend)),
+         joined = game.server->InitializeAsync(game.At(game.backend));
     CHECK(first == joined);
     auto newer = game.server->InitializeAsync(game.At(other));
     CHECK(game.Problems().find("Superseding in-flight initialization.") != std::string::npos);
@@ -85,7 +86,8 @@ TEST_CASE("a client that fails leaves the others working, a failing second phase
     CHECK(echo.IsFailed());
     CHECK_FALSE(GrpcCallCancellation::IsCancellation(echo.Error()));        // nobody cancelled it
 
-    CHECK_THROWS_WITH(game.server->RegisterClient(std::make_shared<BrokenClient>()), "Client of type BrokenClient is already registered. Use replace=true to override.");
+    CHECK_THROWS_WITH(game.server->RegisterClient(std::make_shared<BrokenClient>()),
+        "Client of type BrokenClient is already registered. Use replace=true to override.");
     CHECK(game.server->UnregisterClient<LateBrokenClient>());
     CHECK_THROWS_WITH(game.server->GetClient<LateBrokenClient>(), "No client registered for type LateBrokenClient");
     CHECK(game.Connect());                      // another try may work
@@ -217,7 +219,9 @@ TEST_CASE("a damaged token or cookie fails its call at most, not the game") {
     game.player->token = "torn\ntoken";
     auto account = game.Client<IAccountClient>()->GetAccountAsync();
     REQUIRE(Ends(account));
-    CHECK(Describe(account.Error()) == "RpcException: Status(StatusCode=\"Internal\", Detail=\"The header 'authorization' has characters that can't be sent.\")");
+    CHECK(
+        Describe(account.Error()) ==
+        "RpcException: Status(StatusCode=\"Internal\", Detail=\"The header 'authorization' has characters that can't be sent.\")");
     CHECK(game.backend.Calls().empty());
 
     CookieJar jar;

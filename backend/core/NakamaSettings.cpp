@@ -11,16 +11,19 @@
 using namespace Nakama;
 RECORD_TABLE(NakamaEnvironmentDefinition, FIELD(host), FIELD(serverKey));
 RECORD_TABLE(NakamaCustomEnvironmentDefinition, FIELD(name), FIELD(host), FIELD(serverKey));
-RECORD_TABLE(NakamaSettingsAsset, FIELD(environment), FIELD(devServer), FIELD(prodServer), FIELD(customEnvironments), FIELD(activeCustomEnvironmentName),
-    FIELD(useStickyId), FIELD(enableProfiler), FIELD(enableTraceLogs), FIELD(autoAuth),
-    FIELD(updateCheckResolverClass), FIELD(accountConflictResolverClass), FIELD(legacyDeviceMigratorClass), FIELD(updateCheckOncePerVersion), FIELD(updateCheckCacheTtlMinutes),
-    FIELD(maxAuthRetries), FIELD(authRetryBaseDelayMs), FIELD(authRetryMaxDelayMs), FIELD(initTimeoutMs), FIELD(playerProfileCacheCapacity), FIELD(playerProfileCacheTtlSeconds),
-    FIELD(enableFcm), FIELD(deferFcmUntilOptIn), FIELD(enableAutoPresence),
-    FIELD(protobufStripEnabled), FIELD(protobufStripDiagnosticToString), FIELD(protobufStripJsonEntryPoints), FIELD(protobufStripNullDescriptorGetters));
+RECORD_TABLE(NakamaSettingsAsset, FIELD(environment), FIELD(devServer), FIELD(prodServer), FIELD(customEnvironments),
+    FIELD(activeCustomEnvironmentName), FIELD(useStickyId), FIELD(enableProfiler), FIELD(enableTraceLogs),
+    FIELD(autoAuth), FIELD(updateCheckResolverClass), FIELD(accountConflictResolverClass),
+    FIELD(legacyDeviceMigratorClass), FIELD(updateCheckOncePerVersion), FIELD(updateCheckCacheTtlMinutes),
+    FIELD(maxAuthRetries), FIELD(authRetryBaseDelayMs), FIELD(authRetryMaxDelayMs), FIELD(initTimeoutMs),
+    FIELD(playerProfileCacheCapacity), FIELD(playerProfileCacheTtlSeconds), FIELD(enableFcm), FIELD(deferFcmUntilOptIn),
+    FIELD(enableAutoPresence), FIELD(protobufStripEnabled), FIELD(protobufStripDiagnosticToString),
+    FIELD(protobufStripJsonEntryPoints), FIELD(protobufStripNullDescriptorGetters));
 
 namespace Nakama {
 
-static const NakamaCustomEnvironmentDefinition* FindCustom(const NakamaSettingsAsset& settings, const std::string& name) {
+static const NakamaCustomEnvironmentDefinition* FindCustom(
+    const NakamaSettingsAsset& settings, const std::string& name) {
     for (const NakamaCustomEnvironmentDefinition& custom : settings.customEnvironments)
         if (!name.empty() && custom.name == name) return &custom;
     return nullptr;
@@ -40,7 +43,8 @@ void NakamaSettingsAsset::SetEnvironment(NakamaEnvironment newEnvironment) {
 
 void NakamaSettingsAsset::SetActiveCustomEnvironment(const std::string& name) {
     activeCustomEnvironmentName = name;
-    if (name.empty()) NakamaLogger::Server().Info("Active custom environment cleared, reverting to Development/Production");
+    if (name.empty())
+        NakamaLogger::Server().Info("Active custom environment cleared, reverting to Development/Production");
     else NakamaLogger::Server().Info("Active custom environment changed to: " + name);
 }
 
@@ -86,14 +90,17 @@ void NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly() {
         settings->OverrideEnvironmentSilently(NakamaEnvironment::Development);
     }
 }
-static StartupHook applyChoice(StartupPhase::Earliest, -850, "chosen backend server", &NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly);
+static StartupHook applyChoice(StartupPhase::Earliest, -850, "chosen backend server",
+    &NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly);
 
 // ---- Missing settings
 
-std::string SettingsLoadGuard::BuildMissingSettingsMessage(const std::type_info* settingsType, const std::string& projectSettingsMenuPath, const std::string& settingsDisplayName) {
+std::string SettingsLoadGuard::BuildMissingSettingsMessage(const std::type_info* settingsType,
+    const std::string& projectSettingsMenuPath, const std::string& settingsDisplayName) {
     std::string diagnosis;
     if (SettingsLoadDiagnostics::TryDiagnoseRuntime(settingsType, diagnosis) == SettingsLoadStatus::Ok)
-        return settingsDisplayName + " missing! Check 'Project Settings > " + projectSettingsMenuPath + "' and review your build logs.";
+        return settingsDisplayName + " missing! Check 'Project Settings > " + projectSettingsMenuPath +
+               "' and review your build logs.";
     return diagnosis + " Configure via Project Settings > " + projectSettingsMenuPath + " before building.";
 }
 

@@ -40,7 +40,8 @@ struct NakamaSettingsAsset : SettingsAsset<NakamaSettingsAsset> {
     bool enableFcm = false, deferFcmUntilOptIn = false;
     bool enableAutoPresence = false;
     // What a build may leave out of the wire messages; nothing reads these while the game runs.
-    bool protobufStripEnabled = false, protobufStripDiagnosticToString = true, protobufStripJsonEntryPoints = true, protobufStripNullDescriptorGetters = false;
+    bool protobufStripEnabled = false, protobufStripDiagnosticToString = true, protobufStripJsonEntryPoints = true,
+         protobufStripNullDescriptorGetters = false;
 
     // The server in use: a named custom one when it is complete, else that of the environment.
     NakamaEnvironmentDefinition EnvironmentDefinition() const;
@@ -68,16 +69,23 @@ struct NakamaDebuggerEnvironmentSession {
 
 // The same for the testers' pages.
 struct NakamaDebuggerEnvironmentOverrides {
-    static void CommitFromDebugger(NakamaEnvironment environment) { NakamaDebuggerEnvironmentSession::Commit(environment); }
-    static void CommitCustomFromDebugger(const std::string& name) { NakamaDebuggerEnvironmentSession::CommitCustom(name); }
+    static void CommitFromDebugger(NakamaEnvironment environment) {
+        NakamaDebuggerEnvironmentSession::Commit(environment);
+    }
+    static void CommitCustomFromDebugger(const std::string& name) {
+        NakamaDebuggerEnvironmentSession::CommitCustom(name);
+    }
 };
 
 // Stops a package that can't start without its settings: logs why, and throws.
 struct SettingsLoadGuard {
-    template <class T> static void ThrowIfNull(const std::shared_ptr<T>& settings, const char* projectSettingsMenuPath, const char* settingsDisplayName) {
+    template <class T>
+    static void ThrowIfNull(
+        const std::shared_ptr<T>& settings, const char* projectSettingsMenuPath, const char* settingsDisplayName) {
         if (!settings) Throw(BuildMissingSettingsMessage(&typeid(T), projectSettingsMenuPath, settingsDisplayName));
     }
-    static std::string BuildMissingSettingsMessage(const std::type_info* settingsType, const std::string& projectSettingsMenuPath, const std::string& settingsDisplayName);
+    static std::string BuildMissingSettingsMessage(const std::type_info* settingsType,
+        const std::string& projectSettingsMenuPath, const std::string& settingsDisplayName);
 
 private:
     [[noreturn]] static void Throw(const std::string& message);

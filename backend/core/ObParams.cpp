@@ -29,7 +29,8 @@ struct Taker {
     void Take(const char* key, int& field, Need need = Optional) {
         const auto found = params.find(key);
         if (found != params.end() && TryParseInt(found->second, field)) params.erase(found);
-        else if (need == Required) Log().Error(std::string("[ObParamsFactory] Missing value for key ") + key + " or not an int");
+        else if (need == Required)
+            Log().Error(std::string("[ObParamsFactory] Missing value for key ") + key + " or not an int");
     }
 };
 }

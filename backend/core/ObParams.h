@@ -3,7 +3,9 @@
 #include <map>
 #include <memory>
 
-namespace nakama::api { class OBParams; }
+namespace nakama::api {
+class OBParams;
+}
 
 namespace Nakama {
 
@@ -26,6 +28,8 @@ struct ObParamsFactory {
     static ObParams Build(const std::string& userId, std::map<std::string, std::string> params);
 };
 
-struct NakamaProtoMapper { static void MapObParams(const ObParams& params, nakama::api::OBParams& wire); };
+struct NakamaProtoMapper {
+    static void MapObParams(const ObParams& params, nakama::api::OBParams& wire);
+};
 
 }

@@ -20,26 +20,33 @@ void ProtobufExtensions::StructFromJson(const std::string& json, Struct& result)
         const JsonValue object = JsonValue::Parse(json);
         if (!object.IsObject()) throw FormatException("it is no JSON object");
         StructFromJObject(object, result);
-    } catch (const std::exception& error) { NakamaLogger::Server().Error(std::string("Failed to parse JSON to cloud data: ") + error.what()); }
+    } catch (const std::exception& error) {
+        NakamaLogger::Server().Error(std::string("Failed to parse JSON to cloud data: ") + error.what());
+    }
 }
 
-std::string ProtobufExtensions::JsonFromStruct(const Struct& data) { return data.fields().empty() ? "{}" : JObjectFromStruct(data).ToText(true); }
+std::string ProtobufExtensions::JsonFromStruct(const Struct& data) {
+    return data.fields().empty() ? "{}" : JObjectFromStruct(data).ToText(true);
+}
 
 void ProtobufExtensions::StructFromJObject(const JsonValue& object, Struct& result) {
     result.Clear();
-    for (const JsonMember& member : object.Members()) ValueFromJToken(member.value, (*result.mutable_fields())[member.key]);
+    for (const JsonMember& member : object.Members())
+        ValueFromJToken(member.value, (*result.mutable_fields())[member.key]);
 }
 
 void ProtobufExtensions::ValueFromJToken(const JsonValue& token, Value& result) {
     switch (token.GetKind()) {
         case JsonValue::Kind::Null: result.set_null_value({}); break;
         case JsonValue::Kind::Bool: result.set_bool_value(token.AsBool()); break;
-        case JsonValue::Kind::Integer: case JsonValue::Kind::Fraction: result.set_number_value(token.AsDouble()); break;
+        case JsonValue::Kind::Integer:
+        case JsonValue::Kind::Fraction: result.set_number_value(token.AsDouble()); break;
         case JsonValue::Kind::Text: result.set_string_value(token.AsText()); break;
         case JsonValue::Kind::Object: StructFromJObject(token, *result.mutable_struct_value()); break;
         case JsonValue::Kind::List:
             result.mutable_list_value()->clear_values();
-            for (const JsonValue& item : token.Items()) ValueFromJToken(item, *result.mutable_list_value()->add_values());
+            for (const JsonValue& item : token.Items())
+                ValueFromJToken(item, *result.mutable_list_value()->add_values());
     }
 }
 
@@ -65,7 +72,8 @@ JsonValue ProtobufExtensions::JTokenFromValue(const Value& value) {
             for (const Value& item : value.list_value().values()) list.Add(JTokenFromValue(item));
             return list;
         }
-        case Value::kNullValue: case Value::KIND_NOT_SET: break;
+        case Value::kNullValue:
+        case Value::KIND_NOT_SET: break;
     }
     return nullptr;
 }
@@ -82,7 +90,8 @@ void ProtobufExtensions::ValueFromObject(const AnyValue& object, Value& result) 
     else if (const auto* number = object.As<double>()) result.set_number_value(*number);
     else if (const auto* text = object.As<std::string>()) result.set_string_value(*text);
     else if (const auto* data = object.As<AnyValue::Bytes>()) WrapBytes(data->bytes, *result.mutable_struct_value());
-    else if (const auto* entries = object.As<AnyValue::Dict>()) StructFromDict(*entries, *result.mutable_struct_value());
+    else if (const auto* entries = object.As<AnyValue::Dict>())
+        StructFromDict(*entries, *result.mutable_struct_value());
     else if (const auto* items = object.As<AnyValue::List>()) {
         result.mutable_list_value()->clear_values();
         for (const AnyValue& item : *items) ValueFromObject(item, *result.mutable_list_value()->add_values());
@@ -108,7 +117,8 @@ AnyValue ProtobufExtensions::ObjectFromValue(const Value& value) {
             for (const Value& item : value.list_value().values()) list.push_back(ObjectFromValue(item));
             return list;
         }
-        case Value::kNullValue: case Value::KIND_NOT_SET: break;
+        case Value::kNullValue:
+        case Value::KIND_NOT_SET: break;
     }
     return nullptr;
 }
@@ -125,7 +135,8 @@ std::optional<std::string> ProtobufExtensions::TryUnwrapBytes(const Struct& data
     const auto& [name, value] = *data.fields().begin();
     if (name != bytesKey || value.kind_case() != Value::kStringValue) return std::nullopt;
     const std::string& text = value.string_value();
-    if (text.size() % 4 || text.find_first_of("-_") != text.npos) return std::nullopt;      // the form of addresses isn't meant
+    if (text.size() % 4 || text.find_first_of("-_") != text.npos)
+        return std::nullopt;      // the form of addresses isn't meant
     return Crypto::FromBase64(text);
 }
 

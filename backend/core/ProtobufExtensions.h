@@ -5,7 +5,10 @@
 #include <optional>
 #include <variant>
 
-namespace google::protobuf { class Struct; class Value; }
+namespace google::protobuf {
+class Struct;
+class Value;
+}
 
 namespace Nakama {
 
@@ -28,10 +31,14 @@ public:
     AnyValue(List items) : value(std::move(items)) {}
     AnyValue(Dict entries) : value(std::move(entries)) {}
     AnyValue(char) = delete;
-    template <class T> requires std::is_arithmetic_v<T> AnyValue(T number) : value(double(number)) {}
-    template <class T> requires std::is_enum_v<T> AnyValue(T enumerator) : value(EnumName(enumerator)) {}
+    template <class T>
+        requires std::is_arithmetic_v<T>
+    AnyValue(T number) : value(double(number)) {}
+    template <class T>
+        requires std::is_enum_v<T>
+    AnyValue(T enumerator) : value(EnumName(enumerator)) {}
 
-    template <class T> const T* As() const { return std::get_if<T>(&value); }       // none when it is of another kind
+    template <class T> const T* As() const { return std::get_if<T>(&value); }  // none when it is of another kind
     bool IsNull() const { return value.index() == 0; }
     bool operator==(const AnyValue&) const = default;
 
@@ -42,20 +49,23 @@ private:
 // Free-form data between JSON or the game's own values and the server's own form. Numbers travel as 64-bit fractions, so whole ones
 // beyond 2^53 lose digits. Bytes have no form there: they go as a struct with one field, "@nakamabytes".
 struct ProtobufExtensions {
-    static void StructFromJson(const std::string& json, google::protobuf::Struct& result);  // bad text is logged and gives an empty one
-    static std::string JsonFromStruct(const google::protobuf::Struct& data);                // indented
+    static void StructFromJson(
+        const std::string& json, google::protobuf::Struct& result);  // bad text is logged and gives an empty one
+    static std::string JsonFromStruct(const google::protobuf::Struct& data);  // indented
     static void StructFromJObject(const JsonValue& object, google::protobuf::Struct& result);
-    static JsonValue JObjectFromStruct(const google::protobuf::Struct& data);               // wrapped bytes come as their Base64 text
+    static JsonValue JObjectFromStruct(
+        const google::protobuf::Struct& data);  // wrapped bytes come as their Base64 text
     static void ValueFromJToken(const JsonValue& token, google::protobuf::Value& result);
     static JsonValue JTokenFromValue(const google::protobuf::Value& value);
 
     static void StructFromDict(const AnyValue::Dict& dictionary, google::protobuf::Struct& result);
-    static AnyValue::Dict DictFromStruct(const google::protobuf::Struct& data);             // wrapped bytes come as bytes
+    static AnyValue::Dict DictFromStruct(const google::protobuf::Struct& data);  // wrapped bytes come as bytes
     static void ValueFromObject(const AnyValue& object, google::protobuf::Value& result);
     static AnyValue ObjectFromValue(const google::protobuf::Value& value);
 
     static void WrapBytes(std::string_view bytes, google::protobuf::Struct& result);
-    static std::optional<std::string> TryUnwrapBytes(const google::protobuf::Struct& data); // none: it is an ordinary struct
+    static std::optional<std::string> TryUnwrapBytes(
+        const google::protobuf::Struct& data);  // none: it is an ordinary struct
 };
 
 }

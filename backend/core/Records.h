@@ -37,7 +37,9 @@ struct User {
     std::string appleId, gameCenterId;
     std::vector<std::string> deviceIds, mavrinIds;
 };
-struct Device { std::string id; };
+struct Device {
+    std::string id;
+};
 struct Account {
     std::optional<User> user;
     std::string email;
@@ -52,10 +54,18 @@ struct AccountGameCenter {
     std::string salt, signature, publicKeyUrl;
 };
 
-struct MergeAccountResult { std::optional<Account> account; };
-struct DeleteAccountResult { bool success = false; };
-struct UnlinkDeviceResult { UnlinkDeviceStatus status = UnlinkDeviceStatus::Failure; };
-struct MavrinId { std::string id; };
+struct MergeAccountResult {
+    std::optional<Account> account;
+};
+struct DeleteAccountResult {
+    bool success = false;
+};
+struct UnlinkDeviceResult {
+    UnlinkDeviceStatus status = UnlinkDeviceStatus::Failure;
+};
+struct MavrinId {
+    std::string id;
+};
 struct MavrinAccount {
     std::optional<Account> account;
     std::vector<MavrinId> mavrinIds;
@@ -68,8 +78,12 @@ struct Badge {
     std::string campaignId;
     int tier = 0;
 };
-struct NameOverride { std::vector<std::string> values; };
-struct FrameOverride { std::vector<std::string> values; };
+struct NameOverride {
+    std::vector<std::string> values;
+};
+struct FrameOverride {
+    std::vector<std::string> values;
+};
 struct GuildData {
     std::string id, name, logo;
     std::optional<NameOverride> nameOverride;
@@ -105,16 +119,30 @@ struct PresencePingResult {
 // ---- Small answers
 
 // Seconds from the start and the end up to the moment of the answer; negative for what is still ahead.
-struct TimingData { int startDeltaSeconds = 0, endDeltaSeconds = 0; };
-struct EchoResponse { std::vector<std::string> ips; };
-struct ServerTime { int epochSeconds = 0; };
+struct TimingData {
+    int startDeltaSeconds = 0, endDeltaSeconds = 0;
+};
+struct EchoResponse {
+    std::vector<std::string> ips;
+};
+struct ServerTime {
+    int epochSeconds = 0;
+};
 struct UpdateCheckResponse {
     std::string updateUrl;
     UpdateCheckAction action = UpdateCheckAction::Force;
 };
-struct CompetitiveEventsMinVersionResp { std::string minVersionCompetitiveEvents; };
-struct ClientPlatform { std::string platform; int updatedUnix = 0; };
-struct ClientVersion { std::string version; int updatedUnix = 0; };
+struct CompetitiveEventsMinVersionResp {
+    std::string minVersionCompetitiveEvents;
+};
+struct ClientPlatform {
+    std::string platform;
+    int updatedUnix = 0;
+};
+struct ClientVersion {
+    std::string version;
+    int updatedUnix = 0;
+};
 struct ClientAttributes {
     std::optional<ClientPlatform> platform;
     std::optional<ClientVersion> version;
@@ -123,17 +151,37 @@ struct UserClientAttributes {
     std::string userId;
     std::optional<ClientAttributes> attributes;
 };
-struct UserLastActiveTime { std::string userId; int lastActiveTimeUnix = 0; };
-struct ConfigResponse { std::string id, json; };
+struct UserLastActiveTime {
+    std::string userId;
+    int lastActiveTimeUnix = 0;
+};
+struct ConfigResponse {
+    std::string id, json;
+};
 
 // ---- Records of live events, for the packages that need them
 
-struct RewardItems { std::map<std::string, int> rewardToCount; };
-struct UserId { std::string id; };
-struct SleepReq { int duration = 0; };
-struct MatchMakingData { int secondsUntilAutoFill = 0; };
-struct EventData { std::string instanceId; std::optional<TimingData> timeData; };
-struct RankedTeam { std::string id; std::optional<PlayerData> player; std::vector<PlayerData> players; };
+struct RewardItems {
+    std::map<std::string, int> rewardToCount;
+};
+struct UserId {
+    std::string id;
+};
+struct SleepReq {
+    int duration = 0;
+};
+struct MatchMakingData {
+    int secondsUntilAutoFill = 0;
+};
+struct EventData {
+    std::string instanceId;
+    std::optional<TimingData> timeData;
+};
+struct RankedTeam {
+    std::string id;
+    std::optional<PlayerData> player;
+    std::vector<PlayerData> players;
+};
 struct LobbyData {
     std::string id, instanceId, featureId;
     std::optional<PlayerData> creator;
@@ -142,7 +190,9 @@ struct LobbyData {
     bool joined = false;
     LobbyState state = LobbyState::Open;
 };
-struct LeaderboardNumScores { int maxTopScores = 0, maxAheadScores = 0, maxBehindScores = 0; };
+struct LeaderboardNumScores {
+    int maxTopScores = 0, maxAheadScores = 0, maxBehindScores = 0;
+};
 struct LeaderboardData {
     std::vector<PlayerData> topPlayers, aheadPlayers, behindPlayers;
     std::optional<PlayerData> player;
@@ -154,7 +204,8 @@ struct ImpressionSanitizer {
     static constexpr const char* DefaultImpressionTriggerType = "click";
     static constexpr const char* DefaultFeatureInstanceId = "unknown";
     static std::string SanitizePlacement(const std::string& placement);
-    static std::string SanitizeImpressionTriggerType(const std::string& impressionTriggerType, const Callback<void(const std::string& problem)>& onInvalid);
+    static std::string SanitizeImpressionTriggerType(
+        const std::string& impressionTriggerType, const Callback<void(const std::string& problem)>& onInvalid);
 };
 
 }

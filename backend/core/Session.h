@@ -27,8 +27,12 @@ struct Session {
     std::string refreshToken;                   // may be empty
     std::string userId;
 
-    std::optional<int64_t> TryGetExpirationUnixTimeSeconds() const { return JwtTokenExpiry::TryGetExpirationUnixTimeSeconds(token); }
-    bool IsExpired(const DateTime& utcNow, TimeSpan clockSkew) const { return JwtTokenExpiry::IsExpired(token, utcNow, clockSkew); }
+    std::optional<int64_t> TryGetExpirationUnixTimeSeconds() const {
+        return JwtTokenExpiry::TryGetExpirationUnixTimeSeconds(token);
+    }
+    bool IsExpired(const DateTime& utcNow, TimeSpan clockSkew) const {
+        return JwtTokenExpiry::IsExpired(token, utcNow, clockSkew);
+    }
     bool IsExpired(TimeSpan clockSkew) const { return IsExpired(DateTime::UtcNow(), clockSkew); }
 };
 using SessionPtr = std::shared_ptr<const Session>;

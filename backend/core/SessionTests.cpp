@@ -14,7 +14,12 @@ static std::string Token(std::string claims) {
 
 TEST_CASE("a token tells when it ends and whose it is, or counts as expired") {
     const DateTime now = DateTime::FromUnixSeconds(1000);
-    struct { std::string token; double skew; bool isExpired; const char* userId; } const cases[] = {
+    struct {
+        std::string token;
+        double skew;
+        bool isExpired;
+        const char* userId;
+    } const cases[] = {
         {Token(R"({"exp":1001,"uid":"u"})"), 0, false, "u"},
         {Token(R"({"exp":1000})"), 0, true, ""},
         {Token(R"({"exp":1301})"), 300, false, ""},
@@ -28,7 +33,10 @@ TEST_CASE("a token tells when it ends and whose it is, or counts as expired") {
         {Token("[1]"), 0, true, "unreadable"},
         {Token("{\"uid\":\"\xff\"}"), 0, true, "unreadable"},
         {"a." + Crypto::Base64("{}"), 0, true, "unreadable"},
-        {"a..b", 0, true, "unreadable"}, {"a.e30.b.c", 0, true, "unreadable"}, {"a.e3012.b", 0, true, "unreadable"}, {"", 0, true, "unreadable"},
+        {"a..b", 0, true, "unreadable"},
+        {"a.e30.b.c", 0, true, "unreadable"},
+        {"a.e3012.b", 0, true, "unreadable"},
+        {"", 0, true, "unreadable"},
     };
     for (const auto& [token, skew, isExpired, userId] : cases) {
         CHECK_MESSAGE(JwtTokenExpiry::IsExpired(token, now, TimeSpan::FromSeconds(skew)) == isExpired, token);

@@ -3,7 +3,11 @@
 #include <new>
 
 bool Nakama::IsOutOfMemory(const std::exception_ptr& error) {
-    try { std::rethrow_exception(error); }
-    catch (const std::bad_alloc&) { return true; }
-    catch (...) { return false; }
+    try {
+        std::rethrow_exception(error);
+    } catch (const std::bad_alloc&) {
+        return true;
+    } catch (...) {
+        return false;
+    }
 }

@@ -16,22 +16,27 @@ public:
     virtual ~TrackerRegistryBase() = default;
     void Register(std::shared_ptr<T> tracker) {
         if (!tracker) throw ArgumentNullException("tracker");
-        if (std::find(trackers.begin(), trackers.end(), tracker) == trackers.end()) trackers.push_back(std::move(tracker));
-        else LogWarning(Format("{0}: tracker '{1}' already registered; ignoring duplicate.", ShortName(typeid(*this)), ReadableName(typeid(*tracker))));
+        if (std::find(trackers.begin(), trackers.end(), tracker) == trackers.end())
+            trackers.push_back(std::move(tracker));
+        else
+            LogWarning(Format("{0}: tracker '{1}' already registered; ignoring duplicate.", ShortName(typeid(*this)),
+                ReadableName(typeid(*tracker))));
     }
 
 protected:
     virtual void LogWarning(const std::string& message) const = 0;
-    virtual bool ShouldCatch(const std::exception_ptr& error) const;        // false: the failure reaches who told the event
+    virtual bool ShouldCatch(const std::exception_ptr& error) const;  // false: the failure reaches who told the event
 
     // Dispatch([&](IQuestTracker& tracker) { tracker.OnQuestWon(quest); }, "OnQuestWon")
     template <class Call> void Dispatch(Call call, const char* methodName) const {
         const std::vector<std::shared_ptr<T>> snapshot = trackers;
         for (const std::shared_ptr<T>& tracker : snapshot) {
-            try { call(*tracker); }
-            catch (...) {
+            try {
+                call(*tracker);
+            } catch (...) {
                 if (!ShouldCatch(std::current_exception())) throw;
-                LogWarning(Format("{0} failed on {1}: {2}", ReadableName(typeid(*tracker)), methodName, DescribeFully(std::current_exception())));
+                LogWarning(Format("{0} failed on {1}: {2}", ReadableName(typeid(*tracker)), methodName,
+                    DescribeFully(std::current_exception())));
             }
         }
     }
@@ -41,6 +46,8 @@ private:
 };
 
 bool IsOutOfMemory(const std::exception_ptr& error);
-template <class T> bool TrackerRegistryBase<T>::ShouldCatch(const std::exception_ptr& error) const { return !IsOutOfMemory(error); }
+template <class T> bool TrackerRegistryBase<T>::ShouldCatch(const std::exception_ptr& error) const {
+    return !IsOutOfMemory(error);
+}
 
 }

@@ -54,14 +54,18 @@ PlayerData FromWire(const wire::PlayerData& player) {
     made.points = player.points();
     made.positionInRanking = player.position_in_ranking();
     made.countryCode = player.country_code();
-    if (player.has_badge()) made.badge = Badge{player.badge().best_position(), player.badge().counter(), player.badge().campaign_id(), player.badge().tier()};
+    if (player.has_badge())
+        made.badge = Badge{player.badge().best_position(), player.badge().counter(), player.badge().campaign_id(),
+            player.badge().tier()};
     made.subscriptionType = SubscriptionType(player.subscription_type());
     made.frameId = player.frame_id();
     made.badgeIds = ToList(player.badge_ids());
     if (player.has_guild()) made.guild = FromWire(player.guild());
     made.online = player.online();
     made.lastActiveUnix = player.last_active_unix();
-    if (player.has_presence()) made.presence = PlayerPresence{PresenceStatus(player.presence().status()), {player.presence().metadata().begin(), player.presence().metadata().end()}};
+    if (player.has_presence())
+        made.presence = PlayerPresence{PresenceStatus(player.presence().status()),
+            {player.presence().metadata().begin(), player.presence().metadata().end()}};
     return made;
 }
 

@@ -30,7 +30,9 @@ static std::string Decode(std::string_view bytes, const std::string& messages = 
             const size_t size = number();
             REQUIRE(size <= bytes.size());
             const std::string_view content = bytes.substr(0, size);
-            text += (" " + messages + " ").find(" " + place + " ") == std::string::npos ? std::string(content) : "{" + Decode(content, messages, place) + "}";
+            text += (" " + messages + " ").find(" " + place + " ") == std::string::npos
+                        ? std::string(content)
+                        : "{" + Decode(content, messages, place) + "}";
             bytes.remove_prefix(size);
         } else FAIL("an unexpected kind of field");
     }

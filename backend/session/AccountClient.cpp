@@ -12,13 +12,20 @@ enum class Severity { Error, Link, GoogleLink };
 
 static void LogFailure(const std::exception_ptr& error, Severity severity, const std::string& operation) {
     if (GrpcCallCancellation::IsCancellation(error)) return;
-    try { std::rethrow_exception(error); }
-    catch (const RpcException& refusal) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const RpcException& refusal) {
         if (severity != Severity::Error && refusal.Code() == StatusCode::AlreadyExists)
-            return NakamaLogger::Accounts().Warn(operation + " returned AlreadyExists (expected for account-link conflicts; handled via the account-merge flow, not an error). Detail: " + refusal.Detail());
+            return NakamaLogger::Accounts().Warn(
+                operation +
+                " returned AlreadyExists (expected for account-link conflicts; handled via the account-merge flow, not an error). Detail: " +
+                refusal.Detail());
         if (severity == Severity::GoogleLink)
-            return NakamaLogger::Accounts().WarnFormat("{0} failed ({1}); caller may fall back to an alternate Google token mode. Detail: {2}", operation, EnumName(refusal.Code()), refusal.Detail());
-    } catch (...) {}
+            return NakamaLogger::Accounts().WarnFormat(
+                "{0} failed ({1}); caller may fall back to an alternate Google token mode. Detail: {2}", operation,
+                EnumName(refusal.Code()), refusal.Detail());
+    } catch (...) {
+    }
     NakamaLogger::Accounts().Exception(error, operation + " failed");
 }
 
@@ -39,24 +46,35 @@ public:
     // ---- The account
 
     Task<Account> GetAccountAsync(CancellationToken token, std::optional<std::string> sessionToken) override {
-        return Logged(Send<wire::Account>("GetAccount", Empty(), UserHeaders(sessionToken), std::move(token), [](const wire::Account& answer) { return FromWire(answer); }), Severity::Error, "GetAccountAsync");
+        return Logged(Send<wire::Account>("GetAccount", Empty(), UserHeaders(sessionToken), std::move(token),
+                          [](const wire::Account& answer) { return FromWire(answer); }),
+            Severity::Error, "GetAccountAsync");
     }
-    Task<void> UpdateAccountAsync(std::optional<std::string> displayName, std::optional<std::string> avatarUrl, CancellationToken token) override {
+    Task<void> UpdateAccountAsync(std::optional<std::string> displayName, std::optional<std::string> avatarUrl,
+        CancellationToken token) override {
         wire::UpdateAccountReq request;
         if (displayName) request.mutable_display_name()->set_value(*displayName);
         if (avatarUrl) request.mutable_avatar_url()->set_value(*avatarUrl);
         return Link<wire::UpdateAccountResp>("UpdateAccount", request, std::move(token), "UpdateAccountAsync");
     }
-    Task<MergeAccountResult> MergeAccountAsync(std::string fromAccountSessionToken, std::optional<std::string> overrideToken, CancellationToken token) override {
-        if (fromAccountSessionToken.empty()) return Refuse<MergeAccountResult>("Session token cannot be null or empty", "fromAccountSessionToken");
+    Task<MergeAccountResult> MergeAccountAsync(std::string fromAccountSessionToken,
+        std::optional<std::string> overrideToken, CancellationToken token) override {
+        if (fromAccountSessionToken.empty())
+            return Refuse<MergeAccountResult>("Session token cannot be null or empty", "fromAccountSessionToken");
         wire::MergeAccountReq request;
         request.set_from_account_session_token(fromAccountSessionToken);
-        return Logged(Send<wire::MergeAccountResp>("MergeAccount", request, UserHeaders(overrideToken), std::move(token), [](const wire::MergeAccountResp& answer) {
-            return MergeAccountResult{answer.has_account() ? std::optional(FromWire(answer.account())) : std::nullopt};
-        }), Severity::Error, "MergeAccountAsync");
+        return Logged(
+            Send<wire::MergeAccountResp>("MergeAccount", request, UserHeaders(overrideToken), std::move(token),
+                [](const wire::MergeAccountResp& answer) {
+                    return MergeAccountResult{
+                        answer.has_account() ? std::optional(FromWire(answer.account())) : std::nullopt};
+                }),
+            Severity::Error, "MergeAccountAsync");
     }
     Task<DeleteAccountResult> DeleteAccountAsync(CancellationToken token) override {
-        return Logged(SendAsUser<wire::DeleteAccountResp>("DeleteAccount", wire::DeleteAccountReq(), std::move(token), [](const wire::DeleteAccountResp&) { return DeleteAccountResult{true}; }), Severity::Error, "DeleteAccountAsync");
+        return Logged(SendAsUser<wire::DeleteAccountResp>("DeleteAccount", wire::DeleteAccountReq(), std::move(token),
+                          [](const wire::DeleteAccountResp&) { return DeleteAccountResult{true}; }),
+            Severity::Error, "DeleteAccountAsync");
     }
 
     // ---- Linking
@@ -97,19 +115,22 @@ public:
         if (googleToken.empty()) return Refuse<void>("Token cannot be null or empty", "token");
         wire::LinkGoogleReq request;
         request.set_token(googleToken);
-        return Link<wire::LinkGoogleResp>("LinkGoogle", request, std::move(token), "LinkGoogleAsync", Severity::GoogleLink);
+        return Link<wire::LinkGoogleResp>(
+            "LinkGoogle", request, std::move(token), "LinkGoogleAsync", Severity::GoogleLink);
     }
     Task<void> LinkGoogleWithCodeAsync(std::string code, CancellationToken token) override {
         if (code.empty()) return Refuse<void>("Code cannot be null or empty", "code");
         wire::LinkGoogleWithCodeReq request;
         request.set_code(code);
-        return Link<wire::LinkGoogleWithCodeResp>("LinkGoogleWithCode", request, std::move(token), "LinkGoogleWithCodeAsync", Severity::GoogleLink);
+        return Link<wire::LinkGoogleWithCodeResp>(
+            "LinkGoogleWithCode", request, std::move(token), "LinkGoogleWithCodeAsync", Severity::GoogleLink);
     }
     Task<void> LinkEmailRequestCodeAsync(std::string email, CancellationToken token) override {
         if (email.empty()) return Refuse<void>("Email cannot be null or empty", "email");
         wire::LinkEmailRequestCodeReq request;
         request.set_email(email);
-        return Link<wire::LinkEmailRequestCodeResp>("LinkEmailRequestCode", request, std::move(token), "LinkEmailRequestCodeAsync");
+        return Link<wire::LinkEmailRequestCodeResp>(
+            "LinkEmailRequestCode", request, std::move(token), "LinkEmailRequestCodeAsync");
     }
     Task<void> LinkEmailVerifyCodeAsync(std::string email, std::string code, CancellationToken token) override {
         if (email.empty()) return Refuse<void>("Email cannot be null or empty", "email");
@@ -117,29 +138,48 @@ public:
         wire::LinkEmailVerifyCodeReq request;
         request.set_email(email);
         request.set_code(code);
-        return Link<wire::LinkEmailVerifyCodeResp>("LinkEmailVerifyCode", request, std::move(token), "LinkEmailVerifyCodeAsync");
+        return Link<wire::LinkEmailVerifyCodeResp>(
+            "LinkEmailVerifyCode", request, std::move(token), "LinkEmailVerifyCodeAsync");
     }
 
     // ---- Unlinking
 
-    Task<void> UnlinkAppleAsync(CancellationToken token) override { return Link<wire::UnlinkAppleResp>("UnlinkApple", wire::UnlinkAppleReq(), std::move(token), "UnlinkAppleAsync"); }
-    Task<void> UnlinkGameCenterAsync(CancellationToken token) override { return Link<wire::UnLinkGameCenterResp>("UnlinkGameCenter", wire::UnLinkGameCenterReq(), std::move(token), "UnlinkGameCenterAsync"); }
-    Task<void> UnlinkEmailAsync(CancellationToken token) override { return Link<wire::UnlinkEmailResp>("UnlinkEmail", wire::UnlinkEmailReq(), std::move(token), "UnlinkEmailAsync"); }
-    Task<void> UnlinkFacebookAsync(CancellationToken token) override { return Link<wire::UnlinkFacebookResp>("UnlinkFacebook", wire::UnlinkFacebookReq(), std::move(token), "UnlinkFacebookAsync"); }
-    Task<void> UnlinkGoogleAsync(CancellationToken token) override { return Link<wire::UnlinkGoogleResp>("UnlinkGoogle", wire::UnlinkGoogleReq(), std::move(token), "UnlinkGoogleAsync"); }
+    Task<void> UnlinkAppleAsync(CancellationToken token) override {
+        return Link<wire::UnlinkAppleResp>("UnlinkApple", wire::UnlinkAppleReq(), std::move(token), "UnlinkAppleAsync");
+    }
+    Task<void> UnlinkGameCenterAsync(CancellationToken token) override {
+        return Link<wire::UnLinkGameCenterResp>(
+            "UnlinkGameCenter", wire::UnLinkGameCenterReq(), std::move(token), "UnlinkGameCenterAsync");
+    }
+    Task<void> UnlinkEmailAsync(CancellationToken token) override {
+        return Link<wire::UnlinkEmailResp>("UnlinkEmail", wire::UnlinkEmailReq(), std::move(token), "UnlinkEmailAsync");
+    }
+    Task<void> UnlinkFacebookAsync(CancellationToken token) override {
+        return Link<wire::UnlinkFacebookResp>(
+            "UnlinkFacebook", wire::UnlinkFacebookReq(), std::move(token), "UnlinkFacebookAsync");
+    }
+    Task<void> UnlinkGoogleAsync(CancellationToken token) override {
+        return Link<wire::UnlinkGoogleResp>(
+            "UnlinkGoogle", wire::UnlinkGoogleReq(), std::move(token), "UnlinkGoogleAsync");
+    }
     Task<UnlinkDeviceResult> UnlinkDeviceAsync(std::string deviceId, bool force, CancellationToken token) override {
         if (deviceId.empty()) return Refuse<UnlinkDeviceResult>("Device ID cannot be null or empty", "deviceId");
         wire::UnlinkDeviceV2Req request;
         request.set_id(deviceId);
         request.set_force(force);
-        return Logged(SendAsUser<wire::UnlinkDeviceV2Resp>("UnlinkDeviceV2", request, std::move(token), [](const wire::UnlinkDeviceV2Resp& answer) {
-            const int status = answer.status();
-            return UnlinkDeviceResult{status >= 1 && status <= 3 ? UnlinkDeviceStatus(status) : UnlinkDeviceStatus::Failure};
-        }), Severity::Error, "UnlinkDeviceAsync");
+        return Logged(SendAsUser<wire::UnlinkDeviceV2Resp>("UnlinkDeviceV2", request, std::move(token),
+                          [](const wire::UnlinkDeviceV2Resp& answer) {
+                              const int status = answer.status();
+                              return UnlinkDeviceResult{status >= 1 && status <= 3 ? UnlinkDeviceStatus(status)
+                                                                                   : UnlinkDeviceStatus::Failure};
+                          }),
+            Severity::Error, "UnlinkDeviceAsync");
     }
 
 private:
-    template <class Answer> Task<void> Link(const char* method, const Message& request, CancellationToken token, const char* operation, Severity severity = Severity::Link) const {
+    template <class Answer>
+    Task<void> Link(const char* method, const Message& request, CancellationToken token, const char* operation,
+        Severity severity = Severity::Link) const {
         return Logged(SendAsUser<Answer>(method, request, std::move(token)), severity, operation);
     }
 };

@@ -8,9 +8,13 @@ namespace Nakama {
 // operation; a failed one is logged, an expected refusal as a warning, and arrives as it is.
 class IAccountClient : public INakamaClient {
 public:
-    virtual Task<Account> GetAccountAsync(CancellationToken token = {}, std::optional<std::string> sessionToken = {}) = 0;  // of the present session, or another one's
-    virtual Task<void> UpdateAccountAsync(std::optional<std::string> displayName = {}, std::optional<std::string> avatarUrl = {}, CancellationToken token = {}) = 0;        // none: left as it is
-    virtual Task<MergeAccountResult> MergeAccountAsync(std::string fromAccountSessionToken, std::optional<std::string> overrideToken = {}, CancellationToken token = {}) = 0;   // the account that asks survives
+    virtual Task<Account> GetAccountAsync(CancellationToken token = {},
+        std::optional<std::string> sessionToken = {}) = 0;  // of the present session, or another one's
+    virtual Task<void> UpdateAccountAsync(std::optional<std::string> displayName = {},
+        std::optional<std::string> avatarUrl = {}, CancellationToken token = {}) = 0;        // none: left as it is
+    virtual Task<MergeAccountResult> MergeAccountAsync(std::string fromAccountSessionToken,
+        std::optional<std::string> overrideToken = {},
+        CancellationToken token = {}) = 0;   // the account that asks survives
     virtual Task<DeleteAccountResult> DeleteAccountAsync(CancellationToken token = {}) = 0;
     virtual Task<void> LinkAppleAsync(std::string appleToken, CancellationToken token = {}) = 0;
     virtual Task<void> LinkGameCenterAsync(AccountGameCenter account, CancellationToken token = {}) = 0;
@@ -23,7 +27,8 @@ public:
     virtual Task<void> LinkEmailVerifyCodeAsync(std::string email, std::string code, CancellationToken token = {}) = 0;
     virtual Task<void> UnlinkAppleAsync(CancellationToken token = {}) = 0;
     virtual Task<void> UnlinkGameCenterAsync(CancellationToken token = {}) = 0;
-    virtual Task<UnlinkDeviceResult> UnlinkDeviceAsync(std::string deviceId, bool force, CancellationToken token = {}) = 0;
+    virtual Task<UnlinkDeviceResult> UnlinkDeviceAsync(
+        std::string deviceId, bool force, CancellationToken token = {}) = 0;
     virtual Task<void> UnlinkEmailAsync(CancellationToken token = {}) = 0;
     virtual Task<void> UnlinkFacebookAsync(CancellationToken token = {}) = 0;
     virtual Task<void> UnlinkGoogleAsync(CancellationToken token = {}) = 0;

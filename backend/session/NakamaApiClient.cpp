@@ -8,23 +8,31 @@
 
 namespace Nakama {
 
-static SessionPtr MapSession(const wire::Session& session) { return std::make_shared<Session>(Session{session.token(), session.refresh_token(), session.user_id()}); }
+static SessionPtr MapSession(const wire::Session& session) {
+    return std::make_shared<Session>(Session{session.token(), session.refresh_token(), session.user_id()});
+}
 
-class GrpcNakamaApiClient final : public GrpcClient<INakamaApiClient>, public std::enable_shared_from_this<GrpcNakamaApiClient> {
+class GrpcNakamaApiClient final : public GrpcClient<INakamaApiClient>,
+                                  public std::enable_shared_from_this<GrpcNakamaApiClient> {
 public:
     GrpcNakamaApiClient() : GrpcClient("nakama.api.Nakama") {}
 
     // ---- Probes, without any headers
 
     Task<EchoResponse> EchoAsync(CancellationToken token) override {
-        return Send<wire::EchoResponse>("Echo", Empty(), {}, std::move(token), [](const wire::EchoResponse& answer) { return EchoResponse{ToList(answer.ips())}; });
+        return Send<wire::EchoResponse>("Echo", Empty(), {}, std::move(token),
+            [](const wire::EchoResponse& answer) { return EchoResponse{ToList(answer.ips())}; });
     }
-    Task<void> WarmupAsync(CancellationToken token) override { return Send<wire::EchoResponse>("Echo", Empty(), {}, std::move(token)); }
+    Task<void> WarmupAsync(CancellationToken token) override {
+        return Send<wire::EchoResponse>("Echo", Empty(), {}, std::move(token));
+    }
     Task<std::string> GetVersionAsync(CancellationToken token) override {
-        return Send<google::protobuf::StringValue>("Version", Empty(), {}, std::move(token), [](const google::protobuf::StringValue& answer) { return answer.value(); });
+        return Send<google::protobuf::StringValue>("Version", Empty(), {}, std::move(token),
+            [](const google::protobuf::StringValue& answer) { return answer.value(); });
     }
     Task<ServerTime> GetServerTimeAsync(CancellationToken token) override {
-        return Send<wire::ServerTime>("ServerTime", Empty(), {}, std::move(token), [](const wire::ServerTime& answer) { return ServerTime{answer.epoch_seconds()}; });
+        return Send<wire::ServerTime>("ServerTime", Empty(), {}, std::move(token),
+            [](const wire::ServerTime& answer) { return ServerTime{answer.epoch_seconds()}; });
     }
 
     // ---- Sessions
@@ -55,7 +63,8 @@ public:
         ToWire(account, *request.mutable_account());
         return SignIn("AuthenticateGameCenter", request, std::move(token));
     }
-    Task<SessionPtr> AuthenticateDeviceAsync(std::string deviceId, std::string mavrinId, CancellationToken token) override {
+    Task<SessionPtr> AuthenticateDeviceAsync(
+        std::string deviceId, std::string mavrinId, CancellationToken token) override {
         if (deviceId.empty()) return Refuse<SessionPtr>("Device ID cannot be null or empty", "deviceId");
         wire::AuthenticateDeviceRequest request;
         request.mutable_account()->set_id(deviceId);
@@ -94,7 +103,8 @@ public:
         request.set_email(email);
         return SendAsApp<Empty>("AuthenticateEmailRequestCode", request, std::move(token));
     }
-    Task<SessionPtr> AuthenticateEmailVerifyCodeAsync(std::string email, std::string code, CancellationToken token) override {
+    Task<SessionPtr> AuthenticateEmailVerifyCodeAsync(
+        std::string email, std::string code, CancellationToken token) override {
         if (email.empty()) return Refuse<SessionPtr>("Email cannot be null or empty", "email");
         if (code.empty()) return Refuse<SessionPtr>("Code cannot be null or empty", "code");
         wire::AuthenticateEmailVerifyCodeRequest request;
@@ -104,10 +114,13 @@ public:
     }
 
 private:
-    Task<SessionPtr> SignIn(const char* method, const Message& request, CancellationToken token) const { return SendAsApp<wire::Session>(method, request, std::move(token), &MapSession); }
+    Task<SessionPtr> SignIn(const char* method, const Message& request, CancellationToken token) const {
+        return SendAsApp<wire::Session>(method, request, std::move(token), &MapSession);
+    }
 
     // The headers are made when the facts are there, so that they tell the moment of sending.
-    static Task<void> ReportSession(std::shared_ptr<GrpcNakamaApiClient> self, std::shared_ptr<INakamaServer> connection, CancellationToken token) {
+    static Task<void> ReportSession(
+        std::shared_ptr<GrpcNakamaApiClient> self, std::shared_ptr<INakamaServer> connection, CancellationToken token) {
         auto facts = connection->GetDVKParamsAsync();
         const ObParams& params = co_await facts;
         wire::OnSessionInitReq request;

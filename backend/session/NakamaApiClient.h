@@ -17,13 +17,16 @@ public:
     virtual Task<void> OnSessionInitAsync(CancellationToken token = {}) = 0;
     virtual Task<SessionPtr> AuthenticateAppleAsync(std::string appleToken, CancellationToken token = {}) = 0;
     virtual Task<SessionPtr> AuthenticateGameCenterAsync(AccountGameCenter account, CancellationToken token = {}) = 0;
-    virtual Task<SessionPtr> AuthenticateDeviceAsync(std::string deviceId, std::string mavrinId, CancellationToken token = {}) = 0;
-    virtual Task<SessionPtr> AuthenticateEmailAsync(std::string email, std::string password, CancellationToken token = {}) = 0;
+    virtual Task<SessionPtr> AuthenticateDeviceAsync(
+        std::string deviceId, std::string mavrinId, CancellationToken token = {}) = 0;
+    virtual Task<SessionPtr> AuthenticateEmailAsync(
+        std::string email, std::string password, CancellationToken token = {}) = 0;
     virtual Task<SessionPtr> AuthenticateFacebookAsync(std::string facebookToken, CancellationToken token = {}) = 0;
     virtual Task<SessionPtr> AuthenticateGoogleAsync(std::string googleToken, CancellationToken token = {}) = 0;
     virtual Task<SessionPtr> AuthenticateGoogleWithCodeAsync(std::string code, CancellationToken token = {}) = 0;
     virtual Task<void> AuthenticateEmailRequestCodeAsync(std::string email, CancellationToken token = {}) = 0;
-    virtual Task<SessionPtr> AuthenticateEmailVerifyCodeAsync(std::string email, std::string code, CancellationToken token = {}) = 0;
+    virtual Task<SessionPtr> AuthenticateEmailVerifyCodeAsync(
+        std::string email, std::string code, CancellationToken token = {}) = 0;
 };
 
 std::shared_ptr<INakamaApiClient> MakeNakamaApiClient();

@@ -25,11 +25,14 @@ public:
 
     class Entry {
     public:
-        Entry(std::shared_ptr<State> state, CancellationToken token) : state(std::move(state)), token(std::move(token)) {}
+        Entry(std::shared_ptr<State> state, CancellationToken token)
+            : state(std::move(state)), token(std::move(token)) {}
         ~Entry();
         Entry(const Entry&) = delete;
         bool await_ready();
-        template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
+        template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+            handle.promise().Sleep(&Begin, this);
+        }
         Turn await_resume();                    // OperationCanceledException when the token was cancelled first
 
     private:

@@ -13,7 +13,10 @@
 
 class CancellationState {
 public:
-    struct Entry { uint64_t id = 0; Callback<void()> call; };
+    struct Entry {
+        uint64_t id = 0;
+        Callback<void()> call;
+    };
     std::atomic<bool> isCancelled = false;
     std::mutex lock;                            // of all below
     std::condition_variable callEnded;
@@ -31,8 +34,11 @@ public:
             entries.erase(entries.begin());
             running = entry.id;
             guard.unlock();
-            try { entry.call(); }
-            catch (...) { LogCaughtException(nullptr, "callback of a cancellation"); }
+            try {
+                entry.call();
+            } catch (...) {
+                LogCaughtException(nullptr, "callback of a cancellation");
+            }
             entry.call = nullptr;               // what it holds goes before somebody is told that it ended
             guard.lock();
             running = 0;
@@ -87,7 +93,9 @@ CancellationSource::CancellationSource(std::initializer_list<CancellationToken> 
     std::vector<CancellationCallback> parents;
     for (const CancellationToken& token : tokens)
         if (token.CanBeCancelled())
-            parents.push_back(token.OnCancel([weak = std::weak_ptr(state)] { if (auto linked = weak.lock()) linked->Cancel(); }));
+            parents.push_back(token.OnCancel([weak = std::weak_ptr(state)] {
+                if (auto linked = weak.lock()) linked->Cancel();
+            }));
     state->parents = std::move(parents);
 }
 CancellationToken CancellationSource::Token() const {
@@ -101,5 +109,7 @@ void CancellationSource::Cancel() const {
     keep->Cancel();
 }
 void CancellationSource::CancelAfter(double seconds) const {
-    MainThreadQueue::CallAt(DelayClock::Now() + seconds, [weak = std::weak_ptr(state)] { if (auto timed = weak.lock()) timed->Cancel(); });
+    MainThreadQueue::CallAt(DelayClock::Now() + seconds, [weak = std::weak_ptr(state)] {
+        if (auto timed = weak.lock()) timed->Cancel();
+    });
 }

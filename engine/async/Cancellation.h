@@ -9,7 +9,8 @@ class CancellationState;
 class CancellationCallback {
 public:
     CancellationCallback() = default;
-    CancellationCallback(CancellationCallback&& other) noexcept : state(std::move(other.state)), id(std::exchange(other.id, 0)) {}
+    CancellationCallback(CancellationCallback&& other) noexcept
+        : state(std::move(other.state)), id(std::exchange(other.id, 0)) {}
     CancellationCallback& operator=(CancellationCallback&& other) noexcept;
     ~CancellationCallback() { Remove(); }
     void Remove();
@@ -27,7 +28,8 @@ public:
     bool CanBeCancelled() const { return state != nullptr; }
     bool IsCancelled() const;
     void ThrowIfCancelled() const;              // OperationCanceledException
-    [[nodiscard]] CancellationCallback OnCancel(Callback<void()> call) const;   // runs inside Cancel, or at once when that was before
+    [[nodiscard]] CancellationCallback OnCancel(
+        Callback<void()> call) const;   // runs inside Cancel, or at once when that was before
 
 private:
     friend class CancellationSource;

@@ -81,7 +81,8 @@ TEST_CASE("a lock lets in one task at a time, in order of arrival, and who gave 
     AsyncLock lock;
     std::string trace;
     CancellationSource enough;
-    auto a = Enter(lock, trace, "a", {}), b = Enter(lock, trace, "b", enough.Token()), c = Enter(lock, trace, "c", enough.Token()), d = Enter(lock, trace, "d", {});
+    auto a = Enter(lock, trace, "a", {}), b = Enter(lock, trace, "b", enough.Token()),
+         c = Enter(lock, trace, "c", enough.Token()), d = Enter(lock, trace, "d", {});
     CHECK(trace == "+a");
     MainThread::Pump();
     CHECK(trace == "+a-a+b");

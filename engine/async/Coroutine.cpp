@@ -22,7 +22,8 @@ static std::vector<CoroutineSlot>& Slots() {
 }
 static constinit uint32_t firstFreeSlot = 0;
 
-Coroutine::Coroutine(std::coroutine_handle<> self, Component* component, Ends ends) : self(self), outerFlow(Flow::Swap(Flow::Keep())) {
+Coroutine::Coroutine(std::coroutine_handle<> self, Component* component, Ends ends)
+    : self(self), outerFlow(Flow::Swap(Flow::Keep())) {
     if (!component) return;
     if (component->Life().IsAlive()) Join(component, ends);
     else mustEnd = true;

@@ -9,7 +9,9 @@ template <class T> class Ref;
 struct FlowValues;
 
 // One sleep of one coroutine. Waking it a second time, or after its end, does nothing.
-struct SleepId { uint32_t slot = 0, sleep = 0; };
+struct SleepId {
+    uint32_t slot = 0, sleep = 0;
+};
 
 // Base of the promises of all coroutines: lets them sleep, wakes them, and ends them with their component.
 class Coroutine : public ComponentWork {
@@ -28,7 +30,9 @@ protected:
     ~Coroutine() override;
 
     // Its place in the table of coroutines, and the number of its life there.
-    struct Place { uint32_t slot = 0, life = 0; };
+    struct Place {
+        uint32_t slot = 0, life = 0;
+    };
     Place TakePlace();
     static Coroutine* Find(Place place);        // none once it has ended
 
@@ -45,12 +49,24 @@ private:
 
 // ---- below: how a promise finds the component that its coroutine works for
 
-template <class T> concept CoroutineLambda = requires { &std::remove_cvref_t<T>::operator(); };
-template <class T> struct PointedComponent { static Component* Of(const T&) { return nullptr; } static constexpr bool isKnown = false; };
-template <class T> requires std::is_convertible_v<T*, Component*>
-struct PointedComponent<T*> { static Component* Of(T* component) { return component; } static constexpr bool isKnown = true; };
-template <class T> requires std::is_convertible_v<T*, Component*>
-struct PointedComponent<Ref<T>> { static Component* Of(const Ref<T>& component) { return component.Get(); } static constexpr bool isKnown = true; };
+template <class T>
+concept CoroutineLambda = requires { &std::remove_cvref_t<T>::operator(); };
+template <class T> struct PointedComponent {
+    static Component* Of(const T&) { return nullptr; }
+    static constexpr bool isKnown = false;
+};
+template <class T>
+    requires std::is_convertible_v<T*, Component*>
+struct PointedComponent<T*> {
+    static Component* Of(T* component) { return component; }
+    static constexpr bool isKnown = true;
+};
+template <class T>
+    requires std::is_convertible_v<T*, Component*>
+struct PointedComponent<Ref<T>> {
+    static Component* Of(const Ref<T>& component) { return component.Get(); }
+    static constexpr bool isKnown = true;
+};
 
 template <class T> constexpr bool IsComponent = std::is_convertible_v<std::remove_cvref_t<T>*, Component*>;
 
@@ -59,7 +75,8 @@ inline Component* ComponentOf() { return nullptr; }
 template <class First, class... Rest> Component* ComponentOf(const First& first, const Rest&... rest) {
     if constexpr (IsComponent<First>) return const_cast<First*>(&first);
     else if constexpr (CoroutineLambda<First>) {
-        static_assert(std::is_empty_v<First>, "a coroutine outlives what its lambda holds: hand it over as parameters instead");
+        static_assert(
+            std::is_empty_v<First>, "a coroutine outlives what its lambda holds: hand it over as parameters instead");
         return ComponentOf(rest...);
     } else return nullptr;
 }

@@ -23,7 +23,9 @@ struct Delay {
     double time = 0;
     uint64_t order = 0;                         // of two at the same time the older one comes first
     Item item;
-    bool operator<(const Delay& other) const { return time != other.time ? time > other.time : order > other.order; }      // for a heap with the soonest on top
+    bool operator<(const Delay& other) const {
+        return time != other.time ? time > other.time : order > other.order;
+    }      // for a heap with the soonest on top
 };
 struct Queue {
     std::deque<Item> ready;                     // main thread only, like all but the last three
@@ -67,12 +69,17 @@ static void RunItem(const Item& item) {
         return;
     }
     FlowScope detached;
-    try { item.work(); }
-    catch (...) { LogCaughtException(nullptr, "work posted to the main thread"); }
+    try {
+        item.work();
+    } catch (...) {
+        LogCaughtException(nullptr, "work posted to the main thread");
+    }
 }
 
 bool MainThread::IsCurrent() { return std::this_thread::get_id() == mainThread; }
-void MainThread::Post(Callback<void()> work) { if (work) Add({{}, std::move(work)}); }
+void MainThread::Post(Callback<void()> work) {
+    if (work) Add({{}, std::move(work)});
+}
 void MainThreadQueue::Add(SleepId sleep) { ::Add({sleep, nullptr}); }
 void MainThreadQueue::AddForNextTurn(SleepId sleep) { TheQueue().nextTurn.push_back(sleep); }
 void MainThreadQueue::WakeAt(double time, SleepId sleep) { AddDelay(time, {sleep, nullptr}); }
@@ -130,7 +137,9 @@ bool MainThread::PumpUntil(Callback<bool()> condition, double realSeconds) {
         if (condition()) return true;
         if (std::chrono::steady_clock::now() >= end) return false;
         std::unique_lock guard(queue.lock);     // a millisecond, so that delays are not missed
-        if (queue.nextTurn.empty()) queue.arrived.wait_for(guard, std::chrono::milliseconds(1), [&] { return !queue.fromOtherThreads.empty(); });
+        if (queue.nextTurn.empty())
+            queue.arrived.wait_for(
+                guard, std::chrono::milliseconds(1), [&] { return !queue.fromOtherThreads.empty(); });
     }
 }
 
@@ -138,7 +147,9 @@ static FrameStep pumpMainThread(FramePhase::MainThreadQueue, 0, "main-thread que
 
 static std::atomic<double> heldTime = 0;
 static std::atomic<bool> isHeld = false;
-static double RealTime() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+static double RealTime() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
 static double offset = 0;                       // so that the clock doesn't jump when it is released
 
 double DelayClock::Now() { return isHeld ? heldTime.load() : RealTime() + offset; }

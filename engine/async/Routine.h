@@ -21,7 +21,7 @@ public:
 
     class Awaiter;
     Awaiter operator co_await() const&;         // waits for its end, whatever ends it
-    void operator co_await() && = delete;       // first give the routine a name: Routine fade = Fade(); co_await fade;
+    void operator co_await() && = delete;  // first give the routine a name: Routine fade = Fade(); co_await fade;
 
 private:
     friend class RoutinePromise;
@@ -33,7 +33,10 @@ private:
 
 class RoutinePromise : public Coroutine {
 public:
-    template <class... Args> explicit RoutinePromise(const Args&... args) : Coroutine(std::coroutine_handle<RoutinePromise>::from_promise(*this), WorkedFor(args...), Ends::WithActivity) {}
+    template <class... Args>
+    explicit RoutinePromise(const Args&... args)
+        : Coroutine(
+              std::coroutine_handle<RoutinePromise>::from_promise(*this), WorkedFor(args...), Ends::WithActivity) {}
     ~RoutinePromise() override;
     Routine get_return_object() { return Routine(TakePlace()); }
     struct Start {
@@ -45,7 +48,7 @@ public:
     Start initial_suspend() const { return {CanStart()}; }
     std::suspend_never final_suspend() const noexcept { return {}; }
     void return_void() {}
-    void unhandled_exception() noexcept;        // logged; the routine ends
+    void unhandled_exception() noexcept;  // logged; the routine ends
 
 private:
     friend class Routine;
@@ -53,10 +56,12 @@ private:
     template <class First, class... Rest> static Component* WorkedFor(const First& first, const Rest&... rest) {
         if constexpr (PointedComponent<First>::isKnown) return PointedComponent<First>::Of(first);
         else if constexpr (CoroutineLambda<First>) {
-            static_assert(std::is_empty_v<First>, "a coroutine outlives what its lambda holds: hand it over as parameters instead");
+            static_assert(std::is_empty_v<First>,
+                "a coroutine outlives what its lambda holds: hand it over as parameters instead");
             return WorkedFor(rest...);
         } else {
-            static_assert(IsComponent<First>, "a routine is a member function of a component, or takes the component as its first parameter");
+            static_assert(IsComponent<First>,
+                "a routine is a member function of a component, or takes the component as its first parameter");
             return ComponentOf(first);
         }
     }
@@ -67,7 +72,9 @@ class Routine::Awaiter {
 public:
     explicit Awaiter(Routine routine) : routine(routine) {}
     bool await_ready() const { return !routine.IsRunning(); }
-    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
+    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+        handle.promise().Sleep(&Begin, this);
+    }
     void await_resume() const {}
 
 private:

@@ -78,7 +78,9 @@ public:
 
 struct WalkerRun : Run {
     WalkerRun() : Run({.firstScene = "", .isHeadless = true}) { trace.clear(); }
-    void Frames(int count = 1) { for (int i = 0; i < count; i++) Frame(0.02f); }
+    void Frames(int count = 1) {
+        for (int i = 0; i < count; i++) Frame(0.02f);
+    }
     Walker* walker = Object::Create("walker")->AddComponent<Walker>();
 };
 }

@@ -14,7 +14,8 @@ bool TaskState::BeginEnd() {
 }
 
 void TaskState::End(TaskStatus how, std::exception_ptr newError) {
-    if (how == TaskStatus::Cancelled && !newError) newError = std::make_exception_ptr(OperationCanceledException("A task was canceled."));
+    if (how == TaskStatus::Cancelled && !newError)
+        newError = std::make_exception_ptr(OperationCanceledException("A task was canceled."));
     error = std::move(newError);
     status.store(how, std::memory_order_release);
     if (MainThread::IsCurrent()) {
@@ -30,9 +31,12 @@ void TaskState::End(TaskStatus how, std::exception_ptr newError) {
 
 void TaskState::Fail(std::exception_ptr newError) {
     TaskStatus how = TaskStatus::Failed;
-    try { std::rethrow_exception(newError); }
-    catch (const OperationCanceledException&) { how = TaskStatus::Cancelled; }
-    catch (...) {}
+    try {
+        std::rethrow_exception(newError);
+    } catch (const OperationCanceledException&) {
+        how = TaskStatus::Cancelled;
+    } catch (...) {
+    }
     End(how, std::move(newError));
 }
 
@@ -41,11 +45,13 @@ void TaskState::WakeWaiters() {
     waiters.clear();
 }
 void TaskState::AddWaiter(SleepId sleep) {
-    if (IsCompleted()) Coroutine::Wake(sleep);  // it ended while the news of this wait was on its way from another thread
+    if (IsCompleted())
+        Coroutine::Wake(sleep);  // it ended while the news of this wait was on its way from another thread
     else waiters.push_back(sleep);
 }
 void TaskState::RemoveWaiter(SleepId sleep) {
-    std::erase_if(waiters, [&](const SleepId& waiter) { return waiter.slot == sleep.slot && waiter.sleep == sleep.sleep; });
+    std::erase_if(
+        waiters, [&](const SleepId& waiter) { return waiter.slot == sleep.slot && waiter.sleep == sleep.sleep; });
 }
 
 void TaskState::ThrowError() const {
@@ -58,13 +64,17 @@ class EndWait {
 public:
     explicit EndWait(std::span<const AnyTask> tasks) : tasks(tasks) {}
     ~EndWait() {
-        if (sleep.slot) for (const AnyTask& task : tasks) task.state->RemoveWaiter(sleep);
+        if (sleep.slot)
+            for (const AnyTask& task : tasks) task.state->RemoveWaiter(sleep);
     }
     EndWait(const EndWait&) = delete;
     bool await_ready() const { return await_resume() >= 0; }
-    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
+    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+        handle.promise().Sleep(&Begin, this);
+    }
     int await_resume() const {
-        for (size_t i = 0; i < tasks.size(); i++) if (tasks[i].IsCompleted()) return int(i);
+        for (size_t i = 0; i < tasks.size(); i++)
+            if (tasks[i].IsCompleted()) return int(i);
         return -1;
     }
 

@@ -14,12 +14,15 @@ public:
     TaskState() = default;
     TaskState(const TaskState&) = delete;
     void Retain() { users.fetch_add(1, std::memory_order_relaxed); }
-    void Release() { if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this; }
+    void Release() {
+        if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    }
 
     TaskStatus Status() const;
     bool IsCompleted() const { return Status() >= TaskStatus::Succeeded; }
     bool BeginEnd();                            // true for the one caller that may end it
-    void End(TaskStatus how, std::exception_ptr newError = nullptr);    // wakes all who wait; none of them runs inside this call
+    void End(TaskStatus how,
+        std::exception_ptr newError = nullptr);    // wakes all who wait; none of them runs inside this call
     void Fail(std::exception_ptr newError);     // as Cancelled when that is what the error says
     void ThrowError() const;                    // also when it still runs
     const std::exception_ptr& Error() const { return error; }
@@ -48,11 +51,20 @@ public:
 template <class State> class TaskHold {
 public:
     explicit TaskHold(State* newlyMade) : state(newlyMade) {}
-    TaskHold(const TaskHold& other) : state(other.state) { if (state) state->Retain(); }
+    TaskHold(const TaskHold& other) : state(other.state) {
+        if (state) state->Retain();
+    }
     TaskHold(TaskHold&& other) noexcept : state(std::exchange(other.state, nullptr)) {}
-    template <class Other> TaskHold(const TaskHold<Other>& other) : state(other.Get()) { if (state) state->Retain(); }
-    TaskHold& operator=(TaskHold other) noexcept { std::swap(state, other.state); return *this; }
-    ~TaskHold() { if (state) state->Release(); }
+    template <class Other> TaskHold(const TaskHold<Other>& other) : state(other.Get()) {
+        if (state) state->Retain();
+    }
+    TaskHold& operator=(TaskHold other) noexcept {
+        std::swap(state, other.state);
+        return *this;
+    }
+    ~TaskHold() {
+        if (state) state->Release();
+    }
     State* Get() const { return state; }
     State* operator->() const { return state; }
 
@@ -70,7 +82,9 @@ public:
     bool IsSucceeded() const { return state->Status() == TaskStatus::Succeeded; }
     bool IsFailed() const { return state->Status() == TaskStatus::Failed; }
     bool IsCancelled() const { return state->Status() == TaskStatus::Cancelled; }
-    std::exception_ptr Error() const { return IsCompleted() ? state->Error() : nullptr; }   // the same object for everybody
+    std::exception_ptr Error() const {
+        return IsCompleted() ? state->Error() : nullptr;
+    }   // the same object for everybody
     void Forget(std::string_view what = "") const;      // nobody waits for it; a failure is logged
     bool operator==(const AnyTask& other) const { return state.Get() == other.state.Get(); }
 
@@ -107,8 +121,11 @@ public:
         task.state->Fail(std::move(error));
         return task;
     }
-    template <class Error> requires std::is_base_of_v<std::exception, Error>
-    static Task FromException(Error error) { return FromException(std::make_exception_ptr(std::move(error))); }
+    template <class Error>
+        requires std::is_base_of_v<std::exception, Error>
+    static Task FromException(Error error) {
+        return FromException(std::make_exception_ptr(std::move(error)));
+    }
 
     // The value of a task that ended; throws its error, or InvalidOperationException while it runs.
     const Value& Result() const {
@@ -120,7 +137,9 @@ public:
     public:
         explicit Awaiter(const Task& task) : task(task) {}
         bool await_ready() const { return task.IsCompleted(); }
-        template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
+        template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+            handle.promise().Sleep(&Begin, this);
+        }
         std::conditional_t<std::is_void_v<T>, void, const Value&> await_resume() const {
             if constexpr (std::is_void_v<T>) task.Result();
             else return task.Result();
@@ -155,8 +174,11 @@ public:
         state->Fail(std::move(error));
         return true;
     }
-    template <class Error> requires std::is_base_of_v<std::exception, Error>
-    bool TrySetException(Error error) const { return TrySetException(std::make_exception_ptr(std::move(error))); }
+    template <class Error>
+        requires std::is_base_of_v<std::exception, Error>
+    bool TrySetException(Error error) const {
+        return TrySetException(std::make_exception_ptr(std::move(error)));
+    }
     bool TrySetCancelled() const {
         if (!state->BeginEnd()) return false;
         state->End(TaskStatus::Cancelled);
@@ -170,12 +192,16 @@ private:
 // Waits for all of them, whatever happens. Then one error goes on as it is, several as an
 // AggregateException; without errors, one cancelled task makes this one cancelled.
 Task<void> WhenAll(std::vector<AnyTask> tasks);
-template <class T> Task<void> WhenAll(const std::vector<Task<T>>& tasks) { return WhenAll(std::vector<AnyTask>(tasks.begin(), tasks.end())); }
+template <class T> Task<void> WhenAll(const std::vector<Task<T>>& tasks) {
+    return WhenAll(std::vector<AnyTask>(tasks.begin(), tasks.end()));
+}
 template <class... T> Task<void> WhenAll(const Task<T>&... tasks) { return WhenAll(std::vector<AnyTask>{tasks...}); }
 
 // Waits for the first of them to end, in whatever way, and gives its place in the list.
 Task<int> WhenAny(std::vector<AnyTask> tasks);
-template <class T> Task<int> WhenAny(const std::vector<Task<T>>& tasks) { return WhenAny(std::vector<AnyTask>(tasks.begin(), tasks.end())); }
+template <class T> Task<int> WhenAny(const std::vector<Task<T>>& tasks) {
+    return WhenAny(std::vector<AnyTask>(tasks.begin(), tasks.end()));
+}
 template <class... T> Task<int> WhenAny(const Task<T>&... tasks) { return WhenAny(std::vector<AnyTask>{tasks...}); }
 
 // Ends after so many seconds of real time, also without frames (see DelayClock); INFINITY: never. A
@@ -192,7 +218,8 @@ public:
     void unhandled_exception() noexcept { error = std::current_exception(); }
 
 protected:
-    TaskPromiseBase(std::coroutine_handle<> self, Component* component) : Coroutine(self, component, Ends::WithLife), state(new TaskValue<T>) {}
+    TaskPromiseBase(std::coroutine_handle<> self, Component* component)
+        : Coroutine(self, component, Ends::WithLife), state(new TaskValue<T>) {}
     ~TaskPromiseBase() override {
         if (error) state->Fail(std::move(error));
         else state->End(state->value ? TaskStatus::Succeeded : TaskStatus::Cancelled);
@@ -202,11 +229,15 @@ protected:
 };
 template <class T> class TaskPromise : public TaskPromiseBase<T> {
 public:
-    template <class... Args> explicit TaskPromise(const Args&... args) : TaskPromiseBase<T>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
+    template <class... Args>
+    explicit TaskPromise(const Args&... args)
+        : TaskPromiseBase<T>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
     template <class U = T> void return_value(U&& value) { this->state->value.emplace(std::forward<U>(value)); }
 };
 template <> class TaskPromise<void> : public TaskPromiseBase<void> {
 public:
-    template <class... Args> explicit TaskPromise(const Args&... args) : TaskPromiseBase<void>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
+    template <class... Args>
+    explicit TaskPromise(const Args&... args)
+        : TaskPromiseBase<void>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
     void return_void() { state->value.emplace(); }
 };

@@ -6,15 +6,21 @@
 // ends when all of theirs have, and fails with all their errors, those thrown at the call included.
 template <class... Args> class TaskEvent : public EventCore {
 public:
-    template <class T, class Base> void Add(T* owner, Task<void> (Base::*method)(Args...)) { AddHandler(Make(owner, method)); }
-    template <class T, class Base> void Remove(T* owner, Task<void> (Base::*method)(Args...)) { RemoveHandler(Make(owner, method)); }
+    template <class T, class Base> void Add(T* owner, Task<void> (Base::*method)(Args...)) {
+        AddHandler(Make(owner, method));
+    }
+    template <class T, class Base> void Remove(T* owner, Task<void> (Base::*method)(Args...)) {
+        RemoveHandler(Make(owner, method));
+    }
     template <class T, class Base> void Add(const std::shared_ptr<T>& owner, Task<void> (Base::*method)(Args...)) {
         EventHandler handler = Make(owner.get(), method);
         handler.shared = owner;
         handler.isShared = true;
         AddHandler(std::move(handler));
     }
-    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, Task<void> (Base::*method)(Args...)) { RemoveHandler(Make(owner.get(), method)); }
+    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, Task<void> (Base::*method)(Args...)) {
+        RemoveHandler(Make(owner.get(), method));
+    }
     void Add(Task<void> (*function)(Args...)) { AddHandler(Make(function)); }
     void Remove(Task<void> (*function)(Args...)) { RemoveHandler(Make(function)); }
 
@@ -30,8 +36,11 @@ private:
         for (const EventHandler& handler : *snapshot) {
             if (!CanRun(handler)) continue;
             if (handler.isShared) owners.push_back(handler.shared.lock());
-            try { tasks.push_back(reinterpret_cast<Caller>(handler.call)(handler, args...)); }
-            catch (...) { tasks.push_back(Task<void>::FromException(std::current_exception())); }
+            try {
+                tasks.push_back(reinterpret_cast<Caller>(handler.call)(handler, args...));
+            } catch (...) {
+                tasks.push_back(Task<void>::FromException(std::current_exception()));
+            }
         }
         auto all = WhenAll(std::move(tasks));
         co_await all;
@@ -41,7 +50,10 @@ private:
         EventHandler handler;
         Base* base = owner;
         handler.owner = base;
-        if constexpr (std::is_base_of_v<Living, T>) { handler.living = owner; handler.life = owner->Life(); }
+        if constexpr (std::is_base_of_v<Living, T>) {
+            handler.living = owner;
+            handler.life = owner->Life();
+        }
         std::memcpy(handler.method, &method, sizeof method);
         Caller caller = [](const EventHandler& self, Args... args) {
             Task<void> (Base::*target)(Args...);

@@ -14,7 +14,9 @@ namespace {
 struct CleanUp {
     explicit CleanUp(std::string name) : name(std::move(name)) {}
     CleanUp(CleanUp&& other) noexcept : name(std::exchange(other.name, "")) {}
-    ~CleanUp() { if (!name.empty()) trace += "~" + name + " "; }
+    ~CleanUp() {
+        if (!name.empty()) trace += "~" + name + " ";
+    }
     std::string name;
 };
 }
@@ -49,8 +51,11 @@ static Task<void> Cancelled() {
     throw OperationCanceledException("enough");
 }
 static Task<std::string> Caught(Task<void> task) {
-    try { co_await task; }
-    catch (const Exception& error) { co_return std::string(error.TypeName()) + ": " + error.what(); }
+    try {
+        co_await task;
+    } catch (const Exception& error) {
+        co_return std::string(error.TypeName()) + ": " + error.what();
+    }
     co_return "nothing";
 }
 
@@ -113,8 +118,11 @@ TEST_CASE("waiting for all really waits for all, and passes on what went wrong")
     SUBCASE("several errors together") {
         c.TrySetException(FormatException("c"));
         MainThread::Pump();
-        try { all.Result(); }
-        catch (const AggregateException& error) { CHECK(error.Errors().size() == 2); }
+        try {
+            all.Result();
+        } catch (const AggregateException& error) {
+            CHECK(error.Errors().size() == 2);
+        }
         CHECK(all.IsFailed());
     }
     SUBCASE("an error before a cancellation") {

@@ -18,10 +18,18 @@ public:
         double time = 0;
         uint64_t order = 0;
         SleepId sleep;
-        bool operator<(const Timed& other) const { return time != other.time ? time > other.time : order > other.order; }      // for a heap with the soonest on top
+        bool operator<(const Timed& other) const {
+            return time != other.time ? time > other.time : order > other.order;
+        }      // for a heap with the soonest on top
     };
-    struct Framed { SleepId sleep; int frame = 0; };
-    struct Condition { SleepId sleep; ConditionCheck* check = nullptr; };
+    struct Framed {
+        SleepId sleep;
+        int frame = 0;
+    };
+    struct Condition {
+        SleepId sleep;
+        ConditionCheck* check = nullptr;
+    };
 
     void AddTimed(std::vector<Timed>& heap, double time, SleepId sleep) {
         heap.push_back({time, count++, sleep});
@@ -66,8 +74,11 @@ private:
         for (const Condition& wait : std::exchange(conditions, {})) {
             if (!Coroutine::IsAsleep(wait.sleep)) continue;
             bool isTrue = true;
-            try { isTrue = wait.check->isTrue(wait.check); }
-            catch (...) { wait.check->error = std::current_exception(); }
+            try {
+                isTrue = wait.check->isTrue(wait.check);
+            } catch (...) {
+                wait.check->error = std::current_exception();
+            }
             if (isTrue) Resume(wait.sleep);
             else conditions.push_back(wait);
         }
@@ -79,21 +90,22 @@ static PerRun<FrameWaits> waits;
 void MomentWait::Begin(void* wait, SleepId id) {
     const auto& self = *static_cast<MomentWait*>(wait);
     switch (self.kind) {
-    case Kind::NextTurn: MainThreadQueue::AddForNextTurn(id); break;
-    case Kind::EndOfFrame: waits->endOfFrame.push_back(id); break;
-    case Kind::NextFixedStep: waits->fixedStep.push_back(id); break;
-    case Kind::RealTime:
-        if (self.seconds < INFINITY) MainThreadQueue::WakeAt(DelayClock::Now() + self.seconds, id);
-        break;
-    case Kind::GameTime:
-    case Kind::UnscaledTime:
-        if (self.seconds > 0) {
-            const bool isScaled = self.kind == Kind::GameTime;
-            waits->AddTimed(isScaled ? waits->gameTime : waits->unscaledTime, (isScaled ? Time::Now() : Time::UnscaledNow()) + self.seconds, id);
+        case Kind::NextTurn: MainThreadQueue::AddForNextTurn(id); break;
+        case Kind::EndOfFrame: waits->endOfFrame.push_back(id); break;
+        case Kind::NextFixedStep: waits->fixedStep.push_back(id); break;
+        case Kind::RealTime:
+            if (self.seconds < INFINITY) MainThreadQueue::WakeAt(DelayClock::Now() + self.seconds, id);
             break;
-        }
-        [[fallthrough]];
-    case Kind::NextFrame: waits->nextFrame.push_back({id, Time::FrameCount()}); break;
+        case Kind::GameTime:
+        case Kind::UnscaledTime:
+            if (self.seconds > 0) {
+                const bool isScaled = self.kind == Kind::GameTime;
+                waits->AddTimed(isScaled ? waits->gameTime : waits->unscaledTime,
+                    (isScaled ? Time::Now() : Time::UnscaledNow()) + self.seconds, id);
+                break;
+            }
+            [[fallthrough]];
+        case Kind::NextFrame: waits->nextFrame.push_back({id, Time::FrameCount()}); break;
     }
 }
 
@@ -103,7 +115,9 @@ void CancellableWait::Begin(void* wait, SleepId id) {
     self.onCancel = self.token.OnCancel([id] { Coroutine::Wake(id); });
 }
 
-void ConditionCheck::Begin(void* wait, SleepId id) { waits->conditions.push_back({id, static_cast<ConditionCheck*>(wait)}); }
+void ConditionCheck::Begin(void* wait, SleepId id) {
+    waits->conditions.push_back({id, static_cast<ConditionCheck*>(wait)});
+}
 
 static FrameStep stepRoutines(FramePhase::Routines, 0, "routines", [] { waits->StepRoutines(); });
 static FrameStep stepFixed(FramePhase::Triggers, 1000, "routines", [] { FrameWaits::StepAll(waits->fixedStep); });

@@ -13,7 +13,9 @@ public:
     explicit MomentWait(Kind kind, double seconds = 0) : kind(kind), seconds(seconds) {}
 
     bool await_ready() const { return false; }
-    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
+    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+        handle.promise().Sleep(&Begin, this);
+    }
     void await_resume() const {}
 
 protected:
@@ -27,8 +29,13 @@ class CancellableWait : public MomentWait {
 public:
     CancellableWait(MomentWait wait, CancellationToken token) : MomentWait(wait), token(std::move(token)) {}
     bool await_ready() const { return token.IsCancelled(); }
-    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, this); }
-    void await_resume() { onCancel.Remove(); token.ThrowIfCancelled(); }
+    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+        handle.promise().Sleep(&Begin, this);
+    }
+    void await_resume() {
+        onCancel.Remove();
+        token.ThrowIfCancelled();
+    }
 
 private:
     static void Begin(void* wait, SleepId id);
@@ -38,14 +45,18 @@ private:
 
 inline MomentWait NextFrame() { return MomentWait(MomentWait::Kind::NextFrame); }
 inline MomentWait EndOfFrame() { return MomentWait(MomentWait::Kind::EndOfFrame); }             // after drawing
-inline MomentWait NextFixedStep() { return MomentWait(MomentWait::Kind::NextFixedStep); }       // after the step's triggers
-inline MomentWait Seconds(double seconds) { return MomentWait(MomentWait::Kind::GameTime, seconds); }       // 0: the next frame
+inline MomentWait NextFixedStep() { return MomentWait(MomentWait::Kind::NextFixedStep); }  // after the step's triggers
+inline MomentWait Seconds(double seconds) {
+    return MomentWait(MomentWait::Kind::GameTime, seconds);
+}  // 0: the next frame
 inline MomentWait UnscaledSeconds(double seconds) { return MomentWait(MomentWait::Kind::UnscaledTime, seconds); }
-inline MomentWait Yield() { return MomentWait(MomentWait::Kind::NextTurn); }                    // the main-thread queue's next turn
+inline MomentWait Yield() { return MomentWait(MomentWait::Kind::NextTurn); }  // the main-thread queue's next turn
 inline CancellableWait NextFrame(CancellationToken token) { return {NextFrame(), std::move(token)}; }
 inline CancellableWait EndOfFrame(CancellationToken token) { return {EndOfFrame(), std::move(token)}; }
 inline CancellableWait Seconds(double seconds, CancellationToken token) { return {Seconds(seconds), std::move(token)}; }
-inline CancellableWait UnscaledSeconds(double seconds, CancellationToken token) { return {UnscaledSeconds(seconds), std::move(token)}; }
+inline CancellableWait UnscaledSeconds(double seconds, CancellationToken token) {
+    return {UnscaledSeconds(seconds), std::move(token)};
+}
 
 // A wait for a condition: asked at once, then in each frame after the tweens.
 class ConditionCheck {
@@ -56,16 +67,20 @@ protected:
 private:
     friend class FrameWaits;
     bool (*isTrue)(ConditionCheck* wait);
-    std::exception_ptr error;                   // thrown by the condition; goes on into the coroutine
+    std::exception_ptr error;  // thrown by the condition; goes on into the coroutine
 
 protected:
-    void RethrowError() const { if (error) std::rethrow_exception(error); }
+    void RethrowError() const {
+        if (error) std::rethrow_exception(error);
+    }
 };
 template <class F> class ConditionWait : ConditionCheck {
 public:
     explicit ConditionWait(F condition) : ConditionCheck(&Ask), condition(condition) {}
     bool await_ready() { return condition(); }
-    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) { handle.promise().Sleep(&Begin, static_cast<ConditionCheck*>(this)); }
+    template <class Promise> void await_suspend(std::coroutine_handle<Promise> handle) {
+        handle.promise().Sleep(&Begin, static_cast<ConditionCheck*>(this));
+    }
     void await_resume() const { RethrowError(); }
 
 private:
@@ -73,7 +88,8 @@ private:
     F condition;
 };
 template <class F> ConditionWait<F> Until(F condition) {
-    static_assert(std::is_trivially_destructible_v<F>, "the compiler would destroy such a condition twice: let it hold references, numbers and Refs only");
+    static_assert(std::is_trivially_destructible_v<F>,
+        "the compiler would destroy such a condition twice: let it hold references, numbers and Refs only");
     return ConditionWait<F>(condition);
 }
 

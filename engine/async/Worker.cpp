@@ -36,7 +36,8 @@ public:
     }
     bool WaitUntilIdle(double realSeconds) {
         std::unique_lock guard(lock);
-        return finished.wait_for(guard, std::chrono::duration<double>(realSeconds), [&] { return jobs.empty() && !busy; });
+        return finished.wait_for(
+            guard, std::chrono::duration<double>(realSeconds), [&] { return jobs.empty() && !busy; });
     }
 
 private:
@@ -55,8 +56,11 @@ private:
             guard.unlock();
             {
                 FlowScope scope(job.flow);
-                try { job.work(); }
-                catch (...) { LogCaughtException(nullptr, "worker"); }
+                try {
+                    job.work();
+                } catch (...) {
+                    LogCaughtException(nullptr, "worker");
+                }
                 job.work = nullptr;
             }
             guard.lock();
@@ -89,11 +93,16 @@ struct PeriodicTimer::Timer {
     static void Next(std::shared_ptr<Timer> timer, double time) {
         MainThreadQueue::CallAt(time, [timer, time] {
             if (timer->isStopped) return;
-            if (!timer->isBusy.exchange(true)) Worker::Start([timer] {
-                struct Free { Timer& timer; ~Free() { timer.isBusy = false; } } free{*timer};
-                if (!timer->isStopped) timer->tick();
-            });
-            Next(timer, std::max(time, DelayClock::Now() - timer->seconds) + timer->seconds);      // a long sleep of the device isn't made up for
+            if (!timer->isBusy.exchange(true))
+                Worker::Start([timer] {
+                    struct Free {
+                        Timer& timer;
+                        ~Free() { timer.isBusy = false; }
+                    } free{*timer};
+                    if (!timer->isStopped) timer->tick();
+                });
+            Next(timer, std::max(time, DelayClock::Now() - timer->seconds) +
+                            timer->seconds);      // a long sleep of the device isn't made up for
         });
     }
 };

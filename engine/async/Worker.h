@@ -11,9 +11,13 @@ public:
         TaskSource<R> source;
         Start([source, job = std::move(job)]() mutable {
             try {
-                if constexpr (std::is_void_v<R>) { job(); source.TrySetResult(); }
-                else source.TrySetResult(job());
-            } catch (...) { source.TrySetException(std::current_exception()); }
+                if constexpr (std::is_void_v<R>) {
+                    job();
+                    source.TrySetResult();
+                } else source.TrySetResult(job());
+            } catch (...) {
+                source.TrySetException(std::current_exception());
+            }
         });
         return source.Task();
     }
@@ -28,7 +32,11 @@ public:
     PeriodicTimer() = default;                  // none
     PeriodicTimer(double seconds, Callback<void()> tick);
     PeriodicTimer(PeriodicTimer&&) noexcept = default;
-    PeriodicTimer& operator=(PeriodicTimer&& other) noexcept { Stop(); timer = std::move(other.timer); return *this; }
+    PeriodicTimer& operator=(PeriodicTimer&& other) noexcept {
+        Stop();
+        timer = std::move(other.timer);
+        return *this;
+    }
     ~PeriodicTimer() { Stop(); }
     void Stop();
 

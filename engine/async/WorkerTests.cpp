@@ -10,7 +10,8 @@
 static FlowLocal<std::string> user;
 static Task<std::string> Pack(std::string text) {
     user.Set("ann");
-    auto packed = Worker::Run([text] { return (MainThread::IsCurrent() ? "main " : "worker ") + text + " for " + user.Get(); });
+    auto packed =
+        Worker::Run([text] { return (MainThread::IsCurrent() ? "main " : "worker ") + text + " for " + user.Get(); });
     std::string result = co_await packed;
     co_return result + (MainThread::IsCurrent() ? ", back on main" : ", lost");
 }
@@ -37,7 +38,8 @@ TEST_CASE("a task that starts on another thread goes on on the main one") {
         Worker::Start([=] { started.TrySetResult(StartElsewhere(later)); });
         if (round % 2) Worker::Start([=] { later.TrySetResult(7); });
         else later.TrySetResult(7);
-        REQUIRE(MainThread::PumpUntil([&] { return started.Task().IsCompleted() && started.Task().Result().IsCompleted(); }));
+        REQUIRE(MainThread::PumpUntil(
+            [&] { return started.Task().IsCompleted() && started.Task().Result().IsCompleted(); }));
         CHECK(started.Task().Result().Result() == 7);
     }
 }
@@ -46,7 +48,10 @@ TEST_CASE("a periodic timer ticks on a worker, by the clock") {
     DelayClock::Hold();
     std::atomic<int> ticks = 0, onMain = 0;
     {
-        PeriodicTimer timer(10, [&] { ticks++; onMain += MainThread::IsCurrent(); });
+        PeriodicTimer timer(10, [&] {
+            ticks++;
+            onMain += MainThread::IsCurrent();
+        });
         const auto pass = [&](double seconds) {
             DelayClock::Advance(seconds);
             MainThread::Pump();

@@ -12,7 +12,9 @@
 AudioClip::AudioClip(std::string newFile) : file(std::move(newFile)) {
     constexpr size_t pageHeader = 27, packet = pageHeader + 1;
     const size_t lastPage = file.rfind("OggS");
-    if (!file.starts_with("OggS") || file.size() < packet + 16 || file.compare(packet, 7, "\x01vorbis") != 0 || lastPage + pageHeader > file.size()) return;
+    if (!file.starts_with("OggS") || file.size() < packet + 16 || file.compare(packet, 7, "\x01vorbis") != 0 ||
+        lastPage + pageHeader > file.size())
+        return;
     const auto number = [&](size_t at, int bytes) {
         uint64_t value = 0;
         while (bytes-- > 0) value = value << 8 | uint8_t(file[at + size_t(bytes)]);
@@ -25,7 +27,8 @@ AudioClip::AudioClip(std::string newFile) : file(std::move(newFile)) {
 AudioClip::Samples AudioClip::Decode() const {
     Samples samples;
     short* values = nullptr;
-    const int count = stb_vorbis_decode_memory(reinterpret_cast<const unsigned char*>(file.data()), int(file.size()), &samples.channels, &samples.rate, &values);
+    const int count = stb_vorbis_decode_memory(reinterpret_cast<const unsigned char*>(file.data()), int(file.size()),
+        &samples.channels, &samples.rate, &values);
     if (count > 0) samples.values.assign(values, values + count * samples.channels);
     std::free(values);
     return samples;

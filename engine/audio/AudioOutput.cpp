@@ -41,9 +41,10 @@ public:
 
     void Play(uint32_t voice, const AudioClip* clip, float volume, float pitch) {
         if (!context) return;
-        Speaker& speaker = *std::min_element(std::begin(speakers), std::end(speakers), [](const Speaker& a, const Speaker& b) {
-            return std::pair(a.IsBusy(), a.voice) < std::pair(b.IsBusy(), b.voice);        // a free one, else the oldest
-        });
+        Speaker& speaker =
+            *std::min_element(std::begin(speakers), std::end(speakers), [](const Speaker& a, const Speaker& b) {
+                return std::pair(a.IsBusy(), a.voice) < std::pair(b.IsBusy(), b.voice);  // a free one, else the oldest
+            });
         alSourceStop(speaker.source);
         speaker.voice = voice;
         alSourcei(speaker.source, AL_BUFFER, ALint(BufferOf(clip)));
@@ -73,7 +74,8 @@ private:
     };
 
     Speaker* Find(uint32_t voice) {
-        auto found = std::find_if(std::begin(speakers), std::end(speakers), [&](const Speaker& speaker) { return speaker.voice == voice; });
+        auto found = std::find_if(
+            std::begin(speakers), std::end(speakers), [&](const Speaker& speaker) { return speaker.voice == voice; });
         return context && found != std::end(speakers) ? &*found : nullptr;
     }
 
@@ -104,7 +106,9 @@ AudioOutput::~AudioOutput() {
     thread.join();
 }
 
-void AudioOutput::Play(uint32_t voice, const AudioClip* clip, float volume, float pitch) { Send({Order::Play, voice, clip, volume, pitch}); }
+void AudioOutput::Play(uint32_t voice, const AudioClip* clip, float volume, float pitch) {
+    Send({Order::Play, voice, clip, volume, pitch});
+}
 void AudioOutput::SetVolume(uint32_t voice, float volume) { Send({Order::SetVolume, voice, nullptr, volume}); }
 void AudioOutput::Stop(uint32_t voice) { Send({Order::Stop, voice}); }
 void AudioOutput::Pause(bool paused) { Send({paused ? Order::Pause : Order::Resume}); }
@@ -128,12 +132,12 @@ void AudioOutput::Run() {
     while (true) {
         for (const Order& order : WaitForOrders()) {
             switch (order.kind) {
-            case Order::Play: device.Play(order.voice, order.clip, order.volume, order.pitch); break;
-            case Order::SetVolume: device.SetVolume(order.voice, order.volume); break;
-            case Order::Stop: device.Stop(order.voice); break;
-            case Order::Pause: device.Pause(true); break;
-            case Order::Resume: device.Pause(false); break;
-            case Order::Quit: return;
+                case Order::Play: device.Play(order.voice, order.clip, order.volume, order.pitch); break;
+                case Order::SetVolume: device.SetVolume(order.voice, order.volume); break;
+                case Order::Stop: device.Stop(order.voice); break;
+                case Order::Pause: device.Pause(true); break;
+                case Order::Resume: device.Pause(false); break;
+                case Order::Quit: return;
             }
         }
     }

@@ -13,7 +13,7 @@ class AudioOutput {
 public:
     AudioOutput();
     ~AudioOutput();
-    void Play(uint32_t voice, const AudioClip* clip, float volume, float pitch);    // the clip must outlive the output
+    void Play(uint32_t voice, const AudioClip* clip, float volume, float pitch);  // the clip must outlive the output
     void SetVolume(uint32_t voice, float volume);
     void Stop(uint32_t voice);
     void Pause(bool paused);
@@ -31,6 +31,6 @@ private:
 
     std::mutex mutex;
     std::condition_variable arrived;
-    std::vector<Order> orders;                  // guarded by mutex
-    std::thread thread;                         // last: it uses all of the above
+    std::vector<Order> orders;  // guarded by mutex
+    std::thread thread;  // last: it uses all of the above
 };

@@ -11,7 +11,8 @@
 #include <map>
 #include <memory>
 
-TYPE_TABLE(AudioSource, Component, FIELD(clip), FIELD(volume), FIELD(pitch), FIELD(volumeParameter), METHOD(Play), METHOD(Stop));
+TYPE_TABLE(AudioSource, Component, FIELD(clip), FIELD(volume), FIELD(pitch), FIELD(volumeParameter), METHOD(Play),
+    METHOD(Stop));
 
 namespace {
 
@@ -65,7 +66,10 @@ void AudioSource::Play() {
     const float speed = std::max(pitch, 0.1f);
     const float heard = volume * all.Gain(volumeParameter);
     const double end = now + clip->Length() / speed;
-    const auto isAlike = [&](const Voice& voice) { return isMine(voice) && !voice.wasSilent && voice.start == now && std::abs(voice.end - end) < SameLength * (end - now); };
+    const auto isAlike = [&](const Voice& voice) {
+        return isMine(voice) && !voice.wasSilent && voice.start == now &&
+               std::abs(voice.end - end) < SameLength * (end - now);
+    };
     const bool isDouble = std::any_of(all.voices.begin(), all.voices.end(), isAlike);
     if (!isDouble && size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
         const uint32_t oldest = std::find_if(all.voices.begin(), all.voices.end(), isMine)->id;
@@ -90,7 +94,8 @@ void AudioSource::Stop() {
 
 bool AudioSource::IsPlaying() const {
     const double now = Time::UnscaledNow();
-    return std::any_of(sounds->voices.begin(), sounds->voices.end(), [&](const Voice& voice) { return voice.source == this && voice.end > now; });
+    return std::any_of(sounds->voices.begin(), sounds->voices.end(),
+        [&](const Voice& voice) { return voice.source == this && voice.end > now; });
 }
 
 float AudioSource::ClipLength() const { return clip ? clip->Length() : 0; }

@@ -102,10 +102,12 @@ static double Strength(const std::vector<int16_t>& samples, double frequency) {
 }
 
 TEST_CASE("one clip at two pitches at once: both leave the device, until they are stopped") {
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("zubrik_audio_" + std::to_string(getpid()));
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("zubrik_audio_" + std::to_string(getpid()));
     const std::filesystem::path heard = folder / "heard.wav";
     std::filesystem::create_directory(folder);
-    std::ofstream(folder / "settings") << "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile=" << heard.string() << "\n";
+    std::ofstream(folder / "settings") << "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile="
+                                       << heard.string() << "\n";
     setenv("ALSOFT_CONF", (folder / "settings").c_str(), 1);
     setenv("ALSOFT_DRIVERS", "wave", 1);        // records instead of playing
     const AudioClip* clip = LoadAsset<AudioClip>("collect");    // an E5
@@ -116,7 +118,8 @@ TEST_CASE("one clip at two pitches at once: both leave the device, until they ar
         output.Play(2, clip, 1, 1.5f);
         output.Play(3, clip, 1, .6f);
         output.Stop(3);
-        for (int wait = 0; wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 90000); wait++)
+        for (int wait = 0;
+             wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 90000); wait++)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     std::ifstream file(heard, std::ios::binary);

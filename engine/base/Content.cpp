@@ -10,7 +10,8 @@ namespace fs = std::filesystem;
 static fs::path FindRoot() {
     std::error_code error;
     if (fs::is_directory("content", error)) return "content";
-    for (fs::path at = fs::read_symlink("/proc/self/exe", error).parent_path(); at.has_relative_path(); at = at.parent_path())
+    for (fs::path at = fs::read_symlink("/proc/self/exe", error).parent_path(); at.has_relative_path();
+         at = at.parent_path())
         if (fs::is_directory(at / "content", error)) return at / "content";
     return "content";
 }
@@ -39,7 +40,7 @@ bool Content::Exists(std::string_view path) {
 bool Content::Read(std::string_view path, std::string& bytes) {
     std::ifstream file(FullPath(path), std::ios::binary | std::ios::ate);
     const std::streamoff size = file.tellg();
-    if (!file || size < 0 || size == std::streamoff(SIZE_MAX >> 1)) return false;       // a folder opens, but has no size
+    if (!file || size < 0 || size == std::streamoff(SIZE_MAX >> 1)) return false;  // a folder opens, but has no size
     bytes.resize(size_t(size));
     file.seekg(0);
     return bool(file.read(bytes.data(), size));

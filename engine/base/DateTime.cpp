@@ -10,8 +10,10 @@
 #include <ctime>
 
 static constexpr int64_t lastTick = 3'155'378'975'999'999'999;
-static constexpr std::string_view monthNames[] = {"January", "February", "March", "April", "May", "June", "July", "August", "September", "October", "November", "December"};
-static constexpr std::string_view dayNames[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
+static constexpr std::string_view monthNames[] = {"January", "February", "March", "April", "May", "June", "July",
+    "August", "September", "October", "November", "December"};
+static constexpr std::string_view dayNames[] = {
+    "Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
 
 // ---- the device's clock and zone
 
@@ -36,7 +38,8 @@ static int64_t OffsetAt(int64_t utcTicks) {
 
 // A time that comes twice, or never, when clocks change counts as winter time.
 static int64_t OffsetOfLocal(int64_t localTicks) {
-    const int64_t before = OffsetAt(localTicks - TimeSpan::TicksPerDay), after = OffsetAt(localTicks + TimeSpan::TicksPerDay);
+    const int64_t before = OffsetAt(localTicks - TimeSpan::TicksPerDay),
+                  after = OffsetAt(localTicks + TimeSpan::TicksPerDay);
     const bool isBefore = OffsetAt(localTicks - before) == before, isAfter = OffsetAt(localTicks - after) == after;
     return isBefore == isAfter ? std::min(before, after) : isBefore ? before : after;
 }
@@ -56,7 +59,8 @@ static int DaysInMonth(int year, int month) { return month == 2 ? 28 + IsLeap(ye
 // Days since the first day of year 1; years begin in March, so that the leap day comes last.
 static int64_t DaysOf(int year, int month, int day) {
     const int from = month > 2 ? year : year - 1;
-    return from * 365LL + from / 4 - from / 100 + from / 400 + (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1 - 306;
+    return from * 365LL + from / 4 - from / 100 + from / 400 + (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day -
+           1 - 306;
 }
 
 DateTime::Calendar DateTime::Parts() const {
@@ -65,23 +69,26 @@ DateTime::Calendar DateTime::Parts() const {
     const int64_t yearOfEra = (inEra - inEra / 1460 + inEra / 36524 - inEra / 146096) / 365;
     const int64_t dayOfYear = inEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
     const int64_t month = (5 * dayOfYear + 2) / 153;
-    return {int(era * 400 + yearOfEra + (month >= 10)), int(month < 10 ? month + 3 : month - 9), int(dayOfYear - (153 * month + 2) / 5 + 1)};
+    return {int(era * 400 + yearOfEra + (month >= 10)), int(month < 10 ? month + 3 : month - 9),
+        int(dayOfYear - (153 * month + 2) / 5 + 1)};
 }
 
 struct DateParts {
     int year = 1, month = 1, day = 1, hour = 0, minute = 0, second = 0;
     int64_t fraction = 0;                       // ticks
     bool AreValid() const {
-        return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= DaysInMonth(year, month)
-            && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+        return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= DaysInMonth(year, month) &&
+               hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     }
     int64_t Ticks() const {
-        return DaysOf(year, month, day) * TimeSpan::TicksPerDay + hour * TimeSpan::TicksPerHour + minute * TimeSpan::TicksPerMinute + second * TimeSpan::TicksPerSecond + fraction;
+        return DaysOf(year, month, day) * TimeSpan::TicksPerDay + hour * TimeSpan::TicksPerHour +
+               minute * TimeSpan::TicksPerMinute + second * TimeSpan::TicksPerSecond + fraction;
     }
 };
 
 DateTime::DateTime(int64_t ticks, DateKind kind) : ticks(ticks), kind(kind) {
-    if (ticks < 0 || ticks > lastTick) throw ArgumentOutOfRangeException("ticks", "The date is outside the years 1 to 9999.");
+    if (ticks < 0 || ticks > lastTick)
+        throw ArgumentOutOfRangeException("ticks", "The date is outside the years 1 to 9999.");
 }
 DateTime::DateTime(int year, int month, int day, int hour, int minute, int second, DateKind kind) : kind(kind) {
     const DateParts parts{year, month, day, hour, minute, second};
@@ -92,17 +99,22 @@ DateTime::DateTime(int year, int month, int day, int hour, int minute, int secon
 DateTime DateTime::UtcNow() {
     if (Clock()) return DateTime(Clock()(), DateKind::Utc);
     const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
-    return DateTime(UnixEpochTicks + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100, DateKind::Utc);
+    return DateTime(
+        UnixEpochTicks + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100, DateKind::Utc);
 }
 DateTime DateTime::Now() { return UtcNow().ToLocal(); }
 
 static DateTime FromUnix(int64_t count, int64_t ticksEach) {
     int64_t ticks = 0;
-    if (__builtin_mul_overflow(count, ticksEach, &ticks) || __builtin_add_overflow(ticks, DateTime::UnixEpochTicks, &ticks)) ticks = -1;
+    if (__builtin_mul_overflow(count, ticksEach, &ticks) ||
+        __builtin_add_overflow(ticks, DateTime::UnixEpochTicks, &ticks))
+        ticks = -1;
     return DateTime(ticks, DateKind::Utc);
 }
 DateTime DateTime::FromUnixSeconds(int64_t seconds) { return FromUnix(seconds, TimeSpan::TicksPerSecond); }
-DateTime DateTime::FromUnixMilliseconds(int64_t milliseconds) { return FromUnix(milliseconds, TimeSpan::TicksPerMillisecond); }
+DateTime DateTime::FromUnixMilliseconds(int64_t milliseconds) {
+    return FromUnix(milliseconds, TimeSpan::TicksPerMillisecond);
+}
 
 static int64_t SinceUnixEpoch(const DateTime& date, int64_t unit) {
     const int64_t ticks = date.Kind() == DateKind::Local ? date.ToUtc().Ticks() : date.Ticks();
@@ -121,12 +133,17 @@ DateTime DateTime::AddMonths(int months) const {
     const Calendar now = Parts();
     const int64_t count = int64_t(now.year) * 12 + now.month - 1 + months;
     const int year = int(count / 12), month = int(count % 12) + 1;
-    if (count < 12 || year > 9999) throw ArgumentOutOfRangeException("months", "The date is outside the years 1 to 9999.");
+    if (count < 12 || year > 9999)
+        throw ArgumentOutOfRangeException("months", "The date is outside the years 1 to 9999.");
     return DateTime(year, month, std::min(now.day, DaysInMonth(year, month)), 0, 0, 0, kind) + TimeOfDay();
 }
 
-DateTime DateTime::ToUtc() const { return kind == DateKind::Utc ? *this : DateTime(Within(ticks - OffsetOfLocal(ticks)), DateKind::Utc); }
-DateTime DateTime::ToLocal() const { return kind == DateKind::Local ? *this : DateTime(Within(ticks + OffsetAt(ticks)), DateKind::Local); }
+DateTime DateTime::ToUtc() const {
+    return kind == DateKind::Utc ? *this : DateTime(Within(ticks - OffsetOfLocal(ticks)), DateKind::Utc);
+}
+DateTime DateTime::ToLocal() const {
+    return kind == DateKind::Local ? *this : DateTime(Within(ticks + OffsetAt(ticks)), DateKind::Local);
+}
 
 // ---- writing
 
@@ -197,27 +214,30 @@ std::string DateTime::ToText(std::string_view pattern) const {
         const PatternPiece piece = NextPiece(pattern, dateLetters);
         const int count = piece.count;
         switch (piece.letter) {
-        case 'y': AppendDigits(text, count > 2 ? date.year : date.year % 100, count); break;
-        case 'M':
-            if (count > 2) text += count == 3 ? monthNames[date.month - 1].substr(0, 3) : monthNames[date.month - 1];
-            else AppendDigits(text, date.month, count);
-            break;
-        case 'd':
-            if (count > 2) text += count == 3 ? dayNames[int(DayOfWeek())].substr(0, 3) : dayNames[int(DayOfWeek())];
-            else AppendDigits(text, date.day, count);
-            break;
-        case 'H': AppendDigits(text, Hour(), count); break;
-        case 'h': AppendDigits(text, (Hour() + 11) % 12 + 1, count); break;
-        case 'm': AppendDigits(text, Minute(), count); break;
-        case 's': AppendDigits(text, Second(), count); break;
-        case 'f': case 'F': AppendFraction(text, ticks, count, piece.letter == 'F'); break;
-        case 't': text += std::string_view(Hour() < 12 ? "AM" : "PM").substr(0, size_t(std::min(count, 2))); break;
-        case 'K':
-            if (kind == DateKind::Utc) text += 'Z';
-            else if (kind == DateKind::Local) AppendOffset(text, *this, 3);
-            break;
-        case 'z': AppendOffset(text, *this, count); break;
-        default: text += piece.literal;
+            case 'y': AppendDigits(text, count > 2 ? date.year : date.year % 100, count); break;
+            case 'M':
+                if (count > 2)
+                    text += count == 3 ? monthNames[date.month - 1].substr(0, 3) : monthNames[date.month - 1];
+                else AppendDigits(text, date.month, count);
+                break;
+            case 'd':
+                if (count > 2)
+                    text += count == 3 ? dayNames[int(DayOfWeek())].substr(0, 3) : dayNames[int(DayOfWeek())];
+                else AppendDigits(text, date.day, count);
+                break;
+            case 'H': AppendDigits(text, Hour(), count); break;
+            case 'h': AppendDigits(text, (Hour() + 11) % 12 + 1, count); break;
+            case 'm': AppendDigits(text, Minute(), count); break;
+            case 's': AppendDigits(text, Second(), count); break;
+            case 'f':
+            case 'F': AppendFraction(text, ticks, count, piece.letter == 'F'); break;
+            case 't': text += std::string_view(Hour() < 12 ? "AM" : "PM").substr(0, size_t(std::min(count, 2))); break;
+            case 'K':
+                if (kind == DateKind::Utc) text += 'Z';
+                else if (kind == DateKind::Local) AppendOffset(text, *this, 3);
+                break;
+            case 'z': AppendOffset(text, *this, count); break;
+            default: text += piece.literal;
         }
     }
     return text;
@@ -235,18 +255,20 @@ std::string TimeSpan::ToText(std::string_view pattern) const {
     while (!pattern.empty()) {
         const PatternPiece piece = NextPiece(pattern, "dhmsfF");
         switch (piece.letter) {
-        case 'd': AppendDigits(text, size.Days(), piece.count); break;
-        case 'h': AppendDigits(text, size.Hours(), piece.count); break;
-        case 'm': AppendDigits(text, size.Minutes(), piece.count); break;
-        case 's': AppendDigits(text, size.Seconds(), piece.count); break;
-        case 'f': case 'F': AppendFraction(text, size.ticks, piece.count, piece.letter == 'F'); break;
-        default: text += piece.literal;
+            case 'd': AppendDigits(text, size.Days(), piece.count); break;
+            case 'h': AppendDigits(text, size.Hours(), piece.count); break;
+            case 'm': AppendDigits(text, size.Minutes(), piece.count); break;
+            case 's': AppendDigits(text, size.Seconds(), piece.count); break;
+            case 'f':
+            case 'F': AppendFraction(text, size.ticks, piece.count, piece.letter == 'F'); break;
+            default: text += piece.literal;
         }
     }
     return text;
 }
 
-FormatArgument::FormatArgument(const DateTime& value) : kind(Kind::Date), dateKind(uint8_t(value.Kind())), integer(value.Ticks()) {}
+FormatArgument::FormatArgument(const DateTime& value)
+    : kind(Kind::Date), dateKind(uint8_t(value.Kind())), integer(value.Ticks()) {}
 FormatArgument::FormatArgument(const TimeSpan& value) : kind(Kind::TimeSpan), integer(value.Ticks()) {}
 
 // ---- reading
@@ -262,7 +284,10 @@ public:
         rest.remove_prefix(word.size());
         return true;
     }
-    void SkipBlanks() { while (Take(" ")) {} }
+    void SkipBlanks() {
+        while (Take(" ")) {
+        }
+    }
 
     // The digits that follow, at least one; -1 when there are none.
     int Number(int most = 9) {
@@ -287,7 +312,8 @@ public:
         return 0;
     }
     bool DayName() {
-        return std::any_of(std::begin(dayNames), std::end(dayNames), [&](std::string_view name) { return Take(name) || Take(name.substr(0, 3)); });
+        return std::any_of(std::begin(dayNames), std::end(dayNames),
+            [&](std::string_view name) { return Take(name) || Take(name.substr(0, 3)); });
     }
     // "Z", "+03:00" or "-0300"; false when what stands there is none of them.
     bool Offset(std::optional<int64_t>& ticks) {
@@ -322,10 +348,11 @@ struct Region {
     std::string_view morning = "AM", afternoon = "PM";
     int firstYear = 0;                          // the region's year 0
 };
-static constexpr Region regions[] = {
-    {"", "MDY"}, {"en-US", "MDY"}, {"tr-TR", "DMY", "ÖÖ", "ÖS"}, {"en-GB", "DMY"}, {"de-DE", "DMY"}, {"fr-FR", "DMY"}, {"es-ES", "DMY", "a. m.", "p. m."},
-    {"pt-BR", "DMY"}, {"ru-RU", "DMY"}, {"ja-JP", "YMD", "午前", "午後"}, {"ko-KR", "YMD", "오전", "오후"}, {"hi-IN", "DMY", "पूर्वाह्न", "अपराह्न"},
-    {"it-IT", "DMY"}, {"pl-PL", "DMY"}, {"nl-NL", "DMY"}, {"id-ID", "DMY"}, {"vi-VN", "DMY", "SA", "CH"}, {"th-TH", "DMY", "AM", "PM", -543}};
+static constexpr Region regions[] = {{"", "MDY"}, {"en-US", "MDY"}, {"tr-TR", "DMY", "ÖÖ", "ÖS"}, {"en-GB", "DMY"},
+    {"de-DE", "DMY"}, {"fr-FR", "DMY"}, {"es-ES", "DMY", "a. m.", "p. m."}, {"pt-BR", "DMY"}, {"ru-RU", "DMY"},
+    {"ja-JP", "YMD", "午前", "午後"}, {"ko-KR", "YMD", "오전", "오후"}, {"hi-IN", "DMY", "पूर्वाह्न", "अपराह्न"},
+    {"it-IT", "DMY"}, {"pl-PL", "DMY"}, {"nl-NL", "DMY"}, {"id-ID", "DMY"}, {"vi-VN", "DMY", "SA", "CH"},
+    {"th-TH", "DMY", "AM", "PM", -543}};
 
 static std::optional<DateTime> ParseLoosely(std::string_view text, const Region& region) {
     DateScanner scan(text);
@@ -357,7 +384,7 @@ static std::optional<DateTime> ParseLoosely(std::string_view text, const Region&
 
     std::optional<int64_t> offset;
     if (!scan.Take(",") && !scan.Take("T")) scan.Take(".");
-    int half = 0;                               // 1 for the morning, 2 for the afternoon; before the time in some regions
+    int half = 0;  // 1 for the morning, 2 for the afternoon; before the time in some regions
     const auto takeHalf = [&] {
         scan.SkipBlanks();
         if (scan.Take(region.morning) || scan.Take("AM")) half = 1;
@@ -411,29 +438,30 @@ std::optional<DateTime> DateTime::TryParseExact(std::string_view text, std::stri
     pattern = FullPattern(pattern);
     while (!pattern.empty()) {
         const PatternPiece piece = NextPiece(pattern, dateLetters);
-        const auto number = [&](int& part) {    // "d" takes one or two digits, "dd" exactly two
+        const auto number = [&](int& part) {  // "d" takes one or two digits, "dd" exactly two
             part = scan.Number(piece.letter == 'y' ? std::max(piece.count, 2) : 2);
             return part >= 0 && (piece.count == 1 || scan.digits == piece.count);
         };
         bool isRight = true;
         switch (piece.letter) {
-        case 'y':
-            isRight = number(parts.year);
-            if (piece.count <= 2) parts.year += parts.year < 50 ? 2000 : 1900;
-            break;
-        case 'M': isRight = piece.count > 2 ? (parts.month = scan.MonthName()) > 0 : number(parts.month); break;
-        case 'd': isRight = piece.count > 2 ? scan.DayName() : number(parts.day); break;
-        case 'H': case 'h': isRight = number(parts.hour); break;
-        case 'm': isRight = number(parts.minute); break;
-        case 's': isRight = number(parts.second); break;
-        case 'f': isRight = (parts.fraction = scan.Fraction()) >= 0 && scan.digits == piece.count; break;
-        case 'F': parts.fraction = std::max<int64_t>(scan.Fraction(), 0); break;
-        case 't': isRight = (half = scan.Take("AM") ? 1 : scan.Take("PM") ? 2 : 0) > 0; break;
-        case 'z': isRight = scan.Offset(offset) && offset; break;
-        case 'K': isRight = scan.Offset(offset); break;
-        default:
-            if (piece.literal == "." && !pattern.empty() && pattern[0] == 'F') scan.Take(".");
-            else isRight = scan.Take(piece.literal);
+            case 'y':
+                isRight = number(parts.year);
+                if (piece.count <= 2) parts.year += parts.year < 50 ? 2000 : 1900;
+                break;
+            case 'M': isRight = piece.count > 2 ? (parts.month = scan.MonthName()) > 0 : number(parts.month); break;
+            case 'd': isRight = piece.count > 2 ? scan.DayName() : number(parts.day); break;
+            case 'H':
+            case 'h': isRight = number(parts.hour); break;
+            case 'm': isRight = number(parts.minute); break;
+            case 's': isRight = number(parts.second); break;
+            case 'f': isRight = (parts.fraction = scan.Fraction()) >= 0 && scan.digits == piece.count; break;
+            case 'F': parts.fraction = std::max<int64_t>(scan.Fraction(), 0); break;
+            case 't': isRight = (half = scan.Take("AM") ? 1 : scan.Take("PM") ? 2 : 0) > 0; break;
+            case 'z': isRight = scan.Offset(offset) && offset; break;
+            case 'K': isRight = scan.Offset(offset); break;
+            default:
+                if (piece.literal == "." && !pattern.empty() && pattern[0] == 'F') scan.Take(".");
+                else isRight = scan.Take(piece.literal);
         }
         if (!isRight) return std::nullopt;
     }

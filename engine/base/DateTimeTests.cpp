@@ -31,7 +31,8 @@ TEST_CASE("a date is written and read back in its fixed forms") {
     CHECK(TimeSpan::FromSeconds(3725).ToText("hh\\:mm\\:ss") == "01:02:05");
     CHECK((-TimeSpan::FromSeconds(1.5)).ToText() == "-00:00:01.5000000");
 
-    for (const char* text : {"2024-05-01T10:00:00.1230000Z", "2024-05-01T10:00:00.123Z", "2024-05-01T12:00:00.123+02:00", "2024-05-01 05:30:00.123-0430"}) {
+    for (const char* text : {"2024-05-01T10:00:00.1230000Z", "2024-05-01T10:00:00.123Z",
+             "2024-05-01T12:00:00.123+02:00", "2024-05-01 05:30:00.123-0430"}) {
         CAPTURE(text);
         CHECK(DateTime::Parse(text).ToUtc() == date);
     }
@@ -47,7 +48,9 @@ TEST_CASE("a date is written and read back in its fixed forms") {
 }
 
 TEST_CASE("texts that are no dates are refused") {
-    for (const char* text : {"", "soon", "12", "2024-13-01", "2023-02-29", "2024-05-01T25:00:00", "2024-05-01T10:00:00Zulu", "0000-01-01", "1/2/3/4", "2024-05-01T10:00:00.", "5/6/2024 13:00 PM", "9999-12-31T23:59:59-05:00"}) {
+    for (const char* text :
+        {"", "soon", "12", "2024-13-01", "2023-02-29", "2024-05-01T25:00:00", "2024-05-01T10:00:00Zulu", "0000-01-01",
+            "1/2/3/4", "2024-05-01T10:00:00.", "5/6/2024 13:00 PM", "9999-12-31T23:59:59-05:00"}) {
         CAPTURE(text);
         CHECK_FALSE(DateTime::TryParse(text).has_value());
     }
@@ -59,9 +62,16 @@ TEST_CASE("texts that are no dates are refused") {
 
 TEST_CASE("an old text in the form of the player's region is still understood") {
     const DateTime june(2024, 6, 5, 22, 0, 0), may(2024, 5, 6, 22, 0, 0);
-    struct Row { const char* region; const char* text; DateTime date; };
-    const Row rows[] = {{"en-US", "5/6/2024 10:00:00 PM", may}, {"en-GB", "05/06/2024 22:00:00", june}, {"de-DE", "05.06.2024 22:00:00", june}, {"tr-TR", "5.06.2024 22:00:00", june},
-        {"ja-JP", "2024/06/05 22:00:00", june}, {"ko-KR", "2024. 6. 5. 오후 10:00:00", june}, {"id-ID", "05/06/2024 22.00.00", june}, {"th-TH", "5/6/2567 22:00:00", june}, {"vi-VN", "05/06/2024 10:00:00 CH", june}};
+    struct Row {
+        const char* region;
+        const char* text;
+        DateTime date;
+    };
+    const Row rows[] = {{"en-US", "5/6/2024 10:00:00 PM", may}, {"en-GB", "05/06/2024 22:00:00", june},
+        {"de-DE", "05.06.2024 22:00:00", june}, {"tr-TR", "5.06.2024 22:00:00", june},
+        {"ja-JP", "2024/06/05 22:00:00", june}, {"ko-KR", "2024. 6. 5. 오후 10:00:00", june},
+        {"id-ID", "05/06/2024 22.00.00", june}, {"th-TH", "5/6/2567 22:00:00", june},
+        {"vi-VN", "05/06/2024 10:00:00 CH", june}};
     for (const Row& row : rows) {
         CAPTURE(row.text);
         CHECK(DateTime::TryParseRegional(row.text, row.region) == row.date);
@@ -86,7 +96,9 @@ TEST_CASE("the calendar counts right, also when clocks change") {
     CHECK(DateTime::FromUnixSeconds(-1).UnixSeconds() == -1);
     CHECK(DateTime::UtcNow().ToLocal().UnixSeconds() == DateTime::UtcNow().UnixSeconds());
 
-    const auto utcHour = [](int month, int day, int hour, int minute) { return DateTime(2024, month, day, hour, minute, 0, DateKind::Local).ToUtc().Hour(); };
+    const auto utcHour = [](int month, int day, int hour, int minute) {
+        return DateTime(2024, month, day, hour, minute, 0, DateKind::Local).ToUtc().Hour();
+    };
     CHECK(utcHour(3, 31, 1, 59) == 0);
     CHECK(utcHour(3, 31, 3, 0) == 1);
     CHECK(utcHour(10, 27, 1, 59) == 23);

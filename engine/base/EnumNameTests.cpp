@@ -4,7 +4,9 @@
 
 namespace Shop {
 enum class Currency { Coins, Gems = 3, Tickets };
-struct Bundle { enum Kind { Small, Large }; };
+struct Bundle {
+    enum Kind { Small, Large };
+};
 }
 
 TEST_CASE("an enumerator is known by the name it has in the code") {

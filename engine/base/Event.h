@@ -14,7 +14,9 @@ struct EventHandler {
     void (*call)() = nullptr;                   // the typed caller, cast back by Event
     bool isShared = false;
 
-    bool IsSameAs(const EventHandler& other) const { return owner == other.owner && call == other.call && !std::memcmp(method, other.method, sizeof method); }
+    bool IsSameAs(const EventHandler& other) const {
+        return owner == other.owner && call == other.call && !std::memcmp(method, other.method, sizeof method);
+    }
 };
 
 // The part of Event that needs no types.
@@ -40,15 +42,21 @@ private:
 // one does nothing. One of a destroyed object is skipped; a throwing one is logged, the rest run.
 template <class... Args> class Event : public EventCore {
 public:
-    template <class T, class Base> void Add(T* owner, void (Base::*method)(Args...)) { AddHandler(Make(owner, method)); }
-    template <class T, class Base> void Remove(T* owner, void (Base::*method)(Args...)) { RemoveHandler(Make(owner, method)); }
+    template <class T, class Base> void Add(T* owner, void (Base::*method)(Args...)) {
+        AddHandler(Make(owner, method));
+    }
+    template <class T, class Base> void Remove(T* owner, void (Base::*method)(Args...)) {
+        RemoveHandler(Make(owner, method));
+    }
     template <class T, class Base> void Add(const std::shared_ptr<T>& owner, void (Base::*method)(Args...)) {
         EventHandler handler = Make(owner.get(), method);
         handler.shared = owner;
         handler.isShared = true;
         AddHandler(std::move(handler));
     }
-    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, void (Base::*method)(Args...)) { RemoveHandler(Make(owner.get(), method)); }
+    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, void (Base::*method)(Args...)) {
+        RemoveHandler(Make(owner.get(), method));
+    }
     void Add(void (*function)(Args...)) { AddHandler(Make(function)); }
     void Remove(void (*function)(Args...)) { RemoveHandler(Make(function)); }
 
@@ -58,8 +66,11 @@ public:
         for (const EventHandler& handler : *snapshot) {
             if (!CanRun(handler)) continue;
             std::shared_ptr<void> keepAlive = handler.isShared ? handler.shared.lock() : nullptr;
-            try { reinterpret_cast<Caller>(handler.call)(handler, args...); }
-            catch (...) { ReportCaughtException(handler); }
+            try {
+                reinterpret_cast<Caller>(handler.call)(handler, args...);
+            } catch (...) {
+                ReportCaughtException(handler);
+            }
         }
     }
     void operator()(Args... args) const { Raise(args...); }
@@ -72,7 +83,10 @@ private:
         EventHandler handler;
         Base* base = owner;
         handler.owner = base;
-        if constexpr (std::is_base_of_v<Living, T>) { handler.living = owner; handler.life = owner->Life(); }
+        if constexpr (std::is_base_of_v<Living, T>) {
+            handler.living = owner;
+            handler.life = owner->Life();
+        }
         std::memcpy(handler.method, &method, sizeof method);
         handler.call = reinterpret_cast<void (*)()>(&CallMethod<Base>);
         return handler;

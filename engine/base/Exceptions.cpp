@@ -11,22 +11,28 @@ static std::string NameOf(const std::exception& error) {
 
 std::string Describe(const std::exception_ptr& error) {
     if (!error) return "";
-    try { std::rethrow_exception(error); }
-    catch (const std::exception& caught) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const std::exception& caught) {
         std::string name = NameOf(caught);
         return *caught.what() ? name + ": " + caught.what() : name;
+    } catch (...) {
+        return "Unknown error";
     }
-    catch (...) { return "Unknown error"; }
 }
 
 std::string DescribeFully(std::exception_ptr error) {
     std::string text = Describe(error);
     while (error) {
         std::exception_ptr inner;
-        try { std::rethrow_exception(error); }
-        catch (const AggregateException&) {}    // its message has them all
-        catch (const Exception& caught) { inner = caught.Inner(); }
-        catch (...) {}
+        try {
+            std::rethrow_exception(error);
+        } catch (const AggregateException&) {
+        }    // its message has them all
+        catch (const Exception& caught) {
+            inner = caught.Inner();
+        } catch (...) {
+        }
         if (inner) text += "; caused by " + Describe(inner);
         error = inner;
     }
@@ -35,9 +41,13 @@ std::string DescribeFully(std::exception_ptr error) {
 
 std::string TypeNameOfError(const std::exception_ptr& error) {
     if (!error) return "";
-    try { std::rethrow_exception(error); }
-    catch (const std::exception& caught) { return NameOf(caught); }
-    catch (...) { return "Unknown error"; }
+    try {
+        std::rethrow_exception(error);
+    } catch (const std::exception& caught) {
+        return NameOf(caught);
+    } catch (...) {
+        return "Unknown error";
+    }
 }
 
 AggregateException::AggregateException(std::vector<std::exception_ptr> newErrors) : errors(std::move(newErrors)) {

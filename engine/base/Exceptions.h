@@ -6,7 +6,8 @@
 // Base of all errors that travel as exceptions: a message, an inner error, and a short type name.
 class Exception : public std::exception {
 public:
-    explicit Exception(std::string message = "", std::exception_ptr inner = nullptr) : message(std::move(message)), inner(std::move(inner)) {}
+    explicit Exception(std::string message = "", std::exception_ptr inner = nullptr)
+        : message(std::move(message)), inner(std::move(inner)) {}
     const char* what() const noexcept override { return message.c_str(); }
     virtual const char* TypeName() const { return "Exception"; }
     const std::string& Message() const { return message; }
@@ -17,11 +18,11 @@ protected:
     std::exception_ptr inner;
 };
 
-#define EXCEPTION_TYPE(Name, Base)                                    \
-    class Name : public Base {                                        \
-    public:                                                           \
-        using Base::Base;                                             \
-        const char* TypeName() const override { return #Name; }       \
+#define EXCEPTION_TYPE(Name, Base)                              \
+    class Name : public Base {                                  \
+    public:                                                     \
+        using Base::Base;                                       \
+        const char* TypeName() const override { return #Name; } \
     };
 
 EXCEPTION_TYPE(OperationCanceledException, Exception)
@@ -37,7 +38,8 @@ EXCEPTION_TYPE(KeyNotFoundException, Exception)
 // A bad argument; carries the parameter's name.
 class ArgumentException : public Exception {
 public:
-    explicit ArgumentException(std::string message, std::string parameter = "") : Exception(std::move(message)), parameter(std::move(parameter)) {}
+    explicit ArgumentException(std::string message, std::string parameter = "")
+        : Exception(std::move(message)), parameter(std::move(parameter)) {}
     const char* TypeName() const override { return "ArgumentException"; }
     const std::string& Parameter() const { return parameter; }
 
@@ -46,12 +48,14 @@ private:
 };
 class ArgumentNullException : public ArgumentException {
 public:
-    explicit ArgumentNullException(std::string parameter) : ArgumentException("Value cannot be null.", std::move(parameter)) {}
+    explicit ArgumentNullException(std::string parameter)
+        : ArgumentException("Value cannot be null.", std::move(parameter)) {}
     const char* TypeName() const override { return "ArgumentNullException"; }
 };
 class ArgumentOutOfRangeException : public ArgumentException {
 public:
-    explicit ArgumentOutOfRangeException(std::string parameter, std::string message = "Value is out of range.") : ArgumentException(std::move(message), std::move(parameter)) {}
+    explicit ArgumentOutOfRangeException(std::string parameter, std::string message = "Value is out of range.")
+        : ArgumentException(std::move(message), std::move(parameter)) {}
     const char* TypeName() const override { return "ArgumentOutOfRangeException"; }
 };
 

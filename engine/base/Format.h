@@ -14,9 +14,11 @@ public:
     enum class Kind : uint8_t { Bool, Character, Integer, Unsigned, Number, Text, Date, TimeSpan };
     FormatArgument(bool value) : kind(Kind::Bool), integer(value) {}
     FormatArgument(char value) : kind(Kind::Character), integer(value) {}
-    template <class T> requires(std::is_integral_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, char>)
+    template <class T>
+        requires(std::is_integral_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, char>)
     FormatArgument(T value) : kind(std::is_signed_v<T> ? Kind::Integer : Kind::Unsigned), integer(int64_t(value)) {}
-    template <class T> requires std::is_enum_v<T>
+    template <class T>
+        requires std::is_enum_v<T>
     FormatArgument(T value) : kind(Kind::Integer), integer(int64_t(value)) {}
     FormatArgument(float value) : kind(Kind::Number), isFloat(true), number(value) {}
     FormatArgument(double value) : kind(Kind::Number), number(value) {}

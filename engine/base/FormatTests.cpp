@@ -10,12 +10,17 @@ TEST_CASE("numbers in texts follow their patterns") {
     CHECK(Format("{{{0}}}", true) == "{True}");
     CHECK(Format("{0}", std::numeric_limits<int64_t>::min()) == "-9223372036854775808");
     CHECK(Format("{0}", std::numeric_limits<uint64_t>::max()) == "18446744073709551615");
-    struct Row { const char* pattern; double value; const char* text; };
-    const Row rows[] = {
-        {"{0:F1}", 0.25, "0.3"}, {"{0:F1}", 99.96, "100.0"}, {"{0:F0}", 2.5, "3"}, {"{0:F2}", -0.001, "0.00"}, {"{0:F}", 1, "1.00"},
-        {"{0:N0}", 1234567.5, "1,234,568"}, {"{0:N1}", -999.96, "-1,000.0"}, {"{0:N0}", 999, "999"},
-        {"{0:0.##}", 1.5, "1.5"}, {"{0:0.##}", 2, "2"}, {"{0:0.0}", 2, "2.0"}, {"{0:00.0}", 7.25, "07.3"}, {"{0:#,0}", 12345, "12,345"},
-        {"{0:0.###}", 0.12345, "0.123"}, {"{0}", 1.5, "1.5"}, {"{0}", 1e15, "1000000000000000"}, {"{0}", 0.00001, "0.00001"}, {"{0}", -0.1, "-0.1"}};
+    struct Row {
+        const char* pattern;
+        double value;
+        const char* text;
+    };
+    const Row rows[] = {{"{0:F1}", 0.25, "0.3"}, {"{0:F1}", 99.96, "100.0"}, {"{0:F0}", 2.5, "3"},
+        {"{0:F2}", -0.001, "0.00"}, {"{0:F}", 1, "1.00"}, {"{0:N0}", 1234567.5, "1,234,568"},
+        {"{0:N1}", -999.96, "-1,000.0"}, {"{0:N0}", 999, "999"}, {"{0:0.##}", 1.5, "1.5"}, {"{0:0.##}", 2, "2"},
+        {"{0:0.0}", 2, "2.0"}, {"{0:00.0}", 7.25, "07.3"}, {"{0:#,0}", 12345, "12,345"},
+        {"{0:0.###}", 0.12345, "0.123"}, {"{0}", 1.5, "1.5"}, {"{0}", 1e15, "1000000000000000"},
+        {"{0}", 0.00001, "0.00001"}, {"{0}", -0.1, "-0.1"}};
     for (const Row& row : rows) {
         CAPTURE(row.pattern);
         CHECK(Format(row.pattern, row.value) == row.text);
@@ -60,7 +65,8 @@ TEST_CASE("halves round to the even number, and angles survive the way there and
     CHECK_FALSE(Approximately(1, 1.000002f));
     CHECK_FALSE(Approximately(0, 1e-30f));
     CHECK(Clamp(5, 3, 1) == 1);
-    for (Vector3 angles : {Vector3(10, 20, 30), Vector3(350, 200, 90), Vector3(0, 0, 0), Vector3(90, 45, 0), Vector3(270, 45, 0)}) {
+    for (Vector3 angles :
+        {Vector3(10, 20, 30), Vector3(350, 200, 90), Vector3(0, 0, 0), Vector3(90, 45, 0), Vector3(270, 45, 0)}) {
         const Vector3 back = EulerAngles(Euler(angles));
         for (int axis = 0; axis < 3; axis++) CHECK(back[axis] == doctest::Approx(angles[axis]).epsilon(0.001));
     }

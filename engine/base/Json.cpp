@@ -22,20 +22,23 @@ static const TypeInfo* TableOf(const ValueType& type) {
 // Vectors and colours: their floats by name.
 static std::string_view PartsOf(ValueKind kind) {
     switch (kind) {
-    case ValueKind::Vector2: case ValueKind::Vector2Int: return "xy";
-    case ValueKind::Vector3: return "xyz";
-    case ValueKind::Vector4: case ValueKind::Quaternion: return "xyzw";
-    case ValueKind::Color: return "rgba";
-    default: return "";
+        case ValueKind::Vector2:
+        case ValueKind::Vector2Int: return "xy";
+        case ValueKind::Vector3: return "xyz";
+        case ValueKind::Vector4:
+        case ValueKind::Quaternion: return "xyzw";
+        case ValueKind::Color: return "rgba";
+        default: return "";
     }
 }
 
 static int64_t LoadInteger(const void* field, const ValueType& type) {
     switch (type.size) {
-    case 1: return type.isSigned ? *static_cast<const int8_t*>(field) : *static_cast<const uint8_t*>(field);
-    case 2: return type.isSigned ? *static_cast<const int16_t*>(field) : *static_cast<const uint16_t*>(field);
-    case 4: return type.isSigned ? *static_cast<const int32_t*>(field) : int64_t(*static_cast<const uint32_t*>(field));
-    default: return *static_cast<const int64_t*>(field);
+        case 1: return type.isSigned ? *static_cast<const int8_t*>(field) : *static_cast<const uint8_t*>(field);
+        case 2: return type.isSigned ? *static_cast<const int16_t*>(field) : *static_cast<const uint16_t*>(field);
+        case 4:
+            return type.isSigned ? *static_cast<const int32_t*>(field) : int64_t(*static_cast<const uint32_t*>(field));
+        default: return *static_cast<const int64_t*>(field);
     }
 }
 
@@ -61,27 +64,30 @@ public:
 
     void Read(const JsonValue& value, const ValueType& type, void* field, const Place& place) {
         switch (type.kind) {
-        case ValueKind::Bool:
-            if (value.GetKind() == JsonValue::Kind::Bool) *static_cast<bool*>(field) = value.AsBool();
-            else if (value.IsNumber()) *static_cast<bool*>(field) = value.AsDouble() != 0;
-            else Refuse(value, "true or false", place);
-            break;
-        case ValueKind::Integer: case ValueKind::Enumeration: ReadInteger(value, type, field, place); break;
-        case ValueKind::Float: ReadNumber(value, static_cast<float*>(field), place); break;
-        case ValueKind::Double: ReadNumber(value, static_cast<double*>(field), place); break;
-        case ValueKind::Text:
-            if (value.IsText() || value.IsNull()) *static_cast<std::string*>(field) = value.AsText();
-            else if (value.IsList() || value.IsObject()) Refuse(value, "a text", place);
-            else *static_cast<std::string*>(field) = value.ToText();
-            break;
-        case ValueKind::List: ReadList(value, type, field, place); break;
-        case ValueKind::Record:
-            if (const TypeInfo* table = TableOf(type)) ReadRecord(value, *table, field, place);
-            break;
-        case ValueKind::Reference: case ValueKind::Asset: case ValueKind::Event:
-            if (reading.readOther) reading.readOther(value, type, field);
-            break;
-        default: ReadParts(value, type, field, place);
+            case ValueKind::Bool:
+                if (value.GetKind() == JsonValue::Kind::Bool) *static_cast<bool*>(field) = value.AsBool();
+                else if (value.IsNumber()) *static_cast<bool*>(field) = value.AsDouble() != 0;
+                else Refuse(value, "true or false", place);
+                break;
+            case ValueKind::Integer:
+            case ValueKind::Enumeration: ReadInteger(value, type, field, place); break;
+            case ValueKind::Float: ReadNumber(value, static_cast<float*>(field), place); break;
+            case ValueKind::Double: ReadNumber(value, static_cast<double*>(field), place); break;
+            case ValueKind::Text:
+                if (value.IsText() || value.IsNull()) *static_cast<std::string*>(field) = value.AsText();
+                else if (value.IsList() || value.IsObject()) Refuse(value, "a text", place);
+                else *static_cast<std::string*>(field) = value.ToText();
+                break;
+            case ValueKind::List: ReadList(value, type, field, place); break;
+            case ValueKind::Record:
+                if (const TypeInfo* table = TableOf(type)) ReadRecord(value, *table, field, place);
+                break;
+            case ValueKind::Reference:
+            case ValueKind::Asset:
+            case ValueKind::Event:
+                if (reading.readOther) reading.readOther(value, type, field);
+                break;
+            default: ReadParts(value, type, field, place);
         }
     }
 
@@ -108,21 +114,27 @@ private:
 
     void ReadInteger(const JsonValue& value, const ValueType& type, void* field, const Place& place) {
         int enumerator = 0;                     // hand-written files may name it
-        const bool isNamed = type.enumerators && value.IsText() && FindEnumerator(type.enumerators(), value.AsText(), false, enumerator);
-        const JsonValue digits = isNamed ? JsonValue(enumerator) : value.IsText() ? NumberIn(value.AsText()) : JsonValue(int64_t(value.AsBool()));
+        const bool isNamed =
+            type.enumerators && value.IsText() && FindEnumerator(type.enumerators(), value.AsText(), false, enumerator);
+        const JsonValue digits = isNamed          ? JsonValue(enumerator)
+                                 : value.IsText() ? NumberIn(value.AsText())
+                                                  : JsonValue(int64_t(value.AsBool()));
         const JsonValue& source = value.IsNumber() ? value : digits;
-        if (!source.IsNumber() || value.IsNull() || value.IsList() || value.IsObject()) return Refuse(value, "a whole number", place);
+        if (!source.IsNumber() || value.IsNull() || value.IsList() || value.IsObject())
+            return Refuse(value, "a whole number", place);
         const bool isHuge = type.size == 8 && !type.isSigned;
-        const auto get = [&](int fallback) { return isHuge ? int64_t(source.AsUInt64(uint64_t(fallback))) : source.AsInt64(fallback); };
+        const auto get = [&](int fallback) {
+            return isHuge ? int64_t(source.AsUInt64(uint64_t(fallback))) : source.AsInt64(fallback);
+        };
         const int64_t number = get(0);
         const int64_t high = type.size == 8 ? INT64_MAX : (int64_t(1) << (type.size * 8 - type.isSigned)) - 1;
         const bool fits = isHuge || (number <= high && number >= (type.isSigned ? -high - 1 : 0));
         if (!fits || number != get(1)) return Refuse(value, "a smaller number", place);
         switch (type.size) {
-        case 1: *static_cast<int8_t*>(field) = int8_t(number); break;
-        case 2: *static_cast<int16_t*>(field) = int16_t(number); break;
-        case 4: *static_cast<int32_t*>(field) = int32_t(number); break;
-        default: *static_cast<int64_t*>(field) = number;
+            case 1: *static_cast<int8_t*>(field) = int8_t(number); break;
+            case 2: *static_cast<int16_t*>(field) = int16_t(number); break;
+            case 4: *static_cast<int32_t*>(field) = int32_t(number); break;
+            default: *static_cast<int64_t*>(field) = number;
         }
     }
 
@@ -135,8 +147,11 @@ private:
 
     // Some services send their numbers as texts.
     static JsonValue NumberIn(std::string_view text) {
-        try { return JsonValue::Parse(text); }
-        catch (const FormatException&) { return {}; }
+        try {
+            return JsonValue::Parse(text);
+        } catch (const FormatException&) {
+            return {};
+        }
     }
 
     void ReadList(const JsonValue& value, const ValueType& type, void* list, const Place& place) {
@@ -149,8 +164,10 @@ private:
     // {"x": 1, "y": 2}, or [1, 2] as it is written by hand; colours also as "#ff8800" or "#ff880080".
     void ReadParts(const JsonValue& value, const ValueType& type, void* field, const Place& place) {
         const std::string_view parts = PartsOf(type.kind);
-        if (type.kind == ValueKind::Color && value.IsText()) return ReadColor(value.AsText(), static_cast<float*>(field), place);
-        if (!value.IsObject() && value.Count() < int(parts.size()) - (type.kind == ValueKind::Color)) return Refuse(value, "a list or object of numbers", place);
+        if (type.kind == ValueKind::Color && value.IsText())
+            return ReadColor(value.AsText(), static_cast<float*>(field), place);
+        if (!value.IsObject() && value.Count() < int(parts.size()) - (type.kind == ValueKind::Color))
+            return Refuse(value, "a list or object of numbers", place);
         for (size_t i = 0; i < parts.size(); i++) {
             const JsonValue& part = value.IsObject() ? value[parts.substr(i, 1)] : value[int(i)];
             if (part.IsNull()) continue;
@@ -165,7 +182,8 @@ private:
         }
         uint32_t bits = 0;
         const bool hasAlpha = text.size() == 9;
-        if ((!hasAlpha && text.size() != 7) || text[0] != '#' || std::from_chars(text.data() + 1, text.data() + text.size(), bits, 16).ptr != text.data() + text.size())
+        if ((!hasAlpha && text.size() != 7) || text[0] != '#' ||
+            std::from_chars(text.data() + 1, text.data() + text.size(), bits, 16).ptr != text.data() + text.size())
             return Refuse(true, "a colour such as #ff8800", place);
         if (!hasAlpha) bits = bits << 8 | 255;
         for (int i = 0; i < 4; i++) parts[i] = float(bits >> (24 - 8 * i) & 255) / 255;
@@ -176,8 +194,12 @@ private:
 
 bool (*findNamedColor)(std::string_view name, Color& color) = nullptr;
 
-void ReadJson(const JsonValue& value, const ValueType& type, void* field, const JsonReading& reading) { JsonFieldReader(reading).Read(value, type, field, {}); }
-void ReadJson(const JsonValue& object, const TypeInfo& type, void* record, const JsonReading& reading) { JsonFieldReader(reading).ReadRecord(object, type, record, {}); }
+void ReadJson(const JsonValue& value, const ValueType& type, void* field, const JsonReading& reading) {
+    JsonFieldReader(reading).Read(value, type, field, {});
+}
+void ReadJson(const JsonValue& object, const TypeInfo& type, void* record, const JsonReading& reading) {
+    JsonFieldReader(reading).ReadRecord(object, type, record, {});
+}
 
 bool ReadJsonText(std::string_view text, const ValueType& type, void* value) {
     if (text.find_first_not_of(" \t\r\n") == text.npos) return false;
@@ -199,37 +221,46 @@ static bool IsSame(const ValueType& type, const void* a, const void* b);
 
 static bool AreMembersSame(const TypeInfo& table, const void* a, const void* b) {
     const TypeInfo* base = table.Base();
-    return (!base || AreMembersSame(*base, a, b)) && std::all_of(table.members.begin(), table.members.end(), [&](const MemberInfo& member) {
-        return !member.type || IsSame(*member.type, static_cast<const char*>(a) + member.offset, static_cast<const char*>(b) + member.offset);
-    });
+    return (!base || AreMembersSame(*base, a, b)) &&
+           std::all_of(table.members.begin(), table.members.end(), [&](const MemberInfo& member) {
+               return !member.type || IsSame(*member.type, static_cast<const char*>(a) + member.offset,
+                                          static_cast<const char*>(b) + member.offset);
+           });
 }
 
-template <class T> static bool Equals(const void* a, const void* b) { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
+template <class T> static bool Equals(const void* a, const void* b) {
+    return *static_cast<const T*>(a) == *static_cast<const T*>(b);
+}
 
 static bool IsSame(const ValueType& type, const void* a, const void* b) {
     switch (type.kind) {
-    case ValueKind::Bool: return Equals<bool>(a, b);
-    case ValueKind::Integer: case ValueKind::Enumeration: return LoadInteger(a, type) == LoadInteger(b, type);
-    case ValueKind::Float: return std::abs(*static_cast<const float*>(a) - *static_cast<const float*>(b)) < 0.000001f;
-    case ValueKind::Double: return Equals<double>(a, b);
-    case ValueKind::Text: return Equals<std::string>(a, b);
-    case ValueKind::Vector2: return Equals<Vector2>(a, b);
-    case ValueKind::Vector3: return Equals<Vector3>(a, b);
-    case ValueKind::Vector4: return Equals<Vector4>(a, b);
-    case ValueKind::Vector2Int: return Equals<Vector2Int>(a, b);
-    case ValueKind::Quaternion: return Equals<Quaternion>(a, b);
-    case ValueKind::Color: return Equals<Color>(a, b);
-    case ValueKind::List:
-        if (!HasText(type)) return true;
-        if (type.count(a) != type.count(b)) return false;
-        for (int i = type.count(a); i-- > 0;)
-            if (!IsSame(*type.element, type.at(const_cast<void*>(a), i), type.at(const_cast<void*>(b), i))) return false;
-        return true;
-    case ValueKind::Record: {
-        const TypeInfo* table = TableOf(type);
-        return !table || AreMembersSame(*table, a, b);
-    }
-    case ValueKind::Reference: case ValueKind::Asset: case ValueKind::Event: break;
+        case ValueKind::Bool: return Equals<bool>(a, b);
+        case ValueKind::Integer:
+        case ValueKind::Enumeration: return LoadInteger(a, type) == LoadInteger(b, type);
+        case ValueKind::Float:
+            return std::abs(*static_cast<const float*>(a) - *static_cast<const float*>(b)) < 0.000001f;
+        case ValueKind::Double: return Equals<double>(a, b);
+        case ValueKind::Text: return Equals<std::string>(a, b);
+        case ValueKind::Vector2: return Equals<Vector2>(a, b);
+        case ValueKind::Vector3: return Equals<Vector3>(a, b);
+        case ValueKind::Vector4: return Equals<Vector4>(a, b);
+        case ValueKind::Vector2Int: return Equals<Vector2Int>(a, b);
+        case ValueKind::Quaternion: return Equals<Quaternion>(a, b);
+        case ValueKind::Color: return Equals<Color>(a, b);
+        case ValueKind::List:
+            if (!HasText(type)) return true;
+            if (type.count(a) != type.count(b)) return false;
+            for (int i = type.count(a); i-- > 0;)
+                if (!IsSame(*type.element, type.at(const_cast<void*>(a), i), type.at(const_cast<void*>(b), i)))
+                    return false;
+            return true;
+        case ValueKind::Record: {
+            const TypeInfo* table = TableOf(type);
+            return !table || AreMembersSame(*table, a, b);
+        }
+        case ValueKind::Reference:
+        case ValueKind::Asset:
+        case ValueKind::Event: break;
     }
     return true;
 }
@@ -238,32 +269,37 @@ static bool IsSame(const ValueType& type, const void* a, const void* b) {
 
 class JsonFieldWriter {
 public:
-    JsonFieldWriter(std::string& json, bool indented, bool changesOnly = false) : writer(json, indented), changesOnly(changesOnly) {}
+    JsonFieldWriter(std::string& json, bool indented, bool changesOnly = false)
+        : writer(json, indented), changesOnly(changesOnly) {}
 
     void Write(const ValueType& type, const void* field) {
         switch (type.kind) {
-        case ValueKind::Bool: writer.json += *static_cast<const bool*>(field) ? "true" : "false"; break;
-        case ValueKind::Integer: case ValueKind::Enumeration:
-            writer.json += type.size == 8 && !type.isSigned ? std::to_string(*static_cast<const uint64_t*>(field)) : std::to_string(LoadInteger(field, type));
-            break;
-        case ValueKind::Float: WriteNumber(*static_cast<const float*>(field)); break;
-        case ValueKind::Double: WriteNumber(*static_cast<const double*>(field)); break;
-        case ValueKind::Text: AppendJsonText(writer.json, *static_cast<const std::string*>(field)); break;
-        case ValueKind::List:
-            writer.Open('[');
-            for (int i = 0, count = type.count(field); i < count; i++) {
-                writer.Item();
-                Write(*type.element, type.at(const_cast<void*>(field), i));
+            case ValueKind::Bool: writer.json += *static_cast<const bool*>(field) ? "true" : "false"; break;
+            case ValueKind::Integer:
+            case ValueKind::Enumeration:
+                writer.json += type.size == 8 && !type.isSigned ? std::to_string(*static_cast<const uint64_t*>(field))
+                                                                : std::to_string(LoadInteger(field, type));
+                break;
+            case ValueKind::Float: WriteNumber(*static_cast<const float*>(field)); break;
+            case ValueKind::Double: WriteNumber(*static_cast<const double*>(field)); break;
+            case ValueKind::Text: AppendJsonText(writer.json, *static_cast<const std::string*>(field)); break;
+            case ValueKind::List:
+                writer.Open('[');
+                for (int i = 0, count = type.count(field); i < count; i++) {
+                    writer.Item();
+                    Write(*type.element, type.at(const_cast<void*>(field), i));
+                }
+                writer.Close(']');
+                break;
+            case ValueKind::Record: {
+                const TypeInfo* table = TableOf(type);
+                WriteRecord(type, field, changesOnly && table && table->blank ? table->blank() : nullptr);
+                break;
             }
-            writer.Close(']');
-            break;
-        case ValueKind::Record: {
-            const TypeInfo* table = TableOf(type);
-            WriteRecord(type, field, changesOnly && table && table->blank ? table->blank() : nullptr);
-            break;
-        }
-        case ValueKind::Reference: case ValueKind::Asset: case ValueKind::Event: writer.json += "null"; break;
-        default: WriteParts(type, field);
+            case ValueKind::Reference:
+            case ValueKind::Asset:
+            case ValueKind::Event: writer.json += "null"; break;
+            default: WriteParts(type, field);
         }
     }
 
@@ -274,7 +310,9 @@ public:
     }
 
 private:
-    template <class Number> void WriteNumber(Number value) { writer.json += std::isfinite(value) ? NumberText(value) : "0"; }
+    template <class Number> void WriteNumber(Number value) {
+        writer.json += std::isfinite(value) ? NumberText(value) : "0";
+    }
 
     void WriteParts(const ValueType& type, const void* field) {
         const std::string_view parts = PartsOf(type.kind);

@@ -10,8 +10,8 @@
 
 // What a reader of JSON does beyond plain values; by default both are passed over in silence.
 struct JsonReading {
-    Callback<void(const JsonValue& value, const ValueType& type, void* field)> readOther;       // references, assets, events
-    Callback<void(std::string_view where, std::string_view problem)> onProblem;                 // where: "pins[2].row"
+    Callback<void(const JsonValue& value, const ValueType& type, void* field)> readOther;  // references, assets, events
+    Callback<void(std::string_view where, std::string_view problem)> onProblem;  // where: "pins[2].row"
 };
 
 // Colours that hand-written files may name, such as "ink"; set by who knows them.
@@ -24,10 +24,14 @@ bool ReadJsonText(std::string_view text, const ValueType& type, void* value);
 std::string WriteJson(const ValueType& type, const void* value, bool indented = false);
 std::string WriteJsonChanges(const ValueType& type, const void* record, const void* original);
 
-template <class T> std::string ToJson(const T& record, bool indented = false) { return WriteJson(ValueTypeOf<T>(), &record, indented); }
+template <class T> std::string ToJson(const T& record, bool indented = false) {
+    return WriteJson(ValueTypeOf<T>(), &record, indented);
+}
 
 // Only what differs from the original; records in lists only what differs from a new record.
-template <class T> std::string ToJsonChanges(const T& record, const T& original) { return WriteJsonChanges(ValueTypeOf<T>(), &record, &original); }
+template <class T> std::string ToJsonChanges(const T& record, const T& original) {
+    return WriteJsonChanges(ValueTypeOf<T>(), &record, &original);
+}
 
 // None for an empty text; bad text throws FormatException. Absent keys keep the constructor's value,
 // unknown ones are ignored.
@@ -39,4 +43,6 @@ template <class T> std::optional<T> FromJson(std::string_view text) {
 
 // Absent keys keep what the record has, lists are replaced, records within it are overwritten in
 // place. A bad text throws and changes nothing, an empty one changes nothing.
-template <class T> void FromJsonOverwrite(std::string_view text, T& record) { ReadJsonText(text, ValueTypeOf<T>(), &record); }
+template <class T> void FromJsonOverwrite(std::string_view text, T& record) {
+    ReadJsonText(text, ValueTypeOf<T>(), &record);
+}

@@ -42,14 +42,17 @@ TEST_CASE("a plain record keeps its JSON text over writing and reading") {
     CHECK(market.baskets[0].cells[0] == Vector2Int(4, 2));
     CHECK(ToJson(market) == fullMarket);
     CHECK(ToJson(*FromJson<Market>(ToJson(market, true))) == fullMarket);
-    CHECK(ToJson(Basket{.cells = {{1, 2}}}, true) ==
+    CHECK(
+        ToJson(Basket{.cells = {{1, 2}}}, true) ==
         "{\n    \"row\": 0,\n    \"fruit\": 7,\n    \"isFull\": true,\n    \"cells\": [\n        {\n            \"x\": 1,\n            \"y\": 2\n        }\n    ]\n}");
     CHECK(ToJson(std::vector<int>{1, 2}) == "[1,2]");
 }
 
 TEST_CASE("reading overwrites what the text names and leaves the rest") {
     Market market = *FromJson<Market>(fullMarket);
-    FromJsonOverwrite(R"({"first":{"row":9},"unknown":[1],"baskets":[{"row":1},{}],"notes":null,"coins":"12","speed":"0.5","small":256})", market);
+    FromJsonOverwrite(
+        R"({"first":{"row":9},"unknown":[1],"baskets":[{"row":1},{}],"notes":null,"coins":"12","speed":"0.5","small":256})",
+        market);
     CHECK(market.first.row == 9);
     CHECK(market.first.fruit == Fruit::Rotten);         // in place
     CHECK(market.baskets.size() == 2);
@@ -74,10 +77,16 @@ TEST_CASE("a content file's wrong values are named with their place") {
     std::string problems;
     std::string others;
     Market market;
-    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) { problems += std::string(where) + ": " + std::string(problem) + "\n"; }};
-    ReadJson(JsonValue::ParseContent(R"({"baskets": [{}, {"rwo": 1, "isFull": "x"}], "place": [1, 2, 3], "Colour": "#ff0080", /* left */ "first": {"row": [],}, })"),
+    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) {
+        problems += std::string(where) + ": " + std::string(problem) + "\n";
+    }};
+    ReadJson(
+        JsonValue::ParseContent(
+            R"({"baskets": [{}, {"rwo": 1, "isFull": "x"}], "place": [1, 2, 3], "Colour": "#ff0080", /* left */ "first": {"row": [],}, })"),
         *FindType("Market"), &market, reading);
-    CHECK(problems == "baskets[1].rwo: unknown field of Basket\nbaskets[1].isFull: should be true or false\nfirst.row: should be a whole number\n");
+    CHECK(
+        problems ==
+        "baskets[1].rwo: unknown field of Basket\nbaskets[1].isFull: should be true or false\nfirst.row: should be a whole number\n");
     CHECK(market.place == Vector3(1, 2, 3));
     CHECK(market.color.g == 0);
     CHECK(market.color.r == 1);
@@ -93,7 +102,8 @@ TEST_CASE("a record can be written as its changes alone") {
 }
 
 TEST_CASE("any JSON keeps its order, its nulls and its kinds of numbers") {
-    const char* text = R"({"b":1,"a":[1.0,1e5,-0,12345678901234567890123,null,true,""],"":{},"c":"\ud83d\ude00\u00e9"})";
+    const char* text =
+        R"({"b":1,"a":[1.0,1e5,-0,12345678901234567890123,null,true,""],"":{},"c":"\ud83d\ude00\u00e9"})";
     JsonValue value = JsonValue::Parse(text);
     CHECK(value.ToText() == R"({"b":1,"a":[1.0,1e5,-0,12345678901234567890123,null,true,""],"":{},"c":"😀é"})");
     CHECK(value["a"][1].AsInt() == 100000);
@@ -116,12 +126,14 @@ TEST_CASE("any JSON keeps its order, its nulls and its kinds of numbers") {
 }
 
 TEST_CASE("a faulty JSON text is refused with its line and column") {
-    for (const char* text : {"", "{", "[1,]", "[1 2]", "{\"a\" 1}", "{a:1}", "01", "1.", "-", "+1", "tru", "nulls", "\"a", "\"\\x\"", "\"\\u12g4\"", "\"a\nb\"", "[1]//", "{}{}", "/", "[", "[\"\\"}) {
+    for (const char* text : {"", "{", "[1,]", "[1 2]", "{\"a\" 1}", "{a:1}", "01", "1.", "-", "+1", "tru", "nulls",
+             "\"a", "\"\\x\"", "\"\\u12g4\"", "\"a\nb\"", "[1]//", "{}{}", "/", "[", "[\"\\"}) {
         CAPTURE(text);
         CHECK_THROWS_AS(JsonValue::Parse(text), FormatException);
     }
     CHECK_THROWS_AS(JsonValue::ParseContent("[1] /* open"), FormatException);
     CHECK_THROWS_AS(JsonValue::Parse(std::string(100000, '[')), FormatException);
-    CHECK_THROWS_WITH(JsonValue::ParseContent("// note\n{\n  \"a\": x }"), "JSON, line 3, column 8: a value was expected");
+    CHECK_THROWS_WITH(
+        JsonValue::ParseContent("// note\n{\n  \"a\": x }"), "JSON, line 3, column 8: a value was expected");
     CHECK(JsonValue::ParseContent("[1, // one\n 2, /* two */]//").ToText() == "[1,2]");
 }

@@ -31,10 +31,11 @@ JsonValue JsonValue::Object(std::initializer_list<JsonMember> members) {
 
 JsonValue::JsonValue(const JsonValue& other) : kind(other.kind) {
     switch (kind) {
-    case Kind::Fraction: case Kind::Text: std::construct_at(&text, other.text); break;
-    case Kind::List: std::construct_at(&items, other.items); break;
-    case Kind::Object: std::construct_at(&members, other.members); break;
-    default: integer = other.integer;
+        case Kind::Fraction:
+        case Kind::Text: std::construct_at(&text, other.text); break;
+        case Kind::List: std::construct_at(&items, other.items); break;
+        case Kind::Object: std::construct_at(&members, other.members); break;
+        default: integer = other.integer;
     }
 }
 JsonValue::JsonValue(JsonValue&& other) noexcept { TakeFrom(other); }
@@ -47,19 +48,21 @@ JsonValue& JsonValue::operator=(JsonValue other) noexcept {
 void JsonValue::TakeFrom(JsonValue& other) noexcept {
     kind = other.kind;
     switch (kind) {
-    case Kind::Fraction: case Kind::Text: std::construct_at(&text, std::move(other.text)); break;
-    case Kind::List: std::construct_at(&items, std::move(other.items)); break;
-    case Kind::Object: std::construct_at(&members, std::move(other.members)); break;
-    default: integer = other.integer;
+        case Kind::Fraction:
+        case Kind::Text: std::construct_at(&text, std::move(other.text)); break;
+        case Kind::List: std::construct_at(&items, std::move(other.items)); break;
+        case Kind::Object: std::construct_at(&members, std::move(other.members)); break;
+        default: integer = other.integer;
     }
 }
 
 void JsonValue::Clear() {
     switch (kind) {
-    case Kind::Fraction: case Kind::Text: std::destroy_at(&text); break;
-    case Kind::List: std::destroy_at(&items); break;
-    case Kind::Object: std::destroy_at(&members); break;
-    default: break;
+        case Kind::Fraction:
+        case Kind::Text: std::destroy_at(&text); break;
+        case Kind::List: std::destroy_at(&items); break;
+        case Kind::Object: std::destroy_at(&members); break;
+        default: break;
     }
     kind = Kind::Null;
     integer = 0;
@@ -120,15 +123,16 @@ const JsonValue& JsonValue::operator[](std::string_view key) const {
 bool JsonValue::operator==(const JsonValue& other) const {
     if (kind != other.kind) return false;
     switch (kind) {
-    case Kind::Fraction: return text == other.text || AsDouble() == other.AsDouble();
-    case Kind::Text: return text == other.text;
-    case Kind::List: return items == other.items;
-    case Kind::Object:
-        return members.size() == other.members.size() && std::all_of(members.begin(), members.end(), [&](const JsonMember& member) {
-            const JsonValue* twin = other.Find(member.key);
-            return twin && *twin == member.value;
-        });
-    default: return integer == other.integer;
+        case Kind::Fraction: return text == other.text || AsDouble() == other.AsDouble();
+        case Kind::Text: return text == other.text;
+        case Kind::List: return items == other.items;
+        case Kind::Object:
+            return members.size() == other.members.size() &&
+                   std::all_of(members.begin(), members.end(), [&](const JsonMember& member) {
+                       const JsonValue* twin = other.Find(member.key);
+                       return twin && *twin == member.value;
+                   });
+        default: return integer == other.integer;
     }
 }
 
@@ -171,7 +175,8 @@ void AppendJsonText(std::string& json, std::string_view text) {
         plain = i + 1;
         json += '\\';
         static constexpr char special[] = "\"\\\b\f\n\r\t", names[] = "\"\\bfnrt";
-        if (const void* found = letter ? std::memchr(special, letter, sizeof special - 1) : nullptr) json += names[static_cast<const char*>(found) - special];
+        if (const void* found = letter ? std::memchr(special, letter, sizeof special - 1) : nullptr)
+            json += names[static_cast<const char*>(found) - special];
         else {
             json += letter < 0x10 ? "u000" : "u001";
             json += "0123456789abcdef"[letter & 15];
@@ -183,27 +188,27 @@ void AppendJsonText(std::string& json, std::string_view text) {
 
 void JsonValue::Write(JsonWriter& writer) const {
     switch (kind) {
-    case Kind::Null: writer.json += "null"; break;
-    case Kind::Bool: writer.json += integer ? "true" : "false"; break;
-    case Kind::Integer: writer.json += std::to_string(integer); break;
-    case Kind::Fraction: writer.json += text; break;
-    case Kind::Text: AppendJsonText(writer.json, text); break;
-    case Kind::List:
-        writer.Open('[');
-        for (const JsonValue& item : items) {
-            writer.Item();
-            item.Write(writer);
-        }
-        writer.Close(']');
-        break;
-    case Kind::Object:
-        writer.Open('{');
-        for (const JsonMember& member : members) {
-            writer.Key(member.key);
-            member.value.Write(writer);
-        }
-        writer.Close('}');
-        break;
+        case Kind::Null: writer.json += "null"; break;
+        case Kind::Bool: writer.json += integer ? "true" : "false"; break;
+        case Kind::Integer: writer.json += std::to_string(integer); break;
+        case Kind::Fraction: writer.json += text; break;
+        case Kind::Text: AppendJsonText(writer.json, text); break;
+        case Kind::List:
+            writer.Open('[');
+            for (const JsonValue& item : items) {
+                writer.Item();
+                item.Write(writer);
+            }
+            writer.Close(']');
+            break;
+        case Kind::Object:
+            writer.Open('{');
+            for (const JsonMember& member : members) {
+                writer.Key(member.key);
+                member.value.Write(writer);
+            }
+            writer.Close('}');
+            break;
     }
 }
 
@@ -218,7 +223,8 @@ std::string JsonValue::ToText(bool indented) const {
 
 class JsonParser {
 public:
-    JsonParser(std::string_view text, bool isContent) : begin(text.data()), at(begin), end(begin + text.size()), isContent(isContent) {}
+    JsonParser(std::string_view text, bool isContent)
+        : begin(text.data()), at(begin), end(begin + text.size()), isContent(isContent) {}
 
     JsonValue ParseAll() {
         if (end - at >= 3 && !std::memcmp(at, "\xEF\xBB\xBF", 3)) at += 3;      // a byte order mark
@@ -235,7 +241,8 @@ private:
         const auto line = 1 + std::count(begin, at, '\n');
         const char* lineStart = at;
         while (lineStart > begin && lineStart[-1] != '\n') lineStart--;
-        throw FormatException("JSON, line " + std::to_string(line) + ", column " + std::to_string(at - lineStart + 1) + ": " + problem);
+        throw FormatException(
+            "JSON, line " + std::to_string(line) + ", column " + std::to_string(at - lineStart + 1) + ": " + problem);
     }
 
     // The next letter that counts, 0 at the end.
@@ -261,18 +268,24 @@ private:
 
     void Parse(JsonValue& value) {
         switch (Next()) {
-        case '{': ParseObject(value); break;
-        case '[': ParseList(value); break;
-        case '"':
-            std::construct_at(&value.text);
-            value.kind = JsonValue::Kind::Text;
-            ParseText(value.text);
-            break;
-        case 't': Word("true"); value = true; break;
-        case 'f': Word("false"); value = false; break;
-        case 'n': Word("null"); break;
-        case 0: Fail("the text ends too early");
-        default: ParseNumber(value);
+            case '{': ParseObject(value); break;
+            case '[': ParseList(value); break;
+            case '"':
+                std::construct_at(&value.text);
+                value.kind = JsonValue::Kind::Text;
+                ParseText(value.text);
+                break;
+            case 't':
+                Word("true");
+                value = true;
+                break;
+            case 'f':
+                Word("false");
+                value = false;
+                break;
+            case 'n': Word("null"); break;
+            case 0: Fail("the text ends too early");
+            default: ParseNumber(value);
         }
     }
 
@@ -305,7 +318,8 @@ private:
             digits();
         }
         int64_t integer = 0;
-        if (isWhole && std::from_chars(start, at, integer).ec == std::errc() && (integer || *start != '-')) value = JsonValue(integer);
+        if (isWhole && std::from_chars(start, at, integer).ec == std::errc() && (integer || *start != '-'))
+            value = JsonValue(integer);
         else {
             std::construct_at(&value.text, start, at);
             value.kind = JsonValue::Kind::Fraction;
@@ -333,7 +347,8 @@ private:
 
     uint32_t FourDigits() {                     // after the "u", which "at" points to
         uint32_t code = 0;
-        if (end - at < 5 || std::from_chars(at + 1, at + 5, code, 16).ptr != at + 5) Fail("four hexadecimal digits were expected");
+        if (end - at < 5 || std::from_chars(at + 1, at + 5, code, 16).ptr != at + 5)
+            Fail("four hexadecimal digits were expected");
         at += 4;
         return code;
     }
@@ -376,10 +391,10 @@ private:
         GoDeeper();
         const size_t first = items.size();
         if (!Take(']')) do {
-            JsonValue item;
-            Parse(item);
-            items.push_back(std::move(item));
-        } while (GoesOn(']'));
+                JsonValue item;
+                Parse(item);
+                items.push_back(std::move(item));
+            } while (GoesOn(']'));
         const auto from = items.begin() + ptrdiff_t(first);
         value.ChangeItems().assign(std::move_iterator(from), std::move_iterator(items.end()));
         items.erase(from, items.end());
@@ -389,13 +404,13 @@ private:
         GoDeeper();
         const size_t first = members.size();
         if (!Take('}')) do {
-            JsonMember member;
-            if (Next() != '"') Fail("a key in quotes was expected");
-            ParseText(member.key);
-            if (!Take(':')) Fail("a colon was expected");
-            Parse(member.value);
-            members.push_back(std::move(member));
-        } while (GoesOn('}'));
+                JsonMember member;
+                if (Next() != '"') Fail("a key in quotes was expected");
+                ParseText(member.key);
+                if (!Take(':')) Fail("a colon was expected");
+                Parse(member.value);
+                members.push_back(std::move(member));
+            } while (GoesOn('}'));
         const auto from = members.begin() + ptrdiff_t(first);
         value.ChangeMembers().assign(std::move_iterator(from), std::move_iterator(members.end()));
         members.erase(from, members.end());

@@ -8,8 +8,11 @@ std::string (*describeObject)(const Living* object) = nullptr;
 
 std::string LogEntry::Text() const {
     std::string text;
-    try { text = FormatList(pattern, arguments); }
-    catch (const FormatException&) { text = pattern; }
+    try {
+        text = FormatList(pattern, arguments);
+    } catch (const FormatException&) {
+        text = pattern;
+    }
     if (!error) return text;
     return text.empty() ? DescribeFully(error) : text + ": " + DescribeFully(error);
 }
@@ -42,13 +45,22 @@ void WriteLog(const LogEntry& entry) {
     std::unique_lock guard(log.lock);
     const LogHandler handler = log.handler;
     guard.unlock();
-    try { handler(entry); }
-    catch (...) { WriteToConsole(entry); }
+    try {
+        handler(entry);
+    } catch (...) {
+        WriteToConsole(entry);
+    }
 }
 
 void LogException(const std::exception_ptr& error, const Living* object, std::string_view where) {
     const FormatArgument arguments[] = {where};
-    WriteLog({.level = LogLevel::Exception, .pattern = where.empty() ? "" : "{0}", .arguments = arguments, .object = object, .error = error});
+    WriteLog({.level = LogLevel::Exception,
+        .pattern = where.empty() ? "" : "{0}",
+        .arguments = arguments,
+        .object = object,
+        .error = error});
 }
 
-void LogCaughtException(const Living* object, std::string_view where) { LogException(std::current_exception(), object, where); }
+void LogCaughtException(const Living* object, std::string_view where) {
+    LogException(std::current_exception(), object, where);
+}

@@ -28,15 +28,22 @@ using LogHandler = Callback<void(const LogEntry&)>;
 LogHandler SetLogHandler(LogHandler handler);
 void WriteLog(const LogEntry& entry);           // from any thread
 
-template <class... Args> void LogLine(LogLevel level, const Living* object, std::string_view pattern, const Args&... args) {
+template <class... Args>
+void LogLine(LogLevel level, const Living* object, std::string_view pattern, const Args&... args) {
     if constexpr (sizeof...(Args) == 0) WriteLog({.level = level, .pattern = pattern, .object = object});
     else {
         const FormatArgument list[] = {FormatArgument(args)...};
         WriteLog({.level = level, .pattern = pattern, .arguments = list, .object = object});
     }
 }
-template <class... Args> void LogInfo(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Info, nullptr, pattern, args...); }
-template <class... Args> void LogWarning(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Warning, nullptr, pattern, args...); }
-template <class... Args> void LogError(std::string_view pattern, const Args&... args) { LogLine(LogLevel::Error, nullptr, pattern, args...); }
+template <class... Args> void LogInfo(std::string_view pattern, const Args&... args) {
+    LogLine(LogLevel::Info, nullptr, pattern, args...);
+}
+template <class... Args> void LogWarning(std::string_view pattern, const Args&... args) {
+    LogLine(LogLevel::Warning, nullptr, pattern, args...);
+}
+template <class... Args> void LogError(std::string_view pattern, const Args&... args) {
+    LogLine(LogLevel::Error, nullptr, pattern, args...);
+}
 void LogException(const std::exception_ptr& error, const Living* object = nullptr, std::string_view where = "");
 void LogCaughtException(const Living* object = nullptr, std::string_view where = "");     // within a catch block

@@ -7,7 +7,8 @@
 #include <limits>
 
 bool Approximately(float a, float b) {
-    return std::abs(b - a) < std::max(1e-6f * std::max(std::abs(a), std::abs(b)), 8 * std::numeric_limits<float>::denorm_min());
+    return std::abs(b - a) <
+           std::max(1e-6f * std::max(std::abs(a), std::abs(b)), 8 * std::numeric_limits<float>::denorm_min());
 }
 
 int RoundToInt(float value) {
@@ -47,7 +48,8 @@ Quaternion LookRotation(Vector3 forward, Vector3 up) {
     if (!(length > 1e-12f)) return Quaternion(1, 0, 0, 0);
     forward /= length;
     Vector3 right = glm::cross(up, forward);
-    if (glm::dot(right, right) < 1e-10f) right = glm::cross(std::abs(forward.y) < 0.9f ? Vector3(0, 1, 0) : Vector3(0, 0, -1), forward);
+    if (glm::dot(right, right) < 1e-10f)
+        right = glm::cross(std::abs(forward.y) < 0.9f ? Vector3(0, 1, 0) : Vector3(0, 0, -1), forward);
     right = glm::normalize(right);
     return glm::quat_cast(glm::mat3(right, glm::cross(forward, right), forward));
 }

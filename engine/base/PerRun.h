@@ -28,7 +28,9 @@ private:
 template <class T> class PerRun : PerRunValue {
 public:
     constexpr PerRun() : nothing() {}
-    ~PerRun() { if (exists) End(this); }
+    ~PerRun() {
+        if (exists) End(this);
+    }
     PerRun(const PerRun&) = delete;
 
     T& Get() {
@@ -44,9 +46,15 @@ public:
         else return &Get();
     }
     operator T&() { return Get(); }
-    template <class U> PerRun& operator=(U&& newValue) { Get() = std::forward<U>(newValue); return *this; }
-    template <class U> requires std::is_convertible_v<T, U*>
-    operator U*() { return Get(); }             // so that a PerRun<Ref<Hud>> passes as a Hud*
+    template <class U> PerRun& operator=(U&& newValue) {
+        Get() = std::forward<U>(newValue);
+        return *this;
+    }
+    template <class U>
+        requires std::is_convertible_v<T, U*>
+    operator U*() {
+        return Get();
+    }             // so that a PerRun<Ref<Hud>> passes as a Hud*
     bool operator==(decltype(nullptr)) { return !static_cast<bool>(Get()); }
     explicit operator bool() { return static_cast<bool>(Get()); }
 
@@ -55,5 +63,8 @@ private:
         static_cast<PerRun*>(self)->value.~T();
         static_cast<PerRun*>(self)->Destroyed();
     }
-    union { char nothing; T value; };
+    union {
+        char nothing;
+        T value;
+    };
 };

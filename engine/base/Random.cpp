@@ -11,7 +11,9 @@ static uint64_t SeedOfSystem() {
 }
 
 RandomStream& Random::Stream() {
-    struct Chance : RandomStream { Chance() : RandomStream(SeedOfSystem()) {} };
+    struct Chance : RandomStream {
+        Chance() : RandomStream(SeedOfSystem()) {}
+    };
     static PerRun<Chance> chance;
     return *chance;
 }

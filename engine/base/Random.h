@@ -45,7 +45,9 @@ public:
     explicit SeededRandom(int seed);
     int Next();                                 // 0 to 2147483646
     int Next(int below) { return int(NextDouble() * below); }
-    int Next(int low, int highExcluded) { return low + int(int64_t(NextDouble() * double(int64_t(highExcluded) - low))); }
+    int Next(int low, int highExcluded) {
+        return low + int(int64_t(NextDouble() * double(int64_t(highExcluded) - low)));
+    }
     double NextDouble() { return Next() * (1.0 / 2147483647); }                 // 0 to just below 1
 
 private:

@@ -49,6 +49,7 @@ void Living::EndLife() {
 
 void ThrowMissingReference(const char* type) {
     std::string_view name = type;               // "const char* TypeNameOf() [with T = Bucket]"
-    if (size_t from = name.find("T = "); from != name.npos) name = name.substr(from + 4, name.find_first_of(";]", from) - from - 4);
+    if (size_t from = name.find("T = "); from != name.npos)
+        name = name.substr(from + 4, name.find_first_of(";]", from) - from - 4);
     throw MissingReference("The " + std::string(name) + " is missing or was destroyed.");
 }

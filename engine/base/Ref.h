@@ -36,7 +36,8 @@ public:
     Ref() = default;
     Ref(decltype(nullptr)) {}
     Ref(T* target) : pointer(target), life(LifeOf(target)) {}
-    template <class U> requires std::is_convertible_v<U*, T*>
+    template <class U>
+        requires std::is_convertible_v<U*, T*>
     Ref(const Ref<U>& other) : pointer(other.Get()), life(pointer ? other.Life() : LifeHandle()) {}
 
     T* Get() const { return life.IsAlive() ? pointer : nullptr; }

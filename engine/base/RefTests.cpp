@@ -9,7 +9,10 @@ struct Lamp : Living {
     void Switch(int by) { value += by; }
     void Fail(int) { throw InvalidOperationException("burnt out"); }
     void Leave(int) { delete this; }
-    void SwitchNext(int by) { value += by; if (by < 3) event->Raise(by + 1); }
+    void SwitchNext(int by) {
+        value += by;
+        if (by < 3) event->Raise(by + 1);
+    }
     int value = 0;
     Event<int>* event = nullptr;
 };
@@ -80,7 +83,10 @@ TEST_CASE("an event runs its handlers in order, whatever they do to it") {
 
 TEST_CASE("each run begins with fresh values, and the old ones end newest first") {
     static std::string ended;
-    struct Service { char name = '?'; ~Service() { ended += name; } };
+    struct Service {
+        char name = '?';
+        ~Service() { ended += name; }
+    };
     static PerRun<Service> first, second;
     first->name = 'a';
     second->name = 'b';
@@ -102,7 +108,11 @@ TEST_CASE("a callback keeps its state over calls and copies") {
     Callback<int()> copy = count;
     count();
     CHECK(copy() == 2);
-    Callback<std::string(int)> repeat = [text = std::string("ab")](int times) { std::string all; while (times--) all += text; return all; };
+    Callback<std::string(int)> repeat = [text = std::string("ab")](int times) {
+        std::string all;
+        while (times--) all += text;
+        return all;
+    };
     CHECK(repeat(2) == "abab");
     repeat = nullptr;
     CHECK(!repeat);

@@ -54,19 +54,26 @@ std::string ToUpper(std::string_view text) { return Change(text, &Upper); }
 
 int CompareIgnoringCase(std::string_view a, std::string_view b) {
     for (size_t i = 0; i < std::min(a.size(), b.size()); i++) {
-        const int difference = int(static_cast<unsigned char>(Upper(a[i]))) - int(static_cast<unsigned char>(Upper(b[i])));
+        const int difference =
+            int(static_cast<unsigned char>(Upper(a[i]))) - int(static_cast<unsigned char>(Upper(b[i])));
         if (difference) return difference;
     }
     return a.size() < b.size() ? -1 : a.size() > b.size();
 }
-bool EqualsIgnoringCase(std::string_view a, std::string_view b) { return a.size() == b.size() && CompareIgnoringCase(a, b) == 0; }
-bool StartsWithIgnoringCase(std::string_view text, std::string_view start) { return EqualsIgnoringCase(text.substr(0, start.size()), start); }
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && CompareIgnoringCase(a, b) == 0;
+}
+bool StartsWithIgnoringCase(std::string_view text, std::string_view start) {
+    return EqualsIgnoringCase(text.substr(0, start.size()), start);
+}
 bool EndsWithIgnoringCase(std::string_view text, std::string_view end) {
     return text.size() >= end.size() && EqualsIgnoringCase(text.substr(text.size() - end.size()), end);
 }
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 bool ContainsIgnoringCase(std::string_view text, std::string_view part) {
-    return std::search(text.begin(), text.end(), part.begin(), part.end(), [](char a, char b) { return Upper(a) == Upper(b); }) != text.end() || part.empty();
+    return std::search(text.begin(), text.end(), part.begin(), part.end(),
+               [](char a, char b) { return Upper(a) == Upper(b); }) != text.end() ||
+           part.empty();
 }
 
 // A letter begins with any byte but 10xxxxxx; those of four bytes (11110xxx) count twice in UTF-16.

@@ -20,7 +20,7 @@ bool Contains(std::string_view text, std::string_view part);
 bool ContainsIgnoringCase(std::string_view text, std::string_view part);
 
 int LengthInUtf16(std::string_view text);                                       // as other sides count letters
-std::string CutToUtf16(std::string_view text, int length);                      // the first letters, none of them halved
+std::string CutToUtf16(std::string_view text, int length);  // the first letters, none of them halved
 int CountLetters(std::string_view text);
 
 // A whole number and nothing else, white space around it allowed; false leaves the result alone.

@@ -25,7 +25,8 @@ TEST_CASE("a number in a text counts only when nothing else stands there") {
     int number = 7;
     CHECK(TryParseInt(" +12 ", number));
     CHECK(number == 12);
-    for (const char* text : {"", "+", "+-1", "1e3", "1 2", "99999999999", "0x1"}) CHECK_FALSE(TryParseInt(text, number));
+    for (const char* text : {"", "+", "+-1", "1e3", "1 2", "99999999999", "0x1"})
+        CHECK_FALSE(TryParseInt(text, number));
     CHECK(number == 12);
     double fraction = 0;
     CHECK(TryParseNumber("-1.5e2", fraction));

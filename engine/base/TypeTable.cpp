@@ -39,14 +39,15 @@ struct TypeIndex {
         for (const TypeRegistration* at = TypeRegistration::first; at; at = at->next) all.push_back(&at->table());
         std::sort(all.begin(), all.end(), [](const TypeInfo* a, const TypeInfo* b) { return a->name < b->name; });
         for (const TypeInfo* type : all) {
-            if (!byName.emplace(type->name, type).second) LogError("Two types are named {0}: one of them runs with the other's fields", type->name);
+            if (!byName.emplace(type->name, type).second)
+                LogError("Two types are named {0}: one of them runs with the other's fields", type->name);
             if (type->baseOffset) LogError("{0} must name the base of its table first in its class", type->name);
             byType.emplace(*type->type, type);
         }
         for (const TypeInfo* type : all)
             if (type->ShortName() != type->name && !byName.emplace(type->ShortName(), type).second) {
                 const TypeInfo*& known = byName[type->ShortName()];
-                if (known && known->ShortName() != known->name) known = nullptr;        // a global type keeps its name
+                if (known && known->ShortName() != known->name) known = nullptr;  // a global type keeps its name
             }
     }
 };

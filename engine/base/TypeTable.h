@@ -23,9 +23,23 @@ struct TypeInfo;
 template <class T> struct TypeTableOf;          // specialised by the macros below
 
 enum class ValueKind : uint8_t {
-    Bool, Integer, Float, Double, Text, Enumeration,        // Integer and Enumeration: see size and isSigned
-    Vector2, Vector3, Vector4, Vector2Int, Quaternion, Color,
-    List, Record, Reference, Asset, Event
+    Bool,
+    Integer,
+    Float,
+    Double,
+    Text,
+    Enumeration,        // Integer and Enumeration: see size and isSigned
+    Vector2,
+    Vector3,
+    Vector4,
+    Vector2Int,
+    Quaternion,
+    Color,
+    List,
+    Record,
+    Reference,
+    Asset,
+    Event
 };
 
 // How values of one C++ type are stored; shared by all fields of that type.
@@ -33,7 +47,8 @@ struct ValueType {
     ValueKind kind;
     uint8_t size = 0;
     bool isSigned = false;
-    const std::type_info* type = nullptr;       // of the value; for List of the element, for Reference and Asset of the target
+    const std::type_info* type =
+        nullptr;       // of the value; for List of the element, for Reference and Asset of the target
     const ValueType* element = nullptr;         // of a List
     int (*count)(const void* list) = nullptr;
     void (*resize)(void* list, int count) = nullptr;        // new elements start from their constructor
@@ -42,7 +57,8 @@ struct ValueType {
     Living* (*target)(const void* field) = nullptr;
     void (*setAsset)(void* field, const void* asset) = nullptr;
     EventCore& (*event)(void* field) = nullptr;
-    EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method, bool argument) = nullptr;  // Event: a listener named in a file
+    EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method,
+        bool argument) = nullptr;  // Event: a listener named in a file
     const char* (*enumerators)() = nullptr;     // Enumeration: the compiler's list of their names, see EnumName.h
     mutable const TypeInfo* table = nullptr;    // of a Record, once somebody has looked it up
 };
@@ -90,18 +106,25 @@ struct TypeRegistration {
 // ---- below: how the macros find the ValueType of a field
 
 template <class T> struct IsAsset : std::false_type {};
-template <class T> struct IsAsset<const T*> : std::true_type {};     // const Template*, const Mesh*…: files name a path
+template <class T> struct IsAsset<const T*> : std::true_type {};  // const Template*, const Mesh*…: files name a path
 template <class T> struct IsList : std::false_type {};
 template <class T> struct IsList<std::vector<T>> : std::true_type {};
-template <class T> struct RefTarget { using Type = void; };
-template <class T> struct RefTarget<Ref<T>> { using Type = T; };
+template <class T> struct RefTarget {
+    using Type = void;
+};
+template <class T> struct RefTarget<Ref<T>> {
+    using Type = T;
+};
 
 template <class T> const ValueType& ValueTypeOf();
 
 template <class... Args> EventHandler BindListener(void* owner, Living* life, const MemberInfo& method, bool argument) {
     EventHandler handler;
     handler.owner = owner;
-    if (life) { handler.living = life; handler.life = life->Life(); }
+    if (life) {
+        handler.living = life;
+        handler.life = life->Life();
+    }
     auto call = method.callWithBool;
     auto plain = method.call;
     if (plain) {
@@ -119,13 +142,16 @@ template <class... Args> EventHandler BindListener(void* owner, Living* life, co
     void (*caller)(const EventHandler&, Args...) = [](const EventHandler& self, Args... args) {
         void (*target)(void*, bool);
         std::memcpy(&target, self.method, sizeof target);
-        if constexpr (sizeof...(Args) == 1 && (std::is_same_v<Args, bool> && ...)) target(self.owner, args...);     // the event's own argument
+        if constexpr (sizeof...(Args) == 1 && (std::is_same_v<Args, bool> && ...))
+            target(self.owner, args...);  // the event's own argument
         else target(self.owner, self.method[sizeof target] != 0);
     };
     handler.call = reinterpret_cast<void (*)()>(caller);
     return handler;
 }
-template <class T> struct EventValue { static constexpr bool isEvent = false; };
+template <class T> struct EventValue {
+    static constexpr bool isEvent = false;
+};
 template <class... Args> struct EventValue<Event<Args...>> {
     static constexpr bool isEvent = true;
     static constexpr auto bind = &BindListener<Args...>;
@@ -135,10 +161,10 @@ template <class T> ValueType MakeValueType() {
     if constexpr (std::is_same_v<T, bool>) return {ValueKind::Bool, 1};
     else if constexpr (std::is_enum_v<T>) {
         ValueType type{ValueKind::Enumeration, sizeof(T), std::is_signed_v<std::underlying_type_t<T>>, &typeid(T)};
-        if constexpr (!std::is_convertible_v<T, int>) type.enumerators = [] { return EnumeratorList<T>(std::make_integer_sequence<int, 160>()); };
+        if constexpr (!std::is_convertible_v<T, int>)
+            type.enumerators = [] { return EnumeratorList<T>(std::make_integer_sequence<int, 160>()); };
         return type;
-    }
-    else if constexpr (std::is_integral_v<T>) return {ValueKind::Integer, sizeof(T), std::is_signed_v<T>};
+    } else if constexpr (std::is_integral_v<T>) return {ValueKind::Integer, sizeof(T), std::is_signed_v<T>};
     else if constexpr (std::is_same_v<T, float>) return {ValueKind::Float, 4};
     else if constexpr (std::is_same_v<T, double>) return {ValueKind::Double, 8};
     else if constexpr (std::is_same_v<T, std::string>) return {ValueKind::Text};
@@ -167,12 +193,16 @@ template <class T> ValueType MakeValueType() {
             *static_cast<T*>(field) = target;
             return target || !living;
         };
-        type.target = [](const void* field) -> Living* { return dynamic_cast<Living*>(static_cast<const T*>(field)->Get()); };
+        type.target = [](const void* field) -> Living* {
+            return dynamic_cast<Living*>(static_cast<const T*>(field)->Get());
+        };
         return type;
     } else if constexpr (IsAsset<T>::value) {
         ValueType type{ValueKind::Asset};
         type.type = &typeid(std::remove_cv_t<std::remove_pointer_t<T>>);
-        type.setAsset = [](void* field, const void* asset) { *static_cast<T*>(field) = static_cast<T>(const_cast<void*>(asset)); };
+        type.setAsset = [](void* field, const void* asset) {
+            *static_cast<T*>(field) = static_cast<T>(const_cast<void*>(asset));
+        };
         return type;
     } else if constexpr (EventValue<T>::isEvent) {
         ValueType type{ValueKind::Event};
@@ -188,7 +218,8 @@ template <class T> const ValueType& ValueTypeOf() {
 
 template <class T, auto method> MemberInfo MakeMethod(const char* name) {
     MemberInfo member{name};
-    if constexpr (std::is_invocable_v<decltype(method), T&>) member.call = [](void* self) { (static_cast<T*>(self)->*method)(); };
+    if constexpr (std::is_invocable_v<decltype(method), T&>)
+        member.call = [](void* self) { (static_cast<T*>(self)->*method)(); };
     else member.callWithBool = [](void* self, bool argument) { (static_cast<T*>(self)->*method)(argument); };
     return member;
 }
@@ -199,12 +230,16 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
     info.type = &typeid(T);
     if constexpr (!std::is_void_v<Base>) {
         info.base = &typeid(Base);
-        alignas(T) static char place[1];        // only its address counts
+        alignas(T) static char place[1];  // only its address counts
         info.baseOffset = reinterpret_cast<char*>(static_cast<Base*>(reinterpret_cast<T*>(place))) - place;
     }
     info.size = sizeof(T);
     if constexpr (std::is_default_constructible_v<T>) info.create = []() -> void* { return new T(); };
-    if constexpr (std::is_default_constructible_v<T> && !std::is_base_of_v<Living, T>) info.blank = []() -> const void* { static const T blank{}; return &blank; };
+    if constexpr (std::is_default_constructible_v<T> && !std::is_base_of_v<Living, T>)
+        info.blank = []() -> const void* {
+            static const T blank{};
+            return &blank;
+        };
     if constexpr (std::is_base_of_v<Living, T>) {
         info.asLiving = [](void* self) -> Living* { return static_cast<T*>(self); };
         info.fromLiving = [](Living* self) -> void* { return dynamic_cast<T*>(self); };
@@ -215,17 +250,19 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
 
 #define TYPE_TABLE_JOIN2(a, b) a##b
 #define TYPE_TABLE_JOIN(a, b) TYPE_TABLE_JOIN2(a, b)
-#define TYPE_TABLE(T, BaseType, ...)                                                    \
-    template <> struct TypeTableOf<T> {                                                 \
-        using Self = T;                                                                 \
-        static const TypeInfo& Get() {                                                  \
-            static const MemberInfo members[] = {__VA_ARGS__ __VA_OPT__(,) MemberInfo{}};       \
-            static const TypeInfo info = MakeTypeInfo<T, BaseType>(#T, std::span(members, std::size(members) - 1));   \
-            return info;                                                                \
-        }                                                                               \
-    };                                                                                  \
-    static TypeRegistration TYPE_TABLE_JOIN(typeRegistration, __COUNTER__){&TypeTableOf<T>::Get}
+#define TYPE_TABLE(T, BaseType, ...)                                                                                \
+    template <> struct TypeTableOf<T> {                                                                             \
+        using Self = T;                                                                                             \
+        static const TypeInfo& Get() {                                                                              \
+            static const MemberInfo members[] = {__VA_ARGS__ __VA_OPT__(, ) MemberInfo{}};                          \
+            static const TypeInfo info = MakeTypeInfo<T, BaseType>(#T, std::span(members, std::size(members) - 1)); \
+            return info;                                                                                            \
+        }                                                                                                           \
+    };                                                                                                              \
+    static TypeRegistration TYPE_TABLE_JOIN(typeRegistration, __COUNTER__) { &TypeTableOf<T>::Get }
 #define RECORD_TABLE(T, ...) TYPE_TABLE(T, void, __VA_ARGS__)
-#define FIELD(field) MemberInfo{#field, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>()}
-#define FIELD_AS(field, name) MemberInfo{name, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>()}     // under another name in files
+#define FIELD(field) \
+    MemberInfo { #field, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>() }
+#define FIELD_AS(field, name) \
+    MemberInfo { name, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>() }  // under another name in files
 #define METHOD(method) MakeMethod<Self, &Self::method>(#method)

@@ -70,7 +70,9 @@ static Object* SendUp(Object* from, PointerMessage message, const PointerEvent& 
         if (SceneRuntime::Send(at, message, event)) return at;
     return nullptr;
 }
-static void SendTo(Object* to, PointerMessage message, const PointerEvent& event) { if (to) SceneRuntime::Send(to, message, event); }
+static void SendTo(Object* to, PointerMessage message, const PointerEvent& event) {
+    if (to) SceneRuntime::Send(to, message, event);
+}
 
 static void EnterAndExit(Finger& finger, Object* under, const PointerEvent& event) {
     if (finger.entered && under && under->IsChildOf(finger.entered)) return;
@@ -114,7 +116,8 @@ static void LiftUp(Finger& finger, bool clicks) {
     finger.isDown = false;
     SendTo(finger.holder, PointerMessage::Up, event);
     const Object* area = finger.holder ? finger.holder : finger.pressed;
-    if (clicks && finger.pressed && area && under && under->IsChildOf(area)) SendUp(finger.pressed, PointerMessage::Click, event);
+    if (clicks && finger.pressed && area && under && under->IsChildOf(area))
+        SendUp(finger.pressed, PointerMessage::Click, event);
     if (finger.isDragging) SendTo(finger.dragged, PointerMessage::DragEnd, event);
     if (finger.id != 0) EnterAndExit(finger, nullptr, event);       // the mouse stays where it is
 }
@@ -128,7 +131,8 @@ static void Handle(const Message& message) {
         return;
     }
     Finger& finger = now.fingers[message.id];
-    const bool comesDown = message.kind == Message::Down && !finger.isDown, goesUp = message.kind >= Message::Up && finger.isDown;
+    const bool comesDown = message.kind == Message::Down && !finger.isDown,
+               goesUp = message.kind >= Message::Up && finger.isDown;
     if (comesDown && Input::PointersDown() == 0) {
         now.primary = message.id;
         now.wentDown = true;
@@ -153,7 +157,10 @@ bool Input::PointerWentDown() { return state->wentDown; }
 bool Input::PointerWentUp() { return state->wentUp; }
 bool Input::IsPointerDown() { return state->fingers[state->primary].isDown; }
 Vector2 Input::PointerPosition() { return state->position; }
-int Input::PointersDown() { return int(std::count_if(std::begin(state->fingers), std::end(state->fingers), [](const Finger& finger) { return finger.isDown; })); }
+int Input::PointersDown() {
+    return int(std::count_if(
+        std::begin(state->fingers), std::end(state->fingers), [](const Finger& finger) { return finger.isDown; }));
+}
 bool Input::KeyWentDown(KeyCode key) { return state->newKeys[size_t(key)]; }
 bool Input::IsKeyDown(KeyCode key) { return state->keys[size_t(key)]; }
 bool Input::IsPointerOverInterface() { return ElementAt(state->position) != nullptr; }
@@ -165,9 +172,13 @@ Object* Input::ElementAt(Vector2 position) {
 void Input::SetInterfaceEnabled(bool enabled) { state->isInterfaceEnabled = enabled; }
 bool Input::IsInterfaceEnabled() { return state->isInterfaceEnabled; }
 
-static void Wait(Message::Kind kind, int id, Vector2 position) { if (id >= 0 && id < 10) state->waiting.push_back({kind, id, position}); }
+static void Wait(Message::Kind kind, int id, Vector2 position) {
+    if (id >= 0 && id < 10) state->waiting.push_back({kind, id, position});
+}
 void InputSource::PointerDown(int id, Vector2 position) { Wait(Message::Down, id, position); }
 void InputSource::PointerMove(int id, Vector2 position) { Wait(Message::Move, id, position); }
 void InputSource::PointerUp(int id, Vector2 position) { Wait(Message::Up, id, position); }
 void InputSource::PointerCancel(int id, Vector2 position) { Wait(Message::Cancel, id, position); }
-void InputSource::Key(KeyCode key, bool down) { state->waiting.push_back({down ? Message::KeyDown : Message::KeyUp, int(key)}); }
+void InputSource::Key(KeyCode key, bool down) {
+    state->waiting.push_back({down ? Message::KeyDown : Message::KeyUp, int(key)});
+}

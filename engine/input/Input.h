@@ -2,10 +2,68 @@
 #include "engine/input/PointerEvent.h"
 
 enum class KeyCode : uint16_t {
-    None, Back, Return, Space, Tab, Left, Right, Up, Down, Shift, Control, Alt, Delete,
-    A, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
-    Digit0, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9,
-    F1, F2, F3, F4, F5, F6, F7, F8, F9, F10, F11, F12, Count
+    None,
+    Back,
+    Return,
+    Space,
+    Tab,
+    Left,
+    Right,
+    Up,
+    Down,
+    Shift,
+    Control,
+    Alt,
+    Delete,
+    A,
+    B,
+    C,
+    D,
+    E,
+    F,
+    G,
+    H,
+    I,
+    J,
+    K,
+    L,
+    M,
+    N,
+    O,
+    P,
+    Q,
+    R,
+    S,
+    T,
+    U,
+    V,
+    W,
+    X,
+    Y,
+    Z,
+    Digit0,
+    Digit1,
+    Digit2,
+    Digit3,
+    Digit4,
+    Digit5,
+    Digit6,
+    Digit7,
+    Digit8,
+    Digit9,
+    F1,
+    F2,
+    F3,
+    F4,
+    F5,
+    F6,
+    F7,
+    F8,
+    F9,
+    F10,
+    F11,
+    F12,
+    Count
 };
 
 // Fingers, mouse and keys of the present frame. The primary pointer is the first finger down, or the mouse.
@@ -45,9 +103,12 @@ public:
 // A layer of things that can be touched; lower orders lie on top, the interface is 0. One static object in the .cpp
 // that knows them.
 struct TouchLayer {
-    TouchLayer(int order, std::vector<Object*> (*find)(Vector2 position, bool onlyFirst)) : order(order), find(find), next(first) { first = this; }
+    TouchLayer(int order, std::vector<Object*> (*find)(Vector2 position, bool onlyFirst))
+        : order(order), find(find), next(first) {
+        first = this;
+    }
     int order;
-    std::vector<Object*> (*find)(Vector2 position, bool onlyFirst);         // topmost first; nothing lets the next layer look
+    std::vector<Object*> (*find)(Vector2 position, bool onlyFirst);  // topmost first; nothing lets the next layer look
     TouchLayer* next;
     static TouchLayer* first;
 };

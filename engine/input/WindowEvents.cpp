@@ -12,19 +12,25 @@ static KeyCode KeyOf(SDL_Keycode key) {
     if (within(SDLK_0, SDLK_9)) return KeyCode(int(KeyCode::Digit0) + key - SDLK_0);
     if (within(SDLK_F1, SDLK_F12)) return KeyCode(int(KeyCode::F1) + key - SDLK_F1);
     switch (key) {
-    case SDLK_AC_BACK: case SDLK_ESCAPE: return KeyCode::Back;
-    case SDLK_RETURN: case SDLK_KP_ENTER: return KeyCode::Return;
-    case SDLK_SPACE: return KeyCode::Space;
-    case SDLK_TAB: return KeyCode::Tab;
-    case SDLK_LEFT: return KeyCode::Left;
-    case SDLK_RIGHT: return KeyCode::Right;
-    case SDLK_UP: return KeyCode::Up;
-    case SDLK_DOWN: return KeyCode::Down;
-    case SDLK_LSHIFT: case SDLK_RSHIFT: return KeyCode::Shift;
-    case SDLK_LCTRL: case SDLK_RCTRL: return KeyCode::Control;
-    case SDLK_LALT: case SDLK_RALT: return KeyCode::Alt;
-    case SDLK_DELETE: case SDLK_BACKSPACE: return KeyCode::Delete;
-    default: return KeyCode::None;
+        case SDLK_AC_BACK:
+        case SDLK_ESCAPE: return KeyCode::Back;
+        case SDLK_RETURN:
+        case SDLK_KP_ENTER: return KeyCode::Return;
+        case SDLK_SPACE: return KeyCode::Space;
+        case SDLK_TAB: return KeyCode::Tab;
+        case SDLK_LEFT: return KeyCode::Left;
+        case SDLK_RIGHT: return KeyCode::Right;
+        case SDLK_UP: return KeyCode::Up;
+        case SDLK_DOWN: return KeyCode::Down;
+        case SDLK_LSHIFT:
+        case SDLK_RSHIFT: return KeyCode::Shift;
+        case SDLK_LCTRL:
+        case SDLK_RCTRL: return KeyCode::Control;
+        case SDLK_LALT:
+        case SDLK_RALT: return KeyCode::Alt;
+        case SDLK_DELETE:
+        case SDLK_BACKSPACE: return KeyCode::Delete;
+        default: return KeyCode::None;
     }
 }
 
@@ -39,11 +45,15 @@ static Vector2 OfMouse(Uint32 window, int x, int y) {
 // The system numbers touches as it likes, often ever higher; here each finger has the lowest free number from 1, for 0
 // is the mouse. None (-1) for one that didn't come down.
 static int NumberOf(const SDL_TouchFingerEvent& touch) {
-    struct Finger { SDL_FingerID id = 0; bool isDown = false; };
+    struct Finger {
+        SDL_FingerID id = 0;
+        bool isDown = false;
+    };
     static Finger fingers[10];
     const auto find = [&](auto fits) { return std::find_if(std::begin(fingers) + 1, std::end(fingers), fits); };
     Finger* finger = find([&](const Finger& each) { return each.isDown && each.id == touch.fingerId; });
-    if (finger == std::end(fingers) && touch.type == SDL_FINGERDOWN) finger = find([](const Finger& each) { return !each.isDown; });
+    if (finger == std::end(fingers) && touch.type == SDL_FINGERDOWN)
+        finger = find([](const Finger& each) { return !each.isDown; });
     if (finger == std::end(fingers)) return -1;
     *finger = {touch.fingerId, touch.type != SDL_FINGERUP};
     return int(finger - fingers);
@@ -51,36 +61,44 @@ static int NumberOf(const SDL_TouchFingerEvent& touch) {
 
 static void Handle(const SDL_Event& event, Run& run) {
     switch (event.type) {
-    case SDL_QUIT: return Run::RequestQuit();
-    case SDL_APP_WILLENTERBACKGROUND: return run.Pause(true);
-    case SDL_APP_DIDENTERFOREGROUND: return run.Pause(false);
-    case SDL_WINDOWEVENT:
-        switch (event.window.event) {
-        case SDL_WINDOWEVENT_MINIMIZED: return run.Pause(true);
-        case SDL_WINDOWEVENT_RESTORED: return run.Pause(false);
-        case SDL_WINDOWEVENT_FOCUS_GAINED: return run.Focus(true);
-        case SDL_WINDOWEVENT_FOCUS_LOST: return run.Focus(false);
+        case SDL_QUIT: return Run::RequestQuit();
+        case SDL_APP_WILLENTERBACKGROUND: return run.Pause(true);
+        case SDL_APP_DIDENTERFOREGROUND: return run.Pause(false);
+        case SDL_WINDOWEVENT:
+            switch (event.window.event) {
+                case SDL_WINDOWEVENT_MINIMIZED: return run.Pause(true);
+                case SDL_WINDOWEVENT_RESTORED: return run.Pause(false);
+                case SDL_WINDOWEVENT_FOCUS_GAINED: return run.Focus(true);
+                case SDL_WINDOWEVENT_FOCUS_LOST: return run.Focus(false);
+            }
+            return;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            if (!event.key.repeat) InputSource::Key(KeyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+            return;
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP: {
+            if (event.button.button != SDL_BUTTON_LEFT || event.button.which == SDL_TOUCH_MOUSEID) return;
+            const Vector2 position = OfMouse(event.button.windowID, event.button.x, event.button.y);
+            return event.type == SDL_MOUSEBUTTONDOWN ? InputSource::PointerDown(0, position)
+                                                     : InputSource::PointerUp(0, position);
         }
-        return;
-    case SDL_KEYDOWN: case SDL_KEYUP:
-        if (!event.key.repeat) InputSource::Key(KeyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
-        return;
-    case SDL_MOUSEBUTTONDOWN: case SDL_MOUSEBUTTONUP: {
-        if (event.button.button != SDL_BUTTON_LEFT || event.button.which == SDL_TOUCH_MOUSEID) return;
-        const Vector2 position = OfMouse(event.button.windowID, event.button.x, event.button.y);
-        return event.type == SDL_MOUSEBUTTONDOWN ? InputSource::PointerDown(0, position) : InputSource::PointerUp(0, position);
-    }
-    case SDL_MOUSEMOTION:
-        if (event.motion.which != SDL_TOUCH_MOUSEID) InputSource::PointerMove(0, OfMouse(event.motion.windowID, event.motion.x, event.motion.y));
-        return;
-    case SDL_FINGERDOWN: return InputSource::PointerDown(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
-    case SDL_FINGERMOTION: return InputSource::PointerMove(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
-    case SDL_FINGERUP: return InputSource::PointerUp(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+        case SDL_MOUSEMOTION:
+            if (event.motion.which != SDL_TOUCH_MOUSEID)
+                InputSource::PointerMove(0, OfMouse(event.motion.windowID, event.motion.x, event.motion.y));
+            return;
+        case SDL_FINGERDOWN:
+            return InputSource::PointerDown(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+        case SDL_FINGERMOTION:
+            return InputSource::PointerMove(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
+        case SDL_FINGERUP:
+            return InputSource::PointerUp(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
     }
 }
 
 void HandleWindowEvents(Run& run) {
-    static const int isReady = SDL_InitSubSystem(SDL_INIT_EVENTS);          // without a window, too: a signal to end is a wish to quit
+    static const int isReady =
+        SDL_InitSubSystem(SDL_INIT_EVENTS);          // without a window, too: a signal to end is a wish to quit
     if (isReady != 0) return;
     SDL_Event event;
     if (run.IsPaused() && SDL_WaitEventTimeout(&event, 200)) Handle(event, run);

@@ -65,7 +65,8 @@ void ColliderGrid::Refresh(bool alsoShapes) {
     for (Entry& entry : entries) {
         if (!entry.collider) continue;
         const Collider& collider = *entry.collider;
-        const bool hasNewShape = alsoShapes && (entry.size != collider.size || entry.center != collider.center || entry.shape != collider.shape);
+        const bool hasNewShape = alsoShapes && (entry.size != collider.size || entry.center != collider.center ||
+                                                   entry.shape != collider.shape);
         if (hasNewShape || entry.pose != collider.object->PoseVersion()) Measure(entry);
         entry.isTrigger = collider.isTrigger;
     }

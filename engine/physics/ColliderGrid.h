@@ -21,7 +21,10 @@ public:
         Collider::Shape shape = Collider::Shape::Box;
         const Object* parent = nullptr;         // as it was when the body was looked for
         bool isBodyKnown = false;
-        struct Squares { int left = 0, right = -1, near = 0, far = -1; bool operator==(const Squares&) const = default; } squares;
+        struct Squares {
+            int left = 0, right = -1, near = 0, far = -1;
+            bool operator==(const Squares&) const = default;
+        } squares;
     };
 
     void Add(Collider* collider);
@@ -38,12 +41,15 @@ public:
             if (entry.lastVisit == visits) return;
             entry.lastVisit = visits;
             const Bounds& other = entry.bounds;
-            if (other.min.x <= bounds.max.x && other.max.x >= bounds.min.x && other.min.z <= bounds.max.z && other.max.z >= bounds.min.z && other.min.y <= bounds.max.y && other.max.y >= bounds.min.y) visit(entry);
+            if (other.min.x <= bounds.max.x && other.max.x >= bounds.min.x && other.min.z <= bounds.max.z &&
+                other.max.z >= bounds.min.z && other.min.y <= bounds.max.y && other.max.y >= bounds.min.y)
+                visit(entry);
         };
         visits++;
         const Entry::Squares squares = SquaresOf(bounds);
         if (IsWide(squares)) {
-            for (Entry& entry : entries) if (entry.collider) meet(entry);
+            for (Entry& entry : entries)
+                if (entry.collider) meet(entry);
             return;
         }
         for (int place : wide) meet(entries[size_t(place)]);
@@ -56,7 +62,9 @@ private:
     static constexpr float SquareSize = 2;      // units: a little more than a cell of the board
     static constexpr int Side = 32;             // the squares repeat beyond
     static Entry::Squares SquaresOf(const Bounds& bounds);
-    static bool IsWide(const Entry::Squares& squares) { return squares.right - squares.left > 7 || squares.far - squares.near > 7; }
+    static bool IsWide(const Entry::Squares& squares) {
+        return squares.right - squares.left > 7 || squares.far - squares.near > 7;
+    }
     std::vector<int>& SquareAt(int x, int z) { return grid[size_t((z & (Side - 1)) * Side + (x & (Side - 1)))]; }
     void Measure(Entry& entry);
     template <class Change> void ChangeSquares(const Entry::Squares& squares, Change change);

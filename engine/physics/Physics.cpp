@@ -10,7 +10,8 @@
 #include <glm/gtc/quaternion.hpp>
 
 TYPE_TABLE(Collider, Component, FIELD(shape), FIELD(center), FIELD(size), FIELD(isTrigger));
-TYPE_TABLE(Body, Component, FIELD(mass), FIELD(damping), FIELD(angularDamping), FIELD(usesGravity), FIELD(velocity), FIELD(angularVelocity));
+TYPE_TABLE(Body, Component, FIELD(mass), FIELD(damping), FIELD(angularDamping), FIELD(usesGravity), FIELD(velocity),
+    FIELD(angularVelocity));
 
 void Collider::OnEnable() { TheColliders().Add(this); }
 void Collider::OnDisable() { TheColliders().Remove(this); }
@@ -36,7 +37,8 @@ void Body::OnFixedStep() {
     }
     if (angularVelocity != Vector3(0)) {
         angularVelocity *= std::max(0.0f, 1 - angularDamping * seconds);
-        if (const float speed = glm::length(angularVelocity); speed > 1e-4f) object->SetRotation(glm::angleAxis(speed * seconds, angularVelocity / speed) * object->Rotation());
+        if (const float speed = glm::length(angularVelocity); speed > 1e-4f)
+            object->SetRotation(glm::angleAxis(speed * seconds, angularVelocity / speed) * object->Rotation());
     }
 }
 
@@ -51,7 +53,7 @@ static void KeepApart(ColliderGrid& colliders) {
             const Vector3 out = other.solid.PushOut(ball.solid);
             if (out == Vector3(0)) return;
             const Vector3 normal = glm::normalize(out);
-            push += out * (other.body && other.body->usesGravity ? 0.5f : 1.0f);        // two falling ones share the way
+            push += out * (other.body && other.body->usesGravity ? 0.5f : 1.0f);  // two falling ones share the way
             body->velocity -= normal * std::min(glm::dot(body->velocity, normal), 0.0f) * 1.2f;
             body->velocity *= 0.97f;
         });
@@ -64,26 +66,32 @@ static void KeepApart(ColliderGrid& colliders) {
 namespace {
 // A trigger and what is in it, by their places in the grid. The orders tell whether it is still them.
 struct Touch {
-    uint32_t trigger = 0, other = 0;            // orders
+    uint32_t trigger = 0, other = 0;  // orders
     int triggerPlace = 0, otherPlace = 0;
-    bool operator<(const Touch& than) const { return trigger != than.trigger ? trigger < than.trigger : other < than.other; }
+    bool operator<(const Touch& than) const {
+        return trigger != than.trigger ? trigger < than.trigger : other < than.other;
+    }
 };
-struct Touches { std::vector<Touch> now, before, entered; };
+struct Touches {
+    std::vector<Touch> now, before, entered;
+};
 }
 static PerRun<Touches> touches;
 
 static void TellEntered(const Touch& touch) {
     const auto colliderAt = [](int place, uint32_t order) -> Collider* {
         const ColliderGrid::Entry& entry = TheColliders().Entries()[size_t(place)];
-        return entry.collider && entry.order == order ? entry.collider : nullptr;      // none once it was switched off
+        return entry.collider && entry.order == order ? entry.collider : nullptr;  // none once it was switched off
     };
     const auto tell = [&](bool triggerSide, bool bodyInstead) {
-        Collider* trigger = colliderAt(touch.triggerPlace, touch.trigger), *other = colliderAt(touch.otherPlace, touch.other);
+        Collider *trigger = colliderAt(touch.triggerPlace, touch.trigger),
+                 *other = colliderAt(touch.otherPlace, touch.other);
         if (!trigger || !other) return;
         Collider* told = triggerSide ? trigger : other;
         if (!bodyInstead) return SceneRuntime::SendTriggerEnter(told->object, triggerSide ? other : trigger);
         const Body* body = told->object->GetInParents<Body>();
-        if (body && body->object != told->object) SceneRuntime::SendTriggerEnter(body->object, triggerSide ? other : trigger);
+        if (body && body->object != told->object)
+            SceneRuntime::SendTriggerEnter(body->object, triggerSide ? other : trigger);
     };
     for (bool triggerSide : {true, false})
         for (bool bodyInstead : {false, true}) tell(triggerSide, bodyInstead);
@@ -100,9 +108,11 @@ static void StepTriggers() {
     for (const ColliderGrid::Entry& trigger : colliders.Entries()) {
         if (!trigger.isTrigger) continue;
         colliders.VisitNear(trigger.bounds, [&](const ColliderGrid::Entry& other) {
-            if (trigger.body == other.body || trigger.collider->object == other.collider->object) return;       // neither moves, or both do as one
-            if (other.isTrigger && other.order < trigger.order) return;     // this pair is met from the other side
-            if (trigger.solid.Meets(other.solid)) now.push_back({trigger.order, other.order, colliders.PlaceOf(trigger), colliders.PlaceOf(other)});
+            if (trigger.body == other.body || trigger.collider->object == other.collider->object)
+                return;  // neither moves, or both do as one
+            if (other.isTrigger && other.order < trigger.order) return;  // this pair is met from the other side
+            if (trigger.solid.Meets(other.solid))
+                now.push_back({trigger.order, other.order, colliders.PlaceOf(trigger), colliders.PlaceOf(other)});
         });
     }
     std::sort(now.begin(), now.end());
@@ -123,15 +133,20 @@ template <class Found> static void CastRay(Ray ray, float distance, uint32_t lay
     distance = std::min(distance, 1e5f);
     const Vector3 end = ray.origin + ray.direction * distance;
     TheColliders().Refresh(false);
-    TheColliders().VisitNear({glm::min(ray.origin, end), glm::max(ray.origin, end)}, [&](const ColliderGrid::Entry& entry) {
-        RayHit hit{entry.collider};
-        if (IsIn(*entry.collider, layers & ~(1u << Physics::IgnoreRaycastLayer)) && entry.solid.IsHitBy(ray, distance, hit)) found(hit);
-    });
+    TheColliders().VisitNear(
+        {glm::min(ray.origin, end), glm::max(ray.origin, end)}, [&](const ColliderGrid::Entry& entry) {
+            RayHit hit{entry.collider};
+            if (IsIn(*entry.collider, layers & ~(1u << Physics::IgnoreRaycastLayer)) &&
+                entry.solid.IsHitBy(ray, distance, hit))
+                found(hit);
+        });
 }
 
 bool Physics::Raycast(Ray ray, float distance, RayHit* hit, uint32_t layers) {
     RayHit nearest;
-    CastRay(ray, distance, layers, [&](const RayHit& found) { if (!nearest.collider || found.distance < nearest.distance) nearest = found; });
+    CastRay(ray, distance, layers, [&](const RayHit& found) {
+        if (!nearest.collider || found.distance < nearest.distance) nearest = found;
+    });
     if (hit) *hit = nearest;
     return nearest.collider;
 }
@@ -139,7 +154,8 @@ bool Physics::Raycast(Ray ray, float distance, RayHit* hit, uint32_t layers) {
 std::vector<RayHit> Physics::RaycastAll(Ray ray, float distance, uint32_t layers) {
     std::vector<RayHit> hits;
     CastRay(ray, distance, layers, [&](const RayHit& found) { hits.push_back(found); });
-    std::stable_sort(hits.begin(), hits.end(), [](const RayHit& a, const RayHit& b) { return a.distance < b.distance; });
+    std::stable_sort(
+        hits.begin(), hits.end(), [](const RayHit& a, const RayHit& b) { return a.distance < b.distance; });
     if (hits.size() > 32) hits.resize(32);
     return hits;
 }
@@ -157,5 +173,9 @@ static std::vector<Collider*> Overlap(const Solid& solid, uint32_t layers) {
     for (const auto& [order, collider] : found) colliders.push_back(collider);
     return colliders;
 }
-std::vector<Collider*> Physics::OverlapBox(Vector3 center, Vector3 halfSize, Quaternion rotation, uint32_t layers) { return Overlap(Solid::Box(center, halfSize, rotation), layers); }
-std::vector<Collider*> Physics::OverlapSphere(Vector3 center, float radius, uint32_t layers) { return Overlap(Solid::Ball(center, radius), layers); }
+std::vector<Collider*> Physics::OverlapBox(Vector3 center, Vector3 halfSize, Quaternion rotation, uint32_t layers) {
+    return Overlap(Solid::Box(center, halfSize, rotation), layers);
+}
+std::vector<Collider*> Physics::OverlapSphere(Vector3 center, float radius, uint32_t layers) {
+    return Overlap(Solid::Ball(center, radius), layers);
+}

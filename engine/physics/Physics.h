@@ -6,8 +6,9 @@ class Collider : public Component {
 public:
     enum class Shape : uint8_t { Box, Sphere };
     Shape shape = Shape::Box;
-    Vector3 center{0}, size{1};                 // local; a sphere's diameter is size.x. Changed later on, they count from the next fixed step
-    bool isTrigger = false;                     // tells both sides OnTriggerEnter, once per entry; one of the two needs a Body
+    Vector3 center{0},
+        size{1};  // local; a sphere's diameter is size.x. Changed later on, they count from the next fixed step
+    bool isTrigger = false;  // tells both sides OnTriggerEnter, once per entry; one of the two needs a Body
     Bounds WorldBounds() const;
 
 protected:
@@ -16,7 +17,7 @@ protected:
 
 private:
     friend class ColliderGrid;
-    int place = -1;                             // in the grid, while switched on
+    int place = -1;  // in the grid, while switched on
 };
 
 // Moves with its object and enters triggers, with all colliders on the object and below; without one,
@@ -26,7 +27,7 @@ class Body : public Component {
 public:
     float mass = 1, damping = 0, angularDamping = 0.05f;
     bool usesGravity = false;
-    Vector3 velocity{0}, angularVelocity{0};    // units and radians a second
+    Vector3 velocity{0}, angularVelocity{0};  // units and radians a second
     void AddImpulse(Vector3 impulse);
     void AddTorqueImpulse(Vector3 impulse);
 
@@ -36,7 +37,9 @@ protected:
     void OnFixedStep() override;
 };
 
-struct Ray { Vector3 origin{0}, direction{0, 0, 1}; };
+struct Ray {
+    Vector3 origin{0}, direction{0, 0, 1};
+};
 struct RayHit {
     Collider* collider = nullptr;
     Vector3 point{0}, normal{0};
@@ -48,8 +51,9 @@ struct RayHit {
 class Physics {
 public:
     static constexpr int IgnoreRaycastLayer = 2;
-    static bool Raycast(Ray ray, float distance, RayHit* hit = nullptr, uint32_t layers = ~0u);      // the nearest
-    static std::vector<RayHit> RaycastAll(Ray ray, float distance, uint32_t layers = ~0u);          // up to 32, nearest first
-    static std::vector<Collider*> OverlapBox(Vector3 center, Vector3 halfSize, Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);   // up to 64
+    static bool Raycast(Ray ray, float distance, RayHit* hit = nullptr, uint32_t layers = ~0u);  // the nearest
+    static std::vector<RayHit> RaycastAll(Ray ray, float distance, uint32_t layers = ~0u);  // up to 32, nearest first
+    static std::vector<Collider*> OverlapBox(Vector3 center, Vector3 halfSize,
+        Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);  // up to 64
     static std::vector<Collider*> OverlapSphere(Vector3 center, float radius, uint32_t layers = ~0u);
 };

@@ -28,7 +28,7 @@ static std::string Names(const std::vector<Collider*>& colliders) {
 
 TEST_CASE("a ray meets what stands in its way now") {
     PhysicsRun run;
-    Collider* a = MakeBox("a", {0, 0, 0}), *b = MakeBox("b", {0, 0, 3}), *c = MakeBox("c", {0, 0, 6});
+    Collider *a = MakeBox("a", {0, 0, 0}), *b = MakeBox("b", {0, 0, 3}), *c = MakeBox("c", {0, 0, 6});
     b->shape = Collider::Shape::Sphere;
     const Ray ray{{0, 0, 0}, {0, 0, 5}};        // it starts within a
     RayHit hit;
@@ -88,7 +88,8 @@ static std::string After(Run& run, float seconds) {
 
 TEST_CASE("a trigger tells of each entry once, in a fixed step") {
     PhysicsRun run;
-    Collider* gate = MakeBox("gate", {0, 0, 0}), *ball = MakeBox("ball", {3, 0, 0}), *wall = MakeBox("wall", {0.5f, 0, 0});
+    Collider *gate = MakeBox("gate", {0, 0, 0}), *ball = MakeBox("ball", {3, 0, 0}),
+             *wall = MakeBox("wall", {0.5f, 0, 0});
     gate->isTrigger = true;
     gate->object->AddComponent<Gate>();
     ball->object->AddComponent<Gate>();
@@ -142,7 +143,8 @@ TEST_CASE("falling balls come to rest in a box") {
     }
     std::vector<Object*> balls;
     for (int i = 0; i < 6; i++) {
-        Collider* ball = MakeBox("ball", {0.1f * float(i % 3 - 1), 1 + 0.4f * float(i), 0.05f * float(i % 2)}, Vector3(0.3f));
+        Collider* ball =
+            MakeBox("ball", {0.1f * float(i % 3 - 1), 1 + 0.4f * float(i), 0.05f * float(i % 2)}, Vector3(0.3f));
         ball->shape = Collider::Shape::Sphere;
         ball->object->AddComponent<Body>()->usesGravity = true;
         balls.push_back(ball->object);

@@ -10,9 +10,12 @@ Solid Solid::Of(const Collider& collider) {
     Solid solid;
     solid.center = collider.center == Vector3(0) ? Vector3(toWorld[3]) : collider.object->PointToWorld(collider.center);
     solid.isBall = collider.shape == Collider::Shape::Sphere;
-    const Vector3 halfSize = glm::max(glm::abs(solid.isBall ? Vector3(collider.size.x) : collider.size), Vector3(1e-4f)) * 0.5f;      // also a flat one can be hit
+    const Vector3 halfSize =
+        glm::max(glm::abs(solid.isBall ? Vector3(collider.size.x) : collider.size), Vector3(1e-4f)) *
+        0.5f;      // also a flat one can be hit
     for (int axis = 0; axis < 3; axis++) solid.half[axis] = Vector3(toWorld[axis]) * halfSize[axis];
-    if (solid.isBall) std::sort(solid.half, solid.half + 3, [](Vector3 a, Vector3 b) { return glm::dot(a, a) > glm::dot(b, b); });
+    if (solid.isBall)
+        std::sort(solid.half, solid.half + 3, [](Vector3 a, Vector3 b) { return glm::dot(a, a) > glm::dot(b, b); });
     return solid;
 }
 
@@ -23,7 +26,8 @@ Solid Solid::Box(Vector3 center, Vector3 halfSize, Quaternion rotation) {
 Solid Solid::Ball(Vector3 center, float radius) { return {center, {{radius, 0, 0}}, true}; }
 
 Bounds Solid::Around() const {
-    const Vector3 reach = isBall ? Vector3(glm::length(half[0])) : glm::abs(half[0]) + glm::abs(half[1]) + glm::abs(half[2]);
+    const Vector3 reach =
+        isBall ? Vector3(glm::length(half[0])) : glm::abs(half[0]) + glm::abs(half[1]) + glm::abs(half[2]);
     return {center - reach, center + reach};
 }
 
@@ -31,7 +35,8 @@ static bool BallMeetsBox(const Solid& ball, const Solid& box) {
     Vector3 away = ball.center - box.center;    // less the nearest place within the box
     const Vector3 apart = away;
     for (Vector3 half : box.half)
-        if (const float square = glm::dot(half, half); square > 0) away -= half * Clamp(glm::dot(apart, half) / square, -1.0f, 1.0f);
+        if (const float square = glm::dot(half, half); square > 0)
+            away -= half * Clamp(glm::dot(apart, half) / square, -1.0f, 1.0f);
     return glm::dot(away, away) <= glm::dot(ball.half[0], ball.half[0]);
 }
 
@@ -87,7 +92,8 @@ Vector3 Solid::PushOut(const Solid& ball) const {
 bool Solid::IsHitBy(const Ray& ray, float longest, RayHit& hit) const {
     const Vector3 apart = center - ray.origin;
     if (isBall) {
-        const float along = glm::dot(apart, ray.direction), inside = glm::dot(apart, apart) - glm::dot(half[0], half[0]);
+        const float along = glm::dot(apart, ray.direction),
+                    inside = glm::dot(apart, apart) - glm::dot(half[0], half[0]);
         const float depth = along * along - inside;
         if (inside < 0 || along < 0 || depth < 0) return false;
         hit.distance = along - std::sqrt(depth);
@@ -98,13 +104,15 @@ bool Solid::IsHitBy(const Ray& ray, float longest, RayHit& hit) const {
     float enter = -INFINITY, leave = INFINITY;
     Vector3 face{0};
     for (Vector3 axis : half) {
-        const float square = glm::dot(axis, axis), toCenter = glm::dot(axis, apart), pace = glm::dot(axis, ray.direction);
+        const float square = glm::dot(axis, axis), toCenter = glm::dot(axis, apart),
+                    pace = glm::dot(axis, ray.direction);
         if (square <= 0) return false;          // shrunk to nothing
         if (std::abs(pace) < 1e-6f * std::sqrt(square)) {
             if (std::abs(toCenter) > square) return false;
             continue;
         }
-        const float near = (toCenter - std::copysign(square, pace)) / pace, far = (toCenter + std::copysign(square, pace)) / pace;
+        const float near = (toCenter - std::copysign(square, pace)) / pace,
+                    far = (toCenter + std::copysign(square, pace)) / pace;
         if (near > enter) {
             enter = near;
             face = pace > 0 ? -axis : axis;

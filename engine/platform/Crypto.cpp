@@ -55,12 +55,14 @@ static constexpr int nonceSize = 12, tagSize = 16;
 struct Cipher {
     Cipher(std::string_view key, std::string_view nonce, bool encrypts) {
         if (key.size() != 32) throw ArgumentException("An encryption key has 32 bytes.", "key");
-        Check(context && EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, Bytes(key), Bytes(nonce), encrypts));
+        Check(context &&
+              EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, Bytes(key), Bytes(nonce), encrypts));
     }
     std::string Run(std::string_view bytes) const {
         std::string result(bytes.size(), '\0');
         int length = 0;
-        Check(bytes.empty() || EVP_CipherUpdate(context.get(), Bytes(result), &length, Bytes(bytes), int(bytes.size())));
+        Check(
+            bytes.empty() || EVP_CipherUpdate(context.get(), Bytes(result), &length, Bytes(bytes), int(bytes.size())));
         return result;
     }
     bool Finish() const {
@@ -107,7 +109,8 @@ std::string Crypto::Base64(std::string_view bytes) {
     std::string text((bytes.size() + 2) / 3 * 4, '=');
     for (size_t i = 0; i * 6 < bytes.size() * 8; i++) {     // six bits a letter
         const size_t first = i * 6 / 8, shift = i * 6 % 8;
-        const int pair = static_cast<unsigned char>(bytes[first]) << 8 | (first + 1 < bytes.size() ? static_cast<unsigned char>(bytes[first + 1]) : 0);
+        const int pair = static_cast<unsigned char>(bytes[first]) << 8 |
+                         (first + 1 < bytes.size() ? static_cast<unsigned char>(bytes[first + 1]) : 0);
         text[i] = base64Letters[size_t(pair >> (10 - shift) & 63)];
     }
     return text;
@@ -116,7 +119,8 @@ std::string Crypto::Base64(std::string_view bytes) {
 std::optional<std::string> Crypto::FromBase64(std::string_view text) {
     const size_t end = text.find_last_not_of('=');
     const size_t letters = end == text.npos ? 0 : end + 1;
-    if (letters % 4 == 1 || text.size() - letters > 2 || (letters < text.size() && text.size() % 4)) return std::nullopt;
+    if (letters % 4 == 1 || text.size() - letters > 2 || (letters < text.size() && text.size() % 4))
+        return std::nullopt;
     std::string bytes;
     uint32_t bits = 0;
     for (size_t i = 0; i < letters; i++) {

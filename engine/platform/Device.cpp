@@ -27,7 +27,8 @@ static std::string LanguageOfSystem() {
         const char* value = std::getenv(name);
         if (!value || !*value) continue;
         const std::string code = ToLower(std::string_view(value).substr(0, 2));
-        const bool isLanguage = code.size() == 2 && code[0] >= 'a' && code[0] <= 'z' && std::string_view(value) != "POSIX" && (!value[2] || value[2] == '_' || value[2] == '.');
+        const bool isLanguage = code.size() == 2 && code[0] >= 'a' && code[0] <= 'z' &&
+                                std::string_view(value) != "POSIX" && (!value[2] || value[2] == '_' || value[2] == '.');
         return isLanguage ? code : "en";        // "C" and "POSIX" are no languages
     }
     return "en";

@@ -9,14 +9,19 @@
 
 static void SaveAll() {
     for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) {
-        try { file->Save(); }
-        catch (...) { LogCaughtException(nullptr, "saving preferences"); }
+        try {
+            file->Save();
+        } catch (...) {
+            LogCaughtException(nullptr, "saving preferences");
+        }
     }
 }
 
 // Ends after all components and before the preferences, which are older.
 struct SavingAtEnd {
-    ~SavingAtEnd() { if (!Run::Current()->WasKilled()) SaveAll(); }
+    ~SavingAtEnd() {
+        if (!Run::Current()->WasKilled()) SaveAll();
+    }
 };
 static constinit PerRun<SavingAtEnd> savingAtEnd;
 
@@ -28,5 +33,7 @@ static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {
     Preferences::File();
     Preferences::Backup();
     savingAtEnd.Get();
-    Run::pauseChanged->Add(+[](bool isPaused) { if (isPaused) SaveAll(); });
+    Run::pauseChanged->Add(+[](bool isPaused) {
+        if (isPaused) SaveAll();
+    });
 });

@@ -12,8 +12,10 @@ TEST_CASE("hashes and text forms are those that everybody else computes") {
     CHECK(Crypto::HexUpper(Crypto::Sha1("{}")) == "BF21A9E8FBC5A3846FB05B4FA0859E0917B2202F");
     CHECK(Crypto::Hex(Crypto::Sha256("abc")) == "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     CHECK(Crypto::Hex(Crypto::Md5("")) == "d41d8cd98f00b204e9800998ecf8427e");
-    CHECK(Crypto::Hex(Crypto::HmacSha256("Jefe", "what do ya want for nothing?")) == "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
-    const char* const pairs[][2] = {{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xfb\xff\xfe", "+//+"}};
+    CHECK(Crypto::Hex(Crypto::HmacSha256("Jefe", "what do ya want for nothing?")) ==
+          "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
+    const char* const pairs[][2] = {
+        {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xfb\xff\xfe", "+//+"}};
     for (const auto& [plain, text] : pairs) {
         CHECK(Crypto::Base64(plain) == text);
         CHECK(Crypto::FromBase64(text) == std::string(plain));

@@ -9,7 +9,9 @@ public:
     static void SetSize(int width, int height); // by the window, a photograph or a test
 
     // What notches and rounded corners take away at each edge, in pixels.
-    struct Insets { float left = 0, top = 0, right = 0, bottom = 0; };
+    struct Insets {
+        float left = 0, top = 0, right = 0, bottom = 0;
+    };
     static Insets Unsafe();
     static void SetUnsafe(const Insets& insets);
 };

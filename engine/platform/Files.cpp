@@ -33,7 +33,9 @@ static bool IsMissing() { return errno == ENOENT || errno == ENOTDIR; }
 // An open file that closes itself.
 struct OpenFile {
     OpenFile(const std::string& path, int flags) : handle(open(path.c_str(), flags | O_CLOEXEC, 0600)) {}
-    ~OpenFile() { if (handle >= 0) close(handle); }
+    ~OpenFile() {
+        if (handle >= 0) close(handle);
+    }
     OpenFile(const OpenFile&) = delete;
     bool WriteAll(std::string_view bytes) const {
         while (!bytes.empty()) {
@@ -48,7 +50,7 @@ struct OpenFile {
 };
 
 static bool IsOfKind(const std::string& path, mode_t kind) {
-    struct stat info{};
+    struct stat info {};
     return stat(path.c_str(), &info) == 0 && (info.st_mode & S_IFMT) == kind;
 }
 bool Files::Exists(const std::string& path) { return IsOfKind(path, S_IFREG); }
@@ -57,7 +59,7 @@ bool Files::FolderExists(const std::string& path) { return IsOfKind(path, S_IFDI
 bool Files::Read(const std::string& path, std::string& bytes) {
     const OpenFile file(path, O_RDONLY);
     if (file.handle < 0 && IsMissing()) return false;
-    struct stat info{};
+    struct stat info {};
     if (file.handle < 0 || fstat(file.handle, &info) != 0) Fail("read", path);
     bytes.resize(size_t(info.st_size));
     size_t filled = 0;
@@ -134,11 +136,12 @@ std::vector<FileInfo> Files::List(const std::string& folder) {
     if (!list && IsMissing()) return files;
     if (!list) Fail("list", folder);
     while (const dirent* entry = readdir(list)) {
-        struct stat info{};
+        struct stat info {};
         const std::string name = entry->d_name;
         if (name == "." || name == ".." || lstat((folder + "/" + name).c_str(), &info) != 0) continue;
         const int64_t ticks = info.st_mtim.tv_sec * TimeSpan::TicksPerSecond + info.st_mtim.tv_nsec / 100;
-        files.push_back({name, info.st_size, DateTime(DateTime::UnixEpochTicks + ticks, DateKind::Utc), S_ISDIR(info.st_mode)});
+        files.push_back(
+            {name, info.st_size, DateTime(DateTime::UnixEpochTicks + ticks, DateKind::Utc), S_ISDIR(info.st_mode)});
     }
     closedir(list);
     std::sort(files.begin(), files.end(), [](const FileInfo& a, const FileInfo& b) { return a.name < b.name; });

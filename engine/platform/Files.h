@@ -33,5 +33,5 @@ public:
     static void MakeFolder(const std::string& path);                            // with those above it
     static bool FolderExists(const std::string& path);
     static bool DeleteFolder(const std::string& path);                          // with all that is in it
-    static std::vector<FileInfo> List(const std::string& folder);               // by name; empty when there is no such folder
+    static std::vector<FileInfo> List(const std::string& folder);  // by name; empty when there is no such folder
 };

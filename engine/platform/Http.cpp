@@ -11,7 +11,8 @@
 
 const std::string& HttpResponse::Header(std::string_view name) const {
     static const std::string none;
-    const auto found = std::find_if(headers.begin(), headers.end(), [&](const HttpHeader& header) { return EqualsIgnoringCase(header.name, name); });
+    const auto found = std::find_if(headers.begin(), headers.end(),
+        [&](const HttpHeader& header) { return EqualsIgnoringCase(header.name, name); });
     return found == headers.end() ? none : found->value;
 }
 
@@ -42,25 +43,30 @@ struct HttpTransfer {
             curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.c_str());
         }
         headers = curl_slist_append(headers, "Expect:");        // or some servers let a long body wait
-        for (const HttpHeader& header : request.headers) headers = curl_slist_append(headers, (header.name + (header.value.empty() ? ";" : ": " + header.value)).c_str());
+        for (const HttpHeader& header : request.headers)
+            headers =
+                curl_slist_append(headers, (header.name + (header.value.empty() ? ";" : ": " + header.value)).c_str());
         curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
         curl_easy_setopt(handle, CURLOPT_PRIVATE, this);
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
-        curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
-            self->response.body.append(bytes, size * count);
-            return size * count;
-        });
+        curl_easy_setopt(
+            handle, CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+                self->response.body.append(bytes, size * count);
+                return size * count;
+            });
         curl_easy_setopt(handle, CURLOPT_HEADERDATA, this);
-        curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
-            self->TakeHeader(std::string_view(bytes, size * count));
-            return size * count;
-        });
+        curl_easy_setopt(
+            handle, CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+                self->TakeHeader(std::string_view(bytes, size * count));
+                return size * count;
+            });
     }
 
     void TakeHeader(std::string_view line) {
         if (line.starts_with("HTTP/")) response.headers.clear();            // the answer after a redirect
         const size_t colon = line.find(':');
-        if (colon != line.npos) response.headers.push_back({std::string(line.substr(0, colon)), std::string(Trim(line.substr(colon + 1)))});
+        if (colon != line.npos)
+            response.headers.push_back({std::string(line.substr(0, colon)), std::string(Trim(line.substr(colon + 1)))});
     }
 
     void Finish(CURLcode result) {
@@ -156,13 +162,16 @@ static Task<HttpResponse> SendForReal(HttpRequest request, CancellationToken tok
     auto* transfer = new HttpTransfer(std::move(request));
     const TaskSource<HttpResponse> source = transfer->source;
     const Task<HttpResponse> task = transfer->task;
-    transfer->onCancel = token.OnCancel([source] { if (source.TrySetCancelled()) HttpThread::Get().Wake(); });
+    transfer->onCancel = token.OnCancel([source] {
+        if (source.TrySetCancelled()) HttpThread::Get().Wake();
+    });
     HttpThread::Get().Add(transfer);            // which deletes it in the end
     return task;
 }
 
 Task<HttpResponse> Http::Offline(HttpRequest request, CancellationToken) {
-    return Task<HttpResponse>::FromResult(HttpResponse{.address = std::move(request.address), .error = "There is no network."});
+    return Task<HttpResponse>::FromResult(
+        HttpResponse{.address = std::move(request.address), .error = "There is no network."});
 }
 
 static std::mutex transportLock;
@@ -177,14 +186,23 @@ void Http::SetTransport(HttpTransport transport) {
 
 Task<HttpResponse> Http::Send(HttpRequest request, CancellationToken token) {
     for (const HttpHeader& header : request.headers)
-        if ((header.name + header.value).find_first_of("\r\n") != std::string::npos) throw ArgumentException("A header can't have several lines.", header.name);
+        if ((header.name + header.value).find_first_of("\r\n") != std::string::npos)
+            throw ArgumentException("A header can't have several lines.", header.name);
     std::unique_lock guard(transportLock);
     const HttpTransport transport = Transport();
     guard.unlock();
     return transport(std::move(request), std::move(token));
 }
-Task<HttpResponse> Http::Get(std::string address, CancellationToken token) { return Send({.address = std::move(address)}, std::move(token)); }
-Task<HttpResponse> Http::Head(std::string address, CancellationToken token) { return Send({.method = "HEAD", .address = std::move(address)}, std::move(token)); }
+Task<HttpResponse> Http::Get(std::string address, CancellationToken token) {
+    return Send({.address = std::move(address)}, std::move(token));
+}
+Task<HttpResponse> Http::Head(std::string address, CancellationToken token) {
+    return Send({.method = "HEAD", .address = std::move(address)}, std::move(token));
+}
 Task<HttpResponse> Http::Post(std::string address, std::string body, std::string contentType, CancellationToken token) {
-    return Send({.method = "POST", .address = std::move(address), .body = std::move(body), .headers = {{"Content-Type", std::move(contentType)}}}, std::move(token));
+    return Send({.method = "POST",
+                    .address = std::move(address),
+                    .body = std::move(body),
+                    .headers = {{"Content-Type", std::move(contentType)}}},
+        std::move(token));
 }

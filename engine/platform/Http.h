@@ -5,7 +5,9 @@
 #include <string_view>
 #include <vector>
 
-struct HttpHeader { std::string name, value; };
+struct HttpHeader {
+    std::string name, value;
+};
 
 struct HttpRequest {
     std::string method = "GET";
@@ -38,8 +40,9 @@ public:
     static Task<HttpResponse> Send(HttpRequest request, CancellationToken token = CancellationToken());
     static Task<HttpResponse> Get(std::string address, CancellationToken token = CancellationToken());
     static Task<HttpResponse> Head(std::string address, CancellationToken token = CancellationToken());
-    static Task<HttpResponse> Post(std::string address, std::string body, std::string contentType = "application/json", CancellationToken token = CancellationToken());
+    static Task<HttpResponse> Post(std::string address, std::string body, std::string contentType = "application/json",
+        CancellationToken token = CancellationToken());
 
     static void SetTransport(HttpTransport transport);              // none: the real network
-    static Task<HttpResponse> Offline(HttpRequest request, CancellationToken token);        // a transport without a network
+    static Task<HttpResponse> Offline(HttpRequest request, CancellationToken token);  // a transport without a network
 };

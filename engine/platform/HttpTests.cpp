@@ -34,10 +34,12 @@ private:
             std::string request(10000, '\0');
             request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
             std::string answer = "HTTP/1.1 200 OK\r\nDate: today\r\nConnection: close\r\n\r\n" + request;
-            if (request.starts_with("GET /old")) answer = "HTTP/1.1 302 Found\r\nDate: yesterday\r\nLocation: /new\r\nConnection: close\r\n\r\n";
-            if (request.starts_with("GET /file")) answer = "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
+            if (request.starts_with("GET /old"))
+                answer = "HTTP/1.1 302 Found\r\nDate: yesterday\r\nLocation: /new\r\nConnection: close\r\n\r\n";
+            if (request.starts_with("GET /file"))
+                answer = "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
             if (request.starts_with("GET /none")) answer = "HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\ngone";
-            if (request.starts_with("GET /slow")) (void)!read(client, answer.data(), 1);        // until the game gives up
+            if (request.starts_with("GET /slow")) (void)!read(client, answer.data(), 1);  // until the game gives up
             else (void)!write(client, answer.data(), answer.size());
             close(client);
         }
@@ -78,18 +80,20 @@ TEST_CASE("a request without an answer ends all the same") {
     CHECK(late.status == 0);
     CHECK(late.hasTimedOut);
     CHECK_FALSE(late.error.empty());
-    CHECK(Await(Http::Get(server.address + "/file")).status == 0);          // redirects stay on the web
+    CHECK(Await(Http::Get(server.address + "/file")).status == 0);  // redirects stay on the web
     CHECK(Await(Http::Get("http://127.0.0.1:1/")).status == 0);
 
     const CancellationSource source;
     const Task<HttpResponse> task = Http::Get(server.address + "/slow", source.Token());
     source.Cancel();
     CHECK(task.IsCancelled());
-    CHECK(Await(Http::Get(server.address)).status == 200);                  // the server is free again
+    CHECK(Await(Http::Get(server.address)).status == 200);  // the server is free again
 }
 
 TEST_CASE("a test answers in place of the network") {
-    Http::SetTransport([](HttpRequest request, CancellationToken) { return Task<HttpResponse>::FromResult(HttpResponse{.status = 204, .body = request.method}); });
+    Http::SetTransport([](HttpRequest request, CancellationToken) {
+        return Task<HttpResponse>::FromResult(HttpResponse{.status = 204, .body = request.method});
+    });
     CHECK(Await(Http::Head("https://example.com")).body == "HEAD");
     Http::SetTransport(&Http::Offline);
     CHECK_FALSE(Await(Http::Get("https://example.com")).IsSuccess());

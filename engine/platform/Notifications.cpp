@@ -21,11 +21,13 @@ void Notifications::AddChannel(NotificationChannel channel) {
     state->channels.push_back(std::move(channel));
 }
 bool Notifications::HasChannel(std::string_view id) {
-    return std::any_of(state->channels.begin(), state->channels.end(), [&](const NotificationChannel& channel) { return channel.id == id; });
+    return std::any_of(state->channels.begin(), state->channels.end(),
+        [&](const NotificationChannel& channel) { return channel.id == id; });
 }
 
 static auto Find(int id) {
-    return std::find_if(state->all.begin(), state->all.end(), [&](const Notification& notification) { return notification.id == id; });
+    return std::find_if(
+        state->all.begin(), state->all.end(), [&](const Notification& notification) { return notification.id == id; });
 }
 
 int Notifications::Schedule(Notification notification) {
@@ -38,7 +40,9 @@ int Notifications::Schedule(Notification notification) {
     return id;
 }
 
-static bool WasShown(const Notification& notification) { return notification.repeat == TimeSpan() && notification.time <= DateTime::Now(); }
+static bool WasShown(const Notification& notification) {
+    return notification.repeat == TimeSpan() && notification.time <= DateTime::Now();
+}
 
 NotificationStatus Notifications::Status(int id) {
     const auto found = Find(id);

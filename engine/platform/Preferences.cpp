@@ -68,12 +68,19 @@ struct PreferenceFile::State {
         if (isRead) return;
         isRead = true;                          // also when it fails: the game goes on without what was saved
         if (path.empty()) return;
-        try { Open(); }
-        catch (const Exception& error) { LogError("[Preferences] {0}", error.Message()); }
+        try {
+            Open();
+        } catch (const Exception& error) {
+            LogError("[Preferences] {0}", error.Message());
+        }
     }
 
-    [[noreturn]] void Fail() const { throw IOException("Can't use " + path + ": " + (database ? sqlite3_errmsg(database) : "out of memory")); }
-    void Check(int result) const { if (result != SQLITE_OK && result != SQLITE_ROW && result != SQLITE_DONE) Fail(); }
+    [[noreturn]] void Fail() const {
+        throw IOException("Can't use " + path + ": " + (database ? sqlite3_errmsg(database) : "out of memory"));
+    }
+    void Check(int result) const {
+        if (result != SQLITE_OK && result != SQLITE_ROW && result != SQLITE_DONE) Fail();
+    }
     void Run(const char* command) const { Check(sqlite3_exec(database, command, nullptr, nullptr, nullptr)); }
     sqlite3_stmt* Prepare(const char* command) const {
         sqlite3_stmt* statement = nullptr;
@@ -83,8 +90,9 @@ struct PreferenceFile::State {
 
     void Open() {
         if (const size_t slash = path.rfind('/'); slash != path.npos) Files::MakeFolder(path.substr(0, slash));
-        try { OpenOnce(); }
-        catch (const IOException& error) {
+        try {
+            OpenOnce();
+        } catch (const IOException& error) {
             const int code = database ? sqlite3_errcode(database) & 0xff : SQLITE_OK;
             Close();
             if (code != SQLITE_CORRUPT && code != SQLITE_NOTADB) throw;
@@ -95,7 +103,8 @@ struct PreferenceFile::State {
     }
 
     void OpenOnce() {
-        Check(sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
+        Check(sqlite3_open_v2(
+            path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
         sqlite3_busy_timeout(database, 1000);
         Run("PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
             "CREATE TABLE IF NOT EXISTS preferences (key TEXT PRIMARY KEY, kind INTEGER NOT NULL, value) WITHOUT ROWID");
@@ -104,13 +113,16 @@ struct PreferenceFile::State {
         sqlite3_stmt* all = Prepare("SELECT key, kind, value FROM preferences");
         int result = 0;
         while ((result = sqlite3_step(all)) == SQLITE_ROW) {
-            const auto text = [&](int column) { return std::string(reinterpret_cast<const char*>(sqlite3_column_text(all, column)), size_t(sqlite3_column_bytes(all, column))); };
+            const auto text = [&](int column) {
+                return std::string(reinterpret_cast<const char*>(sqlite3_column_text(all, column)),
+                    size_t(sqlite3_column_bytes(all, column)));
+            };
             Entry& entry = entries[text(0)];
             if (entry.isChanged) continue;      // set while the file couldn't be opened
             switch (sqlite3_column_int(all, 1)) {
-            case 1: entry.value = sqlite3_column_int(all, 2); break;
-            case 2: entry.value = float(sqlite3_column_double(all, 2)); break;
-            default: entry.value = text(2);
+                case 1: entry.value = sqlite3_column_int(all, 2); break;
+                case 2: entry.value = float(sqlite3_column_double(all, 2)); break;
+                default: entry.value = text(2);
             }
         }
         sqlite3_finalize(all);
@@ -142,8 +154,10 @@ struct PreferenceFile::State {
         sqlite3_bind_text64(statement, 1, key.data(), key.size(), SQLITE_STATIC, SQLITE_UTF8);
         if (statement == put) sqlite3_bind_int(statement, 2, int(content.value.index()));
         if (const int* number = std::get_if<int>(&content.value)) sqlite3_bind_int(statement, 3, *number);
-        else if (const float* fraction = std::get_if<float>(&content.value)) sqlite3_bind_double(statement, 3, double(*fraction));
-        else if (const std::string* text = std::get_if<std::string>(&content.value)) sqlite3_bind_text64(statement, 3, text->data(), text->size(), SQLITE_STATIC, SQLITE_UTF8);
+        else if (const float* fraction = std::get_if<float>(&content.value))
+            sqlite3_bind_double(statement, 3, double(*fraction));
+        else if (const std::string* text = std::get_if<std::string>(&content.value))
+            sqlite3_bind_text64(statement, 3, text->data(), text->size(), SQLITE_STATIC, SQLITE_UTF8);
         const int result = sqlite3_step(statement);
         sqlite3_reset(statement);
         Check(result);
@@ -155,7 +169,8 @@ struct PreferenceFile::State {
         if (holds || (changed.empty() && !mustSync)) return;
         if (!path.empty()) {
             if (!database) Open();
-            if (std::exchange(wasLight, isLight) != isLight) Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
+            if (std::exchange(wasLight, isLight) != isLight)
+                Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
             if (changed.empty()) return Run("PRAGMA wal_checkpoint(PASSIVE)");
             Run("BEGIN IMMEDIATE");
             try {
@@ -175,7 +190,9 @@ PreferenceFile::PreferenceFile(std::string path) : state(new State) { state->pat
 PreferenceFile::~PreferenceFile() = default;
 int PreferenceFile::GetInt(std::string_view key, int fallback) { return state->Get(key, fallback); }
 float PreferenceFile::GetFloat(std::string_view key, float fallback) { return state->Get(key, fallback); }
-std::string PreferenceFile::GetText(std::string_view key, std::string_view fallback) { return state->Get(key, std::string(fallback)); }
+std::string PreferenceFile::GetText(std::string_view key, std::string_view fallback) {
+    return state->Get(key, std::string(fallback));
+}
 void PreferenceFile::SetInt(std::string_view key, int value) { state->Set(key, value); }
 void PreferenceFile::SetFloat(std::string_view key, float value) { state->Set(key, value); }
 void PreferenceFile::SetText(std::string_view key, std::string_view value) { state->Set(key, std::string(value)); }
@@ -192,15 +209,21 @@ void PreferenceFile::ReleaseSaves(bool save) {
     if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();
 }
 
-static std::string InSaveFolder(const char* name) { return Files::SaveFolder().empty() ? "" : Files::SaveFolder() + name; }
+static std::string InSaveFolder(const char* name) {
+    return Files::SaveFolder().empty() ? "" : Files::SaveFolder() + name;
+}
 
 PreferenceFile& Preferences::File() {
-    struct MainFile : PreferenceFile { MainFile() : PreferenceFile(InSaveFolder("/preferences.db")) {} };
+    struct MainFile : PreferenceFile {
+        MainFile() : PreferenceFile(InSaveFolder("/preferences.db")) {}
+    };
     static PerRun<MainFile> file;
     return *file;
 }
 PreferenceFile& Preferences::Backup() {
-    struct BackupFile : PreferenceFile { BackupFile() : PreferenceFile(InSaveFolder("/backup.db")) {} };
+    struct BackupFile : PreferenceFile {
+        BackupFile() : PreferenceFile(InSaveFolder("/backup.db")) {}
+    };
     static PerRun<BackupFile> file;
     return *file;
 }
@@ -211,14 +234,18 @@ SavesTogether::SavesTogether() {
 }
 void SavesTogether::Commit() {
     if (!std::exchange(isOpen, false)) return;
-    try { Preferences::File().ReleaseSaves(); }
-    catch (...) {
+    try {
+        Preferences::File().ReleaseSaves();
+    } catch (...) {
         Preferences::Backup().ReleaseSaves(false);
         throw;
     }
     Preferences::Backup().ReleaseSaves();
 }
 SavesTogether::~SavesTogether() {
-    try { Commit(); }
-    catch (const Exception& error) { LogError("[Preferences] {0}", error.Message()); }
+    try {
+        Commit();
+    } catch (const Exception& error) {
+        LogError("[Preferences] {0}", error.Message());
+    }
 }

@@ -21,10 +21,10 @@ public:
     bool HasKey(std::string_view key);
     void DeleteKey(std::string_view key);
     void DeleteAll();
-    void Save();                                // IOException when it fails: nothing is lost, and it can be tried again
-    void SaveLightly();                         // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
-    void HoldSaves();                           // until ReleaseSaves, Save only notes that it was called; see SavesTogether
-    void ReleaseSaves(bool save = true);        // false forgets the calls
+    void Save();  // IOException when it fails: nothing is lost, and it can be tried again
+    void SaveLightly();  // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
+    void HoldSaves();  // until ReleaseSaves, Save only notes that it was called; see SavesTogether
+    void ReleaseSaves(bool save = true);  // false forgets the calls
 
 private:
     struct State;
@@ -37,7 +37,9 @@ class Preferences {
 public:
     static int GetInt(std::string_view key, int fallback = 0) { return File().GetInt(key, fallback); }
     static float GetFloat(std::string_view key, float fallback = 0) { return File().GetFloat(key, fallback); }
-    static std::string GetText(std::string_view key, std::string_view fallback = "") { return File().GetText(key, fallback); }
+    static std::string GetText(std::string_view key, std::string_view fallback = "") {
+        return File().GetText(key, fallback);
+    }
     static void SetInt(std::string_view key, int value) { File().SetInt(key, value); }
     static void SetFloat(std::string_view key, float value) { File().SetFloat(key, value); }
     static void SetText(std::string_view key, std::string_view value) { File().SetText(key, value); }
@@ -48,7 +50,7 @@ public:
     static void SaveLightly() { File().SaveLightly(); }
 
     static PreferenceFile& File();
-    static PreferenceFile& Backup();            // a second file for what must survive the loss of the first
+    static PreferenceFile& Backup();  // a second file for what must survive the loss of the first
 };
 
 // Makes all saves of the preferences within its life one, so that a kill at any moment leaves all of them or
@@ -59,7 +61,7 @@ public:
     SavesTogether();
     ~SavesTogether();
     SavesTogether(const SavesTogether&) = delete;
-    void Commit();                              // the backup comes last: it never knows more than the preferences
+    void Commit();  // the backup comes last: it never knows more than the preferences
 
 private:
     bool isOpen = true;

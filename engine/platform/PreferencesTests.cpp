@@ -66,7 +66,8 @@ TEST_CASE("the game killed at any moment finds all of one save or nothing of it"
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
         PreferenceFile file(path);
-        torn += file.GetInt("first") != file.GetInt("second") || file.GetText("padding").size() != size_t(file.GetInt("first") % 9) * 1000;
+        torn += file.GetInt("first") != file.GetInt("second") ||
+                file.GetText("padding").size() != size_t(file.GetInt("first") % 9) * 1000;
         lost += file.GetInt("first") < saved;
         progress = file.GetInt("first");
     }

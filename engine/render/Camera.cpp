@@ -8,8 +8,8 @@
 #include <glm/gtc/matrix_transform.hpp>
 #include <glm/gtc/quaternion.hpp>
 
-TYPE_TABLE(Camera, Component, FIELD(isOrthographic), FIELD(orthographicSize), FIELD(fieldOfView), FIELD(nearest), FIELD(farthest), FIELD(order), FIELD(layers),
-    FIELD(clearsPicture), FIELD(background), FIELD(area));
+TYPE_TABLE(Camera, Component, FIELD(isOrthographic), FIELD(orthographicSize), FIELD(fieldOfView), FIELD(nearest),
+    FIELD(farthest), FIELD(order), FIELD(layers), FIELD(clearsPicture), FIELD(background), FIELD(area));
 
 void Camera::OnEnable() { SceneDrawing::Add(this); }
 void Camera::OnDisable() { SceneDrawing::Remove(this); }
@@ -39,7 +39,8 @@ float Camera::Aspect() const {
 
 // Half the width and height that it shows at a distance.
 static Vector2 HalfView(const Camera& camera, float distance) {
-    const float half = camera.isOrthographic ? camera.orthographicSize : distance * std::tan(camera.fieldOfView * Pi / 360);
+    const float half =
+        camera.isOrthographic ? camera.orthographicSize : distance * std::tan(camera.fieldOfView * Pi / 360);
     return {half * camera.Aspect(), half};
 }
 
@@ -51,7 +52,8 @@ Vector3 Camera::WorldToViewport(Vector3 point) const {
 
 Vector3 Camera::ViewportToWorld(Vector3 point) const {
     const Vector2 half = HalfView(*this, point.z);
-    return object->Position() + object->Rotation() * Vector3((point.x * 2 - 1) * half.x, (point.y * 2 - 1) * half.y, point.z);
+    return object->Position() +
+           object->Rotation() * Vector3((point.x * 2 - 1) * half.x, (point.y * 2 - 1) * half.y, point.z);
 }
 
 Vector3 Camera::WorldToScreen(Vector3 point) const {
@@ -80,8 +82,10 @@ Matrix Camera::WorldToClip() const {
     view[3] = Vector4(back * -object->Position(), 1);
     for (int column = 0; column < 4; ++column) view[column].z = -view[column].z;        // OpenGL looks along -z
     const float aspect = Aspect();
-    return (isOrthographic ? glm::ortho(-orthographicSize * aspect, orthographicSize * aspect, -orthographicSize, orthographicSize, nearest, farthest)
-        : glm::perspective(fieldOfView * Pi / 180, aspect, nearest, farthest)) * view;
+    return (isOrthographic ? glm::ortho(-orthographicSize * aspect, orthographicSize * aspect, -orthographicSize,
+                                 orthographicSize, nearest, farthest)
+                           : glm::perspective(fieldOfView * Pi / 180, aspect, nearest, farthest)) *
+           view;
 }
 
 void Camera::Draw() {

@@ -27,10 +27,10 @@ public:
     Ray ScreenToRay(Vector2 point) const;
     Ray ViewportToRay(Vector2 point) const;
     float Aspect() const;                       // width by height
-    bool Sees(const Component* thing) const { return layers >> (thing->object->layer & 31) & 1; }      // by its layer
+    bool Sees(const Component* thing) const { return layers >> (thing->object->layer & 31) & 1; }  // by its layer
     Matrix WorldToClip() const;
 
-    void Draw();                                // into its target, now: for a picture at a moment of the game's choice
+    void Draw();  // into its target, now: for a picture at a moment of the game's choice
 
 protected:
     void OnEnable() override;

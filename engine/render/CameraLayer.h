@@ -13,7 +13,9 @@ struct CameraLayer {
 
 // The same for things that stand among those of the scene, such as sprites: they are handed to its painter.
 struct SceneThings {
-    explicit SceneThings(void (*paint)(Painter& painter, const Camera& camera)) : paint(paint), next(first) { first = this; }
+    explicit SceneThings(void (*paint)(Painter& painter, const Camera& camera)) : paint(paint), next(first) {
+        first = this;
+    }
     void (*paint)(Painter& painter, const Camera& camera);
     SceneThings* next;
     static SceneThings* first;

@@ -37,9 +37,7 @@ Gpu& Gpu::Get() {
     return gpu;
 }
 
-bool Gpu::OpenWindow(const std::string& title, int width, int height) {
-    return Open(title, width, height, false);
-}
+bool Gpu::OpenWindow(const std::string& title, int width, int height) { return Open(title, width, height, false); }
 
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
     if (device) return device->hasDisplay || offscreen;
@@ -63,8 +61,10 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
         SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 4);
     }
-    const Uint32 flags = SDL_WINDOW_OPENGL | (offscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-    SDL_Window* window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
+    const Uint32 flags =
+        SDL_WINDOW_OPENGL | (offscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    SDL_Window* window =
+        SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
     SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
     if (!context) {
         std::fprintf(stderr, "OpenGL ES 3 is missing: %s\n", SDL_GetError());
@@ -146,7 +146,9 @@ void Gpu::Apply(const DrawState& state) {
     if (!IsDrawing()) return;
     Switch(GL_BLEND, state.blend != Blend::None);
     if (state.blend == Blend::Add) glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE, GL_ZERO, GL_ONE);
-    else glBlendFuncSeparate(state.blend == Blend::Alpha ? GL_SRC_ALPHA : GL_ONE, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    else
+        glBlendFuncSeparate(state.blend == Blend::Alpha ? GL_SRC_ALPHA : GL_ONE, GL_ONE_MINUS_SRC_ALPHA, GL_ONE,
+            GL_ONE_MINUS_SRC_ALPHA);
 
     Switch(GL_DEPTH_TEST, state.testsDepth || state.writesDepth);
     glDepthFunc(state.testsDepth ? GL_LEQUAL : GL_ALWAYS);
@@ -154,7 +156,8 @@ void Gpu::Apply(const DrawState& state) {
 
     Switch(GL_SCISSOR_TEST, state.clips);
     if (state.clips)                                    // OpenGL counts from below
-        glScissor(state.clip.x, Height() - state.clip.y - state.clip.height, std::max(0, state.clip.width), std::max(0, state.clip.height));
+        glScissor(state.clip.x, Height() - state.clip.y - state.clip.height, std::max(0, state.clip.width),
+            std::max(0, state.clip.height));
 
     const bool changesMask = state.drawsMask || state.erasesMask;
     Switch(GL_STENCIL_TEST, changesMask || state.mask > 0);
@@ -165,7 +168,8 @@ void Gpu::Apply(const DrawState& state) {
     glStencilOp(GL_KEEP, GL_KEEP, state.drawsMask ? GL_INCR : state.erasesMask ? GL_DECR : GL_KEEP);
 }
 
-void Gpu::DrawQuads(Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state) {
+void Gpu::DrawQuads(
+    Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state) {
     if (!IsDrawing() || quads <= 0) return;
     if (!device->vertexArray) {
         glGenVertexArrays(1, &device->vertexArray);
@@ -196,8 +200,8 @@ void Gpu::DrawQuads(Shader& shader, const VertexLayout& layout, const void* vert
         const GLint place = shader.Get().Attribute(field.name);
         if (place >= 0) {
             glEnableVertexAttribArray(GLuint(place));
-            glVertexAttribPointer(GLuint(place), field.count, isFloat ? GL_FLOAT : GL_UNSIGNED_BYTE, !isFloat, layout.stride,
-                reinterpret_cast<const void*>(offset));
+            glVertexAttribPointer(GLuint(place), field.count, isFloat ? GL_FLOAT : GL_UNSIGNED_BYTE, !isFloat,
+                layout.stride, reinterpret_cast<const void*>(offset));
             used |= 1u << place;
         }
         offset += std::size_t(field.count) * (isFloat ? 4 : 1);

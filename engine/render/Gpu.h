@@ -71,7 +71,8 @@ public:
     int Height() const;
 
     // Quads of four vertices each: top left, top right, bottom right, bottom left. They are copied.
-    void DrawQuads(Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state = {});
+    void DrawQuads(
+        Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state = {});
     void Apply(const DrawState& state);         // for code that draws by itself
 
     int drawCalls = 0;          // since the process started

@@ -4,7 +4,8 @@
 #include "engine/render/SceneDrawing.h"
 
 TYPE_TABLE(Ground, Component, FIELD(nearColor), FIELD(farColor), FIELD(cells), FIELD(cellSize), FIELD(shadowArea));
-TYPE_TABLE(GroundShadow, Component, FIELD(halfSize), FIELD(radius), FIELD(height), FIELD(strength), FIELD(lift), FIELD(staysOnGround));
+TYPE_TABLE(GroundShadow, Component, FIELD(halfSize), FIELD(radius), FIELD(height), FIELD(strength), FIELD(lift),
+    FIELD(staysOnGround));
 
 void Ground::OnEnable() { SceneDrawing::Add(this); }
 void Ground::OnDisable() { SceneDrawing::Remove(this); }

@@ -10,7 +10,8 @@
 #include <glm/geometric.hpp>
 #include <map>
 
-RECORD_TABLE(Material, FIELD(name), FIELD(color), FIELD(shade), FIELD(light), FIELD(gloss), FIELD(isIce), FIELD(isTable));
+RECORD_TABLE(
+    Material, FIELD(name), FIELD(color), FIELD(shade), FIELD(light), FIELD(gloss), FIELD(isIce), FIELD(isTable));
 
 static Color FromVector(const Vector3& v, float alpha) { return {v.x, v.y, v.z, alpha}; }
 
@@ -18,7 +19,8 @@ static Color FromVector(const Vector3& v, float alpha) { return {v.x, v.y, v.z, 
 static Color ShadeOf(const Color& color) {
     const Vector3 dark = Vector3(color.r * .70f, color.g * .62f, color.b * .74f);
     const float grey = glm::dot(dark, Vector3(.3f, .59f, .11f));
-    return FromVector(glm::clamp(glm::mix(grey + (dark - grey) * 1.12f, Vector3(.22f, .20f, .52f), .10f), 0.0f, 1.0f), 1);
+    return FromVector(
+        glm::clamp(glm::mix(grey + (dark - grey) * 1.12f, Vector3(.22f, .20f, .52f), .10f), 0.0f, 1.0f), 1);
 }
 
 void Material::SetColor(Color newColor) {
@@ -50,7 +52,9 @@ static std::map<std::string, Material, std::less<>> ReadMaterials(const std::str
     std::map<std::string, Material, std::less<>> materials;
     std::string text;
     if (!Content::Read(file, text)) return materials;
-    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) { LogError("{0}: {1}: {2}", file, where, problem); }};
+    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) {
+        LogError("{0}: {1}: {2}", file, where, problem);
+    }};
     try {
         const JsonValue all = JsonValue::ParseContent(text);
         for (const JsonMember& member : all.Members()) {
@@ -61,7 +65,9 @@ static std::map<std::string, Material, std::less<>> ReadMaterials(const std::str
             ReadJson(member.value, type, &material);
             material.name = member.key;
         }
-    } catch (const FormatException& error) { LogError("{0}: {1}", file, error.Message()); }
+    } catch (const FormatException& error) {
+        LogError("{0}: {1}", file, error.Message());
+    }
     return materials;
 }
 
@@ -71,7 +77,11 @@ static const void* FindMaterial(std::string_view path) {
     const size_t slash = path.rfind('/');
     if (slash == path.npos) return nullptr;
     auto file = files.find(path.substr(0, slash));
-    if (file == files.end()) file = files.emplace(path.substr(0, slash), ReadMaterials("materials/" + std::string(path.substr(0, slash)) + ".json")).first;
+    if (file == files.end())
+        file = files
+                   .emplace(path.substr(0, slash),
+                       ReadMaterials("materials/" + std::string(path.substr(0, slash)) + ".json"))
+                   .first;
     const auto found = file->second.find(path.substr(slash + 1));
     return found == file->second.end() ? nullptr : &found->second;
 }

@@ -13,13 +13,16 @@
 NamedMesh* NamedMesh::first = nullptr;
 
 static uint32_t Pack(const Vector3& normal) {
-    const auto bits = [](float value) { return uint32_t(int(Clamp(value, -1.0f, 1.0f) * 511 + (value < 0 ? -0.5f : 0.5f))) & 1023; };
+    const auto bits = [](float value) {
+        return uint32_t(int(Clamp(value, -1.0f, 1.0f) * 511 + (value < 0 ? -0.5f : 0.5f))) & 1023;
+    };
     return bits(normal.x) | bits(normal.y) << 10 | bits(-normal.z) << 20;
 }
 
 static uint32_t lastId = 0;
 
-Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(newName)), id(++lastId), buffers(new Buffers) {
+Mesh::Mesh(const MeshBuilder& builder, std::string newName)
+    : name(std::move(newName)), id(++lastId), buffers(new Buffers) {
     MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
     std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
     for (MeshBuilder::Vertex& vertex : vertices)
@@ -32,12 +35,14 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName) : name(std::move(new
         const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
         if (&vertex == &vertices.front()) bounds = {place, place};
         bounds.Include({place, place});
-        buffers->vertices.push_back({{place.x, place.y, place.z}, Pack(vertex.normal),
-            uint8_t(std::lround(Clamp01(vertex.paint.tone) * 254)), uint8_t(std::lround(Clamp01(vertex.open) * 255)), uint8_t(vertex.slot), 0});
+        buffers->vertices.push_back(
+            {{place.x, place.y, place.z}, Pack(vertex.normal), uint8_t(std::lround(Clamp01(vertex.paint.tone) * 254)),
+                uint8_t(std::lround(Clamp01(vertex.open) * 255)), uint8_t(vertex.slot), 0});
         runs |= vertex.along != 0;
         usedSlots |= 1u << std::min(vertex.slot, 31);
     }
-    for (size_t slot = 0; slot < materials.size(); ++slot) isClear |= (usedSlots >> slot & 1) && materials[slot].IsClear();
+    for (size_t slot = 0; slot < materials.size(); ++slot)
+        isClear |= (usedSlots >> slot & 1) && materials[slot].IsClear();
     if (runs)
         for (const MeshBuilder::Vertex& vertex : vertices) buffers->along.push_back(vertex.along);
     for (int form = 0; form < blendShapes; ++form)
@@ -74,8 +79,7 @@ Mesh::~Mesh() {
     glDeleteBuffers(GLsizei(buffers->buffers.size()), buffers->buffers.data());
 }
 
-template <class Values>
-static void Upload(std::vector<GLuint>& buffers, GLenum target, Values& values) {
+template <class Values> static void Upload(std::vector<GLuint>& buffers, GLenum target, Values& values) {
     GLuint& buffer = buffers.emplace_back();
     glGenBuffers(1, &buffer);
     glBindBuffer(target, buffer);
@@ -88,7 +92,8 @@ void Mesh::Buffers::Use() {
     if (!isNew) glBindVertexArray(vertexArray);
     if (std::exchange(hasMoved, false) && !isNew) {
         glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
-        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(MeshVertex)), vertices.data(), GL_STREAM_DRAW);
+        glBufferData(
+            GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(MeshVertex)), vertices.data(), GL_STREAM_DRAW);
     }
     if (!isNew) return;
     glGenVertexArrays(1, &vertexArray);
@@ -113,7 +118,8 @@ void Mesh::Buffers::Use() {
         if (!blends[form]) continue;
         Upload(buffers, GL_ARRAY_BUFFER, forms[form]);
         glVertexAttribPointer(4 + form, 3, GL_FLOAT, GL_FALSE, sizeof(FormVertex), nullptr);
-        glVertexAttribPointer(11 + form, 4, GL_INT_2_10_10_10_REV, GL_TRUE, sizeof(FormVertex), reinterpret_cast<void*>(12));
+        glVertexAttribPointer(
+            11 + form, 4, GL_INT_2_10_10_10_REV, GL_TRUE, sizeof(FormVertex), reinterpret_cast<void*>(12));
         glEnableVertexAttribArray(4 + form);
         glEnableVertexAttribArray(11 + form);
     }

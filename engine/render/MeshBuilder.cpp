@@ -175,7 +175,8 @@ MeshBuilder Loft(float halfX, float halfZ, float radius, const Profile& profile,
     const int center = mesh.Add({0, last.y, 0}, up, last.paint, last.open);
     const std::vector<RingPoint> ring = ringAt(last.inset);
     for (const RingPoint& r : ring) mesh.Add({r.x, last.y, r.z}, up, last.paint, last.open);
-    for (int k = 0; k < int(ring.size()); ++k) mesh.Triangle(center, center + 1 + (k + 1) % int(ring.size()), center + 1 + k);
+    for (int k = 0; k < int(ring.size()); ++k)
+        mesh.Triangle(center, center + 1 + (k + 1) % int(ring.size()), center + 1 + k);
     return mesh;
 }
 
@@ -194,7 +195,9 @@ static void FillContour(MeshBuilder& mesh, const Contour& outline, int first) {
     for (int k = 0; k < int(outline.size()); ++k) left.push_back(k);
     const float side = SignedArea(outline) > 0 ? 1.0f : -1.0f;
     const auto corner = [&](std::size_t k) { return outline[std::size_t(left[k % left.size()])]; };
-    const auto bendAt = [&](std::size_t k) { return side * Cross(corner(k) - corner(k + left.size() - 1), corner(k + 1) - corner(k)); };
+    const auto bendAt = [&](std::size_t k) {
+        return side * Cross(corner(k) - corner(k + left.size() - 1), corner(k + 1) - corner(k));
+    };
     const auto isEar = [&](std::size_t k) {
         const Vector2 A = corner(k + left.size() - 1), B = corner(k), C = corner(k + 1);
         const float bend = bendAt(k);
@@ -202,7 +205,8 @@ static void FillContour(MeshBuilder& mesh, const Contour& outline, int first) {
         for (std::size_t j = 0; j < left.size(); ++j) {
             const Vector2 P = corner(j);
             if (P == A || P == B || P == C) continue;
-            if (side * Cross(B - A, P - A) >= 0 && side * Cross(C - B, P - B) >= 0 && side * Cross(A - C, P - C) >= 0) return false;
+            if (side * Cross(B - A, P - A) >= 0 && side * Cross(C - B, P - B) >= 0 && side * Cross(A - C, P - C) >= 0)
+                return false;
         }
         return true;
     };
@@ -213,7 +217,8 @@ static void FillContour(MeshBuilder& mesh, const Contour& outline, int first) {
             for (std::size_t k = chosen = 0; k < left.size(); ++k)
                 if (std::abs(bendAt(k)) < std::abs(bendAt(chosen))) chosen = k;
         chosen %= left.size();
-        mesh.Triangle(first + left[(chosen + left.size() - 1) % left.size()], first + left[chosen], first + left[(chosen + 1) % left.size()]);
+        mesh.Triangle(first + left[(chosen + left.size() - 1) % left.size()], first + left[chosen],
+            first + left[(chosen + 1) % left.size()]);
         left.erase(left.begin() + std::ptrdiff_t(chosen));
         next = chosen;
     }
@@ -240,7 +245,8 @@ MeshBuilder Sweep(const Contour& outline, const Profile& profile, LoftStyle styl
         const ProfilePoint& p = points[k];
         for (int j = 0; j < count; ++j) {
             const Vector2 place = outline[j] - normals[j] * p.inset;
-            mesh.Add({place.x, p.y, place.y}, {normals[j].x * p.normalOut, p.normalUp, normals[j].y * p.normalOut}, p.paint, p.open);
+            mesh.Add({place.x, p.y, place.y}, {normals[j].x * p.normalOut, p.normalUp, normals[j].y * p.normalOut},
+                p.paint, p.open);
         }
         if (k > 0) JoinRings(mesh, count);
     }
@@ -356,7 +362,8 @@ MeshBuilder Tube(const Points& points, float radius, TubeStyle style) {
         for (int j = 0; j < sides; ++j) mesh.Quad(row + j, row + j + 1, next + j + 1, next + j);
     }
     if (!style.closed && style.roundEnds)
-        for (const Vector3& end : {points.front(), points.back()}) mesh.Add(Ball(radius, style.paint, 10, 8), end.x, end.y, end.z);
+        for (const Vector3& end : {points.front(), points.back()})
+            mesh.Add(Ball(radius, style.paint, 10, 8), end.x, end.y, end.z);
     return mesh;
 }
 
@@ -383,12 +390,14 @@ Points SmoothCurve(const Points& points, float step) {
         for (int j = 0; j < 32; ++j) fine.push_back(CurvePoint(at(k - 1), at(k), at(k + 1), at(k + 2), float(j) / 32));
     fine.push_back(points.back());
     std::vector<float> lengths{0};
-    for (std::size_t k = 1; k < fine.size(); ++k) lengths.push_back(lengths.back() + glm::distance(fine[k - 1], fine[k]));
+    for (std::size_t k = 1; k < fine.size(); ++k)
+        lengths.push_back(lengths.back() + glm::distance(fine[k - 1], fine[k]));
     const int steps = std::max(1, int(std::ceil(lengths.back() / step)));
     Points even;
     for (int k = 0; k <= steps; ++k) {
         const float place = lengths.back() * float(k) / float(steps);
-        const auto next = std::max<std::ptrdiff_t>(1, std::lower_bound(lengths.begin(), lengths.end() - 1, place) - lengths.begin());
+        const auto next =
+            std::max<std::ptrdiff_t>(1, std::lower_bound(lengths.begin(), lengths.end() - 1, place) - lengths.begin());
         const auto j = std::size_t(next);
         even.push_back(glm::mix(fine[j - 1], fine[j], (place - lengths[j - 1]) / (lengths[j] - lengths[j - 1])));
     }
@@ -423,11 +432,13 @@ MeshBuilder Plate(const Contour& outline, float height, float edge, Paint paint)
     MeshBuilder mesh;
     const int count = int(outline.size());
     const std::vector<Vector2> normals = ContourNormals(outline, 1);
-    const ProfilePoint points[] = {{0, 0, 1, 0}, {0, height - edge, 1, 0}, {edge * .3f, height - edge * .3f, .7f, .7f}, {edge, height, .15f, .99f}};
+    const ProfilePoint points[] = {{0, 0, 1, 0}, {0, height - edge, 1, 0}, {edge * .3f, height - edge * .3f, .7f, .7f},
+        {edge, height, .15f, .99f}};
     for (const ProfilePoint& p : points) {
         for (int k = 0; k < count; ++k) {
             const Vector2 place = outline[k] - normals[k] * p.inset;
-            mesh.Add({place.x, p.y, place.y}, {normals[k].x * p.normalOut, p.normalUp, normals[k].y * p.normalOut}, paint);
+            mesh.Add(
+                {place.x, p.y, place.y}, {normals[k].x * p.normalOut, p.normalUp, normals[k].y * p.normalOut}, paint);
         }
         if (&p != points) JoinRings(mesh, count);
     }

@@ -28,7 +28,7 @@ public:
         float along = 0;        // place on a running pattern, in units
     };
 
-    int Add(const Vector3& position, const Vector3& normal, shapes::Paint paint = {}, float open = 1);     // its number
+    int Add(const Vector3& position, const Vector3& normal, shapes::Paint paint = {}, float open = 1);  // its number
     void Triangle(int a, int b, int c);
     void Quad(int a, int b, int c, int d);
 
@@ -42,17 +42,18 @@ public:
     // A second form with the same vertices, which a renderer's weight blends in. Two at most.
     void BlendTo(const MeshBuilder& form);
 
-    int SlotOf(const Material& material);       // a new one for a new material
+    int SlotOf(const Material& material);  // a new one for a new material
 
     std::vector<Vertex> vertices;
     std::vector<uint32_t> triangles;
-    std::vector<Material> materials{Material(0xffffff)};       // by slot
+    std::vector<Material> materials{Material(0xffffff)};  // by slot
     std::vector<std::vector<Vertex>> forms;
 };
 
 namespace shapes {
 // Where a part stands: turned about z, then x, then y (radians), after being scaled.
-Matrix At(float x, float y, float z, float turnX = 0, float turnY = 0, float turnZ = 0, const Vector3& scale = Vector3(1));
+Matrix At(
+    float x, float y, float z, float turnX = 0, float turnY = 0, float turnZ = 0, const Vector3& scale = Vector3(1));
 Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale);
 Matrix TurnX(float angle);
 Matrix TurnY(float angle);
@@ -60,20 +61,20 @@ Matrix TurnZ(float angle);
 
 // One corner of a profile that runs from the outer foot up, over and inwards.
 struct Corner {
-    float inset;                // from the outline
+    float inset;  // from the outline
     float y;
     float fillet = 0;
     float open = 1;
-    Paint paint{-1};            // the part's own unless given
+    Paint paint{-1};  // the part's own unless given
 };
 using Profile = std::vector<Corner>;
 
 struct LoftStyle {
-    int steps = 6;              // per corner of the plan
-    bool cap = false;           // closes the last ring
-    int filletSteps = 4;        // per right angle
+    int steps = 6;  // per corner of the plan
+    bool cap = false;  // closes the last ring
+    int filletSteps = 4;  // per right angle
     Paint paint{};
-    float (*radius)(float inset) = nullptr;     // of the plan's corners, instead of shrinking with the inset
+    float (*radius)(float inset) = nullptr;  // of the plan's corners, instead of shrinking with the inset
 };
 
 // A rounded rectangle (half sizes, corner radius) swept by a profile: most shapes of the game.
@@ -101,8 +102,9 @@ private:
     std::vector<float> lengths;
 };
 
-MeshBuilder Box(float width, float height, float depth, float radius, float edge, LoftStyle style = {});   // stands on y 0
-MeshBuilder Cylinder(float radius, float height, float edge, Paint paint = {});                            // stands on y 0
+MeshBuilder Box(
+    float width, float height, float depth, float radius, float edge, LoftStyle style = {});  // stands on y 0
+MeshBuilder Cylinder(float radius, float height, float edge, Paint paint = {});  // stands on y 0
 MeshBuilder Ball(float radius, Paint paint = {}, int around = 20, int down = 14);
 
 struct TubeStyle {
@@ -113,7 +115,7 @@ struct TubeStyle {
 };
 using Points = std::vector<Vector3>;
 MeshBuilder Tube(const Points& points, float radius, TubeStyle style = {});
-Points SmoothCurve(const Points& points, float step);           // through all points, one more every step
+Points SmoothCurve(const Points& points, float step);  // through all points, one more every step
 // Points on an arc: steps + 1 of them. The plane is that of the two axes named.
 Points ArcXY(float x, float y, float radius, float from, float to, int steps, float z = 0);
 Points ArcXZ(float x, float z, float radius, float from, float to, int steps, float y = 0);
@@ -124,12 +126,10 @@ Points Join(Points first, const Points& second);
 MeshBuilder Plate(const Contour& outline, float height, float edge, Paint paint = {});
 
 // A soft surface: point(u, v) for 0 … 1, its normals taken from the slopes.
-template <class Point, class Look>
-MeshBuilder Cloth(int columns, int rows, Point point, Look look);
+template <class Point, class Look> MeshBuilder Cloth(int columns, int rows, Point point, Look look);
 MeshBuilder ClothFrom(int columns, int rows, const std::vector<MeshBuilder::Vertex>& grid);
 
-template <class Point, class Look>
-MeshBuilder Cloth(int columns, int rows, Point point, Look look) {
+template <class Point, class Look> MeshBuilder Cloth(int columns, int rows, Point point, Look look) {
     std::vector<MeshBuilder::Vertex> grid;
     const float step = 1e-3f;
     for (int row = 0; row <= rows; ++row)

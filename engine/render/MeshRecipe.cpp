@@ -26,7 +26,10 @@ public:
     }
 
     bool AtEnd() const { return next == words.size(); }
-    const std::string& Peek() const { static const std::string none; return AtEnd() ? none : words[next]; }
+    const std::string& Peek() const {
+        static const std::string none;
+        return AtEnd() ? none : words[next];
+    }
     bool Take(std::string_view word) {
         if (AtEnd() || words[next] != word) return false;
         ++next;
@@ -82,11 +85,13 @@ static bool ReadPart(RecipeWords& words, MeshBuilder& part) {
     } else if (words.Take("frame")) {
         const Vector3 size = words.Numbers();
         const float rim = words.Number(), fillet = std::min(rim * .45f, size.y * .4f);
-        part = Loft(size.x / 2, size.z / 2, words.Number(rim * 2), {{0, 0, 0, .8f}, {0, size.y, fillet}, {rim, size.y, fillet}, {rim, 0, 0, .6f}});
+        part = Loft(size.x / 2, size.z / 2, words.Number(rim * 2),
+            {{0, 0, 0, .8f}, {0, size.y, fillet}, {rim, size.y, fillet}, {rim, 0, 0, .6f}});
     } else if (words.Take("plane")) {
         const float x = words.Number() / 2, z = words.Number() / 2;
         const Vector3 up(0, 1, 0);
-        part.Quad(part.Add({-x, 0, z}, up), part.Add({x, 0, z}, up), part.Add({x, 0, -z}, up), part.Add({-x, 0, -z}, up));
+        part.Quad(
+            part.Add({-x, 0, z}, up), part.Add({x, 0, z}, up), part.Add({x, 0, -z}, up), part.Add({-x, 0, -z}, up));
     } else {
         AddNamedMesh(words.TakeAny(), part);
     }

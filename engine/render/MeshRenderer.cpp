@@ -5,7 +5,8 @@
 #include "engine/render/MeshBuilder.h"
 #include "engine/render/SceneDrawing.h"
 
-TYPE_TABLE(MeshRenderer, Component, FIELD(mesh), FIELD(materials), FIELD(weights), FIELD(alpha), FIELD(order), FIELD(isHole), FIELD(shadowsGround));
+TYPE_TABLE(MeshRenderer, Component, FIELD(mesh), FIELD(materials), FIELD(weights), FIELD(alpha), FIELD(order),
+    FIELD(isHole), FIELD(shadowsGround));
 
 void MeshRenderer::OnEnable() { SceneDrawing::Add(this); }
 void MeshRenderer::OnDisable() { SceneDrawing::Remove(this); }
@@ -35,7 +36,9 @@ Material& MeshRenderer::OwnMaterial(int slot) {
 }
 
 int MeshRenderer::BlendShapeCount() const { return mesh ? mesh->blendShapes : 0; }
-float MeshRenderer::Weight(int shape) const { return shape >= 0 && shape < int(weights.size()) ? weights[size_t(shape)] : 0; }
+float MeshRenderer::Weight(int shape) const {
+    return shape >= 0 && shape < int(weights.size()) ? weights[size_t(shape)] : 0;
+}
 
 void MeshRenderer::SetWeight(int shape, float weight) {
     if (shape < 0) return;
@@ -55,7 +58,8 @@ Bounds MeshRenderer::WorldBounds() const {
     const Bounds local = LocalBounds();
     Bounds world{object->PointToWorld(local.min), object->PointToWorld(local.min)};
     for (int corner = 1; corner < 8; ++corner) {
-        const Vector3 p = object->PointToWorld({corner & 1 ? local.max.x : local.min.x, corner & 2 ? local.max.y : local.min.y, corner & 4 ? local.max.z : local.min.z});
+        const Vector3 p = object->PointToWorld({corner & 1 ? local.max.x : local.min.x,
+            corner & 2 ? local.max.y : local.min.y, corner & 4 ? local.max.z : local.min.z});
         world.Include({p, p});
     }
     return world;

@@ -20,7 +20,7 @@ public:
     int MaterialCount() const;                  // slots of the mesh
     const Material* SharedMaterial(int slot = 0) const;     // what the slot wears; none without a mesh
     void SetSharedMaterial(const Material* material, int slot = 0);
-    Material& OwnMaterial(int slot = 0);        // a copy for this renderer alone, made on first use: change it freely
+    Material& OwnMaterial(int slot = 0);  // a copy for this renderer alone, made on first use: change it freely
 
     int BlendShapeCount() const;
     float Weight(int shape) const;
@@ -36,5 +36,5 @@ protected:
 
 private:
     std::vector<std::unique_ptr<Material>> ownMaterials;
-    std::shared_ptr<Mesh> ownMesh;              // stays until its last picture is drawn
+    std::shared_ptr<Mesh> ownMesh;  // stays until its last picture is drawn
 };

@@ -90,7 +90,7 @@ Painter::~Painter() {
 }
 
 void Painter::State::Forget() {
-    std::erase_if(batches, [](const Batch& batch) { return batch.copies.empty(); });    // not seen in the last picture
+    std::erase_if(batches, [](const Batch& batch) { return batch.copies.empty(); });  // not seen in the last picture
     for (Batch& batch : batches) {
         batch.copies.clear();
         batch.firstMaterial = ~0u;
@@ -125,7 +125,9 @@ uint32_t Painter::State::RowOf(const Material& material) {
 
 Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, BatchKind kind, int order) {
     int& last = mesh.Get().batch;
-    const auto fits = [&](const Batch& batch) { return batch.mesh == &mesh && batch.kind == kind && (kind != BatchKind::Clear || batch.order == order); };
+    const auto fits = [&](const Batch& batch) {
+        return batch.mesh == &mesh && batch.kind == kind && (kind != BatchKind::Clear || batch.order == order);
+    };
     if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
     for (last = 0; last < int(batches.size()); ++last)
         if (fits(batches[size_t(last)])) return batches[size_t(last)];
@@ -144,7 +146,11 @@ void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) 
         const bool isOwn = slot >= size_t(look.materialCount) || !look.materials[slot];
         ((isOwn ? mesh.materials[slot] : *look.materials[slot]).IsClear() ? isClear : isSolid) = true;
     }
-    Batch& batch = state->BatchFor(mesh, look.isHole ? BatchKind::Hole : isClear ? BatchKind::Clear : BatchKind::Solid, look.order);
+    Batch& batch = state->BatchFor(mesh,
+        look.isHole ? BatchKind::Hole
+        : isClear   ? BatchKind::Clear
+                    : BatchKind::Solid,
+        look.order);
     batch.hidesItself |= isSolid;
     if (batch.firstMaterial == ~0u) {
         batch.firstMaterial = state->AddRow(mesh.materials[0]);
@@ -152,15 +158,19 @@ void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) 
     }
     uint32_t rows[4];
     for (int slot = 0; slot < 4; ++slot)
-        rows[slot] = slot < look.materialCount && look.materials[slot] ? state->RowOf(*look.materials[slot]) : batch.firstMaterial + uint32_t(slot);
+        rows[slot] = slot < look.materialCount && look.materials[slot] ? state->RowOf(*look.materials[slot])
+                                                                       : batch.firstMaterial + uint32_t(slot);
     const Matrix turned = glm::transpose(place);
-    batch.copies.push_back({{turned[0], turned[1], turned[2]}, {rows[0] | rows[1] << 16, rows[2] | rows[3] << 16, batch.firstMaterial, 0},
-        {look.weights[0], look.weights[1], look.alpha, 0}});
+    batch.copies.push_back(
+        {{turned[0], turned[1], turned[2]}, {rows[0] | rows[1] << 16, rows[2] | rows[3] << 16, batch.firstMaterial, 0},
+            {look.weights[0], look.weights[1], look.alpha, 0}});
 }
 
 void Painter::DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width, Color color) {
     const Matrix turned = glm::transpose(place);
-    state->BatchFor(mesh, BatchKind::Rim, 0).copies.push_back({{turned[0], turned[1], turned[2]}, {0, 0, 0, Pack(color)}, {look.weights[0], look.weights[1], 1, width}});
+    state->BatchFor(mesh, BatchKind::Rim, 0)
+        .copies.push_back(
+            {{turned[0], turned[1], turned[2]}, {0, 0, 0, Pack(color)}, {look.weights[0], look.weights[1], 1, width}});
 }
 
 void Painter::DrawGround(const GroundLook& look) {
@@ -171,8 +181,8 @@ void Painter::DrawGround(const GroundLook& look) {
 void Painter::DrawShadow(const ShadowSpot& spot) {
     const float hover = std::max(0.0f, spot.lifted) / (spot.height + 1);
     const float soft = .06f + .16f * spot.height, cosine = std::cos(spot.turn), sine = std::sin(spot.turn);
-    const Vector2 shift = Vector2(.49f, -.33f) * spot.height;                   // away from the light
-    const Vector2 reach(cosine * shift.x - sine * shift.y, sine * shift.x + cosine * shift.y);      // as the foot lies
+    const Vector2 shift = Vector2(.49f, -.33f) * spot.height;  // away from the light
+    const Vector2 reach(cosine * shift.x - sine * shift.y, sine * shift.x + cosine * shift.y);  // as the foot lies
     const Vector2 size = spot.half + (soft + glm::abs(reach)) * (1 + hover);
     for (const Vector2 corner : {Vector2(-1, 1), Vector2(1, 1), Vector2(1, -1), Vector2(-1, -1)}) {
         const Vector2 p = corner * size;
@@ -183,9 +193,11 @@ void Painter::DrawShadow(const ShadowSpot& spot) {
 
 void Painter::DrawPicture(const Texture& texture, const PictureQuad& quad, int order, bool testsDepth) {
     std::vector<PictureRun>& runs = state->pictures;
-    auto run = std::find_if(runs.begin(), runs.end(), [&](const PictureRun& r) { return r.order == order && r.testsDepth == testsDepth && r.texture == texture; });
+    auto run = std::find_if(runs.begin(), runs.end(),
+        [&](const PictureRun& r) { return r.order == order && r.testsDepth == testsDepth && r.texture == texture; });
     if (run == runs.end()) run = runs.insert(run, {texture, testsDepth, order, {}});
-    const Vector2 uv[] = {{quad.area.x, quad.area.y}, {quad.area.z, quad.area.y}, {quad.area.z, quad.area.w}, {quad.area.x, quad.area.w}};
+    const Vector2 uv[] = {
+        {quad.area.x, quad.area.y}, {quad.area.z, quad.area.y}, {quad.area.z, quad.area.w}, {quad.area.x, quad.area.w}};
     for (int k = 0; k < 4; ++k) run->vertices.push_back({quad.corners[k], uv[k], Pack(quad.tint), quad.glow});
 }
 
@@ -224,7 +236,8 @@ void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy) {
     glBindBuffer(GL_ARRAY_BUFFER, copyBuffer);
     const size_t start = firstCopy * sizeof(MeshCopy);
     const auto at = [&](size_t member) { return reinterpret_cast<const void*>(start + member); };
-    for (GLuint row = 0; row < 3; ++row) glVertexAttribPointer(6 + row, 4, GL_FLOAT, GL_FALSE, sizeof(MeshCopy), at(row * sizeof(Vector4)));
+    for (GLuint row = 0; row < 3; ++row)
+        glVertexAttribPointer(6 + row, 4, GL_FLOAT, GL_FALSE, sizeof(MeshCopy), at(row * sizeof(Vector4)));
     glVertexAttribIPointer(9, 4, GL_UNSIGNED_INT, sizeof(MeshCopy), at(offsetof(MeshCopy, slots)));
     glVertexAttribPointer(10, 4, GL_FLOAT, GL_FALSE, sizeof(MeshCopy), at(offsetof(MeshCopy, look)));
     for (GLuint place = 6; place <= 10; ++place) {
@@ -248,7 +261,9 @@ void Painter::State::DrawBatches(Shader& shader, BatchKind kind) {
 
 // First marks what the rimmed things cover, then draws them a little larger wherever nothing is marked.
 void Painter::State::DrawRims() {
-    if (std::none_of(batches.begin(), batches.end(), [](const Batch& batch) { return batch.kind == BatchKind::Rim && !batch.copies.empty(); })) return;
+    if (std::none_of(batches.begin(), batches.end(),
+            [](const Batch& batch) { return batch.kind == BatchKind::Rim && !batch.copies.empty(); }))
+        return;
     Gpu& gpu = Gpu::Get();
     Shader& rim = RimShader();
     rim.Set("toClip", toClip);
@@ -261,7 +276,7 @@ void Painter::State::DrawRims() {
     glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
     rim.Set("wider", 0.0f);
     DrawBatches(rim, BatchKind::Rim);
-    glStencilFunc(GL_EQUAL, 0, 0xff);                   // and marks what it drew: clear rims overlap without a seam
+    glStencilFunc(GL_EQUAL, 0, 0xff);  // and marks what it drew: clear rims overlap without a seam
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     rim.Set("wider", 1.0f);
     DrawBatches(rim, BatchKind::Rim);
@@ -297,7 +312,7 @@ void Painter::End() {
         ground.Set("nearColor", Vector3(look.nearColor.r, look.nearColor.g, look.nearColor.b));
         const Vector3 far(look.farColor.r, look.farColor.g, look.farColor.b);
         ground.Set("farColor", far);
-        ground.Set("shadowColor", far * Vector3(.514f, .568f, .721f));         // lit by the sky alone
+        ground.Set("shadowColor", far * Vector3(.514f, .568f, .721f));  // lit by the sky alone
         static const VertexLayout corners({{"corner", 2}});
         const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
         gpu.DrawQuads(ground, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
@@ -336,24 +351,27 @@ void Painter::End() {
             Shader& picture = PictureShader();
             picture.Set("toClip", state->toClip);
             picture.Set("picture", run.texture);
-            picture.Set("isMultiplied", run.texture && (run.texture.Get()->isTarget || run.texture.Get()->style.multiplied) ? 1.0f : 0.0f);
+            picture.Set("isMultiplied",
+                run.texture && (run.texture.Get()->isTarget || run.texture.Get()->style.multiplied) ? 1.0f : 0.0f);
             static const VertexLayout layout({{"position", 3}, {"uv", 2}, {"tint", 4, VertexField::Byte}, {"glow", 1}});
-            gpu.DrawQuads(picture, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
+            gpu.DrawQuads(
+                picture, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
         }
     }
 }
 
 Texture Painter::PaintShadowMap(const Vector4& area) {
-    const float pixels = 32;                    // per unit
+    const float pixels = 32;  // per unit
     const int width = int((area.z - area.x) * pixels), height = int((area.w - area.y) * pixels);
     Gpu& gpu = Gpu::Get();
-    RenderTexture map(width, height, {.plain = true}), foot(width, height, {.plain = true}), half(width, height, {.plain = true});
+    RenderTexture map(width, height, {.plain = true}), foot(width, height, {.plain = true}),
+        half(width, height, {.plain = true});
     const Vector2 all[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
     static const VertexLayout corners({{"position", 2}});
     struct Layer {
         float shift, blur, strength;
     };
-    for (const Layer& layer : {Layer{0, .055f, .62f}, Layer{1, .10f, .60f}}) {      // where things stand; what they cast
+    for (const Layer& layer : {Layer{0, .055f, .62f}, Layer{1, .10f, .60f}}) {  // where things stand; what they cast
         if (!gpu.Begin(foot)) return {};
         gpu.Clear({0, 0, 0, 0});
         state->SendCopies();

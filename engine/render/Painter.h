@@ -56,7 +56,8 @@ public:
 
     void Begin(const Matrix& worldToClip);
     void Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look = {});
-    void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width, Color color);      // around what all rims enclose; pixels
+    void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width,
+        Color color);      // around what all rims enclose; pixels
     void DrawGround(const GroundLook& look);
     void DrawShadow(const ShadowSpot& spot);
     void DrawPicture(const Texture& texture, const PictureQuad& quad, int order = 0, bool testsDepth = true);

@@ -65,7 +65,8 @@ void main() {
     habits = vec4(paint.y / 255., b.a, a.a * look.z, c.a);
     pattern = vec2(along == 0. ? -1. : along + d.x, d.z);
     gl_Position = toClip * vec4(place, 1.);
-})", light + R"(
+})",
+        light + R"(
 in vec3 facing, place;
 in vec3 base, shade, light;
 in vec4 habits;
@@ -99,7 +100,8 @@ void main() {
 Shader& GroundShader() {
     static Shader shader(R"(
 in vec2 corner; uniform mat4 toClip; out vec2 place;
-void main() { place = corner; gl_Position = toClip * vec4(corner.x, 0., corner.y, 1.); })", light + R"(
+void main() { place = corner; gl_Position = toClip * vec4(corner.x, 0., corner.y, 1.); })",
+        light + R"(
 in vec2 place; out vec4 color;
 uniform sampler2D map; uniform vec4 mapArea, grid; uniform float cell; uniform vec3 nearColor, farColor, shadowColor;
 void main() {
@@ -119,7 +121,8 @@ Shader& ShadowShader() {
     static Shader shader(R"(
 in vec3 position; in vec2 place; in vec4 foot, reach; uniform mat4 toClip;
 out vec2 p; out vec4 box, fall;
-void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })", light + R"(
+void main() { p = place; box = foot; fall = reach; gl_Position = toClip * vec4(position, 1.); })",
+        light + R"(
 uniform vec3 color_; in vec2 p; in vec4 box, fall; out vec4 color;       // half size, corner radius, strength; shift, softness, hovering
 void main() {
     float contact = (1. - smoothstep(-.04, .085, RoundedBox(p, box.xy, box.z))) * (1. - smoothstep(0., .5, fall.w)), thrown = 0.;
@@ -138,7 +141,8 @@ Shader& PictureShader() {
     static Shader shader(R"(
 in vec3 position; in vec2 uv; in vec4 tint; in float glow; uniform mat4 toClip;
 out vec2 at; out vec4 dye;
-void main() { at = uv; dye = vec4(tint.rgb * tint.a, tint.a); dye.a *= 1. - glow; gl_Position = toClip * vec4(position, 1.); })", R"(
+void main() { at = uv; dye = vec4(tint.rgb * tint.a, tint.a); dye.a *= 1. - glow; gl_Position = toClip * vec4(position, 1.); })",
+        R"(
 in vec2 at; in vec4 dye; out vec4 color; uniform sampler2D picture; uniform float isMultiplied;
 void main() { vec4 c = texture(picture, at); if (isMultiplied < .5) c.rgb *= c.a; color = c * dye; })");
     return shader;
@@ -154,7 +158,8 @@ void main() {
     vec2 away = (toClip * vec4(Facing(), 0.)).xy / pixel;
     gl_Position.xy += away / max(length(away), .001) * look.w * pixel * wider * gl_Position.w;
     tint = vec4(uvec4(slots.w, slots.w >> 8, slots.w >> 16, slots.w >> 24) & 255u) / 255.;
-})", "flat in vec4 tint; out vec4 color; void main() { color = vec4(tint.rgb * tint.a, tint.a); }");
+})",
+        "flat in vec4 tint; out vec4 color; void main() { color = vec4(tint.rgb * tint.a, tint.a); }");
     return shader;
 }
 
@@ -165,14 +170,16 @@ void main() {
     vec3 p = Place();
     vec2 at = p.xz + shift * (p.y * vec2(.49, -.33) + Facing().xz * .03);         // makes up for rounded edges
     gl_Position = vec4((at - area.xy) / (area.zw - area.xy) * 2. - 1., 0., 1.);
-})", "out vec4 color; void main() { color = vec4(1.); }");
+})",
+        "out vec4 color; void main() { color = vec4(1.); }");
     return shader;
 }
 
 Shader& BlurShader() {
     static Shader shader(R"(
 in vec2 position; out vec2 at;
-void main() { at = vec2(position.x, -position.y) * .5 + .5; gl_Position = vec4(position, 0., 1.); })", R"(
+void main() { at = vec2(position.x, -position.y) * .5 + .5; gl_Position = vec4(position, 0., 1.); })",
+        R"(
 in vec2 at; out vec4 color; uniform sampler2D picture; uniform vec2 step_; uniform float width, strength;
 void main() {
     float sum = 0., weights = 0.;

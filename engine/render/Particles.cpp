@@ -11,9 +11,12 @@
 #include <glm/gtc/matrix_transform.hpp>
 #include <limits>
 
-TYPE_TABLE(Particles, Component, FIELD(look), FIELD(color), FIELD(playsOnEnable), FIELD(unscaled), METHOD(Play), METHOD(Stop), METHOD(Restart), METHOD(Clear));
-RECORD_TABLE(ParticleLook, FIELD(shape), FIELD(mesh), FIELD(materials), FIELD(delay), FIELD(burst), FIELD(rate), FIELD(duration), FIELD(loops), FIELD(life), FIELD(size), FIELD(speed), FIELD(spread),
-    FIELD(area), FIELD(gravity), FIELD(drag), FIELD(turning), FIELD(tumbles), FIELD(lands), FIELD(endSize), FIELD(fadeFrom), FIELD(glow), FIELD(colors), FIELD(drift));
+TYPE_TABLE(Particles, Component, FIELD(look), FIELD(color), FIELD(playsOnEnable), FIELD(unscaled), METHOD(Play),
+    METHOD(Stop), METHOD(Restart), METHOD(Clear));
+RECORD_TABLE(ParticleLook, FIELD(shape), FIELD(mesh), FIELD(materials), FIELD(delay), FIELD(burst), FIELD(rate),
+    FIELD(duration), FIELD(loops), FIELD(life), FIELD(size), FIELD(speed), FIELD(spread), FIELD(area), FIELD(gravity),
+    FIELD(drag), FIELD(turning), FIELD(tumbles), FIELD(lands), FIELD(endSize), FIELD(fadeFrom), FIELD(glow),
+    FIELD(colors), FIELD(drift));
 
 static constexpr double never = std::numeric_limits<double>::infinity();
 
@@ -54,7 +57,8 @@ void Particles::OnDisable() {
 bool Particles::IsPlaying() const { return !plays.empty() && Now() < plays.back().stop; }
 
 bool Particles::IsAlive() const {
-    return std::any_of(plays.begin(), plays.end(), [&](const Round& round) { return Now() < round.stop + double(look.life.y); });
+    return std::any_of(
+        plays.begin(), plays.end(), [&](const Round& round) { return Now() < round.stop + double(look.life.y); });
 }
 
 void Particles::Play() {
@@ -62,8 +66,10 @@ void Particles::Play() {
     const double now = Now();
     std::erase_if(plays, [&](const Round& round) { return round.stop + double(look.life.y) < now; });
     const Vector3 place = Position();
-    const auto seed = uint32_t(int64_t(now * 1000)) ^ uint32_t(int64_t(place.x * 100) * 73856093) ^ uint32_t(int64_t(place.z * 100) * 19349663);
-    plays.push_back({now + double(look.delay), look.loops ? never : now + double(look.delay + (look.rate > 0 ? look.duration : 0)), seed});
+    const auto seed = uint32_t(int64_t(now * 1000)) ^ uint32_t(int64_t(place.x * 100) * 73856093) ^
+                      uint32_t(int64_t(place.z * 100) * 19349663);
+    plays.push_back({now + double(look.delay),
+        look.loops ? never : now + double(look.delay + (look.rate > 0 ? look.duration : 0)), seed});
     places.clear();
 }
 
@@ -71,7 +77,9 @@ void Particles::Stop() {
     if (IsPlaying()) plays.back().stop = Now();
 }
 
-float Particles::LongestLife() const { return look.delay + look.life.y + (look.rate > 0 || look.loops ? look.duration : 0); }
+float Particles::LongestLife() const {
+    return look.delay + look.life.y + (look.rate > 0 || look.loops ? look.duration : 0);
+}
 
 void Particles::PlayAll(Object* tree) {
     for (Particles* particles : tree->GetAllInChildren<Particles>(true)) particles->Play();
@@ -87,7 +95,8 @@ void Particles::RestartAll(Object* tree) {
 }
 float Particles::LongestLifeOf(const Object* tree) {
     float longest = 0;
-    for (const Particles* particles : tree->GetAllInChildren<Particles>(true)) longest = std::max(longest, particles->LongestLife());
+    for (const Particles* particles : tree->GetAllInChildren<Particles>(true))
+        longest = std::max(longest, particles->LongestLife());
     return longest;
 }
 
@@ -100,7 +109,8 @@ void Particles::OnLateFrame() {
 }
 
 Vector3 Particles::PlaceAt(double time) const {
-    const auto next = std::lower_bound(places.begin(), places.end(), time, [](const Place& place, double t) { return place.time < t; });
+    const auto next = std::lower_bound(
+        places.begin(), places.end(), time, [](const Place& place, double t) { return place.time < t; });
     if (next == places.end()) return places.empty() ? Position() : places.back().position;
     if (next == places.begin()) return next->position;
     const Place& before = *(next - 1);
@@ -112,27 +122,37 @@ static const Texture& ParticleSheet() {
     static const Texture& sheet = *new Texture([] {
         constexpr int side = 64, count = 7;
         Pixels pixels{side * count, side, std::vector<uint8_t>(size_t(side) * count * side * 4, 255)};
-        const auto edge = [](float distance) { return Clamp01(.5f - distance * 28); };         // distance in half sides
+        const auto edge = [](float distance) { return Clamp01(.5f - distance * 28); };  // distance in half sides
         for (int shape = 0; shape < count; ++shape)
             for (int row = 0; row < side; ++row)
                 for (int column = 0; column < side; ++column) {
-                    const float x = (float(column) + .5f) / side * 2 - 1, y = (float(row) + .5f) / side * 2 - 1, r = std::hypot(x, y), angle = std::atan2(x, -y);
+                    const float x = (float(column) + .5f) / side * 2 - 1, y = (float(row) + .5f) / side * 2 - 1,
+                                r = std::hypot(x, y), angle = std::atan2(x, -y);
                     float alpha = 0;
                     switch (ParticleShape(shape)) {
-                    case ParticleShape::Dot: alpha = edge(r - .92f); break;
-                    case ParticleShape::Soft: alpha = r < .45f ? Lerp(1, .75f, r / .45f) : r < 1 ? .75f * (1 - (r - .45f) / .55f) : 0; break;
-                    case ParticleShape::Star: {         // from a tip (.9 from the middle) to the notch beside it (.42)
-                        const float beside = std::abs(std::remainder(angle, 2 * Pi / 5)), notch = Pi / 5;
-                        const Vector2 point(r * std::cos(beside), r * std::sin(beside)), along = Vector2(std::cos(notch), std::sin(notch)) * .42f - Vector2(.9f, 0);
-                        alpha = edge((along.y * (point.x - .9f) - along.x * point.y) / glm::length(along) - .05f);
-                        break;
+                        case ParticleShape::Dot: alpha = edge(r - .92f); break;
+                        case ParticleShape::Soft:
+                            alpha = r < .45f ? Lerp(1, .75f, r / .45f) : r < 1 ? .75f * (1 - (r - .45f) / .55f) : 0;
+                            break;
+                        case ParticleShape::Star: {  // from a tip (.9 from the middle) to the notch beside it (.42)
+                            const float beside = std::abs(std::remainder(angle, 2 * Pi / 5)), notch = Pi / 5;
+                            const Vector2 point(r * std::cos(beside), r * std::sin(beside)),
+                                along = Vector2(std::cos(notch), std::sin(notch)) * .42f - Vector2(.9f, 0);
+                            alpha = edge((along.y * (point.x - .9f) - along.x * point.y) / glm::length(along) - .05f);
+                            break;
+                        }
+                        case ParticleShape::Square: alpha = edge(std::max(std::abs(x), std::abs(y)) - .9f); break;
+                        case ParticleShape::Streak:
+                            alpha =
+                                std::pow(std::max(0.0f, 1 - std::abs(x)), 2.0f) * std::max(0.0f, 1 - std::abs(y) * 6);
+                            break;
+                        case ParticleShape::Ring: alpha = edge(std::abs(r - .78f) - .12f); break;
+                        case ParticleShape::Crumb:
+                            alpha = edge(r - .72f - .12f * std::sin(angle * 3 + 1) - .08f * std::cos(angle * 5));
+                            break;
                     }
-                    case ParticleShape::Square: alpha = edge(std::max(std::abs(x), std::abs(y)) - .9f); break;
-                    case ParticleShape::Streak: alpha = std::pow(std::max(0.0f, 1 - std::abs(x)), 2.0f) * std::max(0.0f, 1 - std::abs(y) * 6); break;
-                    case ParticleShape::Ring: alpha = edge(std::abs(r - .78f) - .12f); break;
-                    case ParticleShape::Crumb: alpha = edge(r - .72f - .12f * std::sin(angle * 3 + 1) - .08f * std::cos(angle * 5)); break;
-                    }
-                    pixels.rgba[(size_t(row) * side * count + size_t(shape * side + column)) * 4 + 3] = uint8_t(Clamp01(alpha) * 255 + .5f);
+                    pixels.rgba[(size_t(row) * side * count + size_t(shape * side + column)) * 4 + 3] =
+                        uint8_t(Clamp01(alpha) * 255 + .5f);
                 }
         return pixels;
     }());
@@ -142,11 +162,11 @@ static const Texture& ParticleSheet() {
 // What one of them is like at one moment.
 namespace {
 struct Speck {
-    Vector3 place;                              // from where it began
-    float size, turn, flat;                     // flat: seen from its side at 0
-    Vector3 axis;                               // that a solid one turns about
+    Vector3 place;  // from where it began
+    float size, turn, flat;  // flat: seen from its side at 0
+    Vector3 axis;  // that a solid one turns about
     Color tint;
-    float chance;                               // for whoever draws it
+    float chance;  // for whoever draws it
 };
 }
 
@@ -154,7 +174,8 @@ static bool Follow(const ParticleLook& look, BitChance chance, float age, Speck&
     const float life = chance.Between(look.life), part = age / life;
     if (age < 0 || part >= 1) return false;
     // Straight up, leaning away by up to the spread, evenly over the directions.
-    const float cosine = Lerp(1, std::cos(look.spread * Pi / 180), chance.Next()), sine = std::sqrt(std::max(0.0f, 1 - cosine * cosine));
+    const float cosine = Lerp(1, std::cos(look.spread * Pi / 180), chance.Next()),
+                sine = std::sqrt(std::max(0.0f, 1 - cosine * cosine));
     const float around = chance.Next() * 2 * Pi, speed = chance.Between(look.speed);
     const Vector3 velocity = Vector3(std::cos(around) * sine, cosine, std::sin(around) * sine) * speed;
     const float drag = std::max(look.drag, .001f), slowed = (1 - std::exp(-drag * age)) / drag;
@@ -164,7 +185,9 @@ static bool Follow(const ParticleLook& look, BitChance chance, float age, Speck&
     speck.turn = (chance.Next() * 360 + chance.Between(look.turning) * slowed) * Pi / 180;
     speck.flat = look.tumbles ? std::cos(speck.turn * 1.7f + chance.Next() * 6) : 1;
     speck.axis = glm::normalize(Vector3(chance.Next() - .5f, chance.Next() * .4f + .1f, chance.Next() - .5f));
-    Color tint = look.colors.empty() ? Color() : look.colors[size_t(chance.Next() * float(look.colors.size())) % look.colors.size()];
+    Color tint = look.colors.empty()
+                     ? Color()
+                     : look.colors[size_t(chance.Next() * float(look.colors.size())) % look.colors.size()];
     const float light = look.tumbles ? .82f + .18f * std::abs(speck.flat) : 1;
     const float seen = look.fadeFrom < 1 ? Clamp01((1 - part) / (1 - look.fadeFrom)) : 1;
     speck.tint = {tint.r * light, tint.g * light, tint.b * light, tint.a * seen};
@@ -185,29 +208,43 @@ void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
         if (!Follow(look, BitChance(round.seed, index), float(now - birth), speck)) return;
         Vector3 place = Lerp(PlaceAt(birth), Position(), look.drift) + turned * speck.place * grown;
         const float size = speck.size * grown;
-        const Color tint{speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
+        const Color tint{
+            speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
         if (look.mesh) {
             if (look.lands) place.y = std::max(place.y, look.mesh->bounds.max.y * size * .5f);
-            const Material* material = look.materials.empty() ? nullptr : look.materials[size_t(speck.chance * float(look.materials.size())) % look.materials.size()];
-            const Matrix facing(Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));         // its top to the eye
-            const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis) : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
+            const Material* material =
+                look.materials.empty()
+                    ? nullptr
+                    : look.materials[size_t(speck.chance * float(look.materials.size())) % look.materials.size()];
+            const Matrix facing(
+                Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));  // its top to the eye
+            const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis)
+                                             : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
             const Matrix where = glm::scale(glm::translate(Matrix(1), place) * turn, Vector3(size));
             painter.Draw(*look.mesh, where, {.materials = &material, .materialCount = 1, .alpha = tint.a});
             return;
         }
         if (look.lands) place.y = std::max(place.y, size / 2);
-        place += towardEye * (size / 2);        // a toy that it lights up doesn't cut it
-        place += towardEye * std::max(0.0f, (size / 2 * std::abs(up.y) - place.y) / std::max(towardEye.y, .2f));       // the ground doesn't cut it
-        const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2), y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
+        place += towardEye * (size / 2);  // a toy that it lights up doesn't cut it
+        place += towardEye * std::max(0.0f, (size / 2 * std::abs(up.y) - place.y) /
+                                                std::max(towardEye.y, .2f));  // the ground doesn't cut it
+        const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2),
+                      y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
         const float left = float(look.shape) / 7, inset = .5f / (64 * 7);
-        painter.DrawPicture(ParticleSheet(), {{place - x + y, place + x + y, place + x - y, place - x - y}, {left + inset, 0, left + 1.0f / 7 - inset, 1}, tint, look.glow}, 20);
+        painter.DrawPicture(ParticleSheet(),
+            {{place - x + y, place + x + y, place + x - y, place - x - y},
+                {left + inset, 0, left + 1.0f / 7 - inset, 1}, tint, look.glow},
+            20);
     };
     for (const Round& round : plays) {
         const double end = std::min(round.stop, now);
         if (end < round.start) continue;
-        const auto roundsUntil = [&](double time) { return look.loops && look.duration > 0 ? std::max(0, int((time - round.start) / double(look.duration))) : 0; };
+        const auto roundsUntil = [&](double time) {
+            return look.loops && look.duration > 0 ? std::max(0, int((time - round.start) / double(look.duration))) : 0;
+        };
         for (int burst = roundsUntil(now - longest); burst <= roundsUntil(end); ++burst)
-            for (int k = 0; k < look.burst; ++k) draw(round, -1 - k - burst * look.burst, round.start + burst * double(look.duration));
+            for (int k = 0; k < look.burst; ++k)
+                draw(round, -1 - k - burst * look.burst, round.start + burst * double(look.duration));
         if (look.rate <= 0) continue;
         const int born = int((end - round.start) * rate), gone = std::max(0, int((now - longest - round.start) * rate));
         for (int k = gone; k <= born; ++k) draw(round, k, round.start + double(k) / rate);

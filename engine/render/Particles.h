@@ -8,17 +8,20 @@
 class Particles : public Component {
 public:
     ParticleLook look;
-    Color color;                                // multiplies the look's colours
+    Color color;  // multiplies the look's colours
     bool playsOnEnable = true;
-    bool unscaled = false;                      // real time, for effects while the game stands still
+    bool unscaled = false;  // real time, for effects while the game stands still
 
-    void Play();                                // does nothing while it plays
-    void Stop();                                // no new ones; those there live on
-    void Clear() { plays.clear(); }             // takes all away at once
-    void Restart() { Clear(); Play(); }
-    bool IsPlaying() const;                     // new ones still come
-    bool IsAlive() const;                       // some are still there, or will come
-    float LongestLife() const;                  // seconds from Play until the last one is gone; endless ones count one round
+    void Play();  // does nothing while it plays
+    void Stop();  // no new ones; those there live on
+    void Clear() { plays.clear(); }  // takes all away at once
+    void Restart() {
+        Clear();
+        Play();
+    }
+    bool IsPlaying() const;  // new ones still come
+    bool IsAlive() const;  // some are still there, or will come
+    float LongestLife() const;  // seconds from Play until the last one is gone; endless ones count one round
 
     // The same for all particles below an object, itself included.
     static void PlayAll(Object* tree);
@@ -34,11 +37,11 @@ protected:
     void OnLateFrame() override;
 
 private:
-    struct Round {                              // from one Play to its Stop
+    struct Round {  // from one Play to its Stop
         double start, stop;
         uint32_t seed;
     };
-    struct Place {                              // where the object was
+    struct Place {  // where the object was
         double time;
         Vector3 position;
     };

@@ -13,12 +13,16 @@ static void DrawLayers() {
     static const auto layers = [] {
         std::vector<const PictureLayer*> all;
         for (const PictureLayer* layer = PictureLayer::first; layer; layer = layer->next) all.push_back(layer);
-        std::sort(all.begin(), all.end(), [](const PictureLayer* a, const PictureLayer* b) { return a->order < b->order; });
+        std::sort(
+            all.begin(), all.end(), [](const PictureLayer* a, const PictureLayer* b) { return a->order < b->order; });
         return all;
     }();
     for (const PictureLayer* layer : layers) {
-        try { layer->draw(); }
-        catch (...) { LogCaughtException(nullptr, layer->name); }
+        try {
+            layer->draw();
+        } catch (...) {
+            LogCaughtException(nullptr, layer->name);
+        }
     }
 }
 

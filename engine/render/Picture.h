@@ -5,7 +5,9 @@
 // What a player sees, from back to front: one static object in the .cpp of each part that draws. The scene's cameras
 // have order 0, the interface 100. They draw into the Gpu's present target, which is as large as the Display.
 struct PictureLayer {
-    PictureLayer(int order, const char* name, void (*draw)()) : order(order), name(name), draw(draw), next(first) { first = this; }
+    PictureLayer(int order, const char* name, void (*draw)()) : order(order), name(name), draw(draw), next(first) {
+        first = this;
+    }
     int order;
     const char* name;
     void (*draw)();

@@ -15,7 +15,8 @@
 static Shader& PlainShader() {
     static Shader shader(R"(
 in vec2 position; in vec4 color; out vec4 tint;
-void main() { tint = color; gl_Position = vec4(position, 0., 1.); })", R"(
+void main() { tint = color; gl_Position = vec4(position, 0., 1.); })",
+        R"(
 uniform sampler2D picture; in vec4 tint; out vec4 color;
 void main() { color = tint * texture(picture, vec2(.5, .1)); })");
     return shader;
@@ -29,7 +30,8 @@ struct PlainVertex {
 }
 static const VertexLayout plainLayout({{"position", 2}, {"color", 4, VertexField::Byte}});
 
-static void DrawBox(float left, float top, float right, float bottom, std::uint8_t red, std::uint8_t green, DrawState state = {}) {
+static void DrawBox(
+    float left, float top, float right, float bottom, std::uint8_t red, std::uint8_t green, DrawState state = {}) {
     const PlainVertex quad[] = {{left, top, {red, green, 0, 255}}, {right, top, {red, green, 0, 255}},
         {right, bottom, {red, green, 0, 255}}, {left, bottom, {red, green, 0, 255}}};
     Gpu::Get().DrawQuads(PlainShader(), plainLayout, quad, 1, state);
@@ -124,7 +126,8 @@ TEST_CASE("what a camera shows at a place is found again there") {
         const Ray ray = camera->ScreenToRay(Vector2(place));
         const Vector3 met = ray.origin + ray.direction * glm::dot(point - ray.origin, ray.direction);
         CHECK(glm::distance(met, point) < 1e-3f);
-        const Vector3 above = camera->WorldToScreen(point + Vector3(0, 1, 0)), beside = camera->WorldToScreen(point + Vector3(1, 0, 0));
+        const Vector3 above = camera->WorldToScreen(point + Vector3(0, 1, 0)),
+                      beside = camera->WorldToScreen(point + Vector3(1, 0, 0));
         CHECK(above.y > place.y);
         CHECK(beside.x > place.x);
         camera->object->DestroyNow();
@@ -171,7 +174,7 @@ TEST_CASE("the shadows on the ground follow the things that stand there now") {
     Display::SetSize(100, 100);
     MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
     Object::Create("Ground")->AddComponent<Ground>();
-    const auto shadowAt = [](float x) {                                 // left of a wall there, where its shadow is as dark as any
+    const auto shadowAt = [](float x) {  // left of a wall there, where its shadow is as dark as any
         const Pixels photo = Photograph();
         return Red(photo, int(50 + (x - .52f) * 8), 50);
     };
@@ -185,18 +188,20 @@ TEST_CASE("the shadows on the ground follow the things that stand there now") {
     const int bare = shadowAt(-2);
     build(-2);
     CHECK(shadowAt(-2) < bare - 20);
-    build(2);                                                           // as when the next level begins
+    build(2);  // as when the next level begins
     CHECK(std::abs(shadowAt(-2) - bare) < 5);
 }
 
 TEST_CASE("a shape with bays is closed wherever its outline says") {
     using namespace shapes;
-    const Contour arrow = RoundContour({{0, -.5f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f}, {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
-    for (const float inset : {0.0f, .05f, -.06f}) {                     // .05 is more than its sharpest corner has
+    const Contour arrow = RoundContour({{0, -.5f, .07f}, {.42f, -.05f, .08f}, {.19f, -.05f, .03f}, {.19f, .42f, .08f},
+        {-.19f, .42f, .08f}, {-.19f, -.05f, .03f}, {-.42f, -.05f, .08f}});
+    for (const float inset : {0.0f, .05f, -.06f}) {  // .05 is more than its sharpest corner has
         const MeshBuilder lid = Sweep(arrow, {{inset, 0}, {inset, 1}}, {.cap = true});
         float area = 0, across = 0;
         for (size_t k = 0; k < lid.triangles.size(); k += 3) {
-            const Vector3 a = lid.vertices[lid.triangles[k]].position, b = lid.vertices[lid.triangles[k + 1]].position, c = lid.vertices[lid.triangles[k + 2]].position;
+            const Vector3 a = lid.vertices[lid.triangles[k]].position, b = lid.vertices[lid.triangles[k + 1]].position,
+                          c = lid.vertices[lid.triangles[k + 2]].position;
             area += std::abs(glm::cross(b - a, c - a).y) / 2;
             across += glm::cross(b - a, c - a).y / 2;
         }
@@ -206,14 +211,17 @@ TEST_CASE("a shape with bays is closed wherever its outline says") {
 }
 
 TEST_CASE("shapes in words") {
-    const Mesh* table = Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0");
+    const Mesh* table =
+        Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0");
     REQUIRE(table);
     CHECK(table->bounds.max.y == doctest::Approx(1.4));
     CHECK(table->bounds.max.x == doctest::Approx(1));
     CHECK(table->materials.size() == 2);
-    CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") == table);
+    CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") ==
+          table);
     const LogWatch log;
-    for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3"}) CHECK_MESSAGE(Mesh::Find(wrong) == nullptr, wrong);
+    for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3"})
+        CHECK_MESSAGE(Mesh::Find(wrong) == nullptr, wrong);
 }
 
 TEST_CASE("particles end when their time is over, wherever they play") {

@@ -18,8 +18,12 @@ constinit CameraLayer* CameraLayer::first = nullptr;
 constinit SceneThings* SceneThings::first = nullptr;
 
 static MeshLook LookOf(const MeshRenderer& renderer) {
-    return {.materials = renderer.materials.data(), .materialCount = std::min(4, int(renderer.materials.size())),
-        .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100}, .alpha = renderer.alpha, .order = renderer.order, .isHole = renderer.isHole};
+    return {.materials = renderer.materials.data(),
+        .materialCount = std::min(4, int(renderer.materials.size())),
+        .weights = {renderer.Weight(0) / 100, renderer.Weight(1) / 100},
+        .alpha = renderer.alpha,
+        .order = renderer.order,
+        .isHole = renderer.isHole};
 }
 
 namespace {
@@ -29,14 +33,17 @@ public:
     const Texture& Map(const Vector4& area) {
         uint64_t state = 0;
         for (const MeshRenderer* renderer : *SceneDrawing::shown<MeshRenderer>)
-            if (renderer->shadowsGround && renderer->mesh) state += (uint64_t(renderer->mesh->id) << 32 ^ renderer->object->PoseVersion()) * 0x9e3779b97f4a7c15u + 1;
+            if (renderer->shadowsGround && renderer->mesh)
+                state +=
+                    (uint64_t(renderer->mesh->id) << 32 ^ renderer->object->PoseVersion()) * 0x9e3779b97f4a7c15u + 1;
         if (state == painted && area == paintedArea) return map;
         painted = state;
         paintedArea = area;
         Painter painter;
         painter.Begin(Matrix(1));
         for (const MeshRenderer* renderer : *SceneDrawing::shown<MeshRenderer>)
-            if (renderer->shadowsGround && renderer->mesh) painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
+            if (renderer->shadowsGround && renderer->mesh)
+                painter.Draw(*renderer->mesh, renderer->object->ToWorld(), LookOf(*renderer));
         return map = state ? painter.PaintShadowMap(area) : Texture();
     }
 
@@ -49,7 +56,8 @@ private:
 
 static void DrawGround(Painter& painter, const Ground& ground) {
     static PerRun<StillShadows> shadows;
-    painter.DrawGround({ground.nearColor, ground.farColor, ground.cells, ground.cellSize, ground.shadowArea, shadows->Map(ground.shadowArea)});
+    painter.DrawGround({ground.nearColor, ground.farColor, ground.cells, ground.cellSize, ground.shadowArea,
+        shadows->Map(ground.shadowArea)});
 }
 
 // Things sink into the ground and stand on low ones, such as a slot, whose rim is higher than their foot.
@@ -57,12 +65,20 @@ static void DrawShadow(Painter& painter, const GroundShadow& shadow) {
     constexpr float lowThing = .15f, rim = .04f;
     const Matrix& place = shadow.object->ToWorld();
     const Vector3 x(place[0]), z(place[2]), position(place[3]);
-    const float grown = glm::length(x), deep = glm::length(z), top = shadow.height * glm::length(Vector3(place[1])) + std::min(0.0f, position.y);
+    const float grown = glm::length(x), deep = glm::length(z),
+                top = shadow.height * glm::length(Vector3(place[1])) + std::min(0.0f, position.y);
     if (grown < .01f || deep < .01f || top < .01f) return;
     const bool standsOnThing = shadow.staysOnGround && position.y > .01f && position.y < lowThing;
-    const float ground = standsOnThing ? position.y + rim : shadow.staysOnGround ? shadow.lift : position.y + shadow.lift;
-    painter.DrawShadow({.position = {position.x, ground, position.z}, .turn = std::atan2(-x.z, x.x), .half = shadow.halfSize * Vector2(grown, deep),
-        .radius = shadow.radius * grown, .height = top, .strength = shadow.strength, .lifted = std::max(0.0f, position.y - ground)});
+    const float ground = standsOnThing          ? position.y + rim
+                         : shadow.staysOnGround ? shadow.lift
+                                                : position.y + shadow.lift;
+    painter.DrawShadow({.position = {position.x, ground, position.z},
+        .turn = std::atan2(-x.z, x.x),
+        .half = shadow.halfSize * Vector2(grown, deep),
+        .radius = shadow.radius * grown,
+        .height = top,
+        .strength = shadow.strength,
+        .lifted = std::max(0.0f, position.y - ground)});
 }
 
 static void DrawOutline(Painter& painter, const Outline& outline, const Camera& camera) {
@@ -70,7 +86,8 @@ static void DrawOutline(Painter& painter, const Outline& outline, const Camera& 
     const float width = outline.width * float(Gpu::Get().Width()) / 1080;
     for (const MeshRenderer* renderer : outline.object->GetAllInChildren<MeshRenderer>()) {
         if (!renderer->mesh || !renderer->IsActiveAndEnabled() || !camera.Sees(renderer)) continue;
-        painter.DrawRim(*renderer->mesh, renderer->object->ToWorld(), {.weights = {renderer->Weight(0) / 100, renderer->Weight(1) / 100}}, width, outline.color);
+        painter.DrawRim(*renderer->mesh, renderer->object->ToWorld(),
+            {.weights = {renderer->Weight(0) / 100, renderer->Weight(1) / 100}}, width, outline.color);
     }
 }
 
@@ -82,10 +99,14 @@ void SceneDrawing::Draw(const Camera& camera) {
     for (const Ground* ground : *shown<Ground>)
         if (camera.Sees(ground)) DrawGround(painter, *ground);
     for (const MeshRenderer* renderer : *shown<MeshRenderer>) {
-        if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 || (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0)) continue;
+        if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 ||
+            (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0))
+            continue;
         const Matrix& place = renderer->object->ToWorld();
         if (renderer->lift == 0) painter.Draw(*renderer->mesh, place, LookOf(*renderer));
-        else painter.Draw(*renderer->mesh, glm::translate(Matrix(1), Vector3(0, renderer->lift, 0)) * place, LookOf(*renderer));
+        else
+            painter.Draw(
+                *renderer->mesh, glm::translate(Matrix(1), Vector3(0, renderer->lift, 0)) * place, LookOf(*renderer));
     }
     for (const GroundShadow* shadow : *shown<GroundShadow>)
         if (camera.Sees(shadow)) DrawShadow(painter, *shadow);
@@ -99,9 +120,11 @@ void SceneDrawing::Draw(const Camera& camera) {
     for (const SceneThings* things = SceneThings::first; things; things = things->next) things->paint(painter, camera);
 
     const Vector2 size(gpu.Width(), gpu.Height());
-    const PixelArea area{int(size.x * camera.area.x), int(size.y * (1 - camera.area.y - camera.area.w)), int(size.x * camera.area.z), int(size.y * camera.area.w)};
+    const PixelArea area{int(size.x * camera.area.x), int(size.y * (1 - camera.area.y - camera.area.w)),
+        int(size.x * camera.area.z), int(size.y * camera.area.w)};
     gpu.DrawWithin(area);
-    if (camera.clearsPicture) gpu.Clear({camera.background.r, camera.background.g, camera.background.b, camera.background.a});
+    if (camera.clearsPicture)
+        gpu.Clear({camera.background.r, camera.background.g, camera.background.b, camera.background.a});
     else gpu.ClearDepth();
     painter.End();
     for (const CameraLayer* layer = CameraLayer::first; layer; layer = layer->next) layer->draw(camera);
@@ -114,7 +137,8 @@ static void DrawCameras() {
         if (camera->target) camera->Draw();
         else cameras.push_back(camera);
     }
-    std::stable_sort(cameras.begin(), cameras.end(), [](const Camera* a, const Camera* b) { return a->order < b->order; });
+    std::stable_sort(
+        cameras.begin(), cameras.end(), [](const Camera* a, const Camera* b) { return a->order < b->order; });
     for (const Camera* camera : cameras) SceneDrawing::Draw(*camera);
 }
 static PictureLayer cameras(0, "cameras", &DrawCameras);

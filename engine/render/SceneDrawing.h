@@ -19,5 +19,5 @@ struct SceneDrawing {
         }
     }
 
-    static void Draw(const Camera& camera);     // into the present target
+    static void Draw(const Camera& camera);  // into the present target
 };

@@ -41,8 +41,7 @@ void Shader::State::Use() {
     glUseProgram(program);
 }
 
-template <class Find>
-static GLint FindPlace(std::vector<Shader::State::Name>& names, const char* name, Find find) {
+template <class Find> static GLint FindPlace(std::vector<Shader::State::Name>& names, const char* name, Find find) {
     for (const Shader::State::Name& known : names)
         if (known.name == name) return known.place;
     names.push_back({name, find()});
@@ -66,9 +65,15 @@ static void SetUniform(Shader::State& shader, const char* name, Function functio
 
 void Shader::Set(const char* name, float value) { SetUniform(*state, name, glUniform1f, value); }
 void Shader::Set(const char* name, int value) { SetUniform(*state, name, glUniform1i, value); }
-void Shader::Set(const char* name, const glm::vec2& value) { SetUniform(*state, name, glUniform2fv, 1, glm::value_ptr(value)); }
-void Shader::Set(const char* name, const glm::vec3& value) { SetUniform(*state, name, glUniform3fv, 1, glm::value_ptr(value)); }
-void Shader::Set(const char* name, const glm::vec4& value) { SetUniform(*state, name, glUniform4fv, 1, glm::value_ptr(value)); }
+void Shader::Set(const char* name, const glm::vec2& value) {
+    SetUniform(*state, name, glUniform2fv, 1, glm::value_ptr(value));
+}
+void Shader::Set(const char* name, const glm::vec3& value) {
+    SetUniform(*state, name, glUniform3fv, 1, glm::value_ptr(value));
+}
+void Shader::Set(const char* name, const glm::vec4& value) {
+    SetUniform(*state, name, glUniform4fv, 1, glm::value_ptr(value));
+}
 void Shader::Set(const char* name, const glm::mat4& value) {
     SetUniform(*state, name, glUniformMatrix4fv, 1, GLboolean(GL_FALSE), glm::value_ptr(value));
 }

@@ -41,8 +41,8 @@ Pixels ReadPicture(const std::uint8_t* file, std::size_t size) {
 }
 
 bool SavePicture(const std::string& path, const Pixels& pixels) {
-    return !pixels.rgba.empty()
-        && stbi_write_png(path.c_str(), pixels.width, pixels.height, 4, pixels.rgba.data(), pixels.width * 4);
+    return !pixels.rgba.empty() &&
+           stbi_write_png(path.c_str(), pixels.width, pixels.height, 4, pixels.rgba.data(), pixels.width * 4);
 }
 
 Texture::Texture(Pixels pixels, TextureStyle style) : state(std::make_shared<State>()) {
@@ -97,7 +97,9 @@ GLuint Texture::State::Use() {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, style.sharp ? GL_NEAREST : GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER,
-        style.mipmaps ? GL_LINEAR_MIPMAP_LINEAR : style.sharp ? GL_NEAREST : GL_LINEAR);
+        style.mipmaps ? GL_LINEAR_MIPMAP_LINEAR
+        : style.sharp ? GL_NEAREST
+                      : GL_LINEAR);
     if (style.mipmaps) glGenerateMipmap(GL_TEXTURE_2D);
     pixels = {};
     return texture;
@@ -129,7 +131,8 @@ void Texture::State::MakeTarget() {
     glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, width, height);
     glBindFramebuffer(GL_FRAMEBUFFER, drawnFrame);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[0]);
-    if (!style.plain) glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, buffers[1]);
+    if (!style.plain)
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, buffers[1]);
     glBindFramebuffer(GL_FRAMEBUFFER, plainFrame);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[2]);
     glBindFramebuffer(GL_FRAMEBUFFER, frame);
@@ -154,7 +157,8 @@ void Texture::State::Finish() const {
 
 Pixels RenderTexture::Read() const {
     if (!state || !state->frame) return {};
-    Pixels pixels{state->width, state->height, std::vector<std::uint8_t>(std::size_t(state->width) * state->height * 4)};
+    Pixels pixels{
+        state->width, state->height, std::vector<std::uint8_t>(std::size_t(state->width) * state->height * 4)};
     GLint current = 0;
     glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &current);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, state->frame);

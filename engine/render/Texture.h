@@ -11,16 +11,16 @@ struct Pixels {
     std::vector<std::uint8_t> rgba;
 };
 
-Pixels LoadPicture(const std::string& path);                    // PNG or JPEG; empty and logged when it can't be read
-Pixels ReadPicture(const std::uint8_t* file, std::size_t size); // the same from a file's bytes
-bool SavePicture(const std::string& path, const Pixels& pixels); // PNG
+Pixels LoadPicture(const std::string& path);  // PNG or JPEG; empty and logged when it can't be read
+Pixels ReadPicture(const std::uint8_t* file, std::size_t size);  // the same from a file's bytes
+bool SavePicture(const std::string& path, const Pixels& pixels);  // PNG
 
 struct TextureStyle {
     bool mipmaps = false;
     bool repeats = false;
-    bool sharp = false;         // nearest pixel instead of a soft mix
-    bool multiplied = false;    // its colours are already multiplied by their alpha
-    bool plain = false;         // a RenderTexture without smoothing, depth and masks
+    bool sharp = false;  // nearest pixel instead of a soft mix
+    bool multiplied = false;  // its colours are already multiplied by their alpha
+    bool plain = false;  // a RenderTexture without smoothing, depth and masks
 };
 
 // A picture that shaders can read; v is 0 at its top. Copies share one picture, which goes with the last copy.
@@ -29,9 +29,9 @@ class Texture {
 public:
     Texture() = default;
     explicit Texture(Pixels pixels, TextureStyle style = {});
-    Texture(int width, int height, TextureStyle style = {});    // transparent
+    Texture(int width, int height, TextureStyle style = {});  // transparent
 
-    void Update(int x, int y, int width, int height, const std::uint8_t* rgba);    // a part of it
+    void Update(int x, int y, int width, int height, const std::uint8_t* rgba);  // a part of it
 
     int Width() const;
     int Height() const;
@@ -52,5 +52,5 @@ public:
     RenderTexture() = default;
     RenderTexture(int width, int height, TextureStyle style = {});
 
-    Pixels Read() const;        // empty without a device
+    Pixels Read() const;  // empty without a device
 };

@@ -18,17 +18,22 @@ static const void* LoadSettings(const TypeInfo& type, std::string_view path) {
     std::string text;
     if (!type.create || type.asLiving || !Content::Read(file, text)) return nullptr;
     void* record = type.create();
-    const auto report = [&](std::string_view where, std::string_view problem) { LogError("{0}: {1}: {2}", file, where, problem); };
-    const JsonReading reading{
-        .readOther = [&](const JsonValue& value, const ValueType& field, void* place) {
-            if (field.kind != ValueKind::Asset || value.IsNull()) return;
-            const void* asset = FindAsset(*field.type, value.AsText());
-            field.setAsset(place, asset);
-            if (!asset) report(value.AsText(), "there is no such asset");
-        },
+    const auto report = [&](std::string_view where, std::string_view problem) {
+        LogError("{0}: {1}: {2}", file, where, problem);
+    };
+    const JsonReading reading{.readOther =
+                                  [&](const JsonValue& value, const ValueType& field, void* place) {
+                                      if (field.kind != ValueKind::Asset || value.IsNull()) return;
+                                      const void* asset = FindAsset(*field.type, value.AsText());
+                                      field.setAsset(place, asset);
+                                      if (!asset) report(value.AsText(), "there is no such asset");
+                                  },
         .onProblem = report};
-    try { ReadJson(JsonValue::ParseContent(text), type, record, reading); }
-    catch (const FormatException& error) { report("text", error.Message()); }
+    try {
+        ReadJson(JsonValue::ParseContent(text), type, record, reading);
+    } catch (const FormatException& error) {
+        report("text", error.Message());
+    }
     return record;
 }
 

@@ -57,4 +57,3 @@ void ComponentWork::Leave() {
     owner = nullptr;
     next = previous = nullptr;
 }
-

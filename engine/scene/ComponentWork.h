@@ -6,7 +6,10 @@ class Component;
 // work makes and frees it; the component only keeps a list. Destroying a work takes it off the list.
 class ComponentWork {
 public:
-    enum class Ends : unsigned char { WithActivity, WithLife };     // when its object is switched off (routines), or only when the component dies (tasks)
+    enum class Ends : unsigned char {
+        WithActivity,
+        WithLife
+    };     // when its object is switched off (routines), or only when the component dies (tasks)
 
     ComponentWork() = default;
     ComponentWork(const ComponentWork&) = delete;
@@ -14,7 +17,8 @@ public:
     void Leave();
     Component* Owner() const { return owner; }  // none before Join and after Leave
 
-    virtual void End() = 0;                     // called once, when it has just left the list; may run clean-up that throws, starts or ends others
+    virtual void
+    End() = 0;  // called once, when it has just left the list; may run clean-up that throws, starts or ends others
 
 protected:
     virtual ~ComponentWork() { Leave(); }

@@ -38,7 +38,8 @@ struct LampPrices {
     const Template* sample = nullptr;
 };
 }
-TYPE_TABLE(Lamp, Component, FIELD(watts), FIELD(kind), FIELD(bulb), FIELD(room), FIELD(onLight), FIELD(names), FIELD(spare));
+TYPE_TABLE(
+    Lamp, Component, FIELD(watts), FIELD(kind), FIELD(bulb), FIELD(room), FIELD(onLight), FIELD(names), FIELD(spare));
 TYPE_TABLE(LampSwitch, Component, FIELD(lamps), METHOD(Flip));
 RECORD_TABLE(LampPrices, FIELD(currency), FIELD(prices), FIELD(sample));
 
@@ -124,18 +125,20 @@ TEST_CASE_FIXTURE(TestContent, "what a file gets wrong is logged with its place,
         "Lamp": { "watts": "many", "volts": 3, "bulb": "Bulb", "kind": "Cold", "spare": "None", "onLight": "Lamp.Explode" },
         "children": [{ "name": "Bulb" }] })")});
     CHECK(log.lines ==
-        "x.json: Room: colour: unknown; components begin with a capital letter\n"
-        "x.json: Room: Sofa: there is no such component\n"
-        "x.json: Room: Lamp.watts: should be a whole number\n"
-        "x.json: Room: Lamp.volts: there is no such field\n"
-        "x.json: Room: Lamp.bulb: \"Bulb\" is no (anonymous namespace)::Lamp\n"
-        "x.json: Room: Lamp.spare: there is no \"None\"\n"
-        "x.json: Room: Lamp.onLight: there is no object \"Lamp\"\n");
+          "x.json: Room: colour: unknown; components begin with a capital letter\n"
+          "x.json: Room: Sofa: there is no such component\n"
+          "x.json: Room: Lamp.watts: should be a whole number\n"
+          "x.json: Room: Lamp.volts: there is no such field\n"
+          "x.json: Room: Lamp.bulb: \"Bulb\" is no (anonymous namespace)::Lamp\n"
+          "x.json: Room: Lamp.spare: there is no \"None\"\n"
+          "x.json: Room: Lamp.onLight: there is no object \"Lamp\"\n");
     CHECK(recipe.Create(nullptr).front()->Get<Lamp>()->kind == Lamp::Kind::Cold);
 }
 
 // The path of a content file below the folder of its kind, without ending.
-static std::string PathBelow(const std::string& folder, const std::string& file) { return file.substr(folder.size() + 1, file.size() - folder.size() - 6); }
+static std::string PathBelow(const std::string& folder, const std::string& file) {
+    return file.substr(folder.size() + 1, file.size() - folder.size() - 6);
+}
 
 TEST_CASE_FIXTURE(TestContent, "every content file is right") {
     LogWatch log;
@@ -149,17 +152,22 @@ TEST_CASE_FIXTURE(TestContent, "every content file is right") {
         Content::Read(file, text);
         const std::string folder = PathBelow("templates", file), like = JsonValue::ParseContent(text)["like"].AsText();
         if (like.empty()) Recipe({ObjectFiles::Template(folder)});
-        else for (const std::string& other : Content::List("templates/" + like, ".json")) Recipe({ObjectFiles::Template(folder + "/" + PathBelow("templates/" + like, other))});
+        else
+            for (const std::string& other : Content::List("templates/" + like, ".json"))
+                Recipe({ObjectFiles::Template(folder + "/" + PathBelow("templates/" + like, other))});
     }
     std::string scene;
     for (const std::string& file : Content::List("scenes", ".json"))
-        if (const std::string name = file.substr(7, file.find('/', 7) - 7); name != std::exchange(scene, name)) Recipe(ObjectFiles::Scene(name));
+        if (const std::string name = file.substr(7, file.find('/', 7) - 7); name != std::exchange(scene, name))
+            Recipe(ObjectFiles::Scene(name));
     for (const std::string& file : Content::List("settings", ".json")) {
-        const std::string path = PathBelow("settings", file);       // named like its type where only one file has that type
+        const std::string path = PathBelow("settings", file);  // named like its type where only one file has that type
         const TypeInfo* type = FindType(path.substr(path.rfind('/') + 1));
         if (type && !type->asLiving) LoadAsset(*type->type, path);
     }
-    for (const std::string& file : Content::List("levels", ".json")) LoadAsset(*FindType("LevelData")->type, PathBelow("levels", file));
-    for (const std::string& file : Content::List("materials", ".json")) FindAsset(typeid(Material), PathBelow("materials", file) + "/any");
+    for (const std::string& file : Content::List("levels", ".json"))
+        LoadAsset(*FindType("LevelData")->type, PathBelow("levels", file));
+    for (const std::string& file : Content::List("materials", ".json"))
+        FindAsset(typeid(Material), PathBelow("materials", file) + "/any");
     CHECK(log.lines == "");
 }

@@ -26,7 +26,10 @@ enum class FramePhase : uint8_t {
 // caught and logged. Time::Delta() is the step's length, in FixedStep and Triggers 0.02 s.
 // Use: static FrameStep stepTweens(FramePhase::Tweens, 0, "tweens", &StepTweens);
 struct FrameStep {
-    FrameStep(FramePhase phase, int order, const char* name, void (*run)()) : phase(phase), order(order), name(name), run(run), next(first) { first = this; }
+    FrameStep(FramePhase phase, int order, const char* name, void (*run)())
+        : phase(phase), order(order), name(name), run(run), next(first) {
+        first = this;
+    }
     FramePhase phase;
     int order;
     const char* name;

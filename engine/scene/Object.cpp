@@ -129,7 +129,9 @@ void Object::MarkPoseDirty() {
 const Matrix& Object::ToWorld() const {
     if (!isPoseDirty) return toWorld;
     const glm::mat3 turn = glm::mat3_cast(localRotation);
-    if (!parent) toWorld = Matrix(Vector4(turn[0] * localScale.x, 0), Vector4(turn[1] * localScale.y, 0), Vector4(turn[2] * localScale.z, 0), Vector4(localPosition, 1));
+    if (!parent)
+        toWorld = Matrix(Vector4(turn[0] * localScale.x, 0), Vector4(turn[1] * localScale.y, 0),
+            Vector4(turn[2] * localScale.z, 0), Vector4(localPosition, 1));
     else {                                      // a product that knows that the last row is 0 0 0 1
         const Matrix& outer = parent->ToWorld();
         for (int axis = 0; axis < 4; axis++) {
@@ -158,7 +160,9 @@ Vector3 Object::Scale() const {
 }
 
 void Object::SetPosition(Vector3 position) { SetLocalPosition(parent ? parent->PointToLocal(position) : position); }
-void Object::SetRotation(Quaternion rotation) { SetLocalRotation(parent ? glm::conjugate(parent->Rotation()) * rotation : rotation); }
+void Object::SetRotation(Quaternion rotation) {
+    SetLocalRotation(parent ? glm::conjugate(parent->Rotation()) * rotation : rotation);
+}
 void Object::SetPose(Vector3 position, Quaternion rotation) {
     SetPosition(position);
     SetRotation(rotation);
@@ -179,7 +183,8 @@ Vector3 Object::PointToLocal(Vector3 world) const {
 
 // ---- looking up
 
-static bool Visit(const std::vector<Object*>& objects, bool includeInactive, bool (*visit)(Object*, void*), void* context) {
+static bool Visit(
+    const std::vector<Object*>& objects, bool includeInactive, bool (*visit)(Object*, void*), void* context) {
     for (size_t i = 0; i < objects.size(); i++) {
         Object* object = objects[i];
         if (!includeInactive && !object->IsActive()) continue;
@@ -188,16 +193,23 @@ static bool Visit(const std::vector<Object*>& objects, bool includeInactive, boo
     return true;
 }
 void scene::VisitObjects(bool includeInactive, bool (*visit)(Object* object, void* context), void* context) {
-    if (Visit(SceneRuntime::Kept()->Roots(), includeInactive, visit, context)) Visit(SceneRuntime::Active()->Roots(), includeInactive, visit, context);
+    if (Visit(SceneRuntime::Kept()->Roots(), includeInactive, visit, context))
+        Visit(SceneRuntime::Active()->Roots(), includeInactive, visit, context);
 }
 
 template <class Fits> static Object* FindActive(Fits fits) {
-    struct Search { Fits* fits; Object* found; } search{&fits, nullptr};
-    scene::VisitObjects(false, [](Object* object, void* context) {
-        auto* search = static_cast<Search*>(context);
-        search->found = (*search->fits)(object);
-        return !search->found;
-    }, &search);
+    struct Search {
+        Fits* fits;
+        Object* found;
+    } search{&fits, nullptr};
+    scene::VisitObjects(
+        false,
+        [](Object* object, void* context) {
+            auto* search = static_cast<Search*>(context);
+            search->found = (*search->fits)(object);
+            return !search->found;
+        },
+        &search);
     return search.found;
 }
 

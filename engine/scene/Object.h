@@ -33,22 +33,31 @@ public:
     void SetAsFirstSibling() { SetSiblingIndex(0); }
     void SetAsLastSibling();
     bool IsChildOf(const Object* ancestor) const;           // true for itself
-    Object* Find(std::string_view path) const;              // "Panel/Button": names of children, inactive too; none when missing
-    std::string Path() const;                               // from the scene's root, for log lines
+    Object* Find(std::string_view path) const;  // "Panel/Button": names of children, inactive too; none when missing
+    std::string Path() const;  // from the scene's root, for log lines
 
     // Pose. Positions are in units, rotations turn about z, x, y in this order.
     Vector3 LocalPosition() const { return localPosition; }
     Quaternion LocalRotation() const { return localRotation; }
     Vector3 LocalScale() const { return localScale; }
-    void SetLocalPosition(Vector3 position) { localPosition = position; PoseChanged(); }
-    void SetLocalRotation(Quaternion rotation) { localRotation = rotation; PoseChanged(); }
-    void SetLocalScale(Vector3 scale) { localScale = scale; PoseChanged(); }
+    void SetLocalPosition(Vector3 position) {
+        localPosition = position;
+        PoseChanged();
+    }
+    void SetLocalRotation(Quaternion rotation) {
+        localRotation = rotation;
+        PoseChanged();
+    }
+    void SetLocalScale(Vector3 scale) {
+        localScale = scale;
+        PoseChanged();
+    }
     void SetLocalScale(float scale) { SetLocalScale(Vector3(scale)); }
     Vector3 LocalEuler() const;
     void SetLocalEuler(Vector3 degrees);
     Vector3 Position() const;
     Quaternion Rotation() const;
-    Vector3 Scale() const;                      // of the world, without shear
+    Vector3 Scale() const;  // of the world, without shear
     void SetPosition(Vector3 position);
     void SetRotation(Quaternion rotation);
     void SetPose(Vector3 position, Quaternion rotation);
@@ -58,14 +67,23 @@ public:
     const Matrix& ToWorld() const;
     Vector3 PointToWorld(Vector3 local) const;
     Vector3 PointToLocal(Vector3 world) const;
-    uint32_t PoseVersion() const { if (isPoseDirty) ToWorld(); return poseVersion; }     // differs after each change of the world pose
-    static uint32_t PoseChanges() { return poseChanges; }   // the same for all objects together: who keeps many poses looks here first
+    uint32_t PoseVersion() const {
+        if (isPoseDirty) ToWorld();
+        return poseVersion;
+    }  // differs after each change of the world pose
+    static uint32_t PoseChanges() {
+        return poseChanges;
+    }  // the same for all objects together: who keeps many poses looks here first
 
     // Components. T may be an interface. The All… forms give them in order of the tree.
-    template <class T> T* AddComponent() { auto* component = new T(); Attach(component); return component; }
-    template <class T> T* Get() const;          // the first one, or none
-    template <class T> T* GetInChildren(bool includeInactive = false) const;        // itself first
-    template <class T> T* GetInParents(bool includeInactive = false) const;         // itself first, then the nearest
+    template <class T> T* AddComponent() {
+        auto* component = new T();
+        Attach(component);
+        return component;
+    }
+    template <class T> T* Get() const;  // the first one, or none
+    template <class T> T* GetInChildren(bool includeInactive = false) const;  // itself first
+    template <class T> T* GetInParents(bool includeInactive = false) const;  // itself first, then the nearest
     template <class T> std::vector<T*> GetAll() const;
     template <class T> std::vector<T*> GetAllInChildren(bool includeInactive = false) const;
     const std::vector<Component*>& Components() const { return components; }
@@ -73,14 +91,17 @@ public:
 private:
     friend class Component;
     friend class Scene;
-    friend class SceneRuntime;                  // wakes, starts, steps and removes; see SceneRuntime.h
+    friend class SceneRuntime;  // wakes, starts, steps and removes; see SceneRuntime.h
     Object() = default;
     ~Object() override = default;
     void Attach(Component* component);
     void MoveToScene(Scene* newScene);
     std::vector<Object*>& Siblings() const;
-    void PoseChanged() { poseChanges++; isPoseDirty ? void(poseVersion++) : MarkPoseDirty(); }
-    void MarkPoseDirty();                       // with all children: below a dirty object all are dirty
+    void PoseChanged() {
+        poseChanges++;
+        isPoseDirty ? void(poseVersion++) : MarkPoseDirty();
+    }
+    void MarkPoseDirty();  // with all children: below a dirty object all are dirty
     template <class T, class Visit> bool VisitChildren(bool includeInactive, Visit&& visit) const;
 
     Object* parent = nullptr;
@@ -94,12 +115,12 @@ private:
     uint32_t poseVersion = 1;
     inline static uint32_t poseChanges = 0;
     bool isActiveSelf = true, isActive = false;
-    bool isBeingDestroyed = false;              // asked for
-    bool isEnding = false;                      // its components are being told, or its life is over
+    bool isBeingDestroyed = false;  // asked for
+    bool isEnding = false;  // its components are being told, or its life is over
 };
 
 // Look-ups over all loaded scenes, in order of the tree; includeInactive finds switched-off ones too.
-Object* FindObject(std::string_view name);      // active ones only; a path may start with "/"
+Object* FindObject(std::string_view name);  // active ones only; a path may start with "/"
 Object* FindObjectWithTag(std::string_view tag);
 template <class T> T* FindFirst(bool includeInactive = false);
 template <class T> std::vector<T*> FindAll(bool includeInactive = false);

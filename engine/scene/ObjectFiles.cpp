@@ -10,8 +10,9 @@ static std::string TemplateFile(std::string_view path) { return "templates/" + s
 static JsonValue ReadFile(const std::string& file) {
     std::string text;
     if (!Content::Read(file, text)) return {};
-    try { return JsonValue::ParseContent(text); }
-    catch (const FormatException& error) {
+    try {
+        return JsonValue::ParseContent(text);
+    } catch (const FormatException& error) {
         LogError("{0}: {1}", file, error.Message());
         return {};
     }
@@ -39,8 +40,10 @@ static void ReplaceTexts(JsonValue& value, const JsonValue& replace) {
                 value = entry.value.AsText() + value.AsText().substr(entry.key.size());
                 return;
             }
-    } else if (value.IsList()) for (JsonValue& item : value.ChangeItems()) ReplaceTexts(item, replace);
-    else if (value.IsObject()) for (JsonMember& member : value.ChangeMembers()) ReplaceTexts(member.value, replace);
+    } else if (value.IsList())
+        for (JsonValue& item : value.ChangeItems()) ReplaceTexts(item, replace);
+    else if (value.IsObject())
+        for (JsonMember& member : value.ChangeMembers()) ReplaceTexts(member.value, replace);
 }
 
 static JsonValue ReadTemplateFile(std::string_view path) {
@@ -101,7 +104,9 @@ static void WriteOut(JsonValue& object, int depth = 0) {
         }
         JsonValue whole = ReadTemplateFile(path);
         WriteOut(whole, depth + 1);
-        if (whole.IsNull()) LogError("{0}: {1} needs the template {2}", object[ObjectFiles::FileKey].AsText(), object["name"].AsText(), path);
+        if (whole.IsNull())
+            LogError("{0}: {1} needs the template {2}", object[ObjectFiles::FileKey].AsText(), object["name"].AsText(),
+                path);
         const JsonValue changes = std::exchange(object, std::move(whole));
         Change(object, changes);
         object.Remove("template");
@@ -114,7 +119,8 @@ static void WriteOut(JsonValue& object, int depth = 0) {
 }
 
 static void Sort(std::vector<JsonValue>& siblings) {
-    std::stable_sort(siblings.begin(), siblings.end(), [](const JsonValue& a, const JsonValue& b) { return a["order"].AsDouble() < b["order"].AsDouble(); });
+    std::stable_sort(siblings.begin(), siblings.end(),
+        [](const JsonValue& a, const JsonValue& b) { return a["order"].AsDouble() < b["order"].AsDouble(); });
     for (JsonValue& object : siblings)
         if (JsonValue* children = object.Find("children")) Sort(children->ChangeItems());
 }
@@ -134,7 +140,8 @@ static JsonValue* FindObject(std::vector<JsonValue>& objects, std::string_view p
         if (object["name"].AsText() != path.substr(0, slash)) continue;
         if (slash == path.npos) return &object;
         JsonValue* children = object.Find("children");
-        if (JsonValue* found = children ? FindObject(children->ChangeItems(), path.substr(slash + 1)) : nullptr) return found;
+        if (JsonValue* found = children ? FindObject(children->ChangeItems(), path.substr(slash + 1)) : nullptr)
+            return found;
     }
     return nullptr;
 }
@@ -156,11 +163,13 @@ std::vector<JsonValue> ObjectFiles::Scene(std::string_view name) {
         const std::string& parent = object["parent"].AsText();
         return std::count(parent.begin(), parent.end(), '/');
     };
-    std::stable_sort(others.begin(), others.end(), [&](const JsonValue& a, const JsonValue& b) { return depth(a) < depth(b); });
+    std::stable_sort(
+        others.begin(), others.end(), [&](const JsonValue& a, const JsonValue& b) { return depth(a) < depth(b); });
     for (JsonValue& object : others) {
         JsonValue* parent = FindObject(roots, object["parent"].AsText());
         if (!parent) {
-            LogError("{0}: {1} has no parent {2}", object[FileKey].AsText(), object["name"].AsText(), object["parent"].AsText());
+            LogError("{0}: {1} has no parent {2}", object[FileKey].AsText(), object["name"].AsText(),
+                object["parent"].AsText());
             continue;
         }
         if (!parent->Find("children")) parent->Set("children", JsonValue::List());

@@ -17,7 +17,8 @@ template <class T> T* Object::Get() const {
 template <class T, class Visit> bool Object::VisitChildren(bool includeInactive, Visit&& visit) const {
     if (!includeInactive && !isActive) return true;
     for (size_t i = 0; i < components.size(); i++)
-        if (T* found = dynamic_cast<T*>(components[i])) if (!visit(found)) return false;
+        if (T* found = dynamic_cast<T*>(components[i]))
+            if (!visit(found)) return false;
     for (size_t i = 0; i < children.size(); i++)
         if (!children[i]->VisitChildren<T>(includeInactive, visit)) return false;
     return true;
@@ -25,7 +26,10 @@ template <class T, class Visit> bool Object::VisitChildren(bool includeInactive,
 
 template <class T> T* Object::GetInChildren(bool includeInactive) const {
     T* first = nullptr;
-    VisitChildren<T>(includeInactive, [&](T* found) { first = found; return false; });
+    VisitChildren<T>(includeInactive, [&](T* found) {
+        first = found;
+        return false;
+    });
     return first;
 }
 
@@ -45,21 +49,29 @@ template <class T> std::vector<T*> Object::GetAll() const {
 
 template <class T> std::vector<T*> Object::GetAllInChildren(bool includeInactive) const {
     std::vector<T*> all;
-    VisitChildren<T>(includeInactive, [&](T* found) { all.push_back(found); return true; });
+    VisitChildren<T>(includeInactive, [&](T* found) {
+        all.push_back(found);
+        return true;
+    });
     return all;
 }
 
 template <class T> std::vector<T*> FindAll(bool includeInactive) {
     std::vector<T*> all;
-    scene::VisitObjects(includeInactive, [](Object* object, void* context) {
-        for (T* found : object->GetAll<T>()) static_cast<std::vector<T*>*>(context)->push_back(found);
-        return true;
-    }, &all);
+    scene::VisitObjects(
+        includeInactive,
+        [](Object* object, void* context) {
+            for (T* found : object->GetAll<T>()) static_cast<std::vector<T*>*>(context)->push_back(found);
+            return true;
+        },
+        &all);
     return all;
 }
 
 template <class T> T* FindFirst(bool includeInactive) {
     T* first = nullptr;
-    scene::VisitObjects(includeInactive, [](Object* object, void* context) { return !(*static_cast<T**>(context) = object->Get<T>()); }, &first);
+    scene::VisitObjects(
+        includeInactive, [](Object* object, void* context) { return !(*static_cast<T**>(context) = object->Get<T>()); },
+        &first);
     return first;
 }

@@ -24,7 +24,8 @@ struct Recipe::Compiler {
 
     void Report(int thing, std::string_view where, std::string_view problem) const {
         std::string path = recipe.things[size_t(thing)].name;
-        for (int at = thing; (at = recipe.things[size_t(at)].parent) >= 0;) path = recipe.things[size_t(at)].name + "/" + path;
+        for (int at = thing; (at = recipe.things[size_t(at)].parent) >= 0;)
+            path = recipe.things[size_t(at)].name + "/" + path;
         LogError("{0}: {1}: {2}: {3}", files[size_t(thing)], path, where, problem);
     }
 
@@ -36,13 +37,14 @@ struct Recipe::Compiler {
         thing.parent = parent;
         thing.name = object["name"].AsText("Object");
         for (const auto& [key, value] : object.Members()) {
-            const JsonReading reading{.onProblem = [&](std::string_view, std::string_view problem) { Report(index, key, problem); }};
+            const JsonReading reading{
+                .onProblem = [&](std::string_view, std::string_view problem) { Report(index, key, problem); }};
             const auto read = [&]<class T>(T& field) { ReadJson(value, ValueTypeOf<T>(), &field, reading); };
             if (std::isupper(static_cast<unsigned char>(key[0]))) {
-                if (value.IsList()) for (const JsonValue& one : value.Items()) AddPart(index, key, one);
+                if (value.IsList())
+                    for (const JsonValue& one : value.Items()) AddPart(index, key, one);
                 else if (!value.IsNull()) AddPart(index, key, value);
-            }
-            else if (key == "tag") read(thing.tag);
+            } else if (key == "tag") read(thing.tag);
             else if (key == "layer") read(thing.layer);
             else if (key == "active") read(thing.isActive);
             else if (key == "position") read(thing.position);
@@ -52,36 +54,45 @@ struct Recipe::Compiler {
                 Vector3 degrees{0};
                 read(degrees);
                 thing.rotation = Euler(degrees);
-            }
-            else if (key != "name" && key != "children" && key != "parent" && key != "order" && key != ObjectFiles::FileKey) Report(index, key, "unknown; components begin with a capital letter");
+            } else if (key != "name" && key != "children" && key != "parent" && key != "order" &&
+                       key != ObjectFiles::FileKey)
+                Report(index, key, "unknown; components begin with a capital letter");
         }
         for (const JsonValue& child : object["children"].Items()) Add(child, index);
     }
 
     void AddPart(int thing, std::string_view name, const JsonValue& fields) {
         const TypeInfo* type = FindType(name);
-        if (!type || !type->create || !type->asLiving || !type->IsA(*FindType(typeid(Component)))) return Report(thing, name, "there is no such component");
+        if (!type || !type->create || !type->asLiving || !type->IsA(*FindType(typeid(Component))))
+            return Report(thing, name, "there is no such component");
         recipe.parts.push_back({type, thing, type->create()});
         values.push_back(&fields);
     }
 
     void ReadFields(int index) {
         Part& part = recipe.parts[size_t(index)];
-        const auto report = [&](std::string_view where, std::string_view problem) { Report(part.thing, std::string(part.type->name) + "." + std::string(where), problem); };
+        const auto report = [&](std::string_view where, std::string_view problem) {
+            Report(part.thing, std::string(part.type->name) + "." + std::string(where), problem);
+        };
         for (const auto& [key, value] : values[size_t(index)]->Members()) {
             const MemberInfo* member = part.type->Find(key);
             if (!member || !member->type) {
                 report(key, "there is no such field");
                 continue;
             }
-            const JsonReading reading{
-                .readOther = [&](const JsonValue& text, const ValueType& type, void* field) {
-                    const std::string problem = type.kind == ValueKind::Reference ? Refer(part.thing, text, type, field)
-                                              : type.kind == ValueKind::Asset     ? SetAsset(text, type, field)
-                                                                                  : Bind(index, text, type, field);
-                    if (!problem.empty()) report(key, problem);
-                },
-                .onProblem = [&](std::string_view where, std::string_view problem) { report(where.empty() ? key : key + "." + std::string(where), problem); }};
+            const JsonReading reading{.readOther =
+                                          [&](const JsonValue& text, const ValueType& type, void* field) {
+                                              const std::string problem = type.kind == ValueKind::Reference
+                                                                              ? Refer(part.thing, text, type, field)
+                                                                          : type.kind == ValueKind::Asset
+                                                                              ? SetAsset(text, type, field)
+                                                                              : Bind(index, text, type, field);
+                                              if (!problem.empty()) report(key, problem);
+                                          },
+                .onProblem =
+                    [&](std::string_view where, std::string_view problem) {
+                        report(where.empty() ? key : key + "." + std::string(where), problem);
+                    }};
             ReadJson(value, *member->type, static_cast<char*>(part.original) + member->offset, reading);
             if (member->type->kind != ValueKind::Event) part.fields.push_back(member);
         }
@@ -94,7 +105,8 @@ struct Recipe::Compiler {
         if (*type.type != typeid(Object)) {
             for (int i = 0; i < int(recipe.parts.size()) && target.part < 0; i++) {
                 const Part& part = recipe.parts[size_t(i)];
-                if (part.thing == target.thing && type.refer(field, part.type->asLiving(part.original))) target.part = i;
+                if (part.thing == target.thing && type.refer(field, part.type->asLiving(part.original)))
+                    target.part = i;
             }
             type.refer(field, nullptr);
             if (target.part < 0) return path.ToText() + " is no " + ReadableName(*type.type);
@@ -117,8 +129,10 @@ struct Recipe::Compiler {
         if (!text.IsText()) return text.IsList() || text.IsNull() ? "" : "should be a text such as \"Panel.Open\"";
 
         std::string_view method = text.AsText(), path = ".";
-        Listener listener{part, &type, size_t(static_cast<char*>(field) - static_cast<char*>(recipe.parts[size_t(part)].original))};
-        if (listener.offset >= recipe.parts[size_t(part)].type->size) return "an event within a list has no listeners in files";
+        Listener listener{
+            part, &type, size_t(static_cast<char*>(field) - static_cast<char*>(recipe.parts[size_t(part)].original))};
+        if (listener.offset >= recipe.parts[size_t(part)].type->size)
+            return "an event within a list has no listeners in files";
         const bool hasArgument = method.ends_with("(true)") || method.ends_with("(false)");
         listener.argument = method.ends_with("(true)");
         if (hasArgument) method = method.substr(0, method.rfind('('));
@@ -172,7 +186,8 @@ struct Recipe::Compiler {
             const auto found = references.find(field);
             recipe.references.push_back(found == references.end() ? Target() : found->second);
         } else if (type.kind == ValueKind::List) {
-            for (int i = 0; i < type.count(field); i++) ListReferences(*type.element, type.at(const_cast<void*>(field), i));
+            for (int i = 0; i < type.count(field); i++)
+                ListReferences(*type.element, type.at(const_cast<void*>(field), i));
         } else if (type.kind == ValueKind::Record) {
             for (const TypeInfo* table = FindType(*type.type); table; table = table->Base())
                 for (const MemberInfo& member : table->members)
@@ -186,7 +201,8 @@ Recipe::Recipe(const std::vector<JsonValue>& roots) {
     for (const JsonValue& root : roots) compiler.Add(root, -1);
     for (size_t i = 0; i < parts.size(); i++) compiler.ReadFields(int(i));
     for (const Part& part : parts)
-        for (const MemberInfo* member : part.fields) compiler.ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
+        for (const MemberInfo* member : part.fields)
+            compiler.ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
 }
 
 Recipe::~Recipe() {
@@ -208,17 +224,19 @@ struct Recipe::Copier {
 
     static size_t PlainSize(const ValueType& type) {        // of values that are copied byte by byte
         switch (type.kind) {
-        case ValueKind::Bool: case ValueKind::Integer: case ValueKind::Enumeration: return type.size;
-        case ValueKind::Float: return sizeof(float);
-        case ValueKind::Double: return sizeof(double);
-        case ValueKind::Vector2: return sizeof(Vector2);
-        case ValueKind::Vector2Int: return sizeof(Vector2Int);
-        case ValueKind::Vector3: return sizeof(Vector3);
-        case ValueKind::Vector4: return sizeof(Vector4);
-        case ValueKind::Quaternion: return sizeof(Quaternion);
-        case ValueKind::Color: return sizeof(Color);
-        case ValueKind::Asset: return sizeof(void*);
-        default: return 0;
+            case ValueKind::Bool:
+            case ValueKind::Integer:
+            case ValueKind::Enumeration: return type.size;
+            case ValueKind::Float: return sizeof(float);
+            case ValueKind::Double: return sizeof(double);
+            case ValueKind::Vector2: return sizeof(Vector2);
+            case ValueKind::Vector2Int: return sizeof(Vector2Int);
+            case ValueKind::Vector3: return sizeof(Vector3);
+            case ValueKind::Vector4: return sizeof(Vector4);
+            case ValueKind::Quaternion: return sizeof(Quaternion);
+            case ValueKind::Color: return sizeof(Color);
+            case ValueKind::Asset: return sizeof(void*);
+            default: return 0;
         }
     }
 
@@ -233,7 +251,9 @@ struct Recipe::Copier {
         } else if (type.kind == ValueKind::Record) {
             for (const TypeInfo* table = FindType(*type.type); table; table = table->Base())
                 for (const MemberInfo& member : table->members)
-                    if (member.type) Copy(*member.type, static_cast<const char*>(from) + member.offset, static_cast<char*>(to) + member.offset);
+                    if (member.type)
+                        Copy(*member.type, static_cast<const char*>(from) + member.offset,
+                            static_cast<char*>(to) + member.offset);
         }
     }
 };
@@ -261,11 +281,13 @@ std::vector<Object*> Recipe::Create(Object* parent) const {
     }
     for (size_t i = 0; i < parts.size(); i++)
         for (const MemberInfo* member : parts[i].fields)
-            copier.Copy(*member->type, static_cast<const char*>(parts[i].original) + member->offset, static_cast<char*>(copier.components[i]) + member->offset);
+            copier.Copy(*member->type, static_cast<const char*>(parts[i].original) + member->offset,
+                static_cast<char*>(copier.components[i]) + member->offset);
     for (const Listener& listener : listeners) {
         Living* target = copier.Find(listener.target);
         void* self = listener.target.part >= 0 ? copier.components[size_t(listener.target.part)] : target;
-        EventCore& event = listener.type->event(static_cast<char*>(copier.components[size_t(listener.part)]) + listener.offset);
+        EventCore& event =
+            listener.type->event(static_cast<char*>(copier.components[size_t(listener.part)]) + listener.offset);
         event.AddHandler(listener.type->bind(self, target, *listener.method, listener.argument));
     }
     return roots;

@@ -8,7 +8,8 @@
 // Built on first use, kept for the process.
 class Recipe {
 public:
-    explicit Recipe(const std::vector<JsonValue>& roots);   // from ObjectFiles; logs what is wrong, with file and field, and leaves it out
+    explicit Recipe(const std::vector<JsonValue>&
+            roots);   // from ObjectFiles; logs what is wrong, with file and field, and leaves it out
     ~Recipe();
     Recipe(const Recipe&) = delete;
     std::vector<Object*> Create(Object* parent) const;      // the roots, all still asleep

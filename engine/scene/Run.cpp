@@ -27,8 +27,11 @@ template <class Hook, class Phase> static std::vector<const Hook*> HooksOf(Phase
 
 template <class Hook> static void RunAll(const std::vector<const Hook*>& hooks) {
     for (const Hook* hook : hooks) {
-        try { hook->run(); }
-        catch (...) { LogCaughtException(nullptr, hook->name); }
+        try {
+            hook->run();
+        } catch (...) {
+            LogCaughtException(nullptr, hook->name);
+        }
     }
 }
 static void RunPhase(FramePhase phase) {
@@ -40,8 +43,14 @@ static void RunPhase(FramePhase phase) {
     RunAll(steps[size_t(phase)]);
 }
 
-static FrameStep fixedStep(FramePhase::FixedStep, 0, "fixed step", [] { SceneRuntime::RunStarts(); SceneRuntime::FixedStep(); });
-static FrameStep frame(FramePhase::Frame, 0, "frame", [] { SceneRuntime::RunStarts(); SceneRuntime::Frame(); });
+static FrameStep fixedStep(FramePhase::FixedStep, 0, "fixed step", [] {
+    SceneRuntime::RunStarts();
+    SceneRuntime::FixedStep();
+});
+static FrameStep frame(FramePhase::Frame, 0, "frame", [] {
+    SceneRuntime::RunStarts();
+    SceneRuntime::Frame();
+});
 static FrameStep delayedCalls(FramePhase::Routines, -10, "delayed calls", &SceneRuntime::RunDelayedCalls);
 static FrameStep lateFrame(FramePhase::LateFrame, 0, "late frame", &SceneRuntime::LateFrame);
 static FrameStep removal(FramePhase::Removal, 0, "removal", &SceneRuntime::RemoveDestroyed);
@@ -55,7 +64,9 @@ Run::Run(const RunOptions& newOptions) : options(newOptions) {
     SetLogHandler(logHandler);
     Time::Begin(options.isHeadless, options.startTicks);
     Random::Seed(options.seed);
-    for (StartupPhase phase : {StartupPhase::Earliest, StartupPhase::BeforeSplash, StartupPhase::PackagesStart, StartupPhase::BeforeFirstScene}) RunAll(HooksOf<StartupHook>(phase));
+    for (StartupPhase phase : {StartupPhase::Earliest, StartupPhase::BeforeSplash, StartupPhase::PackagesStart,
+             StartupPhase::BeforeFirstScene})
+        RunAll(HooksOf<StartupHook>(phase));
     if (!options.firstScene.empty()) {
         Scenes::Load(options.firstScene);
         RunPhase(FramePhase::SceneLoad);
@@ -108,7 +119,9 @@ void Run::Focus(bool focused) {
 }
 
 Run* Run::Current() { return current; }
-void Run::RequestQuit() { if (current) current->wantsToQuit = true; }
+void Run::RequestQuit() {
+    if (current) current->wantsToQuit = true;
+}
 
 constinit PerRun<Event<bool>> Run::pauseChanged, Run::focusChanged;
 constinit PerRun<Event<>> Run::quitting;

@@ -14,7 +14,9 @@
 struct SceneRuntime::World {
     // The components that take part in one kind of step, by execution order. One that no longer wants
     // to or may is dropped when it is met; one that joins meanwhile runs from the next time on.
-    struct StepList { std::vector<Component*> members, joining; };
+    struct StepList {
+        std::vector<Component*> members, joining;
+    };
 
     Scene kept;
     std::unique_ptr<Scene> active = std::make_unique<Scene>();
@@ -85,8 +87,11 @@ struct SceneRuntime::Told {
 
 // A call into a component. What leaves it is logged, and the frame goes on.
 template <class Call> static void Guard(const Component* component, const char* name, Call call) {
-    try { call(); }
-    catch (...) { LogCaughtException(component, name); }
+    try {
+        call();
+    } catch (...) {
+        LogCaughtException(component, name);
+    }
 }
 
 // ---- waking, enabling, starting
@@ -97,7 +102,8 @@ void SceneRuntime::Wake(Component* component) {
 }
 
 void SceneRuntime::UpdateRunning(Component* component) {
-    const bool runs = component->hasWoken && component->isEnabled && component->object->isActive && !component->isEnding;
+    const bool runs =
+        component->hasWoken && component->isEnabled && component->object->isActive && !component->isEnding;
     if (runs == component->isRunning) return;
     component->isRunning = runs;
     if (!runs) return Guard(component, "OnDisable", [&] { component->OnDisable(); });
@@ -110,7 +116,9 @@ void SceneRuntime::UpdateRunning(Component* component) {
 }
 
 void SceneRuntime::Start(Component* component) {
-    if (component->hasStarted || !component->isRunning || component->isBeingDestroyed || component->object->IsBeingDestroyed()) return;
+    if (component->hasStarted || !component->isRunning || component->isBeingDestroyed ||
+        component->object->IsBeingDestroyed())
+        return;
     component->hasStarted = true;
     JoinSteps(component);
     Guard(component, "OnStart", [&] { component->OnStart(); });
@@ -145,7 +153,9 @@ void SceneRuntime::SwitchOn(std::span<Object* const> roots) {
         told.AddBelow(root, true);
     }
     told.Sort();
-    told.Each([](Component* component) { if (!component->hasWoken && component->object->isActive && !component->isEnding) Wake(component); });
+    told.Each([](Component* component) {
+        if (!component->hasWoken && component->object->isActive && !component->isEnding) Wake(component);
+    });
     told.Each(&UpdateRunning);
 }
 
@@ -182,14 +192,14 @@ void SceneRuntime::Join(Object* object, Component* component) {
 bool SceneRuntime::isMessageUnheard = false;
 void SceneRuntime::Deliver(Component* component, PointerMessage message, const PointerEvent& event) {
     switch (message) {
-    case PointerMessage::Down: return component->OnPointerDown(event);
-    case PointerMessage::Up: return component->OnPointerUp(event);
-    case PointerMessage::Click: return component->OnPointerClick(event);
-    case PointerMessage::Enter: return component->OnPointerEnter(event);
-    case PointerMessage::Exit: return component->OnPointerExit(event);
-    case PointerMessage::DragBegin: return component->OnDragBegin(event);
-    case PointerMessage::Drag: return component->OnDrag(event);
-    case PointerMessage::DragEnd: return component->OnDragEnd(event);
+        case PointerMessage::Down: return component->OnPointerDown(event);
+        case PointerMessage::Up: return component->OnPointerUp(event);
+        case PointerMessage::Click: return component->OnPointerClick(event);
+        case PointerMessage::Enter: return component->OnPointerEnter(event);
+        case PointerMessage::Exit: return component->OnPointerExit(event);
+        case PointerMessage::DragBegin: return component->OnDragBegin(event);
+        case PointerMessage::Drag: return component->OnDrag(event);
+        case PointerMessage::DragEnd: return component->OnDragEnd(event);
     }
 }
 
@@ -213,7 +223,8 @@ void SceneRuntime::SendTriggerEnter(Object* to, Collider* other) {
     told.Add(to->components);
     told.Each([&](Component* component) {
         Start(component);
-        if (component->isRunning && component->hasStarted) Guard(component, "OnTriggerEnter", [&] { component->OnTriggerEnter(other); });
+        if (component->isRunning && component->hasStarted)
+            Guard(component, "OnTriggerEnter", [&] { component->OnTriggerEnter(other); });
     });
 }
 
@@ -222,11 +233,19 @@ template <class Call> void SceneRuntime::SendToAll(const char* name, Call call) 
     for (const Scene* scene : {Kept(), Active()})
         for (const Object* root : scene->roots) told.AddBelow(root, true);
     told.Sort();
-    told.Each([&](Component* component) { if (component->isRunning) Guard(component, name, [&] { call(component); }); });
+    told.Each([&](Component* component) {
+        if (component->isRunning) Guard(component, name, [&] { call(component); });
+    });
 }
-void SceneRuntime::SendPause(bool paused) { SendToAll("OnPause", [=](Component* component) { component->OnPause(paused); }); }
-void SceneRuntime::SendFocus(bool focused) { SendToAll("OnFocus", [=](Component* component) { component->OnFocus(focused); }); }
-void SceneRuntime::SendQuit() { SendToAll("OnQuit", [](Component* component) { component->OnQuit(); }); }
+void SceneRuntime::SendPause(bool paused) {
+    SendToAll("OnPause", [=](Component* component) { component->OnPause(paused); });
+}
+void SceneRuntime::SendFocus(bool focused) {
+    SendToAll("OnFocus", [=](Component* component) { component->OnFocus(focused); });
+}
+void SceneRuntime::SendQuit() {
+    SendToAll("OnQuit", [](Component* component) { component->OnQuit(); });
+}
 
 // ---- steps
 
@@ -255,9 +274,15 @@ template <class Call> void SceneRuntime::RunStep(Step step, const char* name, Ca
     }
     members.resize(staying);
 }
-void SceneRuntime::FixedStep() { RunStep(FixedSteps, "OnFixedStep", [](Component* component) { component->OnFixedStep(); }); }
-void SceneRuntime::Frame() { RunStep(Frames, "OnFrame", [](Component* component) { component->OnFrame(); }); }
-void SceneRuntime::LateFrame() { RunStep(LateFrames, "OnLateFrame", [](Component* component) { component->OnLateFrame(); }); }
+void SceneRuntime::FixedStep() {
+    RunStep(FixedSteps, "OnFixedStep", [](Component* component) { component->OnFixedStep(); });
+}
+void SceneRuntime::Frame() {
+    RunStep(Frames, "OnFrame", [](Component* component) { component->OnFrame(); });
+}
+void SceneRuntime::LateFrame() {
+    RunStep(LateFrames, "OnLateFrame", [](Component* component) { component->OnLateFrame(); });
+}
 
 // ---- delayed calls
 
@@ -277,7 +302,9 @@ void Component::CancelCall(uint32_t callLater) {
 void SceneRuntime::RunDelayedCalls() {
     World& world = TheWorld();
     const uint32_t newest = world.lastDelayedCall;          // what these calls add waits for the next frame
-    const auto isDue = [&](const World::DelayedCall& waiting) { return waiting.due <= Time::Now() && waiting.id <= newest; };
+    const auto isDue = [&](const World::DelayedCall& waiting) {
+        return waiting.due <= Time::Now() && waiting.id <= newest;
+    };
     while (true) {
         const auto next = std::find_if(world.delayedCalls.begin(), world.delayedCalls.end(), isDue);
         if (next == world.delayedCalls.end()) return;

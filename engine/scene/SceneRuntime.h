@@ -42,9 +42,9 @@ public:
     // Ends. DestroyLater waits for RemoveDestroyed, which also frees the memory of all that ended.
     static void DestroyLater(Object* object);
     static void DestroyLater(Component* component);
-    static void End(std::span<Object* const> roots);        // all disables, then all destroys; then no Ref knows them
+    static void End(std::span<Object* const> roots);  // all disables, then all destroys; then no Ref knows them
     static void RemoveDestroyed();
-    static void Forget();                       // frees everything and tells nobody
+    static void Forget();  // frees everything and tells nobody
 
     // Frames
     static void RunStarts();
@@ -70,5 +70,5 @@ private:
     static void JoinSteps(Component* component);
     template <class Call> static void RunStep(Step step, const char* name, Call call);
     template <class Call> static void SendToAll(const char* name, Call call);
-    static bool isMessageUnheard;               // set by the empty versions in Component
+    static bool isMessageUnheard;  // set by the empty versions in Component
 };

@@ -10,7 +10,9 @@ static std::string trace;
 // Writes down what happens to it: "ball.start".
 class Witness : public Component {
 public:
-    static Witness* Make(std::string name, Object* parent = nullptr) { return Object::Create(std::move(name), parent)->AddComponent<Witness>(); }
+    static Witness* Make(std::string name, Object* parent = nullptr) {
+        return Object::Create(std::move(name), parent)->AddComponent<Witness>();
+    }
     void Note(const char* what) { trace += object->name + "." + what + " "; }
     void OnWake() override { Note("wake"); }
     void OnEnable() override { Note("enable"); }
@@ -78,14 +80,18 @@ TEST_CASE("all of a group wake before any is enabled, and what a start creates s
 
 TEST_CASE("execution order counts in every step") {
     EmptyRun run;
-    struct Early : Witness { int ExecutionOrder() const override { return -1; } };
+    struct Early : Witness {
+        int ExecutionOrder() const override { return -1; }
+    };
     Object* group = Object::Create("group");
     group->SetActive(false);
     Witness::Make("late", group);
     Object::Create("early", group)->AddComponent<Early>();
     group->SetActive(true);
     run.Frame(0.001f);
-    CHECK(Taken() == "early.wake late.wake early.enable late.enable early.start late.start early.frame late.frame early.late late.late ");
+    CHECK(
+        Taken() ==
+        "early.wake late.wake early.enable late.enable early.start late.start early.frame late.frame early.late late.late ");
 }
 
 // A service of which only one copy may live.
@@ -108,7 +114,10 @@ TEST_CASE("a scene load ends the old scene, wakes the new one, tells it and star
     Scenes::Define("Menu", [] {
         Object::Create("service")->AddComponent<OnlyOne>();
         struct Button : Witness {
-            void OnFrame() override { Note("frame"); Scenes::Load("Menu"); }
+            void OnFrame() override {
+                Note("frame");
+                Scenes::Load("Menu");
+            }
             void OnLateFrame() override {}
         };
         Object::Create("button")->AddComponent<Button>();
@@ -125,8 +134,9 @@ TEST_CASE("a scene load ends the old scene, wakes the new one, tells it and star
     CHECK(Taken() == "service.wake button.wake service.enable button.enable active:Menu loaded ");
     const Ref<Scene> first = Scenes::Active();
     run.Frame(0.001f);
-    CHECK(Taken() == "service.start button.start button.frame button.disable button.destroy "
-                     "service.wake button.wake service.enable button.enable active:Menu loaded service.disable service.destroy ");
+    CHECK(Taken() ==
+          "service.start button.start button.frame button.disable button.destroy "
+          "service.wake button.wake service.enable button.enable active:Menu loaded service.disable service.destroy ");
     CHECK_FALSE(first);
     run.Frame(0.001f);
     CHECK(FindAll<OnlyOne>().size() == 1);
@@ -136,12 +146,18 @@ TEST_CASE("a wake may ask for another scene, and an enable may switch its own ob
     EmptyRun run;
     Scenes::Define("First", [] {
         struct Impatient : Witness {
-            void OnWake() override { Note("wake"); Scenes::Load("Second"); }
+            void OnWake() override {
+                Note("wake");
+                Scenes::Load("Second");
+            }
             void OnFrame() override {}
             void OnLateFrame() override {}
         };
         struct Shy : Witness {
-            void OnEnable() override { Note("enable"); object->SetActive(false); }
+            void OnEnable() override {
+                Note("enable");
+                object->SetActive(false);
+            }
         };
         Object::Create("impatient")->AddComponent<Impatient>();
         Object::Create("shy")->AddComponent<Shy>();
@@ -207,7 +223,8 @@ TEST_CASE("what throws is logged with its path, and the frame goes on") {
     Witness::Make("calm");
     static std::string logged;
     logged.clear();
-    const LogHandler before = SetLogHandler([](const LogEntry& entry) { logged += describeObject(entry.object) + ": " + entry.Text(); });
+    const LogHandler before =
+        SetLogHandler([](const LogEntry& entry) { logged += describeObject(entry.object) + ": " + entry.Text(); });
     run.Frame(0.001f);
     SetLogHandler(before);
     CHECK(Taken().ends_with("calm.frame clumsy.late calm.late "));
@@ -266,7 +283,10 @@ TEST_CASE("game time stands at scale 0, and a long stall is one short step") {
     EmptyRun run;
     struct Caller : Component {
         int calls = 0;
-        void OnStart() override { CallLater(0.5f, [this] { calls++; }); CancelCall(CallLater(0.1f, [this] { calls += 10; })); }
+        void OnStart() override {
+            CallLater(0.5f, [this] { calls++; });
+            CancelCall(CallLater(0.1f, [this] { calls += 10; }));
+        }
     };
     Caller* caller = Object::Create()->AddComponent<Caller>();
     Time::SetScale(0);

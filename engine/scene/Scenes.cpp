@@ -22,8 +22,12 @@ static const Recipe& RecipeOf(std::string_view name) {
     return *(recipes[std::string(name)] = std::make_unique<Recipe>(ObjectFiles::Scene(name)));
 }
 
-void Scenes::Define(std::string name, Callback<void()> build) { scenes.inCode->insert_or_assign(std::move(name), std::move(build)); }
-bool Scenes::Exists(std::string_view name) { return scenes.inCode->contains(name) || (!name.empty() && Content::Exists("scenes/" + std::string(name))); }
+void Scenes::Define(std::string name, Callback<void()> build) {
+    scenes.inCode->insert_or_assign(std::move(name), std::move(build));
+}
+bool Scenes::Exists(std::string_view name) {
+    return scenes.inCode->contains(name) || (!name.empty() && Content::Exists("scenes/" + std::string(name)));
+}
 Scene* Scenes::Active() { return SceneRuntime::Active(); }
 std::string_view Scenes::ActiveName() { return Active()->Name(); }
 

@@ -20,12 +20,13 @@ private:
 // Moves between scenes. A scene is the folder content/scenes/NAME of fragments, one per feature.
 class Scenes {
 public:
-    static void Load(std::string_view name);    // after the current frame; the old scene is wholly gone before. The last call in a frame counts
-    static Scene* Active();                     // never none; before the first load it has no name and no objects
+    static void Load(std::string_view
+            name);  // after the current frame; the old scene is wholly gone before. The last call in a frame counts
+    static Scene* Active();  // never none; before the first load it has no name and no objects
     static std::string_view ActiveName();
     static bool Exists(std::string_view name);
-    static PerRun<Event<Scene*>> activeSceneChanged;        // after all objects woke
-    static PerRun<Event<Scene*>> sceneLoaded;               // then this; then the objects start
+    static PerRun<Event<Scene*>> activeSceneChanged;  // after all objects woke
+    static PerRun<Event<Scene*>> sceneLoaded;  // then this; then the objects start
 
     // A scene made in code, until the run ends: build creates its objects, which then wake together.
     static void Define(std::string name, Callback<void()> build);

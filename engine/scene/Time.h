@@ -11,14 +11,14 @@ public:
 
     static float Delta();                       // scaled seconds since the last frame; FixedStep within a fixed step
     static float UnscaledDelta();
-    static float SinceFixedStep();              // how much later than the last fixed step this frame is, less than FixedStep
-    static double Now();                        // scaled seconds since the run began
+    static float SinceFixedStep();  // how much later than the last fixed step this frame is, less than FixedStep
+    static double Now();  // scaled seconds since the run began
     static double UnscaledNow();
-    static double RealSinceStart();             // goes on while the game is paused or in the background
-    static int64_t MonotonicTicks();            // 100 ns; unaffected by changes of the device's clock
-    static DateTime DeviceUtc();                // what the player's clock shows, which may be wrong or jump
-    static DateTime DeviceLocal();              // in the device's zone
-    static void SetDeviceUtc(const DateTime& now);          // of a simulated run: as if the player changed the clock
+    static double RealSinceStart();  // goes on while the game is paused or in the background
+    static int64_t MonotonicTicks();  // 100 ns; unaffected by changes of the device's clock
+    static DateTime DeviceUtc();  // what the player's clock shows, which may be wrong or jump
+    static DateTime DeviceLocal();  // in the device's zone
+    static void SetDeviceUtc(const DateTime& now);  // of a simulated run: as if the player changed the clock
     static int FrameCount();
     static float Scale();
     static void SetScale(float scale);
@@ -27,8 +27,8 @@ private:
     friend class Run;
     static void Begin(bool isSimulated, int64_t startTicks);
     static void End();
-    static void Pass(double seconds);           // of a simulated run; real clocks go by themselves
+    static void Pass(double seconds);  // of a simulated run; real clocks go by themselves
     static void BeginFrame(float seconds);
-    static bool NextFixedStep();                // false when game time has no more of them
+    static bool NextFixedStep();  // false when game time has no more of them
     static void EndFixedSteps();
 };

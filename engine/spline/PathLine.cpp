@@ -14,14 +14,17 @@ void PathLine::BuildLines(const std::vector<Vector3>& points, bool isClosed, flo
     if (points.size() < 2) return BuildCurves(points, isClosed);
     const size_t count = points.size(), lines = isClosed ? count : count - 1;
     const auto corner = [&](size_t index) { return points[index % count]; };
-    const auto isRounded = [&](size_t index) { return cornerRadius > 0 && (isClosed || (index > 0 && index + 1 < count)); };
+    const auto isRounded = [&](size_t index) {
+        return cornerRadius > 0 && (isClosed || (index > 0 && index + 1 < count));
+    };
 
     // How much of both lines at a corner its rounding takes away: at most half of the shorter one.
     const auto cut = [&](size_t index) {
         if (!isRounded(index)) return 0.0f;
         const Vector3 before = corner(index) - corner(index + count - 1), after = corner(index + 1) - corner(index);
         const float turn = std::acos(Clamp(glm::dot(Unit(before), Unit(after)), -1.0f, 1.0f));
-        return std::min(cornerRadius * std::tan(std::min(turn, Pi * 0.999f) / 2), std::min(glm::length(before), glm::length(after)) / 2);
+        return std::min(cornerRadius * std::tan(std::min(turn, Pi * 0.999f) / 2),
+            std::min(glm::length(before), glm::length(after)) / 2);
     };
     for (size_t i = 0; i < lines; i++) {
         const Vector3 from = corner(i), to = corner(i + 1), along = Unit(to - from);
@@ -31,7 +34,8 @@ void PathLine::BuildLines(const std::vector<Vector3>& points, bool isClosed, flo
         if (nextCut <= 0) continue;
         const Vector3 next = Unit(corner(i + 2) - to);
         const float turn = std::acos(Clamp(glm::dot(along, next), -1.0f, 1.0f)), radius = nextCut / std::tan(turn / 2);
-        const Vector3 inward = Unit(next - along * glm::dot(along, next)), center = to - along * nextCut + inward * radius;
+        const Vector3 inward = Unit(next - along * glm::dot(along, next)),
+                      center = to - along * nextCut + inward * radius;
         const int steps = int(std::ceil(turn / (Pi / 60)));
         for (int step = 1; step < steps; step++) {
             const float angle = turn * float(step) / float(steps), sine = std::sin(angle), cosine = std::cos(angle);
@@ -65,7 +69,8 @@ void PathLine::BuildCurves(const std::vector<Vector3>& points, bool isClosed) {
         const Vector3 end = ((p2 - p1) / k1 - (p3 - p1) / (k1 + k2) + (p3 - p2) / k2) * k1;
         for (int step = 0; step < steps + (i + 1 == curves); step++) {
             const float t = float(step) / steps, t2 = t * t, t3 = t2 * t;
-            const Vector3 position = p1 * (2 * t3 - 3 * t2 + 1) + start * (t3 - 2 * t2 + t) + p2 * (3 * t2 - 2 * t3) + end * (t3 - t2);
+            const Vector3 position =
+                p1 * (2 * t3 - 3 * t2 + 1) + start * (t3 - 2 * t2 + t) + p2 * (3 * t2 - 2 * t3) + end * (t3 - t2);
             const Vector3 speed = (p1 - p2) * (6 * t2 - 6 * t) + start * (3 * t2 - 4 * t + 1) + end * (3 * t2 - 2 * t);
             places.push_back({position, Unit(speed)});
         }
@@ -74,7 +79,8 @@ void PathLine::BuildCurves(const std::vector<Vector3>& points, bool isClosed) {
 }
 
 void PathLine::Measure() {
-    for (size_t i = 1; i < places.size(); i++) places[i].length = places[i - 1].length + glm::length(places[i].position - places[i - 1].position);
+    for (size_t i = 1; i < places.size(); i++)
+        places[i].length = places[i - 1].length + glm::length(places[i].position - places[i - 1].position);
     guide.resize(places.size());
     size_t at = 0;
     for (size_t i = 0; i < guide.size(); i++) {
@@ -96,6 +102,7 @@ PathLine::Between PathLine::Find(float share) const {
 
 PathLine::Place PathLine::At(float share) const {
     const auto [at, part] = Find(share);
-    const Place& from = places[at], &to = places[at + 1];
-    return {Lerp(from.position, to.position, part), Lerp(from.direction, to.direction, part), Lerp(from.length, to.length, part)};
+    const Place &from = places[at], &to = places[at + 1];
+    return {Lerp(from.position, to.position, part), Lerp(from.direction, to.direction, part),
+        Lerp(from.length, to.length, part)};
 }

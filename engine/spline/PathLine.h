@@ -12,13 +12,17 @@ public:
         Vector3 position{0}, direction{0};
         float length = 0;                       // from the line's start to here
     };
-    void BuildCurves(const std::vector<Vector3>& points, bool isClosed);        // through all points, without loops between them
+    void BuildCurves(
+        const std::vector<Vector3>& points, bool isClosed);        // through all points, without loops between them
     void BuildLines(const std::vector<Vector3>& points, bool isClosed, float cornerRadius);
     void Clear() { places.clear(); }
     bool IsEmpty() const { return places.empty(); }
 
     Place At(float share) const;                // 0 to 1; not for an empty line
-    struct Between { size_t place = 0; float part = 0; };   // of the way from this place to the next one
+    struct Between {
+        size_t place = 0;
+        float part = 0;
+    };   // of the way from this place to the next one
     Between Find(float share) const;
     float Length() const { return places.back().length; }
     const std::vector<Place>& Places() const { return places; }

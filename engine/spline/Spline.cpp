@@ -11,20 +11,24 @@ TYPE_TABLE(Spline, Component, FIELD(points), FIELD(isClosed), FIELD(isStraight),
 const std::vector<Spline::Place>& Spline::Places() const {
     const uint32_t pose = object->PoseVersion();
     if (!line.IsEmpty() && seenPose == pose) return places;
-    if (line.IsEmpty()) isStraight ? line.BuildLines(points, isClosed, cornerRadius) : line.BuildCurves(points, isClosed);
+    if (line.IsEmpty())
+        isStraight ? line.BuildLines(points, isClosed, cornerRadius) : line.BuildCurves(points, isClosed);
     seenPose = pose;
     const Matrix& toWorld = object->ToWorld();
     places.clear();
     length = 0;
     for (const PathLine::Place& local : line.Places()) {
-        const Vector3 position = object->PointToWorld(local.position), direction = Unit(glm::mat3(toWorld) * local.direction);
+        const Vector3 position = object->PointToWorld(local.position),
+                      direction = Unit(glm::mat3(toWorld) * local.direction);
         if (!places.empty()) length += glm::length(position - places.back().position);
         places.push_back({position, direction, LookRotation(direction, Vector3(toWorld[1]))});
     }
     return places;
 }
 
-PathLine::Between Spline::Find(float t) const { return line.Find(isClosed && (t < 0 || t > 1) ? t - std::floor(t) : t); }
+PathLine::Between Spline::Find(float t) const {
+    return line.Find(isClosed && (t < 0 || t > 1) ? t - std::floor(t) : t);
+}
 
 Vector3 Spline::PositionAt(float t) const {
     const auto& places = Places();
@@ -39,7 +43,7 @@ Vector3 Spline::DirectionAt(float t) const {
 Quaternion Spline::RotationAt(float t) const {
     const auto& places = Places();
     const auto [at, part] = Find(t);
-    const Quaternion& from = places[at].rotation, &to = places[at + 1].rotation;
+    const Quaternion &from = places[at].rotation, &to = places[at + 1].rotation;
     return glm::normalize(from * (1 - part) + to * (glm::dot(from, to) < 0 ? -part : part));
 }
 

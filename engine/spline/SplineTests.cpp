@@ -26,7 +26,9 @@ TEST_CASE("a belt of four corners is a stadium that followers run round evenly")
     CHECK(IsNear(belt.RotationAt(0.25f) * Vector3(0, 0, 1), {1, 0, 0}));
     CHECK(IsNear(belt.RotationAt(0.25f) * Vector3(0, 1, 0), {0, 1, 0}));
 
-    for (int i = 0; i < 60; i++) CHECK(glm::distance(belt.PositionAt(float(i) / 60), belt.PositionAt(float(i + 1) / 60)) == doctest::Approx(length / 60).epsilon(0.01));
+    for (int i = 0; i < 60; i++)
+        CHECK(glm::distance(belt.PositionAt(float(i) / 60), belt.PositionAt(float(i + 1) / 60)) ==
+              doctest::Approx(length / 60).epsilon(0.01));
 
     belt.object->SetLocalScale(2);
     belt.object->SetLocalPosition({0, 5, 0});
@@ -42,7 +44,9 @@ TEST_CASE("a curve passes through its points at an even pace and stops at its en
     CHECK(IsNear(arm.PositionAt(7), arm.points.back()));
     CHECK(arm.PositionAt(std::numeric_limits<float>::quiet_NaN()) == arm.points.front());
     for (Vector3 point : arm.points) CHECK(IsNear(arm.PositionAt(arm.NearestTo(point)), point));
-    for (int i = 0; i < 50; i++) CHECK(glm::distance(arm.PositionAt(float(i) / 50), arm.PositionAt(float(i + 1) / 50)) == doctest::Approx(arm.Length() / 50).epsilon(0.03));
+    for (int i = 0; i < 50; i++)
+        CHECK(glm::distance(arm.PositionAt(float(i) / 50), arm.PositionAt(float(i + 1) / 50)) ==
+              doctest::Approx(arm.Length() / 50).epsilon(0.03));
 
     arm.points = {{3, 0, 0}};
     arm.Rebuild();

@@ -9,12 +9,15 @@
 RECORD_TABLE(AnimatorKey, FIELD(time), FIELD(value), FIELD(ease));
 RECORD_TABLE(AnimatorTrack, FIELD(object), FIELD(value), FIELD(keys));
 RECORD_TABLE(AnimatorCall, FIELD(time), FIELD(method));
-RECORD_TABLE(AnimatorState, FIELD(name), FIELD(when), FIELD(from), FIELD(next), FIELD(seconds), FIELD(loops), FIELD(tracks), FIELD(calls));
+RECORD_TABLE(AnimatorState, FIELD(name), FIELD(when), FIELD(from), FIELD(next), FIELD(seconds), FIELD(loops),
+    FIELD(tracks), FIELD(calls));
 TYPE_TABLE(Animator, Component, FIELD(states), FIELD(speed), FIELD(isUnscaled));
 
 // ---- switches and triggers
 
-static bool Holds(const std::vector<std::string>& names, std::string_view name) { return std::find(names.begin(), names.end(), name) != names.end(); }
+static bool Holds(const std::vector<std::string>& names, std::string_view name) {
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
 
 void Animator::SetTrigger(std::string_view name) {
     if (!Holds(triggers, name)) triggers.emplace_back(name);
@@ -43,21 +46,23 @@ bool Animator::Fits(const AnimatorState& state) {
 
 void Animator::FollowSwitches() {
     hasNews = false;
-    const auto next = std::find_if(states.begin(), states.end(), [&](const AnimatorState& state) { return Fits(state); });
+    const auto next =
+        std::find_if(states.begin(), states.end(), [&](const AnimatorState& state) { return Fits(state); });
     if (next != states.end()) Begin(*next, 0);
 }
 
 // ---- playing
 
 bool Animator::Play(std::string_view state, float from) {
-    const auto found = std::find_if(states.begin(), states.end(), [&](const AnimatorState& one) { return one.name == state; });
+    const auto found =
+        std::find_if(states.begin(), states.end(), [&](const AnimatorState& one) { return one.name == state; });
     if (found == states.end() || !IsActiveAndEnabled()) return false;
     Begin(*found, from);
     return true;
 }
 
 static const MemberInfo* FieldOf(const Component* component, std::string_view typeName, std::string_view field) {
-    const TypeInfo* wanted = FindType(typeName), *type = FindType(typeid(*component));
+    const TypeInfo *wanted = FindType(typeName), *type = FindType(typeid(*component));
     return wanted && type && type->IsA(*wanted) ? wanted->Find(field) : nullptr;
 }
 
@@ -65,20 +70,30 @@ static std::vector<float> Read(const Living* target, const MemberInfo* field, st
     if (!field) {
         const auto& object = static_cast<const Object&>(*target);
         if (value == "active") return {float(object.IsActiveSelf())};
-        const Vector3 present = value == "position" ? object.LocalPosition() : value == "rotation" ? object.LocalEuler() : object.LocalScale();
+        const Vector3 present = value == "position"   ? object.LocalPosition()
+                                : value == "rotation" ? object.LocalEuler()
+                                                      : object.LocalScale();
         return {present.x, present.y, present.z};
     }
     const void* place = reinterpret_cast<const char*>(static_cast<const Component*>(target)) + field->offset;
     switch (field->type->kind) {
-    case ValueKind::Bool: return {float(*static_cast<const bool*>(place))};
-    case ValueKind::Float: case ValueKind::Vector2: case ValueKind::Vector3: case ValueKind::Vector4: case ValueKind::Color: {
-        const auto* numbers = static_cast<const float*>(place);
-        const int count = field->type->kind == ValueKind::Float ? 1 : field->type->kind == ValueKind::Vector2 ? 2 : field->type->kind == ValueKind::Vector3 ? 3 : 4;
-        return {numbers, numbers + count};
-    }
-    case ValueKind::List: if (field->type->element->kind == ValueKind::Float) return *static_cast<const std::vector<float>*>(place);
-        return {};
-    default: return {};
+        case ValueKind::Bool: return {float(*static_cast<const bool*>(place))};
+        case ValueKind::Float:
+        case ValueKind::Vector2:
+        case ValueKind::Vector3:
+        case ValueKind::Vector4:
+        case ValueKind::Color: {
+            const auto* numbers = static_cast<const float*>(place);
+            const int count = field->type->kind == ValueKind::Float     ? 1
+                              : field->type->kind == ValueKind::Vector2 ? 2
+                              : field->type->kind == ValueKind::Vector3 ? 3
+                                                                        : 4;
+            return {numbers, numbers + count};
+        }
+        case ValueKind::List:
+            if (field->type->element->kind == ValueKind::Float) return *static_cast<const std::vector<float>*>(place);
+            return {};
+        default: return {};
     }
 }
 
@@ -104,22 +119,42 @@ void Animator::Begin(const AnimatorState& state, float share) {
     length = state.seconds;
     tracks.clear();
     for (const AnimatorTrack& source : state.tracks) {
-        const auto refuse = [&](const char* why) { LogLine(LogLevel::Error, this, "[Animator] {0}: {1} {2}: {3}", state.name, source.object, source.value, why); };
+        const auto refuse = [&](const char* why) {
+            LogLine(
+                LogLevel::Error, this, "[Animator] {0}: {1} {2}: {3}", state.name, source.object, source.value, why);
+        };
         Track track{&source};
         Object* thing = source.object.empty() ? object : object->Find(source.object);
-        if (!thing) { refuse("there is no such object"); continue; }
+        if (!thing) {
+            refuse("there is no such object");
+            continue;
+        }
         if (const size_t dot = source.value.find('.'); dot != source.value.npos) {
             for (Component* component : thing->Components()) {
                 if (track.field) break;
-                track.field = FieldOf(component, std::string_view(source.value).substr(0, dot), std::string_view(source.value).substr(dot + 1));
+                track.field = FieldOf(component, std::string_view(source.value).substr(0, dot),
+                    std::string_view(source.value).substr(dot + 1));
                 if (track.field) track.target = component;
             }
-            if (!track.field || !track.field->type) { refuse("there is no such field"); continue; }
-        } else if (source.value == "position" || source.value == "rotation" || source.value == "scale" || source.value == "active") track.target = thing;
-        else { refuse("is none of its values"); continue; }
+            if (!track.field || !track.field->type) {
+                refuse("there is no such field");
+                continue;
+            }
+        } else if (source.value == "position" || source.value == "rotation" || source.value == "scale" ||
+                   source.value == "active")
+            track.target = thing;
+        else {
+            refuse("is none of its values");
+            continue;
+        }
         track.start = Read(track.target, track.field, source.value);
-        const bool fits = !track.start.empty() && std::all_of(source.keys.begin(), source.keys.end(), [&](const AnimatorKey& key) { return key.value.size() == track.start.size(); });
-        if (!fits) { refuse("its keys have another number of parts"); continue; }
+        const bool fits =
+            !track.start.empty() && std::all_of(source.keys.begin(), source.keys.end(),
+                                        [&](const AnimatorKey& key) { return key.value.size() == track.start.size(); });
+        if (!fits) {
+            refuse("its keys have another number of parts");
+            continue;
+        }
         for (const AnimatorKey& key : source.keys) length = std::max(length, key.time);
         tracks.push_back(std::move(track));
     }
@@ -138,12 +173,16 @@ void Animator::Show(float now) {
         float begin = 0;
         const AnimatorKey* next = nullptr;
         for (const AnimatorKey& key : track.source->keys) {
-            if (key.time > now) { next = &key; break; }
+            if (key.time > now) {
+                next = &key;
+                break;
+            }
             before = &key.value;
             begin = key.time;
         }
         value = *before;
-        const bool isSwitch = track.field ? track.field->type->kind == ValueKind::Bool : track.source->value == "active";
+        const bool isSwitch =
+            track.field ? track.field->type->kind == ValueKind::Bool : track.source->value == "active";
         if (next && !isSwitch) {
             const float share = Evaluate(next->ease, (now - begin) / (next->time - begin));
             for (size_t i = 0; i < value.size(); i++) value[i] += (next->value[i] - value[i]) * share;
@@ -163,8 +202,11 @@ void Animator::Call(float after, float until) {
             const MemberInfo* method = type ? type->Find(calls[i].method) : nullptr;
             if (!method || !method->call) continue;
             isKnown = true;
-            try { method->call(type->fromLiving(component)); }
-            catch (...) { LogCaughtException(this, calls[i].method); }
+            try {
+                method->call(type->fromLiving(component));
+            } catch (...) {
+                LogCaughtException(this, calls[i].method);
+            }
         }
         if (!isKnown) LogLine(LogLevel::Error, this, "[Animator] There is no method {0}", calls[i].method);
     }

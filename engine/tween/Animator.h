@@ -9,19 +9,20 @@ struct AnimatorKey {
 };
 struct AnimatorTrack {
     std::string object;                         // path of a child; none: the animator's own object
-    std::string value;                          // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha", "MeshRenderer.weights"
-    std::vector<AnimatorKey> keys;              // by time
+    std::string
+        value;  // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha", "MeshRenderer.weights"
+    std::vector<AnimatorKey> keys;  // by time
 };
 struct AnimatorCall {
     float time = 0;
-    std::string method;                         // of a component on the animator's object
+    std::string method;  // of a component on the animator's object
 };
 struct AnimatorState {
     std::string name;
-    std::string when;                           // begins with this trigger or switch; "!Open": with the switch off
-    std::string from;                           // only out of this state
-    std::string next;                           // follows at the end
-    float seconds = 0;                          // at least as long as its last key or call
+    std::string when;  // begins with this trigger or switch; "!Open": with the switch off
+    std::string from;  // only out of this state
+    std::string next;  // follows at the end
+    float seconds = 0;  // at least as long as its last key or call
     bool loops = false;
     std::vector<AnimatorTrack> tracks;
     std::vector<AnimatorCall> calls;
@@ -41,22 +42,23 @@ public:
     float speed = 1;
     bool isUnscaled = false;
 
-    bool Play(std::string_view state, float from = 0);      // at once; from 1 on it shows the state's end. False: there is none, or the object is off
-    void SetTrigger(std::string_view name);                 // stays set until a state begins with it
+    bool Play(std::string_view state,
+        float from = 0);  // at once; from 1 on it shows the state's end. False: there is none, or the object is off
+    void SetTrigger(std::string_view name);  // stays set until a state begins with it
     void SetSwitch(std::string_view name, bool isOn);
     bool IsOn(std::string_view name) const;
-    const std::string& State() const;                       // empty before the first one
+    const std::string& State() const;  // empty before the first one
     bool IsPlaying() const { return isPlaying; }
 
 protected:
-    int ExecutionOrder() const override { return 1000; }    // after the frame of who steers it
+    int ExecutionOrder() const override { return 1000; }  // after the frame of who steers it
     void OnEnable() override { hasNews = true; }
     void OnFrame() override;
 
 private:
     struct Track {
         const AnimatorTrack* source = nullptr;
-        Ref<Living> target;                     // the object, or the component whose field it is
+        Ref<Living> target;  // the object, or the component whose field it is
         const struct MemberInfo* field = nullptr;
         std::vector<float> start;
     };
@@ -67,10 +69,10 @@ private:
     void Show(float time);
     void Call(float after, float until);
 
-    int present = -1;                           // place of the state
-    uint32_t begun = 0;                         // counts all beginnings, so that a call that starts another state is noticed
+    int present = -1;  // place of the state
+    uint32_t begun = 0;  // counts all beginnings, so that a call that starts another state is noticed
     float time = 0, length = 0;
     bool isPlaying = false, hasNews = true;
-    std::vector<Track> tracks;                  // of the present state
-    std::vector<std::string> switches, triggers;        // those that are on
+    std::vector<Track> tracks;  // of the present state
+    std::vector<std::string> switches, triggers;  // those that are on
 };

@@ -30,10 +30,13 @@ struct AnimatorRun : Run {
                                                               { "value": "ClipBox.alpha", "keys": [{ "time": 0, "value": [0] }, { "time": 0.1, "value": [1] }] }] },
             { "name": "Jump", "when": "IsAnim", "next": "ToggleClose", "calls": [{ "time": 0, "method": "OnBallStartJump" }, { "time": 0.1, "method": "OnBallStartJump" }, { "time": 0.2, "method": "OnLastBallJumped" }] },
             { "name": "Spin", "loops": true, "tracks": [{ "value": "rotation", "keys": [{ "time": 0, "value": [0, 0, 0] }, { "time": 0.1, "value": [0, 180, 0], "ease": "Linear" }] }] }
-        ] })", *animator);
+        ] })",
+            *animator);
         Frame(0.02f);
     }
-    void Pass(float seconds) { for (int i = 0; i < int(seconds / 0.02f + 0.5f); i++) Frame(0.02f); }
+    void Pass(float seconds) {
+        for (int i = 0; i < int(seconds / 0.02f + 0.5f); i++) Frame(0.02f);
+    }
     float Zip() { return object->Find("Zip")->LocalPosition().z; }
     Object* object = Object::Create("Bucket");
     ClipBox* box = object->AddComponent<ClipBox>();

@@ -93,15 +93,19 @@ bool TweenState::IsOrphaned() const {
 
 bool TweenState::Tell(const Callback<void()>& call, const char* what) {
     if (!call) return true;
-    try { call(); }
-    catch (...) { LogCaughtException(targetLife.IsAlive() ? target : nullptr, what); }
+    try {
+        call();
+    } catch (...) {
+        LogCaughtException(targetLife.IsAlive() ? target : nullptr, what);
+    }
     return !isEnded;
 }
 
 // What a get or set throws ends the tween: it would only fail again in the next frame.
 template <class Call> bool TweenState::Guard(Call call) {
-    try { call(); }
-    catch (...) {
+    try {
+        call();
+    } catch (...) {
         LogCaughtException(targetLife.IsAlive() ? target : nullptr, "tween");
         End();
     }
@@ -154,8 +158,9 @@ void TweenState::Step(double now) {
         return;
     }
     const bool isWatchedByOthers = (link.slot && link != life) || targetLife != life;
-    isPlain = way == Way::Straight && (moved == Moved::LocalPosition || moved == Moved::Position || moved == Moved::Scale) && axes == 7 && seconds > 0 &&
-              !isWatchedByOthers && !onUpdate && !curve && !(loopKind == Loop::Incremental && loop > 0);
+    isPlain = way == Way::Straight &&
+              (moved == Moved::LocalPosition || moved == Moved::Position || moved == Moved::Scale) && axes == 7 &&
+              seconds > 0 && !isWatchedByOthers && !onUpdate && !curve && !(loopKind == Loop::Incremental && loop > 0);
     loopStart = start + double(loop) * double(seconds);
     pace = 1 / seconds;
 }
@@ -191,7 +196,8 @@ void TweenState::Begin() {
     const bool isTurn = moved == Moved::Rotation || moved == Moved::LocalRotation;
     if (way == Way::Added) from = Vector4(0);
     if (isTurn) {
-        const Vector3 degrees = Vector3(given) + (isRelative ? EulerAngles(Quaternion(from.w, from.x, from.y, from.z)) : Vector3(0));
+        const Vector3 degrees =
+            Vector3(given) + (isRelative ? EulerAngles(Quaternion(from.w, from.x, from.y, from.z)) : Vector3(0));
         const Quaternion turn = Euler(degrees);
         to = {turn.x, turn.y, turn.z, turn.w};
     } else to = isRelative ? from + given : given;
@@ -213,34 +219,35 @@ void TweenState::Begin() {
 Vector4 TweenState::Read() const {
     const auto turn = [](Quaternion rotation) { return Vector4(rotation.x, rotation.y, rotation.z, rotation.w); };
     switch (moved) {
-    case Moved::Position: return {object->Position(), 0};
-    case Moved::LocalPosition: return {object->LocalPosition(), 0};
-    case Moved::Scale: return {object->LocalScale(), 0};
-    case Moved::Euler: return {EulerAngles(object->Rotation()), 0};
-    case Moved::LocalEuler: return {object->LocalEuler(), 0};
-    case Moved::Rotation: return turn(object->Rotation());
-    case Moved::LocalRotation: return turn(object->LocalRotation());
-    case Moved::Other: return get ? get() : Vector4(0);
-    default: return Vector4(0);
+        case Moved::Position: return {object->Position(), 0};
+        case Moved::LocalPosition: return {object->LocalPosition(), 0};
+        case Moved::Scale: return {object->LocalScale(), 0};
+        case Moved::Euler: return {EulerAngles(object->Rotation()), 0};
+        case Moved::LocalEuler: return {object->LocalEuler(), 0};
+        case Moved::Rotation: return turn(object->Rotation());
+        case Moved::LocalRotation: return turn(object->LocalRotation());
+        case Moved::Other: return get ? get() : Vector4(0);
+        default: return Vector4(0);
     }
 }
 
 void TweenState::Write(Vector4 value) {
     if (axes != 7) {
         const Vector4 present = Read();
-        for (int axis = 0; axis < 3; axis++) if (!(axes >> axis & 1)) value[axis] = present[axis];
+        for (int axis = 0; axis < 3; axis++)
+            if (!(axes >> axis & 1)) value[axis] = present[axis];
     }
     const Quaternion turn(value.w, value.x, value.y, value.z);
     switch (moved) {
-    case Moved::Position: return object->SetPosition(Vector3(value));
-    case Moved::LocalPosition: return object->SetLocalPosition(Vector3(value));
-    case Moved::Scale: return object->SetLocalScale(Vector3(value));
-    case Moved::Euler: return object->SetRotation(Euler(Vector3(value)));
-    case Moved::LocalEuler: return object->SetLocalEuler(Vector3(value));
-    case Moved::Rotation: return object->SetRotation(turn);
-    case Moved::LocalRotation: return object->SetLocalRotation(turn);
-    case Moved::Other: return set(value);
-    default: return;
+        case Moved::Position: return object->SetPosition(Vector3(value));
+        case Moved::LocalPosition: return object->SetLocalPosition(Vector3(value));
+        case Moved::Scale: return object->SetLocalScale(Vector3(value));
+        case Moved::Euler: return object->SetRotation(Euler(Vector3(value)));
+        case Moved::LocalEuler: return object->SetLocalEuler(Vector3(value));
+        case Moved::Rotation: return object->SetRotation(turn);
+        case Moved::LocalRotation: return object->SetLocalRotation(turn);
+        case Moved::Other: return set(value);
+        default: return;
     }
 }
 
@@ -261,34 +268,35 @@ void TweenState::Apply(float t) {
     Vector4 value = v == 1 ? to : from + change * v;
     if (loopKind == Loop::Incremental) value += change * float(loop);
     switch (way) {
-    case Way::Straight:
-        if (moved != Moved::Rotation && moved != Moved::LocalRotation) break;
-        if (v != 1) {
-            const Quaternion turn = glm::slerp(Quaternion(from.w, from.x, from.y, from.z), Quaternion(to.w, to.x, to.y, to.z), v);
-            value = {turn.x, turn.y, turn.z, turn.w};
-        } else value = to;
-        break;
-    case Way::Added: {
-        const Vector4 step = value - added;
-        added = value;
-        value = Read() + step;
-        break;
-    }
-    case Way::Swings: {
-        const Vector3 offset = OffsetOf(swings, ease, t);
-        value = from + Vector4(offset, 0);
-        if (moved == Moved::LocalRotation && offset != Vector3(0)) {
-            const Quaternion turn = Quaternion(from.w, from.x, from.y, from.z) * Euler(offset);
-            value = {turn.x, turn.y, turn.z, turn.w};
+        case Way::Straight:
+            if (moved != Moved::Rotation && moved != Moved::LocalRotation) break;
+            if (v != 1) {
+                const Quaternion turn =
+                    glm::slerp(Quaternion(from.w, from.x, from.y, from.z), Quaternion(to.w, to.x, to.y, to.z), v);
+                value = {turn.x, turn.y, turn.z, turn.w};
+            } else value = to;
+            break;
+        case Way::Added: {
+            const Vector4 step = value - added;
+            added = value;
+            value = Read() + step;
+            break;
         }
-        break;
-    }
-    case Way::Path: value = v == 1 ? to : Vector4(path->At(v).position, 0); break;
-    case Way::Hops:
-        if (v == 1) break;
-        const float hop = v * float(hops) - std::floor(v * float(hops));
-        value.y = from.y + 4 * hop * (1 - hop) * power + Evaluate(Ease::OutQuad, v) * change.y;
-        break;
+        case Way::Swings: {
+            const Vector3 offset = OffsetOf(swings, ease, t);
+            value = from + Vector4(offset, 0);
+            if (moved == Moved::LocalRotation && offset != Vector3(0)) {
+                const Quaternion turn = Quaternion(from.w, from.x, from.y, from.z) * Euler(offset);
+                value = {turn.x, turn.y, turn.z, turn.w};
+            }
+            break;
+        }
+        case Way::Path: value = v == 1 ? to : Vector4(path->At(v).position, 0); break;
+        case Way::Hops:
+            if (v == 1) break;
+            const float hop = v * float(hops) - std::floor(v * float(hops));
+            value.y = from.y + 4 * hop * (1 - hop) * power + Evaluate(Ease::OutQuad, v) * change.y;
+            break;
     }
     Guard([&] { Write(value); });
 }
@@ -296,7 +304,8 @@ void TweenState::Apply(float t) {
 // ---- the time line of a sequence
 
 void TweenState::PutOnLine(float at, TweenState& tween) {
-    if (tween.parent || tween.isEnded || &tween == this) return LogWarning("[Tween] Only a tween that runs on its own can join a sequence");
+    if (tween.parent || tween.isEnded || &tween == this)
+        return LogWarning("[Tween] Only a tween that runs on its own can join a sequence");
     if (tween.loops < 0) {
         LogWarning("[Tween] An endless tween runs only once in a sequence");
         tween.loops = 1;
@@ -326,7 +335,11 @@ void TweenState::RunLine(double within, Heard heard) {
         lineLoop++;
         if (isYoyo) continue;
         if (loopKind == Loop::Restart) RunLineTo(0, Heard::Nothing);
-        else for (Item& item : line) if (item.tween) item.tween->hasBegun = item.tween->isDone = false;     // each loop goes on from where the last one ended
+        else
+            for (Item& item : line)
+                if (item.tween)
+                    item.tween->hasBegun = item.tween->isDone =
+                        false;     // each loop goes on from where the last one ended
         lineAt = -1;
     }
     double to = isReversed ? double(seconds) - within : within;
@@ -347,7 +360,8 @@ void TweenState::RunLineTo(double to, Heard heard) {
         for (size_t i = 0; i < line.size() && double(line[i].at) <= to && !isOver(); i++) {
             const Item& item = line[i];
             if (item.tween) {
-                if (double(item.end) > from || !item.tween->hasBegun) moveOn(*item.tween, to >= double(item.end) ? INFINITY : to - double(item.at));
+                if (double(item.end) > from || !item.tween->hasBegun)
+                    moveOn(*item.tween, to >= double(item.end) ? INFINITY : to - double(item.at));
             } else if (double(item.at) > from && heard == Heard::All) Tell(item.call, "callback of a sequence");
         }
         return;
@@ -355,8 +369,9 @@ void TweenState::RunLineTo(double to, Heard heard) {
     for (size_t i = line.size(); i-- > 0 && !isOver();) {
         const Item& item = line[i];
         if (double(item.at) > from || double(item.end) < to) continue;
-        if (item.tween) { if (item.tween->hasBegun) moveOn(*item.tween, std::max(to - double(item.at), 0.0)); }
-        else if (heard == Heard::All) Tell(item.call, "callback of a sequence");
+        if (item.tween) {
+            if (item.tween->hasBegun) moveOn(*item.tween, std::max(to - double(item.at), 0.0));
+        } else if (heard == Heard::All) Tell(item.call, "callback of a sequence");
     }
 }
 
@@ -385,7 +400,8 @@ Sequence& Sequence::AppendCallback(Callback<void()> call) { return InsertCallbac
 Sequence& Sequence::InsertCallback(float atSeconds, Callback<void()> call) {
     const float at = std::max(atSeconds, 0.0f);
     auto& line = state->line;
-    line.insert(std::find_if(line.begin(), line.end(), [&](const TweenState::Item& item) { return item.at > at; }), {at, at, nullptr, std::move(call)});
+    line.insert(std::find_if(line.begin(), line.end(), [&](const TweenState::Item& item) { return item.at > at; }),
+        {at, at, nullptr, std::move(call)});
     state->lastAt = at;
     state->seconds = std::max(state->seconds, at);
     return *this;
@@ -393,9 +409,15 @@ Sequence& Sequence::InsertCallback(float atSeconds, Callback<void()> call) {
 
 // ---- settings and control
 
-#define SETTING(name, parameter, change) Tween& Tween::name(parameter) { state->isPlain = false; change; return *this; }
+#define SETTING(name, parameter, change) \
+    Tween& Tween::name(parameter) {      \
+        state->isPlain = false;          \
+        change;                          \
+        return *this;                    \
+    }
 SETTING(SetEase, Ease ease, state->ease = ease; state->curve = nullptr)
-SETTING(SetEase, const Curve& curve, state->ease = Ease::Linear; state->curve = curve.keys.size() < 2 ? nullptr : std::make_unique<Curve>(curve))
+SETTING(SetEase, const Curve& curve, state->ease = Ease::Linear;
+        state->curve = curve.keys.size() < 2 ? nullptr : std::make_unique<Curve>(curve))
 SETTING(SetRelative, bool relative, state->isRelative = relative)
 SETTING(KeepWhenDone, , state->isKept = true)
 SETTING(SetTag, std::string tag, state->tag = std::move(tag))
@@ -497,9 +519,15 @@ template <class Call> static int ForEachOf(const Living* target, Call call) {
         return isMoving;
     });
 }
-int Tweens::Kill(const Living* target, bool complete) { return ForEachOf(target, [=](TweenState& tween) { tween.handle.Kill(complete); }); }
-int Tweens::Complete(const Living* target) { return ForEachOf(target, [](TweenState& tween) { tween.Complete(); }); }
-bool Tweens::IsTweening(const Living* target) { return ForEachOf(target, [](TweenState&) {}); }
+int Tweens::Kill(const Living* target, bool complete) {
+    return ForEachOf(target, [=](TweenState& tween) { tween.handle.Kill(complete); });
+}
+int Tweens::Complete(const Living* target) {
+    return ForEachOf(target, [](TweenState& tween) { tween.Complete(); });
+}
+bool Tweens::IsTweening(const Living* target) {
+    return ForEachOf(target, [](TweenState&) {});
+}
 int Tweens::KillAll(bool complete) {
     return runner->ForEach([=](TweenState& tween) {
         tween.handle.Kill(complete);

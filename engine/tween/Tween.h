@@ -22,23 +22,23 @@ public:
     Tween& LinkTo(Object* owner);               // killed, without completing, when the owner is destroyed
     Tween& SetTarget(Living* target);           // for Kill, Complete and IsTweening by target; killed when it dies
     Tween& SetTag(std::string tag);             // several may share one: Tweens::KillTagged
-    Tween& KeepWhenDone();                      // waits at its end, so that it can Restart; only Kill or a death ends it
+    Tween& KeepWhenDone();  // waits at its end, so that it can Restart; only Kill or a death ends it
     Tween& OnStart(Callback<void()> call);
-    Tween& OnStep(Callback<void()> call);       // after each loop
+    Tween& OnStep(Callback<void()> call);  // after each loop
     Tween& OnUpdate(Callback<void()> call);
     Tween& OnComplete(Callback<void()> call);
-    Tween& OnKill(Callback<void()> call);       // always, whatever ended it
+    Tween& OnKill(Callback<void()> call);  // always, whatever ended it
 
     void Kill(bool complete = false);
-    void Complete();                            // an endless one goes to the end of its cycle
+    void Complete();  // an endless one goes to the end of its cycle
     void Pause();
     void Resume();
-    void Seek(float seconds);                   // counted after the delay, loops included
-    void Restart();                             // from the values that it first started with
-    bool IsPlaying() const;                     // neither paused nor done
+    void Seek(float seconds);  // counted after the delay, loops included
+    void Restart();  // from the values that it first started with
+    bool IsPlaying() const;  // neither paused nor done
     bool IsEndless() const;
-    float Duration() const;                     // of one loop, seconds
-    float Elapsed() const;                      // after the delay, loops included
+    float Duration() const;  // of one loop, seconds
+    float Elapsed() const;  // after the delay, loops included
 
 protected:
     friend struct TweenState;
@@ -51,7 +51,7 @@ protected:
 class Sequence : public Tween {
 public:
     Sequence& Append(Tween& tween);
-    Sequence& Join(Tween& tween);               // beside the one appended last
+    Sequence& Join(Tween& tween);  // beside the one appended last
     Sequence& Insert(float atSeconds, Tween& tween);
     Sequence& AppendInterval(float seconds);
     Sequence& PrependInterval(float seconds);
@@ -74,28 +74,32 @@ public:
     static Tween& LocalMoveX(Object* target, float to, float seconds);
     static Tween& LocalMoveY(Object* target, float to, float seconds);
     static Tween& LocalMoveZ(Object* target, float to, float seconds);
-    static Tween& AddMove(Object* target, Vector3 by, float seconds);           // adds up with other moves of the same object
+    static Tween& AddMove(Object* target, Vector3 by, float seconds);  // adds up with other moves of the same object
     static Tween& Jump(Object* target, Vector3 to, float power, int jumps, float seconds);
     static Tween& LocalJump(Object* target, Vector3 to, float power, int jumps, float seconds);
-    static Tween& Path(Object* target, std::vector<Vector3> points, float seconds);         // from where it is, Catmull-Rom through all
+    static Tween& Path(
+        Object* target, std::vector<Vector3> points, float seconds);  // from where it is, Catmull-Rom through all
     static Tween& LocalPath(Object* target, std::vector<Vector3> points, float seconds);
     static Tween& Scale(Object* target, Vector3 to, float seconds);
     static Tween& Scale(Object* target, float to, float seconds) { return Scale(target, Vector3(to), seconds); }
     static Tween& ScaleX(Object* target, float to, float seconds);
     static Tween& ScaleY(Object* target, float to, float seconds);
     static Tween& ScaleZ(Object* target, float to, float seconds);
-    static Tween& Rotate(Object* target, Vector3 toDegrees, float seconds);                 // the shorter way
+    static Tween& Rotate(Object* target, Vector3 toDegrees, float seconds);  // the shorter way
     static Tween& LocalRotate(Object* target, Vector3 toDegrees, float seconds);
-    static Tween& RotatePastFull(Object* target, Vector3 toDegrees, float seconds);         // 360 is a whole turn
+    static Tween& RotatePastFull(Object* target, Vector3 toDegrees, float seconds);  // 360 is a whole turn
     static Tween& LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds);
 
     // There and back: they end exactly where they began. Local values; vibrato counts swings a second.
     static Tween& PunchPosition(Object* target, Vector3 punch, float seconds, int vibrato = 10, float elasticity = 1);
     static Tween& PunchScale(Object* target, Vector3 punch, float seconds, int vibrato = 10, float elasticity = 1);
     static Tween& PunchRotation(Object* target, Vector3 degrees, float seconds, int vibrato = 10, float elasticity = 1);
-    static Tween& ShakePosition(Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
-    static Tween& ShakeRotation(Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
-    static Tween& ShakeScale(Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
+    static Tween& ShakePosition(
+        Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
+    static Tween& ShakeRotation(
+        Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
+    static Tween& ShakeScale(
+        Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
 
     // Any value: get is asked when the tween starts, set is called with each step. With what they
     // belong to as a target, the tween ends when that dies: Tweens::To(…).SetTarget(label);
@@ -114,5 +118,5 @@ public:
     static bool IsTweening(const Living* target);
     static int KillAll(bool complete = false);
     static int KillTagged(std::string_view tag, bool complete = false);
-    static std::vector<Tween*> AllBelow(const Object* root);    // that move the root, its children or their components
+    static std::vector<Tween*> AllBelow(const Object* root);  // that move the root, its children or their components
 };

@@ -5,7 +5,17 @@
 #include <memory>
 
 // What of its target a tween moves, and on which way.
-enum class Moved : uint8_t { Nothing, Position, LocalPosition, Scale, Euler, LocalEuler, Rotation, LocalRotation, Other };
+enum class Moved : uint8_t {
+    Nothing,
+    Position,
+    LocalPosition,
+    Scale,
+    Euler,
+    LocalEuler,
+    Rotation,
+    LocalRotation,
+    Other
+};
 enum class Way : uint8_t { Straight, Added, Swings, Path, Hops };
 
 // Who hears of a move along time: all; only the tweens, as when a sequence is completed; nobody, as
@@ -28,7 +38,8 @@ struct alignas(64) TweenState {
     Way way = Way::Straight;
     Loop loopKind = Loop::Restart;
     uint8_t axes = 7;                           // one bit each
-    bool isRelative = false, hasGivenStart = false, hasBegun = false, hasToldStart = false, isPaused = false, isDone = false;
+    bool isRelative = false, hasGivenStart = false, hasBegun = false, hasToldStart = false, isPaused = false,
+         isDone = false;
     bool isEnded = false, isKept = false, isOrphan = false, isSequence = false;
     float seconds = 0, delay = 0;
     int loops = 1, loop = 0;                    // −1: endless
@@ -44,7 +55,10 @@ struct alignas(64) TweenState {
     Callback<void(Vector4)> set;
     std::unique_ptr<Curve> curve;               // in place of the ease
     std::unique_ptr<PathLine> path;
-    struct Swing { Vector3 offset{0}; float end = 0; };     // at which share of the time
+    struct Swing {
+        Vector3 offset{0};
+        float end = 0;
+    };     // at which share of the time
     std::vector<Swing> swings;
     float power = 0;
     int hops = 1;

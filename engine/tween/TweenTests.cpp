@@ -10,7 +10,12 @@
 
 static std::string trace;
 static std::string Taken() { return std::exchange(trace, ""); }
-static Callback<void()> Note(const char* what) { return [what] { trace += what; trace += ' '; }; }
+static Callback<void()> Note(const char* what) {
+    return [what] {
+        trace += what;
+        trace += ' ';
+    };
+}
 
 namespace {
 class Waiter : public Component {
@@ -35,7 +40,12 @@ struct TweenRun : Run {
 
 TEST_CASE("a tween reads where it starts when it moves, and ends exactly there") {
     TweenRun run;
-    Ref<Tween> move = &Tweens::LocalMoveX(run.ball, 0.3f, 0.2f).SetDelay(0.1f).SetEase(Ease::Linear).OnStart(Note("start")).OnComplete(Note("complete")).OnKill(Note("kill"));
+    Ref<Tween> move = &Tweens::LocalMoveX(run.ball, 0.3f, 0.2f)
+                           .SetDelay(0.1f)
+                           .SetEase(Ease::Linear)
+                           .OnStart(Note("start"))
+                           .OnComplete(Note("complete"))
+                           .OnKill(Note("kill"));
     run.ball->SetLocalPosition({0.1f, 5, 0});
     run.Pass(0.08f);
     CHECK(Taken() == "");
@@ -65,8 +75,12 @@ TEST_CASE("eases and curves begin at 0 and end at 1") {
         const float before = Evaluate(Ease(ease), 0.499f), after = Evaluate(Ease(ease), 0.501f);
         CHECK(std::abs(after - before) < 0.02f);
     }
-    struct { Ease ease; float at, value; } table[] = {{Ease::InSine, 0.5f, 0.2929f}, {Ease::OutQuad, 0.5f, 0.75f}, {Ease::InOutCubic, 0.25f, 0.0625f}, {Ease::OutBack, 0.5f, 1.0877f},
-                                                       {Ease::OutBounce, 0.5f, 0.7656f}, {Ease::InBounce, 0.5f, 0.2344f}, {Ease::InOutBack, 0.25f, -0.0998f}, {Ease::Flash, 0.75f, 0.5f}, {Ease::Flash, 1, 0}};
+    struct {
+        Ease ease;
+        float at, value;
+    } table[] = {{Ease::InSine, 0.5f, 0.2929f}, {Ease::OutQuad, 0.5f, 0.75f}, {Ease::InOutCubic, 0.25f, 0.0625f},
+        {Ease::OutBack, 0.5f, 1.0877f}, {Ease::OutBounce, 0.5f, 0.7656f}, {Ease::InBounce, 0.5f, 0.2344f},
+        {Ease::InOutBack, 0.25f, -0.0998f}, {Ease::Flash, 0.75f, 0.5f}, {Ease::Flash, 1, 0}};
     for (const auto& [ease, at, value] : table) CHECK(Evaluate(ease, at) == doctest::Approx(value).epsilon(1e-3));
     const Curve curve{{{0, 0, 0, 0}, {1, 2, 0, 0}}};
     CHECK(curve.Evaluate(-1) == 0);
@@ -116,7 +130,8 @@ TEST_CASE("a sequence is one time line") {
 TEST_CASE("tweens and sequences loop") {
     TweenRun run;
     run.ball->SetLocalPosition({0, 0, 0});
-    Tween& hop = Tweens::LocalMoveX(run.ball, 1, 0.1f).SetEase(Ease::Linear).SetLoops(-1, Loop::Yoyo).OnStep(Note("step"));
+    Tween& hop =
+        Tweens::LocalMoveX(run.ball, 1, 0.1f).SetEase(Ease::Linear).SetLoops(-1, Loop::Yoyo).OnStep(Note("step"));
     run.Pass(0.16f);
     CHECK(run.X() == doctest::Approx(0.4f).epsilon(1e-2));
     CHECK(Taken() == "step ");
@@ -129,7 +144,12 @@ TEST_CASE("tweens and sequences loop") {
 
     const auto sequence = [&](Loop loop) {
         run.ball->SetLocalPosition({0, 0, 0});
-        Tweens::NewSequence().AppendCallback(Note("a")).Append(Tweens::LocalMoveX(run.ball, 1, 0.1f).SetEase(Ease::Linear)).Append(Tweens::LocalMoveY(run.ball, 1, 0.1f)).AppendCallback(Note("b")).SetLoops(2, loop);
+        Tweens::NewSequence()
+            .AppendCallback(Note("a"))
+            .Append(Tweens::LocalMoveX(run.ball, 1, 0.1f).SetEase(Ease::Linear))
+            .Append(Tweens::LocalMoveY(run.ball, 1, 0.1f))
+            .AppendCallback(Note("b"))
+            .SetLoops(2, loop);
         run.Pass(0.28f);
         const Vector3 middle = run.ball->LocalPosition();
         run.Pass(0.2f);
@@ -146,8 +166,16 @@ TEST_CASE("tweens and sequences loop") {
 TEST_CASE("sequences stand within sequences") {
     TweenRun run;
     Sequence& inner = Tweens::NewSequence();
-    inner.AppendCallback(Note("a")).Append(Tweens::LocalMoveX(run.ball, 1, 0.1f).SetRelative().SetDelay(0.1f)).AppendCallback(Note("b")).SetLoops(2, Loop::Incremental);
-    Tweens::NewSequence().Append(inner).Join(Tweens::LocalMoveY(run.ball, 1, 0.2f)).PrependInterval(0.1f).AppendCallback(Note("end")).OnComplete(Note("complete"));
+    inner.AppendCallback(Note("a"))
+        .Append(Tweens::LocalMoveX(run.ball, 1, 0.1f).SetRelative().SetDelay(0.1f))
+        .AppendCallback(Note("b"))
+        .SetLoops(2, Loop::Incremental);
+    Tweens::NewSequence()
+        .Append(inner)
+        .Join(Tweens::LocalMoveY(run.ball, 1, 0.2f))
+        .PrependInterval(0.1f)
+        .AppendCallback(Note("end"))
+        .OnComplete(Note("complete"));
     run.Pass(0.1f);
     CHECK(Taken() == "a ");
     run.Pass(0.2f);
@@ -184,7 +212,9 @@ TEST_CASE("a tween ends with its target or owner") {
     CHECK(Taken() == "goes on ");
     Tweens::Move(nullptr, {1, 0, 0}, 1).OnComplete(Note("complete")).OnKill(Note("nothing to move"));
     Waiter* none = nullptr;
-    Tweens::To([none] { return none->number; }, [none](float number) { none->number = number; }, 1, 1).SetTarget(none).OnKill(Note("nobody"));
+    Tweens::To([none] { return none->number; }, [none](float number) { none->number = number; }, 1, 1)
+        .SetTarget(none)
+        .OnKill(Note("nobody"));
     run.Pass(0.02f);
     CHECK(Taken() == "nothing to move nobody ");
 
@@ -200,7 +230,8 @@ TEST_CASE("callbacks may kill, start others, destroy the target or fail") {
     TweenRun run;
     Object* other = Object::Create("other");
     int lines = 0;
-    const LogHandler before = SetLogHandler([&](const LogEntry& entry) { lines += entry.level == LogLevel::Exception; });
+    const LogHandler before =
+        SetLogHandler([&](const LogEntry& entry) { lines += entry.level == LogLevel::Exception; });
     Tweens::LocalMoveX(run.ball, 1, 0.1f).OnComplete([&] {
         CHECK_FALSE(Tweens::IsTweening(run.ball));
         Tweens::Kill(other);
@@ -211,7 +242,10 @@ TEST_CASE("callbacks may kill, start others, destroy the target or fail") {
     run.Pass(0.3f);
     CHECK(Taken() == "kill ");
     CHECK(run.X() == 2);
-    Tweens::LocalMoveX(run.ball, 3, 0.1f).OnUpdate([&] { run.ball->DestroyNow(); }).OnComplete(Note("complete")).OnKill(Note("kill"));
+    Tweens::LocalMoveX(run.ball, 3, 0.1f)
+        .OnUpdate([&] { run.ball->DestroyNow(); })
+        .OnComplete(Note("complete"))
+        .OnKill(Note("kill"));
     Tweens::To([]() -> float { throw IOException("no value"); }, [](float) {}, 1, 1).OnKill(Note("failed"));
     Tweens::DelayedCall(0, [] { throw IOException("no call"); }).OnKill(Note("called"));
     run.Pass(0.1f);
@@ -278,7 +312,8 @@ TEST_CASE("jumps, paths, turns and added moves") {
 
 TEST_CASE("tweens can be paused, sought and started again") {
     TweenRun run;
-    Ref<Tween> hop = &Tweens::LocalMoveX(run.ball, 1, 1).SetEase(Ease::Linear).KeepWhenDone().OnComplete(Note("complete"));
+    Ref<Tween> hop =
+        &Tweens::LocalMoveX(run.ball, 1, 1).SetEase(Ease::Linear).KeepWhenDone().OnComplete(Note("complete"));
     run.Pass(0.2f);
     hop->Pause();
     run.Pass(1);

@@ -16,22 +16,46 @@ static Tween& OneAxis(Moved moved, int axis, Object* target, float to, float sec
 }
 
 Tween& Tweens::Move(Object* target, Vector3 to, float seconds) { return Start(Moved::Position, target, to, seconds); }
-Tween& Tweens::MoveX(Object* target, float to, float seconds) { return OneAxis(Moved::Position, 0, target, to, seconds); }
-Tween& Tweens::MoveY(Object* target, float to, float seconds) { return OneAxis(Moved::Position, 1, target, to, seconds); }
-Tween& Tweens::MoveZ(Object* target, float to, float seconds) { return OneAxis(Moved::Position, 2, target, to, seconds); }
-Tween& Tweens::LocalMove(Object* target, Vector3 to, float seconds) { return Start(Moved::LocalPosition, target, to, seconds); }
-Tween& Tweens::LocalMoveX(Object* target, float to, float seconds) { return OneAxis(Moved::LocalPosition, 0, target, to, seconds); }
-Tween& Tweens::LocalMoveY(Object* target, float to, float seconds) { return OneAxis(Moved::LocalPosition, 1, target, to, seconds); }
-Tween& Tweens::LocalMoveZ(Object* target, float to, float seconds) { return OneAxis(Moved::LocalPosition, 2, target, to, seconds); }
-Tween& Tweens::AddMove(Object* target, Vector3 by, float seconds) { return Start(Moved::Position, target, by, seconds, Way::Added); }
+Tween& Tweens::MoveX(Object* target, float to, float seconds) {
+    return OneAxis(Moved::Position, 0, target, to, seconds);
+}
+Tween& Tweens::MoveY(Object* target, float to, float seconds) {
+    return OneAxis(Moved::Position, 1, target, to, seconds);
+}
+Tween& Tweens::MoveZ(Object* target, float to, float seconds) {
+    return OneAxis(Moved::Position, 2, target, to, seconds);
+}
+Tween& Tweens::LocalMove(Object* target, Vector3 to, float seconds) {
+    return Start(Moved::LocalPosition, target, to, seconds);
+}
+Tween& Tweens::LocalMoveX(Object* target, float to, float seconds) {
+    return OneAxis(Moved::LocalPosition, 0, target, to, seconds);
+}
+Tween& Tweens::LocalMoveY(Object* target, float to, float seconds) {
+    return OneAxis(Moved::LocalPosition, 1, target, to, seconds);
+}
+Tween& Tweens::LocalMoveZ(Object* target, float to, float seconds) {
+    return OneAxis(Moved::LocalPosition, 2, target, to, seconds);
+}
+Tween& Tweens::AddMove(Object* target, Vector3 by, float seconds) {
+    return Start(Moved::Position, target, by, seconds, Way::Added);
+}
 Tween& Tweens::Scale(Object* target, Vector3 to, float seconds) { return Start(Moved::Scale, target, to, seconds); }
 Tween& Tweens::ScaleX(Object* target, float to, float seconds) { return OneAxis(Moved::Scale, 0, target, to, seconds); }
 Tween& Tweens::ScaleY(Object* target, float to, float seconds) { return OneAxis(Moved::Scale, 1, target, to, seconds); }
 Tween& Tweens::ScaleZ(Object* target, float to, float seconds) { return OneAxis(Moved::Scale, 2, target, to, seconds); }
-Tween& Tweens::Rotate(Object* target, Vector3 toDegrees, float seconds) { return Start(Moved::Rotation, target, toDegrees, seconds); }
-Tween& Tweens::LocalRotate(Object* target, Vector3 toDegrees, float seconds) { return Start(Moved::LocalRotation, target, toDegrees, seconds); }
-Tween& Tweens::RotatePastFull(Object* target, Vector3 toDegrees, float seconds) { return Start(Moved::Euler, target, toDegrees, seconds); }
-Tween& Tweens::LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds) { return Start(Moved::LocalEuler, target, toDegrees, seconds); }
+Tween& Tweens::Rotate(Object* target, Vector3 toDegrees, float seconds) {
+    return Start(Moved::Rotation, target, toDegrees, seconds);
+}
+Tween& Tweens::LocalRotate(Object* target, Vector3 toDegrees, float seconds) {
+    return Start(Moved::LocalRotation, target, toDegrees, seconds);
+}
+Tween& Tweens::RotatePastFull(Object* target, Vector3 toDegrees, float seconds) {
+    return Start(Moved::Euler, target, toDegrees, seconds);
+}
+Tween& Tweens::LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds) {
+    return Start(Moved::LocalEuler, target, toDegrees, seconds);
+}
 
 // ---- jumps and paths
 
@@ -41,21 +65,30 @@ static Tween& Hop(Moved moved, Object* target, Vector3 to, float power, int jump
     tween.hops = std::max(jumps, 1);
     return tween.handle;
 }
-Tween& Tweens::Jump(Object* target, Vector3 to, float power, int jumps, float seconds) { return Hop(Moved::Position, target, to, power, jumps, seconds); }
-Tween& Tweens::LocalJump(Object* target, Vector3 to, float power, int jumps, float seconds) { return Hop(Moved::LocalPosition, target, to, power, jumps, seconds); }
+Tween& Tweens::Jump(Object* target, Vector3 to, float power, int jumps, float seconds) {
+    return Hop(Moved::Position, target, to, power, jumps, seconds);
+}
+Tween& Tweens::LocalJump(Object* target, Vector3 to, float power, int jumps, float seconds) {
+    return Hop(Moved::LocalPosition, target, to, power, jumps, seconds);
+}
 
 static Tween& Follow(Moved moved, Object* target, const std::vector<Vector3>& points, float seconds) {
     TweenState& tween = TweenState::Make(moved, Way::Path, target, Vector4(0), seconds);
     for (Vector3 point : points) tween.swings.push_back({point});
     return tween.handle;
 }
-Tween& Tweens::Path(Object* target, std::vector<Vector3> points, float seconds) { return Follow(Moved::Position, target, points, seconds); }
-Tween& Tweens::LocalPath(Object* target, std::vector<Vector3> points, float seconds) { return Follow(Moved::LocalPosition, target, points, seconds); }
+Tween& Tweens::Path(Object* target, std::vector<Vector3> points, float seconds) {
+    return Follow(Moved::Position, target, points, seconds);
+}
+Tween& Tweens::LocalPath(Object* target, std::vector<Vector3> points, float seconds) {
+    return Follow(Moved::LocalPosition, target, points, seconds);
+}
 
 // ---- there and back
 
 // So many swings, each a little longer than the one before; the last one leads home.
-template <class Offset> static Tween& Swing(Moved moved, Object* target, float seconds, int vibrato, bool slowsDown, Offset offset) {
+template <class Offset>
+static Tween& Swing(Moved moved, Object* target, float seconds, int vibrato, bool slowsDown, Offset offset) {
     TweenState& tween = TweenState::Make(moved, Way::Swings, target, Vector4(0), seconds);
     const int count = std::max(int(float(vibrato) * seconds), 2);
     float sum = 0;
@@ -68,28 +101,47 @@ template <class Offset> static Tween& Swing(Moved moved, Object* target, float s
 }
 
 static Tween& Punch(Moved moved, Object* target, Vector3 punch, float seconds, int vibrato, float elasticity) {
-    return Swing(moved, target, seconds, vibrato, true, [=](int i, float strength) { return punch * (i % 2 ? -strength * std::min(elasticity, 1.0f) : strength); });
+    return Swing(moved, target, seconds, vibrato, true,
+        [=](int i, float strength) { return punch * (i % 2 ? -strength * std::min(elasticity, 1.0f) : strength); });
 }
-Tween& Tweens::PunchPosition(Object* target, Vector3 punch, float seconds, int vibrato, float elasticity) { return Punch(Moved::LocalPosition, target, punch, seconds, vibrato, elasticity); }
-Tween& Tweens::PunchScale(Object* target, Vector3 punch, float seconds, int vibrato, float elasticity) { return Punch(Moved::Scale, target, punch, seconds, vibrato, elasticity); }
-Tween& Tweens::PunchRotation(Object* target, Vector3 degrees, float seconds, int vibrato, float elasticity) { return Punch(Moved::LocalRotation, target, degrees, seconds, vibrato, elasticity); }
+Tween& Tweens::PunchPosition(Object* target, Vector3 punch, float seconds, int vibrato, float elasticity) {
+    return Punch(Moved::LocalPosition, target, punch, seconds, vibrato, elasticity);
+}
+Tween& Tweens::PunchScale(Object* target, Vector3 punch, float seconds, int vibrato, float elasticity) {
+    return Punch(Moved::Scale, target, punch, seconds, vibrato, elasticity);
+}
+Tween& Tweens::PunchRotation(Object* target, Vector3 degrees, float seconds, int vibrato, float elasticity) {
+    return Punch(Moved::LocalRotation, target, degrees, seconds, vibrato, elasticity);
+}
 
 // Each swing goes to the other side, off the straight line by up to so many degrees of randomness.
-static Tween& Shake(Moved moved, Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
+static Tween& Shake(
+    Moved moved, Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
     float angle = Random::Range(0.0f, 360.0f);
     const float reach = glm::length(strength);
     return Swing(moved, target, seconds, vibrato, fadesOut, [=](int i, float left) mutable {
         if (i > 0) angle += 180 + Random::Range(-randomness, randomness);
         const float radians = angle * Pi / 180, side = i % 2 ? -1.0f : 1.0f;
         const bool isOneAxis = (strength.x != 0) + (strength.y != 0) + (strength.z != 0) == 1;
-        const Vector3 way = strength * (isOneAxis ? Vector3(side) : Vector3(std::cos(radians), std::sin(radians), side * Random::Range(0.3f, 1.0f)));
+        const Vector3 way =
+            strength * (isOneAxis ? Vector3(side)
+                                  : Vector3(std::cos(radians), std::sin(radians), side * Random::Range(0.3f, 1.0f)));
         const float length = glm::length(way);
         return length > 0 ? way * (reach / length * (fadesOut ? left : 1)) : Vector3(0);
     });
 }
-Tween& Tweens::ShakePosition(Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) { return Shake(Moved::LocalPosition, target, seconds, strength, vibrato, randomness, fadesOut); }
-Tween& Tweens::ShakeRotation(Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) { return Shake(Moved::LocalRotation, target, seconds, strength, vibrato, randomness, fadesOut); }
-Tween& Tweens::ShakeScale(Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) { return Shake(Moved::Scale, target, seconds, strength, vibrato, randomness, fadesOut); }
+Tween& Tweens::ShakePosition(
+    Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
+    return Shake(Moved::LocalPosition, target, seconds, strength, vibrato, randomness, fadesOut);
+}
+Tween& Tweens::ShakeRotation(
+    Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
+    return Shake(Moved::LocalRotation, target, seconds, strength, vibrato, randomness, fadesOut);
+}
+Tween& Tweens::ShakeScale(
+    Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
+    return Shake(Moved::Scale, target, seconds, strength, vibrato, randomness, fadesOut);
+}
 
 // ---- any value
 
@@ -100,23 +152,35 @@ static TweenState& Any(Callback<Vector4()> get, Callback<void(Vector4)> set, Vec
     return tween;
 }
 Tween& Tweens::Value(float from, float to, float seconds, Callback<void(float)> set) {
-    TweenState& tween = Any(nullptr, [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds);
+    TweenState& tween = Any(
+        nullptr, [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds);
     tween.hasGivenStart = true;
     tween.from = Vector4(from);
     return tween.handle;
 }
 Tween& Tweens::To(Callback<float()> get, Callback<void(float)> set, float to, float seconds) {
-    return Any([get = std::move(get)] { return Vector4(get()); }, [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds).handle;
+    return Any([get = std::move(get)] { return Vector4(get()); },
+        [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds)
+        .handle;
 }
 Tween& Tweens::To(Callback<Vector2()> get, Callback<void(Vector2)> set, Vector2 to, float seconds) {
-    return Any([get = std::move(get)] { return Vector4(get(), 0, 0); }, [set = std::move(set)](Vector4 value) { set(Vector2(value)); }, Vector4(to, 0, 0), seconds).handle;
+    return Any([get = std::move(get)] { return Vector4(get(), 0, 0); },
+        [set = std::move(set)](Vector4 value) { set(Vector2(value)); }, Vector4(to, 0, 0), seconds)
+        .handle;
 }
 Tween& Tweens::To(Callback<Vector3()> get, Callback<void(Vector3)> set, Vector3 to, float seconds) {
-    return Any([get = std::move(get)] { return Vector4(get(), 0); }, [set = std::move(set)](Vector4 value) { set(Vector3(value)); }, Vector4(to, 0), seconds).handle;
+    return Any([get = std::move(get)] { return Vector4(get(), 0); },
+        [set = std::move(set)](Vector4 value) { set(Vector3(value)); }, Vector4(to, 0), seconds)
+        .handle;
 }
 Tween& Tweens::To(Callback<Color()> get, Callback<void(Color)> set, Color to, float seconds) {
     const auto pack = [](Color color) { return Vector4(color.r, color.g, color.b, color.a); };
-    return Any([get = std::move(get), pack] { return pack(get()); }, [set = std::move(set)](Vector4 value) { set({value.x, value.y, value.z, value.w}); }, pack(to), seconds).handle;
+    return Any([get = std::move(get), pack] { return pack(get()); },
+        [set = std::move(set)](Vector4 value) {
+            set({value.x, value.y, value.z, value.w});
+        },
+        pack(to), seconds)
+        .handle;
 }
 
 Sequence& Tweens::NewSequence() {
@@ -126,5 +190,7 @@ Sequence& Tweens::NewSequence() {
     return sequence.handle;
 }
 Tween& Tweens::DelayedCall(float seconds, Callback<void()> call, bool unscaled) {
-    return TweenState::Make(Moved::Nothing, Way::Straight, nullptr, Vector4(0), seconds).handle.OnStep(std::move(call)).SetUnscaled(unscaled);
+    return TweenState::Make(Moved::Nothing, Way::Straight, nullptr, Vector4(0), seconds)
+        .handle.OnStep(std::move(call))
+        .SetUnscaled(unscaled);
 }

@@ -55,7 +55,8 @@ void Button::OnLateFrame() {
     if (pressSeconds < 0) return;
     pressSeconds += Time::UnscaledDelta();
     const float t = Clamp01(pressSeconds / (isDown ? 0.06f : 0.12f));
-    if (Plate* plate = Get<Plate>()) plate->press = Lerp(pressFrom, isDown ? 1.0f : 0.0f, isDown ? t : Evaluate(Ease::OutBack, t));
+    if (Plate* plate = Get<Plate>())
+        plate->press = Lerp(pressFrom, isDown ? 1.0f : 0.0f, isDown ? t : Evaluate(Ease::OutBack, t));
     if (t >= 1) pressSeconds = -1;
 }
 
@@ -71,6 +72,10 @@ void Button::OnPointerUp(const PointerEvent& event) {
     Press(false);
 }
 
-void Button::OnPointerEnter(const PointerEvent& event) { if (finger == event.id) Press(true); }
-void Button::OnPointerExit(const PointerEvent& event) { if (finger == event.id) Press(false); }
+void Button::OnPointerEnter(const PointerEvent& event) {
+    if (finger == event.id) Press(true);
+}
+void Button::OnPointerExit(const PointerEvent& event) {
+    if (finger == event.id) Press(false);
+}
 void Button::OnPointerClick(const PointerEvent&) { Click(); }

@@ -10,7 +10,8 @@
 #include <algorithm>
 
 TYPE_TABLE(Canvas, Component, FIELD(order), FIELD(ownsOrder), FIELD(fillsDisplay));
-TYPE_TABLE(CanvasGroup, Component, FIELD(alpha), FIELD(interactable), FIELD(blocksTouches), FIELD(ignoresParents), FIELD(fadesAsOne));
+TYPE_TABLE(CanvasGroup, Component, FIELD(alpha), FIELD(interactable), FIELD(blocksTouches), FIELD(ignoresParents),
+    FIELD(fadesAsOne));
 TYPE_TABLE(Mask, Component, FIELD(radius));
 
 static constinit PerRun<std::vector<Canvas*>> canvases;
@@ -43,7 +44,8 @@ void Canvas::FitDisplay(RectTransform& rect) const {
     if (!fillsDisplay) {
         const Display::Insets unsafe = Display::Unsafe();
         const float beside = (display.x - Width * scale) / 2;
-        area = {std::max(beside, unsafe.left), unsafe.bottom, display.x - std::max(beside, unsafe.right), display.y - unsafe.top};
+        area = {std::max(beside, unsafe.left), unsafe.bottom, display.x - std::max(beside, unsafe.right),
+            display.y - unsafe.top};
     }
     const Vector2 low(area), high(area.z, area.w), middle = (low + high) * 0.5f;
     rect.isPlaced = true;

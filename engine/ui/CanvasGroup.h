@@ -8,5 +8,5 @@ public:
     bool interactable = true;                   // false: buttons below take the touch but do nothing
     bool blocksTouches = true;                  // false: touches go through to what lies behind
     bool ignoresParents = false;
-    bool fadesAsOne = false;                    // parts that overlap don't shine through each other while it is half clear
+    bool fadesAsOne = false;  // parts that overlap don't shine through each other while it is half clear
 };

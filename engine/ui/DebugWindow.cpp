@@ -21,7 +21,9 @@ struct WindowState {
     bool isOpen = false;
     bool isFrameOpen = false;                   // widgets can be said now
     Ref<Object> catcher;                        // takes the touches that belong to the window
-    ~WindowState() { if (isFrameOpen) ImGui::EndFrame(); }
+    ~WindowState() {
+        if (isFrameOpen) ImGui::EndFrame();
+    }
 };
 }
 static constinit PerRun<WindowState> state;
@@ -109,7 +111,8 @@ static TouchLayer windowLayer(-100, [](Vector2 position, bool) -> std::vector<Ob
 static Shader& WindowShader() {
     static Shader& shader = *new Shader(R"(
 in vec2 position; in vec2 place; in vec4 color; uniform vec2 display; out vec2 at; out vec4 tint;
-void main() { at = place; tint = color; gl_Position = vec4(position.x / display.x * 2. - 1., 1. - position.y / display.y * 2., 0., 1.); })", R"(
+void main() { at = place; tint = color; gl_Position = vec4(position.x / display.x * 2. - 1., 1. - position.y / display.y * 2., 0., 1.); })",
+        R"(
 in vec2 at; in vec4 tint; uniform sampler2D picture; uniform float isMultiplied; out vec4 color;
 void main() { vec4 texel = texture(picture, at); texel.rgb *= mix(texel.a, 1., isMultiplied); color = texel * vec4(tint.rgb * tint.a, tint.a); })");
     return shader;
@@ -133,8 +136,10 @@ static PictureLayer windowPicture(900, "debug window", [] {
         const ImDrawList& list = *drawn->CmdLists[i];
         for (const ImDrawCmd& part : list.CmdBuffer) {
             corners.clear();
-            for (unsigned k = 0; k + 2 < part.ElemCount; k += 3) {         // a triangle is a quad with two equal corners
-                for (const unsigned corner : {0u, 1u, 2u, 2u}) corners.push_back(list.VtxBuffer[int(part.VtxOffset + list.IdxBuffer[int(part.IdxOffset + k + corner)])]);
+            for (unsigned k = 0; k + 2 < part.ElemCount; k += 3) {  // a triangle is a quad with two equal corners
+                for (const unsigned corner : {0u, 1u, 2u, 2u})
+                    corners.push_back(
+                        list.VtxBuffer[int(part.VtxOffset + list.IdxBuffer[int(part.IdxOffset + k + corner)])]);
             }
             const auto* texture = static_cast<const Texture*>(part.GetTexID());
             shader.Set("picture", *texture);
@@ -143,7 +148,8 @@ static PictureLayer windowPicture(900, "debug window", [] {
             DrawState how;
             how.clips = true;
             how.clip = {int(area.x), int(area.y), int(area.z - area.x), int(area.w - area.y)};
-            if (!corners.empty() && how.clip.width > 0 && how.clip.height > 0) Gpu::Get().DrawQuads(shader, layout, corners.data(), int(corners.size() / 4), how);
+            if (!corners.empty() && how.clip.width > 0 && how.clip.height > 0)
+                Gpu::Get().DrawQuads(shader, layout, corners.data(), int(corners.size() / 4), how);
         }
     }
 });
@@ -161,7 +167,8 @@ bool DebugWindow::Begin(std::string_view title) {
     const Display::Insets unsafe = Display::Unsafe();
     const Vector2 display = Display::Size();
     ImGui::SetNextWindowPos({unsafe.left, unsafe.top}, ImGuiCond_Appearing);
-    ImGui::SetNextWindowSize({display.x - unsafe.left - unsafe.right, (display.y - unsafe.top - unsafe.bottom) * 0.75f}, ImGuiCond_Appearing);
+    ImGui::SetNextWindowSize({display.x - unsafe.left - unsafe.right, (display.y - unsafe.top - unsafe.bottom) * 0.75f},
+        ImGuiCond_Appearing);
     if (ImGui::Begin(std::string(title).c_str())) return true;
     ImGui::End();
     return false;
@@ -181,7 +188,9 @@ void DebugWindow::Pair(std::string_view label, std::string_view value) {
 bool DebugWindow::Button(std::string_view label) { return ImGui::Button(Own(label).c_str()); }
 bool DebugWindow::Toggle(std::string_view label, bool& value) { return ImGui::Checkbox(Own(label).c_str(), &value); }
 bool DebugWindow::Number(std::string_view label, int& value) { return ImGui::InputInt(Own(label).c_str(), &value); }
-bool DebugWindow::Slider(std::string_view label, float& value, float least, float most) { return ImGui::SliderFloat(Own(label).c_str(), &value, least, most); }
+bool DebugWindow::Slider(std::string_view label, float& value, float least, float most) {
+    return ImGui::SliderFloat(Own(label).c_str(), &value, least, most);
+}
 
 bool DebugWindow::Field(std::string_view label, std::string& value) {
     char typed[1024] = {};
@@ -207,9 +216,11 @@ bool DebugWindow::BeginFold(std::string_view title, bool opened) {
 void DebugWindow::EndFold() { ImGui::TreePop(); }
 void DebugWindow::SameLine() { ImGui::SameLine(); }
 void DebugWindow::Separator() { ImGui::Separator(); }
-void DebugWindow::Picture(const Sprite* sprite, Vector2 size) { if (sprite) ImGui::Image(const_cast<Texture*>(&sprite->Whole()), {size.x, size.y}); }
+void DebugWindow::Picture(const Sprite* sprite, Vector2 size) {
+    if (sprite) ImGui::Image(const_cast<Texture*>(&sprite->Whole()), {size.x, size.y});
+}
 
-#else                                           // players have no such window
+#else  // players have no such window
 bool DebugWindow::IsOpen() { return false; }
 void DebugWindow::SetOpen(bool) {}
 bool DebugWindow::Begin(std::string_view) { return false; }

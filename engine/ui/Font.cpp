@@ -117,7 +117,8 @@ std::vector<ShapedGlyph> Font::Face::Shape(std::u32string_view text) const {
     const Open& file = Read();
     if (!file.face) return glyphs;
     hb_buffer_clear_contents(file.buffer);
-    hb_buffer_add_utf32(file.buffer, reinterpret_cast<const uint32_t*>(text.data()), int(text.size()), 0, int(text.size()));
+    hb_buffer_add_utf32(
+        file.buffer, reinterpret_cast<const uint32_t*>(text.data()), int(text.size()), 0, int(text.size()));
     hb_buffer_guess_segment_properties(file.buffer);
     hb_shape(file.shaper, file.buffer, nullptr, 0);
     unsigned count = 0;
@@ -125,7 +126,8 @@ std::vector<ShapedGlyph> Font::Face::Shape(std::u32string_view text) const {
     const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(file.buffer, &count);
     const float unit = 1.0f / float(file.face->units_per_EM);
     for (unsigned i = 0; i < count; i++)
-        glyphs.push_back({infos[i].codepoint, infos[i].cluster, float(places[i].x_advance) * unit, float(places[i].x_offset) * unit, float(places[i].y_offset) * unit});
+        glyphs.push_back({infos[i].codepoint, infos[i].cluster, float(places[i].x_advance) * unit,
+            float(places[i].x_offset) * unit, float(places[i].y_offset) * unit});
     return glyphs;
 }
 
@@ -170,7 +172,8 @@ GlyphPicture Font::Face::Paint(uint32_t glyph, float size, float shiftX, float o
         picture.top = -painted->top;
         picture.coverage.resize(size_t(picture.width * picture.height));
         for (int y = 0; y < picture.height; y++)
-            std::copy_n(painted->bitmap.buffer + y * painted->bitmap.pitch, picture.width, picture.coverage.begin() + y * picture.width);
+            std::copy_n(painted->bitmap.buffer + y * painted->bitmap.pitch, picture.width,
+                picture.coverage.begin() + y * picture.width);
     }
     FT_Done_Glyph(shape);
     if (drop > 0 && picture.width > 0) Drop(picture, drop);

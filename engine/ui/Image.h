@@ -5,7 +5,12 @@
 // A picture in its object's rectangle.
 class Image : public Graphic {
 public:
-    enum class Fill : uint8_t { Whole, Horizontal, Vertical, Radial };      // from the left, from below, clockwise from the top
+    enum class Fill : uint8_t {
+        Whole,
+        Horizontal,
+        Vertical,
+        Radial
+    };      // from the left, from below, clockwise from the top
 
     const Sprite* sprite = nullptr;             // of content/sprites; none: a plain rectangle
     bool keepsShape = true;                     // fits into the rectangle instead of stretching

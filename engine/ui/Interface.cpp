@@ -62,18 +62,21 @@ static bool ContainsFinger(const RectTransform& rect, Vector2 position) {
     constexpr float least = 126;
     const Vector2 local = rect.ToLocal(position);
     Vector4 area = rect.LocalArea();
-    const float sideways = std::max(0.0f, least - rect.Size().x) / 2, upwards = std::max(0.0f, least - rect.Size().y) / 2;
+    const float sideways = std::max(0.0f, least - rect.Size().x) / 2,
+                upwards = std::max(0.0f, least - rect.Size().y) / 2;
     area += Vector4(-sideways, -upwards, sideways, upwards);
     return local.x >= area.x && local.x <= area.z && local.y >= area.y && local.y <= area.w;
 }
 
 bool InterfacePlace::StopsTouch(Vector2 position) const {
-    if (!takesTouches || !rect || rect->ToLocal(position).x == RectTransform::Unset || !ContainsFinger(*rect, position)) return false;
+    if (!takesTouches || !rect || rect->ToLocal(position).x == RectTransform::Unset || !ContainsFinger(*rect, position))
+        return false;
     const bool isInside = rect->Contains(position);
     for (Component* component : object->Components()) {
         if (!component->IsEnabled()) continue;
         if (isInside) {
-            if (const auto* graphic = dynamic_cast<const Graphic*>(component); graphic && graphic->takesTouches) return true;
+            if (const auto* graphic = dynamic_cast<const Graphic*>(component); graphic && graphic->takesTouches)
+                return true;
             if (dynamic_cast<ScrollView*>(component)) return true;
         }
         if (dynamic_cast<Button*>(component) || dynamic_cast<Switch*>(component)) return true;
@@ -110,7 +113,8 @@ std::vector<Object*> ElementsUnder(Vector2 position, bool onlyFirst, const Objec
     return search.found;
 }
 
-static TouchLayer interfaceLayer(0, [](Vector2 position, bool onlyFirst) { return ElementsUnder(position, onlyFirst); });
+static TouchLayer interfaceLayer(
+    0, [](Vector2 position, bool onlyFirst) { return ElementsUnder(position, onlyFirst); });
 
 // ---- drawing
 
@@ -135,7 +139,8 @@ struct InterfaceDrawing {
         const float far = 240 * scale;
         const Vector2 middle = frame.origin + (frame.right * size.x + frame.down * size.y) * 0.5f;
         const Vector2 reach = (glm::abs(frame.right) * size.x + glm::abs(frame.down) * size.y) * 0.5f + far;
-        return middle.x + reach.x > 0 && middle.y + reach.y > 0 && middle.x - reach.x < display.x && middle.y - reach.y < display.y;
+        return middle.x + reach.x > 0 && middle.y + reach.y > 0 && middle.x - reach.x < display.x &&
+               middle.y - reach.y < display.y;
     }
 
     // The interface lies flat in a world of the display's pixels.
@@ -177,7 +182,9 @@ struct InterfaceDrawing {
         const Mask* mask = Exactly<Mask>(place.object);
         if (mask) {
             const auto* plate = place.object->Get<Plate>();
-            const float radius = mask->radius >= 0 ? mask->radius : plate && plate->look.radius != FromStyle ? plate->look.radius : 0;
+            const float radius = mask->radius >= 0                          ? mask->radius
+                                 : plate && plate->look.radius != FromStyle ? plate->look.radius
+                                                                            : 0;
             pen.PushMask(frame, {0, 0, place.rect->Size()}, radius);
         }
         for (int i = 0; i < place.object->ChildCount(); i++) {

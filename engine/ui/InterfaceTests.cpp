@@ -23,13 +23,19 @@
 
 namespace {
 struct InterfaceRun : Run {
-    InterfaceRun() : Run({.firstScene = "", .isHeadless = true}) { canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object; }
-    void Pass(float seconds) { for (float passed = 0; passed < seconds; passed += 0.02f) Frame(0.02f); }
+    InterfaceRun() : Run({.firstScene = "", .isHeadless = true}) {
+        canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
+    }
+    void Pass(float seconds) {
+        for (float passed = 0; passed < seconds; passed += 0.02f) Frame(0.02f);
+    }
     Object* canvas = nullptr;
 };
 
 constexpr float unset = RectTransform::Unset;
-struct Place { float left = unset, right = unset, top = unset, bottom = unset, width = unset, height = unset; };
+struct Place {
+    float left = unset, right = unset, top = unset, bottom = unset, width = unset, height = unset;
+};
 
 RectTransform* Element(const char* name, Object* parent, const Place& place) {
     auto* rect = Object::Create(name, parent)->AddComponent<RectTransform>();
@@ -67,8 +73,14 @@ struct Bell : Component {
 };
 
 struct DisplayOf {
-    DisplayOf(int width, int height, Display::Insets unsafe = {}) { Display::SetSize(width, height); Display::SetUnsafe(unsafe); }
-    ~DisplayOf() { Display::SetSize(1080, 1920); Display::SetUnsafe({}); }
+    DisplayOf(int width, int height, Display::Insets unsafe = {}) {
+        Display::SetSize(width, height);
+        Display::SetUnsafe(unsafe);
+    }
+    ~DisplayOf() {
+        Display::SetSize(1080, 1920);
+        Display::SetUnsafe({});
+    }
 };
 }
 
@@ -168,7 +180,8 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
     RectTransform* content = Element("Content", view, {.left = 0, .right = 0, .top = 0});
     auto* column = content->object->AddComponent<ColumnLayout>();
     column->gap = 20;
-    for (int i = 0; i < 10; i++) MakeButton(("Row" + std::to_string(i)).c_str(), content->object, {.width = 700, .height = 180});
+    for (int i = 0; i < 10; i++)
+        MakeButton(("Row" + std::to_string(i)).c_str(), content->object, {.width = 700, .height = 180});
     auto* scroll = view->AddComponent<ScrollView>();
     run.Frame(0.02f);
     REQUIRE(content->Size().y == 1980);

@@ -7,7 +7,8 @@
 
 #include <cmath>
 
-TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(inset), FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
+TYPE_TABLE(Label, Graphic, FIELD(text), FIELD(style), FIELD(look), FIELD(align), FIELD(anchor), FIELD(inset),
+    FIELD(wraps), FIELD(maxLines), FIELD(smallest), FIELD(evenDigits), FIELD(font), FIELD(sprites));
 
 std::string ThousandsApart(int64_t number) {
     std::string text = std::to_string(number);
@@ -37,7 +38,8 @@ TextLook Label::FullLook() const {
 }
 
 const TextLayout& Label::Layout(Vector2 size) const {
-    const TextOrder order{text, FullLook(), font, sprites, size.x, size.y, align, anchor, wraps, maxLines, smallest, evenDigits};
+    const TextOrder order{
+        text, FullLook(), font, sprites, size.x, size.y, align, anchor, wraps, maxLines, smallest, evenDigits};
     Kept& kept = size.y > 0 ? placed : measured;
     if (kept.order == order) return kept.layout;
     kept.text = text;
@@ -54,5 +56,6 @@ Vector2 Label::ContentSize(float width) const {
 std::string Label::ShownText() const { return TextLayout::Plain(text); }
 
 void Label::Draw(Pen& pen) {
-    if (!text.empty()) pen.Text(Layout({std::max(pen.Size().x - 2 * inset, 1.0f), pen.Size().y}), FullLook(), color, {inset, 0});
+    if (!text.empty())
+        pen.Text(Layout({std::max(pen.Size().x - 2 * inset, 1.0f), pen.Size().y}), FullLook(), color, {inset, 0});
 }

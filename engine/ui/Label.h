@@ -9,22 +9,22 @@ std::string ThousandsApart(int64_t number);     // "1 250", as the game writes a
 class Label : public Graphic {
 public:
     std::string text;
-    std::string style = "text.label";           // see content/settings/UI/Styles.json; "look" wins
-    TextLook look;                              // colours of "text.button" come from the plate below
+    std::string style = "text.label";  // see content/settings/UI/Styles.json; "look" wins
+    TextLook look;  // colours of "text.button" come from the plate below
     TextAlign align = TextAlign::Center;
     TextAnchor anchor = TextAnchor::Middle;
-    float inset = 0;                            // pixels kept free at both sides
-    bool wraps = false;                         // breaks lines before it shrinks, as running text does
-    int maxLines = 2;                           // of text that doesn't wrap; 0: any number
-    float smallest = 0.7f;                      // of the size, before a line breaks and again after it
-    bool evenDigits = false;                    // for timers and counters: digits stand in cells of equal width
-    const Font* font = nullptr;                 // none: the game's own, which knows all six languages
-    const Sprite* sprites = nullptr;            // what <sprite=0> shows
+    float inset = 0;  // pixels kept free at both sides
+    bool wraps = false;  // breaks lines before it shrinks, as running text does
+    int maxLines = 2;  // of text that doesn't wrap; 0: any number
+    float smallest = 0.7f;  // of the size, before a line breaks and again after it
+    bool evenDigits = false;  // for timers and counters: digits stand in cells of equal width
+    const Font* font = nullptr;  // none: the game's own, which knows all six languages
+    const Sprite* sprites = nullptr;  // what <sprite=0> shows
 
     void SetText(std::string_view newText) { text = newText; }
     void SetStyle(std::string_view name);
     void SetSize(float size) { look.size = size; }
-    std::string ShownText() const;              // without marks
+    std::string ShownText() const;  // without marks
     Vector2 ContentSize(float width) const override;
 
 protected:
@@ -33,10 +33,10 @@ protected:
 
 private:
     TextLook FullLook() const;
-    const TextLayout& Layout(Vector2 size) const;           // kept until something changes
+    const TextLayout& Layout(Vector2 size) const;  // kept until something changes
     struct Kept {
         std::string text;
-        TextOrder order;                        // of this text
+        TextOrder order;  // of this text
         TextLayout layout;
     };
     mutable Kept placed, measured;

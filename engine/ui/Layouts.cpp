@@ -35,15 +35,18 @@ void LayoutGroup::Put(RectTransform* element, Vector2 from, Vector2 size) const 
     if (element->lastPut == put && element->growsFrom == Vector2(0, 1)) return;
     element->lastPut = put;
     element->Follow();
-    element->anchorMin = element->anchorMax = element->growsFrom = Vector2(0, 1);       // its parent's upper left corner
+    element->anchorMin = element->anchorMax = element->growsFrom = Vector2(0, 1);  // its parent's upper left corner
     const Vector2 own = element->OwnSize();
-    for (int axis = 0; axis < 2; axis++) element->unstretched[axis] = size[axis] == own[axis] ? RectTransform::Unset : own[axis];
+    for (int axis = 0; axis < 2; axis++)
+        element->unstretched[axis] = size[axis] == own[axis] ? RectTransform::Unset : own[axis];
     element->sizeDelta = size;
     element->anchoredPosition = Vector2(from.x, -from.y) + (element->pivot - Vector2(0, 1)) * size;
     element->Settle();
 }
 
-static float Align(ChildAlign align, float free) { return align == ChildAlign::Start ? 0 : align == ChildAlign::Center ? free / 2 : free; }
+static float Align(ChildAlign align, float free) {
+    return align == ChildAlign::Start ? 0 : align == ChildAlign::Center ? free / 2 : free;
+}
 
 Vector2 RowLayout::ContentSize() const {
     const int along = Axis(), across = 1 - along;
@@ -86,9 +89,11 @@ int GridLayout::Columns() const {
 }
 
 Vector2 GridLayout::ContentSize() const {
-    const int count = int(Elements().size()), wide = std::min(count, Columns()), high = (count + Columns() - 1) / Columns();
+    const int count = int(Elements().size()), wide = std::min(count, Columns()),
+              high = (count + Columns() - 1) / Columns();
     const Vector2 cells{float(wide), float(high)};
-    return cells * cell + glm::max(cells - 1.0f, Vector2(0)) * gap + Vector2(padding.x + padding.z, padding.y + padding.w);
+    return cells * cell + glm::max(cells - 1.0f, Vector2(0)) * gap +
+           Vector2(padding.x + padding.z, padding.y + padding.w);
 }
 
 void GridLayout::Arrange() {
@@ -98,8 +103,10 @@ void GridLayout::Arrange() {
     const float top = padding.y + Align(alignY, free.y);
     for (int i = 0; i < int(elements.size()); i++) {
         const int row = i / across, inRow = std::min(across, int(elements.size()) - row * across);
-        const float width = float(std::min(across, int(elements.size()))) * (cell.x + gap.x) - gap.x, own = float(inRow) * (cell.x + gap.x) - gap.x;
+        const float width = float(std::min(across, int(elements.size()))) * (cell.x + gap.x) - gap.x,
+                    own = float(inRow) * (cell.x + gap.x) - gap.x;
         const float left = padding.x + Align(alignX, free.x) + Align(alignX, width - own);
-        Put(elements[size_t(i)], {left + float(i % across) * (cell.x + gap.x), top + float(row) * (cell.y + gap.y)}, cell);
+        Put(elements[size_t(i)], {left + float(i % across) * (cell.x + gap.x), top + float(row) * (cell.y + gap.y)},
+            cell);
     }
 }

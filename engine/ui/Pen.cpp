@@ -19,8 +19,9 @@ struct Vertex {
     uint8_t colors[8][4] = {};
 };
 const VertexLayout layout({{"position", 2}, {"place", 2}, {"a", 4}, {"b", 4}, {"c", 4}, {"d", 4},
-    {"color0", 4, VertexField::Byte}, {"color1", 4, VertexField::Byte}, {"color2", 4, VertexField::Byte}, {"color3", 4, VertexField::Byte},
-    {"color4", 4, VertexField::Byte}, {"color5", 4, VertexField::Byte}, {"color6", 4, VertexField::Byte}, {"color7", 4, VertexField::Byte}});
+    {"color0", 4, VertexField::Byte}, {"color1", 4, VertexField::Byte}, {"color2", 4, VertexField::Byte},
+    {"color3", 4, VertexField::Byte}, {"color4", 4, VertexField::Byte}, {"color5", 4, VertexField::Byte},
+    {"color6", 4, VertexField::Byte}, {"color7", 4, VertexField::Byte}});
 
 void Put(uint8_t (&to)[4], Color color) {
     const float parts[] = {color.r, color.g, color.b, color.a};
@@ -54,7 +55,10 @@ struct Collection {
     std::unordered_map<uint64_t, Painted> painted;
 };
 
-struct MaskShape { Vector4 values[3]; Vector4 bounds; };     // bounds: left, bottom, right, top on the display
+struct MaskShape {
+    Vector4 values[3];
+    Vector4 bounds;
+};     // bounds: left, bottom, right, top on the display
 
 // What all pens of the process share.
 struct Shelf {
@@ -124,13 +128,15 @@ void Pen::State::Flush() {
     shader.Set("masks", count);
     DrawState how;
     Vector4 clip{0, 0, display.x, display.y};
-    static const char* const names[] = {"mask[0]", "mask[1]", "mask[2]", "mask[3]", "mask[4]", "mask[5]", "mask[6]", "mask[7]", "mask[8]"};
+    static const char* const names[] = {
+        "mask[0]", "mask[1]", "mask[2]", "mask[3]", "mask[4]", "mask[5]", "mask[6]", "mask[7]", "mask[8]"};
     for (int i = 0; i < count; i++) {           // the innermost ones
         const MaskShape& mask = masks[masks.size() - 1 - size_t(i)];
         for (int k = 0; k < 3; k++) shader.Set(names[i * 3 + k], mask.values[k]);
     }
     for (const MaskShape& mask : masks)
-        clip = {std::max(clip.x, mask.bounds.x), std::max(clip.y, mask.bounds.y), std::min(clip.z, mask.bounds.z), std::min(clip.w, mask.bounds.w)};
+        clip = {std::max(clip.x, mask.bounds.x), std::max(clip.y, mask.bounds.y), std::min(clip.z, mask.bounds.z),
+            std::min(clip.w, mask.bounds.w)};
     if (!masks.empty()) {
         how.clips = true;
         how.clip = {int(std::floor(clip.x)), int(std::floor(display.y - clip.w)), 0, 0};
@@ -141,7 +147,9 @@ void Pen::State::Flush() {
     vertices.clear();
 }
 
-static Vector2 ToDisplay(const Pen::Frame& frame, Vector2 point) { return frame.origin + frame.right * point.x + frame.down * point.y; }
+static Vector2 ToDisplay(const Pen::Frame& frame, Vector2 point) {
+    return frame.origin + frame.right * point.x + frame.down * point.y;
+}
 
 // Adds a quad whose corners differ only in their positions and places.
 static void Emit(std::vector<Vertex>& vertices, const Vertex& common, const Vector2 (&positions)[4], Vector4 places) {
@@ -157,7 +165,8 @@ static void Emit(std::vector<Vertex>& vertices, const Vertex& common, const Vect
 
 // Measured from buttons of all sizes: heights with their radius and lip.
 void CompleteButton(PlateLook& look, Vector2 size) {
-    static const float steps[][3] = {{58, 29, 6}, {78, 32, 9}, {92, 34, 11}, {112, 40, 12}, {124, 44, 12}, {150, 52, 16}, {170, 58, 18}, {196, 64, 20}};
+    static const float steps[][3] = {{58, 29, 6}, {78, 32, 9}, {92, 34, 11}, {112, 40, 12}, {124, 44, 12},
+        {150, 52, 16}, {170, 58, 18}, {196, 64, 20}};
     int at = 0;
     while (at < 6 && size.y > steps[at + 1][0]) at++;
     const float t = Clamp01((size.y - steps[at][0]) / (steps[at + 1][0] - steps[at][0]));
@@ -209,11 +218,14 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     for (int i = 0; i < 8; i++) Put(common.colors[i], colors[i] * dye);
 
     const float blur = sigma * 2.8f, edge = std::max(common.c.y, 0.0f) + 1.5f / std::max(frame.scale, 0.1f);
-    const float side = std::max(edge, blur), up = std::max(edge, blur - lip - look.shadowDrop), down = std::max(edge + lip, sigma > 0 ? blur + lip + look.shadowDrop : 0);
+    const float side = std::max(edge, blur), up = std::max(edge, blur - lip - look.shadowDrop),
+                down = std::max(edge + lip, sigma > 0 ? blur + lip + look.shadowDrop : 0);
     const Vector2 center{area.x + half.x, area.y + half.y};
     const Vector4 reach{-half.x - side, -half.y - up, half.x + side, half.y + down};
-    Emit(state->vertices, common, {ToDisplay(frame, center + Vector2(reach.x, reach.y)), ToDisplay(frame, center + Vector2(reach.z, reach.y)),
-        ToDisplay(frame, center + Vector2(reach.z, reach.w)), ToDisplay(frame, center + Vector2(reach.x, reach.w))}, reach);
+    Emit(state->vertices, common,
+        {ToDisplay(frame, center + Vector2(reach.x, reach.y)), ToDisplay(frame, center + Vector2(reach.z, reach.y)),
+            ToDisplay(frame, center + Vector2(reach.z, reach.w)), ToDisplay(frame, center + Vector2(reach.x, reach.w))},
+        reach);
 
     if (look.gleamAlpha <= 0 || look.gleam.z <= 0) return;
     Vector4 gleam = look.gleam;
@@ -228,8 +240,11 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     const float turn = look.gleamTurn * Pi / 180;
     const Vector2 right{std::cos(turn), std::sin(turn)}, below{-right.y, right.x};
     const Vector2 far{gleam.z / 2 + 2, gleam.w / 2 + 2};
-    const auto corner = [&](float x, float y) { return ToDisplay(frame, middle + right * (x * far.x) + below * (y * far.y)); };
-    Emit(state->vertices, light, {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)}, {-far.x, -far.y, far.x, far.y});
+    const auto corner = [&](float x, float y) {
+        return ToDisplay(frame, middle + right * (x * far.x) + below * (y * far.y));
+    };
+    Emit(state->vertices, light, {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)},
+        {-far.x, -far.y, far.x, far.y});
 }
 
 void Pen::Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look, Color tint) {
@@ -243,8 +258,10 @@ void Pen::Arc(Vector2 center, float radius, float width, float from, float to, c
     Put(common.colors[0], look.top * tint.WithAlpha(1));
     Put(common.colors[1], look.bottom * tint.WithAlpha(1));
     const float far = radius + width / 2 + 2;
-    Emit(state->vertices, common, {ToDisplay(frame, center + Vector2(-far, -far)), ToDisplay(frame, center + Vector2(far, -far)),
-        ToDisplay(frame, center + Vector2(far, far)), ToDisplay(frame, center + Vector2(-far, far))}, {-far, -far, far, far});
+    Emit(state->vertices, common,
+        {ToDisplay(frame, center + Vector2(-far, -far)), ToDisplay(frame, center + Vector2(far, -far)),
+            ToDisplay(frame, center + Vector2(far, far)), ToDisplay(frame, center + Vector2(-far, far))},
+        {-far, -far, far, far});
 }
 
 // ---- pictures
@@ -254,7 +271,8 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
     Vertex common;
     Vector4 places = look.part;
     const Vector2 part{look.part.z - look.part.x, look.part.w - look.part.y};
-    const int width = int(std::lround(area.z / part.x * frame.scale)), height = int(std::lround(area.w / part.y * frame.scale));
+    const int width = int(std::lround(area.z / part.x * frame.scale)),
+              height = int(std::lround(area.w / part.y * frame.scale));
     constexpr int largest = 700;                // pixels; larger ones stay alone
     if (sprite.picture || std::max(width, height) > largest) {
         state->Use(sprite.Whole());
@@ -274,15 +292,19 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
         const SheetCell& cell = found->second.cell;
         const float unit = 1.0f / float(shelf.icons.sheet->Size());
         const Vector2 corner{float(cell.x), float(cell.y)}, extent{float(cell.width), float(cell.height)};
-        places = {(corner.x + places.x * extent.x) * unit, (corner.y + places.y * extent.y) * unit, (corner.x + places.z * extent.x) * unit, (corner.y + places.w * extent.y) * unit};
+        places = {(corner.x + places.x * extent.x) * unit, (corner.y + places.y * extent.y) * unit,
+            (corner.x + places.z * extent.x) * unit, (corner.y + places.w * extent.y) * unit};
         common.b.w = KindIcon;
     }
-    common.a = {(places.x + places.z) / 2, (places.y + places.w) / 2, (places.z - places.x) / 2, (places.w - places.y) / 2};
+    common.a = {
+        (places.x + places.z) / 2, (places.y + places.w) / 2, (places.z - places.x) / 2, (places.w - places.y) / 2};
     common.c = {look.grey, look.onlyTint ? 1 : 0, look.from, look.to};
     common.d.w = alpha;
     Put(common.colors[0], look.tint);
-    Emit(state->vertices, common, {ToDisplay(frame, {area.x, area.y}), ToDisplay(frame, {area.x + area.z, area.y}),
-        ToDisplay(frame, {area.x + area.z, area.y + area.w}), ToDisplay(frame, {area.x, area.y + area.w})}, places);
+    Emit(state->vertices, common,
+        {ToDisplay(frame, {area.x, area.y}), ToDisplay(frame, {area.x + area.z, area.y}),
+            ToDisplay(frame, {area.x + area.z, area.y + area.w}), ToDisplay(frame, {area.x, area.y + area.w})},
+        places);
 }
 
 void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
@@ -307,7 +329,8 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
     const float stretch = glm::length(frame.right) / std::max(frame.scale, 1e-6f);
     // What grows or turns is painted in few sizes, what rests in the exact one and on whole pixels.
     const float step = std::exp2(std::round(std::log2(std::max(stretch, 0.05f)) * 4) / 4), zoom = frame.scale * step;
-    const bool isStill = std::abs(stretch / step - 1) < 0.002f && std::abs(frame.right.y) < 1e-4f && frame.right.x > 0 && std::abs(glm::length(frame.down) / zoom - 1) < 0.002f;
+    const bool isStill = std::abs(stretch / step - 1) < 0.002f && std::abs(frame.right.y) < 1e-4f &&
+                         frame.right.x > 0 && std::abs(glm::length(frame.down) / zoom - 1) < 0.002f;
     const float shrink = text.scale;
 
     const auto put = [&](const TextGlyph& letter, float outline, float drop, Color color) {
@@ -320,11 +343,13 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
             pen = {std::floor(quarter), std::round(pen.y)};
             shift = quarter - pen.x;
         }
-        const uint64_t key = uint64_t(letter.face) << 60 | uint64_t(letter.glyph) << 44 | uint64_t(size * 4) << 32 | uint64_t(shift * 4) << 30
-            | uint64_t(std::lround(outline * zoom * 8)) << 15 | uint64_t(std::lround(drop * zoom * 4));
+        const uint64_t key = uint64_t(letter.face) << 60 | uint64_t(letter.glyph) << 44 | uint64_t(size * 4) << 32 |
+                             uint64_t(shift * 4) << 30 | uint64_t(std::lround(outline * zoom * 8)) << 15 |
+                             uint64_t(std::lround(drop * zoom * 4));
         auto found = shelf.letters.painted.find(key);
         if (found == shelf.letters.painted.end()) {
-            const GlyphPicture picture = FaceByIndex(letter.face).Paint(letter.glyph, size, shift, outline * zoom, drop * zoom);
+            const GlyphPicture picture =
+                FaceByIndex(letter.face).Paint(letter.glyph, size, shift, outline * zoom, drop * zoom);
             Painted painted{{}, picture.left, picture.top};
             if (picture.width > 0) {
                 painted.cell = shelf.letters.Take(picture.width, picture.height, [&] { state->Flush(); });
@@ -340,11 +365,14 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
         common.b.w = KindLetter;
         common.d.w = alpha;
         Put(common.colors[0], color);
-        const Vector2 right = isStill ? Vector2(1, 0) : frame.right / zoom, down = isStill ? Vector2(0, -1) : frame.down / zoom;
-        const float left = float(painted.left), top = float(painted.top), wide = float(cell.width), high = float(cell.height);
+        const Vector2 right = isStill ? Vector2(1, 0) : frame.right / zoom,
+                      down = isStill ? Vector2(0, -1) : frame.down / zoom;
+        const float left = float(painted.left), top = float(painted.top), wide = float(cell.width),
+                    high = float(cell.height);
         const auto corner = [&](float x, float y) { return pen + right * x + down * y; };
         const float unit = 1.0f / float(shelf.letters.sheet->Size());
-        Emit(state->vertices, common, {corner(left, top), corner(left + wide, top), corner(left + wide, top + high), corner(left, top + high)},
+        Emit(state->vertices, common,
+            {corner(left, top), corner(left + wide, top), corner(left + wide, top + high), corner(left, top + high)},
             Vector4(float(cell.x), float(cell.y), float(cell.x) + wide, float(cell.y) + high) * unit);
     };
 
@@ -356,7 +384,9 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
             put(letter, 0, 0, (letter.color.a < 0 ? look.color : letter.color) * tint);
             continue;
         }
-        const float width = letter.sprite->height ? letter.size * float(letter.sprite->width) / float(letter.sprite->height) : letter.size;
+        const float width = letter.sprite->height
+                                ? letter.size * float(letter.sprite->width) / float(letter.sprite->height)
+                                : letter.size;
         PictureLook picture;
         picture.tint = Color(1, 1, 1, tint.a);
         Picture(*letter.sprite, {offset.x + letter.x, offset.y + letter.y - letter.size, width, letter.size}, picture);
@@ -368,7 +398,8 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
 void Pen::PushMask(const Frame& maskFrame, Vector4 area, float radius) {
     state->Flush();
     const Vector2 half{area.z / 2, area.w / 2}, center = ToDisplay(maskFrame, {area.x + half.x, area.y + half.y});
-    const float wide = std::max(glm::length(maskFrame.right), 1e-6f), high = std::max(glm::length(maskFrame.down), 1e-6f);
+    const float wide = std::max(glm::length(maskFrame.right), 1e-6f),
+                high = std::max(glm::length(maskFrame.down), 1e-6f);
     const Vector2 right = maskFrame.right / (wide * wide), down = maskFrame.down / (high * high);
     MaskShape mask;
     mask.values[0] = {center.x, center.y, 0, 0};
@@ -390,7 +421,8 @@ void Pen::BeginPicture() {
     const int width = int(state->display.x), height = int(state->display.y);
     const size_t depth = size_t(state->depth++);
     if (pictures.size() <= depth) pictures.resize(depth + 1);
-    if (pictures[depth].Width() != width || pictures[depth].Height() != height) pictures[depth] = RenderTexture(width, height, {.plain = true});
+    if (pictures[depth].Width() != width || pictures[depth].Height() != height)
+        pictures[depth] = RenderTexture(width, height, {.plain = true});
     Gpu::Get().Begin(pictures[depth]);
     Gpu::Get().Clear({0, 0, 0, 0});
 }

@@ -29,25 +29,26 @@ public:
     ~Pen();
 
     Vector2 Size() const { return size; }       // of the rectangle
-    void Plate(Vector4 area, const PlateLook& look, Color tint = {}, float press = 0);      // left, top, width, height
-    void Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look, Color tint = {});      // round ends; from the top, clockwise, 0 … 1
+    void Plate(Vector4 area, const PlateLook& look, Color tint = {}, float press = 0);  // left, top, width, height
+    void Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look,
+        Color tint = {});  // round ends; from the top, clockwise, 0 … 1
     void Picture(const Sprite& sprite, Vector4 area, const PictureLook& look = {});
     void Text(const TextLayout& text, const TextLook& look, Color tint = {}, Vector2 offset = {0, 0});
     void Shape(const PenCorner corners[4], const Sprite* sprite = nullptr);
 
     // For whoever walks through the interface.
-    struct Frame {                              // where a rectangle lies on the display, in its pixels, y up
+    struct Frame {  // where a rectangle lies on the display, in its pixels, y up
         Vector2 origin{0}, right{1, 0}, down{0, -1};
-        float scale = 1;                        // what sizes are painted for; moving things keep it
+        float scale = 1;  // what sizes are painted for; moving things keep it
     };
     void Begin(Vector2 displaySize);
     void End();
-    void Finish();                              // draws what is said so far, before something else draws by itself
+    void Finish();  // draws what is said so far, before something else draws by itself
     void Place(const Frame& newFrame, Vector2 newSize, float newAlpha);
     void PushMask(const Frame& frame, Vector4 area, float radius);
     void PopMask();
-    void BeginPicture();                        // what follows becomes one picture …
-    void EndPicture(float alpha);               // … that fades as a whole
+    void BeginPicture();  // what follows becomes one picture …
+    void EndPicture(float alpha);  // … that fades as a whole
 
 private:
     struct State;

@@ -17,7 +17,8 @@ void Plate::SetStyle(std::string_view name) {
 
 void Plate::Draw(Pen& pen) {
     const Vector2 size = pen.Size();
-    if (arcWidth > 0) pen.Arc(size * 0.5f, (std::min(size.x, size.y) - arcWidth) / 2, arcWidth, arcFrom, arcTo, look, color);
+    if (arcWidth > 0)
+        pen.Arc(size * 0.5f, (std::min(size.x, size.y) - arcWidth) / 2, arcWidth, arcFrom, arcTo, look, color);
     else pen.Plate({0, 0, size}, look, color, press);
 }
 

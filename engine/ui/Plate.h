@@ -8,13 +8,13 @@ class Plate : public Graphic {
 public:
     Plate() { takesTouches = true; }
 
-    std::string style = "plain";                // such as "card" or "button.go": content/settings/UI/Styles.json
+    std::string style = "plain";  // such as "card" or "button.go": content/settings/UI/Styles.json
     PlateLook look;
-    void SetStyle(std::string_view name);       // replaces the whole look
+    void SetStyle(std::string_view name);  // replaces the whole look
 
-    float press = 0;                            // 0 … 1: how far its face is pushed down; all that stands on it goes along
-    float arcWidth = 0;                         // above 0: only a ring of that width, between two places on the way round,
-    float arcFrom = 0, arcTo = 1;               // from the top, clockwise
+    float press = 0;  // 0 … 1: how far its face is pushed down; all that stands on it goes along
+    float arcWidth = 0;  // above 0: only a ring of that width, between two places on the way round,
+    float arcFrom = 0, arcTo = 1;  // from the top, clockwise
 
 protected:
     void OnWake() override;

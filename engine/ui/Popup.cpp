@@ -5,7 +5,8 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/UiMoves.h"
 
-TYPE_TABLE(Popup, Component, FIELD(staysBright), FIELD(onOpen), FIELD(onClose), FIELD(onGone), METHOD(Open), METHOD(Close));
+TYPE_TABLE(
+    Popup, Component, FIELD(staysBright), FIELD(onOpen), FIELD(onClose), FIELD(onGone), METHOD(Open), METHOD(Close));
 
 void Popup::OnWake() {
     const Object* close = object->Find("Card/Close");
@@ -44,5 +45,7 @@ void Popup::Close() {
     if (!isOpen) return;
     isOpen = false;
     onClose();
-    UiMoves::PopOut(object, [popup = Ref<Popup>(this)] { if (popup) popup->onGone(); });
+    UiMoves::PopOut(object, [popup = Ref<Popup>(this)] {
+        if (popup) popup->onGone();
+    });
 }

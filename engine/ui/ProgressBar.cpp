@@ -22,7 +22,8 @@ void ProgressBar::OnLateFrame() {
     const RectTransform* own = RectTransform::Of(object);
     if (!rect || !own) return;
     constexpr float edge = 5;
-    const float height = own->Size().y - 2 * edge, width = now > 0 ? std::max(height, (own->Size().x - 2 * edge) * now) : 0;
+    const float height = own->Size().y - 2 * edge,
+                width = now > 0 ? std::max(height, (own->Size().x - 2 * edge) * now) : 0;
     if (now == shown && rect->Size().x == width) return;
     shown = now;
     fill->SetActive(width > 0);

@@ -4,8 +4,8 @@
 // Shows how far something is. Its child "Fill" grows within the bar and keeps its round ends; a child "Text" may say it.
 class ProgressBar : public Component {
 public:
-    float value = 0;                            // 0 … 1
-    void Set(float newValue, float seconds = 0);            // moves there in that time
+    float value = 0;  // 0 … 1
+    void Set(float newValue, float seconds = 0);  // moves there in that time
 
 protected:
     void OnLateFrame() override;

@@ -9,8 +9,9 @@
 
 #include <glm/common.hpp>
 
-TYPE_TABLE(RectTransform, Component, FIELD(left), FIELD(right), FIELD(top), FIELD(bottom), FIELD(width), FIELD(height), FIELD(minWidth),
-    FIELD(anchorMin), FIELD(anchorMax), FIELD(pivot), FIELD(bleed), FIELD(ignoresLayout), FIELD(share));
+TYPE_TABLE(RectTransform, Component, FIELD(left), FIELD(right), FIELD(top), FIELD(bottom), FIELD(width), FIELD(height),
+    FIELD(minWidth), FIELD(anchorMin), FIELD(anchorMax), FIELD(pivot), FIELD(bleed), FIELD(ignoresLayout),
+    FIELD(share));
 
 RectTransform* RectTransform::Of(const Object* object) {
     for (Component* component : object->Components())
@@ -25,8 +26,11 @@ RectTransform* RectTransform::ParentRect() const {
 }
 
 // Distances from the edges of one direction become anchors, a position and a size.
-struct Span { float low, high, length; };
-static void PlaceAxis(const Span& span, float pivot, float& anchorMin, float& anchorMax, float& position, float& size, float& growsFrom, bool& fits) {
+struct Span {
+    float low, high, length;
+};
+static void PlaceAxis(const Span& span, float pivot, float& anchorMin, float& anchorMax, float& position, float& size,
+    float& growsFrom, bool& fits) {
     constexpr float unset = RectTransform::Unset;
     const bool hasLow = span.low != unset, hasHigh = span.high != unset;
     fits = false;
@@ -42,13 +46,22 @@ static void PlaceAxis(const Span& span, float pivot, float& anchorMin, float& an
     if (!fits) size = span.length;
     growsFrom = hasLow && hasHigh ? 0.5f : hasLow ? 0 : hasHigh ? 1 : 0.5f;
     anchorMin = anchorMax = growsFrom;
-    position = (hasLow && hasHigh ? (span.low - span.high) / 2 : hasLow ? span.low : hasHigh ? -span.high : 0) + (pivot - growsFrom) * size;
+    position = (hasLow && hasHigh ? (span.low - span.high) / 2
+                   : hasLow       ? span.low
+                   : hasHigh      ? -span.high
+                                  : 0) +
+               (pivot - growsFrom) * size;
 }
 
 void RectTransform::Place() {
-    const bool hasX = left != Unset || right != Unset || width != Unset, hasY = top != Unset || bottom != Unset || height != Unset;
-    if (hasX || !isPlaced) PlaceAxis({left, right, width}, pivot.x, anchorMin.x, anchorMax.x, anchoredPosition.x, sizeDelta.x, growsFrom.x, fitsWidth);
-    if (hasY || !isPlaced) PlaceAxis({bottom, top, height}, pivot.y, anchorMin.y, anchorMax.y, anchoredPosition.y, sizeDelta.y, growsFrom.y, fitsHeight);
+    const bool hasX = left != Unset || right != Unset || width != Unset,
+               hasY = top != Unset || bottom != Unset || height != Unset;
+    if (hasX || !isPlaced)
+        PlaceAxis({left, right, width}, pivot.x, anchorMin.x, anchorMax.x, anchoredPosition.x, sizeDelta.x, growsFrom.x,
+            fitsWidth);
+    if (hasY || !isPlaced)
+        PlaceAxis({bottom, top, height}, pivot.y, anchorMin.y, anchorMax.y, anchoredPosition.y, sizeDelta.y,
+            growsFrom.y, fitsHeight);
     isPlaced = true;
     unstretched = Vector2(Unset);
     lastPut = Vector4(Unset);
@@ -62,7 +75,8 @@ void RectTransform::OnWake() {
         const Vector2 anchors[] = {anchorMin, anchorMax};
         const bool hasAnchors = anchorMin != Vector2(0.5f) || anchorMax != Vector2(0.5f);
         Place();
-        if (hasAnchors && left == Unset && right == Unset && width == Unset && top == Unset && bottom == Unset && height == Unset) {
+        if (hasAnchors && left == Unset && right == Unset && width == Unset && top == Unset && bottom == Unset &&
+            height == Unset) {
             anchorMin = anchors[0];
             anchorMax = anchors[1];
             fitsWidth = fitsHeight = false;
@@ -79,7 +93,9 @@ void RectTransform::Follow() const {
     lastLocal = local;
 }
 
-Vector2 RectTransform::AnchorPoint() const { return (glm::mix(anchorMin, anchorMax, pivot) - parentPivot) * parentSize; }
+Vector2 RectTransform::AnchorPoint() const {
+    return (glm::mix(anchorMin, anchorMax, pivot) - parentPivot) * parentSize;
+}
 
 // Edges that bleed run on to the display's, in the parent's own pixels.
 static void Bleed(const std::string& edges, const Object* parent, Vector4& area) {
@@ -117,8 +133,9 @@ void RectTransform::FitContent() {
     const float wide = fitsWidth ? 0 : (anchorMax.x - anchorMin.x) * parentSize.x + sizeDelta.x;
     Vector2 content{0};
     if (const LayoutGroup* group = Layout()) content = group->ContentSize();
-    else for (const Ref<Graphic>& graphic : graphics)
-        if (graphic) content = glm::max(content, graphic->ContentSize(wide));
+    else
+        for (const Ref<Graphic>& graphic : graphics)
+            if (graphic) content = glm::max(content, graphic->ContentSize(wide));
     if (fitsWidth && content.x > 0) content.x = std::max(content.x, minWidth);
     Follow();
     for (int axis = 0; axis < 2; axis++) {

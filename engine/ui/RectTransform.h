@@ -61,7 +61,10 @@ private:
     void Follow() const;                        // takes over what moved the object itself
     void Settle();                              // writes size and position for the parent as it is
     void FitContent();
-    Vector2 OwnSize() const { return {unstretched.x == Unset ? sizeDelta.x : unstretched.x, unstretched.y == Unset ? sizeDelta.y : unstretched.y}; }
+    Vector2 OwnSize() const {
+        return {
+            unstretched.x == Unset ? sizeDelta.x : unstretched.x, unstretched.y == Unset ? sizeDelta.y : unstretched.y};
+    }
     Vector2 AnchorPoint() const;                // from the parent's pivot
     void KnowComponents() const;                // looks for the next two when the object got others
     LayoutGroup* Layout() const;

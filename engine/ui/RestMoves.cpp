@@ -14,4 +14,7 @@ void Breathing::OnFrame() {
     object->SetLocalScale(1 + (size - 1) * (0.5f - 0.5f * std::cos(passed / seconds * Pi)));
 }
 
-void Turning::OnFrame() { object->SetLocalRotation(glm::angleAxis(-degrees * Pi / 180 * Time::UnscaledDelta(), Vector3(0, 0, 1)) * object->LocalRotation()); }
+void Turning::OnFrame() {
+    object->SetLocalRotation(
+        glm::angleAxis(-degrees * Pi / 180 * Time::UnscaledDelta(), Vector3(0, 0, 1)) * object->LocalRotation());
+}

@@ -31,7 +31,8 @@ static Coverage Lit(const Pixels& photo) {
     Coverage lit;
     for (int y = 0; y < photo.height; ++y)
         for (int x = 0; x < photo.width; ++x)
-            if (photo.rgba[size_t(y * photo.width + x) * 4 + 1] > 128) lit.x += float(x), lit.y += float(y), ++lit.count;
+            if (photo.rgba[size_t(y * photo.width + x) * 4 + 1] > 128)
+                lit.x += float(x), lit.y += float(y), ++lit.count;
     lit.x /= float(std::max(1, lit.count));
     lit.y /= float(std::max(1, lit.count));
     return lit;

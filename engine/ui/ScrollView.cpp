@@ -9,8 +9,8 @@
 
 #include <cmath>
 
-TYPE_TABLE(ScrollView, Component, FIELD(horizontal), FIELD(vertical), FIELD(hasInertia), FIELD(deceleration), FIELD(elasticity), FIELD(content),
-    FIELD(onValueChanged), FIELD(onDragBegin), FIELD(onDragEnd));
+TYPE_TABLE(ScrollView, Component, FIELD(horizontal), FIELD(vertical), FIELD(hasInertia), FIELD(deceleration),
+    FIELD(elasticity), FIELD(content), FIELD(onValueChanged), FIELD(onDragBegin), FIELD(onDragEnd));
 
 void ScrollView::OnWake() {
     if (content) return;
@@ -22,7 +22,8 @@ void ScrollView::OnWake() {
 // Offsets count from the place where the upper left corners meet: x grows leftwards, y upwards.
 Vector2 ScrollView::Hidden() const {
     if (!content) return Vector2(0);
-    return glm::max(content->Size() * Vector2(content->object->LocalScale()) - RectTransform::Of(object)->Size(), Vector2(0));
+    return glm::max(
+        content->Size() * Vector2(content->object->LocalScale()) - RectTransform::Of(object)->Size(), Vector2(0));
 }
 
 static Vector2 UpperLeft(const RectTransform& rect, Vector2 scale) {
@@ -32,7 +33,8 @@ static Vector2 UpperLeft(const RectTransform& rect, Vector2 scale) {
 
 Vector2 ScrollView::Offset() const {
     if (!content) return Vector2(0);
-    const Vector2 corner = Vector2(content->object->LocalPosition()) + UpperLeft(*content, Vector2(content->object->LocalScale()));
+    const Vector2 corner =
+        Vector2(content->object->LocalPosition()) + UpperLeft(*content, Vector2(content->object->LocalScale()));
     return (corner - UpperLeft(*RectTransform::Of(object), Vector2(1))) * Vector2(-1, 1);
 }
 
@@ -129,13 +131,15 @@ void ScrollView::OnLateFrame() {
 }
 
 void ScrollView::RunOn(float seconds) {
-    if (Input::PointerWentDown() && RectTransform::Of(object)->Contains(Input::PointerPosition())) velocity = Vector2(0);     // a touch holds it
+    if (Input::PointerWentDown() && RectTransform::Of(object)->Contains(Input::PointerPosition()))
+        velocity = Vector2(0);     // a touch holds it
     Vector2 offset = Offset();
     const Vector2 beyond = Beyond(offset);
     if (velocity == Vector2(0) && beyond == Vector2(0)) return;
     for (int axis = 0; axis < 2; axis++) {
         if (beyond[axis] != 0 && elasticity > 0) {          // back to the end, as a damped spring
-            const float omega = 2 / elasticity, x = omega * seconds, decay = 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x);
+            const float omega = 2 / elasticity, x = omega * seconds,
+                        decay = 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x);
             const float pull = (velocity[axis] + omega * beyond[axis]) * seconds;
             velocity[axis] = (velocity[axis] - omega * pull) * decay;
             const float left = (beyond[axis] + pull) * decay;

@@ -28,7 +28,8 @@ void Sheet::Write(const SheetCell& cell, const uint8_t* source) {
     for (int y = 0; y < cell.height; y++) {
         uint8_t* to = &pixels[(size_t(cell.y + y) * size + cell.x) * 4];
         if (planes == 1) std::copy_n(source + size_t(y) * cell.width * 4, cell.width * 4, to);
-        else for (int x = 0; x < cell.width; x++) to[x * 4 + cell.plane] = source[y * cell.width + x];
+        else
+            for (int x = 0; x < cell.width; x++) to[x * 4 + cell.plane] = source[y * cell.width + x];
     }
     if (dirtyBottom == dirtyTop) dirtyTop = cell.y;
     dirtyTop = std::min(dirtyTop, cell.y);
@@ -37,7 +38,8 @@ void Sheet::Write(const SheetCell& cell, const uint8_t* source) {
 
 const Texture& Sheet::Ready() {
     if (!texture) texture = Texture(size, size);
-    if (dirtyBottom > dirtyTop) texture.Update(0, dirtyTop, size, dirtyBottom - dirtyTop, &pixels[size_t(dirtyTop) * size * 4]);
+    if (dirtyBottom > dirtyTop)
+        texture.Update(0, dirtyTop, size, dirtyBottom - dirtyTop, &pixels[size_t(dirtyTop) * size * 4]);
     dirtyTop = dirtyBottom = 0;
     return texture;
 }
@@ -56,7 +58,9 @@ Pixels Shrink(const Pixels& source, int width, int height) {
     // First across, then down; each new pixel is the mean of what it covers.
     std::vector<float> across(size_t(width) * source.height * 4);
     const float stepX = float(source.width) / float(width), stepY = float(source.height) / float(height);
-    const auto weigh = [](float from, float to, int at) { return std::min(to, float(at + 1)) - std::max(from, float(at)); };
+    const auto weigh = [](float from, float to, int at) {
+        return std::min(to, float(at + 1)) - std::max(from, float(at));
+    };
     for (int x = 0; x < width; x++) {
         const float from = float(x) * stepX, to = from + stepX;
         for (int at = int(from); at < std::min(source.width, int(std::ceil(to - 1e-4f))); at++) {
@@ -79,7 +83,8 @@ Pixels Shrink(const Pixels& source, int width, int height) {
             const float part = weigh(from, to, at) / stepY;
             for (size_t i = 0; i < row.size(); i++) row[i] += part * across[size_t(at) * row.size() + i];
         }
-        for (size_t i = 0; i < row.size(); i++) small.rgba[size_t(y) * row.size() + i] = uint8_t(std::clamp(row[i] + 0.5f, 0.0f, 255.0f));
+        for (size_t i = 0; i < row.size(); i++)
+            small.rgba[size_t(y) * row.size() + i] = uint8_t(std::clamp(row[i] + 0.5f, 0.0f, 255.0f));
     }
     return small;
 }

@@ -24,7 +24,9 @@ public:
     int Size() const { return size; }
 
 private:
-    struct Row { int plane, y, height, used; };
+    struct Row {
+        int plane, y, height, used;
+    };
     int size, planes;
     std::vector<Row> rows;
     std::vector<int> heights;                   // used by rows, for each plane

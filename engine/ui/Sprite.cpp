@@ -13,7 +13,8 @@ static std::string PathOf(std::string_view name) { return Content::FullPath("spr
 static bool ReadSize(const std::string& path, int& width, int& height) {
     std::ifstream file(path, std::ios::binary);
     unsigned char head[24];
-    if (!file.read(reinterpret_cast<char*>(head), sizeof head) || head[1] != 'P' || head[2] != 'N' || head[3] != 'G') return false;
+    if (!file.read(reinterpret_cast<char*>(head), sizeof head) || head[1] != 'P' || head[2] != 'N' || head[3] != 'G')
+        return false;
     width = head[16] << 24 | head[17] << 16 | head[18] << 8 | head[19];
     height = head[20] << 24 | head[21] << 16 | head[22] << 8 | head[23];
     return true;
@@ -38,7 +39,8 @@ const Texture& Sprite::Whole() const {
     if (picture) return picture;
     if (!whole) {
         const Pixels file = Read();
-        whole = Texture(file.rgba.empty() ? Pixels{1, 1, {0, 0, 0, 0}} : Shrink(file, file.width, file.height), {.mipmaps = true, .multiplied = true});
+        whole = Texture(file.rgba.empty() ? Pixels{1, 1, {0, 0, 0, 0}} : Shrink(file, file.width, file.height),
+            {.mipmaps = true, .multiplied = true});
     }
     return whole;
 }

@@ -7,10 +7,13 @@
 
 #include <map>
 
-RECORD_TABLE(PlateLook, FIELD(shadow), FIELD(shadowDrop), FIELD(shadowBlur), FIELD(ring), FIELD(ringWidth), FIELD(ringLip), FIELD(ringLipHeight),
-    FIELD(lip), FIELD(lipHeight), FIELD(top), FIELD(bottom), FIELD(angle), FIELD(ball), FIELD(strip), FIELD(stripHeight), FIELD(foot), FIELD(footHeight),
-    FIELD(line), FIELD(lineWidth), FIELD(radius), FIELD(bottomRadius), FIELD(gleam), FIELD(gleamTurn), FIELD(gleamAlpha), FIELD(text), FIELD(textOutline));
-RECORD_TABLE(TextLook, FIELD(size), FIELD(weight), FIELD(color), FIELD(outline), FIELD(outlineWidth), FIELD(drop), FIELD(lineHeight));
+RECORD_TABLE(PlateLook, FIELD(shadow), FIELD(shadowDrop), FIELD(shadowBlur), FIELD(ring), FIELD(ringWidth),
+    FIELD(ringLip), FIELD(ringLipHeight), FIELD(lip), FIELD(lipHeight), FIELD(top), FIELD(bottom), FIELD(angle),
+    FIELD(ball), FIELD(strip), FIELD(stripHeight), FIELD(foot), FIELD(footHeight), FIELD(line), FIELD(lineWidth),
+    FIELD(radius), FIELD(bottomRadius), FIELD(gleam), FIELD(gleamTurn), FIELD(gleamAlpha), FIELD(text),
+    FIELD(textOutline));
+RECORD_TABLE(TextLook, FIELD(size), FIELD(weight), FIELD(color), FIELD(outline), FIELD(outlineWidth), FIELD(drop),
+    FIELD(lineHeight));
 
 namespace {
 // What the style sheet says; read once, kept for the process.
@@ -65,12 +68,16 @@ StyleSheet::StyleSheet() {
     std::string text;
     JsonValue json;
     Content::Read(path, text);
-    try { json = JsonValue::ParseContent(text); }
-    catch (const Exception& problem) { LogError("{0}: {1}", path, problem.Message()); }
+    try {
+        json = JsonValue::ParseContent(text);
+    } catch (const Exception& problem) {
+        LogError("{0}: {1}", path, problem.Message());
+    }
     static const char* const parts[] = {".top", ".bottom", ".lip", ".outline"};
     for (const JsonMember& colour : json["colours"].Members()) {
         if (colour.value.IsText()) colours[colour.key] = ReadHex(colour.value.AsText());
-        for (int i = 0; i < colour.value.Count(); i++) colours[colour.key + parts[i]] = ReadHex(colour.value[i].AsText());
+        for (int i = 0; i < colour.value.Count(); i++)
+            colours[colour.key + parts[i]] = ReadHex(colour.value[i].AsText());
     }
     ReadLooks(json["plates"], plates);
     ReadLooks(json["texts"], texts);
@@ -84,7 +91,9 @@ Color StyleSheet::Colour(std::string_view name) const {
         LogWarning("Unknown colour {0}", name);
         return Color();
     }
-    return slash == std::string_view::npos ? found->second : found->second.WithAlpha(float(std::atoi(std::string(name.substr(slash + 1)).c_str())) / 100);
+    return slash == std::string_view::npos
+               ? found->second
+               : found->second.WithAlpha(float(std::atoi(std::string(name.substr(slash + 1)).c_str())) / 100);
 }
 
 // Colours may stand there by name.
@@ -108,8 +117,11 @@ void StyleSheet::SetRole(PlateLook& look, std::string_view role) const {
     if (colours.contains(name + ".outline")) look.textOutline = Colour(name + ".outline");
 }
 
-template <class Look> void StyleSheet::ReadLooks(const JsonValue& list, std::map<std::string, Look, std::less<>>& looks) {
-    const JsonReading reading{.onProblem = [](std::string_view where, std::string_view problem) { LogWarning("Styles.json: {0}: {1}", where, problem); }};
+template <class Look>
+void StyleSheet::ReadLooks(const JsonValue& list, std::map<std::string, Look, std::less<>>& looks) {
+    const JsonReading reading{.onProblem = [](std::string_view where, std::string_view problem) {
+        LogWarning("Styles.json: {0}: {1}", where, problem);
+    }};
     for (const JsonMember& entry : list.Members()) {
         Look look;
         if (const std::string& role = entry.value["role"].AsText(); !role.empty()) SetRole(look, role);
@@ -131,7 +143,8 @@ static const bool areColoursNamed = [] {
     return true;
 }();
 
-template <class Look> static const Look& FindLook(const std::map<std::string, Look, std::less<>>& looks, std::string_view name) {
+template <class Look>
+static const Look& FindLook(const std::map<std::string, Look, std::less<>>& looks, std::string_view name) {
     static const Look nothing;
     if (const auto found = looks.find(name); found != looks.end()) return found->second;
     if (!name.empty()) LogWarning("Unknown style {0}", name);

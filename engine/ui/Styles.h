@@ -27,20 +27,20 @@ struct PlateLook {
     float lineWidth = FromStyle;
     float radius = FromStyle;                   // more than half the height makes a pill, or a disc
     float bottomRadius = FromStyle;             // when it differs; FromStyle: the same
-    Vector4 gleam{FromStyle};                   // white pill at the upper left: left, top, width, height; up to 1: in parts of the shape
-    float gleamTurn = FromStyle, gleamAlpha = FromStyle;    // degrees
-    Color text = ColorFromStyle, textOutline = ColorFromStyle;      // of text.button that stands on it
+    Vector4 gleam{FromStyle};  // white pill at the upper left: left, top, width, height; up to 1: in parts of the shape
+    float gleamTurn = FromStyle, gleamAlpha = FromStyle;  // degrees
+    Color text = ColorFromStyle, textOutline = ColorFromStyle;  // of text.button that stands on it
 };
 
 // How text is written.
 struct TextLook {
     float size = FromStyle;
-    float weight = FromStyle;                   // 800, or 700 for running text
+    float weight = FromStyle;  // 800, or 700 for running text
     Color color = ColorFromStyle;
     Color outline = ColorFromStyle;
-    float outlineWidth = FromStyle;             // 0: none
-    float drop = FromStyle;                     // how much lower the outlined text stands again
-    float lineHeight = FromStyle;               // in parts of the size
+    float outlineWidth = FromStyle;  // 0: none
+    float drop = FromStyle;  // how much lower the outlined text stands again
+    float lineHeight = FromStyle;  // in parts of the size
 
     bool operator==(const TextLook&) const = default;
 };
@@ -48,10 +48,10 @@ struct TextLook {
 // The looks of the game, each made once and named by its role, from content/settings/UI/Styles.json.
 class Styles {
 public:
-    static const PlateLook& Plate(std::string_view name);           // an unknown one is logged and looks like "card"
-    static const TextLook& Text(std::string_view name);             // … like "text.label"
-    static Color Colour(std::string_view name);                     // "ink", "go.bottom", or "#RRGGBB"
-    static void Fill(PlateLook& look, const PlateLook& style);      // what look leaves open
+    static const PlateLook& Plate(std::string_view name);  // an unknown one is logged and looks like "card"
+    static const TextLook& Text(std::string_view name);  // … like "text.label"
+    static Color Colour(std::string_view name);  // "ink", "go.bottom", or "#RRGGBB"
+    static void Fill(PlateLook& look, const PlateLook& style);  // what look leaves open
     static void Fill(TextLook& look, const TextLook& style);
     static std::vector<std::string> Names();
 };

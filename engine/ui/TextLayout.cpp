@@ -35,7 +35,10 @@ struct Piece {
     bool endsLine = false;
 };
 
-struct Line { size_t first, last; float width; };           // pieces, last excluded
+struct Line {
+    size_t first, last;
+    float width;
+};           // pieces, last excluded
 }
 
 static char32_t NextLetter(std::string_view text, size_t& at) {
@@ -67,23 +70,32 @@ static std::vector<Mark> ReadMarks(const TextOrder& order) {
             const size_t equals = tag.find('=');
             const std::string_view name = tag.substr(0, equals);
             std::string_view value = equals == std::string_view::npos ? std::string_view() : tag.substr(equals + 1);
-            if (value.size() > 1 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+            if (value.size() > 1 && value.front() == '"' && value.back() == '"')
+                value = value.substr(1, value.size() - 2);
             bool isKnown = true;
             if (name == "sprite") {
                 const size_t gap = value.find(' ');
                 const float height = gap == std::string_view::npos ? 0 : ReadNumber(value.substr(gap + 1), 0);
                 value = value.substr(0, gap);
                 const bool isNumber = value == "0" || value == "1";
-                const Sprite* sprite = isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : value);
-                marks.push_back({.sprite = sprite, .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(), .size = sizes.back()});
+                const Sprite* sprite =
+                    isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : value);
+                marks.push_back({.sprite = sprite,
+                    .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(),
+                    .size = sizes.back()});
             } else if (name == "color") colors.push_back(Styles::Colour(value));
-            else if (name == "/color") { if (colors.size() > 1) colors.pop_back(); }
-            else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
-            else if (name == "/size") { if (sizes.size() > 1) sizes.pop_back(); }
-            else if (name == "space") marks.push_back({.gap = ReadNumber(value, 0)});
+            else if (name == "/color") {
+                if (colors.size() > 1) colors.pop_back();
+            } else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
+            else if (name == "/size") {
+                if (sizes.size() > 1) sizes.pop_back();
+            } else if (name == "space") marks.push_back({.gap = ReadNumber(value, 0)});
             else if (name == "br") marks.push_back({.letter = '\n'});
             else if (name != "b" && name != "/b") isKnown = false;
-            if (isKnown) { at = end + 1; continue; }
+            if (isKnown) {
+                at = end + 1;
+                continue;
+            }
         }
         const char32_t letter = NextLetter(order.text, at);
         if (letter != '\r') marks.push_back({.letter = letter, .size = sizes.back(), .color = colors.back()});
@@ -91,14 +103,20 @@ static std::vector<Mark> ReadMarks(const TextOrder& order) {
     return marks;
 }
 
-static bool IsWide(char32_t letter) { return (letter >= 0x3000 && letter < 0xAC00) || (letter >= 0xFF00 && letter < 0xFFF0); }
-static bool NeverBegins(char32_t letter) {
-    return std::u32string_view(U"、。，．！？）」』】・ーゃゅょっぁぃぅぇぉャュョッァィゥェォ!?,.):;%…").find(letter) != std::u32string_view::npos;
+static bool IsWide(char32_t letter) {
+    return (letter >= 0x3000 && letter < 0xAC00) || (letter >= 0xFF00 && letter < 0xFFF0);
 }
-static bool NeverEnds(char32_t letter) { return std::u32string_view(U"（「『【(").find(letter) != std::u32string_view::npos; }
+static bool NeverBegins(char32_t letter) {
+    return std::u32string_view(U"、。，．！？）」』】・ーゃゅょっぁぃぅぇぉャュョッァィゥェォ!?,.):;%…").find(letter) !=
+           std::u32string_view::npos;
+}
+static bool NeverEnds(char32_t letter) {
+    return std::u32string_view(U"（「『【(").find(letter) != std::u32string_view::npos;
+}
 static bool IsDigit(char32_t letter) { return letter >= '0' && letter <= '9'; }
 
-static void Add(std::vector<TextGlyph>& glyphs, float& width, const Font::Face& face, const ShapedGlyph& shaped, const Mark& mark, bool evenDigits) {
+static void Add(std::vector<TextGlyph>& glyphs, float& width, const Font::Face& face, const ShapedGlyph& shaped,
+    const Mark& mark, bool evenDigits) {
     const bool inCell = evenDigits && IsDigit(mark.letter);
     const float advance = inCell ? DigitCell : shaped.advance;
     TextGlyph glyph;
@@ -119,12 +137,14 @@ static void Shape(const TextOrder& order, std::span<const Mark> marks, Piece& pi
         if (!mark.letter) {
             if (mark.sprite) {
                 const float height = mark.spriteSize;
-                const float wide = mark.sprite->height ? height * float(mark.sprite->width) / float(mark.sprite->height) : height;
+                const float wide =
+                    mark.sprite->height ? height * float(mark.sprite->width) / float(mark.sprite->height) : height;
                 TextGlyph glyph;
                 glyph.sprite = mark.sprite;
                 glyph.x = piece.width;
                 glyph.size = height;
-                glyph.y = (height / 2 - CapitalMiddle * mark.size);     // its lower edge, so that it is centred on the capitals
+                glyph.y =
+                    (height / 2 - CapitalMiddle * mark.size);  // its lower edge, so that it is centred on the capitals
                 piece.glyphs.push_back(glyph);
                 piece.width += wide;
             }
@@ -133,12 +153,18 @@ static void Shape(const TextOrder& order, std::span<const Mark> marks, Piece& pi
             continue;
         }
         const Font::Face* face = order.font->FaceFor(mark.letter, order.look.weight);
-        if (!face) { first++; continue; }
+        if (!face) {
+            first++;
+            continue;
+        }
         size_t last = first + 1;
-        while (last < marks.size() && marks[last].letter && marks[last].size == mark.size && order.font->FaceFor(marks[last].letter, order.look.weight) == face) last++;
+        while (last < marks.size() && marks[last].letter && marks[last].size == mark.size &&
+               order.font->FaceFor(marks[last].letter, order.look.weight) == face)
+            last++;
         std::u32string letters;
         for (size_t i = first; i < last; i++) letters.push_back(marks[i].letter);
-        for (const ShapedGlyph& shaped : face->Shape(letters)) Add(piece.glyphs, piece.width, *face, shaped, marks[first + shaped.letter], order.evenDigits);
+        for (const ShapedGlyph& shaped : face->Shape(letters))
+            Add(piece.glyphs, piece.width, *face, shaped, marks[first + shaped.letter], order.evenDigits);
         first = last;
     }
 }
@@ -147,11 +173,14 @@ static std::vector<Piece> Cut(const TextOrder& order, const std::vector<Mark>& m
     std::vector<Piece> pieces;
     for (size_t at = 0; at < marks.size() || pieces.empty();) {
         size_t end = at;
-        while (end < marks.size() && marks[end].letter != ' ' && marks[end].letter != '\n' && marks[end].letter != SoftHyphen) {
+        while (end < marks.size() && marks[end].letter != ' ' && marks[end].letter != '\n' &&
+               marks[end].letter != SoftHyphen) {
             end++;
             if (end == marks.size()) break;
             const char32_t before = marks[end - 1].letter, after = marks[end].letter;
-            if (before && after && (IsWide(before) || IsWide(after)) && !NeverBegins(after) && !NeverEnds(before) && after != ' ') break;
+            if (before && after && (IsWide(before) || IsWide(after)) && !NeverBegins(after) && !NeverEnds(before) &&
+                after != ' ')
+                break;
             if (before == '-' && !IsDigit(after)) break;
         }
         Piece piece;
@@ -243,12 +272,16 @@ static std::vector<Line> Fit(const TextOrder& order, const std::vector<Piece>& p
     for (scale = 1;; scale -= 0.02f) {
         lines = Break(pieces, width / scale);
         const bool isLast = scale < order.smallest;
-        if (!isLast && (lines.size() > most || Widest(lines) * scale > width + 0.001f || heightOf(lines.size()) * scale > height + 0.1f)) continue;
-        if (isLast) {                           // it never gets cut: whatever it takes
+        if (!isLast && (lines.size() > most || Widest(lines) * scale > width + 0.001f ||
+                           heightOf(lines.size()) * scale > height + 0.1f))
+            continue;
+        if (isLast) {  // it never gets cut: whatever it takes
             const float tooWide = Widest(lines) * scale / width, tooHigh = heightOf(lines.size()) * scale / height;
             if (tooWide > 1 || tooHigh > 1) scale /= std::max(tooWide, tooHigh);
         }
-        return order.align == TextAlign::Center && lines.size() > 1 && lines.size() <= 4 ? Balance(pieces, lines, width / scale) : lines;
+        return order.align == TextAlign::Center && lines.size() > 1 && lines.size() <= 4
+                   ? Balance(pieces, lines, width / scale)
+                   : lines;
     }
 }
 
@@ -261,11 +294,16 @@ TextLayout TextLayout::Set(const TextOrder& given) {
     const std::vector<Line> lines = Fit(order, pieces, lineHeight, layout.scale);
     const float size = order.look.size * layout.scale;
     const float step = lineHeight * size, total = size + step * float(lines.size() - 1);
-    const float width = order.width > 0 ? order.width : Widest(lines) * size, height = order.height > 0 ? order.height : total;
-    float y = order.anchor == TextAnchor::Top ? 0 : order.anchor == TextAnchor::Middle ? (height - total) / 2 : height - total;
+    const float width = order.width > 0 ? order.width : Widest(lines) * size,
+                height = order.height > 0 ? order.height : total;
+    float y = order.anchor == TextAnchor::Top      ? 0
+              : order.anchor == TextAnchor::Middle ? (height - total) / 2
+                                                   : height - total;
     for (const Line& line : lines) {
         const float baseline = y + size * (0.5f + CapitalMiddle);
-        float x = order.align == TextAlign::Left ? 0 : order.align == TextAlign::Center ? (width - line.width * size) / 2 : width - line.width * size;
+        float x = order.align == TextAlign::Left     ? 0
+                  : order.align == TextAlign::Center ? (width - line.width * size) / 2
+                                                     : width - line.width * size;
         const auto put = [&](const std::vector<TextGlyph>& glyphs) {
             for (TextGlyph glyph : glyphs) {
                 glyph.x = x + glyph.x * size;
@@ -291,7 +329,8 @@ std::string TextLayout::Plain(std::string_view text) {
     std::string plain;
     for (size_t at = 0; at < text.size();) {
         const size_t end = text[at] == '<' ? text.find('>', at) : std::string_view::npos;
-        const bool isMark = end != std::string_view::npos && end > at + 1 && (text[at + 1] == '/' || (text[at + 1] >= 'a' && text[at + 1] <= 'z'));
+        const bool isMark = end != std::string_view::npos && end > at + 1 &&
+                            (text[at + 1] == '/' || (text[at + 1] >= 'a' && text[at + 1] <= 'z'));
         if (isMark && text.substr(at, end - at) == "<br") plain += ' ';
         if (isMark) at = end + 1;
         else if (text.substr(at, 2) == "\u00AD") at += 2;

@@ -26,18 +26,18 @@ struct TextGlyph {
     int face = 0;                               // see FaceByIndex
     uint32_t glyph = 0;
     const Sprite* sprite = nullptr;             // instead of a glyph
-    float x = 0, y = 0;                         // of the pen on the baseline, from the place's upper left corner, y down
+    float x = 0, y = 0;  // of the pen on the baseline, from the place's upper left corner, y down
     float size = 0;
-    Color color = ColorFromStyle;               // of <color=…>, else the text's own
+    Color color = ColorFromStyle;  // of <color=…>, else the text's own
 };
 
 // Text with every glyph in its place. Also without a display, so that layouts are the same everywhere.
 struct TextLayout {
     std::vector<TextGlyph> glyphs;
-    Vector2 size{0};                            // of what is written
+    Vector2 size{0};  // of what is written
     int lines = 0;
-    float scale = 1;                            // how far it had to shrink
+    float scale = 1;  // how far it had to shrink
 
     static TextLayout Set(const TextOrder& order);
-    static std::string Plain(std::string_view text);        // without marks
+    static std::string Plain(std::string_view text);  // without marks
 };

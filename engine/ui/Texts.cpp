@@ -14,7 +14,8 @@
 #include <map>
 #include <memory>
 
-TYPE_TABLE(LocalizedText, Component, FIELD(table), FIELD(key), FIELD(fallback), FIELD(variable), FIELD(onUpdate), METHOD(Refresh));
+TYPE_TABLE(LocalizedText, Component, FIELD(table), FIELD(key), FIELD(fallback), FIELD(variable), FIELD(onUpdate),
+    METHOD(Refresh));
 
 namespace {
 using Table = std::map<std::string, std::string, std::less<>>;
@@ -40,7 +41,9 @@ static std::shared_ptr<const Tables> ReadTables(const std::string& language) {
             if (!Content::Read(path, bytes)) continue;
             const JsonValue json = JsonValue::Parse(bytes);
             for (const JsonMember& entry : json.Members()) table.insert_or_assign(entry.key, entry.value.AsText());
-        } catch (const Exception& problem) { LogError("{0}: {1}", path, problem.what()); }
+        } catch (const Exception& problem) {
+            LogError("{0}: {1}", path, problem.what());
+        }
     }
     return tables;
 }
@@ -68,13 +71,16 @@ void Texts::Select(std::string_view language) {
     if (std::find(all.begin(), all.end(), language) == all.end() || state->selected == language) return;
     state->selected = language;
     state->tables = nullptr;
-    if (const auto known = Known().find(state->selected); known != Known().end()) return Arrive(known->first, known->second);
+    if (const auto known = Known().find(state->selected); known != Known().end())
+        return Arrive(known->first, known->second);
     Worker::Start([language = state->selected] {
         MainThread::Post([language, tables = ReadTables(language)] { Arrive(language, tables); });
     });
 }
 
-void Texts::FinishLoading() { if (!state->selected.empty() && !state->tables) Arrive(state->selected, ReadTables(state->selected)); }
+void Texts::FinishLoading() {
+    if (!state->selected.empty() && !state->tables) Arrive(state->selected, ReadTables(state->selected));
+}
 
 const std::string& Texts::Selected() { return state->selected; }
 bool Texts::IsReady() { return state->tables != nullptr; }
@@ -83,7 +89,8 @@ bool Texts::IsTableLoaded(std::string_view table) { return state->tables && stat
 std::string Texts::Find(std::string_view table, std::string_view key, std::string_view fallback) {
     if (state->tables)
         if (const auto entries = state->tables->find(table); entries != state->tables->end())
-            if (const auto entry = entries->second.find(key); entry != entries->second.end() && !entry->second.empty()) return entry->second;
+            if (const auto entry = entries->second.find(key); entry != entries->second.end() && !entry->second.empty())
+                return entry->second;
     return std::string(fallback);
 }
 
@@ -108,8 +115,9 @@ void LocalizedText::Refresh() {
     Label* label = Get<Label>();
     if (fallback.empty()) fallback = key.empty() && label ? label->text : key;
     std::string text = Texts::Find(table, key, fallback);
-    try { text = Format(text, variable); }
-    catch (const Exception& problem) {
+    try {
+        text = Format(text, variable);
+    } catch (const Exception& problem) {
         LogWarning("Text {0} of {1} in {2}: {3}", key, table, Texts::Selected(), problem.what());
         text = fallback;
     }

@@ -8,28 +8,42 @@
 #include <cmath>
 
 Tween& UiMoves::Fade(CanvasGroup* group, float to, float seconds) {
-    return Tweens::To([group] { return group->alpha; }, [group](float alpha) { group->alpha = alpha; }, to, seconds).SetTarget(group);
+    return Tweens::To([group] { return group->alpha; }, [group](float alpha) { group->alpha = alpha; }, to, seconds)
+        .SetTarget(group);
 }
 Tween& UiMoves::Fade(Graphic* graphic, float to, float seconds) {
-    return Tweens::To([graphic] { return graphic->Alpha(); }, [graphic](float alpha) { graphic->SetAlpha(alpha); }, to, seconds).SetTarget(graphic);
+    return Tweens::To(
+        [graphic] { return graphic->Alpha(); }, [graphic](float alpha) { graphic->SetAlpha(alpha); }, to, seconds)
+        .SetTarget(graphic);
 }
 Tween& UiMoves::Recolor(Graphic* graphic, Color to, float seconds) {
-    return Tweens::To([graphic] { return graphic->color; }, [graphic](Color color) { graphic->color = color; }, to, seconds).SetTarget(graphic);
+    return Tweens::To(
+        [graphic] { return graphic->color; }, [graphic](Color color) { graphic->color = color; }, to, seconds)
+        .SetTarget(graphic);
 }
 Tween& UiMoves::Fill(Image* image, float to, float seconds) {
-    return Tweens::To([image] { return image->fillAmount; }, [image](float amount) { image->fillAmount = amount; }, to, seconds).SetTarget(image);
+    return Tweens::To(
+        [image] { return image->fillAmount; }, [image](float amount) { image->fillAmount = amount; }, to, seconds)
+        .SetTarget(image);
 }
 Tween& UiMoves::AnchoredMove(RectTransform* rect, Vector2 to, float seconds) {
-    return Tweens::To([rect] { return rect->AnchoredPosition(); }, [rect](Vector2 position) { rect->SetAnchoredPosition(position); }, to, seconds).SetTarget(rect);
+    return Tweens::To([rect] { return rect->AnchoredPosition(); },
+        [rect](Vector2 position) { rect->SetAnchoredPosition(position); }, to, seconds)
+        .SetTarget(rect);
 }
 Tween& UiMoves::Resize(RectTransform* rect, Vector2 to, float seconds) {
-    return Tweens::To([rect] { return rect->Size(); }, [rect](Vector2 size) { rect->SetSize(size); }, to, seconds).SetTarget(rect);
+    return Tweens::To([rect] { return rect->Size(); }, [rect](Vector2 size) { rect->SetSize(size); }, to, seconds)
+        .SetTarget(rect);
 }
 Tween& UiMoves::Scroll(ScrollView* view, float toVertical, float seconds) {
-    return Tweens::To([view] { return view->VerticalPosition(); }, [view](float position) { view->SetVerticalPosition(position); }, toVertical, seconds).SetTarget(view);
+    return Tweens::To([view] { return view->VerticalPosition(); },
+        [view](float position) { view->SetVerticalPosition(position); }, toVertical, seconds)
+        .SetTarget(view);
 }
 Tween& UiMoves::Count(Label* label, int from, int to, float seconds) {
-    return Tweens::Value(0, 1, seconds, [label, from, to](float part) { label->SetText(ThousandsApart(from + std::llround(double(part) * (double(to) - from)))); }).SetTarget(label);
+    return Tweens::Value(0, 1, seconds, [label, from, to](float part) {
+        label->SetText(ThousandsApart(from + std::llround(double(part) * (double(to) - from))));
+    }).SetTarget(label);
 }
 
 // ---- the motions that all screens share
@@ -86,6 +100,7 @@ void UiMoves::Hop(Object* thing) {
     Tweens::Kill(thing, true);
     const Vector3 scale = thing->LocalScale();
     Sequence& hop = Tweens::NewSequence();
-    hop.Append(Tweens::Scale(thing, scale * 1.15f, 0.08f)).Append(Tweens::Scale(thing, scale, 0.16f).SetEase(Ease::OutBack));
+    hop.Append(Tweens::Scale(thing, scale * 1.15f, 0.08f))
+        .Append(Tweens::Scale(thing, scale, 0.16f).SetEase(Ease::OutBack));
     hop.SetUnscaled().SetTarget(thing);
 }

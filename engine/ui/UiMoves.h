@@ -18,6 +18,6 @@ public:
 
     // The motions that all screens share.
     static void PopIn(Object* popup);           // its "Card" and its "Dim" appear; without a card it is one itself
-    static void PopOut(Object* popup, Callback<void()> onGone = nullptr);       // they go; the popup is then switched off
-    static void Hop(Object* thing);             // to 1.15 and back: something was counted
+    static void PopOut(Object* popup, Callback<void()> onGone = nullptr);  // they go; the popup is then switched off
+    static void Hop(Object* thing);  // to 1.15 and back: something was counted
 };

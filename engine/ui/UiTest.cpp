@@ -10,14 +10,17 @@
 
 static bool HasName(const Object* object, std::string_view name) {
     const std::string path = object->Path();
-    return path.ends_with(name) && (path.size() == name.size() || name.starts_with('/') || path[path.size() - name.size() - 1] == '/');
+    return path.ends_with(name) &&
+           (path.size() == name.size() || name.starts_with('/') || path[path.size() - name.size() - 1] == '/');
 }
 
 // Where an element can be seen and touched: its middle, within the display.
 static bool MiddleOf(const Object* object, Vector2& middle) {
     const Camera* camera = Camera::Main();
-    if (const RectTransform* rect = RectTransform::Of(object)) middle = Vector2(object->PointToWorld({(Vector2(0.5f) - rect->pivot) * rect->Size(), 0}));
-    else if (const Collider* collider = object->GetInChildren<Collider>(); camera && collider) middle = Vector2(camera->WorldToScreen(collider->WorldBounds().Center()));
+    if (const RectTransform* rect = RectTransform::Of(object))
+        middle = Vector2(object->PointToWorld({(Vector2(0.5f) - rect->pivot) * rect->Size(), 0}));
+    else if (const Collider* collider = object->GetInChildren<Collider>(); camera && collider)
+        middle = Vector2(camera->WorldToScreen(collider->WorldBounds().Center()));
     else return false;
     const Vector2 display = Display::Size();
     return middle.x >= 0 && middle.y >= 0 && middle.x <= display.x && middle.y <= display.y;
@@ -27,11 +30,14 @@ static std::string Hindrance(Object* object, Vector2* point = nullptr) {
     if (!object) return "there is no such object";
     if (!object->IsActive()) return "it is switched off";
     Vector2 middle{0};
-    if (!MiddleOf(object, middle)) return middle == Vector2(0) ? "fingers don't feel it" : "it lies outside the display";
+    if (!MiddleOf(object, middle))
+        return middle == Vector2(0) ? "fingers don't feel it" : "it lies outside the display";
     if (point) *point = middle;
     if (AlphaOf(object) <= 0.01f) return "it is clear";
-    for (const Mask* mask = object->GetInParents<Mask>(); mask; mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
-        if (const RectTransform* view = RectTransform::Of(mask->object); view && !view->Contains(middle)) return mask->object->Path() + " doesn't show it now";
+    for (const Mask* mask = object->GetInParents<Mask>(); mask;
+         mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
+        if (const RectTransform* view = RectTransform::Of(mask->object); view && !view->Contains(middle))
+            return mask->object->Path() + " doesn't show it now";
     for (const Object* above : ElementsUnder(middle, false, object)) {
         if (above->IsChildOf(object) || object->IsChildOf(above)) continue;
         return above->Path() + " covers it";
@@ -71,6 +77,7 @@ bool UiTest::Press(std::string_view name) {
 std::string UiTest::TextOf(std::string_view name) {
     std::string text;
     if (const Object* object = Find(name))
-        for (const Label* label : object->GetAllInChildren<Label>()) text += (text.empty() ? "" : " ") + label->ShownText();
+        for (const Label* label : object->GetAllInChildren<Label>())
+            text += (text.empty() ? "" : " ") + label->ShownText();
     return text;
 }

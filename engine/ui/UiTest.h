@@ -8,9 +8,9 @@ class UiTest {
 public:
     static Object* Find(std::string_view name);             // the one that is seen, else any
     static bool IsVisible(std::string_view name);           // active, not clear, on the display and not covered
-    static bool Press(std::string_view name);   // a finger comes down on it and goes up; false when it can't be reached
-    static std::string TextOf(std::string_view name);       // its label's, or those below it, one after the other
-    static bool PointOf(std::string_view name, Vector2& position);      // where a finger reaches it, 3D things too
+    static bool Press(std::string_view name);  // a finger comes down on it and goes up; false when it can't be reached
+    static std::string TextOf(std::string_view name);  // its label's, or those below it, one after the other
+    static bool PointOf(std::string_view name, Vector2& position);  // where a finger reaches it, 3D things too
     static void Tap(Vector2 position);
-    static std::string WhatCovers(std::string_view name);   // why it can't be pressed, for messages
+    static std::string WhatCovers(std::string_view name);  // why it can't be pressed, for messages
 };

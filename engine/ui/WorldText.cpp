@@ -10,7 +10,8 @@
 
 #include <algorithm>
 
-TYPE_TABLE(WorldText, Component, FIELD(text), FIELD(size), FIELD(color), FIELD(outline), FIELD(outlineWidth), FIELD(order));
+TYPE_TABLE(
+    WorldText, Component, FIELD(text), FIELD(size), FIELD(color), FIELD(outline), FIELD(outlineWidth), FIELD(order));
 
 WorldText::WorldText() = default;
 WorldText::~WorldText() = default;
@@ -26,29 +27,44 @@ struct WorldTexts {
         for (WorldText* text : *SceneDrawing::shown<WorldText>)
             if (!text->text.empty() && text->color.a > 0 && camera.Sees(text)) seen.push_back(text);
         if (seen.empty()) return;
-        std::stable_sort(seen.begin(), seen.end(), [](const WorldText* a, const WorldText* b) { return a->order < b->order; });
+        std::stable_sort(
+            seen.begin(), seen.end(), [](const WorldText* a, const WorldText* b) { return a->order < b->order; });
 
         static Pen& pen = *new Pen;
-        const Vector2 picture = Vector2(Gpu::Get().Width(), Gpu::Get().Height()) * Vector2(camera.area.z, camera.area.w);
+        const Vector2 picture =
+            Vector2(Gpu::Get().Width(), Gpu::Get().Height()) * Vector2(camera.area.z, camera.area.w);
         pen.Begin(picture);
         for (WorldText* text : seen) Draw(*text, camera, picture, pen);
         pen.End();
     }
 
     static void Draw(WorldText& text, const Camera& camera, Vector2 picture, Pen& pen) {
-        const TextLook look{.size = lineSize, .weight = 800, .color = text.color, .outline = text.outline, .outlineWidth = text.outlineWidth * lineSize, .drop = 0, .lineHeight = 1};
+        const TextLook look{.size = lineSize,
+            .weight = 800,
+            .color = text.color,
+            .outline = text.outline,
+            .outlineWidth = text.outlineWidth * lineSize,
+            .drop = 0,
+            .lineHeight = 1};
         if (!text.layout || text.laidOut != text.text) {
-            text.layout = std::make_unique<TextLayout>(TextLayout::Set({.text = text.text, .look = look, .evenDigits = false}));
+            text.layout =
+                std::make_unique<TextLayout>(TextLayout::Set({.text = text.text, .look = look, .evenDigits = false}));
             text.laidOut = text.text;
         }
         const Vector3 middle = text.Position();
-        const Vector3 place = camera.WorldToViewport(middle), above = camera.WorldToViewport(middle + camera.object->Up());
-        const float scale = (above.y - place.y) * picture.y * text.size / lineSize, grown = glm::length(Vector3(text.object->ToWorld()[0]));
+        const Vector3 place = camera.WorldToViewport(middle),
+                      above = camera.WorldToViewport(middle + camera.object->Up());
+        const float scale = (above.y - place.y) * picture.y * text.size / lineSize,
+                    grown = glm::length(Vector3(text.object->ToWorld()[0]));
         if (scale <= 0 || grown <= 0 || place.z <= 0) return;
         const float across = scale * grown;
         const Vector2 size = text.layout->size;
         constexpr float higher = .06f;          // of a line: digits look centred
-        pen.Place({.origin = Vector2(place) * picture + Vector2(-size.x / 2, size.y / 2 + higher * lineSize) * across, .right = {across, 0}, .down = {0, -across}, .scale = scale}, size, 1);
+        pen.Place({.origin = Vector2(place) * picture + Vector2(-size.x / 2, size.y / 2 + higher * lineSize) * across,
+                      .right = {across, 0},
+                      .down = {0, -across},
+                      .scale = scale},
+            size, 1);
         pen.Text(*text.layout, look);
     }
 };

@@ -53,5 +53,6 @@ void ArmsFollower::MoveAndRotate(Vector3 position, Vector3 eulerAngles, float du
     // The far end of a long queue waits in one place, out of sight; most arms are straight.
     const Vector3 way = position - object->Position();
     if (glm::dot(way, way) > 1e-8f) tweenMove = &Tweens::Move(object, position, duration).SetEase(Ease::OutQuad);
-    if (std::abs(glm::dot(Euler(eulerAngles), object->Rotation())) < 0.999999f) tweenRotate = &Tweens::Rotate(object, eulerAngles, duration).SetEase(Ease::OutQuad);
+    if (std::abs(glm::dot(Euler(eulerAngles), object->Rotation())) < 0.999999f)
+        tweenRotate = &Tweens::Rotate(object, eulerAngles, duration).SetEase(Ease::OutQuad);
 }

@@ -31,7 +31,8 @@ void Ball::AddConveyor(Conveyor* conveyor) {
     std::vector<Ref<Ball>>& balls = conveyor->conveyorBalls;
     if (std::find(balls.begin(), balls.end(), this) != balls.end()) return;
     const LevelBase* level = LevelBase::instance.Get();
-    if (level && conveyor == level->conveyor && conveyor->IsReady && isHidden && ballType != BallTypes::None) conveyor->RevealHiddenBalls(ballType);
+    if (level && conveyor == level->conveyor && conveyor->IsReady && isHidden && ballType != BallTypes::None)
+        conveyor->RevealHiddenBalls(ballType);
     if (IsSingle) return;
     RemoveConveyor(myConveyor);
     myConveyor = conveyor;

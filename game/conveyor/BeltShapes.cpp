@@ -12,7 +12,8 @@ static const Material rail(0xfff9ef, 0xbdb3d6, .25f), floorColor(0x8c9cc4, -1, 0
 
 // A ball of the belt is a row of five across it.
 static NamedMesh ballRow("ball row", [](MeshBuilder& mesh) {
-    for (int i = -2; i <= 2; i++) mesh.Add(Ball(BallRadius / BallScale, {}, 12, 8), float(i) * BallDistance / BallScale, 0, 0);
+    for (int i = -2; i <= 2; i++)
+        mesh.Add(Ball(BallRadius / BallScale, {}, 12, 8), float(i) * BallDistance / BallScale, 0, 0);
 });
 
 static MeshBuilder Named(std::string_view name) {
@@ -37,7 +38,8 @@ static NamedMesh temporarySlot("temporary waiting slot", [](MeshBuilder& mesh) {
 // The surface of a side arm: runs away from the player, with its first end at the origin.
 static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) {
     constexpr float step = BeltRibDistance;
-    const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
+    const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth},
+                open[] = {.62f, .95f, 1, .95f, .62f};
     int before = -1;
     for (float along = 0; along <= ArmLength; along += step) {
         int first = 0;

@@ -71,8 +71,13 @@ struct BeltGame : Run {
 constexpr BallTypes Red = BallTypes::Red, Blue = BallTypes::Blue, Green = BallTypes::Green;
 
 TEST_CASE("a belt is ready when its balls end on the last point") {
-    struct Case { std::vector<TypeCreator> runs; const char* colours; int readyEvents; };
-    const Case cases[] = {{{{Red, 3}, {Blue, 2}}, "RRRBB", 1}, {{{Red, 4}}, "RRRR.", 0}, {{{Red, 4}, {Blue, 2}}, "RRRRB", 0}, {{{Red, 5}, {Blue, 1}}, "RRRRR", 1}};
+    struct Case {
+        std::vector<TypeCreator> runs;
+        const char* colours;
+        int readyEvents;
+    };
+    const Case cases[] = {{{{Red, 3}, {Blue, 2}}, "RRRBB", 1}, {{{Red, 4}}, "RRRR.", 0},
+        {{{Red, 4}, {Blue, 2}}, "RRRRB", 0}, {{{Red, 5}, {Blue, 1}}, "RRRRR", 1}};
     for (const Case& test : cases) {
         BeltGame game;
         game.Play("Conveyors/Oval", test.runs, 5);
@@ -102,7 +107,9 @@ TEST_CASE("a hidden run has one mark, over its middle") {
 TEST_CASE("the points of a belt keep their distances, lap after lap") {
     BeltGame game;
     game.Play("Conveyors/Oval", {{Red, 80}}, 80);
-    const auto positionOf = [&](size_t index) { return game.belt->conveyorPoints[index]->Get<CustomSplineFollower>()->currentPosition; };
+    const auto positionOf = [&](size_t index) {
+        return game.belt->conveyorPoints[index]->Get<CustomSplineFollower>()->currentPosition;
+    };
     const float length = game.belt->conveyorComputer->Length(), before = positionOf(0);
     game.Pass(1);
     CHECK(positionOf(0) - before == doctest::Approx(1 / length).epsilon(0.03));
@@ -185,9 +192,14 @@ struct SlotRow {
 }
 
 TEST_CASE("a ball goes to a bucket that others have begun to fill, else to the first one") {
-    struct Case { const char* what; float units[3]; int chosen; };
-    const Case cases[] = {{"the second has begun", {0, 40, 0}, 1}, {"two have begun", {0, 40, 60}, 1}, {"none has begun", {0, 0, 0}, 0},
-                          {"the only one that has begun is full", {0, 100, 0}, 0}, {"all are full", {100, 100, 100}, -1}};
+    struct Case {
+        const char* what;
+        float units[3];
+        int chosen;
+    };
+    const Case cases[] = {{"the second has begun", {0, 40, 0}, 1}, {"two have begun", {0, 40, 60}, 1},
+        {"none has begun", {0, 0, 0}, 0}, {"the only one that has begun is full", {0, 100, 0}, 0},
+        {"all are full", {100, 100, 100}, -1}};
     for (const Case& test : cases) {
         BeltGame game;
         SlotRow slots(3);
@@ -279,5 +291,6 @@ TEST_CASE("a side arm closes the gaps that a booster left, and keeps the order o
     REQUIRE(arm->conveyorPoints.size() == 2);
     CHECK(Conveyor::BallAt(arm->conveyorPoints[0])->ballType == Green);
     CHECK(Conveyor::BallAt(arm->conveyorPoints[1])->ballType == Red);
-    for (size_t i : {0, 1}) CHECK(glm::distance(arm->conveyorPoints[i]->Position(), arm->armsChecker->cashPosition[i]) < 1e-3f);
+    for (size_t i : {0, 1})
+        CHECK(glm::distance(arm->conveyorPoints[i]->Position(), arm->armsChecker->cashPosition[i]) < 1e-3f);
 }

@@ -23,7 +23,9 @@ static constexpr float EntryX = 6;              // a new slot slides in from bey
 static void ApplyTheme(const Object* slot, bool isTemp) {
     const LevelManager* manager = LevelManager::instance.Get();
     const MetaLevel* metaLevel = manager ? manager->metaLevel() : nullptr;
-    const MetaLevelColor* theme = metaLevel ? metaLevel->Theme(manager->selectedLevel ? manager->selectedLevel->groundColor : LevelColor::Default) : nullptr;
+    const MetaLevelColor* theme =
+        metaLevel ? metaLevel->Theme(manager->selectedLevel ? manager->selectedLevel->groundColor : LevelColor::Default)
+                  : nullptr;
     auto* mesh = theme && slot->ChildCount() > 0 ? slot->Child(0)->Get<MeshRenderer>() : nullptr;
     if (!mesh) return;
     mesh->SetSharedMaterial(theme->Wallblock3, 0);
@@ -35,7 +37,8 @@ void BucketAreas::OnWake() { instance = this; }
 void BucketAreas::OnStart() {
     for (Object* slot : waitingAreas)
         if (slot) ApplyTheme(slot, false);      // the level, and with it the theme, is known only by now
-    const bool wantsButton = InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB && BoosterManager::instance &&
+    const bool wantsButton = InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB &&
+                             BoosterManager::instance &&
                              BoosterManager::instance->IsBoosterUnlocked(BoosterTypes::ExtraSlot) && RowParent();
     if (wantsButton) CreateAddButton();
 }
@@ -58,7 +61,8 @@ Object* BucketAreas::RowParent() const {
 void BucketAreas::UpdateWaitingAreaPositions() {
     const Object* row = RowParent();
     if (!row) return;
-    if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf()) waitAreaAddButtonInstance->SetAsLastSibling();
+    if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf())
+        waitAreaAddButtonInstance->SetAsLastSibling();
     float width = 0;
     for (const Object* child : row->Children())
         if (child->IsActiveSelf()) width += child->LocalScale().x;
@@ -73,7 +77,9 @@ void BucketAreas::UpdateWaitingAreaPositions() {
 
 Area* BucketAreas::AddNewArea(bool isTemp) {
     Object* row = RowParent();
-    const auto* prefab = row ? LoadAsset<Template>(isTemp ? ResourcePaths::WaitingAreaTempAB() : ResourcePaths::WaitingAreaAB()) : nullptr;
+    const auto* prefab =
+        row ? LoadAsset<Template>(isTemp ? ResourcePaths::WaitingAreaTempAB() : ResourcePaths::WaitingAreaAB())
+            : nullptr;
     Object* slot = prefab ? prefab->Create(row) : nullptr;
     auto* area = slot ? slot->Get<Area>() : nullptr;
     if (!area) return nullptr;

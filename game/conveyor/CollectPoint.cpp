@@ -25,7 +25,8 @@
 TYPE_TABLE(CollectPoint, Component);
 
 static constexpr float FlightSeconds = 0.4f, FlightHeight = 1.5f, PulseSeconds = 0.1f, PulseScale = 1.05f;
-static constexpr float RimHeight = 0.69f, DropsAt = 0.9f;      // a ball looks as if it came in over the rim, whichever way it takes
+static constexpr float RimHeight = 0.69f,
+                       DropsAt = 0.9f;      // a ball looks as if it came in over the rim, whichever way it takes
 static constexpr size_t HiddenBelow = 50;       // two full layers of balls cover all that lie deeper in a bucket
 
 void CollectPoint::OnStart() {
@@ -53,7 +54,8 @@ static void LineUp(std::vector<Object*>& units, bool isBucketOnTheLeft) {
 void CollectPoint::OnPointPassed(Object* point) {
     if (!isOpen || !LevelManager::instance || (LevelBase::instance && LevelBase::instance->isExplosionActive)) return;
     const std::vector<Object*>& holders = point->Children();
-    const auto loaded = std::find_if(holders.begin(), holders.end(), [](const Object* holder) { return holder->ChildCount() > 0; });
+    const auto loaded =
+        std::find_if(holders.begin(), holders.end(), [](const Object* holder) { return holder->ChildCount() > 0; });
     if (loaded == holders.end()) {
         if (totalCollectedBalls > 0) checkFailCondition = true;
         return;
@@ -130,7 +132,8 @@ void CollectPoint::SendUnits(const std::vector<Object*>& units, Bucket* bucket) 
         totalCollectedBalls++;
         const float streak = Clamp01(float(totalCollectedBalls) / float(std::max(tuning.maxBallsForMaxPitch, 1)));
         SoundManager::Play("Collect", Lerp(tuning.minPitch, tuning.maxPitch, streak));
-        flights.push_back({.unit = unit, .place = place, .bucket = bucket, .start = unit->Position(), .end = place->Position()});
+        flights.push_back(
+            {.unit = unit, .place = place, .bucket = bucket, .start = unit->Position(), .end = place->Position()});
     }
 }
 
@@ -156,7 +159,8 @@ void CollectPoint::OnFrame() {
         const Vector3 control = (flight.start + flight.end) * 0.5f + Vector3(0, FlightHeight, 0);
         const Vector3 at = Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t);
         flight.unit->SetLocalPosition(Vector3(glm::affineInverse(place) * Vector4(at, 1)));
-        if (auto* look = flight.unit->Get<MeshRenderer>()) look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
+        if (auto* look = flight.unit->Get<MeshRenderer>())
+            look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
         return false;
     });
     for (const Flight& flight : landed) Land(flight);
@@ -194,9 +198,11 @@ void CollectPoint::PulseBucket(Bucket* bucket) {
     Tweens::Kill(visual);
     visual->SetLocalScale(rest);
     isPulsing = true;
-    Tweens::Scale(visual, rest * PulseScale, PulseSeconds).SetEase(Ease::OutQuad).OnComplete([self = Ref<CollectPoint>(this), visual = Ref<Object>(visual)] {
-        if (self) self->EndPulse(visual);
-    });
+    Tweens::Scale(visual, rest * PulseScale, PulseSeconds)
+        .SetEase(Ease::OutQuad)
+        .OnComplete([self = Ref<CollectPoint>(this), visual = Ref<Object>(visual)] {
+            if (self) self->EndPulse(visual);
+        });
 }
 
 void CollectPoint::EndPulse(Object* visual) {

@@ -10,7 +10,7 @@ public:
     void ResetPitchCounter();
     void OnPointPassed(Object* point) override;
 
-    static Bucket* BucketFor(BallTypes colour);             // a partly filled one first, else the first in slot order
+    static Bucket* BucketFor(BallTypes colour);  // a partly filled one first, else the first in slot order
 
 protected:
     void OnStart() override;
@@ -18,12 +18,15 @@ protected:
 
 private:
     struct Flight {
-        Ref<Object> unit, place;                // place: a ball point of the bucket
+        Ref<Object> unit, place;  // place: a ball point of the bucket
         Ref<Bucket> bucket;
         Vector3 start{0}, end{0};
-        float time = 0;                         // seconds since the start
+        float time = 0;  // seconds since the start
     };
-    struct RestingScale { Ref<Object> visual; Vector3 scale{1}; };
+    struct RestingScale {
+        Ref<Object> visual;
+        Vector3 scale{1};
+    };
 
     Routine OpenAfterFirstFrame();
     void Miss();
@@ -35,11 +38,11 @@ private:
     void EndPulse(Object* visual);
     void AskForFail();
 
-    bool isOpen = false;                        // once the scene has settled
+    bool isOpen = false;  // once the scene has settled
     std::vector<Flight> flights;
-    std::vector<RestingScale> originalScales;   // of bucket visuals, before any pulse
-    int totalCollectedBalls = 0;                // units since the last miss; raises the sound's pitch
-    int consecutiveCollectedBuckets = 0;        // buckets filled since the last miss
-    bool checkFailCondition = false;            // the next landing asks whether the level is lost
-    bool isPulsing = false;                     // a bucket that has just taken a unit
+    std::vector<RestingScale> originalScales;  // of bucket visuals, before any pulse
+    int totalCollectedBalls = 0;  // units since the last miss; raises the sound's pitch
+    int consecutiveCollectedBuckets = 0;  // buckets filled since the last miss
+    bool checkFailCondition = false;  // the next landing asks whether the level is lost
+    bool isPulsing = false;  // a bucket that has just taken a unit
 };

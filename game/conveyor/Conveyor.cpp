@@ -17,16 +17,21 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(Conveyor, Component, FIELD(conveyorComputer), FIELD(minFollowerPosition), FIELD(maxFollowerPosition), FIELD(typeCreators),
-    FIELD(conveyorPointsParent), FIELD(conveyorWalls), FIELD(conveyorShadows), FIELD(conveyorMaterial));
+TYPE_TABLE(Conveyor, Component, FIELD(conveyorComputer), FIELD(minFollowerPosition), FIELD(maxFollowerPosition),
+    FIELD(typeCreators), FIELD(conveyorPointsParent), FIELD(conveyorWalls), FIELD(conveyorShadows),
+    FIELD(conveyorMaterial));
 
 PerRun<Ref<Conveyor>> Conveyor::instance;
 
 static constexpr const char* HoldDebugLogTag = "[ConveyorHoldDebug]";
 static constexpr float NormalSpeedMultiplier = 1, BoostSpeedMultiplier = 2;
 
-static const LevelData* LevelInPlay() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
-static float LevelFollowerSpeed() { return LevelBase::instance ? LevelBase::instance->followerSpeed : -1; }    // −1 in log lines
+static const LevelData* LevelInPlay() {
+    return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
+}
+static float LevelFollowerSpeed() {
+    return LevelBase::instance ? LevelBase::instance->followerSpeed : -1;
+}    // −1 in log lines
 
 // ---- start: the level root creates the points, then the belt places them and lays out the balls
 
@@ -100,7 +105,8 @@ void Conveyor::SetupCustomSplineFollowers() {
         if (!follower) continue;
         follower->SetSpline(conveyorComputer);
         follower->followSpeed = level->followerSpeed;
-        follower->SetPosition(minFollowerPosition + float(i) / float(conveyorPoints.size()) * (maxFollowerPosition - minFollowerPosition));
+        follower->SetPosition(minFollowerPosition +
+                              float(i) / float(conveyorPoints.size()) * (maxFollowerPosition - minFollowerPosition));
     }
     level->ApplySavedConveyorUiBoostIfNeeded();
     SpawnBallsFromTypeCreators(GetLevelTypeCreators());
@@ -114,14 +120,18 @@ std::vector<TypeCreator> Conveyor::GetLevelTypeCreators() const {
 // One ball on each point, run after run. The belt is ready once a run ends on its last point.
 void Conveyor::SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs) {
     const Template* prefab = LevelManager::instance ? LevelManager::instance->BallPrefab() : nullptr;
-    if (conveyorPoints.empty()) return LogWarning("[Conveyor] conveyorPoints list is empty or null in SpawnBallsFromTypeCreators!");
+    if (conveyorPoints.empty())
+        return LogWarning("[Conveyor] conveyorPoints list is empty or null in SpawnBallsFromTypeCreators!");
     if (!prefab) return LogError("[Conveyor] {0} has no template for its balls", object->name);
     size_t next = 0;
     for (const TypeCreator& run : runs) {
-        if (run.isHidden && run.ballCount > 0 && next < conveyorPoints.size()) PlaceHiddenMark(next + size_t(run.ballCount / 2));
+        if (run.isHidden && run.ballCount > 0 && next < conveyorPoints.size())
+            PlaceHiddenMark(next + size_t(run.ballCount / 2));
         const Material* material = Ball::MaterialOf(run.isHidden ? BallTypes::Hidden : run.BallTypes);
         for (int i = 0; i < run.ballCount; i++, next++) {
-            if (next >= conveyorPoints.size()) return LogWarning("[Conveyor] Not enough conveyor points to spawn all balls from TypeCreators. Stopping spawn.");
+            if (next >= conveyorPoints.size())
+                return LogWarning(
+                    "[Conveyor] Not enough conveyor points to spawn all balls from TypeCreators. Stopping spawn.");
             Object* point = conveyorPoints[next];
             Object* holder = point && point->ChildCount() > 0 ? point->Child(0) : nullptr;
             if (!holder) {
@@ -141,7 +151,9 @@ void Conveyor::SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs) 
         IsReady = true;
         BusSystem::CallMainConveyorReady();
     }
-    if (!IsReady) LogWarning("[Conveyor] {0} has {1} balls for {2} points, so the level never gets ready", object->name, next, conveyorPoints.size());
+    if (!IsReady)
+        LogWarning("[Conveyor] {0} has {1} balls for {2} points, so the level never gets ready", object->name, next,
+            conveyorPoints.size());
 }
 
 void Conveyor::PlaceHiddenMark(size_t pointIndex) {
@@ -165,7 +177,8 @@ void Conveyor::ApplyFollowerSpeedToSplinePoints(float speed) {
             count++;
         }
     if (speedMultiplier > NormalSpeedMultiplier || count == 0)
-        LogInfo("[ConveyorHoldDebug] ApplyFollowerSpeedToSplinePoints on '{0}': base={1:F4} * mult={2:F2} => effective={3:F4}, points={4}",
+        LogInfo(
+            "[ConveyorHoldDebug] ApplyFollowerSpeedToSplinePoints on '{0}': base={1:F4} * mult={2:F2} => effective={3:F4}, points={4}",
             object->name, speed, speedMultiplier, effective, count);
 }
 
@@ -177,10 +190,13 @@ void Conveyor::SetFollowerSpeed() {
 void Conveyor::SetSpeedBoostActive(bool isActive) {
     const float target = isActive ? BoostSpeedMultiplier : NormalSpeedMultiplier;
     if (Approximately(target, speedMultiplier))
-        return LogInfo("{0} SetSpeedBoostActive({1}) on '{2}' skipped — already at multiplier={3:F2}", HoldDebugLogTag, isActive, object->name, speedMultiplier);
+        return LogInfo("{0} SetSpeedBoostActive({1}) on '{2}' skipped — already at multiplier={3:F2}", HoldDebugLogTag,
+            isActive, object->name, speedMultiplier);
     const float before = std::exchange(speedMultiplier, target);
-    LogInfo("{0} SetSpeedBoostActive({1}) on '{2}': multiplier {3:F2} -> {4:F2}, baseConveyor={5:F4}, effectiveConveyor={6:F4}, baseFollower={7:F4}",
-        HoldDebugLogTag, isActive, object->name, before, target, _conveyorSpeed, _conveyorSpeed * target, LevelFollowerSpeed());
+    LogInfo(
+        "{0} SetSpeedBoostActive({1}) on '{2}': multiplier {3:F2} -> {4:F2}, baseConveyor={5:F4}, effectiveConveyor={6:F4}, baseFollower={7:F4}",
+        HoldDebugLogTag, isActive, object->name, before, target, _conveyorSpeed, _conveyorSpeed * target,
+        LevelFollowerSpeed());
     SetFollowerSpeed();
     AuditFollowerSpeeds("RefreshSpeedMultiplierEffects");
 }
@@ -198,7 +214,8 @@ void Conveyor::ResetAllSpeedBoosts() {
 
 void Conveyor::DebuggerSetFollowerSpeed(float speed) {
     if (!LevelBase::instance || !InitializeManager::instance)
-        return LogWarning("[Conveyor] {0} can't take a tester's speed: the level root or the start-up hub is missing", object->name);
+        return LogWarning(
+            "[Conveyor] {0} can't take a tester's speed: the level root or the start-up hub is missing", object->name);
     InitializeManager::instance->remoteInGameSetting.followerSpeed = speed;
     LevelBase::instance->followerSpeed = speed;
     RefreshConveyorPoints();
@@ -210,7 +227,8 @@ void Conveyor::AuditFollowerSpeeds(const char* context) const {
     const auto* follower = first ? first->Get<CustomSplineFollower>() : nullptr;
     if (!follower) return;
     const float expected = LevelBase::instance ? LevelFollowerSpeed() * speedMultiplier : -1;
-    LogInfo("[ConveyorHoldDebug] AuditFollowerSpeeds({0}) '{1}' point0: followSpeed={2:F4}, expected={3:F4}, multiplier=x{4:F2}",
+    LogInfo(
+        "[ConveyorHoldDebug] AuditFollowerSpeeds({0}) '{1}' point0: followSpeed={2:F4}, expected={3:F4}, multiplier=x{4:F2}",
         context, object->name, follower->followSpeed, expected, speedMultiplier);
 }
 
@@ -228,8 +246,9 @@ void Conveyor::OnFrame() {
         offset = std::fmod(offset - Time::Delta() * LevelFollowerSpeed() * speedMultiplier, BeltRibDistance);
     } else if (speedMultiplier > NormalSpeedMultiplier && Time::UnscaledNow() >= nextHoldSpeedAuditLogTime) {
         nextHoldSpeedAuditLogTime = Time::UnscaledNow() + 2;
-        LogWarning("{0} '{1}' hold boost active (x{2:F2}) but belt texture scroll is SKIPPED (conveyorBalls.Count == conveyorPoints.Count => {3}). "
-                   "Ball movement uses CustomSplineFollower.followSpeed — check follower audit logs.",
+        LogWarning(
+            "{0} '{1}' hold boost active (x{2:F2}) but belt texture scroll is SKIPPED (conveyorBalls.Count == conveyorPoints.Count => {3}). "
+            "Ball movement uses CustomSplineFollower.followSpeed — check follower audit logs.",
             HoldDebugLogTag, object->name, speedMultiplier, conveyorBalls.size());
         AuditFollowerSpeeds("Update-belt-skipped");
     }
@@ -237,12 +256,15 @@ void Conveyor::OnFrame() {
 
 // ---- what lies on the belt
 
-static bool IsEmpty(const Object* point) { return !point || point->ChildCount() == 0 || point->Child(0)->ChildCount() == 0; }
+static bool IsEmpty(const Object* point) {
+    return !point || point->ChildCount() == 0 || point->Child(0)->ChildCount() == 0;
+}
 
 Ball* Conveyor::BallAt(const Object* point) { return IsEmpty(point) ? nullptr : Ball::On(point->Child(0)); }
 
 bool Conveyor::HasAnyBall() const {
-    return std::any_of(conveyorPoints.begin(), conveyorPoints.end(), [](const Ref<Object>& point) { return !IsEmpty(point); });
+    return std::any_of(
+        conveyorPoints.begin(), conveyorPoints.end(), [](const Ref<Object>& point) { return !IsEmpty(point); });
 }
 
 bool Conveyor::HasMatchingBalls(const Bucket* bucket) {

@@ -64,7 +64,8 @@ void ConveyorArms::CheckAndRevealFirstHiddenArmsFollower(bool fromFillABucket) {
     const ArmsFollower* first = followerAt(start);
     if (!first || !first->isHidden) return;
     const BallTypes colour = first->ballType;
-    if (const ArmsFollower* head = followerAt(0); head && head->isHidden && head->ballType == colour) start = 0;     // of the same run
+    if (const ArmsFollower* head = followerAt(0); head && head->isHidden && head->ballType == colour)
+        start = 0;     // of the same run
     for (size_t i = start; i < conveyorPoints.size(); i++) {
         ArmsFollower* follower = followerAt(i);
         if (!follower) continue;
@@ -77,15 +78,18 @@ void ConveyorArms::CheckAndRevealFirstHiddenArmsFollower(bool fromFillABucket) {
 static void FadeToMaterial(MeshRenderer* renderer, const Material* target) {
     if (!target) return;
     const Material before = renderer->OwnMaterial();
-    Tweens::Value(0, 1, 0.5f, [renderer = Ref<MeshRenderer>(renderer), before, target](float t) {
-        if (!renderer) return;
-        Material& own = renderer->OwnMaterial();
-        own.color = Lerp(before.color, target->color, t);
-        own.shade = Lerp(before.shade, target->shade, t);
-        own.light = Lerp(before.light, target->light, t);
-    }).LinkTo(renderer->object).OnComplete([renderer = Ref<MeshRenderer>(renderer), target] {
-        if (renderer) renderer->SetSharedMaterial(target);
-    });
+    Tweens::Value(0, 1, 0.5f,
+        [renderer = Ref<MeshRenderer>(renderer), before, target](float t) {
+            if (!renderer) return;
+            Material& own = renderer->OwnMaterial();
+            own.color = Lerp(before.color, target->color, t);
+            own.shade = Lerp(before.shade, target->shade, t);
+            own.light = Lerp(before.light, target->light, t);
+        })
+        .LinkTo(renderer->object)
+        .OnComplete([renderer = Ref<MeshRenderer>(renderer), target] {
+            if (renderer) renderer->SetSharedMaterial(target);
+        });
 }
 
 void ConveyorArms::RevealPoint(Object* point, BallTypes colour) {
@@ -98,7 +102,8 @@ void ConveyorArms::RevealPoint(Object* point, BallTypes colour) {
         Ball* ball = Ball::On(point->Child(k));
         if (!ball || ball->ballType != colour) continue;
         ball->isHidden = false;
-        for (auto* renderer : ball->object->GetAllInChildren<MeshRenderer>()) FadeToMaterial(renderer, Ball::MaterialOf(colour));
+        for (auto* renderer : ball->object->GetAllInChildren<MeshRenderer>())
+            FadeToMaterial(renderer, Ball::MaterialOf(colour));
     }
 }
 
@@ -149,7 +154,8 @@ void ConveyorArms::DisableHiddenBallOutlines() {
         if (!outline) return;
         outline->SetEnabled(false);
         const Vector3 at = ball->Position();
-        LogInfo("ConveyorArms {0}: Disabled outline for hidden ball at ({1:F2}, {2:F2}, {3:F2})", object->name, at.x, at.y, at.z);
+        LogInfo("ConveyorArms {0}: Disabled outline for hidden ball at ({1:F2}, {2:F2}, {3:F2})", object->name, at.x,
+            at.y, at.z);
     });
 }
 
@@ -159,9 +165,12 @@ void ConveyorArms::MoveAnimationConveyor(float speed) {
     if (conveyorTween) conveyorTween->Kill();
     if (!conveyorMaterial) return;
     const float now = conveyorMaterial->OwnMaterial().offset.x;
-    conveyorTween = &Tweens::Value(now, now + speed * 0.25f * moveDirection, 0.2f, [surface = conveyorMaterial](float offset) {
-        if (surface) surface->OwnMaterial().offset.x = offset;
-    }).SetEase(Ease::OutQuad).LinkTo(object);
+    conveyorTween = &Tweens::Value(now, now + speed * 0.25f * moveDirection, 0.2f,
+        [surface = conveyorMaterial](float offset) {
+            if (surface) surface->OwnMaterial().offset.x = offset;
+        })
+                         .SetEase(Ease::OutQuad)
+                         .LinkTo(object);
 }
 
 bool ConveyorArms::IsAnyBallMoving() const {

@@ -37,7 +37,7 @@ void ConveyorArmsChecker::OnDisable() {
 void ConveyorArmsChecker::SetReady() {
     IsReady = true;
     if (!conveyorArms) return;
-    conveyorArms->PrepareConveyorPointsForSpeedApply();         // the main belt may be ready before the arm knows its points
+    conveyorArms->PrepareConveyorPointsForSpeedApply();  // the main belt may be ready before the arm knows its points
     for (const Object* point : conveyorArms->conveyorPoints) {
         cashPosition.push_back(point->Position());
         cashRotation.push_back(EulerAngles(point->Rotation()));
@@ -50,7 +50,9 @@ void ConveyorArmsChecker::OnFrame() {
     if (stepWindow->secondsLeft <= 0) *stepWindow = {};
 }
 
-static bool HasBallIn(const Object* point, int holder) { return point && point->ChildCount() > holder && point->Child(holder)->ChildCount() > 0; }
+static bool HasBallIn(const Object* point, int holder) {
+    return point && point->ChildCount() > holder && point->Child(holder)->ChildCount() > 0;
+}
 
 static bool HasAnyBall(const Object* point) {
     for (int holder = 0; holder < Conveyor::HolderCount; holder++)
@@ -94,7 +96,9 @@ void ConveyorArmsChecker::MoveBalls(Object* head, Object* mainPoint) {
         if (!HasBallIn(head, k)) continue;
         Object* moved = head->Child(k)->Child(0);
         moved->SetParent(mainPoint->Child(k));
-        if (std::abs(moved->LocalRotation().w) < 0.7f) moved->SetLocalRotation(moved->LocalRotation() * Euler(0, 180, 0));     // a row looks the same turned half round
+        if (std::abs(moved->LocalRotation().w) < 0.7f)
+            moved->SetLocalRotation(
+                moved->LocalRotation() * Euler(0, 180, 0));  // a row looks the same turned half round
         if (auto* ball = moved->Get<Ball>()) {
             if (LevelBase::instance) ball->AddConveyor(LevelBase::instance->conveyor);
             BusSystem::CallOnBallsMoveToMain();

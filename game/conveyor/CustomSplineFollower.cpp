@@ -30,14 +30,16 @@ struct CustomSplineFollower::Track {
     static PerRun<std::vector<std::shared_ptr<Track>>> all;
 
     bool Fits(const Spline& path, const Object* points) const {
-        return spline == &path && parent == points && splinePose == path.object->PoseVersion() && (!points || parentPose == points->PoseVersion());
+        return spline == &path && parent == points && splinePose == path.object->PoseVersion() &&
+               (!points || parentPose == points->PoseVersion());
     }
     Pose At(float part) const {
         const float pieces = float(poses.size() - 1), along = part * pieces;
         const size_t piece = std::min(size_t(along), poses.size() - 2);
         const float share = along - float(piece);
         const Pose &from = poses[piece], &to = poses[piece + 1];
-        return {Lerp(from.position, to.position, share), glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
+        return {
+            Lerp(from.position, to.position, share), glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
     }
 };
 
@@ -47,7 +49,8 @@ static float Measure(const Spline& spline) {
     float length = spline.Length();
     if (!(length >= ShortestSpline)) {
         length = 0;
-        for (int i = 0; i < 100; i++) length += glm::distance(spline.PositionAt(float(i) / 100), spline.PositionAt(float(i + 1) / 100));
+        for (int i = 0; i < 100; i++)
+            length += glm::distance(spline.PositionAt(float(i) / 100), spline.PositionAt(float(i + 1) / 100));
     }
     return std::max(length, ShortestSpline);
 }
@@ -71,7 +74,8 @@ std::shared_ptr<CustomSplineFollower::Track> CustomSplineFollower::TrackOf(Splin
         const float part = float(i) / float(pieces);
         const Vector3 position = path.PositionAt(part);
         Quaternion rotation = turn * path.RotationAt(part);
-        if (i > 0 && glm::dot(rotation, track->poses.back().rotation) < 0) rotation = -rotation;    // the same one, on the shorter way
+        if (i > 0 && glm::dot(rotation, track->poses.back().rotation) < 0)
+            rotation = -rotation;    // the same one, on the shorter way
         track->poses.push_back({parent ? parent->PointToLocal(position) : position, rotation});
     }
     Track::all->push_back(track);
@@ -106,14 +110,15 @@ void CustomSplineFollower::TellGates(float before) {
         track->gates = BeltGate::On(*track->spline);
     }
     for (size_t i = 0; i < track->gates.size(); i++)
-        if (const BeltGate::Place& place = track->gates[i]; place.LiesBetween(before, currentPosition) && place.gate) place.gate->OnPointPassed(object);
+        if (const BeltGate::Place& place = track->gates[i]; place.LiesBetween(before, currentPosition) && place.gate)
+            place.gate->OnPointPassed(object);
 }
 
 void CustomSplineFollower::Advance() {
     currentPosition += followSpeed / splineLength * FIXED_TIME_STEP;
     if (const CustomSplineFollower* leader = distanceBetweenPoints > 0 ? firstCustomSpline.Get() : nullptr) {
         const float limit = leader->currentPosition + distanceBetweenPoints * float(splineIndex);
-        currentPosition = std::min(currentPosition, limit);     // which may lie beyond the end, so that it wraps below
+        currentPosition = std::min(currentPosition, limit);  // which may lie beyond the end, so that it wraps below
     }
     if (currentPosition < 1) return;
     currentPosition = loop ? std::fmod(currentPosition, 1.0f) : 1;
@@ -122,7 +127,7 @@ void CustomSplineFollower::Advance() {
 
 // Displays show more pictures than there are fixed steps: between two of them the point glides on.
 void CustomSplineFollower::OnFrame() {
-    if (Run::Current()->Options().isHeadless) return Component::OnFrame();      // nobody looks
+    if (Run::Current()->Options().isHeadless) return Component::OnFrame();  // nobody looks
     if (!autoMove || !spline) return;
     const float position = currentPosition + followSpeed / splineLength * Time::SinceFixedStep();
     Stand(loop ? std::fmod(position, 1.0f) : position);
@@ -138,5 +143,6 @@ void CustomSplineFollower::Stand(float position) {
     const Track::Pose pose = track->At(std::isnan(position) ? 0 : Clamp01(position));
     const Vector3 way = pose.position - object->LocalPosition();
     if (glm::dot(way, way) > 1e-6f) object->SetLocalPosition(pose.position);
-    if (std::abs(glm::dot(pose.rotation, object->LocalRotation())) <= 0.999999f) object->SetLocalRotation(pose.rotation);
+    if (std::abs(glm::dot(pose.rotation, object->LocalRotation())) <= 0.999999f)
+        object->SetLocalRotation(pose.rotation);
 }

@@ -31,9 +31,11 @@
 #include <cmath>
 
 RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
-TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText), FIELD(doubleAmountText), FIELD(doublicateCoinButton),
-    FIELD(newFeature), FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint), FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
-    METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
+TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
+    FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature), FIELD(newFeatureText),
+    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint),
+    FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels), METHOD(OnPressDouble2X), METHOD(OnPressRestart),
+    METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
 
 // ---- life
 
@@ -48,7 +50,8 @@ void EndPanel::OnStart() {
     }
     const AdsManager* ads = AdsManager::Instance.Get();
     const bool canDouble = hub->config.Boolean && hub->remoteValues.doubleRewardRV && GameManager::instance &&
-                           GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads && ads->CanShowDoubleRewardRV();
+                           GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads &&
+                           ads->CanShowDoubleRewardRV();
     if (doublicateCoinButton) doublicateCoinButton->object->SetActive(canDouble);
 }
 
@@ -96,7 +99,9 @@ bool EndPanel::LockContinue() {
 
 // ---- won
 
-bool EndPanel::IsSuccessResultScreenActive() const { return success.self && activePanel.self == success.self && success.self->IsActive(); }
+bool EndPanel::IsSuccessResultScreenActive() const {
+    return success.self && activePanel.self == success.self && success.self->IsActive();
+}
 
 void EndPanel::Success() {
     const LevelManager* played = LevelManager::instance.Get();
@@ -143,11 +148,13 @@ void EndPanel::OnPressDouble2X() {
     if (!AdsManager::Instance) return UnlockEndLevelContinue();
     const int video = ++lastVideo;
     FreeScreenFromVideo(video);
-    AdsManager::Instance->ShowRewardedVideo([panel = Ref(this), video](bool wasSeen) {
-        if (!panel || panel->lastVideo != video) return;
-        panel->lastVideo++;
-        panel->OnDoubled(wasSeen);
-    }, "x2RewardAds");
+    AdsManager::Instance->ShowRewardedVideo(
+        [panel = Ref(this), video](bool wasSeen) {
+            if (!panel || panel->lastVideo != video) return;
+            panel->lastVideo++;
+            panel->OnDoubled(wasSeen);
+        },
+        "x2RewardAds");
 }
 
 // Ads may never report back.
@@ -160,7 +167,8 @@ Routine EndPanel::FreeScreenFromVideo(int video) {
 }
 
 void EndPanel::OnDoubled(bool wasSeen) {
-    LogInfo("[AdRewardAudit] EndPanel received callback. Success status: {0}. Current TimeScale: {1}", wasSeen ? "True" : "False", Time::Scale());
+    LogInfo("[AdRewardAudit] EndPanel received callback. Success status: {0}. Current TimeScale: {1}",
+        wasSeen ? "True" : "False", Time::Scale());
     if (!wasSeen) {
         LogWarning("[EndPanel] 2X Rewarded ad did not complete successfully; allowing retry or continue.");
         return UnlockEndLevelContinue();
@@ -169,12 +177,15 @@ void EndPanel::OnDoubled(bool wasSeen) {
     if (!game || !LevelManager::instance) return UnlockEndLevelContinue();
     const int reward = LevelManager::instance->WinReward();
     int before = game->money, after = before;
-    CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);           // the first reward hasn't been counted yet
+    CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);  // the first reward hasn't been counted yet
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddCoinBalance(reward);
     game->AddMoney(reward, false);
     CoinPanelPolishBinder::QueueFlyCoinHudRange(before, game->money);
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game->level - 1);
-    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get()) objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OnItemTransaction(
+            ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game->level - 1);
+    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get())
+        objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
     FlyCoinsThenGoOn();
 }
 
@@ -182,7 +193,8 @@ void EndPanel::OnDoubled(bool wasSeen) {
 
 void EndPanel::FullFeatureLevelsFromInitializer() {
     const InitializeManager* hub = InitializeManager::instance;
-    if (hub && !hub->remoteFeatureBooster.featureLevels.empty()) featureLevels = hub->remoteFeatureBooster.featureLevels;
+    if (hub && !hub->remoteFeatureBooster.featureLevels.empty())
+        featureLevels = hub->remoteFeatureBooster.featureLevels;
 }
 
 float EndPanel::FeatureProgress(const std::vector<int>& levels, int level) {
@@ -199,14 +211,17 @@ void EndPanel::ShowFeatureProgress(int level) {
     if (!newFeature->IsActive()) return;
     if (opensNow) LogInfo("Seviye {0}'de yeni feature açıldı!", level);
     if (newFeatureText) newFeatureText->SetKey("UIs", opensNow ? "New Feature Unlocked" : "New Feature");
-    const float part = opensNow ? 1 : FeatureProgress(featureLevels, level), before = FeatureProgress(featureLevels, level - 1);
+    const float part = opensNow ? 1 : FeatureProgress(featureLevels, level),
+                before = FeatureProgress(featureLevels, level - 1);
     if (newFeatureBar) {
         newFeatureBar->Set(part > before ? before : 0);
         newFeatureBar->Set(part, 0.5f);
     }
     if (!newFeaturePercentText) return;
     newFeaturePercentText->object->SetActive(!opensNow);
-    Tweens::Value(0, part * 100, 0.5f, [text = newFeaturePercentText](float percent) { text->SetText("%" + std::to_string(std::lrint(percent))); }).SetTarget(newFeaturePercentText);
+    Tweens::Value(0, part * 100, 0.5f, [text = newFeaturePercentText](float percent) {
+        text->SetText("%" + std::to_string(std::lrint(percent)));
+    }).SetTarget(newFeaturePercentText);
 }
 
 // ---- coins on their way
@@ -216,11 +231,17 @@ Object* EndPanel::ResolveHudCoinFlyTarget() const {
     return counter ? counter : coinTargetPoint.Get();
 }
 
-void EndPanel::SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion) { FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), coinCount, true, completion); }
-void EndPanel::SpawnMultipleCoinsAndAnimate(Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion) { FlyCoins(startPoint, targetPoint, coinCount, false, completion); }
+void EndPanel::SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion) {
+    FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), coinCount, true, completion);
+}
+void EndPanel::SpawnMultipleCoinsAndAnimate(
+    Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion) {
+    FlyCoins(startPoint, targetPoint, coinCount, false, completion);
+}
 void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
     const InitializeManager* hub = InitializeManager::instance;
-    FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), hub && hub->baseEconomy.levelLoseCoin != 0 ? 1 : 0, false, completion);
+    FlyCoins(coinSpawnPoint, ResolveHudCoinFlyTarget(), hub && hub->baseEconomy.levelLoseCoin != 0 ? 1 : 0, false,
+        completion);
 }
 
 void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
@@ -230,7 +251,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
         if (completion) completion();
     };
     if (count < 1 || !start || !target) return finish();
-    Tweens::DelayedCall(2, finish, true);       // game time may stand still
+    Tweens::DelayedCall(2, finish, true);  // game time may stand still
     int from = 0, to = 0;
     const bool hasRange = countsWin && CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
     if (hasRange) {
@@ -255,7 +276,7 @@ void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int 
 
 // ---- lost
 
-void EndPanel::Fail(FailType) {                 // unbuilt: offers to go on
+void EndPanel::Fail(FailType) {  // unbuilt: offers to go on
     if (GameManager::instance) GameManager::instance->levelLoseCount++;
     if (LevelBase::instance) LevelBase::instance->StopAllPoints();
     if (UIManager::instance) {
@@ -263,8 +284,10 @@ void EndPanel::Fail(FailType) {                 // unbuilt: offers to go on
         UIManager::instance->PayLifeForAttempt();
     }
     Show(tryAgain);
-    for (int i = 0; i < int(tryAgainHearts.size()); i++)        // they hop in a wave
-        Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] { if (heart) UiMoves::Hop(heart->object); });
+    for (int i = 0; i < int(tryAgainHearts.size()); i++)  // they hop in a wave
+        Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] {
+            if (heart) UiMoves::Hop(heart->object);
+        });
 }
 
 void EndPanel::OnPressRestartNew() {
@@ -284,7 +307,8 @@ void EndPanel::UpdateHearts(int currentLives) {
         Image* heart = tryAgainHearts[size_t(i)];
         if (!heart) continue;
         heart->object->SetActive(i < shown);
-        const std::string kind = i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";         // more than usual are a prize
+        const std::string kind =
+            i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
         heart->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
     }
 }

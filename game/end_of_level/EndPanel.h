@@ -23,39 +23,40 @@ public:
     void Success();
     bool IsSuccessResultScreenActive() const;
     void OnPressDouble2X();
-    void OnPressRestart();                      // go on: to the next level, or to the menu where the levels lead there
+    void OnPressRestart();  // go on: to the next level, or to the menu where the levels lead there
     void ReturnMenuWin();
 
     // ---- lost
     void Fail(FailType failType);
-    void OnPressRestartNew();                   // try again; without lives to the menu, which offers some
+    void OnPressRestartNew();  // try again; without lives to the menu, which offers some
     void ReturnMenuOnHomeButton_TryAgainUI();
     void UpdateHearts(int currentLives);
-    bool giveUp = false;                        // the HUD's next count is passed over
-    bool IsRefillLivesUIOpen() const { return false; }          // unbuilt
+    bool giveUp = false;  // the HUD's next count is passed over
+    bool IsRefillLivesUIOpen() const { return false; }  // unbuilt
 
     // Coins to the counter, then the completion: once, and after two seconds at the latest.
     void SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion);
-    void SpawnMultipleCoinsAndAnimate(Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion);
-    void SpawnCoinAndAnimate(Callback<void()> completion);      // a single one, where a loss pays coins; else nothing flies
+    void SpawnMultipleCoinsAndAnimate(
+        Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion);
+    void SpawnCoinAndAnimate(Callback<void()> completion);  // a single one, where a loss pays coins; else nothing flies
     Object* ResolveHudCoinFlyTarget() const;
 
     // Set in the scene file.
     EndPanelContainer success, tryAgain;
     Ref<Label> levelText, normalAmountText, doubleAmountText;
     Ref<Button> doublicateCoinButton;
-    Ref<Object> newFeature;                     // how far the next new thing is
+    Ref<Object> newFeature;  // how far the next new thing is
     Ref<LocalizedText> newFeatureText;
     Ref<Label> newFeaturePercentText;
     Ref<ProgressBar> newFeatureBar;
-    Ref<Object> reward;                         // the amount with its coin
-    Ref<Object> coinSpawnPoint, coinTargetPoint;            // they land on the second only where no counter is
+    Ref<Object> reward;  // the amount with its coin
+    Ref<Object> coinSpawnPoint, coinTargetPoint;  // they land on the second only where no counter is
     std::vector<Ref<Image>> tryAgainHearts;
-    Ref<Label> timerText;                       // until the next life
+    Ref<Label> timerText;  // until the next life
 
     // Levels at which something new opens, ascending; the remote list wins over the scene's.
     std::vector<int> featureLevels;
-    static float FeatureProgress(const std::vector<int>& featureLevels, int level);     // 0 … 1, since the last one
+    static float FeatureProgress(const std::vector<int>& featureLevels, int level);  // 0 … 1, since the last one
 
 protected:
     friend struct TypeTableOf<EndPanel>;
@@ -69,7 +70,7 @@ private:
     void ShowFeatureProgress(int level);
     void Appear(float duration);
     void Show(const EndPanelContainer& screen);
-    bool LockContinue();                        // false when a press is already at work, or no life is left
+    bool LockContinue();  // false when a press is already at work, or no life is left
     void UnlockEndLevelContinue();
     void SetContinueButtonInteractable(bool isInteractable);
     void OnDoubled(bool wasSeen);
@@ -81,5 +82,5 @@ private:
     EndPanelContainer activePanel;
     IconFlight flight;
     bool isRestartButtonPressed = false;
-    int lastVideo = 0;                          // counts on when one starts and when it has answered
+    int lastVideo = 0;  // counts on when one starts and when it has answered
 };

@@ -24,14 +24,20 @@ TEST_CASE("whatever is pressed, nothing breaks and nothing is won or lost twice"
             } else UiTest::Tap(Display::Size() * Vector2(chance.Value(), chance.Value()));
             game.Wait(chance.Range(0, 4) ? 0.1f : 1.5f);
             if (!GameManager::instance || !LifeSystem::Instance) continue;
-            const int lives = LifeSystem::Instance->GetCurrentLives(), rose = GameManager::instance->level - std::exchange(level, GameManager::instance->level);
+            const int lives = LifeSystem::Instance->GetCurrentLives(),
+                      rose = GameManager::instance->level - std::exchange(level, GameManager::instance->level);
             REQUIRE(lives >= 0);
             REQUIRE(lives <= 5);
             REQUIRE(rose >= 0);
             REQUIRE(rose <= 1);
-            REQUIRE(GameManager::instance->money <= 500 + 50 * (level - 1));        // each win pays 25, twice for a video
+            REQUIRE(GameManager::instance->money <= 500 + 50 * (level - 1));  // each win pays 25, twice for a video
         }
         CHECK(game.Errors() == "");
-        CHECK(game.RunUntil([] { return UiTest::IsVisible("Tabs/Home") || UiTest::IsVisible("SettingsButton") || UiTest::IsVisible("Card") || UiTest::IsVisible("Continue"); }, 10));
+        CHECK(game.RunUntil(
+            [] {
+                return UiTest::IsVisible("Tabs/Home") || UiTest::IsVisible("SettingsButton") ||
+                       UiTest::IsVisible("Card") || UiTest::IsVisible("Continue");
+            },
+            10));
     }
 }

@@ -16,7 +16,9 @@ TYPE_TABLE(DataManager, Component);
 PerRun<Ref<DataManager>> DataManager::instance;
 PerRun<Event<int, int>> DataManager::OnProgressionChanged;
 
-static int MainLevelCount() { return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0; }
+static int MainLevelCount() {
+    return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
+}
 
 // ---- the second file. Play goes on without it.
 
@@ -87,7 +89,8 @@ int DataManager::GetSafeLastFeatureLevel() {
 
 // ---- progress
 
-int DataManager::NormalizeNonLoopLevelForMainProgression(int progressionLevel, int currentNonLoopLevel, int mainLevelCount) {
+int DataManager::NormalizeNonLoopLevelForMainProgression(
+    int progressionLevel, int currentNonLoopLevel, int mainLevelCount) {
     const int progress = std::max(1, progressionLevel), current = std::max(1, currentNonLoopLevel);
     return mainLevelCount >= progress && current < progress ? progress : current;
 }
@@ -104,7 +107,9 @@ void DataManager::StoreProgression() {
     PublishProgressionChanged();
 }
 
-void DataManager::MoveUpNonLoopLevel() { nonLoopLevel = NormalizeNonLoopLevelForMainProgression(level, nonLoopLevel, MainLevelCount()); }
+void DataManager::MoveUpNonLoopLevel() {
+    nonLoopLevel = NormalizeNonLoopLevelForMainProgression(level, nonLoopLevel, MainLevelCount());
+}
 
 void DataManager::SaveLevelProgression(int nextLevel) { SaveLevelProgression(nextLevel, nonLoopLevel); }
 
@@ -112,7 +117,8 @@ void DataManager::SaveLevelProgression(int nextLevel, int nextNonLoopLevel) {
     level = std::max({1, level, nextLevel});
     LogInfo("<color=blue>Saving Level: {0}</color>", level);
     const int count = MainLevelCount();
-    if (nextNonLoopLevel > nonLoopLevel && count > 0 && nextNonLoopLevel <= count + 1) {        // one past the last: all are played
+    if (nextNonLoopLevel > nonLoopLevel && count > 0 &&
+        nextNonLoopLevel <= count + 1) {        // one past the last: all are played
         nonLoopLevel = nextNonLoopLevel;
         LogInfo("<color=blue>Saving Non-Loop Level: {0}</color>", nonLoopLevel);
     }
@@ -132,7 +138,8 @@ void DataManager::RecoverDesyncedProgression() {
     const int before = nonLoopLevel;
     MoveUpNonLoopLevel();
     if (nonLoopLevel == before) return;
-    LogInfo("<color=green>[DataManager] Desync detected. level: {0}, nonLoopLevel: {1}. Recovering...</color>", level, before);
+    LogInfo("<color=green>[DataManager] Desync detected. level: {0}, nonLoopLevel: {1}. Recovering...</color>", level,
+        before);
     StoreProgression();
 }
 
@@ -164,15 +171,17 @@ bool DataManager::SetProgressionToLevelForQa(int targetLevel, int targetNonLoopL
         LogWarning("[DataManager] QA progression save failed: {0}", failure.what());
         bool isRestored = true;
         const auto restore = [&](PreferenceFile& file, const char* message) {
-            try { store(file, level, nonLoopLevel); }
-            catch (const std::exception& second) {
+            try {
+                store(file, level, nonLoopLevel);
+            } catch (const std::exception& second) {
                 LogError(message, second.what());
                 isRestored = false;
             }
         };
         restore(Preferences::File(), "[DataManager] QA preferences rollback failed: {0}");
         restore(Preferences::Backup(), "[DataManager] QA progression rollback failed: {0}");
-        error = isRestored ? "Progression save failed; previous values were restored." : "Progression save and rollback failed; saved values may be inconsistent.";
+        error = isRestored ? "Progression save failed; previous values were restored."
+                           : "Progression save and rollback failed; saved values may be inconsistent.";
         return false;
     }
     level = targetLevel;

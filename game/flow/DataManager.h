@@ -32,7 +32,8 @@ public:
 
     // A player within the main list stands there where the level says; one behind it is moved up.
     void RecoverDesyncedProgression();
-    static int NormalizeNonLoopLevelForMainProgression(int progressionLevel, int currentNonLoopLevel, int mainLevelCount);
+    static int NormalizeNonLoopLevelForMainProgression(
+        int progressionLevel, int currentNonLoopLevel, int mainLevelCount);
     static int GetSafeLastFeatureLevel();       // 1 without any
     void MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLevel);      // the higher ones win
 

@@ -16,14 +16,17 @@
 
 const LevelInfo* GameManager::GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex) {
     const auto& levels = list.levels;
-    if (rankIndex >= 0 && rankIndex < int(levels.size()) && levels[size_t(rankIndex)].levelIndex == rankIndex) return &levels[size_t(rankIndex)];
-    const auto found = std::find_if(levels.begin(), levels.end(), [&](const LevelInfo& info) { return info.levelIndex == rankIndex; });
+    if (rankIndex >= 0 && rankIndex < int(levels.size()) && levels[size_t(rankIndex)].levelIndex == rankIndex)
+        return &levels[size_t(rankIndex)];
+    const auto found =
+        std::find_if(levels.begin(), levels.end(), [&](const LevelInfo& info) { return info.levelIndex == rankIndex; });
     return found == levels.end() ? nullptr : &*found;
 }
 
 const LevelData* GameManager::GetLevelDataByName(const LevelConfig* config, const std::string& name) {
     if (!config || name.empty()) return nullptr;
-    const auto found = std::find_if(config->levels.begin(), config->levels.end(), [&](const LevelData* data) { return data && data->name == name; });
+    const auto found = std::find_if(config->levels.begin(), config->levels.end(),
+        [&](const LevelData* data) { return data && data->name == name; });
     return found == config->levels.end() ? nullptr : *found;
 }
 
@@ -37,7 +40,9 @@ static const LevelData* Nearest(const std::vector<const LevelData*>& records, in
 int GameManager::ComputeDeterministicLoopMainlineLevel(int progressionLevel, int mainLevelCount) {
     if (mainLevelCount < 1) return 1;
     const int passed = std::max(progressionLevel, 1) - 1;
-    return mainLevelCount > LoopFallbackMinMainlineIndex ? passed % (mainLevelCount - LoopFallbackMinMainlineIndex) + LoopFallbackMinMainlineIndex + 1 : passed % mainLevelCount + 1;
+    return mainLevelCount > LoopFallbackMinMainlineIndex
+               ? passed % (mainLevelCount - LoopFallbackMinMainlineIndex) + LoopFallbackMinMainlineIndex + 1
+               : passed % mainLevelCount + 1;
 }
 
 namespace {
@@ -53,14 +58,17 @@ static bool SampleTable(const RandomLevel& table, int level, int mainLevelCount,
     if (count < 2) return false;                // a table of one level isn't meant to be played
     const std::string& entry = table.levels[size_t(std::max(0, (level - mainLevelCount - 1) % count))];
     int number = 0;
-    if (entry.starts_with('a') && TryParseInt(std::string_view(entry).substr(1), number)) sample = {number + 1, true, entry};
+    if (entry.starts_with('a') && TryParseInt(std::string_view(entry).substr(1), number))
+        sample = {number + 1, true, entry};
     else if (TryParseInt(entry, number) && number > 0) sample = {number, false, entry};
     else return false;
     return true;
 }
 
-static bool SampleRemoteTable(const GameManager& game, const InitializeManager& hub, int level, int mainLevelCount, Sample& sample) {
-    return !game.debugDisableRemoteLoop && hub.remoteRandomLevel.enableRandomLevels && SampleTable(hub.randomLevel, level, mainLevelCount, sample);
+static bool SampleRemoteTable(
+    const GameManager& game, const InitializeManager& hub, int level, int mainLevelCount, Sample& sample) {
+    return !game.debugDisableRemoteLoop && hub.remoteRandomLevel.enableRandomLevels &&
+           SampleTable(hub.randomLevel, level, mainLevelCount, sample);
 }
 
 static bool SampleBuiltInTable(int level, int mainLevelCount, Sample& sample) {
@@ -76,7 +84,13 @@ namespace {
 class LevelChoice {
 public:
     LevelChoice(const GameManager& game, const InitializeManager& hub, const LevelConfig& config)
-        : game(game), hub(hub), config(config), list(hub.remoteLevelsList), level(game.level), count(int(list.levels.size())), isInMain(count >= level) {}
+        : game(game),
+          hub(hub),
+          config(config),
+          list(hub.remoteLevelsList),
+          level(game.level),
+          count(int(list.levels.size())),
+          isInMain(count >= level) {}
 
     const LevelData* Choose() {
         chosen.rank = level;
@@ -115,15 +129,20 @@ private:
     }
 
     void ChooseLoopRank() {
-        if (!SampleRemoteTable(game, hub, level, count, chosen) && !SampleBuiltInTable(level, count, chosen)) ChooseByArithmetic();
+        if (!SampleRemoteTable(game, hub, level, count, chosen) && !SampleBuiltInTable(level, count, chosen))
+            ChooseByArithmetic();
         LogLoopFix();
     }
 
-    void ChooseByArithmetic() { chosen = {GameManager::ComputeDeterministicLoopMainlineLevel(level, count), false, "math-fallback-emergency"}; }
+    void ChooseByArithmetic() {
+        chosen = {GameManager::ComputeDeterministicLoopMainlineLevel(level, count), false, "math-fallback-emergency"};
+    }
 
     void LogLoopFix() const {
-        LogInfo("[LoopFix] High Level: {0} | enableRandomLevels: {1} | Loading Fallback/Sampled Index: {2}{3} | source: {4}", level,
-            hub.remoteRandomLevel.enableRandomLevels ? "True" : "False", chosen.rank, chosen.isExtra ? " (extra-loop)" : "", chosen.source);
+        LogInfo(
+            "[LoopFix] High Level: {0} | enableRandomLevels: {1} | Loading Fallback/Sampled Index: {2}{3} | source: {4}",
+            level, hub.remoteRandomLevel.enableRandomLevels ? "True" : "False", chosen.rank,
+            chosen.isExtra ? " (extra-loop)" : "", chosen.source);
     }
 
     // The level that introduces a booster, where the catalogue has one.
@@ -131,7 +150,9 @@ private:
         int place = -1;
         BoosterTypes type{};
         const RemoteBoosterConfig* boosters = hub.remoteBoosterConfig.get();
-        return boosters && boosters->IsTutorialLevel(level, place) && boosters->TryGetBoosterAt(place, type) ? config.GetBoosterLevel(type) : nullptr;
+        return boosters && boosters->IsTutorialLevel(level, place) && boosters->TryGetBoosterAt(place, type)
+                   ? config.GetBoosterLevel(type)
+                   : nullptr;
     }
 
     const LevelData* ListedLevel() {
@@ -144,8 +165,13 @@ private:
             else {
                 info = GameManager::GetRemoteLevelInfoByRank(list, isInLoop ? chosen.rank - 1 : index);
                 if (!info || info->levelName.empty()) {
-                    if (isInLoop) LogWarning("[LoopFix] Loop layout resolve failed for rank {0}; trying local JSON fallback / emergency math", chosen.rank);
-                    else LogInfo("<color=yellow>getinfo is either null: {0} or level name is empty</color>", info ? "False" : "True");
+                    if (isInLoop)
+                        LogWarning(
+                            "[LoopFix] Loop layout resolve failed for rank {0}; trying local JSON fallback / emergency math",
+                            chosen.rank);
+                    else
+                        LogInfo("<color=yellow>getinfo is either null: {0} or level name is empty</color>",
+                            info ? "False" : "True");
                     return Fallback(index);
                 }
                 LogInfo("<color=yellow>Get Info Level: {0} id: {1}</color>", info->levelName, info->levelIndex);
@@ -153,7 +179,11 @@ private:
                 if (!data && index < int(config.levels.size())) data = config.levels[size_t(index)];
             }
             if (isInLoop)
-                LogInfo("[LoopFix] Current Level: {0} | Sampled String: {1} | Final Target Level Loaded: {2}", level, chosen.source, data ? data->name : info ? info->levelName : "null");
+                LogInfo("[LoopFix] Current Level: {0} | Sampled String: {1} | Final Target Level Loaded: {2}", level,
+                    chosen.source,
+                    data   ? data->name
+                    : info ? info->levelName
+                           : "null");
             if (data) return info ? WithChangesFromAfar(data, *info) : data;
             LogWarning("<color=red>Current level couldn't find in current level config</color>");
         } catch (const std::exception& error) {
@@ -178,7 +208,8 @@ private:
 
     const LevelData* LoopFallback() {
         if (SampleBuiltInTable(level, count, chosen))
-            if (const LevelData* data = chosen.isExtra ? Nearest(config.extraLoopLevels, chosen.rank - 1) : MainLevel(chosen.rank)) {
+            if (const LevelData* data =
+                    chosen.isExtra ? Nearest(config.extraLoopLevels, chosen.rank - 1) : MainLevel(chosen.rank)) {
                 LogLoopFix();
                 return data;
             }

@@ -45,7 +45,8 @@ void GameManager::AddMoney(int amount, bool callEvent) {
     money = std::max(0, money + amount);
     if (DataManager::instance) DataManager::instance->SetMoney(money);
     const InitializeManager* hub = InitializeManager::instance.Get();
-    if (amount < 0 && hub && !hub->baseEconomy.CanBuyAnything(money) && PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OOLCCustomEvent(OOLCTypes::OOC);
+    if (amount < 0 && hub && !hub->baseEconomy.CanBuyAnything(money) && PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OOLCCustomEvent(OOLCTypes::OOC);
     if (callEvent) BusSystem::CallCoinAdded();
 }
 
@@ -60,7 +61,8 @@ void GameManager::LevelUp() {
     if (!data) return LogError("[GameManager] LevelUp failed: DataManager.instance is null.");
     level++;
     const LevelManager* played = LevelManager::instance.Get();
-    if (played && !played->isLoopLevel && data->nonLoopLevel == LevelManager::calculatedLevel()) data->SaveLevelProgression(level, data->nonLoopLevel + 1);
+    if (played && !played->isLoopLevel && data->nonLoopLevel == LevelManager::calculatedLevel())
+        data->SaveLevelProgression(level, data->nonLoopLevel + 1);
     else data->SaveLevelProgression(level);
 }
 

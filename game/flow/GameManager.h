@@ -19,26 +19,26 @@ public:
     std::string currentSceneName, lastSceneName;
 
     void AddMoney(int amount, bool callEvent);  // may be negative; never below 0
-    bool HasMoney(int amount);                  // when not, the analytics hear that the player ran dry: never ask for display
+    bool HasMoney(int amount);  // when not, the analytics hear that the player ran dry: never ask for display
     void LevelUp();
 
     // The level to play, its rank in the list, and whether it comes from the loop after the last one. None only when the
     // game has no levels. Levels that come as text share one record, which the next call may write anew.
     const LevelData* PlayLevelData(int& rank, bool& isInLoop);
-    static const LevelInfo* GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex);      // from 0
+    static const LevelInfo* GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex);  // from 0
     static const LevelData* GetLevelDataByName(const LevelConfig* config, const std::string& name);
     static int ComputeDeterministicLoopMainlineLevel(int progressionLevel, int mainLevelCount);
     static constexpr int LoopFallbackMinMainlineIndex = 10;
 
-    void RestartScene(bool toMain);             // the next level, or the same again; with toMain perhaps the menu
+    void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
     void OpenScene(const std::string& sceneName);
     void SaveGameData();
     static bool ShouldGoToMainMenuAfterWin(bool toMain);
-    void OnRewardedAdClosed(bool rewardGranted);        // only notes it: the next frame does the rest
+    void OnRewardedAdClosed(bool rewardGranted);  // only notes it: the next frame does the rest
 
     // A tester plays a finished level again; nothing of it is stored.
     bool IsQaReplayActive() const { return _isQaReplayActive; }
-    bool IsQaReplayFinished() const;            // won or lost
+    bool IsQaReplayFinished() const;  // won or lost
     int QaReplayLevel() const { return _qaReplayLevel; }
     void CompleteQaReplay(bool won);
     bool TryStartQaReplay(int rank, std::string& error);
@@ -46,10 +46,10 @@ public:
     bool ExitQaReplay();
 
     // Set in the scene file.
-    bool autoLevel = false;                     // levels come from the level list
+    bool autoLevel = false;  // levels come from the level list
     bool debugDisableRemoteLoop = false;
     Ref<BoosterManager> boosterManager;
-    Ref<FillABucketManager> fillABucketManager; // stores itself here
+    Ref<FillABucketManager> fillABucketManager;  // stores itself here
 
 protected:
     friend struct TypeTableOf<GameManager>;
@@ -65,6 +65,6 @@ private:
 
     bool _isQaReplayActive = false;
     int _qaReplayLevel = 0;
-    std::string _qaReplayOutcome = "None";      // "In Progress", "Won" or "Lost" during a replay
+    std::string _qaReplayOutcome = "None";  // "In Progress", "Won" or "Lost" during a replay
     bool pendingRewardedAdClose = false, pendingRewardedAdCloseSuccess = false;
 };

@@ -22,11 +22,16 @@ void Panel::ActiveSmooth(bool isActive, float duration, Callback<void()> onCompl
     StopFade();
     if (isActive) object->SetActive(true);
     const Ref<CanvasGroup> faded = group();
-    fadeTween = &Tweens::To([faded] { return faded ? faded->alpha : 0; }, [faded](float alpha) { if (faded) faded->alpha = alpha; }, isActive ? 1 : 0, duration).SetTarget(this)
-        .OnComplete([panel = Ref(this), isActive, onComplete] {
-            if (!isActive && panel) panel->object->SetActive(false);
-            if (onComplete) onComplete();
-        });
+    fadeTween = &Tweens::To([faded] { return faded ? faded->alpha : 0; },
+        [faded](float alpha) {
+            if (faded) faded->alpha = alpha;
+        },
+        isActive ? 1 : 0, duration)
+                     .SetTarget(this)
+                     .OnComplete([panel = Ref(this), isActive, onComplete] {
+                         if (!isActive && panel) panel->object->SetActive(false);
+                         if (onComplete) onComplete();
+                     });
 }
 
 void Panel::OnDisable() { StopFade(); }

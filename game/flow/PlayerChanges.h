@@ -4,7 +4,18 @@
 #include <cstdint>
 
 // What the player owns or has chosen, and an online account keeps too.
-enum class PlayerValue : uint8_t { Level, Coins, Boosters, StartingGrants, StarterBundle, InfiniteLives, Language, Sound, Music, Vibration };
+enum class PlayerValue : uint8_t {
+    Level,
+    Coins,
+    Boosters,
+    StartingGrants,
+    StarterBundle,
+    InfiniteLives,
+    Language,
+    Sound,
+    Music,
+    Vibration
+};
 
 // Every store tells here of a change that it has just written; whoever keeps a copy elsewhere listens.
 //     PlayerChanges::Tell(PlayerValue::Coins, before, money);

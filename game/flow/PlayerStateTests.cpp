@@ -16,7 +16,8 @@
 namespace {
 // A run without any scene, into which a test puts the services it looks at.
 struct Services {
-    explicit Services(const std::string& folder = "", DateTime now = DateTime(2026, 1, 5, 20, 0, 0)) : run({.firstScene = "", .saveFolder = folder, .isHeadless = true, .startTicks = now.Ticks()}) {}
+    explicit Services(const std::string& folder = "", DateTime now = DateTime(2026, 1, 5, 20, 0, 0))
+        : run({.firstScene = "", .saveFolder = folder, .isHeadless = true, .startTicks = now.Ticks()}) {}
     template <class T> T& Add() { return *Object::Create("Service")->AddComponent<T>(); }
     Run run;
 };
@@ -27,13 +28,14 @@ void Store(PreferenceFile& file, const char* key, int value) {
 }
 
 TEST_CASE("after a loss of the preferences the second file gives progress and coins back") {
-    struct Case { int level, backupLevel, money, backupMoney, expectedLevel, expectedMoney; };
-    for (const Case& c : std::initializer_list<Case>{
-             {40, 55, 0, 900, 55, 0},           // coins that are there always count, even none
-             {55, 40, -1, 900, 55, 900},
-             {-1, 12, -1, 70, 12, 70},          // all lost
-             {-1, -1, -1, -1, 1, 0},            // a new player
-             {0, -1, 5, -1, 1, 5}}) {
+    struct Case {
+        int level, backupLevel, money, backupMoney, expectedLevel, expectedMoney;
+    };
+    for (const Case& c :
+        std::initializer_list<Case>{{40, 55, 0, 900, 55, 0},  // coins that are there always count, even none
+            {55, 40, -1, 900, 55, 900}, {-1, 12, -1, 70, 12, 70},  // all lost
+            {-1, -1, -1, -1, 1, 0},  // a new player
+            {0, -1, 5, -1, 1, 5}}) {
         Services services;
         Store(Preferences::File(), "level", c.level);
         Store(Preferences::File(), "money", c.money);
@@ -73,7 +75,7 @@ TEST_CASE("the level never goes down, and the place in the main list follows it 
     auto& hub = services.Add<InitializeManager>();
     hub.remoteLevelsList.levels.resize(500);
     hub.remoteFeatureBooster.featureLevels = {5, 120};
-    Preferences::SetInt("level", 700);          // from a version that knew no such place
+    Preferences::SetInt("level", 700);  // from a version that knew no such place
     auto& data = services.Add<DataManager>();
     CHECK(data.nonLoopLevel == 120);
     data.SaveLevelProgression(12);
@@ -132,17 +134,23 @@ struct Catalogue {
 }
 
 TEST_CASE("the level to play comes from the main list, then from the loop") {
-    struct Case { const char* what; int level, reached; bool hasTable; const char* name; int rank; bool isInLoop; int count = 12; };
+    struct Case {
+        const char* what;
+        int level, reached;
+        bool hasTable;
+        const char* name;
+        int rank;
+        bool isInLoop;
+        int count = 12;
+    };
     const std::vector<std::string> table{"a2", "6", "x", "999"};
-    for (const Case& c : std::initializer_list<Case>{
-             {"main list", 3, 3, false, "L3", 3, false},
+    for (const Case& c : std::initializer_list<Case>{{"main list", 3, 3, false, "L3", 3, false},
              {"the list has grown since", 9, 5, false, "L5", 5, false},
              {"remote loop, extra level", 13, 13, true, "X3", 3, true},
              {"remote loop, main level", 14, 13, true, "L6", 6, true},
              {"an entry that says nothing: the built-in loop", 15, 13, true, "X2", 2, true},
              {"a level that isn't there: the built-in loop's", 604, 601, true, "L509", 509, true, 600},
-             {"the table repeats", 17, 13, true, "X3", 3, true},
-             {"built-in loop", 13, 13, false, "X1", 1, true},
+             {"the table repeats", 17, 13, true, "X3", 3, true}, {"built-in loop", 13, 13, false, "X1", 1, true},
              {"its level isn't there: arithmetic", 14, 13, false, "L12", 12, true}}) {
         CAPTURE(c.what);
         Services services;
@@ -198,10 +206,14 @@ TEST_CASE("a level's text from afar replaces the built-in one; a broken one, or 
 // ---- lives
 
 TEST_CASE("lives come back over a night offline") {
-    struct Case { int lives; double lateSeconds; int expected; double nextIn; };
-    for (const Case& c : std::initializer_list<Case>{
-             {2, 100, 3, 1700}, {0, 5500, 4, 1700}, {4, 7200, 5, 0}, {3, -600, 3, 600},
-             {3, -3 * 3600, 3, 1800},           // a clock that was set ahead and back
+    struct Case {
+        int lives;
+        double lateSeconds;
+        int expected;
+        double nextIn;
+    };
+    for (const Case& c : std::initializer_list<Case>{{2, 100, 3, 1700}, {0, 5500, 4, 1700}, {4, 7200, 5, 0},
+             {3, -600, 3, 600}, {3, -3 * 3600, 3, 1800},  // a clock that was set ahead and back
              {0, 0, 1, 1800}}) {
         CAPTURE(c.lateSeconds);
         Services services;
@@ -214,7 +226,8 @@ TEST_CASE("lives come back over a night offline") {
     }
 }
 
-TEST_CASE("a life taken while another comes back doesn't put it off; a clock set ahead and back costs half an hour at most") {
+TEST_CASE(
+    "a life taken while another comes back doesn't put it off; a clock set ahead and back costs half an hour at most") {
     Services services;
     auto& lives = services.Add<LifeSystem>();
     lives.UseLife();
@@ -265,7 +278,8 @@ TEST_CASE("endless lives are full, add up, and end") {
 
 TEST_CASE("countdowns show their two largest units") {
     Services services;
-    const std::pair<int, const char*> cases[] = {{0, "0m 0s"}, {59, "0m 59s"}, {60, "1m 0s"}, {3661, "1h 1m"}, {86399, "23h 59m"}, {200000, "2d 7h"}, {-1, "over"}};
+    const std::pair<int, const char*> cases[] = {{0, "0m 0s"}, {59, "0m 59s"}, {60, "1m 0s"}, {3661, "1h 1m"},
+        {86399, "23h 59m"}, {200000, "2d 7h"}, {-1, "over"}};
     for (const auto& [seconds, text] : cases) {
         CHECK(FormatterUtility::ToTimer(seconds, "over") == text);
         if (seconds >= 0) CHECK(TimeFormatter::FormatDynamicTime(seconds) == text);

@@ -12,8 +12,9 @@
 #include "game/level/LevelBase.h"
 #include "sdk/Dravik.h"
 
-TYPE_TABLE(SettingsPanel, Component, FIELD(sound), FIELD(music), FIELD(vibration), FIELD(languages), METHOD(SettingsHomeButtton), METHOD(OnPressPrivacyPolicy),
-    METHOD(OnPressRestorePurchaseButton), METHOD(OnPressLanguageButton));
+TYPE_TABLE(SettingsPanel, Component, FIELD(sound), FIELD(music), FIELD(vibration), FIELD(languages),
+    METHOD(SettingsHomeButtton), METHOD(OnPressPrivacyPolicy), METHOD(OnPressRestorePurchaseButton),
+    METHOD(OnPressLanguageButton));
 
 Popup* SettingsPanel::OwnPopup() const { return object->GetInParents<Popup>(true); }
 
@@ -45,7 +46,8 @@ void SettingsPanel::ClosePanel() {
 void SettingsPanel::SettingsHomeButtton() {
     GamePanel* hud = UIManager::Hud();
     if (!hud) return;
-    if (LifeSystem::Instance && LifeSystem::Instance->IsEndlessLives()) return hud->ExitPanelConfirmButton();       // there is nothing to lose
+    if (LifeSystem::Instance && LifeSystem::Instance->IsEndlessLives())
+        return hud->ExitPanelConfirmButton();       // there is nothing to lose
     hud->OpenExitPopupForSettings();
     ClosePanel();
 }

@@ -18,11 +18,15 @@ void SoundManager::OnWake() {
     object->KeepAcrossScenes();
 }
 void SoundManager::OnStart() { Construct(); }
-void SoundManager::OnPause(bool paused) { if (!paused) Construct(); }       // the switches may have been changed elsewhere
-void SoundManager::OnFocus(bool focused) { if (focused) Construct(); }
+void SoundManager::OnPause(bool paused) {
+    if (!paused) Construct();
+}       // the switches may have been changed elsewhere
+void SoundManager::OnFocus(bool focused) {
+    if (focused) Construct();
+}
 
 AudioSource* SoundManager::GetAudioSource(std::string_view name) const {
-    for (auto source = soundsList.rbegin(); source != soundsList.rend(); ++source)      // of two with one name, the later
+    for (auto source = soundsList.rbegin(); source != soundsList.rend(); ++source)  // of two with one name, the later
         if (*source && EqualsIgnoringCase((*source)->object->name, name)) return *source;
     return nullptr;
 }
@@ -33,7 +37,7 @@ void SoundManager::Play(std::string_view name, float pitch) {
     if (!instance) return;
     AudioSource* source = instance->GetAudioSource(name);
     if (!source || !source->clip) return LogInfo("Sound or Clip not found: {0}", name);
-    source->pitch = pitch;                      // the play keeps it
+    source->pitch = pitch;  // the play keeps it
     source->Play();
     source->pitch = 1;
 }
@@ -52,4 +56,6 @@ void SoundManager::Construct() {
 
 void SoundManager::AllSound(bool on) { AudioMixer::SetVolume(EffectsVolume, on ? 1 : -120); }
 void SoundManager::AllMusic(bool on) { AudioMixer::SetVolume(MusicVolume, on ? 1 : -120); }
-void SoundManager::ResumeSoundAfterDelay(float seconds) { CallLater(seconds, [this] { Construct(); }); }
+void SoundManager::ResumeSoundAfterDelay(float seconds) {
+    CallLater(seconds, [this] { Construct(); });
+}

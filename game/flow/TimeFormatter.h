@@ -8,9 +8,13 @@ struct FormatterUtility {
 
 // Countdown texts of offers: the same two units, but what has run out stays at "0m 0s".
 struct TimeFormatter {
-    static std::string FormatDynamicTime(TimeSpan time, std::string_view dayUnit = "d", std::string_view hourUnit = "h", std::string_view minuteUnit = "m", std::string_view secondUnit = "s");
+    static std::string FormatDynamicTime(TimeSpan time, std::string_view dayUnit = "d", std::string_view hourUnit = "h",
+        std::string_view minuteUnit = "m", std::string_view secondUnit = "s");
     static std::string FormatDynamicTime(double totalSeconds);
     static std::string FormatDynamicTime(int totalSeconds) { return FormatDynamicTime(double(totalSeconds)); }
-    static std::string FormatDynamicTimeLocalized(TimeSpan time, std::string_view tableName);           // the table has the units
-    static std::string FormatDynamicTimeLocalized(int totalSeconds, std::string_view tableName) { return FormatDynamicTimeLocalized(TimeSpan::FromSeconds(totalSeconds), tableName); }
+    static std::string FormatDynamicTimeLocalized(
+        TimeSpan time, std::string_view tableName);           // the table has the units
+    static std::string FormatDynamicTimeLocalized(int totalSeconds, std::string_view tableName) {
+        return FormatDynamicTimeLocalized(TimeSpan::FromSeconds(totalSeconds), tableName);
+    }
 };

@@ -16,7 +16,8 @@
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(tutorialPanel),
+    FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -30,7 +31,7 @@ void UIManager::OnStart() {
     if (gamePanel) gamePanel->Active(true);
     if (endPanel) endPanel->Active(false);
     if (tutorialPanel) tutorialPanel->Active(false);
-    if (boosterPanel) boosterPanel->Active(bool(BoosterManager::instance));     // without boosters it has nothing to show
+    if (boosterPanel) boosterPanel->Active(bool(BoosterManager::instance));  // without boosters it has nothing to show
     if (gamePanel) gamePanel->SyncCoinHudWithGameState(true);
     if (!LevelManager::instance) return;
     LevelManager::instance->startEvent.Add(this, &UIManager::StartGame);
@@ -43,9 +44,9 @@ void UIManager::StartGame() {
 }
 
 void UIManager::EndGame(bool success) {
-    for (Popup* popup : FindAll<Popup>())       // settings, or the question whether to leave
+    for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
-    if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);         // a loss leaves the level in view
+    if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);  // a loss leaves the level in view
     if (!endPanel) return;
     endPanel->ActiveSmooth(true, 0.5f);
     if (success) endPanel->Success();
@@ -62,10 +63,10 @@ void UIManager::ReportLoss() {
 
 void UIManager::PayLifeForAttempt() {
     if (std::exchange(hasPaid, true) || !LifeSystem::Instance) return;
-    if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();     // else the pause has paid for it
+    if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();  // else the pause has paid for it
 }
 
-void UIManager::OnPause(bool paused) {          // unbuilt: race and win streak pause, too
+void UIManager::OnPause(bool paused) {  // unbuilt: race and win streak pause, too
     if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
     LifeSystem* lives = LifeSystem::Instance;
     if (!lives || DidWin) return;
@@ -90,5 +91,7 @@ void UIManager::RefreshAllIAPPrices() {}  // unbuilt
 void UIManager::ShowIAPLoading() {}  // unbuilt
 void UIManager::HideIAPLoading() {}  // unbuilt
 void UIManager::ShowIAPError(const std::string&) {}  // unbuilt
-bool UIManager::IsTutorialShown() { return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive(); }
+bool UIManager::IsTutorialShown() {
+    return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive();
+}
 bool UIManager::IsShopShown() { return false; }  // unbuilt

@@ -8,13 +8,16 @@
 #include "engine/ui/UiMoves.h"
 #include <algorithm>
 
-TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer), FIELD(maxScaleWhenSingle));
+TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer),
+    FIELD(maxScaleWhenSingle));
 TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration));
 TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
-TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(skipFirstChild), FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY),
-    FIELD(floatMaxY));
+TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(skipFirstChild),
+    FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY), FIELD(floatMaxY));
 
-Vector2 CenteredScalableLayoutGroup::ContentSize() const { return RectTransform::Of(object)->Size(); }      // it never decides
+Vector2 CenteredScalableLayoutGroup::ContentSize() const {
+    return RectTransform::Of(object)->Size();
+}      // it never decides
 
 void CenteredScalableLayoutGroup::Arrange() {
     std::vector<RectTransform*> elements = Elements();
@@ -25,7 +28,8 @@ void CenteredScalableLayoutGroup::Arrange() {
     size[along] = std::max(0.0f, (free[along] - spacing * float(count - 1)) / float(count));
     size[across] = free[across];
     float scale = 1;
-    if (count < MaxChildren && scaleWhenFewer > 0) scale += float(MaxChildren - count) * 0.25f * ((count == 1 ? maxScaleWhenSingle : scaleWhenFewer) - 1);
+    if (count < MaxChildren && scaleWhenFewer > 0)
+        scale += float(MaxChildren - count) * 0.25f * ((count == 1 ? maxScaleWhenSingle : scaleWhenFewer) - 1);
     for (int i = 0; i < count; i++) {
         Put(elements[size_t(i)], at, size);
         elements[size_t(i)]->object->SetLocalScale(scale);
@@ -82,7 +86,10 @@ void UICloudFloatAnimator::Play() {
 
 void UICloudFloatAnimator::Float() {
     for (const Cloud& cloud : clouds)
-        if (cloud.object) Tweens::LocalMoveY(cloud.object, cloud.rest.y + Random::Range(floatMinY, floatMaxY), floatDuration).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+        if (cloud.object)
+            Tweens::LocalMoveY(cloud.object, cloud.rest.y + Random::Range(floatMinY, floatMaxY), floatDuration)
+                .SetEase(Ease::InOutSine)
+                .SetLoops(-1, Loop::Yoyo);
 }
 
 void UICloudFloatAnimator::Stop() {

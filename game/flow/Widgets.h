@@ -53,7 +53,10 @@ protected:
     void OnDisable() override { Stop(); }
 
 private:
-    struct Cloud { Ref<Object> object; Vector3 rest; };
+    struct Cloud {
+        Ref<Object> object;
+        Vector3 rest;
+    };
     void Find(const Object* parent, size_t first);
     void Float();
     std::vector<Cloud> clouds;

@@ -29,8 +29,11 @@ void BucketFeast::OnFull(Bucket* bucket) {
     Close();
     const LevelBase* level = LevelBase::instance.Get();
     if (!level) return;
-    const auto isWaiting = [bucket](const Bucket* each) { return each && each != bucket && each->object->IsActive() && !each->isInDestruction(); };
-    if (std::none_of(level->buckets.begin(), level->buckets.end(), isWaiting)) FXPoolManager::PlayFX("particles/LastBucket", Position(), Quaternion(1, 0, 0, 0), nullptr, 4);
+    const auto isWaiting = [bucket](const Bucket* each) {
+        return each && each != bucket && each->object->IsActive() && !each->isInDestruction();
+    };
+    if (std::none_of(level->buckets.begin(), level->buckets.end(), isWaiting))
+        FXPoolManager::PlayFX("particles/LastBucket", Position(), Quaternion(1, 0, 0, 0), nullptr, 4);
 }
 
 Routine BucketFeast::Close() {

@@ -17,7 +17,9 @@ static Difficulties FromDigits(const std::string& digits) {
     return difficulties;
 }
 
-DifficultyOrder::LevelJson DifficultyOrder::GetOrder() const { return {ToDigits(difficulties), ToDigits(loopDifficulties)}; }
+DifficultyOrder::LevelJson DifficultyOrder::GetOrder() const {
+    return {ToDigits(difficulties), ToDigits(loopDifficulties)};
+}
 
 void DifficultyOrder::LevelJson::ToDifficulty(Difficulties& difficulties, Difficulties& loopDifficulties) const {
     difficulties = FromDigits(diffs);

@@ -6,7 +6,8 @@ struct DifficultyOrder {
     // The same as texts of one digit a level.
     struct LevelJson {
         std::string diffs, loopDiffs;
-        void ToDifficulty(std::vector<LevelData::Difficulty>& difficulties, std::vector<LevelData::Difficulty>& loopDifficulties) const;
+        void ToDifficulty(std::vector<LevelData::Difficulty>& difficulties,
+            std::vector<LevelData::Difficulty>& loopDifficulties) const;
     };
 
     std::vector<LevelData::Difficulty> difficulties;

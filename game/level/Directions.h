@@ -19,4 +19,6 @@ template <class Way> Vector2Int StepOf(Way way) {
 }
 
 // One of five values, listed in the order of the members above; that of None for a number which is no way.
-template <class Way, class Value> Value ForWay(Way way, const Value (&values)[5]) { return values[size_t(way) < 5 ? size_t(way) : 0]; }
+template <class Way, class Value> Value ForWay(Way way, const Value (&values)[5]) {
+    return values[size_t(way) < 5 ? size_t(way) : 0];
+}

@@ -20,9 +20,11 @@ void FXPoolManager::OnDestroy() {
     if (Instance == this) Instance = nullptr;
 }
 
-Object* FXPoolManager::PlayFX(std::string_view resourcePath, Vector3 position, Quaternion rotation, Object* parent, float autoDespawnDelay) {
+Object* FXPoolManager::PlayFX(
+    std::string_view resourcePath, Vector3 position, Quaternion rotation, Object* parent, float autoDespawnDelay) {
     if (!Instance) Object::Create("[FXPoolManager]")->AddComponent<FXPoolManager>();
-    return resourcePath.empty() ? nullptr : Instance->SpawnInternal(resourcePath, position, rotation, parent, autoDespawnDelay);
+    return resourcePath.empty() ? nullptr
+                                : Instance->SpawnInternal(resourcePath, position, rotation, parent, autoDespawnDelay);
 }
 
 FXPoolManager::Pool* FXPoolManager::FindPool(std::string_view path) {
@@ -34,7 +36,8 @@ FXPoolManager::Pool* FXPoolManager::FindPool(std::string_view path) {
     return &_pools.back();
 }
 
-Object* FXPoolManager::SpawnInternal(std::string_view path, Vector3 position, Quaternion rotation, Object* parent, float delay) {
+Object* FXPoolManager::SpawnInternal(
+    std::string_view path, Vector3 position, Quaternion rotation, Object* parent, float delay) {
     Pool* pool = FindPool(path);
     if (!pool) {
         LogWarning("[FXPoolManager] Prefab not found at path: {0}", path);

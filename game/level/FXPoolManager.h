@@ -11,7 +11,7 @@ public:
     // The effect that now plays, or none when the path leads nowhere. It comes back after the delay, in seconds
     // of game time. Without a parent it stands in the scene.
     static Object* PlayFX(std::string_view resourcePath, Vector3 position, Quaternion rotation = Quaternion(1, 0, 0, 0),
-                          Object* parent = nullptr, float autoDespawnDelay = 2.5f);
+        Object* parent = nullptr, float autoDespawnDelay = 2.5f);
     void ClearPools();
 
 protected:

@@ -9,7 +9,8 @@
 TYPE_TABLE(Grid, Component, FIELD(row), FIELD(column));
 
 void Grid::AssignBucket(Bucket* newBucket) {
-    if (newBucket && !canAcceptBucket) LogLine(LogLevel::Error, this, "This grid supposed to be always empty but a bucket is assigned!");
+    if (newBucket && !canAcceptBucket)
+        LogLine(LogLevel::Error, this, "This grid supposed to be always empty but a bucket is assigned!");
     Bucket* previous = _bucket;
     _bucket = newBucket;
     onBucketChanged.Raise(this, previous);
@@ -21,7 +22,9 @@ void Grid::SetBucket(Bucket* newBucket) {
     newBucket->SetGridPosition(row, column);
 }
 
-bool Grid::IsEmpty() const { return !_bucket && !isWall && !isTunnel && !isBarrier && !isLightBlocked && !isCageBlocked; }
+bool Grid::IsEmpty() const {
+    return !_bucket && !isWall && !isTunnel && !isBarrier && !isLightBlocked && !isCageBlocked;
+}
 
 void Grid::SetGridPosition(int newRow, int newColumn) {
     row = newRow;

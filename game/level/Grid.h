@@ -26,7 +26,7 @@ public:
     Ref<ElevatorBase> elevator;
     Ref<BoxingBox> boxingBox;
 
-    Event<Grid*, Bucket*> onBucketChanged;      // this cell and the bucket before; raised before the new one knows its cell
+    Event<Grid*, Bucket*> onBucketChanged;  // this cell and the bucket before; raised before the new one knows its cell
 
 private:
     Ref<Bucket> _bucket;

@@ -20,7 +20,9 @@
 #include <algorithm>
 
 static const LevelData* Level() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
-static const std::vector<TypeCreator>& ArmRuns(const LevelData& level, bool isRight) { return isRight ? level.rightTypeCreators : level.leftTypeCreators; }
+static const std::vector<TypeCreator>& ArmRuns(const LevelData& level, bool isRight) {
+    return isRight ? level.rightTypeCreators : level.leftTypeCreators;
+}
 
 // ---- points
 
@@ -31,9 +33,11 @@ void LevelBase::SetupConveyorPoints() {
             conveyor->_conveyorSpeed = conveyorSpeed;
             break;
         }
-    if (conveyorArms.size() == 1) (conveyorArms[0]->Position().x < 0 ? conveyorarmsLeft : conveyorarmsRight) = conveyorArms[0];
+    if (conveyorArms.size() == 1)
+        (conveyorArms[0]->Position().x < 0 ? conveyorarmsLeft : conveyorarmsRight) = conveyorArms[0];
     else if (!conveyorArms.empty()) {
-        std::sort(conveyorArms.begin(), conveyorArms.end(), [](ConveyorArms* a, ConveyorArms* b) { return a->Position().x < b->Position().x; });
+        std::sort(conveyorArms.begin(), conveyorArms.end(),
+            [](ConveyorArms* a, ConveyorArms* b) { return a->Position().x < b->Position().x; });
         conveyorarmsLeft = conveyorArms.front();
         conveyorarmsRight = conveyorArms.back();
     }
@@ -105,7 +109,8 @@ Routine LevelBase::SpawnArmsBallsNextFrame(Ref<Conveyor> belt, bool isRight) {
     if (Level()) SpawnArmsBalls(belt, ArmRuns(*Level(), isRight), isRight ? "Right" : "Left");
 }
 
-void LevelBase::SpawnArmsBalls(Conveyor* belt, const std::vector<TypeCreator>& typeCreators, const std::string& conveyorType) {
+void LevelBase::SpawnArmsBalls(
+    Conveyor* belt, const std::vector<TypeCreator>& typeCreators, const std::string& conveyorType) {
     Object* seats = belt && belt->object->ChildCount() > 0 ? belt->object->Child(0) : nullptr;
     const Template* prefab = LevelManager::instance ? LevelManager::instance->BallPrefab() : nullptr;
     if (!seats || !prefab) return;
@@ -125,9 +130,10 @@ void LevelBase::SpawnArmsBalls(Conveyor* belt, const std::vector<TypeCreator>& t
                 ball->AddConveyor(belt);
                 placed->SetLocalPosition({0, 0.5f, 0});
                 auto* renderer = placed->GetInChildren<MeshRenderer>(true);
-                if (renderer && theme) renderer->SetSharedMaterial(theme->BallMaterial(run.isHidden ? BallTypes::Hidden : run.BallTypes));
+                if (renderer && theme)
+                    renderer->SetSharedMaterial(theme->BallMaterial(run.isHidden ? BallTypes::Hidden : run.BallTypes));
             }
-            if (!run.isHidden || i != run.ballCount / 2) continue;          // one question mark in the middle of a hidden run
+            if (!run.isHidden || i != run.ballCount / 2) continue;  // one question mark in the middle of a hidden run
             if (const auto* mark = LoadAsset<Template>("Prefabs/HiddenMark")) {
                 Object* sign = mark->Create(seat);
                 sign->SetLocalPosition({0, 0.35f, 0});
@@ -145,7 +151,9 @@ void LevelBase::ApplySpeedsToConveyor(Conveyor* belt) {
 }
 
 void LevelBase::ApplySpeedsToKnownConveyors() {
-    const auto isListed = [this](const Conveyor* belt) { return std::any_of(conveyors.begin(), conveyors.end(), [belt](Conveyor* each) { return each == belt; }); };
+    const auto isListed = [this](const Conveyor* belt) {
+        return std::any_of(conveyors.begin(), conveyors.end(), [belt](Conveyor* each) { return each == belt; });
+    };
     for (Conveyor* belt : conveyors) ApplySpeedsToConveyor(belt);
     if (!isListed(conveyor)) ApplySpeedsToConveyor(conveyor);
     Conveyor* main = Conveyor::instance;
@@ -161,14 +169,18 @@ void LevelBase::KillConveyorSpeedTweens() {
 
 void LevelBase::TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed) {
     KillConveyorSpeedTweens();
-    followerSpeedTween = &Tweens::To([this] { return followerSpeed; }, [this](float speed) { followerSpeed = speed; }, newFollowerSpeed, 0.3f).LinkTo(object);
-    conveyorSpeedTween = &Tweens::To([this] { return conveyorSpeed; }, [this](float speed) { conveyorSpeed = speed; }, newConveyorSpeed, 0.3f).LinkTo(object)
-        .OnUpdate([this] { ApplySpeedsToKnownConveyors(); });
+    followerSpeedTween = &Tweens::To(
+        [this] { return followerSpeed; }, [this](float speed) { followerSpeed = speed; }, newFollowerSpeed, 0.3f)
+                              .LinkTo(object);
+    conveyorSpeedTween = &Tweens::To(
+        [this] { return conveyorSpeed; }, [this](float speed) { conveyorSpeed = speed; }, newConveyorSpeed, 0.3f)
+                              .LinkTo(object)
+                              .OnUpdate([this] { ApplySpeedsToKnownConveyors(); });
 }
 
 void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
     if (one) return;
-    if (isUiSpeedBoostActive) {                 // which is as fast
+    if (isUiSpeedBoostActive) {  // which is as fast
         x2SpeedActive = isDouble;
         return KillConveyorSpeedTweens();
     }
@@ -205,8 +217,11 @@ void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
 void LevelBase::ApplySavedConveyorUiBoostIfNeeded() {
     const InitializeManager* hub = InitializeManager::instance.Get();
     const GameManager* game = GameManager::instance.Get();
-    if (one || !hub || !game || !hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(&hub->remoteConveyorOffer, game->level)) return;
-    if (!hub->remoteConveyorOffer.isOfferActive || ConveyorSpeedOfferProduct::IsPurchased()) ApplyConveyorSpeedBoostFromUi(ConveyorSpeedOfferProduct::SpeedBoostOn());
+    if (one || !hub || !game ||
+        !hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(&hub->remoteConveyorOffer, game->level))
+        return;
+    if (!hub->remoteConveyorOffer.isOfferActive || ConveyorSpeedOfferProduct::IsPurchased())
+        ApplyConveyorSpeedBoostFromUi(ConveyorSpeedOfferProduct::SpeedBoostOn());
 }
 
 void LevelBase::ApplyFinishSpeedBoost() {
@@ -226,11 +241,20 @@ void LevelBase::StopAllPoints() {
         if (auto* follower = point ? point->Get<CustomSplineFollower>() : nullptr) follower->autoMove = false;
 }
 
-template <class Call> static void ForEachArmFollower(const std::vector<Ref<ArmsFollower>>& followers, const char* side, Call call) {
+template <class Call>
+static void ForEachArmFollower(const std::vector<Ref<ArmsFollower>>& followers, const char* side, Call call) {
     for (ArmsFollower* follower : followers)
         if (follower && follower->object->name.find(side) != std::string::npos) call(follower);
 }
-void LevelBase::StartRightArmsFollowers() { ForEachArmFollower(armsFollowers, "Right", [](ArmsFollower* follower) { follower->StartMovement(); }); }
-void LevelBase::StartLeftArmsFollowers() { ForEachArmFollower(armsFollowers, "Left", [](ArmsFollower* follower) { follower->StartMovement(); }); }
-void LevelBase::StopRightArmsFollowers() { ForEachArmFollower(armsFollowers, "Right", [](ArmsFollower* follower) { follower->StopMovement(); }); }
-void LevelBase::StopLeftArmsFollowers() { ForEachArmFollower(armsFollowers, "Left", [](ArmsFollower* follower) { follower->StopMovement(); }); }
+void LevelBase::StartRightArmsFollowers() {
+    ForEachArmFollower(armsFollowers, "Right", [](ArmsFollower* follower) { follower->StartMovement(); });
+}
+void LevelBase::StartLeftArmsFollowers() {
+    ForEachArmFollower(armsFollowers, "Left", [](ArmsFollower* follower) { follower->StartMovement(); });
+}
+void LevelBase::StopRightArmsFollowers() {
+    ForEachArmFollower(armsFollowers, "Right", [](ArmsFollower* follower) { follower->StopMovement(); });
+}
+void LevelBase::StopLeftArmsFollowers() {
+    ForEachArmFollower(armsFollowers, "Left", [](ArmsFollower* follower) { follower->StopMovement(); });
+}

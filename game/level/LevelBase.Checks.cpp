@@ -32,14 +32,17 @@ void LevelBase::DisableAllChainBuckets() {
 void LevelBase::CheckAllCarriersForMovement() {
     ForEach(carriers, [this](Carrier* carrier) {
         Grid* target;
-        if (carrier->grid && carrier->grid->bucket() && TryGetGrid(carrier->CalculateTargetGridPosition(), target) && !target->bucket()) carrier->ActivateCarrier();
+        if (carrier->grid && carrier->grid->bucket() && TryGetGrid(carrier->CalculateTargetGridPosition(), target) &&
+            !target->bucket())
+            carrier->ActivateCarrier();
     });
 }
 
 void LevelBase::CheckAllCarriersAndRemoveBucket(Bucket* bucket) {
     Carrier::WakeAll();
     for (Carrier* carrier : carriers)
-        if (carrier && carrier->grid && bucket && carrier->grid == bucket->grid) return carrier->PlayMaterialAnimation();     // the cell itself is empty by now
+        if (carrier && carrier->grid && bucket && carrier->grid == bucket->grid)
+            return carrier->PlayMaterialAnimation();     // the cell itself is empty by now
 }
 
 void LevelBase::CheckAllDirectionsAndRemoveBucket(Bucket*) {}
@@ -87,7 +90,8 @@ void LevelBase::DecreaseIceBuckets() {
 void LevelBase::BucketMoved() { onMoveDone.Raise(); }
 
 void LevelBase::CheckAllBuckets() {
-    const bool isBoardClear = std::all_of(buckets.begin(), buckets.end(), [](Bucket* bucket) { return !bucket || bucket->isOnArea; });
+    const bool isBoardClear =
+        std::all_of(buckets.begin(), buckets.end(), [](Bucket* bucket) { return !bucket || bucket->isOnArea; });
     if (!isBoardClear || one) return;
     ApplyFinishSpeedBoost();
     one = true;

@@ -9,8 +9,10 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f, CellBelow = 0.4f;     // seen from the middle of a cell to the edge of the wall beside it, and below it
-static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;            // how high they are, as parts of the width of the display
+static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f,
+                       CellBelow =
+                           0.4f;  // seen from the middle of a cell to the edge of the wall beside it, and below it
+static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;  // how high they are, as parts of the width of the display
 
 void LevelBase::FrameCamera() {
     if (cameraSetupCompleted) return;
@@ -36,7 +38,8 @@ void LevelBase::ApplyCameraSettings() {
     framedDisplay = Display::Size();
     if (!levelCamera->isOrthographic) return;
     const float aspect = framedDisplay.x / framedDisplay.y;
-    levelCamera->orthographicSize = level->orthographicSize * std::max(1.0f, UsualAspect / aspect);     // taller displays show as much across
+    levelCamera->orthographicSize =
+        level->orthographicSize * std::max(1.0f, UsualAspect / aspect);  // taller displays show as much across
     FitBoard(aspect, level->orthographicSize);
 }
 

@@ -28,7 +28,8 @@ Task<void> LevelBase::CheckWinLater() {
     co_await Seconds(0.2f);
     if (instance != this || !manager || LevelManager::instance != manager || wasReplay != isReplay()) co_return;
     if (GameManager::instance && GameManager::instance->IsQaReplayFinished()) co_return;
-    const bool isAnyLeft = std::any_of(buckets.begin(), buckets.end(), [](Bucket* bucket) { return bucket && bucket->object->IsActive(); });
+    const bool isAnyLeft = std::any_of(
+        buckets.begin(), buckets.end(), [](Bucket* bucket) { return bucket && bucket->object->IsActive(); });
     if (!isAnyLeft) manager->Success();
 }
 
@@ -36,7 +37,8 @@ Task<void> LevelBase::CheckWinLater() {
 
 bool LevelBase::HasBlockingBucketMovementInProgress() {
     const LevelBase* level = instance.Get();
-    return level && std::any_of(level->buckets.begin(), level->buckets.end(), [](Bucket* bucket) { return bucket && bucket->isMoving; });
+    return level && std::any_of(level->buckets.begin(), level->buckets.end(),
+                        [](Bucket* bucket) { return bucket && bucket->isMoving; });
 }
 
 void LevelBase::GetConveyorBallSlotState(bool& anyBallAvailable, bool& hasEmptySpace) const {
@@ -55,24 +57,31 @@ template <class Test> static bool AnySlotBucket(Test test) {
         if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket && test(area)) return true;
     return false;
 }
-static bool HasBallsForSlots() { return AnySlotBucket([](Area* area) { return Conveyor::HasMatchingBalls(area->currentBucket); }); }
+static bool HasBallsForSlots() {
+    return AnySlotBucket([](Area* area) { return Conveyor::HasMatchingBalls(area->currentBucket); });
+}
 
 // Its last balls are on their way: its slot will soon be free, or take another colour.
 static bool IsAboutToClear(const Bucket* bucket) {
     const Bucket* inner = bucket->multiBox.isMultiBox ? bucket->multiBox.bucket : nullptr;
-    return bucket->isOnArea && !bucket->ice.isIce && !bucket->crate.isCrate && Approximately((inner ? inner : bucket)->fakePercent, 100);
+    return bucket->isOnArea && !bucket->ice.isIce && !bucket->crate.isCrate &&
+           Approximately((inner ? inner : bucket)->fakePercent, 100);
 }
 
 // A key on its way, a curtain that rolls up: they free buckets soon, and ask again when they have.
 static bool IsAnythingOpening(const LevelBase& level) {
-    return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) { return bucket && bucket->lockObj.isOpening; }) ||
+    return std::any_of(level.buckets.begin(), level.buckets.end(),
+               [](const Bucket* bucket) { return bucket && bucket->lockObj.isOpening; }) ||
            AnyOn<ChainBase>(level.chains, [](const ChainBase* chain) { return chain->isOpening; }) ||
            AnyOn<Curtain>(level.curtains, [](const Curtain* curtain) { return curtain->isOpening; });
 }
 
 // Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its crate.
 static bool IsAnyFullButHeld() {
-    return AnySlotBucket([](Area* area) { return Approximately(area->currentBucket->fakePercent, area->currentBucket->MaxFillPercent()) && !IsAboutToClear(area->currentBucket) && !area->currentBucket->halfBox.isHalf; });
+    return AnySlotBucket([](Area* area) {
+        return Approximately(area->currentBucket->fakePercent, area->currentBucket->MaxFillPercent()) &&
+               !IsAboutToClear(area->currentBucket) && !area->currentBucket->halfBox.isHalf;
+    });
 }
 
 void LevelBase::CheckFail() {
@@ -82,15 +91,17 @@ void LevelBase::CheckFail() {
         bool canAnyCollect = false;
         AnySlotBucket([&](Area* area) {
             area->CheckBucketShake();
-            canAnyCollect = canAnyCollect || (area->currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(area->currentBucket));
+            canAnyCollect = canAnyCollect ||
+                            (area->currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(area->currentBucket));
             return false;
         });
         SetDoubleConveyorSpeed(canAnyCollect);
     }
     if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this)) return;
-    if (AreMoversAtWork()) return CheckAllCarriersForMovement();        // they ask again when they are done
+    if (AreMoversAtWork()) return CheckAllCarriersForMovement();  // they ask again when they are done
 
-    const int vacant = Area::CountVacantAreasForFailCheck();    // cleans slots whose paint nobody needs: before the search for a way
+    const int vacant =
+        Area::CountVacantAreasForFailCheck();  // cleans slots whose paint nobody needs: before the search for a way
     bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
@@ -103,15 +114,20 @@ void LevelBase::CheckFail() {
 
     bool isAnyBallOnBelt, hasBeltRoom;
     GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
-    const bool armsHaveBalls = (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
-    if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls) return;       // they will refill the belt
+    const bool armsHaveBalls =
+        (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
+    if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls)
+        return;  // they will refill the belt
     if ((!isAnyBallOnBelt && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
-    else if (!isAnyMovable) LevelManager::instance->Fail(FailType::NoSpace);    // with one slot left, too, when only roped pairs could go
+    else if (!isAnyMovable)
+        LevelManager::instance->Fail(FailType::NoSpace);  // with one slot left, too, when only roped pairs could go
 }
 
 bool LevelBase::CheckSecondAreaFail() {
-    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() || AreMoversAtWork() || IsAnythingOpening(*this)) return false;
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() ||
+        AreMoversAtWork() || IsAnythingOpening(*this))
+        return false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;
         if (IsAboutToClear(bucket)) return false;

@@ -25,8 +25,8 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelBase, Component, FIELD(bucketParent), FIELD(levelCamera),
-    METHOD(StartRightArmsFollowers), METHOD(StartLeftArmsFollowers), METHOD(StopRightArmsFollowers), METHOD(StopLeftArmsFollowers));
+TYPE_TABLE(LevelBase, Component, FIELD(bucketParent), FIELD(levelCamera), METHOD(StartRightArmsFollowers),
+    METHOD(StartLeftArmsFollowers), METHOD(StopRightArmsFollowers), METHOD(StopLeftArmsFollowers));
 
 PerRun<Ref<LevelBase>> LevelBase::instance;
 
@@ -71,7 +71,8 @@ template <class T> static std::vector<Ref<T>> FindEnabled() {
 }
 
 Routine LevelBase::StartLevel() {
-    const RemoteInGameSetting speeds = InitializeManager::instance ? InitializeManager::instance->remoteInGameSetting : RemoteInGameSetting();
+    const RemoteInGameSetting speeds =
+        InitializeManager::instance ? InitializeManager::instance->remoteInGameSetting : RemoteInGameSetting();
     conveyorSpeed = speeds.conveyorSpeed;
     followerSpeed = speeds.followerSpeed;
     BusSystem::OnEmptyAreaClicked->Remove(this, &LevelBase::OnEmptyAreaClicked);
@@ -97,7 +98,9 @@ Routine LevelBase::SetUpBuckets() {
     }
     for (Tunnel* tunnel : tunnels)
         for (Object* child : tunnel->object->Children())
-            if (auto* waiting = child->Get<Bucket>(); waiting && std::find(buckets.begin(), buckets.end(), waiting) == buckets.end()) buckets.push_back(waiting);
+            if (auto* waiting = child->Get<Bucket>();
+                waiting && std::find(buckets.begin(), buckets.end(), waiting) == buckets.end())
+                buckets.push_back(waiting);
     co_await Seconds(0.1f);
     for (size_t i = 0; i < buckets.size(); i++)
         if (buckets[i]) buckets[i]->sendBox.Initialize(buckets[i]);
@@ -119,7 +122,8 @@ void LevelBase::CreatePlaceholderBuckets() {
     for (Tunnel* tunnel : tunnels) {
         if (!tunnel || tunnel->direction == TunnelDirection::None) continue;
         const Vector2Int step = StepOf(tunnel->direction);
-        const Vector3 offset(float(step.y) * settings.bucketColumnSpacing, 0, float(-step.x) * settings.bucketRowSpacing);
+        const Vector3 offset(
+            float(step.y) * settings.bucketColumnSpacing, 0, float(-step.x) * settings.bucketRowSpacing);
         Object* placeholder = prefab->Create(tunnel->Position() + offset, Quaternion(1, 0, 0, 0), bucketParent);
         placeholder->name = "PlaceholderBucket_" + tunnel->object->name + "_" + EnumName(tunnel->direction);
         placeholder->SetActive(false);
@@ -176,7 +180,8 @@ int LevelBase::GetAvailableDirectionGroupID() { return directionGroupID++; }
 
 void LevelBase::OnEmptyAreaClicked(bool pressed) {
     const GameManager* game = GameManager::instance.Get();
-    const bool isHoldTutorial = pressed && game && !game->IsQaReplayActive() && game->level == 2 && InitializeManager::instance &&
+    const bool isHoldTutorial = pressed && game && !game->IsQaReplayActive() && game->level == 2 &&
+                                InitializeManager::instance &&
                                 InitializeManager::instance->IsConveyorHoldFeatureActive();
     if (!isHoldTutorial) return;
     if (auto* tutorial = Get<TutorialManager>()) tutorial->CompleteStage();

@@ -13,11 +13,12 @@ struct TypeCreator;
 class LevelBase : public Component {
 public:
     static PerRun<Ref<LevelBase>> instance;     // none outside a level
-    static LevelBase* InPlay();                 // none also while the level is being taken down: what goes with it changes nothing any more
+    static LevelBase*
+    InPlay();  // none also while the level is being taken down: what goes with it changes nothing any more
 
     // ---- the board
-    Ref<Object> bucketParent;                   // holds cells, buckets, tunnels and elements; set by the template
-    std::vector<Ref<Bucket>> buckets;           // on the board, waiting in elements, and in slots
+    Ref<Object> bucketParent;  // holds cells, buckets, tunnels and elements; set by the template
+    std::vector<Ref<Bucket>> buckets;  // on the board, waiting in elements, and in slots
     std::vector<Ref<Tunnel>> tunnels;
     std::vector<Ref<Carrier>> carriers;
     std::vector<Ref<Direction>> directions;
@@ -33,62 +34,63 @@ public:
     std::vector<Ref<ChainLink>> chainBoxLinks;
     std::vector<Ref<BoxingBox>> boxingBoxes;
     std::vector<Ref<BoosterBlock>> boosterBlocks;
-    std::vector<Ref<Object>> pins;              // each with a PinBase
-    std::vector<Ref<Object>> curtains;          // each with a Curtain, named "CurtainParent…"
-    std::vector<Ref<Object>> chains;            // each with a ChainBase
-    std::vector<Ref<Object>> elevators;         // each with an ElevatorBase
-    std::vector<Ref<Object>> placeholderBuckets;    // one hidden stand-in before each tunnel's exit
+    std::vector<Ref<Object>> pins;  // each with a PinBase
+    std::vector<Ref<Object>> curtains;  // each with a Curtain, named "CurtainParent…"
+    std::vector<Ref<Object>> chains;  // each with a ChainBase
+    std::vector<Ref<Object>> elevators;  // each with an ElevatorBase
+    std::vector<Ref<Object>> placeholderBuckets;  // one hidden stand-in before each tunnel's exit
 
-    Event<> onMoveDone;                         // after each launch by a tap, an available box or a booster
+    Event<> onMoveDone;  // after each launch by a tap, an available box or a booster
 
-    void CreateGrids(int rows, int columns, float newFrontRowZ);        // empty places for the cells
+    void CreateGrids(int rows, int columns, float newFrontRowZ);  // empty places for the cells
     void PlaceGrid(Grid* grid, int row, int column);
     int RowCount() const { return rowCount; }
     int ColumnCount() const { return columnCount; }
-    float FrontRowZ() const { return frontRowZ; }       // below bucketParent
-    Grid* GridAt(int row, int column) const;    // none off the board
+    float FrontRowZ() const { return frontRowZ; }  // below bucketParent
+    Grid* GridAt(int row, int column) const;  // none off the board
     bool TryGetGrid(int row, int column, Grid*& grid) const;
-    bool TryGetGrid(Vector2Int position, Grid*& grid) const;            // x = row, y = column
-    bool TryGetGrid(Vector3 worldPosition, Grid*& grid) const;          // the nearest cell, if it is on the board
-    Object* GetPlaceholderBucket(Vector3 worldPosition) const;          // the nearest within 0.5, or none
-    int GetAvailableDirectionGroupID();         // 0, 1, 2 …
+    bool TryGetGrid(Vector2Int position, Grid*& grid) const;  // x = row, y = column
+    bool TryGetGrid(Vector3 worldPosition, Grid*& grid) const;  // the nearest cell, if it is on the board
+    Object* GetPlaceholderBucket(Vector3 worldPosition) const;  // the nearest within 0.5, or none
+    int GetAvailableDirectionGroupID();  // 0, 1, 2 …
 
     // ---- checks, each over its whole list
-    void UpdateAllBucketsAroundCheck();         // who may be tapped now; after any change of the board
+    void UpdateAllBucketsAroundCheck();  // who may be tapped now; after any change of the board
     void DisableAllChainBuckets();
     void CheckAllCarriersForMovement();
-    void CheckAllCarriersAndRemoveBucket(Bucket* bucket);       // the belt below a leaving bucket runs
-    void CheckAllDirectionsAndRemoveBucket(Bucket* bucket);     // nothing to do for loops
-    void CheckAllDirectionsForMovement();       // each loop once
+    void CheckAllCarriersAndRemoveBucket(Bucket* bucket);  // the belt below a leaving bucket runs
+    void CheckAllDirectionsAndRemoveBucket(Bucket* bucket);  // nothing to do for loops
+    void CheckAllDirectionsForMovement();  // each loop once
     void ReevaluateAllBoxingBoxTriggers();
     void DecreaseBombBuckets(Bucket* excluded = nullptr);
-    void DecreaseIceBuckets();                  // once for every ball that lands anywhere
-    void BucketMoved();                         // raises onMoveDone
-    void CheckAllBuckets();                     // with none left on the board, the belts run their last lap faster
-    void CheckAndDisableToggleBuckets();        // opens the last toggles for good when nothing else can move
+    void DecreaseIceBuckets();  // once for every ball that lands anywhere
+    void BucketMoved();  // raises onMoveDone
+    void CheckAllBuckets();  // with none left on the board, the belts run their last lap faster
+    void CheckAndDisableToggleBuckets();  // opens the last toggles for good when nothing else can move
 
     // ---- the end of the level
-    void CheckWin();                            // after each cleared bucket; decides 0.2 s later
-    void CheckFail();                           // after each landing, clearing and hand-over
-    bool CheckSecondAreaFail();                 // true: a pending fail stands
+    void CheckWin();  // after each cleared bucket; decides 0.2 s later
+    void CheckFail();  // after each landing, clearing and hand-over
+    bool CheckSecondAreaFail();  // true: a pending fail stands
     static bool HasBlockingBucketMovementInProgress();
     void GetConveyorBallSlotState(bool& anyBallAvailable, bool& hasEmptySpace) const;
 
     // ---- the belts
-    Ref<Conveyor> conveyor;                     // the main one
-    Ref<ConveyorArms> conveyorarmsLeft, conveyorarmsRight;      // either may be missing
-    Ref<CustomSplineFollower> firstCustomSpline;                // leads the main belt's points
-    std::vector<Ref<Conveyor>> conveyors;       // of the scene, arms included
+    Ref<Conveyor> conveyor;  // the main one
+    Ref<ConveyorArms> conveyorarmsLeft, conveyorarmsRight;  // either may be missing
+    Ref<CustomSplineFollower> firstCustomSpline;  // leads the main belt's points
+    std::vector<Ref<Conveyor>> conveyors;  // of the scene, arms included
     std::vector<Ref<ConveyorArms>> conveyorArms;
     std::vector<Ref<ArmsFollower>> armsFollowers;
-    std::vector<Ref<Ball>> ballsOnScene;        // in the order they were switched on; balls keep it themselves
-    float conveyorSpeed = 0;                    // of the belts' pattern
-    float followerSpeed = 0;                    // of the points, units a second
-    bool x2SpeedActive = false;                 // a bucket can take what is on the belt
-    bool isUiSpeedBoostActive = false;          // the bought boost
+    std::vector<Ref<Ball>> ballsOnScene;  // in the order they were switched on; balls keep it themselves
+    float conveyorSpeed = 0;  // of the belts' pattern
+    float followerSpeed = 0;  // of the points, units a second
+    bool x2SpeedActive = false;  // a bucket can take what is on the belt
+    bool isUiSpeedBoostActive = false;  // the bought boost
 
     void SetupConveyorPoints();
-    void SpawnConveyorFollowers(Conveyor* belt, int count, const std::string& conveyorType, float startValue);     // "Main", "Right" or "Left"
+    void SpawnConveyorFollowers(
+        Conveyor* belt, int count, const std::string& conveyorType, float startValue);  // "Main", "Right" or "Left"
     void SetupArmsFollowerData(ArmsFollower* follower, const std::string& conveyorType, int followerIndex);
     void SpawnArmsBalls(Conveyor* belt, const std::vector<TypeCreator>& typeCreators, const std::string& conveyorType);
     void ApplySpeedsToConveyor(Conveyor* belt);
@@ -99,7 +101,7 @@ public:
     void ApplySavedConveyorUiBoostIfNeeded();
     void ApplyFinishSpeedBoost();
     void StopAllPoints();
-    void StartRightArmsFollowers();             // these four are for listeners in the scene file
+    void StartRightArmsFollowers();  // these four are for listeners in the scene file
     void StartLeftArmsFollowers();
     void StopRightArmsFollowers();
     void StopLeftArmsFollowers();
@@ -110,9 +112,9 @@ public:
     void ForceApplyCameraSettings();
     void OnEmptyAreaClicked(bool pressed);
 
-    bool isCountingDown = false;                // the player has made a move
-    bool isSettingsOpen = false;                // taps are ignored meanwhile; the settings panel keeps it
-    bool isExplosionActive = false;             // a bomb goes off: no balls are handed over
+    bool isCountingDown = false;  // the player has made a move
+    bool isSettingsOpen = false;  // taps are ignored meanwhile; the settings panel keeps it
+    bool isExplosionActive = false;  // a bomb goes off: no balls are handed over
 
 protected:
     friend struct TypeTableOf<LevelBase>;
@@ -129,7 +131,7 @@ private:
     Routine ReleaseLastToggles();
     Routine SpawnArmsBallsNextFrame(Ref<Conveyor> belt, bool isRight);
     Routine FrameCameraAgain();
-    void Explode();                             // every bomb that is due
+    void Explode();  // every bomb that is due
     Routine Explode(Ref<Bucket> bucket);
     Routine ShakeCameraThenFail();
     Routine Hop(Ref<Bucket> bucket);
@@ -140,13 +142,13 @@ private:
     void CreatePlaceholderBuckets();
     void TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed);
 
-    std::vector<Ref<Grid>> grids;               // row by row
+    std::vector<Ref<Grid>> grids;  // row by row
     int rowCount = 0, columnCount = 0;
-    float frontRowZ = 0;                        // of row 0 below bucketParent
-    int directionGroupID = 0;                   // next free number of a direction loop
-    bool one = false;                           // the last lap's speed is set and stays
+    float frontRowZ = 0;  // of row 0 below bucketParent
+    int directionGroupID = 0;  // next free number of a direction loop
+    bool one = false;  // the last lap's speed is set and stays
     bool cameraSetupCompleted = false;
-    Vector2 framedDisplay{0};                   // its size when the camera was framed
+    Vector2 framedDisplay{0};  // its size when the camera was framed
     float _finishConveyorSpeed = 0, _finishFollowerSpeed = 0;
     Ref<Tween> conveyorSpeedTween, followerSpeedTween;
 };

@@ -15,7 +15,8 @@ std::string LevelConfig::ReturnJson() const {
     for (const LevelData* level : levels) {
         if (!level) continue;
         const bool carriesText = level->IsFixedForceToJson && defaults;
-        list.levels.push_back({level->name, int(list.levels.size()), carriesText ? LevelData::ExportNonDefaultUsingJsonUtility(*level, defaults) : ""});
+        list.levels.push_back({level->name, int(list.levels.size()),
+            carriesText ? LevelData::ExportNonDefaultUsingJsonUtility(*level, defaults) : ""});
     }
     return ToJson(list, true);
 }
@@ -26,7 +27,11 @@ const LevelData* LevelConfig::GetBoosterLevel(BoosterTypes booster) const {
     return nullptr;
 }
 
-const LevelData* LevelConfig::GetOrCreateDefaultLevelDataAsset() { return LevelData::GetOrCreateDefaultLevelDataAsset(); }
+const LevelData* LevelConfig::GetOrCreateDefaultLevelDataAsset() {
+    return LevelData::GetOrCreateDefaultLevelDataAsset();
+}
 
-void LevelConfig::ChangleLevelNames(const std::string&, const std::string&) { LogWarning("ChangleLevelNames works only in the level editor."); }
+void LevelConfig::ChangleLevelNames(const std::string&, const std::string&) {
+    LogWarning("ChangleLevelNames works only in the level editor.");
+}
 void LevelConfig::FixLevelNames() { LogWarning("FixLevelNames works only in the level editor."); }

@@ -3,21 +3,26 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Object.h"
 
-RECORD_TABLE(BucketData, FIELD(row), FIELD(column), FIELD(color), FIELD(isHidden), FIELD(isIce), FIELD(iceCount), FIELD(isCrate), FIELD(crateCount),
-    FIELD(isBomb), FIELD(bombCount), FIELD(isLock), FIELD(lockColor), FIELD(isKey), FIELD(keyColor), FIELD(isElevator), FIELD(elevatorColor), FIELD(isToggle),
-    FIELD(switchState), FIELD(isChain), FIELD(count), FIELD(isSwitchColor), FIELD(switchColorID), FIELD(isHalf), FIELD(halfValue), FIELD(tunnelDirection),
-    FIELD(nestedBallTypes), FIELD(isMultibox), FIELD(multiboxColor), FIELD(isPaint), FIELD(paintCount), FIELD(isLittle), FIELD(isAvailableBox),
-    FIELD(isObstacle), FIELD(isMultipleLock), FIELD(multipleLockCount), FIELD(multipleLockColor), FIELD(isPinBucket), FIELD(pinBucketDirection),
-    FIELD(isSendBox), FIELD(sendBoxDirection), FIELD(sendBoxId), FIELD(isSendBoxTarget), FIELD(sendBoxTargetId));
+RECORD_TABLE(BucketData, FIELD(row), FIELD(column), FIELD(color), FIELD(isHidden), FIELD(isIce), FIELD(iceCount),
+    FIELD(isCrate), FIELD(crateCount), FIELD(isBomb), FIELD(bombCount), FIELD(isLock), FIELD(lockColor), FIELD(isKey),
+    FIELD(keyColor), FIELD(isElevator), FIELD(elevatorColor), FIELD(isToggle), FIELD(switchState), FIELD(isChain),
+    FIELD(count), FIELD(isSwitchColor), FIELD(switchColorID), FIELD(isHalf), FIELD(halfValue), FIELD(tunnelDirection),
+    FIELD(nestedBallTypes), FIELD(isMultibox), FIELD(multiboxColor), FIELD(isPaint), FIELD(paintCount), FIELD(isLittle),
+    FIELD(isAvailableBox), FIELD(isObstacle), FIELD(isMultipleLock), FIELD(multipleLockCount), FIELD(multipleLockColor),
+    FIELD(isPinBucket), FIELD(pinBucketDirection), FIELD(isSendBox), FIELD(sendBoxDirection), FIELD(sendBoxId),
+    FIELD(isSendBoxTarget), FIELD(sendBoxTargetId));
 RECORD_TABLE(PinData, FIELD(row), FIELD(column), FIELD(direction), FIELD(pinNumber));
 RECORD_TABLE(CandyBoxData, FIELD(row), FIELD(column), FIELD(direction), FIELD(candyNumber));
 RECORD_TABLE(CurtainData, FIELD(positions), FIELD(isActive), FIELD(count));
-RECORD_TABLE(ChainData, FIELD(positions), FIELD(isActive), FIELD(chainName), FIELD(groupBallType), FIELD(chainGridCount), FIELD(chainSpacing));
+RECORD_TABLE(ChainData, FIELD(positions), FIELD(isActive), FIELD(chainName), FIELD(groupBallType),
+    FIELD(chainGridCount), FIELD(chainSpacing));
 RECORD_TABLE(BoxingBoxData, FIELD(row), FIELD(column), FIELD(nestedBallTypes), FIELD(isActive));
-RECORD_TABLE(ElevatorData, FIELD(positions), FIELD(isActive), FIELD(width), FIELD(height), FIELD(is2x2), FIELD(newBucketColor), FIELD(bucketColors));
+RECORD_TABLE(ElevatorData, FIELD(positions), FIELD(isActive), FIELD(width), FIELD(height), FIELD(is2x2),
+    FIELD(newBucketColor), FIELD(bucketColors));
 RECORD_TABLE(CarrierData, FIELD(row), FIELD(column), FIELD(direction), FIELD(specialMarker), FIELD(isActive));
 RECORD_TABLE(BarrierData, FIELD(row), FIELD(column), FIELD(isToggled));
-RECORD_TABLE(LightData, FIELD(row), FIELD(column), FIELD(groupId), FIELD(watchMask), FIELD(watchRowDelta), FIELD(watchColumnDelta));
+RECORD_TABLE(LightData, FIELD(row), FIELD(column), FIELD(groupId), FIELD(watchMask), FIELD(watchRowDelta),
+    FIELD(watchColumnDelta));
 RECORD_TABLE(LineData, FIELD(row), FIELD(column), FIELD(eulerY));
 RECORD_TABLE(BoxAreaData, FIELD(row), FIELD(column), FIELD(nestedBallTypes), FIELD(checkArea));
 RECORD_TABLE(CompassData, FIELD(row), FIELD(column), FIELD(direction));
@@ -31,21 +36,26 @@ RECORD_TABLE(ColorBoxData, FIELD(row), FIELD(column), FIELD(color), FIELD(count)
 RECORD_TABLE(BucketConnection, FIELD(fromRow), FIELD(fromColumn), FIELD(toRow), FIELD(toColumn));
 RECORD_TABLE(ColorCount, FIELD(name), FIELD(color), FIELD(isHidden), FIELD(count));
 RECORD_TABLE(TypeCreator, FIELD(BallTypes), FIELD(ballCount), FIELD(isHidden));
-RECORD_TABLE(TutorialStage, FIELD(stageName), FIELD(instruction), FIELD(targetPos), FIELD(targetButton), FIELD(handRotation), FIELD(completeOnBoosterUse),
-    FIELD(clickableBuckets));
-RECORD_TABLE(LevelData, FIELD(difficulty), FIELD(buckets), FIELD(pins), FIELD(candyBoxes), FIELD(curtains), FIELD(chains), FIELD(boxingBoxes), FIELD(elevators),
-    FIELD(carriers), FIELD(directions), FIELD(barriers), FIELD(lights), FIELD(lines), FIELD(boxAreas), FIELD(compasses), FIELD(arrowBoxes), FIELD(rainbowMoves),
-    FIELD(chainBoxes), FIELD(cages), FIELD(boxCrates), FIELD(numberBoxes), FIELD(colorBoxes), FIELD(lineList), FIELD(bucketConnections), FIELD(colorCounts),
-    FIELD(conveyorName), FIELD(conveyorPointsCount), FIELD(rightConveyorPointsCount), FIELD(leftConveyorPointsCount), FIELD(rightConveyorFollowerStartValue),
-    FIELD(leftConveyorFollowerStartValue), FIELD(typeCreators), FIELD(rightTypeCreators), FIELD(leftTypeCreators), FIELD(cameraPosition), FIELD(cameraRotation),
-    FIELD(orthographicSize), FIELD(groundColor), FIELD(hasTutorial), FIELD(hasHiddenBallTutorial), FIELD(tutorialHandWorldPosition), FIELD(tutorialText),
-    FIELD(tutorialStages), FIELD(IsFixedForceToJson));
+RECORD_TABLE(TutorialStage, FIELD(stageName), FIELD(instruction), FIELD(targetPos), FIELD(targetButton),
+    FIELD(handRotation), FIELD(completeOnBoosterUse), FIELD(clickableBuckets));
+RECORD_TABLE(LevelData, FIELD(difficulty), FIELD(buckets), FIELD(pins), FIELD(candyBoxes), FIELD(curtains),
+    FIELD(chains), FIELD(boxingBoxes), FIELD(elevators), FIELD(carriers), FIELD(directions), FIELD(barriers),
+    FIELD(lights), FIELD(lines), FIELD(boxAreas), FIELD(compasses), FIELD(arrowBoxes), FIELD(rainbowMoves),
+    FIELD(chainBoxes), FIELD(cages), FIELD(boxCrates), FIELD(numberBoxes), FIELD(colorBoxes), FIELD(lineList),
+    FIELD(bucketConnections), FIELD(colorCounts), FIELD(conveyorName), FIELD(conveyorPointsCount),
+    FIELD(rightConveyorPointsCount), FIELD(leftConveyorPointsCount), FIELD(rightConveyorFollowerStartValue),
+    FIELD(leftConveyorFollowerStartValue), FIELD(typeCreators), FIELD(rightTypeCreators), FIELD(leftTypeCreators),
+    FIELD(cameraPosition), FIELD(cameraRotation), FIELD(orthographicSize), FIELD(groundColor), FIELD(hasTutorial),
+    FIELD(hasHiddenBallTutorial), FIELD(tutorialHandWorldPosition), FIELD(tutorialText), FIELD(tutorialStages),
+    FIELD(IsFixedForceToJson));
 
 bool BoxAreaData::IsCheckedLocal(int localRow, int localColumn) const {
     const bool isInside = localRow >= 0 && localRow < 3 && localColumn >= 0 && localColumn < 3;
     return isInside && (int(checkArea) >> (localRow * 3 + localColumn) & 1);
 }
-bool BoxAreaData::IsChecked(int boardRow, int boardColumn) const { return IsCheckedLocal(boardRow - row + 1, boardColumn - column + 1); }
+bool BoxAreaData::IsChecked(int boardRow, int boardColumn) const {
+    return IsCheckedLocal(boardRow - row + 1, boardColumn - column + 1);
+}
 
 Vector2Int ArrowBoxData::GetDelta(Direction direction) {
     switch (direction) {
@@ -72,8 +82,9 @@ Vector2Int LevelData::GetLevelDimensions(bool forCreator) const {
         for (const auto& element : elements) include(element.row + reach, element.column + reach);
     };
     for (const BucketData& bucket : buckets) {
-        const bool isThere = bucket.tunnelDirection != TunnelDirection::None || bucket.isHidden || bucket.isIce || bucket.isBomb || bucket.isLock ||
-                             bucket.isKey || bucket.isToggle || bucket.isObstacle || bucket.color != BallTypes::None;
+        const bool isThere = bucket.tunnelDirection != TunnelDirection::None || bucket.isHidden || bucket.isIce ||
+                             bucket.isBomb || bucket.isLock || bucket.isKey || bucket.isToggle || bucket.isObstacle ||
+                             bucket.color != BallTypes::None;
         if (isThere && !bucket.isChain) include(bucket.row, bucket.column);
     }
     includeAll(pins);

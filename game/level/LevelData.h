@@ -131,7 +131,16 @@ struct LineData {
 
 struct BoxAreaData {
     // Neighbours as bits; 16 would be the box itself.
-    enum class Area : int32_t { LeftTop = 1, Top = 2, RightTop = 4, LeftMiddle = 8, RightMiddle = 32, LeftBottom = 64, Bottom = 128, RightBottom = 256 };
+    enum class Area : int32_t {
+        LeftTop = 1,
+        Top = 2,
+        RightTop = 4,
+        LeftMiddle = 8,
+        RightMiddle = 32,
+        LeftBottom = 64,
+        Bottom = 128,
+        RightBottom = 256
+    };
 
     int row = 0, column = 0;
     std::vector<BallTypes> nestedBallTypes;     // in the order they are thrown
@@ -273,6 +282,7 @@ struct LevelData {
 
     // The level's text: only what differs from the default record, without white space. None: the
     // resource "DefaultLevelData"; empty when that is missing.
-    static std::string ExportNonDefaultUsingJsonUtility(const LevelData& config, const LevelData* defaultData = nullptr);
+    static std::string ExportNonDefaultUsingJsonUtility(
+        const LevelData& config, const LevelData* defaultData = nullptr);
     static const LevelData* GetOrCreateDefaultLevelDataAsset();
 };

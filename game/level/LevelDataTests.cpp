@@ -16,24 +16,28 @@ static LevelData ReadOnto(LevelData record, const std::string& text) {
 TEST_CASE("a level's text holds what differs from a plain level, and reads back whole") {
     const LevelData plain;
     CHECK(LevelData::ExportNonDefaultUsingJsonUtility(plain, &plain) == "{}");
-    CHECK(LevelData::ExportNonDefaultUsingJsonUtility({.difficulty = LevelData::Difficulty::Hard}, &plain) == R"({"difficulty":2})");
+    CHECK(LevelData::ExportNonDefaultUsingJsonUtility({.difficulty = LevelData::Difficulty::Hard}, &plain) ==
+          R"({"difficulty":2})");
     CHECK(LevelData::ExportNonDefaultUsingJsonUtility({.orthographicSize = 6.2000003f}, &plain) == "{}");
 
     LevelData level;
     level.buckets = {{.row = 1, .column = 2, .color = BallTypes::Blue, .isIce = true, .iceCount = 40},
-                     {.tunnelDirection = TunnelDirection::Forward, .nestedBallTypes = {BallTypes::Red, BallTypes::White}}};
+        {.tunnelDirection = TunnelDirection::Forward, .nestedBallTypes = {BallTypes::Red, BallTypes::White}}};
     level.curtains = {{.positions = {{0, 1}, {4, 2}}}};
     level.cages = {{.row = 3, .path = {{3, 1}, {3, 2}}}};
     level.tutorialStages = {{.instruction = "Tap a \"box\"", .clickableBuckets = {{0, 3}}}};
     level.typeCreators = {{BallTypes::Blue, 20, true}};
     level.cameraPosition = {0, 12.5f, -8};
     const std::string text = LevelData::ExportNonDefaultUsingJsonUtility(level, &plain);
-    CHECK(text == R"({"buckets":[{"row":1,"column":2,"color":2,"isIce":true,"iceCount":40},{"tunnelDirection":1,"nestedBallTypes":[1,21]}],)"
-                  R"("curtains":[{"positions":[{"x":0,"y":1},{"x":4,"y":2}]}],"cages":[{"row":3,"path":[{"x":3,"y":1},{"x":3,"y":2}]}],)"
-                  R"("typeCreators":[{"BallTypes":2,"ballCount":20,"isHidden":true}],"cameraPosition":{"x":0,"y":12.5,"z":-8},)"
-                  R"("tutorialStages":[{"instruction":"Tap a \"box\"","clickableBuckets":[{"x":0,"y":3}]}]})");
+    CHECK(
+        text ==
+        R"({"buckets":[{"row":1,"column":2,"color":2,"isIce":true,"iceCount":40},{"tunnelDirection":1,"nestedBallTypes":[1,21]}],)"
+        R"("curtains":[{"positions":[{"x":0,"y":1},{"x":4,"y":2}]}],"cages":[{"row":3,"path":[{"x":3,"y":1},{"x":3,"y":2}]}],)"
+        R"("typeCreators":[{"BallTypes":2,"ballCount":20,"isHidden":true}],"cameraPosition":{"x":0,"y":12.5,"z":-8},)"
+        R"("tutorialStages":[{"instruction":"Tap a \"box\"","clickableBuckets":[{"x":0,"y":3}]}]})");
 
-    const LevelData read = ReadOnto({.name = "kept", .difficulty = LevelData::Difficulty::VeryHard, .pins = {{}}}, text);
+    const LevelData read =
+        ReadOnto({.name = "kept", .difficulty = LevelData::Difficulty::VeryHard, .pins = {{}}}, text);
     CHECK(LevelData::ExportNonDefaultUsingJsonUtility(read, &plain) == text);
     CHECK(read.name == "kept");
     CHECK(read.curtains[0].isActive);
@@ -41,14 +45,22 @@ TEST_CASE("a level's text holds what differs from a plain level, and reads back 
 }
 
 TEST_CASE("a board is as large as its buckets and the elements that stand on cells of their own") {
-    const auto size = [](const LevelData& level, bool forCreator = false) { return level.GetLevelDimensions(forCreator); };
+    const auto size = [](const LevelData& level, bool forCreator = false) {
+        return level.GetLevelDimensions(forCreator);
+    };
     const LevelData bucket{.buckets = {{.row = 2, .column = 3, .color = BallTypes::Red}}};
     CHECK(size({}) == Vector2Int(1, 1));
     CHECK(size(bucket) == Vector2Int(3, 4));
-    CHECK(size({.buckets = {{.row = 5, .column = 5}, {.row = 6, .column = 6, .color = BallTypes::Red, .isChain = true}, {.row = 7, .column = 7, .isCrate = true}}}) == Vector2Int(1, 1));
-    CHECK(size({.buckets = {{.row = 4, .tunnelDirection = TunnelDirection::Back}, {.column = 3, .isObstacle = true}}}) == Vector2Int(5, 4));
-    CHECK(size({.barriers = {{.row = 2}}, .cages = {{.column = 4, .path = {{9, 9}}}}, .colorBoxes = {{.row = 4, .column = 6}}}) == Vector2Int(6, 8));
-    CHECK(size({.curtains = {{.positions = {{5, 5}}}}, .elevators = {{.positions = {{5, 5}}}}, .carriers = {{.row = 5}}}) == Vector2Int(1, 1));
+    CHECK(size({.buckets = {{.row = 5, .column = 5}, {.row = 6, .column = 6, .color = BallTypes::Red, .isChain = true},
+                    {.row = 7, .column = 7, .isCrate = true}}}) == Vector2Int(1, 1));
+    CHECK(size({.buckets = {{.row = 4, .tunnelDirection = TunnelDirection::Back},
+                    {.column = 3, .isObstacle = true}}}) == Vector2Int(5, 4));
+    CHECK(size({.barriers = {{.row = 2}},
+              .cages = {{.column = 4, .path = {{9, 9}}}},
+              .colorBoxes = {{.row = 4, .column = 6}}}) == Vector2Int(6, 8));
+    CHECK(size({.curtains = {{.positions = {{5, 5}}}},
+              .elevators = {{.positions = {{5, 5}}}},
+              .carriers = {{.row = 5}}}) == Vector2Int(1, 1));
     const LevelData wide{.chains = {{.positions = {{1, 7}}}}, .numberBoxes = {{.row = 3}}};
     CHECK(size(wide) == Vector2Int(1, 1));
     CHECK(size(wide, true) == Vector2Int(5, 8));
@@ -65,8 +77,10 @@ TEST_CASE("boxes and arrows know their neighbours") {
 }
 
 TEST_CASE("a level list travels as text") {
-    const LevelData first{.name = "Garden"}, fixed{.name = "Lake", .difficulty = LevelData::Difficulty::Hard, .IsFixedForceToJson = true};
-    const LevelConfig config{.levels = {&first, nullptr, &fixed}, .boosterLevels = {{BoosterTypes::Stash, &fixed}, {BoosterTypes::Stash, &first}}};
+    const LevelData first{.name = "Garden"},
+        fixed{.name = "Lake", .difficulty = LevelData::Difficulty::Hard, .IsFixedForceToJson = true};
+    const LevelConfig config{.levels = {&first, nullptr, &fixed},
+        .boosterLevels = {{BoosterTypes::Stash, &fixed}, {BoosterTypes::Stash, &first}}};
     const JsonValue list = JsonValue::Parse(config.ReturnJson());
     CHECK(config.ReturnJson().starts_with("{\n    \"levels\": [\n        {\n            \"levelName\": \"Garden\",\n"));
     CHECK(list["levels"].Count() == 2);

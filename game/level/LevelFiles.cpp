@@ -13,9 +13,14 @@ static const void* LoadLevel(std::string_view name) {
     std::string text;
     if (!Content::Read(file, text)) return nullptr;
     auto* level = new LevelData{.name = std::string(name)};     // kept for the process
-    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) { LogError("{0}: {1}: {2}", file, where, problem); }};
-    try { ReadJson(JsonValue::ParseContent(text), *FindType(typeid(LevelData)), level, reading); }
-    catch (const FormatException& error) { LogError("{0}: {1}", file, error.Message()); }
+    const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) {
+        LogError("{0}: {1}: {2}", file, where, problem);
+    }};
+    try {
+        ReadJson(JsonValue::ParseContent(text), *FindType(typeid(LevelData)), level, reading);
+    } catch (const FormatException& error) {
+        LogError("{0}: {1}", file, error.Message());
+    }
     return level;
 }
 static AssetLoader levels(typeid(LevelData), &LoadLevel);

@@ -10,8 +10,10 @@
 #include <doctest/doctest.h>
 
 TEST_CASE("a board of any size is seen whole on any display, between the coins and the boosters") {
-    const std::string large = "R B G Y O P R\nB . . . . . .\nG . . . . . .\nY . . . . . .\nR . . . . . .\nB . . . . . .\nG . . . . . .\nY . . . . . .\nR . . . . . .\nB . . . . . G\n";
-    for (const std::string& board : {std::string("R B\n"), std::string("R\nB\nG\nY\nO\nR\nB\nG\nY\n"), std::string("R B G Y O P R\n"), large}) {
+    const std::string large =
+        "R B G Y O P R\nB . . . . . .\nG . . . . . .\nY . . . . . .\nR . . . . . .\nB . . . . . .\nG . . . . . .\nY . . . . . .\nR . . . . . .\nB . . . . . G\n";
+    for (const std::string& board :
+        {std::string("R B\n"), std::string("R\nB\nG\nY\nO\nR\nB\nG\nY\n"), std::string("R B G Y O P R\n"), large}) {
         TestGame game;
         StartLevel(game, board + "belt Oval R20 B20 G20");
         const Vector2 usual = Display::Size();
@@ -23,19 +25,22 @@ TEST_CASE("a board of any size is seen whole on any display, between the coins a
             const LevelBase& level = *LevelBase::instance.Get();
             const auto place = [&](Vector3 point) { return Camera::Main()->WorldToScreen(point); };
             const Vector3 first = place(level.GridAt(0, 0)->Position() - Vector3(0.5f, 0, 0));
-            const Vector3 last = place(level.GridAt(level.RowCount() - 1, level.ColumnCount() - 1)->Position() + Vector3(0.5f, 0, -0.5f));
+            const Vector3 last = place(
+                level.GridAt(level.RowCount() - 1, level.ColumnCount() - 1)->Position() + Vector3(0.5f, 0, -0.5f));
             const float bars = std::min(size.x, size.y * 9 / 16);
             CHECK(first.x > 0);
             CHECK(last.x < size.x);
             CHECK(last.y > 0.24f * bars);
-            for (const Object* point : Conveyor::instance->conveyorPoints) CHECK(place(point->Position()).y < size.y - 0.139f * bars);
+            for (const Object* point : Conveyor::instance->conveyorPoints)
+                CHECK(place(point->Position()).y < size.y - 0.139f * bars);
         }
         Display::SetSize(int(usual.x), int(usual.y));
     }
 }
 
 TEST_CASE("a level with an unknown belt, or one whose balls don't add up, can be played all the same") {
-    for (const char* belt : {"belt Snake_3 R20 B20", "belt Oval R20 B20\nconveyorPointsCount 60", "belt Oval R20 B30\nconveyorPointsCount 45"}) {
+    for (const char* belt : {"belt Snake_3 R20 B20", "belt Oval R20 B20\nconveyorPointsCount 60",
+             "belt Oval R20 B30\nconveyorPointsCount 45"}) {
         CAPTURE(belt);
         TestGame game;
         StartLevel(game, "R B\n" + std::string(belt));

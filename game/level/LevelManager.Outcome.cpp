@@ -34,7 +34,8 @@ static void FinishReplay(bool won) {
 int LevelManager::DifficultyOf(const LevelData& level, int rank) {
     const InitializeManager* hub = InitializeManager::instance;
     if (level.hasTutorial && !level.tutorialStages.empty()) return 0;
-    return hub && hub->remoteDifficultyOrder.enabled ? hub->remoteDifficultyOrder.GetDifficulty(rank) : int(level.difficulty);
+    return hub && hub->remoteDifficultyOrder.enabled ? hub->remoteDifficultyOrder.GetDifficulty(rank)
+                                                     : int(level.difficulty);
 }
 
 static int PassTokensFor(int difficulty) {
@@ -49,10 +50,13 @@ static int WinCoinsFor(int difficulty) {
     const InitializeManager* hub = InitializeManager::instance;
     const RemoteLevelRewards218 rewards = hub ? hub->levelRewards : RemoteLevelRewards218();
     const int coins[] = {rewards.rewardEasy, rewards.rewardMedium, rewards.rewardHard, rewards.rewardVeryHard};
-    return difficulty >= 0 && difficulty <= 3 ? coins[difficulty] : (hub ? hub->baseEconomy : BaseEconomy218()).levelWinCoin;
+    return difficulty >= 0 && difficulty <= 3 ? coins[difficulty]
+                                              : (hub ? hub->baseEconomy : BaseEconomy218()).levelWinCoin;
 }
 
-int LevelManager::WinReward() const { return selectedLevel ? WinCoinsFor(DifficultyOf(*selectedLevel, calculatedLevel())) : 0; }
+int LevelManager::WinReward() const {
+    return selectedLevel ? WinCoinsFor(DifficultyOf(*selectedLevel, calculatedLevel())) : 0;
+}
 
 // Gives what the win is worth in the season pass: nothing before the level that opens it.
 static int AddPassTokens(int tokens, int wonLevel) {
@@ -61,7 +65,8 @@ static int AddPassTokens(int tokens, int wonLevel) {
     if (timer && GameManager::instance && wonLevel < timer->UnlockLevel()) return 0;
     PassProgression* pass = PassProgression::instance;
     if (tokens <= 0 || !pass) return tokens;
-    const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() && wonLevel + 1 >= timer->UnlockLevel();
+    const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() &&
+                           wonLevel + 1 >= timer->UnlockLevel();
     if (opensPass) PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
     else pass->AddTokens(tokens);
     return tokens;
@@ -76,7 +81,8 @@ static void PayWinCoins(int coins) {
         CoinPanelPolishBinder::QueueFlyCoinHudRange(before, game->money);
     }
     if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::level_win, ItemIAP::Coins, game ? game->level - 1 : 0);
+        PuzzleAnalytics::Instance->OnItemTransaction(
+            ItemIAP::Coins, coins, 1, Placement::level_win, ItemIAP::Coins, game ? game->level - 1 : 0);
 }
 
 // A board that is cleared while a loss waits for its confirmation is won.
@@ -119,10 +125,12 @@ void LevelManager::Fail(FailType failType) {
     ConfirmFail(failType, LevelBase::instance, ++_failAttemptGeneration, IsReplay()).Forget();
 }
 
-Task<void> LevelManager::ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay) {
+Task<void> LevelManager::ConfirmFail(
+    FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay) {
     const auto isCurrent = [&] {
-        return instance == this && levelBase && LevelBase::instance == levelBase && wasQaReplay == IsReplay() && !IsReplayFinished() &&
-               _failAttemptGeneration == attemptGeneration && !_failFinalized && isFailed && !isSuccess;
+        return instance == this && levelBase && LevelBase::instance == levelBase && wasQaReplay == IsReplay() &&
+               !IsReplayFinished() && _failAttemptGeneration == attemptGeneration && !_failFinalized && isFailed &&
+               !isSuccess;
     };
     co_await Seconds(2);
     if (!isCurrent()) co_return;

@@ -17,7 +17,8 @@
 Vector3 LevelManager::CellPosition(int row, int column) const {
     const Vector2 spacing = GridSpacing();
     const LevelBase* levelBase = LevelBase::instance.Get();
-    return {spacing.y * (float(column) - float(levelDimensions.y - 1) * 0.5f), 0, (levelBase ? levelBase->FrontRowZ() : 0) - spacing.x * float(row)};
+    return {spacing.y * (float(column) - float(levelDimensions.y - 1) * 0.5f), 0,
+        (levelBase ? levelBase->FrontRowZ() : 0) - spacing.x * float(row)};
 }
 
 Object* LevelManager::PlaceOnBoard(const Template* prefab, int row, int column, std::string name) const {
@@ -27,19 +28,24 @@ Object* LevelManager::PlaceOnBoard(const Template* prefab, int row, int column, 
     return placed;
 }
 
-static std::string CellName(std::string_view kind, int row, int column) { return Format("{0}_{1}_{2}", kind, row, column); }
+static std::string CellName(std::string_view kind, int row, int column) {
+    return Format("{0}_{1}_{2}", kind, row, column);
+}
 
 // ---- buckets and tunnels
 
 static bool IsPlaced(const BucketData& data) {
     if (data.isChain) return false;
-    return data.tunnelDirection != TunnelDirection::None || data.color != BallTypes::None || data.isHidden || data.isIce || data.isBomb || data.isLock ||
-           data.isKey || data.isToggle || data.isSwitchColor || data.isObstacle;
+    return data.tunnelDirection != TunnelDirection::None || data.color != BallTypes::None || data.isHidden ||
+           data.isIce || data.isBomb || data.isLock || data.isKey || data.isToggle || data.isSwitchColor ||
+           data.isObstacle;
 }
 
 // A counted lock has a body of its own, with a number on it.
 static void PlaceMultipleLock(Bucket* bucket, const std::string& folder) {
-    const Template* prefab = ObjectFiles::HasTemplate(folder + "MultipleLock") ? LoadAsset<Template>(folder + "MultipleLock") : LoadAsset<Template>("Prefabs_New/MultipleLock");
+    const Template* prefab = ObjectFiles::HasTemplate(folder + "MultipleLock")
+                                 ? LoadAsset<Template>(folder + "MultipleLock")
+                                 : LoadAsset<Template>("Prefabs_New/MultipleLock");
     if (!prefab) return;
     Object* display = prefab->Create(bucket->object);
     display->SetLocalPosition(Vector3(0));
@@ -52,7 +58,8 @@ static void PlaceMultipleLock(Bucket* bucket, const std::string& folder) {
 // The second bucket that a multi box carries.
 static void PlaceInnerBucket(Bucket* bucket, const std::string& folder) {
     Object* holder = bucket->moveDefaultParent ? bucket->moveDefaultParent.Get() : bucket->object;
-    if (const auto* prefab = LoadAsset<Template>(folder + "InnerBucket")) bucket->multiBox.bucket = prefab->CreateAs<Bucket>(holder);
+    if (const auto* prefab = LoadAsset<Template>(folder + "InnerBucket"))
+        bucket->multiBox.bucket = prefab->CreateAs<Bucket>(holder);
 }
 
 static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::string& folder) {
@@ -102,7 +109,8 @@ static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::str
 }
 
 void LevelManager::PlaceBuckets(LevelBase* levelBase, const LevelData& levelData) {
-    for (int i = levelBase->bucketParent->ChildCount() - 1; i >= 0; i--) levelBase->bucketParent->Child(i)->DestroyNow();
+    for (int i = levelBase->bucketParent->ChildCount() - 1; i >= 0; i--)
+        levelBase->bucketParent->Child(i)->DestroyNow();
     levelBase->buckets.clear();
     const std::string folder = PrefabFolderPath();
     const Template* tunnelPrefab = nullptr;
@@ -110,7 +118,8 @@ void LevelManager::PlaceBuckets(LevelBase* levelBase, const LevelData& levelData
         if (!IsPlaced(data)) continue;
         const bool isTunnel = data.tunnelDirection != TunnelDirection::None;
         if (isTunnel && !tunnelPrefab) tunnelPrefab = LoadAsset<Template>(folder + "Tunnel");
-        Object* placed = PlaceOnBoard(isTunnel && tunnelPrefab ? tunnelPrefab : BucketPrefab(), data.row, data.column, CellName("Bucket", data.row, data.column));
+        Object* placed = PlaceOnBoard(isTunnel && tunnelPrefab ? tunnelPrefab : BucketPrefab(), data.row, data.column,
+            CellName("Bucket", data.row, data.column));
         if (auto* bucket = placed->Get<Bucket>()) {
             CopyModifiers(bucket, data, folder);
             bucket->SetGridPosition(data.row, data.column);
@@ -160,7 +169,7 @@ void LevelManager::SetupGridSystem(LevelBase* levelBase, const LevelData& levelD
 
     for (const Tunnel* tunnel : levelBase->tunnels) {
         const Vector2Int place = tunnel->GetTunnelGridPosition();
-        if (Grid* cell; levelBase->TryGetGrid(place, cell)) cell->isTunnel = true;
+        if (Grid * cell; levelBase->TryGetGrid(place, cell)) cell->isTunnel = true;
     }
 
     // An empty cell is a wall, unless something stands there that buckets pass.

@@ -27,10 +27,11 @@
 #include "game/level/WallPartManager.h"
 #include "liveops/foundation/core_streak/CoreStreakInGame.h"
 
-TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController), FIELD(coreStreak), FIELD(ground),
-    FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent), FIELD(ballPrefab),
-    FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew), FIELD(bucketPrefab), FIELD(bucketPrefabNew),
-    FIELD(numberOfLooping));
+TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController),
+    FIELD(coreStreak), FIELD(ground), FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw),
+    FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent), FIELD(ballPrefab),
+    FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew), FIELD(bucketPrefab),
+    FIELD(bucketPrefabNew), FIELD(numberOfLooping));
 
 PerRun<Ref<LevelManager>> LevelManager::instance;
 
@@ -71,7 +72,9 @@ Routine LevelManager::LiftCoverAnyway() {
 
 void LevelManager::DoFader() {
     const Ref<CanvasGroup> cover = fader;
-    Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f).SetUnscaled().SetTarget(cover)
+    Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f)
+        .SetUnscaled()
+        .SetTarget(cover)
         .OnComplete([cover] { cover->object->SetActive(false); });
 }
 
@@ -119,7 +122,8 @@ void LevelManager::ConstructLevel() {
         PlaceConveyor(levelBase, levelData, theme);
         SetUpTutorial(levelBase, levelData);
         if (wallPartManager) wallPartManager->BuildAtEndOfFrame(levelBase);
-        if (coreStreak && (!levelData.hasTutorial || levelData.tutorialStages.empty())) coreStreak->CheckRockets(levelBase);
+        if (coreStreak && (!levelData.hasTutorial || levelData.tutorialStages.empty()))
+            coreStreak->CheckRockets(levelBase);
     }
     RefreshCameraLater();
     if (BoosterManager::instance) BoosterManager::instance->ResetExtraSlotUsageForNewLevel();
@@ -169,8 +173,12 @@ static std::string PlainConveyorFor(const LevelData& levelData) {
 
 void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelData, const MetaLevelColor* theme) {
     const std::string folder = UsesNewArt() ? "Conveyors_New/" : "Conveyors/";
-    const auto* prefab = levelData.conveyorName.empty() ? nullptr : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
-    if (!prefab) prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));        // without a belt the level would never begin
+    const auto* prefab = levelData.conveyorName.empty()
+                             ? nullptr
+                             : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
+    if (!prefab)
+        prefab =
+            LoadAsset<Template>(folder + PlainConveyorFor(levelData));  // without a belt the level would never begin
     if (!prefab) return;
     Object* belt = prefab->Create(levelBase->object);
     belt->name = "Conveyor";
@@ -196,9 +204,11 @@ void LevelManager::AnalyticsOnStart() {
         else onScene += bucket.color != BallTypes::None;
     }
     analytics->AddMovesLeft(onScene + inTunnels);
-    LogInfo("<color=#ADFF2F> Buckets : {0}</color> | <color=#00BFFF> Scene : {1}</color> | <color=yellow> Tunnels : {2}</color> | <color=red> Not Bucket : {3}</color>",
+    LogInfo(
+        "<color=#ADFF2F> Buckets : {0}</color> | <color=#00BFFF> Scene : {1}</color> | <color=yellow> Tunnels : {2}</color> | <color=red> Not Bucket : {3}</color>",
         onScene + inTunnels, onScene, inTunnels, notBuckets);
-    for (const auto* runs : {&selectedLevel->typeCreators, &selectedLevel->rightTypeCreators, &selectedLevel->leftTypeCreators})
+    for (const auto* runs :
+        {&selectedLevel->typeCreators, &selectedLevel->rightTypeCreators, &selectedLevel->leftTypeCreators})
         for (const TypeCreator& run : *runs) balls += run.ballCount;
     analytics->OnGameStart(GameManager::instance->level, 5 * balls, selectedLevel->name, numberOfLooping);
 }

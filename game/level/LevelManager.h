@@ -13,42 +13,42 @@ struct MetaLevelColor;
 class LevelManager : public Component {
 public:
     static PerRun<Ref<LevelManager>> instance;
-    static int& calculatedLevel();              // layout rank of the level, as the level choice gave it; outlives the scene
+    static int& calculatedLevel();  // layout rank of the level, as the level choice gave it; outlives the scene
 
     // ---- the level
     const LevelData* selectedLevel = nullptr;
-    Vector2Int levelDimensions{0, 0};           // (rows, columns)
-    bool isLoopLevel = false;                   // chosen from the loop after the main list
+    Vector2Int levelDimensions{0, 0};  // (rows, columns)
+    bool isLoopLevel = false;  // chosen from the loop after the main list
     static int DifficultyOf(const LevelData& level, int rank);  // 0 easy, 1 medium, 2 hard, 3 very hard
-    int WinReward() const;                      // coins
+    int WinReward() const;  // coins
     const LevelConfig* levelConfig = nullptr;
 
     // ---- its end. A pending fail sets isFailed too; a continue or a booster clears it again.
     bool isSuccess = false;
     bool isFailed = false;
     bool IsGameEnded() const { return isSuccess || isFailed; }
-    Event<> startEvent;                         // the level is built
-    Event<bool> endGameEvent;                   // won, or lost for good
+    Event<> startEvent;  // the level is built
+    Event<bool> endGameEvent;  // won, or lost for good
 
     void Success();
-    void Fail(FailType failType);               // asks again after 2 s whether it is true
+    void Fail(FailType failType);  // asks again after 2 s whether it is true
     void FailWithoutSecondCheck(FailType failType);
     void OnFail(FailType failType);
-    void ShowAffirmationText();                 // a word of praise above the board
+    void ShowAffirmationText();  // a word of praise above the board
 
     // ---- what the art in use decides
     const Template* BallPrefab() const;
-    const Template* FakeBallPrefab() const;     // balls that fly into buckets
+    const Template* FakeBallPrefab() const;  // balls that fly into buckets
     const Template* BucketPrefab() const;
-    std::string PrefabFolderPath() const;       // "Prefabs_New/" or "Prefabs/"
-    MetaLevel* metaLevel() const;               // the theme
+    std::string PrefabFolderPath() const;  // "Prefabs_New/" or "Prefabs/"
+    MetaLevel* metaLevel() const;  // the theme
 
     // ---- for element spawners
-    Vector2 GridSpacing() const;                // x between rows, y between columns
-    Vector3 CellPosition(int row, int column) const;        // below the level root's bucketParent
+    Vector2 GridSpacing() const;  // x between rows, y between columns
+    Vector3 CellPosition(int row, int column) const;  // below the level root's bucketParent
     Object* PlaceOnBoard(const Template* prefab, int row, int column, std::string name) const;
-    static void AddWallDestroyerChild(Object* parent);      // removes the wall pieces under an element
-    static constexpr float COLUMN_SPACING = 2, ROW_SPACING = 2;         // where no settings say otherwise
+    static void AddWallDestroyerChild(Object* parent);  // removes the wall pieces under an element
+    static constexpr float COLUMN_SPACING = 2, ROW_SPACING = 2;  // where no settings say otherwise
     static constexpr float ChainLinkAnchorElevationScale = 1.5f;
 
     // One spawner for each kind of element, run in this order; each stands in a file of its own.
@@ -78,17 +78,17 @@ public:
     Routine CheckBoxingBoxAssignmentsAfterInitialization(Ref<LevelBase> levelBase, int rows, int columns);
 
     // ---- set in the scene file
-    Ref<CanvasGroup> fader;                     // covers the screen until the main belt is ready
+    Ref<CanvasGroup> fader;  // covers the screen until the main belt is ready
     Ref<RaycastController> raycastController;
     Ref<CoreStreakInGame> coreStreak;
-    Ref<Ground> ground;                         // endless, so that it fits every display
-    Ref<MeshRenderer> itemAreaRenderer;         // the floor below the slots
+    Ref<Ground> ground;  // endless, so that it fits every display
+    Ref<MeshRenderer> itemAreaRenderer;  // the floor below the slots
     Ref<Object> wallParent;
-    Ref<WallPartManager> wallPartManager;       // found on wallParent
+    Ref<WallPartManager> wallPartManager;  // found on wallParent
     Ref<MetaLevel> metaLevelRaw, metaLevelRawNew;
-    std::vector<std::string> affirmTexts;       // words of praise: keys in the texts
+    std::vector<std::string> affirmTexts;  // words of praise: keys in the texts
     Ref<WorldText> affirmText;
-    Ref<Object> affirmTextParent;               // moves it up
+    Ref<Object> affirmTextParent;  // moves it up
     const Template* ballPrefab = nullptr;
     const Template* ballPrefabNew = nullptr;
     const Template* fakeBallPrefab = nullptr;
@@ -96,7 +96,7 @@ public:
     const Template* levelBasePrefabNew = nullptr;
     const Template* bucketPrefab = nullptr;
     const Template* bucketPrefabNew = nullptr;
-    int numberOfLooping = 0;                    // told to the analytics
+    int numberOfLooping = 0;  // told to the analytics
 
 protected:
     friend struct TypeTableOf<LevelManager>;
@@ -119,7 +119,7 @@ private:
     Routine LiftCoverAnyway();
     Task<void> ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay);
 
-    int _failAttemptGeneration = 0;             // a pending attempt counts only while this is still its number
-    bool _failFinalized = false;                // OnFail has run for the present loss
+    int _failAttemptGeneration = 0;  // a pending attempt counts only while this is still its number
+    bool _failFinalized = false;  // OnFail has run for the present loss
     Ref<Sequence> affirmTextSequence;
 };

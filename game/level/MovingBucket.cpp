@@ -44,7 +44,8 @@ bool MovingBucket::CanMoveBucket() const { return MayLeave() && Area::FindBucket
 void MovingBucket::MoveBucket(bool shouldDecreaseBombCount) {
     if (!MayLeave()) return;
     Bucket* bucket = Get<Bucket>();
-    if (Object* slot = Area::FindBucketArea(bucket)) return MoveBucketToArea(slot, shouldDecreaseBombCount, 0, Vector3(0), 0);
+    if (Object* slot = Area::FindBucketArea(bucket))
+        return MoveBucketToArea(slot, shouldDecreaseBombCount, 0, Vector3(0), 0);
     bucket->SetOutline(true, false);
     SoundManager::Play("FullArea");
     Haptics::Play(Haptic::Light);
@@ -61,14 +62,17 @@ void MovingBucket::MoveBucketToSpecificArea(Object* targetArea, bool shouldDecre
     SoundManager::Play("FullArea");
 }
 
-void MovingBucket::ForceMoveBucketToArea(Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
+void MovingBucket::ForceMoveBucketToArea(
+    Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
     const Bucket* bucket = Get<Bucket>();
-    if (!bucket->isOnArea && !bucket->isMoving && targetArea) MoveBucketToArea(targetArea, false, jumpDelay, preJumpLift, preJumpLiftDuration);
+    if (!bucket->isOnArea && !bucket->isMoving && targetArea)
+        MoveBucketToArea(targetArea, false, jumpDelay, preJumpLift, preJumpLiftDuration);
 }
 
 // ---- the launch. Elements look at the board in the middle of it, so the order of these steps counts.
 
-void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
+void MovingBucket::MoveBucketToArea(
+    Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
     Bucket* bucket = Get<Bucket>();
     LevelBase* level = LevelBase::instance;
     Area* slot = targetArea->Get<Area>();
@@ -102,13 +106,15 @@ void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombC
     Haptics::Play(Haptic::Medium);
     bucket->isMoving = true;
     if (!bucket->halfBox.isHalf && jumpDelay <= 0 && bucket->percentText) bucket->percentText->object->SetActive(true);
-    if (launch.cell && launch.cell->bucket() == bucket) launch.cell->AssignBucket(nullptr);     // another may have come meanwhile
+    if (launch.cell && launch.cell->bucket() == bucket)
+        launch.cell->AssignBucket(nullptr);     // another may have come meanwhile
     bucket->CheckAndTriggerNearbyBoxingBoxes();
     bucket->CheckAndRemoveFromElevator();
     if (const Template* blocker = BlockerPrefab()) blocker->Create(bucket->Position(), Quaternion(1, 0, 0, 0));
 
     bucket->SetOutline(false, false);
-    launch.vacatedPosition = launch.cell ? launch.cell->Position() : bucket->Position();        // it may still have been on its way there
+    launch.vacatedPosition =
+        launch.cell ? launch.cell->Position() : bucket->Position();        // it may still have been on its way there
     if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
     Tweens::Kill(bucket->object);
     bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
@@ -122,7 +128,8 @@ void MovingBucket::MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombC
         else launch.cell->AssignBucket(launch.tunnel->PeekBucket());    // keeps it free until this bucket has landed
     }
     if (bucket->sendBox.isSendBox) bucket->sendBox.MovingToArea();
-    if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket)) bucket->paint.MovingToArea(slot, bucket);
+    if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket))
+        bucket->paint.MovingToArea(slot, bucket);
 
     if (jumpDelay <= 0) Jump(launch);
     else {
@@ -145,9 +152,12 @@ float MovingBucket::GetJumpDuration(int row) { return 0.3f + 0.05f * float(row);
 
 void MovingBucket::Jump(const Launch& launch) {
     Bucket* bucket = launch.bucket;
-    if (launch.jumpDelay > 0 && !bucket->halfBox.isHalf && bucket->percentText) bucket->percentText->object->SetActive(true);
+    if (launch.jumpDelay > 0 && !bucket->halfBox.isHalf && bucket->percentText)
+        bucket->percentText->object->SetActive(true);
     bucket->Squeeze(GetJumpDuration(bucket->row));
-    Tweens::LocalJump(bucket->object, Vector3(0), 1 + 0.5f * float(bucket->row), 1, GetJumpDuration(bucket->row)).SetEase(Ease::Linear).OnComplete([launch] { Arrive(launch); });
+    Tweens::LocalJump(bucket->object, Vector3(0), 1 + 0.5f * float(bucket->row), 1, GetJumpDuration(bucket->row))
+        .SetEase(Ease::Linear)
+        .OnComplete([launch] { Arrive(launch); });
 }
 
 // ---- the landing
@@ -173,7 +183,8 @@ void MovingBucket::Land(const Launch& launch) {
     bucket->isMoveBlockedBucketUsed = false;
     if (!level) return;
     level->CheckAllBuckets();
-    if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket()) DispenseTunnelBucket(launch);
+    if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket())
+        DispenseTunnelBucket(launch);
     level->UpdateAllBucketsAroundCheck();
 
     Bucket* standing = MergeInSlot(bucket);
@@ -210,6 +221,7 @@ Tunnel* MovingBucket::FindTunnelExitAtPosition(Vector3 vacatedPosition) {
 }
 
 void MovingBucket::DispenseTunnelBucket(const Launch& launch) {
-    if (Bucket* next = launch.tunnel->GetNextBucket()) launch.tunnel->BringOut(next, launch.cell, launch.bucket->object->name);
+    if (Bucket* next = launch.tunnel->GetNextBucket())
+        launch.tunnel->BringOut(next, launch.cell, launch.bucket->object->name);
     else launch.cell->AssignBucket(nullptr);
 }

@@ -6,18 +6,22 @@
 // The board reacts at the launch, within the call; the flight goes on over the next frames.
 class MovingBucket : public Component {
 public:
-    void MoveBucket(bool shouldDecreaseBombCount = true);       // into the best slot; refused with a shake when there is none
+    void MoveBucket(
+        bool shouldDecreaseBombCount = true);       // into the best slot; refused with a shake when there is none
     void MoveBucketToSpecificArea(Object* targetArea, bool shouldDecreaseBombCount);
-    void ForceMoveBucketToArea(Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);   // whatever holds it
+    void ForceMoveBucketToArea(
+        Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);   // whatever holds it
     bool CanMoveBucket() const;
 
     static float GetJumpDuration(int row);      // seconds
-    static Tunnel* FindTunnelExitAtPosition(Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
+    static Tunnel* FindTunnelExitAtPosition(
+        Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
 
 private:
     struct Launch;                              // what the flight and the landing need to know
     bool MayLeave() const;
-    void MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);
+    void MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift,
+        float preJumpLiftDuration);
     static void Jump(const Launch& launch);
     static void Arrive(const Launch& launch);
     static void Land(const Launch& launch);

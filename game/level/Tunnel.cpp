@@ -93,8 +93,10 @@ bool Tunnel::IsExit(Vector3 vacatedPosition) const {
     const auto isBeside = [](float along, float across, float spacing) {
         return std::abs(across) < 0.1f && std::abs(along) >= 0.8f * spacing && std::abs(along) <= 1.2f * spacing;
     };
-    if (isBeside(away.z, away.x, settings.bucketRowSpacing)) return direction == (away.z > 0 ? TunnelDirection::Forward : TunnelDirection::Back);
-    if (isBeside(away.x, away.z, settings.bucketColumnSpacing)) return direction == (away.x > 0 ? TunnelDirection::Right : TunnelDirection::Left);
+    if (isBeside(away.z, away.x, settings.bucketRowSpacing))
+        return direction == (away.z > 0 ? TunnelDirection::Forward : TunnelDirection::Back);
+    if (isBeside(away.x, away.z, settings.bucketColumnSpacing))
+        return direction == (away.x > 0 ? TunnelDirection::Right : TunnelDirection::Left);
     return false;
 }
 
@@ -108,11 +110,15 @@ Bucket* Tunnel::GetNextBucket() {
         Object* hole = tunnelHole->object;
         Tweens::Complete(hole);
         const float rest = hole->LocalPosition().z;
-        Tweens::LocalMoveZ(hole, rest + 0.2f, 0.1f).OnComplete([hole = Ref<Object>(hole), rest] { Tweens::LocalMoveZ(hole, rest, 0.1f); });
+        Tweens::LocalMoveZ(hole, rest + 0.2f, 0.1f).OnComplete([hole = Ref<Object>(hole), rest] {
+            Tweens::LocalMoveZ(hole, rest, 0.1f);
+        });
         if (const Material* color = NextColor()) tunnelHole->OwnMaterial().SetColors(*color);
         else MeshMoves::Recolor(tunnelHole, Color(0.2f, 0.2f, 0.2f, 1), 0.5f);
     }
-    if (particleSpawnPoint) FXPoolManager::PlayFX("particles/tunnel_particle", particleSpawnPoint->Position(), Quaternion(1, 0, 0, 0), nullptr, 2);
+    if (particleSpawnPoint)
+        FXPoolManager::PlayFX(
+            "particles/tunnel_particle", particleSpawnPoint->Position(), Quaternion(1, 0, 0, 0), nullptr, 2);
     UpdateBucketCountText();
     return next;
 }
@@ -172,7 +178,8 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
         if (placeholder) placeholder->SetActive(false);
         if (collider) collider->SetEnabled(true);
         if (!next || !level) return;
-        if (std::find(level->buckets.begin(), level->buckets.end(), next) == level->buckets.end()) level->buckets.push_back(next);
+        if (std::find(level->buckets.begin(), level->buckets.end(), next) == level->buckets.end())
+            level->buckets.push_back(next);
         next->SetAroundBuckets();
         level->UpdateAllBucketsAroundCheck();
     });

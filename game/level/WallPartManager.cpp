@@ -18,35 +18,42 @@ static constexpr int Margin = 6, LastRow = 16;  // of the wall beside and behind
 
 void WallPartManager::OnWake() { Instance = this; }
 void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }
-void WallPartManager::HideWallAt(Grid* cell) { if (Instance) Instance->hidden.push_back(cell); }
+void WallPartManager::HideWallAt(Grid* cell) {
+    if (Instance) Instance->hidden.push_back(cell);
+}
 void WallPartManager::BuildAtEndOfFrame(LevelBase* levelBase) { Build(levelBase); }
 
 bool WallPartManager::IsWall(int row, int column) const {
-    if (row < 0) return false;                  // the way to the slots
+    if (row < 0) return false;  // the way to the slots
     const Grid* cell = board->GridAt(row, column);
     return !cell || (cell->isWall && !cell->bucket() && std::find(hidden.begin(), hidden.end(), cell) == hidden.end());
 }
 
 Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
-    co_await EndOfFrame();                      // elements clear cells when they start
+    co_await EndOfFrame();  // elements clear cells when they start
     board = levelBase;
     if (!board || board->RowCount() == 0) co_return;
     for (const Vector3& position : removed)
-        if (Grid* cell; board->TryGetGrid(position, cell)) cell->isWall = false;
+        if (Grid * cell; board->TryGetGrid(position, cell)) cell->isWall = false;
     const int rows = board->RowCount(), columns = board->ColumnCount();
     const Vector3 corner = board->GridAt(0, 0)->Position();
 
     Object* wall = Object::Create("Wall", object);
     wall->SetPosition(corner);
     auto* renderer = wall->AddComponent<MeshRenderer>();
-    renderer->SetMesh(Walls(0, std::max(rows + Margin, LastRow), -Margin, columns + Margin,
-        [](const void* self, int row, int column) { return static_cast<const WallPartManager*>(self)->IsWall(row, column); }, this));
+    renderer->SetMesh(Walls(
+        0, std::max(rows + Margin, LastRow), -Margin, columns + Margin,
+        [](const void* self, int row, int column) {
+            return static_cast<const WallPartManager*>(self)->IsWall(row, column);
+        },
+        this));
     if (wallMaterial) renderer->SetSharedMaterial(wallMaterial);
     renderer->shadowsGround = true;
 
     const float width = CellSize * float(columns), depth = CellSize * float(rows);
     const float left = corner.x - CellSize / 2, far = corner.z + CellSize / 2;
-    if (Ground* ground = LevelManager::instance ? LevelManager::instance->ground.Get() : nullptr) ground->cells = {left, far - depth, left + width, far};
+    if (Ground* ground = LevelManager::instance ? LevelManager::instance->ground.Get() : nullptr)
+        ground->cells = {left, far - depth, left + width, far};
 
     // What stops the rays that look for free space beside a bucket.
     const float middle = far - depth / 2;

@@ -12,15 +12,17 @@ static const Material rail(0xfff9ef, 0xbdb3d6, .25f);
 
 // An open bucket.
 static NamedMesh tub("tub", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.475f, .475f, .21f, {
-        {.075f, 0, 0, .62f}, {.045f, .10f, .05f, .9f}, {.022f, .47f, .02f}, {0, .485f, .02f, 1, Tone(.72)}, {0, .60f, .035f, 1, Tone(.72)},
-        {.085f, .60f, .035f, 1, Tone(.72)}, {.095f, .46f, .02f, .86f, Tone(.42)}, {.11f, .09f, .05f, .50f, Tone(.30)}, {.30f, .09f, 0, .50f, Tone(.30)}},
+    mesh.Add(Loft(.475f, .475f, .21f,
+        {{.075f, 0, 0, .62f}, {.045f, .10f, .05f, .9f}, {.022f, .47f, .02f}, {0, .485f, .02f, 1, Tone(.72)},
+            {0, .60f, .035f, 1, Tone(.72)}, {.085f, .60f, .035f, 1, Tone(.72)}, {.095f, .46f, .02f, .86f, Tone(.42)},
+            {.11f, .09f, .05f, .50f, Tone(.30)}, {.30f, .09f, 0, .50f, Tone(.30)}},
         {.steps = 7, .cap = true}));
 });
 
 // What one sees in a tub that is still sunk into the table while its lid lifts; later it lies under the tub's own bottom.
 static NamedMesh tubFloor("tub floor", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.475f, .475f, .21f, {{.105f, .08f, 0, .50f, Tone(.30)}, {.30f, .08f, 0, .50f, Tone(.30)}}, {.steps = 7, .cap = true}));
+    mesh.Add(Loft(.475f, .475f, .21f, {{.105f, .08f, 0, .50f, Tone(.30)}, {.30f, .08f, 0, .50f, Tone(.30)}},
+        {.steps = 7, .cap = true}));
 });
 
 void OpeningLid(MeshBuilder& mesh, const char* closed, float middle) {
@@ -34,32 +36,35 @@ void OpeningLid(MeshBuilder& mesh, const char* closed, float middle) {
 // Closes a tub, with its origin at the rim; a ball looks out of a round dimple.
 static NamedMesh openingLid("opening lid", [](MeshBuilder& mesh) { OpeningLid(mesh, "lid"); });
 static NamedMesh lid("lid", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.49f, .49f, .225f, {
-        {.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .058f, .05f}, {.25f, .062f, .035f},
-        {.30f, .025f, .02f, .7f, Tone(.42)}, {.40f, .02f, 0, .6f, Tone(.42)}},
+    mesh.Add(Loft(.49f, .49f, .225f,
+        {{.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .058f, .05f}, {.25f, .062f, .035f},
+            {.30f, .025f, .02f, .7f, Tone(.42)}, {.40f, .02f, 0, .6f, Tone(.42)}},
         {.steps = 8, .cap = true, .filletSteps = 5, .radius = [](float inset) {
-            const float round = Clamp01((inset - .09f) / .14f);         // the outline turns into a circle
-            return Lerp(.225f - std::min(inset, .2f), .49f - inset, round);
-        }}));
+             const float round = Clamp01((inset - .09f) / .14f);  // the outline turns into a circle
+             return Lerp(.225f - std::min(inset, .2f), .49f - inset, round);
+         }}));
     mesh.Add(Ball(.155f, Tone(.58)), At(0, .025f, 0, 0, 0, 0, Vector3(1, .85f, 1)));
 });
 
 static NamedMesh openingPlainLid("opening lid plain", [](MeshBuilder& mesh) { OpeningLid(mesh, "lid plain"); });
 static NamedMesh plainLid("lid plain", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.49f, .49f, .225f, {
-        {.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .055f, .05f}, {.135f, .055f, .02f}, {.155f, .03f, .015f, .8f},
-        {.18f, .03f, .015f, .85f}, {.20f, .05f, .02f, 1, Tone(.56)}, {.47f, .058f, 0, 1, Tone(.56)}},
+    mesh.Add(Loft(.49f, .49f, .225f,
+        {{.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .02f, .055f}, {.085f, .055f, .05f}, {.135f, .055f, .02f},
+            {.155f, .03f, .015f, .8f}, {.18f, .03f, .015f, .85f}, {.20f, .05f, .02f, 1, Tone(.56)},
+            {.47f, .058f, 0, 1, Tone(.56)}},
         {.steps = 7, .cap = true, .filletSteps = 5}));
 });
 
 static NamedMesh ball("ball", [](MeshBuilder& mesh) { mesh.Add(Ball(BallRadius, {}, 12, 8)); });
 
 static NamedMesh slot("slot", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.49f, .49f, .22f, {{0, 0, 0, .8f}, {0, .075f, .03f}, {.07f, .075f, .03f}, {.09f, .02f, 0, .7f}}, {.steps = 7}));
+    mesh.Add(Loft(
+        .49f, .49f, .22f, {{0, 0, 0, .8f}, {0, .075f, .03f}, {.07f, .075f, .03f}, {.09f, .02f, 0, .7f}}, {.steps = 7}));
     mesh.materials[0] = rail;
 });
 static NamedMesh slotFloor("slot floor", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(.40f, .40f, .13f, {{0, .02f, 0, .62f}, {.10f, .02f, 0, .9f}, {.2f, .02f}}, {.steps = 7, .cap = true}));
+    mesh.Add(
+        Loft(.40f, .40f, .13f, {{0, .02f, 0, .62f}, {.10f, .02f, 0, .9f}, {.2f, .02f}}, {.steps = 7, .cap = true}));
     mesh.materials[0] = Material(0x8c9cc4, -1, 0);
 });
 
@@ -119,11 +124,13 @@ MeshBuilder BeltRails(const Contour& path) {
 }
 
 MeshBuilder BeltSurface(const Contour& path) {
-    const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
+    const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth},
+                open[] = {.62f, .95f, 1, .95f, .62f};
     const std::vector<Vector2> outwards = Outwards(path);
     float length = 0;
     for (size_t k = 0; k < path.size(); ++k) length += glm::distance(path[k], path[(k + 1) % path.size()]);
-    const float rib = BeltRibDistance, stretch = std::max(1.0f, std::round(length / rib)) * rib / length;      // no seam where the ends meet
+    const float rib = BeltRibDistance,
+                stretch = std::max(1.0f, std::round(length / rib)) * rib / length;  // no seam where the ends meet
 
     MeshBuilder mesh;
     float along = rib;
@@ -178,19 +185,22 @@ static MeshBuilder WallQuarter(Quarter kind) {
     MeshBuilder mesh;
     const Vector3 up(0, 1, 0);
     if (kind == Quarter::Full) {
-        mesh.Quad(mesh.Add({0, wallHeight, 0}, up), mesh.Add({half, wallHeight, 0}, up), mesh.Add({half, wallHeight, half}, up), mesh.Add({0, wallHeight, half}, up));
+        mesh.Quad(mesh.Add({0, wallHeight, 0}, up), mesh.Add({half, wallHeight, 0}, up),
+            mesh.Add({half, wallHeight, half}, up), mesh.Add({0, wallHeight, half}, up));
         return mesh;
     }
     struct Ring {
         float inset, y, out, up, open;
         Paint paint;
     };
-    std::vector<Ring> rings{{0, 0, 1, 0, .72f, {}}, {0, wallHeight * .35f, 1, 0, 1, {}}, {0, wallHeight - wallFillet, 1, 0, 1, {}}};
+    std::vector<Ring> rings{
+        {0, 0, 1, 0, .72f, {}}, {0, wallHeight * .35f, 1, 0, 1, {}}, {0, wallHeight - wallFillet, 1, 0, 1, {}}};
     for (int k = 1; k <= 5; ++k) {
         const float out = std::cos(float(k) / 5 * Pi / 2), rise = std::sin(float(k) / 5 * Pi / 2);
-        rings.push_back({wallFillet * (1 - out), wallHeight - wallFillet + wallFillet * rise, out, rise, 1, Tone(k > 2 ? .5 + .10 * (k - 2) : .5)});
+        rings.push_back({wallFillet * (1 - out), wallHeight - wallFillet + wallFillet * rise, out, rise, 1,
+            Tone(k > 2 ? .5 + .10 * (k - 2) : .5)});
     }
-    const float inner = wallFillet + .05f;      // a light strip runs along the edge
+    const float inner = wallFillet + .05f;  // a light strip runs along the edge
     rings.push_back({wallFillet + .010f, wallHeight, 0, 1, 1, Tone(.80)});
     rings.push_back({inner, wallHeight, 0, 1, 1, {}});
 
@@ -198,7 +208,8 @@ static MeshBuilder WallQuarter(Quarter kind) {
     const int count = int(outline.size());
     for (const Ring& ring : rings) {
         for (const WallPoint& p : outline)
-            mesh.Add({p.x - p.normalX * ring.inset, ring.y, p.z - p.normalZ * ring.inset}, {p.normalX * ring.out, ring.up, p.normalZ * ring.out}, ring.paint, ring.open);
+            mesh.Add({p.x - p.normalX * ring.inset, ring.y, p.z - p.normalZ * ring.inset},
+                {p.normalX * ring.out, ring.up, p.normalZ * ring.out}, ring.paint, ring.open);
         const int now = int(mesh.vertices.size()) - count, before = now - count;
         if (before >= 0)
             for (int k = 0; k + 1 < count; ++k) mesh.Quad(before + k, now + k, now + k + 1, before + k + 1);
@@ -213,8 +224,10 @@ static MeshBuilder WallQuarter(Quarter kind) {
     return mesh;
 }
 
-MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void*, int, int), const void* level) {
-    const MeshBuilder quarters[] = {WallQuarter(Quarter::Full), WallQuarter(Quarter::Edge), WallQuarter(Quarter::Outer), WallQuarter(Quarter::Inner)};
+MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void*, int, int),
+    const void* level) {
+    const MeshBuilder quarters[] = {WallQuarter(Quarter::Full), WallQuarter(Quarter::Edge), WallQuarter(Quarter::Outer),
+        WallQuarter(Quarter::Inner)};
     const Matrix swapXZ({0, 0, 1, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 1});
     MeshBuilder mesh;
     for (int row = firstRow; row <= lastRow; ++row)
@@ -222,10 +235,14 @@ MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bo
             if (!isWall(level, row, column)) continue;
             for (const int sideX : {-1, 1})
                 for (const int sideZ : {-1, 1}) {
-                    const bool besideX = isWall(level, row, column + sideX), besideZ = isWall(level, row + sideZ, column);
+                    const bool besideX = isWall(level, row, column + sideX),
+                               besideZ = isWall(level, row + sideZ, column);
                     const bool across = isWall(level, row + sideZ, column + sideX);
-                    const Quarter kind = besideX && besideZ ? across ? Quarter::Full : Quarter::Inner : besideX || besideZ ? Quarter::Edge : Quarter::Outer;
-                    Matrix place = At(float(column) * CellSize, 0, float(row) * CellSize, 0, 0, 0, Vector3(sideX, 1, sideZ));
+                    const Quarter kind = besideX && besideZ   ? across ? Quarter::Full : Quarter::Inner
+                                         : besideX || besideZ ? Quarter::Edge
+                                                              : Quarter::Outer;
+                    Matrix place =
+                        At(float(column) * CellSize, 0, float(row) * CellSize, 0, 0, 0, Vector3(sideX, 1, sideZ));
                     if (kind == Quarter::Edge && !besideX) place = place * swapXZ;
                     mesh.Add(quarters[int(kind)], place);
                 }

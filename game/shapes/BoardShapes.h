@@ -16,9 +16,10 @@ MeshBuilder BeltSurface(const shapes::Contour& path);
 shapes::Contour Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
 
 // Walls that join with their neighbours. Row 0 is nearest to the slots; the middle of cell (0, 0) stands at the origin.
-MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void* level, int row, int column), const void* level);
+MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn,
+    bool (*isWall)(const void* level, int row, int column), const void* level);
 
 // A lid with blend shape 0: gone at 0, closed at 100. Between them it grows while it sinks into place.
 void OpeningLid(MeshBuilder& mesh, const char* closed, float middle = 0);
 
-MeshBuilder ChainLink();                        // lies flat, along x
+MeshBuilder ChainLink();  // lies flat, along x

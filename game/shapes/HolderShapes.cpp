@@ -22,7 +22,10 @@ static NamedMesh risingObstacle("rising obstacle", [](MeshBuilder& mesh) {
 
 // ---- traffic light: lies on the seam to a watched cell, points away from the player
 static NamedMesh lightMark("light mark", [](MeshBuilder& mesh) {
-    const auto arrow = [](float size) { return RoundContour({{0, -.17f * size, .03f}, {.2f * size, .09f * size, .04f}, {-.2f * size, .09f * size, .04f}}); };
+    const auto arrow = [](float size) {
+        return RoundContour(
+            {{0, -.17f * size, .03f}, {.2f * size, .09f * size, .04f}, {-.2f * size, .09f * size, .04f}});
+    };
     mesh.Add(Sweep(arrow(1), {{-.035f, 0}, {-.035f, .05f, .02f}, {0, .06f}}, {.cap = true}).Wear(white));
     mesh.Add(Sweep(arrow(1), {{0, .04f}, {0, .09f, .02f}, {.03f, .1f}}, {.cap = true}));
     mesh.materials[0] = Material(0xffc81e, 0xe07a00);
@@ -44,7 +47,8 @@ static NamedMesh pinHead("pin head", [](MeshBuilder& mesh) {
 });
 static NamedMesh pinBar("pin bar", [](MeshBuilder& mesh) {
     mesh.Add(Tube({{-.55f, .30f, 0}, {.47f, .30f, 0}}, .095f, {.sides = 14}));
-    for (const float x : {-.40f, -.04f, .32f}) mesh.Add(Tube({{x - .06f, .30f, 0}, {x + .06f, .30f, 0}}, .104f, {.sides = 14, .paint = Dye(0xff6b73)}));
+    for (const float x : {-.40f, -.04f, .32f})
+        mesh.Add(Tube({{x - .06f, .30f, 0}, {x + .06f, .30f, 0}}, .104f, {.sides = 14, .paint = Dye(0xff6b73)}));
     mesh.materials[0] = bar;
 });
 static NamedMesh pinRing("pin ring", [](MeshBuilder& mesh) {                                    // at -.8 .5 0

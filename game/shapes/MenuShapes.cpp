@@ -13,7 +13,8 @@ static NamedMesh rails("menu rails", [](MeshBuilder& mesh) {
     const Profile profile{{0, 0, 0, .7f}, {0, .17f, .05f}, {.051f, .17f}};
     const LoftStyle style{.steps = 3, .cap = true};
     const float halfLength = (nearEnd - farEnd) / 2, middle = (nearEnd + farEnd) / 2;
-    for (const float side : {-1.0f, 1.0f}) mesh.Add(Loft(railWidth / 2, halfLength, .05f, profile, style), side * (halfWidth + railWidth / 2), 0, middle);
+    for (const float side : {-1.0f, 1.0f})
+        mesh.Add(Loft(railWidth / 2, halfLength, .05f, profile, style), side * (halfWidth + railWidth / 2), 0, middle);
     mesh.Add(Loft(halfWidth + railWidth, railWidth / 2, .05f, profile, style), 0, 0, nearEnd);
     mesh.materials[0] = Material(0xfff9ef, 0xbdb3d6, .25f);
 });
@@ -21,7 +22,8 @@ static NamedMesh rails("menu rails", [](MeshBuilder& mesh) {
 // Ribs across it, darker at the rails.
 static NamedMesh surface("menu belt", [](MeshBuilder& mesh) {
     constexpr float step = .07f;
-    const float across[] = {-halfWidth, -halfWidth + .09f, 0, halfWidth - .09f, halfWidth}, open[] = {.62f, .95f, 1, .95f, .62f};
+    const float across[] = {-halfWidth, -halfWidth + .09f, 0, halfWidth - .09f, halfWidth},
+                open[] = {.62f, .95f, 1, .95f, .62f};
     const int steps = int(std::lround((nearEnd - farEnd) / step));
     int previous = -1;
     for (int i = 0; i <= steps; i++)
@@ -29,7 +31,8 @@ static NamedMesh surface("menu belt", [](MeshBuilder& mesh) {
             const bool isRib = (begins ? i : i - 1) % 4 == 0;
             int first = -1;
             for (int j = 0; j < 5; j++) {
-                const int vertex = mesh.Add({across[j], .03f, nearEnd - float(i) * step}, {0, 1, 0}, Tone(isRib ? .25 : .5), open[j]);
+                const int vertex =
+                    mesh.Add({across[j], .03f, nearEnd - float(i) * step}, {0, 1, 0}, Tone(isRib ? .25 : .5), open[j]);
                 if (j == 0) first = vertex;
             }
             if (previous >= 0 && !begins)
@@ -45,7 +48,9 @@ static NamedMesh bigBall("big ball", [](MeshBuilder& mesh) { mesh.Add(Ball(1, {}
 // A coin with a star, lying; large enough for the win screen.
 static NamedMesh starCoin("star coin", [](MeshBuilder& mesh) {
     constexpr float radius = .2f;
-    mesh.Add(Loft(radius, radius, radius, {{.01f, -.035f, 0, .75f}, {0, -.02f, .012f, .9f}, {0, .03f, .016f}, {.04f, .03f, .008f}, {.05f, .018f, .006f, .8f}, {.06f, .018f, 0, .95f}},
+    mesh.Add(Loft(radius, radius, radius,
+        {{.01f, -.035f, 0, .75f}, {0, -.02f, .012f, .9f}, {0, .03f, .016f}, {.04f, .03f, .008f},
+            {.05f, .018f, .006f, .8f}, {.06f, .018f, 0, .95f}},
         {.steps = 9, .cap = true}));
     Contour star;
     for (int i = 0; i < 10; i++) {
@@ -59,12 +64,14 @@ static NamedMesh starCoin("star coin", [](MeshBuilder& mesh) {
 // Fills a tub up to its rim and above.
 static NamedMesh coinHeap("coin heap", [](MeshBuilder& mesh) {
     static constexpr float coins[][6] = {           // where, and how it is turned
-        {-.24f, .56f, .22f, .35f, .3f, .1f}, {.04f, .56f, .25f, .4f, 1.1f, 0}, {.26f, .56f, .2f, .3f, .2f, -.3f}, {-.27f, .58f, -.02f, .2f, .5f, .4f},
-        {.27f, .6f, -.05f, .2f, .7f, -.4f}, {-.17f, .64f, -.24f, .2f, .3f, .3f}, {.14f, .66f, -.22f, .3f, .9f, -.2f}, {0, .64f, .08f, .55f, .2f, .05f},
-        {-.17f, .7f, -.02f, .5f, .1f, .25f}, {.18f, .71f, 0, .55f, .6f, -.2f}, {.01f, .8f, -.12f, .7f, .4f, .08f}};
+        {-.24f, .56f, .22f, .35f, .3f, .1f}, {.04f, .56f, .25f, .4f, 1.1f, 0}, {.26f, .56f, .2f, .3f, .2f, -.3f},
+        {-.27f, .58f, -.02f, .2f, .5f, .4f}, {.27f, .6f, -.05f, .2f, .7f, -.4f}, {-.17f, .64f, -.24f, .2f, .3f, .3f},
+        {.14f, .66f, -.22f, .3f, .9f, -.2f}, {0, .64f, .08f, .55f, .2f, .05f}, {-.17f, .7f, -.02f, .5f, .1f, .25f},
+        {.18f, .71f, 0, .55f, .6f, -.2f}, {.01f, .8f, -.12f, .7f, .4f, .08f}};
     MeshBuilder coin;
     AddNamedMesh("star coin", coin);
     for (const auto& c : coins) mesh.Add(coin, At(c[0], c[1], c[2], c[3], c[4], c[5]));
     mesh.materials = coin.materials;
-    mesh.Add(Loft(.37f, .37f, .1f, {{0, .4f}, {0, .5f, .04f}, {.05f, .5f}}, {.cap = true}).Wear(Material(0xf0a010, -1, 0)));
+    mesh.Add(
+        Loft(.37f, .37f, .1f, {{0, .4f}, {0, .5f, .04f}, {.05f, .5f}}, {.cap = true}).Wear(Material(0xf0a010, -1, 0)));
 });

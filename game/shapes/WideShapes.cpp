@@ -9,7 +9,8 @@
 using namespace shapes;
 
 static const int32_t white = 0xffffff, ink = 0x39426e;
-static const Material coolWhite(white, 0xa3b1da), lilacWhite(white, 0xa9b7de), gold(0xffc23c, 0xc77a12), brightGold(0xffc23c, 0xc77a12, 1.3f);
+static const Material coolWhite(white, 0xa3b1da), lilacWhite(white, 0xa9b7de), gold(0xffc23c, 0xc77a12),
+    brightGold(0xffc23c, 0xc77a12, 1.3f);
 
 // ---- send box: an open hand, and a lid with a button over two buckets
 static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 .45 -.1, its palm to the left
@@ -19,13 +20,17 @@ static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 
         float turn, length;
     };
     for (const Finger& f : {Finger{-.30f, .50f}, Finger{0, .56f}, Finger{.30f, .50f}})
-        upright.Add(Tube({{f.turn * .42f, .28f, 0}, {f.turn * .42f + std::sin(f.turn) * f.length * .55f, .28f + std::cos(f.turn) * f.length * .58f, 0}}, .078f, {.sides = 12}));
+        upright.Add(Tube({{f.turn * .42f, .28f, 0}, {f.turn * .42f + std::sin(f.turn) * f.length * .55f,
+                                                        .28f + std::cos(f.turn) * f.length * .58f, 0}},
+            .078f, {.sides = 12}));
     upright.Add(Tube({{-.12f, .20f, .02f}, {-.30f, .33f, .04f}}, .072f, {.sides = 12}));
     upright.Add(Cylinder(.165f, .12f, .05f, Dye(white)), 0, -.05f, 0);
     mesh.Add(upright, TurnY(-Pi / 2) * At(0, 0, 0, -.34f, 0, 0, 1.10f));
 });
 static NamedMesh sendLid("send lid", [](MeshBuilder& mesh) {            // between the buckets, y .36; along z
-    mesh.Add(Loft(.53f, .53f + CellSize / 2, .20f, {{.02f, 0, 0, .7f}, {0, .06f, .03f}, {0, .13f, .04f}, {.075f, .13f, .03f}, {.085f, .02f, 0, .6f}}, {.steps = 7}));
+    mesh.Add(Loft(.53f, .53f + CellSize / 2, .20f,
+        {{.02f, 0, 0, .7f}, {0, .06f, .03f}, {0, .13f, .04f}, {.075f, .13f, .03f}, {.085f, .02f, 0, .6f}},
+        {.steps = 7}));
     mesh.Add(Loft(.51f, .24f, .10f, {{0, 0}, {0, .12f, .04f}, {.05f, .13f}}, {.cap = true}), 0, .12f, 0);
     mesh.Add(Cylinder(.30f, .09f, .03f).Wear(Material(ink)), 0, .24f, 0);
     mesh.materials[0] = coolWhite;
@@ -37,7 +42,8 @@ static NamedMesh sendGlass("send glass", [](MeshBuilder& mesh) {        // .06 a
     clear.isIce = true;
 });
 static NamedMesh sendButton("send button", [](MeshBuilder& mesh) {      // .29 above the lid
-    mesh.Add(Loft(.235f, .235f, .235f, {{0, 0}, {0, .13f, .07f}, {.10f, .16f, .1f}, {.2f, .165f}}, {.steps = 8, .cap = true}));
+    mesh.Add(Loft(
+        .235f, .235f, .235f, {{0, 0}, {0, .13f, .07f}, {.10f, .16f, .1f}, {.2f, .165f}}, {.steps = 8, .cap = true}));
 });
 static NamedMesh target("target", [](MeshBuilder& mesh) {               // at 0 .56 .02
     MeshBuilder flat;
@@ -54,7 +60,8 @@ static MeshBuilder SendSpring(float height, float bend) {
     Points turns;
     for (int k = 0; k <= 90; ++k) {
         const float part = float(k) / 90, angle = part * 8 * Pi;
-        turns.push_back({std::cos(angle) * .24f, .03f + part * (height - .12f), std::sin(angle) * .24f + bend * part * part});
+        turns.push_back(
+            {std::cos(angle) * .24f, .03f + part * (height - .12f), std::sin(angle) * .24f + bend * part * part});
     }
     mesh.Add(Tube(turns, .036f, {.sides = 7}).Wear(Material(0xdfe6f5, 0x7c8bc0)));
     mesh.Add(Cylinder(.38f, .08f, .03f).Wear(lilacWhite), 0, height - .08f, bend);
@@ -67,7 +74,9 @@ static NamedMesh sendSpring("send spring", [](MeshBuilder& mesh) {
 
 // ---- box area: a striped chest and fences round the cells that it watches
 static const Material teal(0x14b1bd, 0x087588, .3f), cream(0xfff6e2, 0xc9bfe2, .2f);
-static void InTurns(MeshBuilder& mesh, int k, MeshBuilder part, const Matrix& place) { mesh.Add(k % 2 ? part.Wear(cream) : part, place); }
+static void InTurns(MeshBuilder& mesh, int k, MeshBuilder part, const Matrix& place) {
+    mesh.Add(k % 2 ? part.Wear(cream) : part, place);
+}
 
 static NamedMesh chest("chest", [](MeshBuilder& mesh) {
     for (int k = 0; k < 5; ++k) InTurns(mesh, k, Box(.200f, .50f, .96f, .05f, .03f), At(float(k - 2) * .196f, 0, 0));
@@ -76,19 +85,30 @@ static NamedMesh chest("chest", [](MeshBuilder& mesh) {
 static NamedMesh awning("awning", [](MeshBuilder& mesh) {               // at y .5
     for (int k = 0; k < 5; ++k) {
         const float x = float(k - 2) * .196f * 1.04f;
-        InTurns(mesh, k, Cloth(6, 18, [x](float u, float v) {
-            return Vector3(x + (u - .5f) * .204f, .02f + .125f * std::pow(std::max(0.0f, std::sin(std::min(v, 1.0f) * Pi)), .55f) + .016f * std::sin(u * Pi), -.50f + v * 1.03f);
-        }, [](float, float, MeshBuilder::Vertex&) {}), Matrix(1));
-        InTurns(mesh, k, Loft(.102f, .06f, .045f, {{0, 0, 0, .9f}, {0, .12f, .02f}}, {.steps = 5, .cap = true}), At(x, -.10f, .50f));
+        InTurns(mesh, k,
+            Cloth(
+                6, 18,
+                [x](float u, float v) {
+                    return Vector3(x + (u - .5f) * .204f,
+                        .02f + .125f * std::pow(std::max(0.0f, std::sin(std::min(v, 1.0f) * Pi)), .55f) +
+                            .016f * std::sin(u * Pi),
+                        -.50f + v * 1.03f);
+                },
+                [](float, float, MeshBuilder::Vertex&) {}),
+            Matrix(1));
+        InTurns(mesh, k, Loft(.102f, .06f, .045f, {{0, 0, 0, .9f}, {0, .12f, .02f}}, {.steps = 5, .cap = true}),
+            At(x, -.10f, .50f));
     }
     mesh.materials[0] = Material(0x14b1bd, 0x087588, .08f);
 });
 static NamedMesh awningRoll("awning roll", [](MeshBuilder& mesh) {      // at 0 .57 .44
     for (int k = 0; k < 5; ++k) {
         const float x = float(k - 2) * .196f * 1.04f;
-        InTurns(mesh, k, Tube({{x - .09f, 0, 0}, {x + .09f, 0, 0}}, .115f, {.sides = 14, .roundEnds = false}), Matrix(1));
+        InTurns(
+            mesh, k, Tube({{x - .09f, 0, 0}, {x + .09f, 0, 0}}, .115f, {.sides = 14, .roundEnds = false}), Matrix(1));
     }
-    for (const float side : {-1.0f, 1.0f}) mesh.Add(Cylinder(.115f, .03f, .02f), At(side * .495f, 0, 0, 0, 0, -side * Pi / 2));
+    for (const float side : {-1.0f, 1.0f})
+        mesh.Add(Cylinder(.115f, .03f, .02f), At(side * .495f, 0, 0, 0, 0, -side * Pi / 2));
     mesh.materials[0] = teal;
 });
 static NamedMesh chestInside("chest inside", [](MeshBuilder& mesh) {    // at 0 .485 -.02
@@ -104,7 +124,8 @@ static NamedMesh fence("fence", [](MeshBuilder& mesh) {
     for (int k = 0; k < 20; ++k) {
         Vector2 along;
         const Vector2 place = outline.At((float(k) + .5f) / 20, &along);
-        InTurns(mesh, k, Box(.165f, .24f, .05f, .02f, .02f, {.steps = 2, .filletSteps = 2}), At(place.x, 0, place.y, 0, -std::atan2(along.y, along.x)));
+        InTurns(mesh, k, Box(.165f, .24f, .05f, .02f, .02f, {.steps = 2, .filletSteps = 2}),
+            At(place.x, 0, place.y, 0, -std::atan2(along.y, along.x)));
     }
     mesh.materials[0] = teal;
 });
@@ -137,7 +158,8 @@ static NamedMesh cratePlank("crate plank", [](MeshBuilder& mesh) {      // at x 
 
 // The side of the jelly, from its foot over its crown: inset and height.
 static Vector2 JellySide(float v) {
-    static const Vector2 points[] = {{.05f, 0}, {0, .08f}, {.02f, .25f}, {.07f, .37f}, {.16f, .42f}, {.235f, .45f}, {.245f, .52f}, {.28f, .60f}, {.36f, .64f}, {.62f, .65f}, {1.03f, .65f}};
+    static const Vector2 points[] = {{.05f, 0}, {0, .08f}, {.02f, .25f}, {.07f, .37f}, {.16f, .42f}, {.235f, .45f},
+        {.245f, .52f}, {.28f, .60f}, {.36f, .64f}, {.62f, .65f}, {1.03f, .65f}};
     const float place = Clamp(v, 0.0f, .99999f) * 10;
     const int k = int(place);
     const float f = place - float(k);
@@ -147,18 +169,23 @@ static Vector2 JellySide(float v) {
 }
 static NamedMesh jelly("jelly", [](MeshBuilder& mesh) {                 // at y .06 on its dish
     const ContourWalk outline(RoundContour({{-1, -1, .52f}, {1, -1, .52f}, {1, 1, .52f}, {-1, 1, .52f}}, 16));
-    mesh.Add(Cloth(160, 26, [&](float u, float v) {
-        const Vector2 side = JellySide(v), place = outline.At(u);
-        const float flutes = 1 + .036f * std::max(0.0f, 1 - side.x * side.x / .04f) * std::cos(20 * u * 2 * Pi);
-        return Vector3(place.x * (1.02f - side.x) * flutes, side.y, place.y * (1.02f - side.x) * flutes);
-    }, [](float, float v, MeshBuilder::Vertex& vertex) { vertex.open = .80f + .20f * std::min(1.0f, v * 2.5f); }));
+    mesh.Add(Cloth(
+        160, 26,
+        [&](float u, float v) {
+            const Vector2 side = JellySide(v), place = outline.At(u);
+            const float flutes = 1 + .036f * std::max(0.0f, 1 - side.x * side.x / .04f) * std::cos(20 * u * 2 * Pi);
+            return Vector3(place.x * (1.02f - side.x) * flutes, side.y, place.y * (1.02f - side.x) * flutes);
+        },
+        [](float, float v, MeshBuilder::Vertex& vertex) { vertex.open = .80f + .20f * std::min(1.0f, v * 2.5f); }));
 });
 static NamedMesh jellyDish("jelly dish", [](MeshBuilder& mesh) {
     mesh.Add(Loft(1.07f, 1.07f, .56f, {{.08f, 0, 0, .7f}, {0, .05f, .03f}, {.06f, .08f}}, {.steps = 10, .cap = true}));
     mesh.materials[0] = Material(white, 0xa9b7de, .4f);
 });
 static NamedMesh numberBox("number box", [](MeshBuilder& mesh) {
-    mesh.Add(Loft(1.06f, 1.06f, .30f, {{.03f, 0, 0, .7f}, {0, .05f, .03f}, {0, .40f, .07f}, {.12f, .43f, .05f}, {.5f, .43f}}, {.steps = 8, .cap = true}));
+    mesh.Add(
+        Loft(1.06f, 1.06f, .30f, {{.03f, 0, 0, .7f}, {0, .05f, .03f}, {0, .40f, .07f}, {.12f, .43f, .05f}, {.5f, .43f}},
+            {.steps = 8, .cap = true}));
     mesh.materials[0] = Material(0x5f6fa8, ink);
 });
 static NamedMesh numberLid("number lid", [](MeshBuilder& mesh) {        // at y .43
@@ -166,13 +193,17 @@ static NamedMesh numberLid("number lid", [](MeshBuilder& mesh) {        // at y 
     mesh.materials[0] = lilacWhite;
 });
 static NamedMesh numberDial("number dial", [](MeshBuilder& mesh) {      // at y .54
-    mesh.Add(Loft(.78f, .78f, .78f, {{0, 0}, {0, .09f, .04f}, {.06f, .11f, .03f}, {.28f, .11f, .02f}, {.31f, .05f, .01f, .8f}, {.5f, .05f}}, {.steps = 12, .cap = true}));
-    const Material colors[] = {Material(0xfa2e45, 0xb60a40, 1, 0xff9d98), Material(0xfb6f05, 0xc93a06, 1, 0xffb87a), Material(0xffe008, 0xf5a200, 1, 0xfff8a8),
-        Material(0x2db85f, 0x06825a, 1, 0x96eb9e), Material(0x36b9f6, 0x127fd6, 1, 0xaee8ff), Material(0x1a78ff, 0x0a3fc8, 1, 0x86beff),
+    mesh.Add(Loft(.78f, .78f, .78f,
+        {{0, 0}, {0, .09f, .04f}, {.06f, .11f, .03f}, {.28f, .11f, .02f}, {.31f, .05f, .01f, .8f}, {.5f, .05f}},
+        {.steps = 12, .cap = true}));
+    const Material colors[] = {Material(0xfa2e45, 0xb60a40, 1, 0xff9d98), Material(0xfb6f05, 0xc93a06, 1, 0xffb87a),
+        Material(0xffe008, 0xf5a200, 1, 0xfff8a8), Material(0x2db85f, 0x06825a, 1, 0x96eb9e),
+        Material(0x36b9f6, 0x127fd6, 1, 0xaee8ff), Material(0x1a78ff, 0x0a3fc8, 1, 0x86beff),
         Material(0x8010e6, 0x4c08aa, 1, 0xc893ff), Material(0xff84ae, 0xe04486, 1, 0xffc9dc)};
     for (int k = 0; k < 8; ++k) {
         const float angle = float(k) / 8 * 2 * Pi;
-        mesh.Add(Ball(.115f, {}, 16, 10).Wear(colors[k]), At(std::sin(angle) * .635f, .115f, -std::cos(angle) * .635f, 0, 0, 0, Vector3(1, .7f, 1)));
+        mesh.Add(Ball(.115f, {}, 16, 10).Wear(colors[k]),
+            At(std::sin(angle) * .635f, .115f, -std::cos(angle) * .635f, 0, 0, 0, Vector3(1, .7f, 1)));
     }
     mesh.materials[0] = Material(0xdfe7f8, 0x8f9fcb);
 });
@@ -181,7 +212,9 @@ static NamedMesh numberDial("number dial", [](MeshBuilder& mesh) {      // at y 
 static NamedMesh candyPiece("candy piece", [](MeshBuilder& mesh) {
     mesh.Add(Box(1.09f, .12f, .58f, .07f, .04f));
     for (const float x : {-.265f, .265f})
-        mesh.Add(Loft(.235f, .235f, .09f, {{0, 0}, {.015f, .10f, .04f}, {.065f, .115f, .02f}, {.10f, .085f, .01f, .9f}}, {.steps = 5, .cap = true, .paint = Tone(.56)}), x, .11f, 0);
+        mesh.Add(Loft(.235f, .235f, .09f, {{0, 0}, {.015f, .10f, .04f}, {.065f, .115f, .02f}, {.10f, .085f, .01f, .9f}},
+                     {.steps = 5, .cap = true, .paint = Tone(.56)}),
+            x, .11f, 0);
     mesh.materials[0] = Material(0x7a4322, 0x4a2415);
 });
 static NamedMesh candyWrapper("candy wrapper", [](MeshBuilder& mesh) {
@@ -208,7 +241,9 @@ static NamedMesh loopTile("loop tile", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0x6cc3b4, 0x3f8f8c, 0);
 });
 static NamedMesh loopArrow("loop arrow", [](MeshBuilder& mesh) {
-    const Contour arrow = RoundContour({{0, -.25f, .04f}, {.21f, 0, .04f}, {.095f, 0, .01f}, {.095f, .20f, .05f}, {-.095f, .20f, .05f}, {-.095f, 0, .01f}, {-.21f, 0, .04f}}, 4);
+    const Contour arrow = RoundContour({{0, -.25f, .04f}, {.21f, 0, .04f}, {.095f, 0, .01f}, {.095f, .20f, .05f},
+                                           {-.095f, .20f, .05f}, {-.095f, 0, .01f}, {-.21f, 0, .04f}},
+        4);
     mesh.Add(Sweep(arrow, {{-.05f, 0}, {-.055f, .06f, .02f}, {0, .075f}}, {.cap = true}).Wear(lilacWhite));
     mesh.Add(Sweep(arrow, {{0, 0}, {0, .06f, .03f}, {.035f, .07f}}, {.cap = true}), 0, .055f, 0);
     mesh.materials[0] = Material(0x10b49a, 0x057468);
@@ -236,7 +271,8 @@ static NamedMesh goldenLink("golden chain link", [](MeshBuilder& mesh) {        
     mesh.materials[0] = brightGold;
 });
 static void Links(MeshBuilder& mesh, int count) {
-    for (int k = 0; k < count; ++k) mesh.Add(ChainLink(), At((float(k) - float(count - 1) / 2) * .225f, 0, 0, k % 2 ? Pi / 2 * .92f : .12f));
+    for (int k = 0; k < count; ++k)
+        mesh.Add(ChainLink(), At((float(k) - float(count - 1) / 2) * .225f, 0, 0, k % 2 ? Pi / 2 * .92f : .12f));
     mesh.materials[0] = brightGold;
 }
 static NamedMesh twoLinks("chain links 2", [](MeshBuilder& mesh) { Links(mesh, 2); });
@@ -245,16 +281,22 @@ static NamedMesh threeLinks("chain links 3", [](MeshBuilder& mesh) { Links(mesh,
 // ---- barrier: the cone sinks .645 when down
 static NamedMesh barrierFrame("barrier frame", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.55f, .55f, .16f, {{0, 0, 0, .7f}, {0, .06f, .02f}, {.075f, .06f, .02f}, {.08f, 0, 0, .5f}}));
-    mesh.Add(Loft(.48f, .48f, .10f, {{0, .015f, 0, .75f}, {.1f, .015f}}, {.cap = true}).Wear(Material(0x7585b3, -1, 0)));
+    mesh.Add(
+        Loft(.48f, .48f, .10f, {{0, .015f, 0, .75f}, {.1f, .015f}}, {.cap = true}).Wear(Material(0x7585b3, -1, 0)));
     mesh.materials[0] = Material(white, 0xa3b1da, .3f);
 });
 static NamedMesh cone("barrier cone", [](MeshBuilder& mesh) {
     const auto radius = [](float y) { return .36f - .29f * (y - .06f) / .63f; };
-    const auto band = [&](float from, float to) { return Loft(radius(from), radius(from), radius(from), {{0, from}, {radius(from) - radius(to), to}}, {.steps = 8}); };
+    const auto band = [&](float from, float to) {
+        return Loft(
+            radius(from), radius(from), radius(from), {{0, from}, {radius(from) - radius(to), to}}, {.steps = 8});
+    };
     mesh.Add(Box(.84f, .07f, .84f, .16f, .03f));
     mesh.Add(band(.06f, .21f));
     mesh.Add(band(.34f, .46f));
-    mesh.Add(Loft(radius(.57f), radius(.57f), radius(.57f), {{0, .57f}, {radius(.57f) - radius(.69f), .69f, .03f}, {radius(.57f) - .01f, .69f}}, {.steps = 8, .cap = true}));
+    mesh.Add(Loft(radius(.57f), radius(.57f), radius(.57f),
+        {{0, .57f}, {radius(.57f) - radius(.69f), .69f, .03f}, {radius(.57f) - .01f, .69f}},
+        {.steps = 8, .cap = true}));
     const Material stripe(white, 0xcdbfe0);
     mesh.Add(band(.21f, .34f).Wear(stripe));
     mesh.Add(band(.46f, .57f).Wear(stripe));
@@ -266,8 +308,10 @@ static void Bricks(MeshBuilder& mesh, float apart) {
     struct Brick {
         float x, y, z, width, turnY, turnZ, rise;
     };
-    static const Brick bricks[] = {{-.17f, 0, .16f, .32f, .3f, .2f, 0}, {.17f, 0, .16f, .32f, -.5f, -.2f, 0}, {-.17f, 0, -.16f, .32f, .4f, .1f, 0},
-        {.17f, 0, -.16f, .32f, -.2f, -.3f, 0}, {0, .22f, .16f, .66f, .35f, .25f, .30f}, {-.17f, .22f, -.16f, .32f, -.6f, .5f, .22f}, {.17f, .22f, -.16f, .32f, .5f, -.4f, .16f}};
+    static const Brick bricks[] = {{-.17f, 0, .16f, .32f, .3f, .2f, 0}, {.17f, 0, .16f, .32f, -.5f, -.2f, 0},
+        {-.17f, 0, -.16f, .32f, .4f, .1f, 0}, {.17f, 0, -.16f, .32f, -.2f, -.3f, 0},
+        {0, .22f, .16f, .66f, .35f, .25f, .30f}, {-.17f, .22f, -.16f, .32f, -.6f, .5f, .22f},
+        {.17f, .22f, -.16f, .32f, .5f, -.4f, .16f}};
     for (const Brick& b : bricks) {
         Matrix place = TurnY(apart * b.turnY) * TurnZ(apart * b.turnZ);
         place[3] = Vector4(b.x * (1 + apart * .75f), b.y + apart * b.rise, b.z * (1 + apart * .7f), 1);
@@ -284,9 +328,13 @@ static NamedMesh bricks("bricks", [](MeshBuilder& mesh) {               // its b
 
 // ---- slots
 static NamedMesh puddle("slot puddle", [](MeshBuilder& mesh) {          // paint that spreads from a coloured slot
-    mesh.Add(Sweep(RoundContour({{-.47f, -.50f, .16f}, {-.30f, -.60f, .08f}, {-.14f, -.50f, .06f}, {.05f, -.56f, .08f}, {.20f, -.50f, .05f}, {.47f, -.50f, .16f}, {.47f, .46f, .06f},
-        {.40f, .68f, .07f}, {.28f, .68f, .07f}, {.22f, .50f, .05f}, {.06f, .50f, .04f}, {.02f, .60f, .05f}, {-.07f, .60f, .05f}, {-.12f, .50f, .05f}, {-.20f, .50f, .04f},
-        {-.25f, .74f, .07f}, {-.38f, .74f, .07f}, {-.47f, .46f, .06f}}, 6), {{0, 0, 0, .9f}, {0, .03f, .025f}, {.03f, .035f, .01f}, {.04f, .035f}}, {.cap = true}));
+    mesh.Add(Sweep(RoundContour({{-.47f, -.50f, .16f}, {-.30f, -.60f, .08f}, {-.14f, -.50f, .06f}, {.05f, -.56f, .08f},
+                                    {.20f, -.50f, .05f}, {.47f, -.50f, .16f}, {.47f, .46f, .06f}, {.40f, .68f, .07f},
+                                    {.28f, .68f, .07f}, {.22f, .50f, .05f}, {.06f, .50f, .04f}, {.02f, .60f, .05f},
+                                    {-.07f, .60f, .05f}, {-.12f, .50f, .05f}, {-.20f, .50f, .04f}, {-.25f, .74f, .07f},
+                                    {-.38f, .74f, .07f}, {-.47f, .46f, .06f}},
+                       6),
+        {{0, 0, 0, .9f}, {0, .03f, .025f}, {.03f, .035f, .01f}, {.04f, .035f}}, {.cap = true}));
 });
 static NamedMesh dashes("slot dashes", [](MeshBuilder& mesh) {          // round a temporary slot
     const ContourWalk outline(RoundSquare(.45f, .185f));
@@ -301,7 +349,8 @@ static NamedMesh dashes("slot dashes", [](MeshBuilder& mesh) {          // round
     mesh.materials[0] = Material(0xfff9ef, 0xbdb3d6, .25f);
 });
 static NamedMesh slotButton("slot button", [](MeshBuilder& mesh) {      // at y .02
-    mesh.Add(Loft(.40f, .40f, .15f, {{0, 0}, {0, .12f, .06f}, {.08f, .14f, .04f}, {.2f, .14f}}, {.steps = 7, .cap = true}));
+    mesh.Add(
+        Loft(.40f, .40f, .15f, {{0, 0}, {0, .12f, .06f}, {.08f, .14f, .04f}, {.2f, .14f}}, {.steps = 7, .cap = true}));
     const Material plus(white, 0xbfe6c0);
     mesh.Add(Box(.15f, .07f, .46f, .06f, .03f).Wear(plus), 0, .13f, -.06f);
     mesh.Add(Box(.46f, .07f, .15f, .06f, .03f).Wear(plus), 0, .13f, -.06f);

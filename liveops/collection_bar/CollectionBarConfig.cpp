@@ -7,11 +7,12 @@
 RECORD_TABLE(RemoteCollectionBarStatus, FIELD(isActive), FIELD(unlockLevel));
 RECORD_TABLE(RemoteCollectionBarConfig, FIELD(jsonCollectionBarConfig));
 RECORD_TABLE(CollectionBarMissionConfigData, FIELD(missionIndex), FIELD(type), FIELD(tokenReward), FIELD(eventType));
-RECORD_TABLE(CollectionBarMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(lives), FIELD(booster1), FIELD(booster2),
-    FIELD(booster3), FIELD(isGrandPrize));
-RECORD_TABLE(CollectionBarConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(weekdayEventEnabled), FIELD(weekendEventEnabled), FIELD(fixedDurationEnabled),
-    FIELD(weekdayDurationDays), FIELD(weekendDurationDays), FIELD(fixedDurationDays), FIELD(tokensEasyLevel), FIELD(tokensHardLevel),
-    FIELD(tokensVeryHardLevel), FIELD(missions), FIELD(milestones));
+RECORD_TABLE(CollectionBarMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(lives),
+    FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(isGrandPrize));
+RECORD_TABLE(CollectionBarConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(weekdayEventEnabled),
+    FIELD(weekendEventEnabled), FIELD(fixedDurationEnabled), FIELD(weekdayDurationDays), FIELD(weekendDurationDays),
+    FIELD(fixedDurationDays), FIELD(tokensEasyLevel), FIELD(tokensHardLevel), FIELD(tokensVeryHardLevel),
+    FIELD(missions), FIELD(milestones));
 
 void CollectionBarConfig::PopulateDefaults() {
     const CollectionBarConfig mine = std::move(*this);
@@ -28,4 +29,6 @@ int CollectionBarConfig::GetTokensForWinMission(int difficulty) const {
         if (EqualsIgnoringCase(mission.type, kind) && mission.tokenReward > 0) return mission.tokenReward;
     return GetTokensForDifficulty(difficulty);
 }
-int CollectionBarConfig::GetTokensForDifficulty(int difficulty) const { return difficulty == 3 ? tokensVeryHardLevel : difficulty == 2 ? tokensHardLevel : tokensEasyLevel; }
+int CollectionBarConfig::GetTokensForDifficulty(int difficulty) const {
+    return difficulty == 3 ? tokensVeryHardLevel : difficulty == 2 ? tokensHardLevel : tokensEasyLevel;
+}

@@ -6,7 +6,8 @@
 class CollectionBarManager : public Component {
 public:
     static PerRun<Ref<CollectionBarManager>> instance;
-    static PerRun<std::string> LastLoadSourceDescription;   // where the settings came from, for testers; empty: not yet loaded
+    static PerRun<std::string>
+        LastLoadSourceDescription;   // where the settings came from, for testers; empty: not yet loaded
 
     void RefreshConfig();                       // takes the hub's settings
 

@@ -6,7 +6,8 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 
-RECORD_TABLE(Zubrik::LiveOpsRewards::LiveOpsRewardReceiptData, FIELD(scope), FIELD(reward), FIELD(entitlementConfirmed), FIELD(delivery), FIELD(deliveryToken));
+RECORD_TABLE(Zubrik::LiveOpsRewards::LiveOpsRewardReceiptData, FIELD(scope), FIELD(reward), FIELD(entitlementConfirmed),
+    FIELD(delivery), FIELD(deliveryToken));
 
 namespace Zubrik::LiveOpsRewards {
 
@@ -20,7 +21,8 @@ bool LiveOpsRewardDelivery::CanBegin(const ILiveOpsRewardDeliveryRecord* record)
     return record && record->DeliveryState() == Pending && record->DeliveryToken().empty();
 }
 
-bool LiveOpsRewardDelivery::TryBegin(ILiveOpsRewardDeliveryRecord* record, const std::string& token, bool entitlementConfirmed) {
+bool LiveOpsRewardDelivery::TryBegin(
+    ILiveOpsRewardDeliveryRecord* record, const std::string& token, bool entitlementConfirmed) {
     if (!entitlementConfirmed || token.empty() || !CanBegin(record)) return false;
     record->SetDeliveryToken(token);
     record->SetDeliveryState(Delivering);
@@ -33,7 +35,8 @@ void LiveOpsRewardDelivery::Complete(ILiveOpsRewardDeliveryRecord* record, const
     record->SetDeliveryState(Delivered);
 }
 
-bool LiveOpsRewardDelivery::TryGrant(ILiveOpsRewardDeliveryRecord* record, bool entitlementConfirmed, const Callback<void()>& persist, const Callback<void()>& grant) {
+bool LiveOpsRewardDelivery::TryGrant(ILiveOpsRewardDeliveryRecord* record, bool entitlementConfirmed,
+    const Callback<void()>& persist, const Callback<void()>& grant) {
     if (!persist) throw ArgumentNullException("persist");
     if (!grant) throw ArgumentNullException("grant");
     const std::string token = Replace(Crypto::NewGuid(), "-", "");
@@ -41,8 +44,9 @@ bool LiveOpsRewardDelivery::TryGrant(ILiveOpsRewardDeliveryRecord* record, bool 
     // What the reward saves and the record become durable together: a kill in between would otherwise leave
     // a delivery under way that nobody may take up again.
     SavesTogether together;
-    try { persist(); }
-    catch (...) {                               // nothing was granted, so it may begin again
+    try {
+        persist();
+    } catch (...) {                               // nothing was granted, so it may begin again
         record->SetDeliveryState(Pending);
         record->SetDeliveryToken("");
         throw;
@@ -75,7 +79,8 @@ LiveOpsRewardReceipt LiveOpsRewardReceiptStore::Prepare(const std::string& scope
     ValidateScope(scope);
     if (reward.empty()) throw ArgumentException("Reward snapshot is required.", "reward");
     if (auto stored = Load(scope)) {
-        if (stored->reward != reward) throw InvalidOperationException("LiveOps reward changed after claim preparation; manual review required.");
+        if (stored->reward != reward)
+            throw InvalidOperationException("LiveOps reward changed after claim preparation; manual review required.");
         return *stored;
     }
     LiveOpsRewardReceipt receipt;
@@ -97,7 +102,8 @@ void LiveOpsRewardReceiptStore::Save(const LiveOpsRewardReceipt& receipt) {
 }
 
 bool LiveOpsRewardReceiptStore::TryGrant(LiveOpsRewardReceipt& receipt, const Callback<void()>& grant) {
-    return LiveOpsRewardDelivery::TryGrant(&receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
+    return LiveOpsRewardDelivery::TryGrant(
+        &receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
 }
 
 }

@@ -32,12 +32,14 @@ class LiveOpsRewardDelivery {
 public:
     static bool CanBegin(const ILiveOpsRewardDeliveryRecord* record);
     static bool TryBegin(ILiveOpsRewardDeliveryRecord* record, const std::string& token, bool entitlementConfirmed);
-    static void Complete(ILiveOpsRewardDeliveryRecord* record, const std::string& token);     // throws when another delivery owns it
+    static void Complete(
+        ILiveOpsRewardDeliveryRecord* record, const std::string& token);     // throws when another delivery owns it
 
     // Writes down that it begins, grants, writes down that it is done; what all three save becomes durable at
     // once. False: it wasn't due. Errors of both callbacks go on to the caller; after one of the grant the record
     // counts as begun for ever.
-    static bool TryGrant(ILiveOpsRewardDeliveryRecord* record, bool entitlementConfirmed, const Callback<void()>& persist, const Callback<void()>& grant);
+    static bool TryGrant(ILiveOpsRewardDeliveryRecord* record, bool entitlementConfirmed,
+        const Callback<void()>& persist, const Callback<void()>& grant);
 };
 
 // What one reward scope owes, as stored.

@@ -54,7 +54,9 @@ TEST_CASE("a delivery that broke off is never begun again") {
     CHECK_THROWS_AS(LiveOpsRewardDelivery::Complete(&stored, "another"), InvalidOperationException);
 
     LiveOpsRewardReceipt other;                 // what can't be written down isn't granted
-    CHECK_THROWS_AS(LiveOpsRewardDelivery::TryGrant(&other, true, [] { throw IOException("disk full"); }, [] { AddCoins(100); }), IOException);
+    CHECK_THROWS_AS(LiveOpsRewardDelivery::TryGrant(
+                        &other, true, [] { throw IOException("disk full"); }, [] { AddCoins(100); }),
+        IOException);
     CHECK(LiveOpsRewardDelivery::CanBegin(&other));
     CHECK(Preferences::GetInt("money") == 0);
 }

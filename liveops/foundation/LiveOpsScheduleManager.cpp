@@ -41,16 +41,18 @@ void LiveOpsScheduleManager::Initialize(const std::string& json, std::string sou
         source = "Local Defaults (JSON Empty)";
         LogInfo("[LiveOpsScheduleManager] {0} kullanılıyor.", source);
     } else try {
-        if (!JsonValue::Parse(json).IsObject()) source = "Local Defaults (Parse Null)";
-        else FromJsonOverwrite(json, state.config);
-        state.config.PopulateDefaults();
-        LogInfo("[LiveOpsScheduleManager] Config yüklendi ({0}): RotationEnabled={1}, RaceDays=[{2}], JourneyDays=[{3}]", source,
-            state.config.isRotationEnabled, Join(state.config.glimraRaceDays, ", "), Join(state.config.glimraJourneyDays, ", "));
-    } catch (const std::exception& error) {
-        LogError("[LiveOpsScheduleManager] jsonLiveOpsRotation parse hatası: {0}", error.what());
-        state.config = {};
-        source = "Local Fallback (Parse Error)";
-    }
+            if (!JsonValue::Parse(json).IsObject()) source = "Local Defaults (Parse Null)";
+            else FromJsonOverwrite(json, state.config);
+            state.config.PopulateDefaults();
+            LogInfo(
+                "[LiveOpsScheduleManager] Config yüklendi ({0}): RotationEnabled={1}, RaceDays=[{2}], JourneyDays=[{3}]",
+                source, state.config.isRotationEnabled, Join(state.config.glimraRaceDays, ", "),
+                Join(state.config.glimraJourneyDays, ", "));
+        } catch (const std::exception& error) {
+            LogError("[LiveOpsScheduleManager] jsonLiveOpsRotation parse hatası: {0}", error.what());
+            state.config = {};
+            source = "Local Fallback (Parse Error)";
+        }
     state.source = source;
     OnScheduleUpdated->Raise();
 }
@@ -61,7 +63,8 @@ const std::string& LiveOpsScheduleManager::LastLoadSource() { return schedule->s
 
 // ---- the rules
 
-bool LiveOpsScheduleManager::IsFeatureScheduledOnDay(const LiveOpsRotationConfig* config, std::string_view feature, DayOfWeek day) {
+bool LiveOpsScheduleManager::IsFeatureScheduledOnDay(
+    const LiveOpsRotationConfig* config, std::string_view feature, DayOfWeek day) {
     const bool isRace = IsOneOf(feature, {RACE, "glimrarace", "ruvo_dazar"});
     const bool isJourney = IsOneOf(feature, {JOURNEY, "glimrajourney"});
     if (!isRace && !isJourney) return true;
@@ -70,7 +73,8 @@ bool LiveOpsScheduleManager::IsFeatureScheduledOnDay(const LiveOpsRotationConfig
     return isRace ? isRaceDay : !isRaceDay && config->IsDayConfiguredForJourney(EnumName(day));
 }
 
-int64_t LiveOpsScheduleManager::GetScheduleWindowEndUnix(const LiveOpsRotationConfig* config, std::string_view feature, int64_t unixSeconds) {
+int64_t LiveOpsScheduleManager::GetScheduleWindowEndUnix(
+    const LiveOpsRotationConfig* config, std::string_view feature, int64_t unixSeconds) {
     const DateTime today = DateTime::FromUnixSeconds(unixSeconds).Date();
     if (!IsFeatureScheduledOnDay(config, feature, today.DayOfWeek())) return 0;
     int days = 1;
@@ -99,7 +103,9 @@ std::string LiveOpsScheduleManager::GetActiveFeatureNow() {
 // ---- testers
 
 bool LiveOpsScheduleManager::CanUseJourneyRacePresentationQa() { return OfferPopupTime::CanUseLiveOpsQaTime(); }
-bool LiveOpsScheduleManager::IsJourneyRacePresentationSimulationActive() { return schedule->presentationOffset && CanUseJourneyRacePresentationQa(); }
+bool LiveOpsScheduleManager::IsJourneyRacePresentationSimulationActive() {
+    return schedule->presentationOffset && CanUseJourneyRacePresentationQa();
+}
 int64_t LiveOpsScheduleManager::JourneyRacePresentationOffsetSeconds() { return schedule->presentationOffset; }
 
 bool LiveOpsScheduleManager::TryAdjustJourneyRacePresentationOffset(int64_t seconds) {
@@ -120,7 +126,8 @@ void LiveOpsScheduleManager::NotifyJourneyRacePresentationChanged() {
 bool LiveOpsScheduleManager::TryGetJourneyRacePresentationUnixNow(int64_t& unixSeconds) {
     unixSeconds = 0;
     if (!schedule->isInitialized) return false;
-    unixSeconds = OfferPopupTime::CalculateQaAdjustedUnixSeconds(LiveOpsNow(), IsJourneyRacePresentationSimulationActive() ? schedule->presentationOffset : 0);
+    unixSeconds = OfferPopupTime::CalculateQaAdjustedUnixSeconds(
+        LiveOpsNow(), IsJourneyRacePresentationSimulationActive() ? schedule->presentationOffset : 0);
     return true;
 }
 bool LiveOpsScheduleManager::IsJourneyScheduledAtPresentationTime() {

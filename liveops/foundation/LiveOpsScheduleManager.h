@@ -11,21 +11,24 @@ public:
     static constexpr const char* RACE = "glimra_race";
     static constexpr const char* JOURNEY = "glimra_journey";
 
-    static void Initialize(const std::string& json, std::string source);        // any text leaves a usable configuration
+    static void Initialize(const std::string& json, std::string source);  // any text leaves a usable configuration
     static bool HasInitialized();
     static bool IsScheduleTimeReady() { return HasInitialized(); }
     static const LiveOpsRotationConfig& Config();
-    static const std::string& LastLoadSource();             // for testers
+    static const std::string& LastLoadSource();  // for testers
     static PerRun<Event<>> OnScheduleUpdated;
 
     static bool IsFeatureScheduledNow(std::string_view feature);
-    static int64_t GetCurrentScheduleWindowEndUnix(std::string_view feature);   // 0: not scheduled today
+    static int64_t GetCurrentScheduleWindowEndUnix(std::string_view feature);  // 0: not scheduled today
     static DayOfWeek GetCurrentUtcDayOfWeek();
-    static std::string GetActiveFeatureNow();               // RACE, JOURNEY or "none"
+    static std::string GetActiveFeatureNow();  // RACE, JOURNEY or "none"
 
     static bool IsFeatureScheduledOnDay(const LiveOpsRotationConfig* config, std::string_view feature, DayOfWeek day);
-    static bool IsFeatureScheduledOnDay(std::string_view feature, DayOfWeek day) { return IsFeatureScheduledOnDay(&Config(), feature, day); }
-    static int64_t GetScheduleWindowEndUnix(const LiveOpsRotationConfig* config, std::string_view feature, int64_t unixSeconds);
+    static bool IsFeatureScheduledOnDay(std::string_view feature, DayOfWeek day) {
+        return IsFeatureScheduledOnDay(&Config(), feature, day);
+    }
+    static int64_t GetScheduleWindowEndUnix(
+        const LiveOpsRotationConfig* config, std::string_view feature, int64_t unixSeconds);
 
     // For testers: a clock of its own for the buttons of race and journey, so that another weekday can be looked
     // at. Lasts as long as the run.
@@ -34,7 +37,7 @@ public:
     static int64_t JourneyRacePresentationOffsetSeconds();
     static bool TryAdjustJourneyRacePresentationOffset(int64_t seconds);
     static bool TryResetJourneyRacePresentationOffset();
-    static void NotifyJourneyRacePresentationChanged();     // only while the clock is moved
+    static void NotifyJourneyRacePresentationChanged();  // only while the clock is moved
     static bool TryGetJourneyRacePresentationUnixNow(int64_t& unixSeconds);
     static bool IsJourneyScheduledAtPresentationTime();
     static int64_t GetJourneyPresentationScheduleWindowEndUnix();

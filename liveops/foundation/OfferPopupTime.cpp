@@ -29,7 +29,9 @@ constexpr int64_t TrustedRetryCooldownSeconds = 30;
 constexpr double RequestTimeoutSeconds = 5;
 
 struct Clock {
-    struct Sample { int64_t unixSeconds, monotonicTicks; };
+    struct Sample {
+        int64_t unixSeconds, monotonicTicks;
+    };
     std::optional<Sample> trusted;
     TimeSpan serverOffset;                      // server's time minus the device's
     DateTime lastAttemptUtc;                    // of the device clock
@@ -56,11 +58,14 @@ Task<void> SyncOffsetFromHttpDate(std::string address) {
         auto task = Http::Send(request);
         const HttpResponse response = co_await task;
         if (!response.status) LogWarning("[OfferPopupTime] Server time sync failed: {0}", response.error);
-        else if (response.IsSuccess() && StartsWithIgnoringCase(response.address, "https://") && !response.Header("Date").empty()) {
+        else if (response.IsSuccess() && StartsWithIgnoringCase(response.address, "https://") &&
+                 !response.Header("Date").empty()) {
             TakeSample(DateTime::Parse(response.Header("Date")).ToUtc());
             hasSample = true;
         }
-    } catch (const std::exception& error) { LogWarning("[OfferPopupTime] Server time sync failed: {0}", error.what()); }
+    } catch (const std::exception& error) {
+        LogWarning("[OfferPopupTime] Server time sync failed: {0}", error.what());
+    }
     liveClock->isSyncing = false;
     if (hasSample) OfferPopupTime::OnServerTimeResynced->Raise();
 }
@@ -83,8 +88,10 @@ int64_t OfferPopupTime::AddSaturated(int64_t a, int64_t b) {
     return a > 0 ? std::numeric_limits<int64_t>::max() : std::numeric_limits<int64_t>::min();
 }
 
-int64_t OfferPopupTime::CalculateTrustedUnixSeconds(int64_t sampleUnixSeconds, int64_t elapsedTicks, int64_t ticksPerSecond) {
-    return elapsedTicks < 1 || ticksPerSecond < 1 ? sampleUnixSeconds : sampleUnixSeconds + elapsedTicks / ticksPerSecond;
+int64_t OfferPopupTime::CalculateTrustedUnixSeconds(
+    int64_t sampleUnixSeconds, int64_t elapsedTicks, int64_t ticksPerSecond) {
+    return elapsedTicks < 1 || ticksPerSecond < 1 ? sampleUnixSeconds
+                                                  : sampleUnixSeconds + elapsedTicks / ticksPerSecond;
 }
 
 int64_t OfferPopupTime::CalculateQaAdjustedUnixSeconds(int64_t unixSeconds, int64_t offsetSeconds) {
@@ -97,12 +104,15 @@ int64_t OfferPopupTime::CalculateQaAdjustedUnixSeconds(int64_t unixSeconds, int6
 DateTime OfferPopupTime::UtcNow() {
     const int64_t secondsMost = 10'000 * int64_t(366) * 86400;  // more would leave the calendar anyway
     const int64_t debugSeconds = std::clamp(DebugOffsetSecondsTotal(), -secondsMost, secondsMost);
-    return WithinYears(DateTime::UtcNow().Ticks() + liveClock->serverOffset.Ticks() + debugSeconds * TimeSpan::TicksPerSecond);
+    return WithinYears(
+        DateTime::UtcNow().Ticks() + liveClock->serverOffset.Ticks() + debugSeconds * TimeSpan::TicksPerSecond);
 }
 
 bool OfferPopupTime::TryGetTrustedUnixNowSeconds(int64_t& unixSeconds) {
     const auto& sample = liveClock->trusted;
-    unixSeconds = sample ? CalculateTrustedUnixSeconds(sample->unixSeconds, Time::MonotonicTicks() - sample->monotonicTicks, TimeSpan::TicksPerSecond) : 0;
+    unixSeconds = sample ? CalculateTrustedUnixSeconds(sample->unixSeconds,
+                               Time::MonotonicTicks() - sample->monotonicTicks, TimeSpan::TicksPerSecond)
+                         : 0;
     return sample.has_value();
 }
 
@@ -127,13 +137,16 @@ void OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(int64_t serverUnixSecon
     try {
         TakeSample(DateTime::FromUnixSeconds(serverUnixSeconds));
         OnServerTimeResynced->Raise();
-    } catch (const std::exception& error) { LogWarning("[OfferPopupTime] ApplyAuthoritativeServerUnixSeconds: {0}", error.what()); }
+    } catch (const std::exception& error) {
+        LogWarning("[OfferPopupTime] ApplyAuthoritativeServerUnixSeconds: {0}", error.what());
+    }
 }
 
 void OfferPopupTime::RequestServerTimeSync(bool force) {
     Clock& state = liveClock.Get();
     const DateTime now = DateTime::UtcNow();
-    if (state.isSyncing || (!force && (now - state.lastAttemptUtc).TotalSeconds() < DefaultHttpSyncCooldownSeconds)) return;
+    if (state.isSyncing || (!force && (now - state.lastAttemptUtc).TotalSeconds() < DefaultHttpSyncCooldownSeconds))
+        return;
     state.lastAttemptUtc = now;
     state.lastAttemptTicks = Time::MonotonicTicks();
     const ServerTimeSettings* settings = LoadAsset<ServerTimeSettings>("ServerTime");
@@ -145,7 +158,9 @@ void OfferPopupTime::RequestServerTimeSync(bool force) {
 void OfferPopupTime::EnsureTrustedServerSyncStarted() {
     const Clock& state = liveClock.Get();
     if (state.trusted || state.isSyncing) return;
-    if (state.lastAttemptTicks && Time::MonotonicTicks() - *state.lastAttemptTicks < TrustedRetryCooldownSeconds * TimeSpan::TicksPerSecond) return;
+    if (state.lastAttemptTicks &&
+        Time::MonotonicTicks() - *state.lastAttemptTicks < TrustedRetryCooldownSeconds * TimeSpan::TicksPerSecond)
+        return;
     RequestServerTimeSync(true);
 }
 

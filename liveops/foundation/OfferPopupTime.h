@@ -13,20 +13,20 @@ class OfferPopupTime {
 public:
     // Live-ops time: trusted, and moved by the testers' offset while testers are let in. False until it is trusted.
     static bool TryGetLiveOpsUnixNowSeconds(int64_t& unixSeconds);
-    static DateTime OfferUtcNow();              // the same, else UtcNow
+    static DateTime OfferUtcNow();  // the same, else UtcNow
     static int64_t OfferUnixNowSeconds() { return OfferUtcNow().UnixSeconds(); }
 
-    static bool TryGetTrustedUnixNowSeconds(int64_t& unixSeconds);      // never with the testers' offset
-    static DateTime UtcNow();                   // device clock, corrected by the last sample; always with the testers' offset
+    static bool TryGetTrustedUnixNowSeconds(int64_t& unixSeconds);  // never with the testers' offset
+    static DateTime UtcNow();  // device clock, corrected by the last sample; always with the testers' offset
     static int64_t UnixNowSeconds() { return UtcNow().UnixSeconds(); }
     static bool HasServerOffset();
 
     // Where the time comes from. A sync asks a web server for it and is never waited for.
     static void ApplyAuthoritativeServerUnixSeconds(int64_t serverUnixSeconds, std::string_view source);
-    static void RequestServerTimeSync(bool force);          // without force only every six hours
+    static void RequestServerTimeSync(bool force);  // without force only every six hours
     static void EnsureServerSyncStarted() { RequestServerTimeSync(false); }
-    static void EnsureTrustedServerSyncStarted();           // until there is a trusted time; tries every half minute
-    static PerRun<Event<>> OnServerTimeResynced;            // also after every change of the testers' offset
+    static void EnsureTrustedServerSyncStarted();  // until there is a trusted time; tries every half minute
+    static PerRun<Event<>> OnServerTimeResynced;  // also after every change of the testers' offset
 
     // For testers; kept over restarts.
     static bool CanUseLiveOpsQaTime();
@@ -39,19 +39,21 @@ public:
     static PerRun<Event<>> OnDebugTimeChanged;
 
     static int64_t CalculateTrustedUnixSeconds(int64_t sampleUnixSeconds, int64_t elapsedTicks, int64_t ticksPerSecond);
-    static int64_t CalculateQaAdjustedUnixSeconds(int64_t unixSeconds, int64_t offsetSeconds);      // stays within years 1 to 9999
+    static int64_t CalculateQaAdjustedUnixSeconds(
+        int64_t unixSeconds, int64_t offsetSeconds);  // stays within years 1 to 9999
     static int64_t AddSaturated(int64_t a, int64_t b);
 };
 
 // Where the clock asks for the time: any HTTPS page whose answer has a date. From content/settings.
 struct ServerTimeSettings {
-    std::string address;                        // none: the device never asks
+    std::string address;  // none: the device never asks
 };
 
 // Countdown texts of offers.
 struct OfferPopupTimerFormatting {
     static constexpr const char* DefaultFallback = "--";
-    static std::string FormatRemainingSeconds(int64_t seconds, std::string_view fallback = "");     // the fallback when nothing remains
+    static std::string FormatRemainingSeconds(
+        int64_t seconds, std::string_view fallback = "");  // the fallback when nothing remains
 };
 
 // Asks for the time anew whenever the player comes back to the game. On the object of InitializeManager.

@@ -16,7 +16,8 @@ static void CountResync() { resyncs++; }
 static Task<HttpResponse> Answer(HttpRequest, CancellationToken) {
     requests++;
     co_await NextFrame();
-    HttpResponse response{.status = 204, .address = answeredFrom, .headers = {{"date", "Mon, 05 Jan 2026 12:00:00 GMT"}}};
+    HttpResponse response{
+        .status = 204, .address = answeredFrom, .headers = {{"date", "Mon, 05 Jan 2026 12:00:00 GMT"}}};
     co_return response;
 }
 
@@ -26,7 +27,10 @@ struct ClockRun {
     ClockRun() {
         deviceChange = resyncs = requests = 0;
         answeredFrom = "https://time.example/generate_204";
-        SetDeviceClock([] { return DateTime(2026, 1, 5, 10, 0, 0).Ticks() + deviceChange * TimeSpan::TicksPerSecond + Time::MonotonicTicks(); });
+        SetDeviceClock([] {
+            return DateTime(2026, 1, 5, 10, 0, 0).Ticks() + deviceChange * TimeSpan::TicksPerSecond +
+                   Time::MonotonicTicks();
+        });
         Http::SetTransport(&Answer);
         OfferPopupTime::OnServerTimeResynced->Add(&CountResync);
     }
@@ -116,13 +120,17 @@ TEST_CASE("race and journey take turns by weekday") {
 
     LiveOpsScheduleManager::Initialize("", "Anything");
     CHECK(LiveOpsScheduleManager::LastLoadSource() == "Local Defaults (JSON Empty)");
-    CHECK(LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix(race) == DateTime(2026, 1, 12, 0, 0, 0, DateKind::Utc).UnixSeconds());
+    CHECK(LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix(race) ==
+          DateTime(2026, 1, 12, 0, 0, 0, DateKind::Utc).UnixSeconds());
     CHECK_FALSE(LiveOpsScheduleManager::IsFeatureScheduledNow(journey));
 
-    LiveOpsScheduleManager::Initialize(R"({"isRotationEnabled":true,"glimraRaceDays":[" monday","Tuesday","WEDNESDAY"],"glimraJourneyDays":["Monday","Friday","Sat"]})", "Remote");
+    LiveOpsScheduleManager::Initialize(
+        R"({"isRotationEnabled":true,"glimraRaceDays":[" monday","Tuesday","WEDNESDAY"],"glimraJourneyDays":["Monday","Friday","Sat"]})",
+        "Remote");
     CHECK(LiveOpsScheduleManager::LastLoadSource() == "Remote");
     CHECK(LiveOpsScheduleManager::GetActiveFeatureNow() == race);
-    CHECK(LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix("GlimraRace") == DateTime(2026, 1, 8, 0, 0, 0, DateKind::Utc).UnixSeconds());
+    CHECK(LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix("GlimraRace") ==
+          DateTime(2026, 1, 8, 0, 0, 0, DateKind::Utc).UnixSeconds());
     CHECK(LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix(journey) == 0);
     CHECK_FALSE(LiveOpsScheduleManager::IsFeatureScheduledOnDay(journey, DayOfWeek::Monday));
     CHECK(LiveOpsScheduleManager::IsFeatureScheduledOnDay(journey, DayOfWeek::Friday));

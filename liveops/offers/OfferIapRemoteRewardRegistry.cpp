@@ -7,10 +7,13 @@
 #include "engine/base/Text.h"
 #include <algorithm>
 
-struct OfferIapRemoteRewardsRoot { std::vector<OfferIapRemoteRewardRow> offers; };
+struct OfferIapRemoteRewardsRoot {
+    std::vector<OfferIapRemoteRewardRow> offers;
+};
 
-RECORD_TABLE(OfferIapRemoteRewardRow, FIELD(productId), FIELD(coinAmount), FIELD(extraSlotAmount), FIELD(moveBlockedBucketAmount), FIELD(fillABucketAmount),
-    FIELD(lifeMinute), FIELD(grantsNoAds), FIELD(badgePercentMore));
+RECORD_TABLE(OfferIapRemoteRewardRow, FIELD(productId), FIELD(coinAmount), FIELD(extraSlotAmount),
+    FIELD(moveBlockedBucketAmount), FIELD(fillABucketAmount), FIELD(lifeMinute), FIELD(grantsNoAds),
+    FIELD(badgePercentMore));
 RECORD_TABLE(OfferIapRemoteRewardsRoot, FIELD(offers));
 
 static PerRun<std::vector<OfferIapRemoteRewardRow>> rows;
@@ -24,17 +27,22 @@ void OfferIapRemoteRewardRegistry::ApplyFromJson(const std::string& json) {
         for (OfferIapRemoteRewardRow& row : root->offers) {
             row.productId = Trim(row.productId);
             if (row.productId.empty()) continue;
-            std::erase_if(*rows, [&](const OfferIapRemoteRewardRow& other) { return other.productId == row.productId; });      // the last one counts
+            std::erase_if(*rows, [&](const OfferIapRemoteRewardRow& other) {
+                return other.productId == row.productId;
+            });      // the last one counts
             rows->push_back(std::move(row));
         }
-    } catch (const std::exception& error) { LogWarning("[OfferIapRemoteRewardRegistry] The reward table can't be read: {0}", error.what()); }
+    } catch (const std::exception& error) {
+        LogWarning("[OfferIapRemoteRewardRegistry] The reward table can't be read: {0}", error.what());
+    }
 }
 
 void OfferIapRemoteRewardRegistry::Clear() { rows->clear(); }
 bool OfferIapRemoteRewardRegistry::IsLoaded() { return !rows->empty(); }
 
 const OfferIapRemoteRewardRow* OfferIapRemoteRewardRegistry::TryGet(const std::string& productId) {
-    const auto found = std::find_if(rows->begin(), rows->end(), [&](const OfferIapRemoteRewardRow& row) { return row.productId == productId; });
+    const auto found = std::find_if(
+        rows->begin(), rows->end(), [&](const OfferIapRemoteRewardRow& row) { return row.productId == productId; });
     return found == rows->end() ? nullptr : &*found;
 }
 
@@ -44,7 +52,9 @@ std::string OfferIapRemoteRewardRegistry::LoadDefaultJsonFromResources() {
     return text;
 }
 
-void OfferIapRemoteRewardRegistry::SetLastLoadSourceDescription(const std::string& description) { source = description; }
+void OfferIapRemoteRewardRegistry::SetLastLoadSourceDescription(const std::string& description) {
+    source = description;
+}
 const std::string& OfferIapRemoteRewardRegistry::LastLoadSourceDescription() { return *source; }
 
 std::string OfferIapRemoteRewardRegistry::GetDiagnosticsSummary() {

@@ -5,11 +5,12 @@ TYPE_TABLE(GlimraJourney::GlimraJourneyManager, Component);
 
 namespace GlimraJourney {
 
-
 PerRun<Ref<GlimraJourneyManager>> GlimraJourneyManager::instance;
 PerRun<std::string> GlimraJourneyManager::LastLoadSourceDescription;
 
-void GlimraJourneyManager::OnWake() { if (!instance) instance = this; }         // unbuilt: the event itself
+void GlimraJourneyManager::OnWake() {
+    if (!instance) instance = this;
+}         // unbuilt: the event itself
 void GlimraJourneyManager::RefreshConfig() {}                                   // unbuilt
 
 }

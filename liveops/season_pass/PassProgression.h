@@ -9,6 +9,6 @@ public:
     static PerRun<Ref<PassProgression>> instance;
 
     void AddTokens(int amount);
-    static void QueueDeferredTokensFromFirstUnlockWin(int amount);      // held back until the pass opens for the first time
+    static void QueueDeferredTokensFromFirstUnlockWin(int amount);  // held back until the pass opens for the first time
 };
 }

@@ -4,28 +4,39 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 
-namespace GlimraPass { struct PassRewardEntryList { std::vector<PassRewardEntry> rewards; }; }
+namespace GlimraPass {
+struct PassRewardEntryList {
+    std::vector<PassRewardEntry> rewards;
+};
+}
 
 RECORD_TABLE(GlimraPass::PassRewardEntry, FIELD(type), FIELD(amount));
-RECORD_TABLE(GlimraPass::PassTierData, FIELD(tierNumber), FIELD(levelsRequired), FIELD(tokensRequired), FIELD(freeRewards), FIELD(premiumRewards));
+RECORD_TABLE(GlimraPass::PassTierData, FIELD(tierNumber), FIELD(levelsRequired), FIELD(tokensRequired),
+    FIELD(freeRewards), FIELD(premiumRewards));
 RECORD_TABLE(GlimraPass::PassRewardTable, FIELD(tiers));
 RECORD_TABLE(GlimraPass::PassRewardEntryList, FIELD(rewards));
 
 namespace GlimraPass {
 
 template <class T> static std::optional<T> TryRead(const std::string& json) {
-    try { return FromJson<T>(json); }
-    catch (const FormatException&) { return std::nullopt; }
+    try {
+        return FromJson<T>(json);
+    } catch (const FormatException&) {
+        return std::nullopt;
+    }
 }
 
-const PassTierData* PassRewardTable::GetTier(int number) const { return number >= 1 && number <= TierCount() ? &tiers[size_t(number - 1)] : nullptr; }
+const PassTierData* PassRewardTable::GetTier(int number) const {
+    return number >= 1 && number <= TierCount() ? &tiers[size_t(number - 1)] : nullptr;
+}
 
 void PassRewardTable::ApplyRemoteJson(const std::string& json) {
     if (auto table = TryRead<PassRewardTable>(json); table && !table->tiers.empty()) tiers = std::move(table->tiers);
 }
 void PassRewardTable::ApplyTier1PremiumOverride(const std::string& json) {
     if (tiers.empty()) return;
-    if (auto list = TryRead<PassRewardEntryList>(json); list && !list->rewards.empty()) tiers[0].premiumRewards = std::move(list->rewards);
+    if (auto list = TryRead<PassRewardEntryList>(json); list && !list->rewards.empty())
+        tiers[0].premiumRewards = std::move(list->rewards);
 }
 std::string PassRewardTable::ExportToJson() const { return ToJson(*this, true); }
 

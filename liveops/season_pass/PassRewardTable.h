@@ -25,9 +25,9 @@ struct PassTierData {
 struct PassRewardTable {
     std::vector<PassTierData> tiers;
 
-    const PassTierData* GetTier(int number) const;          // from 1; none outside the table
+    const PassTierData* GetTier(int number) const;  // from 1; none outside the table
     int TierCount() const { return int(tiers.size()); }
-    void ApplyRemoteJson(const std::string& json);          // another table; one without tiers changes nothing
+    void ApplyRemoteJson(const std::string& json);  // another table; one without tiers changes nothing
     void ApplyTier1PremiumOverride(const std::string& json);
     std::string ExportToJson() const;
 };
@@ -35,8 +35,8 @@ struct PassRewardTable {
 // The season's rules.
 struct PassConfig {
     int unlockLevel = 60;
-    int firstDuration = 14, duration = 14;      // days, of the first and of later seasons
-    int firstRunStartTimestamp = 0;             // Unix seconds; 0: no fixed start
+    int firstDuration = 14, duration = 14;  // days, of the first and of later seasons
+    int firstRunStartTimestamp = 0;  // Unix seconds; 0: no fixed start
     const PassRewardTable* rewardTable = nullptr;
 
     void ApplyRemoteConfig(const RemotePassv225& record);

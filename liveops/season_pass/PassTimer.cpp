@@ -9,10 +9,14 @@ namespace GlimraPass {
 
 PerRun<Ref<PassTimer>> PassTimer::instance;
 
-void PassTimer::OnWake() { if (!instance) instance = this; }        // unbuilt: the seasons
+void PassTimer::OnWake() {
+    if (!instance) instance = this;
+}        // unbuilt: the seasons
 void PassTimer::InitializeSeasonState() {}                          // unbuilt
 
-int PassTimer::UnlockLevel() const { return InitializeManager::instance ? InitializeManager::instance->remotePassv225.unlockLevel : 0; }
+int PassTimer::UnlockLevel() const {
+    return InitializeManager::instance ? InitializeManager::instance->remotePassv225.unlockLevel : 0;
+}
 bool PassTimer::HasFirstUnlockTimestampRecorded() const { return false; }       // unbuilt
 
 std::string PassTimer::FormatTime(TimeSpan span) { return TimeFormatter::FormatDynamicTimeLocalized(span, "UIs"); }

@@ -4,10 +4,12 @@
 
 RECORD_TABLE(RemoteGlimraRushAB, FIELD(isGroupB));
 RECORD_TABLE(RemoteGlimraRushConfig, FIELD(jsonGlimraRushConfig));
-RECORD_TABLE(MilestoneData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(lives));
-RECORD_TABLE(LeaderboardRewardData, FIELD(minRank), FIELD(maxRank), FIELD(coins), FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(lives));
-RECORD_TABLE(GlimraRushConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(eventDuration), FIELD(cooldownDuration), FIELD(multipliers), FIELD(baseTokensPerWin),
-    FIELD(milestones), FIELD(leaderboardRewards), FIELD(botNames));
+RECORD_TABLE(MilestoneData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(booster1),
+    FIELD(booster2), FIELD(booster3), FIELD(lives));
+RECORD_TABLE(LeaderboardRewardData, FIELD(minRank), FIELD(maxRank), FIELD(coins), FIELD(booster1), FIELD(booster2),
+    FIELD(booster3), FIELD(lives));
+RECORD_TABLE(GlimraRushConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(eventDuration), FIELD(cooldownDuration),
+    FIELD(multipliers), FIELD(baseTokensPerWin), FIELD(milestones), FIELD(leaderboardRewards), FIELD(botNames));
 
 static const GlimraRushConfig& BuiltIn() {
     static const GlimraRushConfig none;

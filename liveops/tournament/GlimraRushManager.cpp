@@ -5,5 +5,7 @@ TYPE_TABLE(GlimraRushManager, Component);
 
 PerRun<Ref<GlimraRushManager>> GlimraRushManager::instance;
 
-void GlimraRushManager::OnWake() { if (!instance) instance = this; }            // unbuilt: the event itself
+void GlimraRushManager::OnWake() {
+    if (!instance) instance = this;
+}            // unbuilt: the event itself
 void GlimraRushManager::RefreshConfig() {}                                      // unbuilt

@@ -8,7 +8,8 @@ namespace WeeklyObjectives {
 class WeeklyObjectivesManager : public Component {
 public:
     static PerRun<Ref<WeeklyObjectivesManager>> instance;
-    static PerRun<std::string> LastLoadSourceDescription;   // where the settings came from, for testers; empty: not yet loaded
+    static PerRun<std::string>
+        LastLoadSourceDescription;   // where the settings came from, for testers; empty: not yet loaded
 
     void RefreshConfig();                       // takes the hub's settings
     void UpdateMissionProgress(std::string_view missionType, int delta);        // such as "EARN_COINS"

@@ -50,19 +50,25 @@ void ShowcaseBelt::OnFrame() {
     surface->OwnMaterial().offset.x -= step;
     for (size_t row = 0; row < rows.size(); ++row) {
         const float place = travelled / length + float(row) / float(rows.size());
-        rows[row]->SetPose(path->PositionAt(place) + Vector3(0, BeltSurfaceHeight + BallRadius, 0), path->RotationAt(place));
+        rows[row]->SetPose(
+            path->PositionAt(place) + Vector3(0, BeltSurfaceHeight + BallRadius, 0), path->RotationAt(place));
     }
 }
 
 // One that plays to its end and goes.
 static void Show(const Template* effect, Vector3 place) {
     Object* shown = effect->Create(place, Quaternion(1, 0, 0, 0));
-    Tweens::DelayedCall(Particles::LongestLifeOf(shown), [shown = Ref<Object>(shown)] { if (shown) shown->Destroy(); });
+    Tweens::DelayedCall(Particles::LongestLifeOf(shown), [shown = Ref<Object>(shown)] {
+        if (shown) shown->Destroy();
+    });
 }
 
 void ShowcaseToy::OnPointerDown(const PointerEvent&) {
     Tweens::Complete(object);
-    Tweens::NewSequence().Append(Tweens::Scale(object, {1.08f, .86f, 1.08f}, .06f)).Append(Tweens::Scale(object, 1, .12f)).SetTarget(object);
+    Tweens::NewSequence()
+        .Append(Tweens::Scale(object, {1.08f, .86f, 1.08f}, .06f))
+        .Append(Tweens::Scale(object, 1, .12f))
+        .SetTarget(object);
     Tweens::Jump(object, object->Position(), .7f, 1, .35f).SetDelay(.06f).SetEase(Ease::Linear);
     if (effect) Show(effect, Position() + Vector3(0, .5f, 0));
 }
@@ -71,5 +77,8 @@ void ShowcaseEffect::Play() { Show(effect, place); }
 
 void ShowcaseBar::OnStart() {
     auto* bar = Get<ProgressBar>();
-    Tweens::Value(0, 1, 2.5f, [bar](float part) { bar->Set(part); }).SetTarget(bar).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+    Tweens::Value(0, 1, 2.5f, [bar](float part) { bar->Set(part); })
+        .SetTarget(bar)
+        .SetEase(Ease::InOutSine)
+        .SetLoops(-1, Loop::Yoyo);
 }

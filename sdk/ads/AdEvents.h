@@ -26,8 +26,12 @@ struct AdEvents {
     Event<const AdShowFailedEventAnalyticsInfo&> onShowFailed;
     Event<const AdClosedEventAnalyticsInfo&> onClosed;
 };
-struct InterstitialEvents : AdEvents { static InterstitialEvents& Instance(); };
-struct RewardedEvents : AdEvents { static RewardedEvents& Instance(); };
+struct InterstitialEvents : AdEvents {
+    static InterstitialEvents& Instance();
+};
+struct RewardedEvents : AdEvents {
+    static RewardedEvents& Instance();
+};
 
 // How often interstitials may come; a remote record.
 struct AdFrequencyConfiguration {

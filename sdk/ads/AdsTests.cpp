@@ -11,10 +11,15 @@ using Answer = StandInAds::Answer;
 static std::string events;                      // what the ad events told
 static void OnShown(const AdShownEventAnalyticsInfo& info) { events += "shown " + info.adTag + " "; }
 static void OnFailed(const AdShowFailedEventAnalyticsInfo& info) { events += "failed " + info.adTag + " "; }
-static void OnClosed(const AdClosedEventAnalyticsInfo& info) { events += std::string(info.adReward.value_or(false) ? "rewarded " : "closed ") + info.adTag + " "; }
+static void OnClosed(const AdClosedEventAnalyticsInfo& info) {
+    events += std::string(info.adReward.value_or(false) ? "rewarded " : "closed ") + info.adTag + " ";
+}
 
 TEST_CASE("a rewarded video pays once when it was watched, and never when it wasn't") {
-    struct { Answer answer; const char *results, *events; } const cases[] = {
+    struct {
+        Answer answer;
+        const char *results, *events;
+    } const cases[] = {
         {Answer::Watched, "yes ", "shown coins rewarded coins "},
         {Answer::Closed, "no ", "shown coins closed coins "},
         {Answer::RewardedLate, "no yes ", "shown coins rewarded coins "},

@@ -9,10 +9,11 @@
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkSession.h"
 
-RECORD_TABLE(AdFrequencyConfiguration,
-    FIELD(cumulativeDelayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeSessionFirstInterstitialAd),
-    FIELD(delayInSecondsBetweenInterstitialAds), FIELD(maxGamesBetweenInterstitialAds), FIELD(delayInSecondsBetweenRewardedVideoAndInterstitial),
-    FIELD(enableReplaceRewardedIfInterstitialCpmHigher), FIELD(enableReplaceRewardedIfNotLoaded));
+RECORD_TABLE(AdFrequencyConfiguration, FIELD(cumulativeDelayInSecondsBeforeFirstInterstitialAd),
+    FIELD(delayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeSessionFirstInterstitialAd),
+    FIELD(delayInSecondsBetweenInterstitialAds), FIELD(maxGamesBetweenInterstitialAds),
+    FIELD(delayInSecondsBetweenRewardedVideoAndInterstitial), FIELD(enableReplaceRewardedIfInterstitialCpmHigher),
+    FIELD(enableReplaceRewardedIfNotLoaded));
 
 namespace {
 constexpr const char* everShownKey = "Dravik.InterstitialShown";
@@ -62,22 +63,28 @@ bool AreInterstitialDisplayConditionsMet() {
     const auto rules = GetItemOrDefault<AdFrequencyConfiguration>();
     const Pace& pace = *ThePace();
     const double now = DelayClock::Now();
-    if (pace.lastRewarded >= 0 && now - pace.lastRewarded < rules.delayInSecondsBetweenRewardedVideoAndInterstitial) return false;
+    if (pace.lastRewarded >= 0 && now - pace.lastRewarded < rules.delayInSecondsBetweenRewardedVideoAndInterstitial)
+        return false;
     if (pace.lastInterstitial >= 0)
-        return now - pace.lastInterstitial >= rules.delayInSecondsBetweenInterstitialAds || SdkSession::GamesFinished() - pace.gamesBefore >= rules.maxGamesBetweenInterstitialAds;
+        return now - pace.lastInterstitial >= rules.delayInSecondsBetweenInterstitialAds ||
+               SdkSession::GamesFinished() - pace.gamesBefore >= rules.maxGamesBetweenInterstitialAds;
     const bool wasEverShown = Preferences::GetInt(everShownKey) == 1;
-    if (!wasEverShown && SdkSession::SecondsPlayed() < rules.cumulativeDelayInSecondsBeforeFirstInterstitialAd) return false;
-    return now - pace.start >= (wasEverShown ? rules.delayInSecondsBeforeSessionFirstInterstitialAd : rules.delayInSecondsBeforeFirstInterstitialAd);
+    if (!wasEverShown && SdkSession::SecondsPlayed() < rules.cumulativeDelayInSecondsBeforeFirstInterstitialAd)
+        return false;
+    return now - pace.start >= (wasEverShown ? rules.delayInSecondsBeforeSessionFirstInterstitialAd
+                                             : rules.delayInSecondsBeforeFirstInterstitialAd);
 }
 
 void ShowInterstitial(Callback<void(bool)> callback, bool ignoreConditions, const std::string& interstitialType) {
-    if (IsPremiumOrHasOngoingSubscriptions() || (!ignoreConditions && !AreInterstitialDisplayConditionsMet())) return MainThread::Post([callback] { callback(false); });
+    if (IsPremiumOrHasOngoingSubscriptions() || (!ignoreConditions && !AreInterstitialDisplayConditionsMet()))
+        return MainThread::Post([callback] { callback(false); });
     Show(AdKind::Interstitial, interstitialType, [callback](bool wasShown) {
-        if (wasShown) MainThread::Post([] {
-            ThePace()->lastInterstitial = DelayClock::Now();
-            ThePace()->gamesBefore = SdkSession::GamesFinished();
-            Preferences::SetInt(everShownKey, 1);
-        });
+        if (wasShown)
+            MainThread::Post([] {
+                ThePace()->lastInterstitial = DelayClock::Now();
+                ThePace()->gamesBefore = SdkSession::GamesFinished();
+                Preferences::SetInt(everShownKey, 1);
+            });
         callback(wasShown);
     });
 }

@@ -5,7 +5,12 @@
 #include <string>
 #include <vector>
 
-enum class AnalyticsProvider { MavrinAnalytics, Second, Third, Attribution };        // the publisher's own, two outside services, attribution
+enum class AnalyticsProvider {
+    MavrinAnalytics,
+    Second,
+    Third,
+    Attribution
+};        // the publisher's own, two outside services, attribution
 
 enum class TransactionType { In, Out };
 enum class ItemType { soft_currency, hard_currency, consumable, persistent, other, unknown };
@@ -14,7 +19,8 @@ enum class ResourceType { COINS, GEMS, ENERGY, HEARTS, XP, TOKENS, KEYS, MATERIA
 // Any enumerator of the game, with its name; the SDK doesn't know the game's enumerations.
 struct EnumValue {
     EnumValue() = default;
-    template <class E> requires std::is_enum_v<E>
+    template <class E>
+        requires std::is_enum_v<E>
     EnumValue(E enumerator) : value(int(enumerator)), name(EnumName(enumerator)) {}
     int value = 0;
     std::string name;                           // empty: none was given

@@ -14,7 +14,9 @@ public:
 };
 
 struct DebuggerPageBase {
-    explicit DebuggerPageBase(std::unique_ptr<CustomDebugger> (*create)()) : create(create), next(first) { first = this; }
+    explicit DebuggerPageBase(std::unique_ptr<CustomDebugger> (*create)()) : create(create), next(first) {
+        first = this;
+    }
     std::unique_ptr<CustomDebugger> (*create)();
     DebuggerPageBase* next;
     static constinit DebuggerPageBase* first;

@@ -36,7 +36,8 @@ static std::vector<std::unique_ptr<Page>> MakePages() {
         Log().DebugFormat("CustomDebugger '{0}' found", made->title);
         pages.push_back(std::move(made));
     }
-    std::sort(pages.begin(), pages.end(), [](const auto& a, const auto& b) { return std::tie(a->order, a->title) < std::tie(b->order, b->title); });
+    std::sort(pages.begin(), pages.end(),
+        [](const auto& a, const auto& b) { return std::tie(a->order, a->title) < std::tie(b->order, b->title); });
     return pages;
 }
 
@@ -67,8 +68,11 @@ bool Debugger::Show(std::string_view title) {
         if (page->wasBuilt && !page->content->ReSetupScreenOnShown()) return true;
         page->wasBuilt = true;
         page->screen.Clear();
-        try { page->content->SetupScreen(page->screen); }
-        catch (...) { Log().Exception(std::current_exception(), "Page '" + page->title + "' is incomplete"); }
+        try {
+            page->content->SetupScreen(page->screen);
+        } catch (...) {
+            Log().Exception(std::current_exception(), "Page '" + page->title + "' is incomplete");
+        }
         return true;
     }
     return false;
@@ -78,9 +82,13 @@ Screen* Debugger::Shown() { return state->shown ? &state->shown->screen : nullpt
 std::string_view Debugger::ShownTitle() { return state->shown ? std::string_view(state->shown->title) : ""; }
 void Debugger::Back() { state->shown = nullptr; }
 
-void Debugger::DisplayPopup(const std::string& title, const std::string& message) { state->popups.push_back({title, message}); }
+void Debugger::DisplayPopup(const std::string& title, const std::string& message) {
+    state->popups.push_back({title, message});
+}
 const Debugger::Popup* Debugger::ShownPopup() { return state->popups.empty() ? nullptr : &state->popups.back(); }
-void Debugger::ClosePopup() { if (!state->popups.empty()) state->popups.pop_back(); }
+void Debugger::ClosePopup() {
+    if (!state->popups.empty()) state->popups.pop_back();
+}
 
 // Opens the page that the path names, unless it is the one shown, and looks for the widget there.
 static DebugWidget* FindWidget(std::string_view path) {
@@ -94,7 +102,10 @@ static DebugWidget* FindWidget(std::string_view path) {
 }
 
 bool Debugger::Press(std::string_view path) {
-    if (ShownPopup() && path == "Ok") { ClosePopup(); return true; }
+    if (ShownPopup() && path == "Ok") {
+        ClosePopup();
+        return true;
+    }
     DebugWidget* widget = FindWidget(path);
     if (widget) widget->Press();
     return widget;

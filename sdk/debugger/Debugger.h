@@ -17,7 +17,9 @@ public:
 
     static void DisplayPopup(const std::string& title, const std::string& message);        // with one button, "Ok"
     static void DisplayPopup(const std::string& message) { DisplayPopup("", message); }
-    struct Popup { std::string title, message; };
+    struct Popup {
+        std::string title, message;
+    };
     static const Popup* ShownPopup();           // the one on top, or none
     static void ClosePopup();
 

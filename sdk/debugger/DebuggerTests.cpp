@@ -18,12 +18,18 @@ public:
         DebugTextPair* pair = screen.Label("Coins", [] { return std::to_string(coins); });
         pair->produceLabel = [] { return coins ? "Coins" : ""; };
         screen.OpenFoldout("More", false);
-        screen.Button("<color=green>Pay</color>", [&screen] { coins += 5; screen.RefreshWidgets(); });
+        screen.Button("<color=green>Pay</color>", [&screen] {
+            coins += 5;
+            screen.RefreshWidgets();
+        });
         screen.CloseFoldout();
         screen.Toggle("Lucky", isLucky, [](bool on) { isLucky = on; });
         screen.ButtonWithInput("Set", "coins", [](const std::string& text) { coins = std::stoi(text); });
         screen.CopyToClipboard("Id", "a…z", [] { return "abcxyz"; });
-        screen.Button("Anew", [&screen, this] { screen.Clear(); SetupScreen(screen); });
+        screen.Button("Anew", [&screen, this] {
+            screen.Clear();
+            SetupScreen(screen);
+        });
         screen.Button("Explain", [] { Debugger::DisplayPopup("Coins", "are round"); });
     }
 };

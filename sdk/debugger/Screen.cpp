@@ -89,7 +89,8 @@ DebugWidget* Screen::Button(const std::string& label, Callback<void()> callback)
     return button;
 }
 
-DebugWidget* Screen::ButtonWithInput(const std::string& label, const std::string& placeholderText, Callback<void(const std::string&)> callback, Producer refreshFunc) {
+DebugWidget* Screen::ButtonWithInput(const std::string& label, const std::string& placeholderText,
+    Callback<void(const std::string&)> callback, Producer refreshFunc) {
     DebugWidget* input = Add(std::make_unique<DebugWidget>(DebugWidget::Kind::Input, label));
     input->placeholder = placeholderText;
     input->onType = std::move(callback);
@@ -98,7 +99,8 @@ DebugWidget* Screen::ButtonWithInput(const std::string& label, const std::string
     return input;
 }
 
-DebugWidget* Screen::Toggle(const std::string& label, bool value, Callback<void(bool)> callback, Callback<bool()> refreshFunc) {
+DebugWidget* Screen::Toggle(
+    const std::string& label, bool value, Callback<void(bool)> callback, Callback<bool()> refreshFunc) {
     DebugWidget* toggle = Add(std::make_unique<DebugWidget>(DebugWidget::Kind::Toggle, label));
     toggle->isOn = value;
     toggle->onSwitch = std::move(callback);

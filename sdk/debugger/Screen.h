@@ -66,8 +66,10 @@ public:
     DebugTextPair* CopyToClipboard(const std::string& label, Producer refreshFunc);
     DebugTextPair* CopyToClipboard(const std::string& label, const std::string& value, Producer valueToCopy);
     DebugWidget* Button(const std::string& label, Callback<void()> callback);
-    DebugWidget* ButtonWithInput(const std::string& label, const std::string& placeholderText, Callback<void(const std::string&)> callback, Producer refreshFunc = nullptr);
-    DebugWidget* Toggle(const std::string& label, bool value, Callback<void(bool)> callback, Callback<bool()> refreshFunc = nullptr);
+    DebugWidget* ButtonWithInput(const std::string& label, const std::string& placeholderText,
+        Callback<void(const std::string&)> callback, Producer refreshFunc = nullptr);
+    DebugWidget* Toggle(
+        const std::string& label, bool value, Callback<void(bool)> callback, Callback<bool()> refreshFunc = nullptr);
     DebugWidget* OpenFoldout(const std::string& foldoutTitle, bool opened = false);
     void CloseFoldout() { foldout = nullptr; }
     DebugWidget* Separator(int height);

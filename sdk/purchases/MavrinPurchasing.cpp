@@ -25,8 +25,11 @@ static LogCategory& Log() { return DravikLog("Purchases"); }
 static constexpr const char* bookKey = "Dravik.Purchases";
 
 static JsonValue ReadBook() {
-    try { return JsonValue::Parse(Preferences::GetText(bookKey, "{}")); }
-    catch (const FormatException&) { return JsonValue::Object(); }
+    try {
+        return JsonValue::Parse(Preferences::GetText(bookKey, "{}"));
+    } catch (const FormatException&) {
+        return JsonValue::Object();
+    }
 }
 
 static void WriteBook(const JsonValue& book) {
@@ -36,15 +39,20 @@ static void WriteBook(const JsonValue& book) {
 
 static JsonValue ToJson(const Bundle& bundle) {
     JsonValue rewards = JsonValue::List();
-    for (const Reward& reward : bundle.rewards) rewards.Add(JsonValue::Object({{"id", reward.id}, {"quantity", reward.quantity}, {"additionalData", reward.additionalData}}));
-    return JsonValue::Object({{"productId", bundle.productId}, {"rewards", rewards}, {"quantity", bundle.quantity}, {"placement", bundle.placement},
-        {"discount", double(bundle.discount)}, {"additionalData", bundle.additionalData}, {"name", bundle.name},
-        {"paymentProvider", bundle.paymentProvider}, {"customAnalyticsProperties", bundle.customAnalyticsProperties}});
+    for (const Reward& reward : bundle.rewards)
+        rewards.Add(JsonValue::Object(
+            {{"id", reward.id}, {"quantity", reward.quantity}, {"additionalData", reward.additionalData}}));
+    return JsonValue::Object({{"productId", bundle.productId}, {"rewards", rewards}, {"quantity", bundle.quantity},
+        {"placement", bundle.placement}, {"discount", double(bundle.discount)},
+        {"additionalData", bundle.additionalData}, {"name", bundle.name}, {"paymentProvider", bundle.paymentProvider},
+        {"customAnalyticsProperties", bundle.customAnalyticsProperties}});
 }
 
 static Bundle ToBundle(const JsonValue& json) {
     Bundle bundle(json["productId"].AsText());
-    for (const JsonValue& reward : json["rewards"].Items()) bundle.rewards.push_back({reward["id"].AsText(), reward["quantity"].AsInt(), reward["additionalData"].AsText()});
+    for (const JsonValue& reward : json["rewards"].Items())
+        bundle.rewards.push_back(
+            {reward["id"].AsText(), reward["quantity"].AsInt(), reward["additionalData"].AsText()});
     bundle.quantity = json["quantity"].AsInt(1);
     bundle.placement = json["placement"].AsText();
     bundle.discount = json["discount"].AsFloat(-1);
@@ -58,7 +66,8 @@ static Bundle ToBundle(const JsonValue& json) {
 static void OpenTransaction(const Bundle& bundle) {
     JsonValue book = ReadBook();
     JsonValue transactions = book["transactions"];
-    transactions.Set(bundle.productId, JsonValue::Object({{"id", Crypto::NewGuid()}, {"isValid", true}, {"bundle", ToJson(bundle)}}));
+    transactions.Set(bundle.productId,
+        JsonValue::Object({{"id", Crypto::NewGuid()}, {"isValid", true}, {"bundle", ToJson(bundle)}}));
     book.Set("transactions", transactions);
     WriteBook(book);
 }
@@ -66,7 +75,8 @@ static void OpenTransaction(const Bundle& bundle) {
 static void CloseTransaction(const std::string& productId, bool wasPurchased) {
     JsonValue book = ReadBook();
     JsonValue* transactions = book.Find("transactions");
-    if (JsonValue* transaction = transactions ? transactions->Find(productId) : nullptr) transaction->Set("isValid", false);
+    if (JsonValue* transaction = transactions ? transactions->Find(productId) : nullptr)
+        transaction->Set("isValid", false);
     if (wasPurchased) {
         JsonValue purchased = book["purchased"];
         purchased.Add(productId);
@@ -81,7 +91,9 @@ std::optional<Transaction> TransactionUtility::Get(const std::string& productId)
     return Transaction{transaction["id"].AsText(), ToBundle(transaction["bundle"])};
 }
 
-std::string TransactionUtility::GetId(const std::string& productId) { return ReadBook()["transactions"][productId]["id"].AsText(); }
+std::string TransactionUtility::GetId(const std::string& productId) {
+    return ReadBook()["transactions"][productId]["id"].AsText();
+}
 int UserPurchasedProducts::PurchaseCount() { return ReadBook()["purchased"].Count(); }
 
 // ---- The module
@@ -92,25 +104,29 @@ struct Module : std::enable_shared_from_this<Module> {
     std::shared_ptr<IStore> store;
     std::vector<StoreProduct> products;
     std::vector<Ref<IIAPListener>> listeners;
-    std::map<std::string, std::shared_ptr<IPurchaseValidator>> validators;     // of the purchases under way, by product
+    std::map<std::string, std::shared_ptr<IPurchaseValidator>> validators;  // of the purchases under way, by product
 
     const StoreProduct* Find(const std::string& productId) const {
-        for (const StoreProduct& product : products) if (product.id == productId) return &product;
+        for (const StoreProduct& product : products)
+            if (product.id == productId) return &product;
         return nullptr;
     }
     ProductReceivedInfo Describe(const std::string& productId) const;
     ProductReceivedInfo Describe(const StorePurchase& purchase) const;
-    template <class Call> void Tell(Call call) const;       // every listener, in order
-    void ChangeState(IAPInitializationState state, std::optional<MavrinInitializationFailureReason> reason = std::nullopt, const std::string& error = "");
+    template <class Call> void Tell(Call call) const;  // every listener, in order
+    void ChangeState(IAPInitializationState state,
+        std::optional<MavrinInitializationFailureReason> reason = std::nullopt, const std::string& error = "");
     void TellState(IIAPListener& listener) const;
     bool IsUnconfirmed(const std::string& transactionId) const;
-    bool IsPaidFor(const std::string& productId) const;     // and not granted yet
+    bool IsPaidFor(const std::string& productId) const;  // and not granted yet
     bool Offer(const StorePurchase& purchase, IPurchaseListener& listener);
     void OfferToAll(const StorePurchase& purchase);
     void Fail(const std::string& productId, MavrinPurchaseFailureReason reason, const std::string& description);
 
     void OnPaid(const StorePurchase& purchase);
-    void OnDeferred(const std::string& productId) { Tell([&](IPurchaseListener& listener) { listener.OnPurchaseDeferred(Describe(productId)); }); }
+    void OnDeferred(const std::string& productId) {
+        Tell([&](IPurchaseListener& listener) { listener.OnPurchaseDeferred(Describe(productId)); });
+    }
     void OnConnectivityChanged(NetworkState state);
 };
 }
@@ -153,7 +169,9 @@ template <class Call> void Module::Tell(Call call) const {
         try {
             if constexpr (std::is_invocable_v<Call, IIAPListener&>) call(*listener);
             else if (auto* buyer = dynamic_cast<IPurchaseListener*>(listener.Get())) call(*buyer);
-        } catch (...) { Log().Exception(std::current_exception(), "A purchase listener failed"); }
+        } catch (...) {
+            Log().Exception(std::current_exception(), "A purchase listener failed");
+        }
     }
 }
 
@@ -168,7 +186,8 @@ void Module::TellState(IIAPListener& listener) const {
     if (status.initializationFailureReason) listener.OnInitializeFailure(*status.initializationFailureReason);
 }
 
-void Module::ChangeState(IAPInitializationState state, std::optional<MavrinInitializationFailureReason> reason, const std::string& error) {
+void Module::ChangeState(
+    IAPInitializationState state, std::optional<MavrinInitializationFailureReason> reason, const std::string& error) {
     status = {state, reason, error};
     Log().InfoFormat("Store: {0}{1}", EnumName(state), error.empty() ? "" : ", " + error);
     Tell([&](IIAPListener& listener) { TellState(listener); });
@@ -176,19 +195,24 @@ void Module::ChangeState(IAPInitializationState state, std::optional<MavrinIniti
 
 bool Module::IsUnconfirmed(const std::string& transactionId) const {
     const std::vector<StorePurchase> unconfirmed = store->Unconfirmed();
-    return std::any_of(unconfirmed.begin(), unconfirmed.end(), [&](const StorePurchase& purchase) { return purchase.transactionId == transactionId; });
+    return std::any_of(unconfirmed.begin(), unconfirmed.end(),
+        [&](const StorePurchase& purchase) { return purchase.transactionId == transactionId; });
 }
 
 bool Module::IsPaidFor(const std::string& productId) const {
     if (!store) return false;
     const std::vector<StorePurchase> unconfirmed = store->Unconfirmed();
-    return std::any_of(unconfirmed.begin(), unconfirmed.end(), [&](const StorePurchase& purchase) { return purchase.productId == productId; });
+    return std::any_of(unconfirmed.begin(), unconfirmed.end(),
+        [&](const StorePurchase& purchase) { return purchase.productId == productId; });
 }
 
 bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
     bool isGranted = false;
-    try { isGranted = listener.OnPurchaseComplete(Describe(purchase)); }
-    catch (...) { Log().Exception(std::current_exception(), "The delivery of " + purchase.productId + " failed"); }
+    try {
+        isGranted = listener.OnPurchaseComplete(Describe(purchase));
+    } catch (...) {
+        Log().Exception(std::current_exception(), "The delivery of " + purchase.productId + " failed");
+    }
     if (!isGranted) return false;
     if (!purchase.isRestoration) {
         store->Confirm(purchase.transactionId);
@@ -204,27 +228,36 @@ void Module::OfferToAll(const StorePurchase& purchase) {
 
 void Module::Fail(const std::string& productId, MavrinPurchaseFailureReason reason, const std::string& description) {
     validators.erase(productId);
-    if (!IsPaidFor(productId)) CloseTransaction(productId, false);      // else its record says what is still to be granted
+    if (!IsPaidFor(productId)) CloseTransaction(productId, false);  // else its record says what is still to be granted
     Log().InfoFormat("Purchase of {0} failed: {1}", productId, EnumName(reason));
     Tell([&](IPurchaseListener& listener) { listener.OnPurchaseFailure(reason, Describe(productId), description); });
 }
 
 // A payment whose receipt isn't accepted yet, or never, stays unconfirmed with the store.
-static Task<void> ValidateAndOffer(std::shared_ptr<Module> module, StorePurchase purchase, std::shared_ptr<IPurchaseValidator> validator) {
+static Task<void> ValidateAndOffer(
+    std::shared_ptr<Module> module, StorePurchase purchase, std::shared_ptr<IPurchaseValidator> validator) {
     ValidationResult result;
     auto validation = validator->Validate(module->Describe(purchase));
-    try { result = co_await validation; }
-    catch (const std::exception& error) { Log().Warn("The receipt of " + purchase.productId + " couldn't be checked: " + error.what()); }
-    if (result.status == ValidationStatus::success && module->IsUnconfirmed(purchase.transactionId)) module->OfferToAll(purchase);
+    try {
+        result = co_await validation;
+    } catch (const std::exception& error) {
+        Log().Warn("The receipt of " + purchase.productId + " couldn't be checked: " + error.what());
+    }
+    if (result.status == ValidationStatus::success && module->IsUnconfirmed(purchase.transactionId))
+        module->OfferToAll(purchase);
     if (result.status == ValidationStatus::failure)
-        module->Tell([&](IPurchaseListener& listener) { listener.OnPurchaseFailure(MavrinPurchaseFailureReason::IAPValidationFailed, module->Describe(purchase), result.failureReason); });
+        module->Tell([&](IPurchaseListener& listener) {
+            listener.OnPurchaseFailure(
+                MavrinPurchaseFailureReason::IAPValidationFailed, module->Describe(purchase), result.failureReason);
+        });
 }
 
 void Module::OnPaid(const StorePurchase& purchase) {
     const auto found = validators.find(purchase.productId);
     const std::shared_ptr<IPurchaseValidator> validator = found == validators.end() ? nullptr : found->second;
     if (found != validators.end()) validators.erase(found);
-    if (validator) ValidateAndOffer(shared_from_this(), purchase, validator).Forget("Purchase of " + purchase.productId);
+    if (validator)
+        ValidateAndOffer(shared_from_this(), purchase, validator).Forget("Purchase of " + purchase.productId);
     else OfferToAll(purchase);
 }
 
@@ -232,10 +265,17 @@ static Task<void> Connect(std::shared_ptr<Module> module) {
     module->ChangeState(IAPInitializationState::InitializationInProgress);
     auto products = module->store->Connect();
     std::string problem;
-    try { module->products = co_await products; }
-    catch (const std::exception& error) { problem = error.what(); }
-    if (!problem.empty()) module->ChangeState(IAPInitializationState::InitializationFailed, MavrinInitializationFailureReason::StoreDisconnected, problem);
-    else if (module->products.empty()) module->ChangeState(IAPInitializationState::InitializationFailed, MavrinInitializationFailureReason::NoProductsAvailable, "the store sells nothing");
+    try {
+        module->products = co_await products;
+    } catch (const std::exception& error) {
+        problem = error.what();
+    }
+    if (!problem.empty())
+        module->ChangeState(IAPInitializationState::InitializationFailed,
+            MavrinInitializationFailureReason::StoreDisconnected, problem);
+    else if (module->products.empty())
+        module->ChangeState(IAPInitializationState::InitializationFailed,
+            MavrinInitializationFailureReason::NoProductsAvailable, "the store sells nothing");
     else {
         module->ChangeState(IAPInitializationState::Initialized);
         for (const StorePurchase& purchase : module->store->Unconfirmed()) module->OfferToAll(purchase);
@@ -243,17 +283,22 @@ static Task<void> Connect(std::shared_ptr<Module> module) {
 }
 
 void Module::OnConnectivityChanged(NetworkState state) {
-    if (state == NetworkState::Connected && status.iapInitializationState == IAPInitializationState::InitializationFailed) ::Connect(shared_from_this()).Forget("Store");
+    if (state == NetworkState::Connected &&
+        status.iapInitializationState == IAPInitializationState::InitializationFailed)
+        ::Connect(shared_from_this()).Forget("Store");
 }
 
 void MavrinPurchasing::Initialize() {
     const std::shared_ptr<Module> module = TheModule();
     module->store = DravikServices::TryGet<IStore>();
-    if (!module->store) return module->ChangeState(IAPInitializationState::Disabled, MavrinInitializationFailureReason::PurchasingUnavailable, "there is no store");
+    if (!module->store)
+        return module->ChangeState(IAPInitializationState::Disabled,
+            MavrinInitializationFailureReason::PurchasingUnavailable, "there is no store");
     module->store->onPaid.Add(module, &Module::OnPaid);
     module->store->onFailed.Add(module, &Module::Fail);
     module->store->onDeferred.Add(module, &Module::OnDeferred);
-    if (auto connectivity = DravikServices::TryGet<IConnectivityService>()) connectivity->onConnectivityChanged.Add(module, &Module::OnConnectivityChanged);
+    if (auto connectivity = DravikServices::TryGet<IConnectivityService>())
+        connectivity->onConnectivityChanged.Add(module, &Module::OnConnectivityChanged);
     Connect(module).Forget("Store");
 }
 
@@ -266,7 +311,9 @@ void MavrinPurchasing::AddListener(Ref<IIAPListener> listener) {
     module->listeners.push_back(listener);
     if (module->status.iapInitializationState == IAPInitializationState::NotInitialized) return;
     MainThread::Post([module, listener] {
-        if (!listener || std::find(module->listeners.begin(), module->listeners.end(), listener) == module->listeners.end()) return;
+        if (!listener ||
+            std::find(module->listeners.begin(), module->listeners.end(), listener) == module->listeners.end())
+            return;
         module->TellState(*listener);
         auto* buyer = dynamic_cast<IPurchaseListener*>(listener.Get());
         if (buyer && module->status.iapInitializationState == IAPInitializationState::Initialized) SendPending(*buyer);
@@ -278,9 +325,11 @@ void MavrinPurchasing::RemoveListener(Ref<IIAPListener> listener) { std::erase(T
 void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseValidator> validator) {
     const std::shared_ptr<Module> module = TheModule();
     const auto refuse = [&](MavrinPurchaseFailureReason reason) {
-        MainThread::Post([module, reason, productId = bundle.productId] { module->Fail(productId, reason, EnumName(reason)); });
+        MainThread::Post(
+            [module, reason, productId = bundle.productId] { module->Fail(productId, reason, EnumName(reason)); });
     };
-    if (module->status.iapInitializationState != IAPInitializationState::Initialized) return refuse(MavrinPurchaseFailureReason::NotInitialized);
+    if (module->status.iapInitializationState != IAPInitializationState::Initialized)
+        return refuse(MavrinPurchaseFailureReason::NotInitialized);
     if (!module->Find(bundle.productId)) return refuse(MavrinPurchaseFailureReason::ProductUnavailable);
     if (!module->IsPaidFor(bundle.productId)) OpenTransaction(bundle);
     module->validators[bundle.productId] = std::move(validator);
@@ -300,13 +349,16 @@ static Task<void> RestoreAll(std::shared_ptr<Module> module, Callback<void(bool,
     try {
         const std::vector<StorePurchase> purchases = co_await owned;
         for (const StorePurchase& purchase : purchases) module->OfferToAll(purchase);
-    } catch (const std::exception& error) { problem = error.what(); }
+    } catch (const std::exception& error) {
+        problem = error.what();
+    }
     if (callback) callback(problem.empty(), problem);
 }
 
 void MavrinPurchasing::Restore(Callback<void(bool, const std::string&)> callback) {
     const std::shared_ptr<Module> module = TheModule();
-    if (module->status.iapInitializationState == IAPInitializationState::Initialized) return RestoreAll(module, std::move(callback)).Forget("Restoring purchases");
+    if (module->status.iapInitializationState == IAPInitializationState::Initialized)
+        return RestoreAll(module, std::move(callback)).Forget("Restoring purchases");
     if (callback) MainThread::Post([callback] { callback(false, "The store is not ready."); });
 }
 
@@ -314,7 +366,8 @@ bool MavrinPurchasing::HasOngoingSubscription() {
     const JsonValue purchased = ReadBook()["purchased"];
     return std::any_of(purchased.Items().begin(), purchased.Items().end(), [](const JsonValue& productId) {
         const StoreProduct* product = TheModule()->Find(productId.AsText());
-        return product && product->type == PurchaseProductType::Subscription && TheModule()->store->LastPurchase(product->id);      // the store forgets one that has ended
+        return product && product->type == PurchaseProductType::Subscription &&
+               TheModule()->store->LastPurchase(product->id);  // the store forgets one that has ended
     });
 }
 
@@ -329,7 +382,8 @@ std::optional<ProductReceivedInfo> MavrinPurchasing::GetProductWithId(const std:
     return TheModule()->Describe(productId);
 }
 
-std::optional<LocalizedPriceInfo> MavrinPurchasing::GetLocalizedProductPriceInfo(const std::string& productId, StoreIdentifier) {
+std::optional<LocalizedPriceInfo> MavrinPurchasing::GetLocalizedProductPriceInfo(
+    const std::string& productId, StoreIdentifier) {
     const StoreProduct* product = TheModule()->Find(productId);
     if (!product) return std::nullopt;
     return product->price;
@@ -338,5 +392,6 @@ std::optional<LocalizedPriceInfo> MavrinPurchasing::GetLocalizedProductPriceInfo
 std::optional<StoreProductRecord> MavrinPurchasing::GetStoreProduct(const std::string& productId) {
     if (!TheModule()->Find(productId)) return std::nullopt;
     const auto last = TheModule()->store->LastPurchase(productId);
-    return last ? StoreProductRecord{productId, last->receipt, last->transactionId} : StoreProductRecord{productId, "", ""};
+    return last ? StoreProductRecord{productId, last->receipt, last->transactionId}
+                : StoreProductRecord{productId, "", ""};
 }

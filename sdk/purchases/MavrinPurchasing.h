@@ -35,8 +35,10 @@ public:
     static bool HasOngoingSubscription();
 
     static std::vector<ProductReceivedInfo> Products();
-    static std::optional<ProductReceivedInfo> GetProductWithId(const std::string& productId, StoreIdentifier store = StoreIdentifier::Default);
-    static std::optional<LocalizedPriceInfo> GetLocalizedProductPriceInfo(const std::string& productId, StoreIdentifier store = StoreIdentifier::Default);
+    static std::optional<ProductReceivedInfo> GetProductWithId(
+        const std::string& productId, StoreIdentifier store = StoreIdentifier::Default);
+    static std::optional<LocalizedPriceInfo> GetLocalizedProductPriceInfo(
+        const std::string& productId, StoreIdentifier store = StoreIdentifier::Default);
     static std::optional<StoreProductRecord> GetStoreProduct(const std::string& productId);
 };
 
@@ -47,6 +49,9 @@ struct Transaction {
 };
 struct TransactionUtility {
     static std::optional<Transaction> Get(const std::string& productId);       // none when there is no valid one
-    static std::string GetId(const std::string& productId); // of the last one, also after its end; empty when there was none
+    static std::string GetId(
+        const std::string& productId); // of the last one, also after its end; empty when there was none
 };
-struct UserPurchasedProducts { static int PurchaseCount(); };
+struct UserPurchasedProducts {
+    static int PurchaseCount();
+};

@@ -18,8 +18,13 @@ public:
         last = purchase;
         return isWilling;
     }
-    void OnPurchaseFailure(MavrinPurchaseFailureReason reason, const ProductReceivedInfo& purchase, const std::string&) override { diary += EnumName(reason) + " " + purchase.productId + " "; }
-    void OnPurchaseDeferred(const ProductReceivedInfo& purchase) override { diary += "later " + purchase.productId + " "; }
+    void OnPurchaseFailure(
+        MavrinPurchaseFailureReason reason, const ProductReceivedInfo& purchase, const std::string&) override {
+        diary += EnumName(reason) + " " + purchase.productId + " ";
+    }
+    void OnPurchaseDeferred(const ProductReceivedInfo& purchase) override {
+        diary += "later " + purchase.productId + " ";
+    }
     void OnInitializeSuccess() override { diary += "open "; }
     void OnInitializeFailure(MavrinInitializationFailureReason reason) override { diary += EnumName(reason) + " "; }
 
@@ -37,7 +42,8 @@ public:
     Task<ValidationResult> Validate(ProductReceivedInfo purchase) override {
         auto thinking = Delay(1);
         co_await thinking;
-        co_return ValidationResult{.status = status, .originalTransactionId = purchase.transactionID, .failureReason = "forged"};
+        co_return ValidationResult{
+            .status = status, .originalTransactionId = purchase.transactionID, .failureReason = "forged"};
     }
 
 private:
@@ -101,9 +107,12 @@ TEST_CASE("a payment that waits to be granted keeps what it was for, whatever is
 TEST_CASE("what becomes of a payment is told once") {
     OpenShop game;
     game.shop.Diary();
-    struct { Answer answer; const char* told; } const cases[] = {
-        {Answer::Pay, "paid coin1_zubrik "}, {Answer::Cancel, "UserCancelled coin1_zubrik "}, {Answer::Decline, "PaymentDeclined coin1_zubrik "},
-        {Answer::Silent, ""}, {Answer::Defer, "later coin1_zubrik "}};
+    struct {
+        Answer answer;
+        const char* told;
+    } const cases[] = {{Answer::Pay, "paid coin1_zubrik "}, {Answer::Cancel, "UserCancelled coin1_zubrik "},
+        {Answer::Decline, "PaymentDeclined coin1_zubrik "}, {Answer::Silent, ""},
+        {Answer::Defer, "later coin1_zubrik "}};
     for (const auto& [answer, told] : cases) {
         StandIns::Store().nextAnswer = answer;
         CHECK(game.Buy("coin1_zubrik") == told);
@@ -117,7 +126,8 @@ TEST_CASE("only a payment with a genuine receipt is granted") {
     OpenShop game;
     game.shop.Diary();
     CHECK(game.Buy("coin1_zubrik", std::make_shared<Validator>(ValidationStatus::success)) == "paid coin1_zubrik ");
-    CHECK(game.Buy("coin2_zubrik", std::make_shared<Validator>(ValidationStatus::failure)) == "IAPValidationFailed coin2_zubrik ");
+    CHECK(game.Buy("coin2_zubrik", std::make_shared<Validator>(ValidationStatus::failure)) ==
+          "IAPValidationFailed coin2_zubrik ");
     CHECK(game.Buy("coin3_zubrik", std::make_shared<Validator>(ValidationStatus::pending)) == "");
     CHECK(UserPurchasedProducts::PurchaseCount() == 1);
 }
@@ -143,12 +153,16 @@ namespace {
 // Sells one subscription, which ends when the test says so.
 class Kiosk final : public IStore {
 public:
-    Task<std::vector<StoreProduct>> Connect() override { co_return std::vector{StoreProduct{.id = "monthly", .type = PurchaseProductType::Subscription}}; }
+    Task<std::vector<StoreProduct>> Connect() override {
+        co_return std::vector{StoreProduct{.id = "monthly", .type = PurchaseProductType::Subscription}};
+    }
     void Buy(const std::string& productId) override { onPaid({.productId = productId, .transactionId = "1"}); }
     std::vector<StorePurchase> Unconfirmed() override { return {}; }
     void Confirm(const std::string&) override { isRunning = true; }
     Task<std::vector<StorePurchase>> Restore() override { co_return std::vector<StorePurchase>(); }
-    std::optional<StorePurchase> LastPurchase(const std::string&) override { return isRunning ? std::optional(StorePurchase()) : std::nullopt; }
+    std::optional<StorePurchase> LastPurchase(const std::string&) override {
+        return isRunning ? std::optional(StorePurchase()) : std::nullopt;
+    }
     static inline bool isRunning = false;
 };
 }

@@ -10,11 +10,36 @@
 // takes the payment → the validator checks it → the listener grants the reward and answers true →
 // the store purchase is confirmed. Until then it is offered again, after a restart too.
 
-enum class IAPInitializationState { Disabled, NotInitialized, InitializationInProgress, InitializationFailed, Initialized };
-enum class MavrinInitializationFailureReason { PurchasingUnavailable, NoProductsAvailable, AppNotKnown, IAPModuleDisabled, StoreDisconnected, EngineServicesNotInitialized, UnsupportedStore };
+enum class IAPInitializationState {
+    Disabled,
+    NotInitialized,
+    InitializationInProgress,
+    InitializationFailed,
+    Initialized
+};
+enum class MavrinInitializationFailureReason {
+    PurchasingUnavailable,
+    NoProductsAvailable,
+    AppNotKnown,
+    IAPModuleDisabled,
+    StoreDisconnected,
+    EngineServicesNotInitialized,
+    UnsupportedStore
+};
 enum class MavrinPurchaseFailureReason {
-    PurchasingUnavailable, ExistingPurchasePending, ProductUnavailable, SignatureInvalid, UserCancelled, PaymentDeclined, DuplicateTransaction,
-    ValidationFailure, StoreNotConnected, PurchaseMissing, IAPValidationFailed, NotInitialized, Unknown
+    PurchasingUnavailable,
+    ExistingPurchasePending,
+    ProductUnavailable,
+    SignatureInvalid,
+    UserCancelled,
+    PaymentDeclined,
+    DuplicateTransaction,
+    ValidationFailure,
+    StoreNotConnected,
+    PurchaseMissing,
+    IAPValidationFailed,
+    NotInitialized,
+    Unknown
 };
 enum class PurchaseProductType { Consumable, NonConsumable, Subscription, Unknown };
 enum class StoreIdentifier { Default };
@@ -96,7 +121,9 @@ public:
 };
 class IPurchaseListener : public IIAPListener {
 public:
-    virtual bool OnPurchaseComplete(const ProductReceivedInfo& purchase) = 0;       // true: granted, confirm it; false: offer it again later
-    virtual void OnPurchaseFailure(MavrinPurchaseFailureReason reason, const ProductReceivedInfo& purchase, const std::string& description) = 0;
+    virtual bool OnPurchaseComplete(
+        const ProductReceivedInfo& purchase) = 0;       // true: granted, confirm it; false: offer it again later
+    virtual void OnPurchaseFailure(
+        MavrinPurchaseFailureReason reason, const ProductReceivedInfo& purchase, const std::string& description) = 0;
     virtual void OnPurchaseDeferred(const ProductReceivedInfo& purchase) = 0;       // paid later, or never
 };

@@ -14,7 +14,8 @@
 // windowBits as zlib wants it: 31 for gzip, −15 for bare deflate.
 static std::string Deflate(std::string_view text, int windowBits) {
     z_stream stream{};
-    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY) != Z_OK) throw IOException("The text can't be packed.");
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+        throw IOException("The text can't be packed.");
     std::string packed(deflateBound(&stream, uLong(text.size())), '\0');
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
     stream.avail_in = uInt(text.size());
@@ -49,20 +50,23 @@ static std::string Inflate(std::string_view packed, int windowBits) {
 static std::string BrotliPack(std::string_view text) {
     size_t size = BrotliEncoderMaxCompressedSize(text.size());
     std::string packed(size + 1, '\0');
-    if (!BrotliEncoderCompress(5, BROTLI_DEFAULT_WINDOW, BROTLI_MODE_TEXT, text.size(), reinterpret_cast<const uint8_t*>(text.data()), &size, reinterpret_cast<uint8_t*>(packed.data())))
+    if (!BrotliEncoderCompress(5, BROTLI_DEFAULT_WINDOW, BROTLI_MODE_TEXT, text.size(),
+            reinterpret_cast<const uint8_t*>(text.data()), &size, reinterpret_cast<uint8_t*>(packed.data())))
         throw IOException("The text can't be packed.");
     packed.resize(size);
     return packed;
 }
 
 static std::string BrotliUnpack(std::string_view packed) {
-    const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> state(BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), &BrotliDecoderDestroyInstance);
+    const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> state(
+        BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), &BrotliDecoderDestroyInstance);
     const uint8_t* next = reinterpret_cast<const uint8_t*>(packed.data());
     size_t left = packed.size();
     std::string text;
     for (;;) {
         size_t space = 0;
-        const BrotliDecoderResult result = BrotliDecoderDecompressStream(state.get(), &left, &next, &space, nullptr, nullptr);
+        const BrotliDecoderResult result =
+            BrotliDecoderDecompressStream(state.get(), &left, &next, &space, nullptr, nullptr);
         size_t size = 0;
         const uint8_t* part = BrotliDecoderTakeOutput(state.get(), &size);
         text.append(reinterpret_cast<const char*>(part), size);
@@ -99,7 +103,9 @@ static std::string Unpack(const std::string& packed, CompressionAlgo algo) {
 
 static constexpr size_t headSize = 10;
 
-static uint32_t CheckSum(std::string_view bytes) { return uint32_t(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), uInt(bytes.size()))); }
+static uint32_t CheckSum(std::string_view bytes) {
+    return uint32_t(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), uInt(bytes.size())));
+}
 
 static std::string ToFile(const std::string& text, CompressionAlgo algo, const std::string& key) {
     std::string body = Pack(text, algo);
@@ -112,7 +118,8 @@ static std::string ToFile(const std::string& text, CompressionAlgo algo, const s
 }
 
 static std::string FromFile(const std::string& file, const std::string& key) {
-    if (file.size() < headSize || !file.starts_with("ZTXT")) throw FormatException("A file is damaged or of another kind.");
+    if (file.size() < headSize || !file.starts_with("ZTXT"))
+        throw FormatException("A file is damaged or of another kind.");
     const std::string body = file.substr(headSize);
     uint32_t sum = 0;
     for (size_t i = 0; i < 4; i++) sum |= uint32_t(uint8_t(file[6 + i])) << 8 * i;
@@ -140,13 +147,15 @@ std::string PackedFiles::Key() {
     return key;
 }
 
-static Task<void> Write(std::shared_ptr<AsyncLock> disk, std::string path, std::string contents, CompressionAlgo algo, std::string key, CancellationToken token) {
+static Task<void> Write(std::shared_ptr<AsyncLock> disk, std::string path, std::string contents, CompressionAlgo algo,
+    std::string key, CancellationToken token) {
     AsyncLock::Turn turn = co_await disk->Enter(token);
     auto written = Worker::Run([path, contents, algo, key] { Files::Write(path, ToFile(contents, algo, key)); });
     co_await written;
 }
 
-static Task<std::string> Read(std::shared_ptr<AsyncLock> disk, std::string path, std::string key, CancellationToken token) {
+static Task<std::string> Read(
+    std::shared_ptr<AsyncLock> disk, std::string path, std::string key, CancellationToken token) {
     AsyncLock::Turn turn = co_await disk->Enter(token);
     auto text = Worker::Run([path, key] {
         std::string file;
@@ -156,8 +165,12 @@ static Task<std::string> Read(std::shared_ptr<AsyncLock> disk, std::string path,
     co_return co_await text;
 }
 
-Task<void> PackedFiles::WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption, CancellationToken token) {
-    return Write(disk, std::move(path), std::move(contents), compressionAlgo, encryption ? Key() : "", std::move(token));
+Task<void> PackedFiles::WriteTextAsync(
+    std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption, CancellationToken token) {
+    return Write(
+        disk, std::move(path), std::move(contents), compressionAlgo, encryption ? Key() : "", std::move(token));
 }
 
-Task<std::string> PackedFiles::ReadTextAsync(std::string path, CancellationToken token) { return Read(disk, std::move(path), Key(), std::move(token)); }
+Task<std::string> PackedFiles::ReadTextAsync(std::string path, CancellationToken token) {
+    return Read(disk, std::move(path), Key(), std::move(token));
+}

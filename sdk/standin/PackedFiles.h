@@ -12,7 +12,8 @@ public:
     void CreateDirectory(const std::string& path) override;
     void DeleteDirectoryIfExists(const std::string& path, bool recursive) override;
     void DeleteIfExists(const std::string& path) override;
-    Task<void> WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption, CancellationToken token) override;
+    Task<void> WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption,
+        CancellationToken token) override;
     Task<std::string> ReadTextAsync(std::string path, CancellationToken token) override;
 
 private:

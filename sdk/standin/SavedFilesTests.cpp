@@ -27,8 +27,10 @@ struct Phone {
 
 TEST_CASE("a saved text comes back as it was, however it was packed") {
     const TestFolder folder;
-    const std::string path = folder.path + "/saves/a", text = "{\"coins\": 900, \"name\": \"Zoë\"}" + std::string(100000, ' ');
-    for (CompressionAlgo algo : {CompressionAlgo::None, CompressionAlgo::GZip, CompressionAlgo::Deflate, CompressionAlgo::Base64, CompressionAlgo::Brotli})
+    const std::string path = folder.path + "/saves/a",
+                      text = "{\"coins\": 900, \"name\": \"Zoë\"}" + std::string(100000, ' ');
+    for (CompressionAlgo algo : {CompressionAlgo::None, CompressionAlgo::GZip, CompressionAlgo::Deflate,
+             CompressionAlgo::Base64, CompressionAlgo::Brotli})
         for (bool encryption : {false, true}) {
             Phone(folder).Write(path, text, algo, encryption);
             CHECK(Phone(folder).Read(path) == text);        // after a restart, too

@@ -3,7 +3,10 @@
 #include "engine/async/Worker.h"
 #include "sdk/ads/AdEvents.h"
 
-static AdEvents& EventsOf(AdKind kind) { return kind == AdKind::Interstitial ? static_cast<AdEvents&>(InterstitialEvents::Instance()) : RewardedEvents::Instance(); }
+static AdEvents& EventsOf(AdKind kind) {
+    return kind == AdKind::Interstitial ? static_cast<AdEvents&>(InterstitialEvents::Instance())
+                                        : RewardedEvents::Instance();
+}
 
 Task<bool> StandInAds::Initialize(bool) { return Task<bool>::FromResult(hasAds); }
 
@@ -22,7 +25,8 @@ void StandInAds::Report(const Callback<void(bool)>& onDone, bool result) const {
     else onDone(result);
 }
 
-Task<void> StandInAds::Play(std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer) {
+Task<void> StandInAds::Play(
+    std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer) {
     co_await Yield();
     AdEventAnalyticsInfo info;
     info.adTag = adTag;
@@ -45,7 +49,8 @@ Task<void> StandInAds::Play(std::shared_ptr<StandInAds> self, AdKind kind, std::
     co_await end;
     const bool wasWatched = answer != Answer::Closed;
     self->watched[int(kind)] += wasWatched;
-    EventsOf(kind).onClosed({info, self->shown[int(kind)], self->watched[int(kind)], self->seconds, kind == AdKind::Rewarded ? std::optional(wasWatched) : std::nullopt});
+    EventsOf(kind).onClosed({info, self->shown[int(kind)], self->watched[int(kind)], self->seconds,
+        kind == AdKind::Rewarded ? std::optional(wasWatched) : std::nullopt});
     const bool result = answer == Answer::Watched || kind == AdKind::Interstitial;
     self->Report(onDone, result);
     if (answer == Answer::RewardedLate && !result) {

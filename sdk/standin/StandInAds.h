@@ -26,7 +26,8 @@ public:
     void Show(AdKind kind, const std::string& adTag, Callback<void(bool)> onDone) override;
 
 private:
-    static Task<void> Play(std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer);
+    static Task<void> Play(
+        std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer);
     static Task<void> Load(std::shared_ptr<StandInAds> self, AdKind kind);
     void Report(const Callback<void(bool)>& onDone, bool result) const;
 

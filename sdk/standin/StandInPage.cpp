@@ -16,13 +16,20 @@ public:
         using Ad = StandInAds::Answer;
         using Payment = StandInStore::Answer;
         screen.Toggle("Online", StandIns::IsOnline(), &StandIns::SetOnline, &StandIns::IsOnline);
-        screen.Toggle("Asks for consent", StandIns::Privacy().asksPlayer, [](bool asks) { StandIns::Privacy().asksPlayer = asks; });
+        screen.Toggle("Asks for consent", StandIns::Privacy().asksPlayer,
+            [](bool asks) { StandIns::Privacy().asksPlayer = asks; });
         screen.Label("The next ad", [] { return EnumName(StandIns::Ads().nextAnswer); });
         for (Ad answer : {Ad::Watched, Ad::Closed, Ad::RewardedLate, Ad::Fails, Ad::Silent})
-            screen.Button("Ad: " + EnumName(answer), [&screen, answer] { StandIns::Ads().nextAnswer = answer; screen.RefreshWidgets(); });
+            screen.Button("Ad: " + EnumName(answer), [&screen, answer] {
+                StandIns::Ads().nextAnswer = answer;
+                screen.RefreshWidgets();
+            });
         screen.Label("The next payment", [] { return EnumName(StandIns::Store().nextAnswer); });
         for (Payment answer : {Payment::Pay, Payment::Cancel, Payment::Decline, Payment::Defer, Payment::Silent})
-            screen.Button("Payment: " + EnumName(answer), [&screen, answer] { StandIns::Store().nextAnswer = answer; screen.RefreshWidgets(); });
+            screen.Button("Payment: " + EnumName(answer), [&screen, answer] {
+                StandIns::Store().nextAnswer = answer;
+                screen.RefreshWidgets();
+            });
         screen.Button("Pay what was put off", [] { StandIns::Store().PayDeferred(); });
     }
 };

@@ -26,7 +26,9 @@ StandInRemote::StandInRemote() {
             else if (member.key == "offline") saysOffline = member.value.AsBool();
             else CoreLogger::Core().Error("Remote configuration " + Chosen() + ": " + member.key + " is no record");
         }
-    } catch (const FormatException& error) { CoreLogger::Core().Error("Remote configuration " + Chosen() + ": " + error.what()); }
+    } catch (const FormatException& error) {
+        CoreLogger::Core().Error("Remote configuration " + Chosen() + ": " + error.what());
+    }
 }
 
 Task<std::map<std::string, std::string>> StandInRemote::Fetch() {

@@ -14,11 +14,15 @@ static std::vector<StoreProduct> ProductsForSale() {
     const std::shared_ptr<IAPSettings> settings = IAPSettings::Load();
     if (!settings) return products;
     for (const IAPProduct& product : settings->products)
-        products.push_back({product.id, product.name, product.type, {product.price, "EUR", Format("€{0:F2}", product.price)}, float(product.price)});
+        products.push_back({product.id, product.name, product.type,
+            {product.price, "EUR", Format("€{0:F2}", product.price)}, float(product.price)});
     return products;
 }
 
-StandInStore::StandInStore(std::string folder) : path(folder.empty() ? "" : folder + "/store.json"), products(ProductsForSale()) { Read(); }
+StandInStore::StandInStore(std::string folder)
+    : path(folder.empty() ? "" : folder + "/store.json"), products(ProductsForSale()) {
+    Read();
+}
 
 Task<std::vector<StoreProduct>> StandInStore::Connect() {
     using Products = std::vector<StoreProduct>;
@@ -33,15 +37,20 @@ void StandInStore::Buy(const std::string& productId) {
 Task<void> StandInStore::Serve(std::shared_ptr<StandInStore> self, std::string productId, Answer answer) {
     auto moment = Delay(self->answerSeconds);
     co_await moment;
-    const auto fail = [&](MavrinPurchaseFailureReason reason, const char* description) { self->onFailed(productId, reason, description); };
+    const auto fail = [&](MavrinPurchaseFailureReason reason, const char* description) {
+        self->onFailed(productId, reason, description);
+    };
     for (const Sale& sale : self->sales)
         if (sale.purchase.productId == productId) {
-            fail(sale.isConfirmed ? MavrinPurchaseFailureReason::DuplicateTransaction : MavrinPurchaseFailureReason::ExistingPurchasePending, "The player has it already.");
+            fail(sale.isConfirmed ? MavrinPurchaseFailureReason::DuplicateTransaction
+                                  : MavrinPurchaseFailureReason::ExistingPurchasePending,
+                "The player has it already.");
             co_return;
         }
     if (!self->isReachable) fail(MavrinPurchaseFailureReason::StoreNotConnected, "The store can't be reached.");
     else if (answer == Answer::Pay) self->TakeMoney(productId);
-    else if (answer == Answer::Cancel) fail(MavrinPurchaseFailureReason::UserCancelled, "The player closed the payment.");
+    else if (answer == Answer::Cancel)
+        fail(MavrinPurchaseFailureReason::UserCancelled, "The player closed the payment.");
     else if (answer == Answer::Decline) fail(MavrinPurchaseFailureReason::PaymentDeclined, "The card was declined.");
     else if (answer == Answer::Defer) {
         self->deferred.push_back(productId);
@@ -51,16 +60,20 @@ Task<void> StandInStore::Serve(std::shared_ptr<StandInStore> self, std::string p
 
 void StandInStore::TakeMoney(const std::string& productId) {
     PurchaseProductType type = PurchaseProductType::Unknown;
-    for (const StoreProduct& product : products) if (product.id == productId) type = product.type;
+    for (const StoreProduct& product : products)
+        if (product.id == productId) type = product.type;
 
     Sale sale;
     sale.isForGood = type != PurchaseProductType::Consumable;
     sale.purchase.productId = productId;
     sale.purchase.transactionId = "TEST." + Crypto::NewGuid();
     sale.purchase.token = Crypto::NewGuid();
-    const JsonValue order = JsonValue::Object({{"orderId", sale.purchase.transactionId}, {"productId", productId}, {"purchaseTime", DateTime::UtcNow().UnixMilliseconds()}, {"purchaseToken", sale.purchase.token}});
+    const JsonValue order = JsonValue::Object({{"orderId", sale.purchase.transactionId}, {"productId", productId},
+        {"purchaseTime", DateTime::UtcNow().UnixMilliseconds()}, {"purchaseToken", sale.purchase.token}});
     const JsonValue payload = JsonValue::Object({{"json", order.ToText()}, {"signature", ""}});
-    sale.purchase.receipt = JsonValue::Object({{"Store", "StandIn"}, {"TransactionID", sale.purchase.transactionId}, {"Payload", payload.ToText()}}).ToText();
+    sale.purchase.receipt = JsonValue::Object(
+        {{"Store", "StandIn"}, {"TransactionID", sale.purchase.transactionId}, {"Payload", payload.ToText()}})
+                                .ToText();
     sales.push_back(sale);
     Write();                                    // from here on the player has paid
     onPaid(sale.purchase);
@@ -72,7 +85,8 @@ void StandInStore::PayDeferred() {
 
 std::vector<StorePurchase> StandInStore::Unconfirmed() {
     std::vector<StorePurchase> purchases;
-    for (const Sale& sale : sales) if (!sale.isConfirmed) purchases.push_back(sale.purchase);
+    for (const Sale& sale : sales)
+        if (!sale.isConfirmed) purchases.push_back(sale.purchase);
     return purchases;
 }
 
@@ -98,7 +112,8 @@ Task<std::vector<StorePurchase>> StandInStore::Restore() {
 }
 
 std::optional<StorePurchase> StandInStore::LastPurchase(const std::string& productId) {
-    for (auto sale = sales.rbegin(); sale != sales.rend(); ++sale) if (sale->purchase.productId == productId) return sale->purchase;
+    for (auto sale = sales.rbegin(); sale != sales.rend(); ++sale)
+        if (sale->purchase.productId == productId) return sale->purchase;
     return std::nullopt;
 }
 
@@ -109,14 +124,20 @@ void StandInStore::Read() {
     try {
         const JsonValue books = JsonValue::Parse(text);
         for (const JsonValue& json : books.Items())
-            sales.push_back({{json["productId"].AsText(), json["transactionId"].AsText(), json["token"].AsText(), json["receipt"].AsText()}, json["isConfirmed"].AsBool(), json["isForGood"].AsBool()});
-    } catch (const FormatException& error) { CoreLogger::Core().Warn(std::string("The store's books can't be read: ") + error.what()); }
+            sales.push_back({{json["productId"].AsText(), json["transactionId"].AsText(), json["token"].AsText(),
+                                 json["receipt"].AsText()},
+                json["isConfirmed"].AsBool(), json["isForGood"].AsBool()});
+    } catch (const FormatException& error) {
+        CoreLogger::Core().Warn(std::string("The store's books can't be read: ") + error.what());
+    }
 }
 
 void StandInStore::Write() const {
     if (path.empty()) return;
     JsonValue books = JsonValue::List();
     for (const auto& [purchase, isConfirmed, isForGood] : sales)
-        books.Add(JsonValue::Object({{"productId", purchase.productId}, {"transactionId", purchase.transactionId}, {"token", purchase.token}, {"receipt", purchase.receipt}, {"isConfirmed", isConfirmed}, {"isForGood", isForGood}}));
+        books.Add(JsonValue::Object(
+            {{"productId", purchase.productId}, {"transactionId", purchase.transactionId}, {"token", purchase.token},
+                {"receipt", purchase.receipt}, {"isConfirmed", isConfirmed}, {"isForGood", isForGood}}));
     Files::Write(path, books.ToText(true));
 }

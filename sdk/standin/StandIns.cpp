@@ -23,7 +23,8 @@ void StandInConnectivity::SetState(NetworkState newState) {
 static Task<PrivacyConsent> AskOnCard(const Template* form, PrivacyConsent consent) {
     const Ref<Object> screen = form->Create();
     const Ref<Popup> card = screen->GetInChildren<Popup>(true);
-    const Ref<Switch> ads = screen->Find("Privacy/Card/Rows/Ads/Switch")->Get<Switch>(), analytics = screen->Find("Privacy/Card/Rows/Analytics/Switch")->Get<Switch>();
+    const Ref<Switch> ads = screen->Find("Privacy/Card/Rows/Ads/Switch")->Get<Switch>(),
+                      analytics = screen->Find("Privacy/Card/Rows/Analytics/Switch")->Get<Switch>();
     ads->Set(consent.ads);
     analytics->Set(consent.analytics);
     card->Open();
@@ -31,7 +32,13 @@ static Task<PrivacyConsent> AskOnCard(const Template* form, PrivacyConsent conse
         consent = {.ads = ads->isOn, .analytics = analytics->isOn};
         co_await NextFrame();
     }
-    if (screen) Tweens::DelayedCall(0.3f, [screen] { if (screen) screen->Destroy(); }, true);
+    if (screen)
+        Tweens::DelayedCall(
+            0.3f,
+            [screen] {
+                if (screen) screen->Destroy();
+            },
+            true);
     co_return consent;
 }
 
@@ -62,7 +69,9 @@ void StandIns::Register() {
     if (remote->SaysOffline()) SetOnline(false);
 }
 
-template <class T, class Interface> static T* Find() { return dynamic_cast<T*>(DravikServices::TryGet<Interface>().get()); }
+template <class T, class Interface> static T* Find() {
+    return dynamic_cast<T*>(DravikServices::TryGet<Interface>().get());
+}
 template <class T, class Interface> static T& Get() {
     if (T* standIn = Find<T, Interface>()) return *standIn;
     throw InvalidOperationException("A real service stands in the place of this stand-in.");
@@ -73,14 +82,19 @@ StandInRemote& StandIns::Remote() { return Get<StandInRemote, IRemoteConfigurati
 StandInPrivacyScreen& StandIns::Privacy() { return Get<StandInPrivacyScreen, IPrivacyScreen>(); }
 
 bool StandIns::AreComplete() {
-    return Find<StandInStore, IStore>() && Find<StandInAds, IAdMediation>() && Find<StandInRemote, IRemoteConfiguration>() && Find<StandInPrivacyScreen, IPrivacyScreen>() && Find<StandInConnectivity, IConnectivityService>();
+    return Find<StandInStore, IStore>() && Find<StandInAds, IAdMediation>() &&
+           Find<StandInRemote, IRemoteConfiguration>() && Find<StandInPrivacyScreen, IPrivacyScreen>() &&
+           Find<StandInConnectivity, IConnectivityService>();
 }
 
 void StandIns::SetOnline(bool isOnline) {
     if (auto* remote = Find<StandInRemote, IRemoteConfiguration>()) remote->isReachable = isOnline;
     if (auto* store = Find<StandInStore, IStore>()) store->isReachable = isOnline;
     if (auto* ads = Find<StandInAds, IAdMediation>()) ads->SetHasAds(isOnline);
-    if (auto* network = Find<StandInConnectivity, IConnectivityService>()) network->SetState(isOnline ? NetworkState::Connected : NetworkState::Disconnected);
+    if (auto* network = Find<StandInConnectivity, IConnectivityService>())
+        network->SetState(isOnline ? NetworkState::Connected : NetworkState::Disconnected);
 }
 
-bool StandIns::IsOnline() { return DravikServices::Get<IConnectivityService>()->CurrentState() == NetworkState::Connected; }
+bool StandIns::IsOnline() {
+    return DravikServices::Get<IConnectivityService>()->CurrentState() == NetworkState::Connected;
+}

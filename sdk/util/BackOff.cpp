@@ -7,7 +7,10 @@
 #include <cmath>
 
 BackOff::BackOff(int newMaxRetries, int newBaseDelayMs, int newMaxDelayMs)
-    : maxRetries(newMaxRetries), baseDelayMs(std::max(newBaseDelayMs, 2)), maxDelayMs(std::max(baseDelayMs, newMaxDelayMs)), minDelayMs(baseDelayMs / 2),
+    : maxRetries(newMaxRetries),
+      baseDelayMs(std::max(newBaseDelayMs, 2)),
+      maxDelayMs(std::max(baseDelayMs, newMaxDelayMs)),
+      minDelayMs(baseDelayMs / 2),
       random(uint64_t(DateTime::UtcNow().Ticks())) {
     if (maxRetries < 0) throw ArgumentOutOfRangeException("maxRetries", "maxRetries must be >= 0.");
 }
@@ -16,7 +19,8 @@ bool BackOff::TryDelay(Task<void>& delay, int& delayMs, CancellationToken token)
     delay = Task<void>();
     delayMs = -1;
     if (IsExhausted()) return false;
-    const double bound = std::clamp(std::ldexp(double(baseDelayMs), retryCount), double(minDelayMs), double(maxDelayMs));
+    const double bound =
+        std::clamp(std::ldexp(double(baseDelayMs), retryCount), double(minDelayMs), double(maxDelayMs));
     retryCount++;
     delayMs = lastDelayMs = random.Range(minDelayMs, std::min(int(bound), INT_MAX - 1) + 1);
     delay = Delay(delayMs / 1000.0, std::move(token));

@@ -22,5 +22,5 @@ public:
 private:
     int maxRetries, baseDelayMs, maxDelayMs, minDelayMs;
     int retryCount = 0, lastDelayMs = -1;
-    RandomStream random;                            // its own, so that a moody network doesn't change the game's chance
+    RandomStream random;  // its own, so that a moody network doesn't change the game's chance
 };

@@ -7,7 +7,10 @@
 
 TEST_CASE("delays between retries double their bound until the budget is spent") {
     DelayClock::Hold();
-    struct { int maxRetries, base, cap; std::vector<std::pair<int, int>> bounds; } cases[] = {
+    struct {
+        int maxRetries, base, cap;
+        std::vector<std::pair<int, int>> bounds;
+    } cases[] = {
         {3, 1000, 8000, {{500, 1000}, {500, 2000}, {500, 4000}}},
         {3, 1000, 500, {{500, 1000}, {500, 1000}, {500, 1000}}},       // a cap below the base becomes the base
         {2, 1, 100, {{1, 2}, {1, 4}}},

@@ -39,7 +39,13 @@ TEST_CASE("a cached value lives only for its time, counted from when it was set"
 namespace {
 // A shared request that goes on until it is cancelled.
 struct Request {
-    explicit Request(CancellationPolicy policy) : shared([this](CancellationToken token) { inner = token; return end.Task(); }, policy) {}
+    explicit Request(CancellationPolicy policy)
+        : shared(
+              [this](CancellationToken token) {
+                  inner = token;
+                  return end.Task();
+              },
+              policy) {}
     CancellationToken inner;
     TaskSource<int> end;
     CancellationConsentRequest<int> shared;

@@ -13,7 +13,9 @@ struct CancellationConsent::State {
     bool isWorkDone = false;
     std::vector<CancellationCallback> registrations;
 
-    void Cancel() { if (!isDisposed) source.Cancel(); }
+    void Cancel() {
+        if (!isDisposed) source.Cancel();
+    }
     void Release() {
         std::vector<CancellationCallback> released;         // they go after the lock
         std::lock_guard guard(lock);
@@ -22,7 +24,9 @@ struct CancellationConsent::State {
     }
 };
 
-CancellationConsent::CancellationConsent(CancellationPolicy policy) : state(std::make_shared<State>()) { state->policy = policy; }
+CancellationConsent::CancellationConsent(CancellationPolicy policy) : state(std::make_shared<State>()) {
+    state->policy = policy;
+}
 
 CancellationToken CancellationConsent::Token() const { return state->source.Token(); }
 

@@ -23,7 +23,9 @@ protected:
 template <class T> class CancellationConsentRequest : public CancellationConsent {
 public:
     CancellationConsentRequest(Callback<::Task<T>(CancellationToken)> factory, CancellationPolicy policy)
-        : CancellationConsent(policy), task(factory(Token())) { ReleaseWhenDone(task); }
+        : CancellationConsent(policy), task(factory(Token())) {
+        ReleaseWhenDone(task);
+    }
     ~CancellationConsentRequest() { Dispose(); }
     const ::Task<T>& Task() const { return task; }
 

@@ -42,11 +42,15 @@ JsonValue SerializationExtensions::ToDictionary(const ValueType& type, const voi
     }
 }
 
-bool SerializationExtensions::FromDictionary(const JsonValue& dictionary, const ValueType& type, void* value, std::string& json) {
+bool SerializationExtensions::FromDictionary(
+    const JsonValue& dictionary, const ValueType& type, void* value, std::string& json) {
     json.clear();
     if (!dictionary.IsObject()) return false;
-    try { ReadJson(dictionary, type, value); }
-    catch (const std::exception&) { return false; }
+    try {
+        ReadJson(dictionary, type, value);
+    } catch (const std::exception&) {
+        return false;
+    }
     json = dictionary.ToText();
     return true;
 }

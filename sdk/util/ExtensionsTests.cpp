@@ -12,7 +12,11 @@
 #include <doctest/doctest.h>
 
 TEST_CASE("a text is cut to its budget between two letters") {
-    struct { const char* text; int bytes; const char* cut; } const cases[] = {
+    struct {
+        const char* text;
+        int bytes;
+        const char* cut;
+    } const cases[] = {
         {"äöü", 5, "äö"}, {"äöü", 6, "äöü"}, {"äöü", 1, ""}, {"a\uFFFDbc", 5, "ab"}, {"", 3, ""}, {"abc", 0, ""}};
     for (const auto& [text, bytes, cut] : cases) CHECK(StringExtensions::TruncateToBytes(text, bytes) == cut);
     CHECK(BlittableString128(std::string(200, 'x')).Text() == std::string(128, 'x'));
@@ -32,9 +36,17 @@ TEST_CASE("a frame's table of values counts its changes") {
 }
 
 namespace {
-struct Address { std::string street; int number = 0; };
-struct Person { std::string name; Address home; };
-struct DoorSettings : SettingsAsset<DoorSettings> { std::string colour = "blue", secretKey; };
+struct Address {
+    std::string street;
+    int number = 0;
+};
+struct Person {
+    std::string name;
+    Address home;
+};
+struct DoorSettings : SettingsAsset<DoorSettings> {
+    std::string colour = "blue", secretKey;
+};
 struct WindowSettingsAsset : SettingsAsset<WindowSettingsAsset> {};
 }
 RECORD_TABLE(Address, FIELD(street), FIELD(number));

@@ -4,7 +4,9 @@
 // A mutex for headers that many include. Never held while waiting.
 class LightLock {
 public:
-    void Lock() { while (isTaken.exchange(true, std::memory_order_acquire)) isTaken.wait(true, std::memory_order_relaxed); }
+    void Lock() {
+        while (isTaken.exchange(true, std::memory_order_acquire)) isTaken.wait(true, std::memory_order_relaxed);
+    }
     void Unlock() {
         isTaken.store(false, std::memory_order_release);
         isTaken.notify_one();

@@ -11,7 +11,9 @@ template <class TKey, class TValue> class LruCache {
 public:
     explicit LruCache(int capacity, std::optional<TimeSpan> ttl = std::nullopt) : capacity(capacity), ttl(ttl) {
         if (capacity <= 0) throw ArgumentException("Capacity must be greater than zero", "capacity");
-        if (ttl && *ttl == TimeSpan()) throw ArgumentException("TTL cannot be zero. Zero TTL means 'don't cache' and should be handled at the caller layer.", "ttl");
+        if (ttl && *ttl == TimeSpan())
+            throw ArgumentException(
+                "TTL cannot be zero. Zero TTL means 'don't cache' and should be handled at the caller layer.", "ttl");
     }
 
     bool TryGet(const TKey& key, TValue& value) {

@@ -2,7 +2,8 @@
 
 #include "sdk/LogCategory.h"
 
-ReaderWriterLockExecutor::ReaderWriterLockExecutor(std::string serviceName, bool detectReentrance) : state(std::make_shared<State>()) {
+ReaderWriterLockExecutor::ReaderWriterLockExecutor(std::string serviceName, bool detectReentrance)
+    : state(std::make_shared<State>()) {
     if (serviceName.empty()) throw ArgumentNullException("serviceName");
     state->serviceName = std::move(serviceName);
     state->detectReentrance = detectReentrance;
@@ -11,7 +12,8 @@ ReaderWriterLockExecutor::ReaderWriterLockExecutor(std::string serviceName, bool
 ReaderWriterLockExecutor::Operation::Operation(std::shared_ptr<State> newState, const CancellationToken& token)
     : state(std::move(newState)), cancellation({token, state->shutdown.Token()}) {
     if (state->detectReentrance && state->isInside.Get()) throw ReentrantLockException(state->serviceName);
-    if (state->isShuttingDown) throw InvalidOperationException(state->serviceName + " is shutting down. All further tasks are rejected.");
+    if (state->isShuttingDown)
+        throw InvalidOperationException(state->serviceName + " is shutting down. All further tasks are rejected.");
     state->activeOperations++;
 }
 
@@ -27,14 +29,17 @@ ReaderWriterLockExecutor::Reading::~Reading() {
     if (--state.readers == 0) state.lastReaderLeft.TrySetResult();
 }
 
-static Task<void> WaitForDrain(Task<void> drained, std::string serviceName, std::shared_ptr<int> activeOperations, std::optional<double> timeoutSeconds) {
+static Task<void> WaitForDrain(Task<void> drained, std::string serviceName, std::shared_ptr<int> activeOperations,
+    std::optional<double> timeoutSeconds) {
     if (!timeoutSeconds) {
         co_await drained;
         co_return;
     }
     auto first = WhenAny(drained, Delay(*timeoutSeconds));
     co_await first;
-    if (!drained.IsCompleted()) throw TimeoutException(Format("{0} shutdown timed out. Pending operations: {1}", serviceName, *activeOperations));
+    if (!drained.IsCompleted())
+        throw TimeoutException(
+            Format("{0} shutdown timed out. Pending operations: {1}", serviceName, *activeOperations));
 }
 
 Task<void> ReaderWriterLockExecutor::ShutdownAsync(std::optional<double> timeoutSeconds) {
@@ -43,7 +48,8 @@ Task<void> ReaderWriterLockExecutor::ShutdownAsync(std::optional<double> timeout
         CoreLogger::Core().Info("Shutdown initiated. Signaling cancellation...");
         Dispose();
     }
-    return WaitForDrain(state->drained.Task(), state->serviceName, std::shared_ptr<int>(state, &state->activeOperations), timeoutSeconds);
+    return WaitForDrain(state->drained.Task(), state->serviceName,
+        std::shared_ptr<int>(state, &state->activeOperations), timeoutSeconds);
 }
 
 void ReaderWriterLockExecutor::Dispose() {

@@ -9,7 +9,8 @@
 class ReentrantLockException : public InvalidOperationException {
 public:
     explicit ReentrantLockException(const std::string& serviceName)
-        : InvalidOperationException("Reentrant call detected on '" + serviceName + "'. Nested Execute calls within a lock operation are not supported.") {}
+        : InvalidOperationException("Reentrant call detected on '" + serviceName +
+                                    "'. Nested Execute calls within a lock operation are not supported.") {}
     const char* TypeName() const override { return "ReentrantLockException"; }
 };
 
@@ -24,13 +25,17 @@ public:
     explicit ReaderWriterLockExecutor(std::string serviceName, bool detectReentrance = false);
     ~ReaderWriterLockExecutor() { Dispose(); }
 
-    template <class Action> auto ExecuteWriteAsync(Action writeAction, ScopeFactory scopeFactory = nullptr, CancellationToken token = CancellationToken()) {
-        return Write(state, Callback<Answer<Action>(CancellationToken)>(std::move(writeAction)), std::move(scopeFactory), std::move(token));
+    template <class Action>
+    auto ExecuteWriteAsync(
+        Action writeAction, ScopeFactory scopeFactory = nullptr, CancellationToken token = CancellationToken()) {
+        return Write(state, Callback<Answer<Action>(CancellationToken)>(std::move(writeAction)),
+            std::move(scopeFactory), std::move(token));
     }
     template <class Action> auto ExecuteReadAsync(Action readAction, CancellationToken token = CancellationToken()) {
         return Read(state, Callback<Answer<Action>(CancellationToken)>(std::move(readAction)), std::move(token));
     }
-    Task<void> ShutdownAsync(std::optional<double> timeoutSeconds = std::nullopt);  // cancels what runs and waits for its end
+    Task<void> ShutdownAsync(
+        std::optional<double> timeoutSeconds = std::nullopt);  // cancels what runs and waits for its end
     void Dispose();                             // the same without waiting
 
 private:
@@ -74,7 +79,9 @@ private:
         State& state;
     };
 
-    template <class T> static Task<T> Write(std::shared_ptr<State> state, Callback<Task<T>(CancellationToken)> action, ScopeFactory scopeFactory, CancellationToken token) {
+    template <class T>
+    static Task<T> Write(std::shared_ptr<State> state, Callback<Task<T>(CancellationToken)> action,
+        ScopeFactory scopeFactory, CancellationToken token) {
         Operation operation(state, token);
         const std::shared_ptr<void> scope = scopeFactory ? scopeFactory() : nullptr;
         AsyncLock::Turn turn = co_await state->writeLock.Enter(operation.Token());
@@ -87,7 +94,9 @@ private:
         if constexpr (std::is_void_v<T>) co_await answer;
         else co_return co_await answer;
     }
-    template <class T> static Task<T> Read(std::shared_ptr<State> state, Callback<Task<T>(CancellationToken)> action, CancellationToken token) {
+    template <class T>
+    static Task<T> Read(
+        std::shared_ptr<State> state, Callback<Task<T>(CancellationToken)> action, CancellationToken token) {
         Operation operation(state, token);
         AsyncLock::Turn turn = co_await state->writeLock.Enter(operation.Token());
         Reading reading(*state);

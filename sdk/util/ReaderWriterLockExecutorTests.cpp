@@ -22,10 +22,12 @@ Task<int> Tell(Story* story, std::string name, CancellationToken token) {
 struct Executor {
     explicit Executor(bool detectReentrance = false) : executor("Library", detectReentrance) {}
     Task<int> Read(std::string name, CancellationToken token = {}) {
-        return executor.ExecuteReadAsync([story = &story, name](CancellationToken inner) { return Tell(story, name, inner); }, token);
+        return executor.ExecuteReadAsync(
+            [story = &story, name](CancellationToken inner) { return Tell(story, name, inner); }, token);
     }
     Task<int> Write(std::string name, CancellationToken token = {}) {
-        return executor.ExecuteWriteAsync([story = &story, name](CancellationToken inner) { return Tell(story, name, inner); }, nullptr, token);
+        return executor.ExecuteWriteAsync(
+            [story = &story, name](CancellationToken inner) { return Tell(story, name, inner); }, nullptr, token);
     }
     void End(const std::string& name) {
         story.ends[name].TrySetResult();
@@ -98,7 +100,8 @@ TEST_CASE("a shutdown refuses new work, cancels the running one and waits for it
     auto joined = library.executor.ShutdownAsync();
     auto late = library.Read("late");
     MainThread::Pump();
-    CHECK(Describe(late.Error()) == "InvalidOperationException: Library is shutting down. All further tasks are rejected.");
+    CHECK(Describe(late.Error()) ==
+          "InvalidOperationException: Library is shutting down. All further tasks are rejected.");
     CHECK_FALSE(shutdown.IsCompleted());
 
     DelayClock::Advance(1.01);
@@ -113,8 +116,12 @@ TEST_CASE("a shutdown refuses new work, cancels the running one and waits for it
 TEST_CASE("a failing operation passes its failure on and frees the way") {
     Executor library;
     int scopes = 0;
-    auto failing = library.executor.ExecuteWriteAsync([](CancellationToken) { return Task<int>::FromException(IOException("disk full")); },
-        [&] { scopes++; return std::shared_ptr<void>(&scopes, [](int* scopes) { (*scopes)--; }); });
+    auto failing = library.executor.ExecuteWriteAsync(
+        [](CancellationToken) { return Task<int>::FromException(IOException("disk full")); },
+        [&] {
+            scopes++;
+            return std::shared_ptr<void>(&scopes, [](int* scopes) { (*scopes)--; });
+        });
     MainThread::Pump();
     CHECK(Describe(failing.Error()) == "IOException: disk full");
     CHECK(scopes == 0);

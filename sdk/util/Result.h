@@ -13,8 +13,10 @@ template <class TCode> class Error {
 public:
     Error() = default;
     Error(TCode code) : code(code) {}
-    Error(TCode code, std::string message, std::exception_ptr exception = nullptr) : code(code), message(std::move(message)), exception(std::move(exception)) {}
-    Error(TCode code, std::exception_ptr exception) : code(code), message(MessageOfError(exception)), exception(std::move(exception)) {}
+    Error(TCode code, std::string message, std::exception_ptr exception = nullptr)
+        : code(code), message(std::move(message)), exception(std::move(exception)) {}
+    Error(TCode code, std::exception_ptr exception)
+        : code(code), message(MessageOfError(exception)), exception(std::move(exception)) {}
 
     TCode Code() const { return code; }
     const std::string& Message() const { return message; }
@@ -42,7 +44,11 @@ public:
     Result() = default;                         // a failure with code 0
     Result(TCode code) : error(code) {}
     Result(::Error<TCode> error) : error(std::move(error)) {}
-    static Result Success() { Result result; result.isSuccess = true; return result; }
+    static Result Success() {
+        Result result;
+        result.isSuccess = true;
+        return result;
+    }
     static Result Failure(::Error<TCode> error) { return Result(std::move(error)); }
 
     bool IsSuccess() const { return isSuccess; }
@@ -71,7 +77,10 @@ public:
     bool IsFailure() const { return !isSuccess; }
     const ::Error<TCode>& Error() const { return error; }
     const TValue& Value() const { return value; }
-    bool TryGetValue(TValue& out) const { out = value; return isSuccess; }      // hands out a failure's value too
+    bool TryGetValue(TValue& out) const {
+        out = value;
+        return isSuccess;
+    }      // hands out a failure's value too
 
 private:
     bool isSuccess = false;

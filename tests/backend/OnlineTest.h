@@ -14,7 +14,9 @@
 namespace Nakama {
 
 // Waits for a task's end, in real time.
-template <class T> bool Ends(const Task<T>& task, double seconds = 10) { return MainThread::PumpUntil([&] { return task.IsCompleted(); }, seconds); }
+template <class T> bool Ends(const Task<T>& task, double seconds = 10) {
+    return MainThread::PumpUntil([&] { return task.IsCompleted(); }, seconds);
+}
 
 // For tests: a game without scenes, a stand-in backend, and a connection to it with the core clients.
 struct OnlineTest : SdkTest {
@@ -27,20 +29,26 @@ struct OnlineTest : SdkTest {
         std::optional<std::string> token;
     };
 
-    OnlineTest() : server(std::make_shared<NakamaServer>(std::make_shared<GrpcChannelFactory>(), DravikServices::Get<ITrustedTimeService>())) {
+    OnlineTest()
+        : server(std::make_shared<NakamaServer>(
+              std::make_shared<GrpcChannelFactory>(), DravikServices::Get<ITrustedTimeService>())) {
         server->SetSessionProvider(player);
         server->RegisterClient<INakamaApiClient>(MakeNakamaApiClient());
         server->RegisterClient<IAccountClient>(MakeAccountClient());
         server->RegisterClient<IUpdateCheckClient>(MakeUpdateCheckClient());
         server->RegisterClient<IUserClient>(MakeUserClient());
         server->RegisterClient<IOmbrelClient>(MakeOmbrelClient());
-        SetLogHandler([this](const LogEntry& entry) { if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n"; });
+        SetLogHandler([this](const LogEntry& entry) {
+            if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n";
+        });
     }
     ~OnlineTest() {
         Ends(server->ShutdownAsync());
         SetLogHandler(nullptr);
     }
-    static NakamaEnvironmentDefinition At(const StandInBackend& backend) { return {backend.Address(), StandInBackend::serverKey}; }
+    static NakamaEnvironmentDefinition At(const StandInBackend& backend) {
+        return {backend.Address(), StandInBackend::serverKey};
+    }
     bool Connect() {
         auto started = server->InitializeAsync(At(backend));
         return Ends(started) && started.IsSucceeded();

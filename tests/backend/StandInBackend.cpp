@@ -16,7 +16,8 @@ namespace Nakama {
 static NakamaMetadata HeadersOf(const grpc::GenericCallbackServerContext& context) {
     NakamaMetadata headers;
     for (const auto& [key, value] : context.client_metadata())
-        if (key != "user-agent" && !key.starts_with("grpc-")) headers.Add({key.data(), key.size()}, {value.data(), value.size()});
+        if (key != "user-agent" && !key.starts_with("grpc-"))
+            headers.Add({key.data(), key.size()}, {value.data(), value.size()});
     return headers;
 }
 
@@ -25,13 +26,16 @@ struct StandInBackend::Server final : grpc::CallbackGenericService {
 
     // One call: read the request, answer it, end.
     struct Reactor final : grpc::ServerGenericBidiReactor {
-        Reactor(Server& server, grpc::GenericCallbackServerContext* context) : server(server), context(context) { StartRead(&request); }
+        Reactor(Server& server, grpc::GenericCallbackServerContext* context) : server(server), context(context) {
+            StartRead(&request);
+        }
         void OnReadDone(bool ok) override {
             if (!ok) return Finish(grpc::Status(grpc::StatusCode::INVALID_ARGUMENT, "no request"));
             grpc::Slice bytes;
             call.method = context->method();
             call.headers = HeadersOf(*context);
-            if (request.Length() > 0 && request.DumpToSingleSlice(&bytes).ok()) call.request.assign(reinterpret_cast<const char*>(bytes.begin()), bytes.size());
+            if (request.Length() > 0 && request.DumpToSingleSlice(&bytes).ok())
+                call.request.assign(reinterpret_cast<const char*>(bytes.begin()), bytes.size());
             if (!server.Keep(this)) Answer();
         }
         void Answer() {
@@ -41,9 +45,13 @@ struct StandInBackend::Server final : grpc::CallbackGenericService {
                 grpc::Slice bytes(text);
                 answer = grpc::ByteBuffer(&bytes, 1);
                 StartWriteAndFinish(&answer, {}, grpc::Status::OK);
-            } catch (const RpcException& refusal) { Finish(grpc::Status(grpc::StatusCode(refusal.Code()), refusal.Detail())); }
+            } catch (const RpcException& refusal) {
+                Finish(grpc::Status(grpc::StatusCode(refusal.Code()), refusal.Detail()));
+            }
         }
-        void OnCancel() override { if (server.Forget(this)) Finish(grpc::Status::CANCELLED); }
+        void OnCancel() override {
+            if (server.Forget(this)) Finish(grpc::Status::CANCELLED);
+        }
         void OnDone() override { delete this; }
 
         Server& server;
@@ -52,7 +60,9 @@ struct StandInBackend::Server final : grpc::CallbackGenericService {
         ReceivedCall call;
     };
 
-    grpc::ServerGenericBidiReactor* CreateReactor(grpc::GenericCallbackServerContext* context) override { return new Reactor(*this, context); }
+    grpc::ServerGenericBidiReactor* CreateReactor(grpc::GenericCallbackServerContext* context) override {
+        return new Reactor(*this, context);
+    }
 
     bool Keep(Reactor* reactor) {
         std::lock_guard guard(owner.lock);
@@ -132,7 +142,8 @@ void StandInBackend::SetCookie(std::string setCookie) {
 std::vector<ReceivedCall> StandInBackend::Calls(const std::string& method) const {
     std::lock_guard guard(lock);
     std::vector<ReceivedCall> found;
-    for (const ReceivedCall& call : calls) if (method.empty() || call.method == FullMethod(method)) found.push_back(call);
+    for (const ReceivedCall& call : calls)
+        if (method.empty() || call.method == FullMethod(method)) found.push_back(call);
     return found;
 }
 
@@ -150,7 +161,8 @@ std::string StandInBackend::Answer(const ReceivedCall& call) {
         throw RpcException({code, detail});
     }
     const auto handler = handlers.find(call.method);
-    if (handler == handlers.end()) throw RpcException({StatusCode::Unimplemented, "The stand-in server doesn't know " + call.method});
+    if (handler == handlers.end())
+        throw RpcException({StatusCode::Unimplemented, "The stand-in server doesn't know " + call.method});
     return handler->second(call);
 }
 
@@ -163,7 +175,8 @@ std::string StandInBackend::MakeToken(const std::string& userId, int64_t seconds
         while (text.ends_with('=')) text.pop_back();
         return text;
     };
-    const JsonValue claims = JsonValue::Object({{"exp", DateTime::UtcNow().UnixSeconds() + seconds}, {"uid", userId}, {"jti", Crypto::NewGuid()}});
+    const JsonValue claims = JsonValue::Object(
+        {{"exp", DateTime::UtcNow().UnixSeconds() + seconds}, {"uid", userId}, {"jti", Crypto::NewGuid()}});
     const std::string content = encode(R"({"alg":"HS256","typ":"JWT"})") + "." + encode(claims.ToText());
     return content + "." + encode(Crypto::HmacSha256(serverKey, content));
 }
@@ -174,23 +187,33 @@ void StandInBackend::AddUsualAnswers() {
         session.set_refresh_token(MakeToken(userId, 30 * 86400));
         session.set_user_id(userId);
     };
-    On<google::protobuf::Empty, wire::EchoResponse>("Echo", [](const auto&, wire::EchoResponse& answer, const auto&) { answer.add_ips("127.0.0.1"); });
-    On<google::protobuf::Empty, google::protobuf::StringValue>("Version", [](const auto&, google::protobuf::StringValue& answer, const auto&) { answer.set_value("3.22.0"); });
-    On<google::protobuf::Empty, wire::ServerTime>("ServerTime", [](const auto&, wire::ServerTime& answer, const auto&) { answer.set_epoch_seconds(int(DateTime::UtcNow().UnixSeconds())); });
-    On<wire::AuthenticateDeviceRequest, wire::Session>("AuthenticateDevice", [this, signIn](const wire::AuthenticateDeviceRequest& request, wire::Session& answer, const auto&) {
-        std::string& userId = accounts[request.account().id()];
-        if (userId.empty()) userId = "user-" + std::to_string(accounts.size());
-        signIn(userId, answer);
+    On<google::protobuf::Empty, wire::EchoResponse>(
+        "Echo", [](const auto&, wire::EchoResponse& answer, const auto&) { answer.add_ips("127.0.0.1"); });
+    On<google::protobuf::Empty, google::protobuf::StringValue>(
+        "Version", [](const auto&, google::protobuf::StringValue& answer, const auto&) { answer.set_value("3.22.0"); });
+    On<google::protobuf::Empty, wire::ServerTime>("ServerTime", [](const auto&, wire::ServerTime& answer, const auto&) {
+        answer.set_epoch_seconds(int(DateTime::UtcNow().UnixSeconds()));
     });
-    On<wire::SessionRefreshRequest, wire::Session>("SessionRefresh", [signIn](const wire::SessionRefreshRequest& request, wire::Session& answer, const auto&) {
-        const size_t start = request.token().find('.') + 1, end = request.token().find('.', start);
-        const auto claims = end == std::string::npos ? std::nullopt : Crypto::FromBase64(request.token().substr(start, end - start));
-        if (!claims) throw RpcException({StatusCode::Unauthenticated, "Refresh token invalid or expired."});
-        signIn(JsonValue::Parse(*claims)["uid"].AsText(), answer);
-    });
+    On<wire::AuthenticateDeviceRequest, wire::Session>("AuthenticateDevice",
+        [this, signIn](const wire::AuthenticateDeviceRequest& request, wire::Session& answer, const auto&) {
+            std::string& userId = accounts[request.account().id()];
+            if (userId.empty()) userId = "user-" + std::to_string(accounts.size());
+            signIn(userId, answer);
+        });
+    On<wire::SessionRefreshRequest, wire::Session>(
+        "SessionRefresh", [signIn](const wire::SessionRefreshRequest& request, wire::Session& answer, const auto&) {
+            const size_t start = request.token().find('.') + 1, end = request.token().find('.', start);
+            const auto claims = end == std::string::npos
+                                    ? std::nullopt
+                                    : Crypto::FromBase64(request.token().substr(start, end - start));
+            if (!claims) throw RpcException({StatusCode::Unauthenticated, "Refresh token invalid or expired."});
+            signIn(JsonValue::Parse(*claims)["uid"].AsText(), answer);
+        });
     On<wire::OnSessionInitReq, wire::OnSessionInitResp>("OnSessionInit", [](const auto&, auto&, const auto&) {});
-    On<wire::UpdateCheckRequest, wire::UpdateCheckResponse>("UpdateCheck/UpdateCheck", [](const auto&, wire::UpdateCheckResponse& answer, const auto&) { answer.set_action(wire::NONE); });
-    On<wire::FeatureInstanceListReq, wire::FeatureInstanceListResp>("FeatureInstanceService/FeatureInstanceList", [](const auto&, auto&, const auto&) {});
+    On<wire::UpdateCheckRequest, wire::UpdateCheckResponse>("UpdateCheck/UpdateCheck",
+        [](const auto&, wire::UpdateCheckResponse& answer, const auto&) { answer.set_action(wire::NONE); });
+    On<wire::FeatureInstanceListReq, wire::FeatureInstanceListResp>(
+        "FeatureInstanceService/FeatureInstanceList", [](const auto&, auto&, const auto&) {});
 }
 
 }

@@ -17,12 +17,15 @@
 
 static void ExpectSoundCell(const LevelBase& board, const Grid& cell) {
     const Bucket* bucket = cell.bucket();
-    if (!bucket || !bucket->object->IsActive()) return;         // an inactive one reserves the cell that it will come to
-    const auto fail = [&](const char* problem) { throw BoardBreach(Format("{0} on cell {1} {2}: {3}", bucket->object->name, cell.row, cell.column, problem)); };
+    if (!bucket || !bucket->object->IsActive()) return;  // an inactive one reserves the cell that it will come to
+    const auto fail = [&](const char* problem) {
+        throw BoardBreach(Format("{0} on cell {1} {2}: {3}", bucket->object->name, cell.row, cell.column, problem));
+    };
     if (bucket->grid != &cell) fail("it thinks that it stands elsewhere");
     if (bucket->row != cell.row || bucket->column != cell.column) fail("its row or column is that of another cell");
     if (bucket->area) fail("it is in a slot, too");
-    if (std::none_of(board.buckets.begin(), board.buckets.end(), [=](const Bucket* each) { return each == bucket; })) fail("the level doesn't know it");
+    if (std::none_of(board.buckets.begin(), board.buckets.end(), [=](const Bucket* each) { return each == bucket; }))
+        fail("the level doesn't know it");
 }
 
 void ExpectSoundBoard() {
@@ -36,49 +39,71 @@ void ExpectSoundBoard() {
 void ExpectNoneLost() {
     if (!LevelBase::instance) return;
     for (const Bucket* bucket : LevelBase::instance->buckets)
-        if (bucket && bucket->grid && !bucket->area && bucket->object->IsActive() && bucket->grid->bucket() != bucket && !IsOnLift(bucket))
-            throw BoardBreach(Format("{0} believes that it stands on cell {1} {2}", bucket->object->name, bucket->row, bucket->column));
+        if (bucket && bucket->grid && !bucket->area && bucket->object->IsActive() && bucket->grid->bucket() != bucket &&
+            !IsOnLift(bucket))
+            throw BoardBreach(Format(
+                "{0} believes that it stands on cell {1} {2}", bucket->object->name, bucket->row, bucket->column));
 }
 
 void ExpectTrueEnd(TestGame& game) {
     const LevelManager& manager = **LevelManager::instance;
     const auto& records = manager.selectedLevel->buckets;
-    const bool hasBombs = std::any_of(records.begin(), records.end(), [](const BucketData& bucket) { return bucket.isBomb; });
-    const bool isLost = manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);        // it is looked at once more
-    if (isLost && !hasBombs && IsPlayable()) throw BoardBreach("the level is lost, but a bucket can go:" + DescribeLeft());
+    const bool hasBombs =
+        std::any_of(records.begin(), records.end(), [](const BucketData& bucket) { return bucket.isBomb; });
+    const bool isLost =
+        manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);  // it is looked at once more
+    if (isLost && !hasBombs && IsPlayable())
+        throw BoardBreach("the level is lost, but a bucket can go:" + DescribeLeft());
     if (manager.IsGameEnded() || !game.RunUntil([] { return !AreMoversAtWork(); }, 5)) return;
     const LevelBase& board = **LevelBase::instance;
     for (const Bucket* bucket : board.buckets) {
-        if (!bucket || bucket->area || !bucket->grid || !bucket->object->IsActive() || Tweens::IsTweening(bucket->object)) continue;
+        if (!bucket || bucket->area || !bucket->grid || !bucket->object->IsActive() ||
+            Tweens::IsTweening(bucket->object))
+            continue;
         const Vector3 away = bucket->Position() - bucket->grid->Position();
-        if (std::abs(away.x) + std::abs(away.z) > 0.2f) throw BoardBreach(Format("{0} stands beside its cell {1} {2}:", bucket->object->name, bucket->row, bucket->column) + DescribeLeft());
+        if (std::abs(away.x) + std::abs(away.z) > 0.2f)
+            throw BoardBreach(
+                Format("{0} stands beside its cell {1} {2}:", bucket->object->name, bucket->row, bucket->column) +
+                DescribeLeft());
     }
 }
 
 void ErrorWatch::ExpectNone() const {
     const std::string errors = game.Errors();
-    if (errors.size() > before) throw PlayFailure("the game logged " + errors.substr(before, errors.find('\n', before) - before));
+    if (errors.size() > before)
+        throw PlayFailure("the game logged " + errors.substr(before, errors.find('\n', before) - before));
 }
 
 bool IsPlayable() {
     const LevelBase* board = LevelBase::instance.Get();
     const auto any = [board](bool (*test)(const Bucket& bucket)) {
-        return board && std::any_of(board->buckets.begin(), board->buckets.end(), [test](const Bucket* bucket) { return bucket && test(*bucket); });
+        return board && std::any_of(board->buckets.begin(), board->buckets.end(),
+                            [test](const Bucket* bucket) { return bucket && test(*bucket); });
     };
-    const bool isExploding = any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });      // taps are ignored
-    return !isExploding && any([](const Bucket& bucket) { return !bucket.area && bucket.grid && bucket.object->IsActive() && bucket.CanMoveToArea(); });
+    const bool isExploding =
+        any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });  // taps are ignored
+    return !isExploding && any([](const Bucket& bucket) {
+        return !bucket.area && bucket.grid && bucket.object->IsActive() && bucket.CanMoveToArea();
+    });
 }
 
 std::string DescribeLeft() {
     std::string text = Format("\n  vacant slots: {0}, balls on the belt:", Area::CountVacantAreasForFailCheck());
     for (int color = 1; color < int(BallTypes::Hidden); color++)
-        if (const size_t rows = LevelBase::instance->conveyor->GetMatchingBalls(BallTypes(color)).size()) text += Format(" {0} {1}", rows, EnumName(BallTypes(color)));
+        if (const size_t rows = LevelBase::instance->conveyor->GetMatchingBalls(BallTypes(color)).size())
+            text += Format(" {0} {1}", rows, EnumName(BallTypes(color)));
     for (const Bucket* bucket : LevelBase::instance->buckets) {
         if (!bucket) continue;
-        text += Format("\n  {0} {1} on {2} {3}", bucket->object->name, EnumName(bucket->ballType), bucket->row, bucket->column);
+        text += Format(
+            "\n  {0} {1} on {2} {3}", bucket->object->name, EnumName(bucket->ballType), bucket->row, bucket->column);
         if (!bucket->grid && !bucket->area) text += " waits in an element";
-        else if (bucket->area) text += Format(" in a slot{0}, {1} of {2}", bucket->isMoving ? " soon" : "", bucket->percent, bucket->fakePercent);
-        else text += bucket->isClickabe() ? bucket->CanMoveToArea() ? " can go" : " has no slot" : bucket->isBlocedFromAFeature() ? " is held" : " is blocked";
+        else if (bucket->area)
+            text += Format(
+                " in a slot{0}, {1} of {2}", bucket->isMoving ? " soon" : "", bucket->percent, bucket->fakePercent);
+        else
+            text += bucket->isClickabe()             ? bucket->CanMoveToArea() ? " can go" : " has no slot"
+                    : bucket->isBlocedFromAFeature() ? " is held"
+                                                     : " is blocked";
     }
     return text;
 }
@@ -92,7 +117,8 @@ static void TapAnywhere(TestGame& game) {
         if (bucket && !bucket->area && bucket->object->IsActive() && bucket->isClickabe()) free.push_back(bucket);
     const bool isSensible = !free.empty() && Random::Value() < 0.8f;
     const Bucket* bucket = isSensible ? free[size_t(Random::Range(0, int(free.size())))] : nullptr;
-    const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()), column = bucket ? bucket->column : Random::Range(0, board.ColumnCount());
+    const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()),
+              column = bucket ? bucket->column : Random::Range(0, board.ColumnCount());
     game.Do(Format("tap {0} {1}", row, column));
 }
 
@@ -105,13 +131,14 @@ PLAY_WORD(random, "TAPS") {
         if (!manager || !LevelBase::instance) throw PlayFailure("no level is played");
         if (manager->isSuccess) break;
         if (!manager->isFailed) TapAnywhere(game);
-        else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;        // a loss is looked at once more
+        else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;  // a loss is looked at once more
         game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
         errors.ExpectNone();
         ExpectNoneLost();
     }
     const LevelManager& manager = **LevelManager::instance;
-    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 300)) throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
+    if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 300))
+        throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());
     ExpectTrueEnd(game);
     errors.ExpectNone();
 }

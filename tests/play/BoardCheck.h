@@ -6,7 +6,8 @@
 EXCEPTION_TYPE(BoardBreach, PlayFailure)
 void ExpectSoundBoard();
 void ExpectNoneLost();                          // each bucket on the board is known to its cell
-void ExpectTrueEnd(TestGame& game);             // no level is lost while a bucket can go; on a board at rest all stand on their cells
+void ExpectTrueEnd(
+    TestGame& game);  // no level is lost while a bucket can go; on a board at rest all stand on their cells
 
 // Notes the errors logged so far; later ones break the play.
 class ErrorWatch {
@@ -19,5 +20,5 @@ private:
     size_t before;
 };
 
-std::string DescribeLeft();                     // every bucket, for whoever has to find out why nothing moves
-bool IsPlayable();                              // a tap could move something now
+std::string DescribeLeft();  // every bucket, for whoever has to find out why nothing moves
+bool IsPlayable();  // a tap could move something now

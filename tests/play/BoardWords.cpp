@@ -26,10 +26,12 @@
 // A level that is just opening takes taps in a moment.
 static bool HasBegun() {
     const LevelManager* manager = LevelManager::instance.Get();
-    return LevelBase::instance && Conveyor::instance && (Conveyor::instance->IsReady || !manager || !manager->fader || manager->fader->alpha < 1);
+    return LevelBase::instance && Conveyor::instance &&
+           (Conveyor::instance->IsReady || !manager || !manager->fader || manager->fader->alpha < 1);
 }
 static void WaitForLevel(TestGame& game) {
-    if (LevelManager::instance && !HasBegun() && game.RunUntil(&HasBegun, 5)) game.Wait(0.2f);      // the board has looked who may be tapped
+    if (LevelManager::instance && !HasBegun() && game.RunUntil(&HasBegun, 5))
+        game.Wait(0.2f);      // the board has looked who may be tapped
 }
 
 static LevelBase& Board(TestGame& game) {
@@ -75,12 +77,15 @@ static const LevelData* ReadLevel(PlayWords& words) {
 
 static void Play(TestGame& game, const LevelData* level) {
     game.TheRun();
-    const bool hasStarted = game.RunUntil([] { return InitializeManager::instance && Scenes::ActiveName() != "Initializer"; }, 30);
+    const bool hasStarted =
+        game.RunUntil([] { return InitializeManager::instance && Scenes::ActiveName() != "Initializer"; }, 30);
     if (!hasStarted) throw PlayFailure("the game doesn't get as far as the menu");
     InitializeManager::instance->debugLevelData = level;
     Scenes::Load("SampleScene");
     game.Frame();
-    const auto isShown = [level] { return LevelManager::instance && LevelManager::instance->selectedLevel == level && HasBegun(); };
+    const auto isShown = [level] {
+        return LevelManager::instance && LevelManager::instance->selectedLevel == level && HasBegun();
+    };
     if (!game.RunUntil(isShown, 5)) throw PlayFailure("it doesn't begin");
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }
@@ -115,11 +120,14 @@ static void TapAt(TestGame& game, Vector3 place) {
 static Object& SlotAt(TestGame& game, PlayWords& words) {
     WaitForLevel(game);
     const int index = words.Int();
-    if (!BucketAreas::instance || index < 0 || index >= int(BucketAreas::instance->waitingAreas.size())) throw PlayFailure("there is no such slot");
+    if (!BucketAreas::instance || index < 0 || index >= int(BucketAreas::instance->waitingAreas.size()))
+        throw PlayFailure("there is no such slot");
     return *BucketAreas::instance->waitingAreas[size_t(index)];
 }
 
-PLAY_WORD(tap, "ROW COLUMN | slot N") { TapAt(game, words.Accept("slot") ? SlotAt(game, words).Position() : CellAt(game, words).Position()); }
+PLAY_WORD(tap, "ROW COLUMN | slot N") {
+    TapAt(game, words.Accept("slot") ? SlotAt(game, words).Position() : CellAt(game, words).Position());
+}
 
 PLAY_WORD(board, "") { std::fputs(LevelText::Write(Board(game)).c_str(), stdout); }
 

@@ -83,7 +83,8 @@ PLAY_WORD(until, "CONDITION within SECONDS") {
     if (words.IsAtEnd()) throw WrongWords("say within how many seconds");
     const float seconds = words.Number();
     std::string value;
-    if (!WaitUntilTrue(game, condition, seconds, &value)) throw PlayFailure("it didn't come true; in the end it is " + value);
+    if (!WaitUntilTrue(game, condition, seconds, &value))
+        throw PlayFailure("it didn't come true; in the end it is " + value);
     game.Frame();                               // what a scene starts with has started, too
 }
 
@@ -114,7 +115,8 @@ PLAY_CONDITION(memory, "") {                    // of this process, in MB
 PLAY_CONDITION(pref, "KEY") {
     const std::string key = words.Text();
     if (!Preferences::HasKey(key)) return "none";
-    if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1)) return number;       // no fallback: it is of this type
+    if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1))
+        return number;       // no fallback: it is of this type
     if (const float number = Preferences::GetFloat(key, 0); number == Preferences::GetFloat(key, 1)) return number;
     return Preferences::GetText(key);
 }
@@ -124,7 +126,8 @@ PLAY_CONDITION(pref, "KEY") {
 static void SetDisplay(PlayWords& words) {
     const std::vector<std::string> sides = Split(words.Text(), "x");
     int width = 0, height = 0;
-    if (sides.size() != 2 || !TryParseInt(sides[0], width) || !TryParseInt(sides[1], height) || width < 1 || height < 1) throw WrongWords("a size is written like 540x960");
+    if (sides.size() != 2 || !TryParseInt(sides[0], width) || !TryParseInt(sides[1], height) || width < 1 || height < 1)
+        throw WrongWords("a size is written like 540x960");
     Display::SetSize(width, height);
 }
 
@@ -132,7 +135,7 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
     const std::string file = words.File();
     const Vector2 size = Display::Size();
     const auto arrange = [&] {
-        for (int frame = 0; frame < 2; frame++) game.TheRun().Frame(0);     // the interface first, then what follows it
+        for (int frame = 0; frame < 2; frame++) game.TheRun().Frame(0);  // the interface first, then what follows it
     };
     const bool hasOwnSize = !words.IsAtEnd();
     if (hasOwnSize) {
@@ -142,7 +145,7 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
     const bool isWritten = Photograph(file);
     if (hasOwnSize) {
         Display::SetSize(int(size.x), int(size.y));
-        arrange();                              // the next finger finds everything in its place
+        arrange();  // the next finger finds everything in its place
     }
     if (!isWritten) throw PlayFailure("can't write " + file);
 }
@@ -154,5 +157,6 @@ PLAY_WORD(sounds, "") {
 }
 PLAY_CONDITION(heard, "\"NAME\"") {
     const std::string name = words.Text();
-    return int(std::count_if(PlayedSounds().begin(), PlayedSounds().end(), [&](const PlayedSound& sound) { return sound.volume > 0 && sound.name == name; }));
+    return int(std::count_if(PlayedSounds().begin(), PlayedSounds().end(),
+        [&](const PlayedSound& sound) { return sound.volume > 0 && sound.name == name; }));
 }

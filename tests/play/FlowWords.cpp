@@ -8,5 +8,6 @@
 PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 
 PLAY_CONDITION(playing, "") {                   // the board takes taps
-    return LevelBase::instance && LevelManager::instance && !LevelManager::instance->IsGameEnded() && Conveyor::instance && Conveyor::instance->IsReady;
+    return LevelBase::instance && LevelManager::instance && !LevelManager::instance->IsGameEnded() &&
+           Conveyor::instance && Conveyor::instance->IsReady;
 }

@@ -28,8 +28,10 @@ public:
         const std::string rest(space == line.npos ? "" : Trim(line.substr(space)));
         if (word.size() == 1) ReadRow(line);
         else if (word == "belt") ReadBelt(rest);
-        else if (word == "right") level.rightConveyorPointsCount = ReadRuns(Split(rest, " ", true), level.rightTypeCreators);
-        else if (word == "left") level.leftConveyorPointsCount = ReadRuns(Split(rest, " ", true), level.leftTypeCreators);
+        else if (word == "right")
+            level.rightConveyorPointsCount = ReadRuns(Split(rest, " ", true), level.rightTypeCreators);
+        else if (word == "left")
+            level.leftConveyorPointsCount = ReadRuns(Split(rest, " ", true), level.leftTypeCreators);
         else if (word == "bucket") ReadBucket(rest);
         else ReadField(word, JsonValue::ParseContent(rest));
     }
@@ -61,7 +63,8 @@ private:
             TypeCreator run{.isHidden = word[0] == '*'};
             if (run.isHidden) word.remove_prefix(1);
             run.BallTypes = word.empty() ? BallTypes::None : LevelText::ColorOf(word[0]);
-            if (run.BallTypes == BallTypes::None || !TryParseInt(word.substr(1), run.ballCount)) throw FormatException("\"" + std::string(word) + "\" is no run of balls");
+            if (run.BallTypes == BallTypes::None || !TryParseInt(word.substr(1), run.ballCount))
+                throw FormatException("\"" + std::string(word) + "\" is no run of balls");
             total += run.ballCount;
             runs.push_back(run);
         }
@@ -72,7 +75,8 @@ private:
         const std::vector<std::string> words = Split(rest, " ", true);
         int atRow = 0, atColumn = 0;
         const size_t brace = rest.find('{');
-        if (words.size() < 3 || !TryParseInt(words[0], atRow) || !TryParseInt(words[1], atColumn) || brace == rest.npos) throw FormatException("a bucket has a row, a column and {…}");
+        if (words.size() < 3 || !TryParseInt(words[0], atRow) || !TryParseInt(words[1], atColumn) || brace == rest.npos)
+            throw FormatException("a bucket has a row, a column and {…}");
         BucketData* bucket = nullptr;
         for (BucketData& each : level.buckets)
             if (each.row == atRow && each.column == atColumn) bucket = &each;
@@ -84,14 +88,17 @@ private:
         const MemberInfo* field = FindType(typeid(LevelData))->Find(name);
         if (!field) throw FormatException("\"" + std::string(name) + "\" is unknown");
         void* place = reinterpret_cast<char*>(&level) + field->offset;
-        if (field->type->kind != ValueKind::List || value.IsList()) return ReadJson(value, *field->type, place, Strict());
+        if (field->type->kind != ValueKind::List || value.IsList())
+            return ReadJson(value, *field->type, place, Strict());
         const int count = field->type->count(place);        // one more record
         field->type->resize(place, count + 1);
         ReadJson(value, *field->type->element, field->type->at(place, count), Strict());
     }
 
     static JsonReading Strict() {
-        return {.onProblem = [](std::string_view where, std::string_view problem) { throw FormatException(std::string(where) + ": " + std::string(problem)); }};
+        return {.onProblem = [](std::string_view where, std::string_view problem) {
+            throw FormatException(std::string(where) + ": " + std::string(problem));
+        }};
     }
 
     LevelData& level;
@@ -106,8 +113,11 @@ void LevelText::Read(std::string_view text, LevelData& level) {
         number++;
         const std::string_view content = Trim(line);
         if (content.empty() || content[0] == '#') continue;
-        try { reader.ReadLine(content); }
-        catch (const FormatException& error) { throw FormatException(Format("line {0}: {1}", number, error.Message())); }
+        try {
+            reader.ReadLine(content);
+        } catch (const FormatException& error) {
+            throw FormatException(Format("line {0}: {1}", number, error.Message()));
+        }
     }
 }
 

@@ -13,7 +13,8 @@ std::map<BallTypes, int> BallsFor(const LevelData& level) {
         if (color != BallTypes::None) balls[color] += rows;
     };
     for (const BucketData& bucket : level.buckets) {
-        if (bucket.tunnelDirection == TunnelDirection::None) want(bucket.color, bucket.isHalf || bucket.isLittle ? RowsPerBucket / 2 : RowsPerBucket);
+        if (bucket.tunnelDirection == TunnelDirection::None)
+            want(bucket.color, bucket.isHalf || bucket.isLittle ? RowsPerBucket / 2 : RowsPerBucket);
         if (bucket.isMultibox) want(bucket.multiboxColor, RowsPerBucket);
     }
     const auto wantAll = [&](const std::vector<BallTypes>& waiting) {
@@ -28,14 +29,17 @@ std::map<BallTypes, int> BallsFor(const LevelData& level) {
 
 Vector2Int SizeOf(const LevelData& level) {
     Vector2Int size(0, 0);
-    for (const BucketData& bucket : level.buckets) size = {std::max(size.x, bucket.row + 1), std::max(size.y, bucket.column + 1)};
+    for (const BucketData& bucket : level.buckets)
+        size = {std::max(size.x, bucket.row + 1), std::max(size.y, bucket.column + 1)};
     return size;
 }
 // The first bucket always stays.
 bool EmptyCell(LevelData& level, Vector2Int cell) {
     const auto stands = [cell](const auto& each) { return each.row == cell.x && each.column == cell.y; };
     const auto any = [stands](const auto&... all) { return (std::any_of(all.begin(), all.end(), stands) || ...); };
-    if (any(level.compasses, level.boxAreas, level.boxingBoxes, level.candyBoxes, level.rainbowMoves, level.barriers, level.pins)) return false;
+    if (any(level.compasses, level.boxAreas, level.boxingBoxes, level.candyBoxes, level.rainbowMoves, level.barriers,
+            level.pins))
+        return false;
     const auto found = std::find_if(level.buckets.begin(), level.buckets.end(), stands);
     if (found == level.buckets.end()) return true;
     if (found == level.buckets.begin() || found->tunnelDirection != TunnelDirection::None) return false;
@@ -43,11 +47,13 @@ bool EmptyCell(LevelData& level, Vector2Int cell) {
     return true;
 }
 
-BucketData& AnyBucket(LevelData& level, RandomStream& chance) {             // tunnels are none; the first one stays a bucket
+BucketData& AnyBucket(LevelData& level, RandomStream& chance) {  // tunnels are none; the first one stays a bucket
     BucketData& cell = level.buckets[size_t(chance.Range(0, int(level.buckets.size())))];
     return cell.tunnelDirection == TunnelDirection::None ? cell : AnyBucket(level, chance);
 }
-BallTypes AnyColor(const LevelData& level, RandomStream& chance) { return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))].color; }
+BallTypes AnyColor(const LevelData& level, RandomStream& chance) {
+    return level.buckets[size_t(chance.Range(0, int(level.buckets.size())))].color;
+}
 
 static void PlaceBuckets(LevelData& level, RandomStream& chance) {
     std::vector<BallTypes> colors;
@@ -56,7 +62,8 @@ static void PlaceBuckets(LevelData& level, RandomStream& chance) {
     const int rows = chance.Range(2, 7), columns = chance.Range(3, 6), used = chance.Range(2, 7);
     for (int row = 0; row < rows; row++)
         for (int column = 0; column < columns; column++)
-            if (row + column == 0 || chance.Value() < 0.85f) level.buckets.push_back({.row = row, .column = column, .color = colors[size_t(chance.Range(0, used))]});
+            if (row + column == 0 || chance.Value() < 0.85f)
+                level.buckets.push_back({.row = row, .column = column, .color = colors[size_t(chance.Range(0, used))]});
 }
 
 // Short runs in any order. What the belt can't hold waits on the arms.
@@ -84,18 +91,21 @@ LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) 
     PlaceBuckets(level, chance);
     std::vector<const BoardIngredient*> ingredients;
     for (const BoardIngredient* each = BoardIngredient::first; each; each = each->next)
-        if (names.empty() || std::find(names.begin(), names.end(), each->name) != names.end()) ingredients.push_back(each);
-    std::sort(ingredients.begin(), ingredients.end(), [](const auto* a, const auto* b) { return std::string_view(a->name) < b->name; });
+        if (names.empty() || std::find(names.begin(), names.end(), each->name) != names.end())
+            ingredients.push_back(each);
+    std::sort(ingredients.begin(), ingredients.end(),
+        [](const auto* a, const auto* b) { return std::string_view(a->name) < b->name; });
     chance.Shuffle(ingredients);
-    const int most = chance.Value() < 0.25f ? 20 : 8;          // now and then a crowd
-    if (ingredients.size() > 3) ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), most) + 1)));
+    const int most = chance.Value() < 0.25f ? 20 : 8;  // now and then a crowd
+    if (ingredients.size() > 3)
+        ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), most) + 1)));
     for (const BoardIngredient* each : ingredients)
         for (int times = chance.Range(1, 4); times > 0; times--) each->add(level, chance);
     PlaceBalls(level, chance);
     return level;
 }
 
-PLAY_WORD(mix, "[INGREDIENT...]") {             // after "seed N" always the same board
+PLAY_WORD(mix, "[INGREDIENT...]") {  // after "seed N" always the same board
     std::vector<std::string> names;
     while (!words.IsAtEnd()) names.push_back(words.Text());
     StartLevel(game, MixBoard(Random::Stream(), names));

@@ -11,22 +11,26 @@
 #include <map>
 
 struct BoardIngredient {
-    BoardIngredient(const char* name, void (*add)(LevelData& level, RandomStream& chance)) : name(name), add(add), next(first) { first = this; }
+    BoardIngredient(const char* name, void (*add)(LevelData& level, RandomStream& chance))
+        : name(name), add(add), next(first) {
+        first = this;
+    }
     const char* name;
     void (*add)(LevelData& level, RandomStream& chance);
     BoardIngredient* next;
     static BoardIngredient* first;
 };
-#define BOARD_INGREDIENT(name)                                                                                          \
-    static void Add_##name(LevelData& level, RandomStream& chance);                                                     \
-    static const BoardIngredient ingredient_##name(#name, &Add_##name);                                                 \
+#define BOARD_INGREDIENT(name)                                          \
+    static void Add_##name(LevelData& level, RandomStream& chance);     \
+    static const BoardIngredient ingredient_##name(#name, &Add_##name); \
     static void Add_##name([[maybe_unused]] LevelData& level, [[maybe_unused]] RandomStream& chance)
 
-Vector2Int SizeOf(const LevelData& level);      // rows, columns
-bool EmptyCell(LevelData& level, Vector2Int cell);      // for what fills a cell; false where something does that stays
+Vector2Int SizeOf(const LevelData& level);  // rows, columns
+bool EmptyCell(LevelData& level, Vector2Int cell);  // for what fills a cell; false where something does that stays
 BucketData& AnyBucket(LevelData& level, RandomStream& chance);
-BallTypes AnyColor(const LevelData& level, RandomStream& chance);       // one that the board has already
-LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names = {});  // some of these ingredients, or of all
+BallTypes AnyColor(const LevelData& level, RandomStream& chance);  // one that the board has already
+LevelData MixBoard(
+    RandomStream& chance, const std::vector<std::string>& names = {});  // some of these ingredients, or of all
 
 // Rows of balls that fill everything in the level that can be filled, by colour.
 std::map<BallTypes, int> BallsFor(const LevelData& level);

@@ -7,7 +7,8 @@ static Vector2Int CellOf(const BucketData& bucket) { return {bucket.row, bucket.
 
 BOARD_INGREDIENT(arrowBox) {                    // some point at walls or off the board
     const Vector2Int cell = CellOf(AnyBucket(level, chance));
-    level.arrowBoxes.push_back({.row = cell.x, .column = cell.y, .direction = ArrowBoxData::Direction(chance.Range(0, 4))});
+    level.arrowBoxes.push_back(
+        {.row = cell.x, .column = cell.y, .direction = ArrowBoxData::Direction(chance.Range(0, 4))});
 }
 BOARD_INGREDIENT(curtain) {
     const Vector2Int corner = CellOf(AnyBucket(level, chance));
@@ -23,7 +24,8 @@ BOARD_INGREDIENT(chain) {                       // now and then the key lies bel
     key.isKey = true;
     key.keyColor = color;
     const Vector2Int from = CellOf(AnyBucket(level, chance));
-    const Vector2Int to = chance.Value() < 0.7f ? Vector2Int(from.x, from.y + chance.Range(0, 4)) : CellOf(AnyBucket(level, chance));
+    const Vector2Int to =
+        chance.Value() < 0.7f ? Vector2Int(from.x, from.y + chance.Range(0, 4)) : CellOf(AnyBucket(level, chance));
     level.chains.push_back({.positions = {from, to}, .groupBallType = color});
 }
 BOARD_INGREDIENT(chainRing) {

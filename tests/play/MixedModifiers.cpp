@@ -45,7 +45,8 @@ BOARD_INGREDIENT(toggle) {
 }
 BOARD_INGREDIENT(rope) {
     const BucketData &from = AnyBucket(level, chance), &to = AnyBucket(level, chance);
-    level.bucketConnections.push_back({.fromRow = from.row, .fromColumn = from.column, .toRow = to.row, .toColumn = to.column});
+    level.bucketConnections.push_back(
+        {.fromRow = from.row, .fromColumn = from.column, .toRow = to.row, .toColumn = to.column});
 }
 BOARD_INGREDIENT(colorSwitch) {                 // the second one may be missing, or be the first one again
     const int id = chance.Range(1, 4);
@@ -73,7 +74,9 @@ BOARD_INGREDIENT(half) {
         bucket.halfValue = isSecond;
     });
 }
-BOARD_INGREDIENT(little) { AddPair(level, chance, [](BucketData& bucket, bool) { bucket.isLittle = true; }); }
+BOARD_INGREDIENT(little) {
+    AddPair(level, chance, [](BucketData& bucket, bool) { bucket.isLittle = true; });
+}
 BOARD_INGREDIENT(multi) {
     BucketData& bucket = AnyBucket(level, chance);
     if (bucket.isHalf || bucket.isLittle || bucket.isMultibox) return;
@@ -86,7 +89,7 @@ BOARD_INGREDIENT(paint) {
     bucket.paintCount = chance.Range(1, 6);
 }
 BOARD_INGREDIENT(available) { AnyBucket(level, chance).isAvailableBox = true; }
-BOARD_INGREDIENT(sendBox) {                     // on what it can't be, over what it can't cover, its target anywhere or missing
+BOARD_INGREDIENT(sendBox) {  // on what it can't be, over what it can't cover, its target anywhere or missing
     const int id = chance.Range(-1, 7);
     BucketData& sender = AnyBucket(level, chance);
     sender.isSendBox = true;

@@ -6,33 +6,46 @@ static CarrierDirection AnyWay(RandomStream& chance) { return CarrierDirection(c
 
 BOARD_INGREDIENT(carrier) {
     const Vector2Int size = SizeOf(level);
-    for (int i = 0; i < 3; i++) level.carriers.push_back({.row = chance.Range(0, size.x), .column = chance.Range(0, size.y), .direction = AnyWay(chance)});
+    for (int i = 0; i < 3; i++)
+        level.carriers.push_back(
+            {.row = chance.Range(0, size.x), .column = chance.Range(0, size.y), .direction = AnyWay(chance)});
 }
 BOARD_INGREDIENT(carrierLine) {
     const Vector2Int size = SizeOf(level);
     const CarrierDirection way = AnyWay(chance);
-    const int fixed = chance.Range(0, way == CarrierDirection::Left || way == CarrierDirection::Right ? size.x : size.y);
+    const int fixed =
+        chance.Range(0, way == CarrierDirection::Left || way == CarrierDirection::Right ? size.x : size.y);
     for (int i = 0; i < (way == CarrierDirection::Left || way == CarrierDirection::Right ? size.y : size.x); i++)
-        level.carriers.push_back(way == CarrierDirection::Left || way == CarrierDirection::Right ? CarrierData{.row = fixed, .column = i, .direction = way}
-                                                                                                 : CarrierData{.row = i, .column = fixed, .direction = way});
+        level.carriers.push_back(way == CarrierDirection::Left || way == CarrierDirection::Right
+                                     ? CarrierData{.row = fixed, .column = i, .direction = way}
+                                     : CarrierData{.row = i, .column = fixed, .direction = way});
 }
 BOARD_INGREDIENT(tunnel) {                      // never in place of the first bucket: one must be left
     const BallTypes color = AnyColor(level, chance);
     BucketData& place = AnyBucket(level, chance);
     if (&place == &level.buckets.front() || place.isHalf || place.isLittle) return;
-    place = {.row = place.row, .column = place.column, .color = place.color, .tunnelDirection = TunnelDirection(chance.Range(1, 5))};
-    for (int i = chance.Range(0, 5); i > 0; i--) place.nestedBallTypes.push_back(chance.Value() < 0.5f ? color : AnyColor(level, chance));
+    place = {.row = place.row,
+        .column = place.column,
+        .color = place.color,
+        .tunnelDirection = TunnelDirection(chance.Range(1, 5))};
+    for (int i = chance.Range(0, 5); i > 0; i--)
+        place.nestedBallTypes.push_back(chance.Value() < 0.5f ? color : AnyColor(level, chance));
 }
 
 // Round any rectangle; one in ten doesn't close.
 static void AddCircle(const LevelData& level, RandomStream& chance, std::vector<CarrierData>& cells) {
     const Vector2Int size = SizeOf(level);
     if (size.x < 2 || size.y < 2) return;
-    const int top = chance.Range(0, size.x - 1), left = chance.Range(0, size.y - 1), bottom = chance.Range(top + 1, size.x), right = chance.Range(left + 1, size.y);
-    for (int column = left; column < right; column++) cells.push_back({.row = top, .column = column, .direction = CarrierDirection::Right});
-    for (int row = top; row < bottom; row++) cells.push_back({.row = row, .column = right, .direction = CarrierDirection::Back});
-    for (int column = right; column > left; column--) cells.push_back({.row = bottom, .column = column, .direction = CarrierDirection::Left});
-    for (int row = bottom; row > top; row--) cells.push_back({.row = row, .column = left, .direction = CarrierDirection::Forward});
+    const int top = chance.Range(0, size.x - 1), left = chance.Range(0, size.y - 1),
+              bottom = chance.Range(top + 1, size.x), right = chance.Range(left + 1, size.y);
+    for (int column = left; column < right; column++)
+        cells.push_back({.row = top, .column = column, .direction = CarrierDirection::Right});
+    for (int row = top; row < bottom; row++)
+        cells.push_back({.row = row, .column = right, .direction = CarrierDirection::Back});
+    for (int column = right; column > left; column--)
+        cells.push_back({.row = bottom, .column = column, .direction = CarrierDirection::Left});
+    for (int row = bottom; row > top; row--)
+        cells.push_back({.row = row, .column = left, .direction = CarrierDirection::Forward});
     if (chance.Value() < 0.1f) cells.pop_back();
 }
 BOARD_INGREDIENT(loop) { AddCircle(level, chance, level.directions); }

@@ -21,7 +21,8 @@ BOARD_INGREDIENT(barrier) {
 BOARD_INGREDIENT(obstacle) { AnyBucket(level, chance).isObstacle = true; }
 BOARD_INGREDIENT(light) {
     const Vector2Int cell = AnyCell(level, chance);
-    level.lights.push_back({.row = cell.x, .column = cell.y, .groupId = chance.Range(1, 4), .watchMask = chance.Range(1, 16)});
+    level.lights.push_back(
+        {.row = cell.x, .column = cell.y, .groupId = chance.Range(1, 4), .watchMask = chance.Range(1, 16)});
 }
 BOARD_INGREDIENT(cage) {
     const Vector2Int cell = AnyCell(level, chance);
@@ -32,7 +33,8 @@ BOARD_INGREDIENT(cage) {
 BOARD_INGREDIENT(compass) {
     const Vector2Int cell = AnyCell(level, chance);
     if (!EmptyCell(level, cell)) return;
-    level.compasses.push_back({.row = cell.x, .column = cell.y, .direction = CompassData::Direction(chance.Range(0, 4))});
+    level.compasses.push_back(
+        {.row = cell.x, .column = cell.y, .direction = CompassData::Direction(chance.Range(0, 4))});
 }
 BOARD_INGREDIENT(pencil) {
     BucketData& bucket = AnyBucket(level, chance);
@@ -43,7 +45,10 @@ BOARD_INGREDIENT(pencil) {
 // ---- over several
 BOARD_INGREDIENT(pin) {
     const Vector2Int cell = AnyCell(level, chance);
-    PinData pin{.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .pinNumber = chance.Range(1, 4)};
+    PinData pin{.row = cell.x,
+        .column = cell.y,
+        .direction = PinDirection(chance.Range(1, 5)),
+        .pinNumber = chance.Range(1, 4)};
     for (int part = 0; part <= pin.pinNumber; part++)
         if (!EmptyCell(level, cell + StepOf(pin.direction) * part)) return;
     level.pins.push_back(pin);
@@ -51,7 +56,10 @@ BOARD_INGREDIENT(pin) {
 BOARD_INGREDIENT(candy) {
     const Vector2Int cell = AnyCell(level, chance);
     if (!EmptyCell(level, cell)) return;
-    level.candyBoxes.push_back({.row = cell.x, .column = cell.y, .direction = PinDirection(chance.Range(1, 5)), .candyNumber = chance.Range(1, 4)});
+    level.candyBoxes.push_back({.row = cell.x,
+        .column = cell.y,
+        .direction = PinDirection(chance.Range(1, 5)),
+        .candyNumber = chance.Range(1, 4)});
 }
 BOARD_INGREDIENT(planks) {
     const Vector2Int cell = AnyCell(level, chance);
@@ -63,14 +71,18 @@ BOARD_INGREDIENT(numberBox) {
 }
 BOARD_INGREDIENT(colorBox) {
     const Vector2Int cell = AnyCell(level, chance);
-    level.colorBoxes.push_back({.row = cell.x, .column = cell.y, .color = AnyColor(level, chance), .count = chance.Range(1, 4)});
+    level.colorBoxes.push_back(
+        {.row = cell.x, .column = cell.y, .color = AnyColor(level, chance), .count = chance.Range(1, 4)});
 }
 
 // ---- full of new ones
 BOARD_INGREDIENT(chest) {
     const Vector2Int cell = AnyCell(level, chance);
     if (!EmptyCell(level, cell)) return;
-    level.boxAreas.push_back({.row = cell.x, .column = cell.y, .nestedBallTypes = AnyColors(level, chance, 4), .checkArea = BoxAreaData::Area(chance.Range(1, 512))});
+    level.boxAreas.push_back({.row = cell.x,
+        .column = cell.y,
+        .nestedBallTypes = AnyColors(level, chance, 4),
+        .checkArea = BoxAreaData::Area(chance.Range(1, 512))});
 }
 BOARD_INGREDIENT(glove) {
     const Vector2Int cell = AnyCell(level, chance);

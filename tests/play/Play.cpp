@@ -24,13 +24,12 @@ bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& 
         try {
             PlayWords words(line, folder);
             DoWords(game, words);
-        }
-        catch (const UnmetExpectation& unmet) { fail(unmet.Message()); }
-        catch (const PlayFailure& failure) {
+        } catch (const UnmetExpectation& unmet) {
+            fail(unmet.Message());
+        } catch (const PlayFailure& failure) {
             fail(failure.Message());
             break;                              // what follows would build on it
-        }
-        catch (...) {
+        } catch (...) {
             fail(Describe(std::current_exception()));
             break;
         }

@@ -51,7 +51,9 @@ TEST_CASE("a full bucket leaves its slot, at the same moment in every play") {
 TEST_CASE("conditions compare the value of their subject") {
     TestGame game(field);
     CHECK(game.RunUntil("metres 2", 10));
-    for (const char* truth : {"metres > 1", "metres <= 2", "not metres 3", "isBall ball", "not isBall \"the cat\"", "scene Field", "scene field", "not scene \"field\"", "pref none none", "errors 0"}) CHECK_MESSAGE(game.Is(truth), truth);
+    for (const char* truth : {"metres > 1", "metres <= 2", "not metres 3", "isBall ball", "not isBall \"the cat\"",
+             "scene Field", "scene field", "not scene \"field\"", "pref none none", "errors 0"})
+        CHECK_MESSAGE(game.Is(truth), truth);
     CHECK(game.Print("metres") == "2");
     CHECK_FALSE(game.RunUntil("metres 1", 0.1f));
     for (const char* mistake : {"metres", "metres 1 2 3 >", "kilometres 1", "scene > 2", "pref", "pref \"x"}) {
@@ -83,7 +85,8 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
     const auto play = [&](const std::string& text) {
         lines.clear();
         Files::Write(folder.path + "/a.play", text);
-        const bool allCameTrue = RunPlay(folder.path + "/a.play", [&](const std::string& line) { lines += line.substr(folder.path.size() + 1) + "\n"; });
+        const bool allCameTrue = RunPlay(folder.path + "/a.play",
+            [&](const std::string& line) { lines += line.substr(folder.path.size() + 1) + "\n"; });
         CHECK(allCameTrue == lines.empty());
         return lines;
     };
@@ -113,7 +116,7 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
         press "Rows/Language"
         until visible "Deutsch" within 2)") == "");
     CHECK(play("scene Test\nexpect scene Shop\n  until scene Shop within 1  # no\nexpect scene Hall") ==
-        "a.play:2: expect scene Shop: it is Test\n"
-        "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");
+          "a.play:2: expect scene Shop: it is Test\n"
+          "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");
     CHECK(play("wait long") == "a.play:1: wait long: \"long\" should be a number (wait SECONDS)\n");
 }

@@ -17,7 +17,8 @@ PlayWords::PlayWords(std::string_view line, std::string newFolder) : folder(std:
         }
         Word& word = words.emplace_back();
         word.isQuoted = line[at] == '"';
-        if (!word.isQuoted) while (at < line.size() && line[at] != ' ' && line[at] != '\t' && line[at] != '\r') word.text += line[at++];
+        if (!word.isQuoted)
+            while (at < line.size() && line[at] != ' ' && line[at] != '\t' && line[at] != '\r') word.text += line[at++];
         else {
             for (at++; at < line.size() && line[at] != '"'; at++) {
                 if (line[at] == '\\' && at + 1 < line.size()) word.text += line[++at] == 'n' ? '\n' : line[at];
@@ -37,12 +38,14 @@ std::string PlayWords::Text() { return Take().text; }
 
 int PlayWords::Int() {
     int number = 0;
-    if (const std::string word = Text(); !TryParseInt(word, number)) throw WrongWords("\"" + word + "\" should be a whole number");
+    if (const std::string word = Text(); !TryParseInt(word, number))
+        throw WrongWords("\"" + word + "\" should be a whole number");
     return number;
 }
 float PlayWords::Number() {
     float number = 0;
-    if (const std::string word = Text(); !TryParseNumber(word, number)) throw WrongWords("\"" + word + "\" should be a number");
+    if (const std::string word = Text(); !TryParseNumber(word, number))
+        throw WrongWords("\"" + word + "\" should be a number");
     return number;
 }
 bool PlayWords::NextEndsWith(std::string_view ending) const { return !IsAtEnd() && words[next].text.ends_with(ending); }
@@ -97,8 +100,11 @@ template <class Entry> static const Entry& Find(std::string_view name, const cha
 
 // Adds how a word is used to what it complains about.
 template <class Entry, class Work> static auto Use(const Entry& entry, PlayWords& words, Work work) {
-    try { return work(words); }
-    catch (const WrongWords& wrong) { throw PlayFailure(wrong.Message() + " (" + entry.name + (*entry.usage ? " " : "") + entry.usage + ")"); }
+    try {
+        return work(words);
+    } catch (const WrongWords& wrong) {
+        throw PlayFailure(wrong.Message() + " (" + entry.name + (*entry.usage ? " " : "") + entry.usage + ")");
+    }
 }
 
 void DoWords(TestGame& game, PlayWords& words) {
@@ -119,7 +125,8 @@ PlayValue AskWords(TestGame& game, PlayWords& words) {
 
 static bool Compares(const std::string& value, std::string_view sign, const std::string& limit) {
     double a = 0, b = 0;
-    if (!TryParseNumber(value, a) || !TryParseNumber(limit, b)) throw WrongWords("only numbers can be compared, not \"" + value + "\" and \"" + limit + "\"");
+    if (!TryParseNumber(value, a) || !TryParseNumber(limit, b))
+        throw WrongWords("only numbers can be compared, not \"" + value + "\" and \"" + limit + "\"");
     return sign == "<" ? a < b : sign == "<=" ? a <= b : sign == ">" ? a > b : a >= b;
 }
 
@@ -148,13 +155,18 @@ bool IsTrue(TestGame& game, PlayWords& words, std::string* value) {
 
 bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, std::string* value) {
     std::exception_ptr failure;
-    const bool cameTrue = game.RunUntil([&] {
-        PlayWords words = condition;
-        failure = nullptr;
-        try { return IsTrue(game, words, value); }
-        catch (const PlayFailure&) { failure = std::current_exception(); }
-        return false;
-    }, seconds);
+    const bool cameTrue = game.RunUntil(
+        [&] {
+            PlayWords words = condition;
+            failure = nullptr;
+            try {
+                return IsTrue(game, words, value);
+            } catch (const PlayFailure&) {
+                failure = std::current_exception();
+            }
+            return false;
+        },
+        seconds);
     if (failure) std::rethrow_exception(failure);
     return cameTrue;
 }
@@ -167,7 +179,9 @@ bool TestGame::Is(std::string_view condition) {
     PlayWords words(condition);
     return IsTrue(*this, words, nullptr);
 }
-bool TestGame::RunUntil(std::string_view condition, float seconds) { return WaitUntilTrue(*this, PlayWords(condition), seconds); }
+bool TestGame::RunUntil(std::string_view condition, float seconds) {
+    return WaitUntilTrue(*this, PlayWords(condition), seconds);
+}
 std::string TestGame::Print(std::string_view subject) {
     PlayWords words(subject);
     return AskWords(*this, words).text;

@@ -48,7 +48,9 @@ private:
 // What a condition tells about its subject.
 struct PlayValue {
     PlayValue(bool isTrue) : text(isTrue ? "yes" : "no") {}
-    template <class T> requires(std::integral<T> && !std::same_as<T, bool>) PlayValue(T number) : text(std::to_string(number)) {}
+    template <class T>
+        requires(std::integral<T> && !std::same_as<T, bool>)
+    PlayValue(T number) : text(std::to_string(number)) {}
     PlayValue(float number) : text(NumberText(number)) {}
     PlayValue(std::string text) : text(std::move(text)) {}
     PlayValue(const char* text) : text(text) {}
@@ -59,7 +61,9 @@ enum class PlayStart : uint8_t { Before, Running };         // whether the game 
 
 struct PlayWord {
     PlayWord(const char* name, const char* usage, PlayStart start, void (*act)(TestGame& game, PlayWords& words))
-        : name(name), usage(usage), start(start), act(act), next(first) { first = this; }
+        : name(name), usage(usage), start(start), act(act), next(first) {
+        first = this;
+    }
     const char *name, *usage;
     PlayStart start;
     void (*act)(TestGame& game, PlayWords& words);
@@ -67,27 +71,32 @@ struct PlayWord {
     static PlayWord* first;
 };
 struct PlayCondition {
-    PlayCondition(const char* name, const char* usage, PlayValue (*ask)(TestGame& game, PlayWords& words)) : name(name), usage(usage), ask(ask), next(first) { first = this; }
+    PlayCondition(const char* name, const char* usage, PlayValue (*ask)(TestGame& game, PlayWords& words))
+        : name(name), usage(usage), ask(ask), next(first) {
+        first = this;
+    }
     const char *name, *usage;
     PlayValue (*ask)(TestGame& game, PlayWords& words);
     PlayCondition* next;
     static PlayCondition* first;
 };
 
-#define PLAY_WORD_THAT_NEEDS(name, usage, start)                                                                \
-    static void PlayWord_##name(TestGame& game, PlayWords& words);                                              \
-    static const PlayWord playWord_##name(#name, usage, start, &PlayWord_##name);                               \
+#define PLAY_WORD_THAT_NEEDS(name, usage, start)                                  \
+    static void PlayWord_##name(TestGame& game, PlayWords& words);                \
+    static const PlayWord playWord_##name(#name, usage, start, &PlayWord_##name); \
     static void PlayWord_##name([[maybe_unused]] TestGame& game, [[maybe_unused]] PlayWords& words)
 #define PLAY_WORD(name, usage) PLAY_WORD_THAT_NEEDS(name, usage, PlayStart::Running)
 // One that works before the game starts, too: it changes game.options, say.
 #define PLAY_SETTING(name, usage) PLAY_WORD_THAT_NEEDS(name, usage, PlayStart::Before)
-#define PLAY_CONDITION(name, usage)                                                                             \
-    static PlayValue PlayCondition_##name(TestGame& game, PlayWords& words);                                    \
-    static const PlayCondition playCondition_##name(#name, usage, &PlayCondition_##name);                       \
+#define PLAY_CONDITION(name, usage)                                                       \
+    static PlayValue PlayCondition_##name(TestGame& game, PlayWords& words);              \
+    static const PlayCondition playCondition_##name(#name, usage, &PlayCondition_##name); \
     static PlayValue PlayCondition_##name([[maybe_unused]] TestGame& game, [[maybe_unused]] PlayWords& words)
 
 // What the runner and words that hold a condition do with them.
 void DoWords(TestGame& game, PlayWords& words);             // a whole line
 PlayValue AskWords(TestGame& game, PlayWords& words);       // the subject of a condition
-bool IsTrue(TestGame& game, PlayWords& words, std::string* value = nullptr);        // a condition, "not" included; value gets its subject's
-bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, std::string* value = nullptr);       // its subject may come meanwhile
+bool IsTrue(TestGame& game, PlayWords& words,
+    std::string* value = nullptr);        // a condition, "not" included; value gets its subject's
+bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds,
+    std::string* value = nullptr);       // its subject may come meanwhile

@@ -23,7 +23,8 @@ static bool PointInScene(const std::string& name, Vector2& point) {
 
 static Vector2 WaitForPoint(TestGame& game, const std::string& name) {
     Vector2 point{0};
-    if (!game.RunUntil([&] { return UiTest::PointOf(name, point) || PointInScene(name, point); }, patience)) throw PlayFailure(UiTest::WhatCovers(name));
+    if (!game.RunUntil([&] { return UiTest::PointOf(name, point) || PointInScene(name, point); }, patience))
+        throw PlayFailure(UiTest::WhatCovers(name));
     return point;
 }
 

@@ -19,7 +19,8 @@ PLAY_WORD(online, "") { StandIns::SetOnline(true); }
 // debug "Stand-ins/Ad: Closed" · debug "SDK/Buy" "coin1_zubrik"
 PLAY_WORD(debug, "\"PAGE/LABEL\" [\"TEXT\"]") {
     const std::string path = words.Text();
-    if (!(words.IsAtEnd() ? Debugger::Press(path) : Debugger::Type(path, words.Text()))) throw PlayFailure("the debugger has no such line");
+    if (!(words.IsAtEnd() ? Debugger::Press(path) : Debugger::Type(path, words.Text())))
+        throw PlayFailure("the debugger has no such line");
 }
 
 PLAY_CONDITION(debug, "\"PAGE/LABEL\"") {

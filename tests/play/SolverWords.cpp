@@ -22,7 +22,9 @@ static int SpareRows(const LevelBase& level, BallTypes colour) {
 
 static bool IsBeltAtWork(const LevelBase& level) {
     return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Ref<Bucket>& bucket) {
-        return bucket && bucket->area && (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) || (bucket->fakePercent > bucket->percent && !bucket->ice.isIce && !bucket->crate.isCrate));
+        return bucket && bucket->area &&
+               (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) ||
+                   (bucket->fakePercent > bucket->percent && !bucket->ice.isIce && !bucket->crate.isCrate));
     });
 }
 
@@ -31,7 +33,9 @@ static int Worth(const LevelBase& level, const Bucket& bucket) {
     if (bucket.bomb.isBomb && bucket.bomb.bombCount <= 2) return 1000;
     const int rows = SpareRows(level, bucket.FillBallType());
     if (!bucket.halfBox.isHalf) return rows;
-    const bool fits = std::any_of(level.buckets.begin(), level.buckets.end(), [&](const Bucket* other) { return other && (other->area || other->isClickabe()) && other->halfBox.IsSuitable(&bucket); });
+    const bool fits = std::any_of(level.buckets.begin(), level.buckets.end(), [&](const Bucket* other) {
+        return other && (other->area || other->isClickabe()) && other->halfBox.IsSuitable(&bucket);
+    });
     return fits ? rows : rows - RowsPerBucket;
 }
 
@@ -39,7 +43,8 @@ static const Bucket* NextToTap(const LevelBase& level) {
     const Bucket* best = nullptr;
     int bestRows = IsBeltAtWork(level) ? RowsPerBucket - 1 : -1000;         // no hurry while something still fills
     for (const Bucket* bucket : level.buckets) {
-        if (!bucket || bucket->area || !bucket->object->IsActive() || !bucket->isClickabe() || !bucket->CanMoveToArea()) continue;
+        if (!bucket || bucket->area || !bucket->object->IsActive() || !bucket->isClickabe() || !bucket->CanMoveToArea())
+            continue;
         const int rows = Worth(level, *bucket);
         if (rows <= bestRows) continue;
         best = bucket;

@@ -49,7 +49,11 @@ std::string TestGame::Errors() const {
 void TestGame::Start() {
     if (run) return;
     preparation = std::exchange(options.prepare, nullptr);
-    run = std::make_unique<Run>(RunOptions{.firstScene = options.scene, .saveFolder = folder.path, .isHeadless = true, .seed = options.seed, .startTicks = DateTime::Parse(options.now).ToUtc().Ticks()});
+    run = std::make_unique<Run>(RunOptions{.firstScene = options.scene,
+        .saveFolder = folder.path,
+        .isHeadless = true,
+        .seed = options.seed,
+        .startTicks = DateTime::Parse(options.now).ToUtc().Ticks()});
     if (const std::string level = std::exchange(options.level, ""); !level.empty()) Do("level \"" + level + "\"");
 }
 
@@ -59,8 +63,14 @@ void TestGame::End(bool killed) {
     if (killed) run->Kill();
     run = nullptr;
 }
-void TestGame::Restart() { End(); Start(); }
-void TestGame::Kill() { End(true); Start(); }
+void TestGame::Restart() {
+    End();
+    Start();
+}
+void TestGame::Kill() {
+    End(true);
+    Start();
+}
 
 Run& TestGame::TheRun() {
     Start();
@@ -81,13 +91,17 @@ bool TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
     }
     return true;
 }
-void TestGame::Wait(float seconds) { RunUntil([] { return false; }, seconds); }
+void TestGame::Wait(float seconds) {
+    RunUntil([] { return false; }, seconds);
+}
 
 uint64_t TestGame::Hash() const {
     struct Sum {
         uint64_t value = 0xcbf29ce484222325;
         void Add(uint64_t part) { value = (value ^ part) * 0x100000001b3; }
-        void Add(Vector3 v) { for (int axis = 0; axis < 3; axis++) Add(std::bit_cast<uint32_t>(v[axis])); }
+        void Add(Vector3 v) {
+            for (int axis = 0; axis < 3; axis++) Add(std::bit_cast<uint32_t>(v[axis]));
+        }
         void Add(const Object* object) {
             for (char letter : object->name) Add(uint64_t(letter));
             Add(uint64_t(object->IsActiveSelf()));

@@ -12,7 +12,7 @@ struct TestGameOptions {
     uint64_t seed = 1;
     std::string now = "2026-01-05T08:00:00Z";   // device time, UTC
     bool showsLog = false;                      // all of it, not only warnings and errors
-    Callback<void()> prepare;                   // at the first start, when preferences can be set and the game hasn't begun
+    Callback<void()> prepare;  // at the first start, when preferences can be set and the game hasn't begun
 };
 
 // The whole game without a display, as tests and plays use it: it starts, time passes as told, and a player
@@ -23,20 +23,20 @@ struct TestGameOptions {
 class TestGame {
 public:
     explicit TestGame(TestGameOptions options);
-    TestGame();                                 // not started yet
+    TestGame();  // not started yet
     ~TestGame();
 
-    void Start();                               // with the options; does nothing while it runs
-    void Restart();                             // the player closes the game and opens it again
-    void Kill();                                // the same, but the system ends it with no time to save
-    void End(bool killed = false);              // until the next Start
+    void Start();  // with the options; does nothing while it runs
+    void Restart();  // the player closes the game and opens it again
+    void Kill();  // the same, but the system ends it with no time to save
+    void End(bool killed = false);  // until the next Start
     bool IsRunning() const { return run != nullptr; }
-    Run& TheRun();                              // starts it where that is due
+    Run& TheRun();  // starts it where that is due
 
     // Time passes in frames of 1/60 s.
     void Frame();
     void Wait(float seconds);
-    bool RunUntil(const Callback<bool()>& condition, float seconds);        // false when the time is over before
+    bool RunUntil(const Callback<bool()>& condition, float seconds);  // false when the time is over before
     bool RunUntil(std::string_view condition, float seconds);
 
     // Any word and condition of plays, see PlayWords.h. They throw PlayFailure when the word can't do its work.
@@ -47,12 +47,12 @@ public:
     // A number for all that is in the scenes: names, poses, what is switched on. Equal games have equal ones.
     uint64_t Hash() const;
     const std::string& SaveFolder() const { return folder.path; }
-    std::string Errors() const;                 // lines that the game logged as errors, over all its runs
+    std::string Errors() const;  // lines that the game logged as errors, over all its runs
 
     TestGameOptions options;
 
 private:
     TestFolder folder;
     std::unique_ptr<Run> run;
-    LogHandler logHandler;                      // from before this game
+    LogHandler logHandler;  // from before this game
 };

@@ -8,7 +8,8 @@
 
 template <class Entry> static void List(const char* title) {
     std::vector<std::string> lines;
-    for (const Entry* entry = Entry::first; entry; entry = entry->next) lines.push_back("  " + std::string(entry->name) + " " + entry->usage);
+    for (const Entry* entry = Entry::first; entry; entry = entry->next)
+        lines.push_back("  " + std::string(entry->name) + " " + entry->usage);
     std::sort(lines.begin(), lines.end());
     std::printf("%s\n%s\n", title, Join(lines, "\n").c_str());
 }
@@ -18,12 +19,15 @@ int main(int count, char** words) {
     if (what == "--bench") return RunBenches(count > 2 ? words[2] : "");
     if (what == "--script" && count > 2) {
         bool allCameTrue = true;
-        for (int i = 2; i < count; i++) allCameTrue &= RunPlay(words[i], [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
+        for (int i = 2; i < count; i++)
+            allCameTrue &=
+                RunPlay(words[i], [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
         return !allCameTrue;
     }
     if (what == "--words") {
         List<PlayWord>("Words that a line of a play begins with:");
-        List<PlayCondition>("Conditions, after expect, until and print; also after \"not\", and with <, <=, > or >= before a number:");
+        List<PlayCondition>(
+            "Conditions, after expect, until and print; also after \"not\", and with <, <=, > or >= before a number:");
         return 0;
     }
     std::fputs("Use: ./play [--script FILE... | --words | --bench [NAME]]\n", stderr);

@@ -20,7 +20,8 @@ bool AdsManager::TryShowInterstitial(const std::string&) {      // unbuilt
     return false;
 }
 
-void AdsManager::ShowRewardedVideo(Callback<void(bool)> onDone, const std::string& placement) {     // unbuilt: caps and watchdogs
+void AdsManager::ShowRewardedVideo(
+    Callback<void(bool)> onDone, const std::string& placement) {     // unbuilt: caps and watchdogs
     if (isAdPending) return onDone(false);
     isAdPending = true;
     const auto finish = [manager = Ref(this), onDone](bool wasSeen) {
@@ -29,7 +30,11 @@ void AdsManager::ShowRewardedVideo(Callback<void(bool)> onDone, const std::strin
         manager->lastClosed = Time::RealSinceStart();
         onDone(wasSeen);
     };
-    Dravik::ShowRewardedVideo([finish](bool wasSeen) { DravikMainThreadExecutor::Execute([finish, wasSeen] { finish(wasSeen); }); }, placement);        // ads answer from any thread
+    Dravik::ShowRewardedVideo(
+        [finish](bool wasSeen) { DravikMainThreadExecutor::Execute([finish, wasSeen] { finish(wasSeen); }); },
+        placement);        // ads answer from any thread
 }
 
-bool AdsManager::ShouldSuppressLifeLossOnPause() const { return isAdPending || Time::RealSinceStart() - lastClosed < 3; }
+bool AdsManager::ShouldSuppressLifeLossOnPause() const {
+    return isAdPending || Time::RealSinceStart() - lastClosed < 3;
+}

@@ -11,7 +11,8 @@ TEST_CASE("a video's reward is given on the main thread, whichever the ad answer
     REQUIRE(game.RunUntil("scene MainMenu", 5));
     StandIns::Ads().answersFromThread = true;
     int rewards = 0;
-    AdsManager::Instance->ShowRewardedVideo([&](bool wasSeen) { rewards += wasSeen && MainThread::IsCurrent() ? 1 : 100; }, "coins");
+    AdsManager::Instance->ShowRewardedVideo(
+        [&](bool wasSeen) { rewards += wasSeen && MainThread::IsCurrent() ? 1 : 100; }, "coins");
     game.Wait(1);
     REQUIRE(Worker::WaitUntilIdle(5));
     game.Wait(0.1f);

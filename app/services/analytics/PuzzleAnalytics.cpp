@@ -26,22 +26,25 @@ void PuzzleAnalytics::AddObjectivesLeft(int delta) { AddTo(objectivesLeft, delta
 void PuzzleAnalytics::AddEgpsUsed(int delta) { AddTo(egpsUsed, delta); }
 void PuzzleAnalytics::AddMovesUsed(int delta) { AddTo(movesUsed, delta); }
 void PuzzleAnalytics::AddMovesLeft(int delta) { AddTo(movesLeft, delta); }
-void PuzzleAnalytics::AddCoinBalance(int delta) { coin_balance = (GameManager::instance ? GameManager::instance->money : 0) + std::max(delta, 0); }
+void PuzzleAnalytics::AddCoinBalance(int delta) {
+    coin_balance = (GameManager::instance ? GameManager::instance->money : 0) + std::max(delta, 0);
+}
 
 void PuzzleAnalytics::AddBooster(BoosterTypes type) {
     const auto* hub = InitializeManager::instance.Get().Get();
     const int place = hub && hub->remoteBoosterConfig ? hub->remoteBoosterConfig->GetBoosterIndex(type) : int(type);
     int* counters[] = {&booster1_addslot, &booster2_moveblockedbox, &booster3_fillabox, &booster4_used};
-    if (place < 0 || place >= int(std::size(counters))) return LogError("This {0} booster index is not implemented yet!", place);
+    if (place < 0 || place >= int(std::size(counters)))
+        return LogError("This {0} booster index is not implemented yet!", place);
     ++*counters[place];
     nbInGameBoostersUsed = booster1_addslot + booster2_moveblockedbox + booster3_fillabox + booster4_used;
 }
 
-void PuzzleAnalytics::OnGameStart(int levelId, int objects, const std::string&, int) {          // unbuilt: the report
+void PuzzleAnalytics::OnGameStart(int levelId, int objects, const std::string&, int) {  // unbuilt: the report
     level = levelId;
     numberObjects = objects;
 }
-void PuzzleAnalytics::OnGameFinish(int) {}      // unbuilt
-void PuzzleAnalytics::LevelEndEvent(int) {}     // unbuilt
-void PuzzleAnalytics::OnItemTransaction(ItemIAP, int, int, Placement, ItemIAP, int) {}          // unbuilt
-void PuzzleAnalytics::OOLCCustomEvent(OOLCTypes) {}                                             // unbuilt
+void PuzzleAnalytics::OnGameFinish(int) {}  // unbuilt
+void PuzzleAnalytics::LevelEndEvent(int) {}  // unbuilt
+void PuzzleAnalytics::OnItemTransaction(ItemIAP, int, int, Placement, ItemIAP, int) {}  // unbuilt
+void PuzzleAnalytics::OOLCCustomEvent(OOLCTypes) {}  // unbuilt

@@ -5,6 +5,8 @@ TYPE_TABLE(IAPManager, Component);
 
 PerRun<Ref<IAPManager>> IAPManager::Instance;
 
-void IAPManager::OnWake() { if (!Instance) Instance = this; }       // unbuilt: purchases
+void IAPManager::OnWake() {
+    if (!Instance) Instance = this;
+}       // unbuilt: purchases
 void IAPManager::SetNewProducts(const std::string&) {}              // unbuilt
 void IAPManager::RetryPendingGlimraPassPurchaseIfReady() {}         // unbuilt

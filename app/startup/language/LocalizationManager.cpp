@@ -33,8 +33,9 @@ void LocalizationManager::OnStart() { ChooseLanguage(); }
 
 Routine LocalizationManager::ChooseLanguage() {
     const bool isChosen = Preferences::GetInt(ExplicitLanguagePrefKey) == 1;
-    if (!isChosen && Preferences::HasKey(ConstString::LanguageDevicePhone) && Preferences::GetText(ConstString::LanguageDevicePhone, "en") != GetDeviceLanguageCode())
-        Preferences::DeleteKey(ConstString::Language);      // the device speaks another language since the last choice
+    if (!isChosen && Preferences::HasKey(ConstString::LanguageDevicePhone) &&
+        Preferences::GetText(ConstString::LanguageDevicePhone, "en") != GetDeviceLanguageCode())
+        Preferences::DeleteKey(ConstString::Language);  // the device speaks another language since the last choice
     const bool isStored = Preferences::HasKey(ConstString::Language);
     currentLanguage = isStored ? Preferences::GetText(ConstString::Language, "en") : GetDeviceLanguageCode();
     std::string language = FindLanguage(currentLanguage);
@@ -42,7 +43,7 @@ Routine LocalizationManager::ChooseLanguage() {
     Texts::Select(language);
     Preferences::SetText(ConstString::Language, language);
     if (!isStored) Preferences::SetText(ConstString::LanguageDevicePhone, language);
-    co_await Until([] { return Texts::IsReady(); });        // so that all who listen find their texts
+    co_await Until([] { return Texts::IsReady(); });  // so that all who listen find their texts
     BusSystem::CallLocalizationChange(Texts::Selected());
 }
 
@@ -73,14 +74,19 @@ void LocalizationManager::ApplyRecoveredLanguage(const std::string& code) {
     BusSystem::CallLocalizationChange(language);
 }
 
-std::string LocalizationManager::GetLocalizedString(std::string_view table, std::string_view key, std::string_view fallback) { return Texts::Find(table, key, fallback); }
+std::string LocalizationManager::GetLocalizedString(
+    std::string_view table, std::string_view key, std::string_view fallback) {
+    return Texts::Find(table, key, fallback);
+}
 bool LocalizationManager::IsTableLoaded(std::string_view table) { return Texts::IsTableLoaded(table); }
 bool LocalizationManager::TryGetReadyLocale(std::string& locale) {
     locale = Texts::IsReady() ? Texts::Selected() : "";
     return Texts::IsReady();
 }
 
-const Font* LocalizationManager::GetFontByLanguage(std::string_view code) const { return code == "ko" ? krFont : code == "ja" ? jpFont : enFont; }
+const Font* LocalizationManager::GetFontByLanguage(std::string_view code) const {
+    return code == "ko" ? krFont : code == "ja" ? jpFont : enFont;
+}
 void LocalizationManager::ApplyFontToTMP(Label* label, std::string_view code) const {
     if (label && !code.empty()) label->font = GetFontByLanguage(code);
 }

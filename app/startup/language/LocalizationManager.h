@@ -12,21 +12,24 @@ public:
     static constexpr const char* ExplicitLanguagePrefKey = "Zubrik.LanguageExplicitlyChosen";
 
     void SetLanguage(const std::string& code);  // the player's choice, which outlasts a change of the device's language
-    void ApplyRecoveredLanguage(const std::string& code);   // from a restored account; nothing is stored
-    static std::string GetDeviceLanguageCode(); // "en" for a language that the game doesn't speak
+    void ApplyRecoveredLanguage(const std::string& code);  // from a restored account; nothing is stored
+    static std::string GetDeviceLanguageCode();  // "en" for a language that the game doesn't speak
     const std::string& CurrentLanguage() const { return currentLanguage; }
 
     // Never waits: the fallback comes back until the table is there.
     static std::string GetLocalizedString(std::string_view table, std::string_view key, std::string_view fallback = "");
-    static std::string GetLocalizedStringNow(std::string_view table, std::string_view key, std::string_view fallback = "") { return GetLocalizedString(table, key, fallback); }
+    static std::string GetLocalizedStringNow(
+        std::string_view table, std::string_view key, std::string_view fallback = "") {
+        return GetLocalizedString(table, key, fallback);
+    }
     static bool TryGetReadyLocale(std::string& locale);
     static bool IsTableLoaded(std::string_view table);
 
     // The letters of Korean and Japanese are drawn by hands of their own, which then also draw what stands beside them.
-    const Font* GetFontByLanguage(std::string_view code) const;         // none: the game's own
+    const Font* GetFontByLanguage(std::string_view code) const;  // none: the game's own
     void ApplyFontToTMP(Label* label, std::string_view code) const;
 
-    const Font* enFont = nullptr;               // these three are set in the scene file
+    const Font* enFont = nullptr;  // these three are set in the scene file
     const Font* krFont = nullptr;
     const Font* jpFont = nullptr;
 

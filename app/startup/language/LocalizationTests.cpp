@@ -30,7 +30,9 @@ void Announce(std::string code) { announced += code + " "; }
 
 // One start of the game on a device that speaks that language; what was announced since.
 struct Start : Run {
-    Start(const std::string& folder, const char* deviceLanguage) : Run((Content::AddFolder("tests/content"), RunOptions{.firstScene = "", .saveFolder = folder, .isHeadless = true})) {
+    Start(const std::string& folder, const char* deviceLanguage)
+        : Run((Content::AddFolder("tests/content"),
+              RunOptions{.firstScene = "", .saveFolder = folder, .isHeadless = true})) {
         Device::SetLanguage(deviceLanguage);
         announced.clear();
         BusSystem::OnLocalizationChange->Add(&Announce);
@@ -94,7 +96,8 @@ static std::map<std::string, JsonValue> TablesOf(const std::string& language) {
     const std::string folder = "text/" + language;
     for (const std::string& path : Content::List(folder, ".json")) {
         std::string bytes;
-        if (path.starts_with("text/" + language) && Content::Read(path, bytes)) tables[path.substr(folder.size())] = JsonValue::Parse(bytes);
+        if (path.starts_with("text/" + language) && Content::Read(path, bytes))
+            tables[path.substr(folder.size())] = JsonValue::Parse(bytes);
     }
     return tables;
 }
@@ -103,7 +106,10 @@ static std::vector<char32_t> LettersOf(const std::string& text) {
     std::vector<char32_t> letters;
     for (size_t i = 0; i < text.size();) {
         const auto first = static_cast<unsigned char>(text[i++]);
-        char32_t letter = first < 0x80 ? first : first < 0xE0 ? first & 0x1F : first < 0xF0 ? first & 0x0F : first & 0x07;
+        char32_t letter = first < 0x80   ? first
+                          : first < 0xE0 ? first & 0x1F
+                          : first < 0xF0 ? first & 0x0F
+                                         : first & 0x07;
         for (; i < text.size() && (text[i] & 0xC0) == 0x80; i++) letter = letter << 6 | (text[i] & 0x3F);
         letters.push_back(letter);
     }
@@ -116,7 +122,9 @@ TEST_CASE("every text is there in all six languages, with a font that has its le
     REQUIRE(english.size() >= 5);
     std::set<std::string> keys;                 // the files of one table share them
     for (const auto& [path, texts] : english)
-        for (const JsonMember& text : texts.Members()) CHECK_MESSAGE(keys.insert(path.substr(0, path.find('.')) + ": " + text.key).second, path << " has a key of another file: " << text.key);
+        for (const JsonMember& text : texts.Members())
+            CHECK_MESSAGE(keys.insert(path.substr(0, path.find('.')) + ": " + text.key).second,
+                path << " has a key of another file: " << text.key);
     for (const std::string& language : Texts::Languages()) {
         const auto tables = TablesOf(language);
         for (const auto& [path, texts] : english) {
@@ -128,10 +136,13 @@ TEST_CASE("every text is there in all six languages, with a font that has its le
                 CHECK_MESSAGE(!translated.empty(), language << path << ": " << text.key);
                 for (int number = 0; number < 4; number++) {
                     const std::string place = "{" + std::to_string(number);
-                    CHECK_MESSAGE(Contains(translated, place) == Contains(text.value.AsText(), place), language << path << ": " << text.key);
+                    CHECK_MESSAGE(Contains(translated, place) == Contains(text.value.AsText(), place),
+                        language << path << ": " << text.key);
                 }
                 for (char32_t letter : LettersOf(translated))
-                    if (letter != 0xAD) CHECK_MESSAGE(Font::Standard().FaceFor(letter, 800), language << path << ": " << text.key << " U+" << uint32_t(letter));
+                    if (letter != 0xAD)
+                        CHECK_MESSAGE(Font::Standard().FaceFor(letter, 800),
+                            language << path << ": " << text.key << " U+" << uint32_t(letter));
             }
         }
     }
@@ -167,7 +178,10 @@ TEST_CASE("a reminder waits for each evening of the week, in the player's langua
     start.Frame(0.02f);
     start.Frame(0.02f);
     REQUIRE(Notifications::All().size() == 7);
-    const auto find = [](int id) { return *std::find_if(Notifications::All().begin(), Notifications::All().end(), [&](const Notification& each) { return each.id == id; }); };
+    const auto find = [](int id) {
+        return *std::find_if(Notifications::All().begin(), Notifications::All().end(),
+            [&](const Notification& each) { return each.id == id; });
+    };
     CHECK(find(18002).time == DateTime(2026, 1, 7, 18, 0, 0));
     CHECK(find(18000).time == DateTime(2026, 1, 12, 18, 0, 0));
     CHECK(find(18000).text == "Neue Woche, neues Level. Los geht’s!");

@@ -27,7 +27,8 @@ void LanguageButton::OnWake() {
 }
 void LanguageButton::OnEnable() {               // the present one stands out
     const LocalizationManager* manager = LocalizationManager::Instance;
-    if (Plate* plate = Get<Plate>()) plate->SetStyle(manager && manager->CurrentLanguage() == code ? "button.go" : "button.neutral");
+    if (Plate* plate = Get<Plate>())
+        plate->SetStyle(manager && manager->CurrentLanguage() == code ? "button.go" : "button.neutral");
 }
 void LanguageButton::Pick() {
     if (auto* popup = object->GetInParents<LocalizationUI>()) popup->SetLanguageOnClick(code);
@@ -37,7 +38,9 @@ void LocalizationUI::OnEnable() {
     if (CanvasGroup* group = Get<CanvasGroup>()) group->alpha = 0;
     Fade(1);
 }
-void LocalizationUI::OnDisable() { if (fade) fade->Kill(); }
+void LocalizationUI::OnDisable() {
+    if (fade) fade->Kill();
+}
 
 void LocalizationUI::SetLanguageOnClick(const std::string& code) {
     if (LocalizationManager* manager = LocalizationManager::Instance) manager->SetLanguage(code);
@@ -49,6 +52,13 @@ void LocalizationUI::Fade(float to) {
     SoundManager::Play("Popup");
     if (fade) fade->Kill();
     const Ref<CanvasGroup> group = Get<CanvasGroup>();
-    fade = &Tweens::Value(group ? group->alpha : 1 - to, to, 0.3f, [group](float alpha) { if (group) group->alpha = alpha; })
-        .SetUnscaled().LinkTo(object).OnComplete([this, to] { if (to == 0) object->SetActive(false); });
+    fade = &Tweens::Value(group ? group->alpha : 1 - to, to, 0.3f,
+        [group](float alpha) {
+            if (group) group->alpha = alpha;
+        })
+                .SetUnscaled()
+                .LinkTo(object)
+                .OnComplete([this, to] {
+                    if (to == 0) object->SetActive(false);
+                });
 }

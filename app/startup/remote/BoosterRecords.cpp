@@ -8,10 +8,11 @@
 #include <algorithm>
 
 RECORD_TABLE(RemoteBoosterConfig, FIELD(activeBoosters), FIELD(unlockLevels), FIELD(boosters));
-RECORD_TABLE(RemoteFeatureBooster220, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel), FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
+RECORD_TABLE(RemoteFeatureBooster220, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel),
+    FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
 
 namespace {
-constexpr int OwnPlaces = 4;                    // places of the bar that have numbers of their own in reports and stores
+constexpr int OwnPlaces = 4;  // places of the bar that have numbers of their own in reports and stores
 
 // The first of four numbers that count on with the place, or the fallback for any other place.
 template <class Code> Code ByPlace(int place, Code first, Code otherwise) {
@@ -29,7 +30,8 @@ void RemoteBoosterConfig::InitBoosters() {
         RemoteFeatureBooster220 defaults;
         const auto* hub = InitializeManager::instance.Get().Get();
         const auto& levels = hub ? hub->remoteFeatureBooster : defaults;
-        unlockLevels = {levels.extraSlotUnlockLevel, levels.moveBlockedBucketUnlockLevel, levels.fillABucketUnlockLevel};
+        unlockLevels = {
+            levels.extraSlotUnlockLevel, levels.moveBlockedBucketUnlockLevel, levels.fillABucketUnlockLevel};
         return;
     }
     useNewFill = useNewMove = false;
@@ -43,10 +45,13 @@ void RemoteBoosterConfig::InitBoosters() {
 }
 
 bool RemoteBoosterConfig::TryParseBooster(const std::string& name, BoosterTypes& type) {
-    static constexpr struct { const char* name; BoosterTypes type; } known[] = {
-        {EXTRA_SLOT, BoosterTypes::ExtraSlot}, {MOVE_BLOCK, BoosterTypes::MoveBlockedBucket}, {PICKER, BoosterTypes::MoveBlockedBucket},
-        {FILL, BoosterTypes::FillABucket}, {VACUUM, BoosterTypes::FillABucket}, {SHUFFLE, BoosterTypes::Shuffle},
-        {STASH, BoosterTypes::Stash}, {MANIA, BoosterTypes::Mania}};
+    static constexpr struct {
+        const char* name;
+        BoosterTypes type;
+    } known[] = {{EXTRA_SLOT, BoosterTypes::ExtraSlot}, {MOVE_BLOCK, BoosterTypes::MoveBlockedBucket},
+        {PICKER, BoosterTypes::MoveBlockedBucket}, {FILL, BoosterTypes::FillABucket},
+        {VACUUM, BoosterTypes::FillABucket}, {SHUFFLE, BoosterTypes::Shuffle}, {STASH, BoosterTypes::Stash},
+        {MANIA, BoosterTypes::Mania}};
     type = BoosterTypes::ExtraSlot;
     for (const auto& booster : known)
         if (name == booster.name) {
@@ -61,14 +66,17 @@ bool RemoteBoosterConfig::TryGetBoosterAt(int slot, BoosterTypes& type) const {
     if (slot < 0 || slot >= int(boosters.size())) return false;
     if (!activeBoosters.empty()) {
         BoosterTypes named;
-        if (slot >= int(activeBoosters.size()) || !TryParseBooster(activeBoosters[size_t(slot)], named) || named != boosters[size_t(slot)]) return false;
+        if (slot >= int(activeBoosters.size()) || !TryParseBooster(activeBoosters[size_t(slot)], named) ||
+            named != boosters[size_t(slot)])
+            return false;
     }
     type = boosters[size_t(slot)];
     return true;
 }
 
 bool RemoteBoosterConfig::IsConfigB() const {
-    return activeBoosters.size() >= 3 && !(activeBoosters[0] == EXTRA_SLOT && activeBoosters[1] == MOVE_BLOCK && activeBoosters[2] == FILL);
+    return activeBoosters.size() >= 3 &&
+           !(activeBoosters[0] == EXTRA_SLOT && activeBoosters[1] == MOVE_BLOCK && activeBoosters[2] == FILL);
 }
 
 bool RemoteBoosterConfig::IsTutorialLevel(int level, int& boosterIndex) const {
@@ -110,14 +118,18 @@ static const BoosterIconsData* Icons() {
     const InitializeManager* hub = InitializeManager::instance;
     return hub ? hub->boosterIcons : nullptr;
 }
-const Sprite* RemoteBoosterConfig::GetBoosteerIcon(BoosterTypes type) const { return Icons() ? Icons()->GetBoosterIcon(type) : nullptr; }
+const Sprite* RemoteBoosterConfig::GetBoosteerIcon(BoosterTypes type) const {
+    return Icons() ? Icons()->GetBoosterIcon(type) : nullptr;
+}
 const Sprite* RemoteBoosterConfig::GetPassComboBigIcon() const {
     for (BoosterTypes type : {BoosterTypes::Shuffle, BoosterTypes::Stash, BoosterTypes::Mania})
         if (Icons() && GetBoosterIndex(type) >= 0) return Icons()->GetPassPackPreview(type);
     return nullptr;
 }
 
-ItemIAP RemoteBoosterConfig::GetBoosterIAP(BoosterTypes type) const { return ByPlace(GetBoosterIndex(type), ItemIAP::booster_1, ItemIAP::booster_1); }
+ItemIAP RemoteBoosterConfig::GetBoosterIAP(BoosterTypes type) const {
+    return ByPlace(GetBoosterIndex(type), ItemIAP::booster_1, ItemIAP::booster_1);
+}
 Placement RemoteBoosterConfig::GetBoosterUsedPlacement(BoosterTypes type) const {
     return ByPlace(GetBoosterIndex(type), Placement::used_booster_1, Placement::debugger_booster_1);
 }
@@ -130,4 +142,6 @@ Placement RemoteBoosterConfig::GetBoosterAddPopupPlacement(BoosterTypes type) co
 Placement RemoteBoosterConfig::GetBoosterRVPopupPlacement(BoosterTypes type) const {
     return ByPlace(GetBoosterIndex(type), Placement::rv_popup_booster_1, Placement::debugger_booster_1);
 }
-BoosterTypes RemoteBoosterConfig::ToSaveBoosterType(BoosterTypes type) const { return ByPlace(GetBoosterIndex(type), BoosterTypes::ExtraSlot, type); }
+BoosterTypes RemoteBoosterConfig::ToSaveBoosterType(BoosterTypes type) const {
+    return ByPlace(GetBoosterIndex(type), BoosterTypes::ExtraSlot, type);
+}

@@ -21,7 +21,8 @@ struct RemoteBoosterConfig {
 
     std::vector<std::string> activeBoosters;    // by these names; none: the classic three
     std::vector<int> unlockLevels;              // by place; may be shorter than the list
-    std::vector<BoosterTypes> boosters{BoosterTypes::ExtraSlot, BoosterTypes::MoveBlockedBucket, BoosterTypes::FillABucket};
+    std::vector<BoosterTypes> boosters{
+        BoosterTypes::ExtraSlot, BoosterTypes::MoveBlockedBucket, BoosterTypes::FillABucket};
     bool useNewFill = false, useNewMove = false;                // "vacuumbox" or "picker" is in the list
 
     const std::vector<BoosterTypes>& Boosters();
@@ -49,5 +50,6 @@ struct RemoteFeatureBooster220 {
     int extraSlotUnlockLevel = 6;
     int moveBlockedBucketUnlockLevel = 8;
     int fillABucketUnlockLevel = 11;
-    std::vector<int> featureLevels{5, 15, 35, 45, 55, 75, 105, 135, 150, 175, 200, 225, 250, 300, 350, 400, 450, 500, 550, 600, 650, 700};
+    std::vector<int> featureLevels{
+        5, 15, 35, 45, 55, 75, 105, 135, 150, 175, 200, 225, 250, 300, 350, 400, 450, 500, 550, 600, 650, 700};
 };

@@ -10,8 +10,9 @@ RECORD_TABLE(RemoteQuest, FIELD(QuestDataJson));
 RECORD_TABLE(QuestReward, FIELD(rewardType), FIELD(rewardAmount));
 RECORD_TABLE(Quest, FIELD(title), FIELD(levelWinsRequired), FIELD(levelWinsAchieved), FIELD(rewards), FIELD(IsClaim));
 RECORD_TABLE(Streak, FIELD(levelWinsRequired), FIELD(levelWinsAchieved), FIELD(rewards), FIELD(IsClaim));
-RECORD_TABLE(QuestData, FIELD(returnToMainMenu), FIELD(IsQuestAvailable), FIELD(lockedByLevel), FIELD(QuestName), FIELD(QuestID), FIELD(QuestIdDay),
-    FIELD(QuestStartDate), FIELD(QuestEndDate), FIELD(QuestStartTime), FIELD(QuestEndTime), FIELD(Quests), FIELD(Streak));
+RECORD_TABLE(QuestData, FIELD(returnToMainMenu), FIELD(IsQuestAvailable), FIELD(lockedByLevel), FIELD(QuestName),
+    FIELD(QuestID), FIELD(QuestIdDay), FIELD(QuestStartDate), FIELD(QuestEndDate), FIELD(QuestStartTime),
+    FIELD(QuestEndTime), FIELD(Quests), FIELD(Streak));
 RECORD_TABLE(RemoteLiveOpsRotation, FIELD(jsonLiveOpsRotation));
 RECORD_TABLE(LiveOpsRotationConfig, FIELD(isRotationEnabled), FIELD(glimraRaceDays), FIELD(glimraJourneyDays));
 
@@ -37,7 +38,9 @@ int64_t QuestData::QuestEndDateInSeconds() const {
     const auto date = DateTime::TryParseExact(QuestEndDate, "yyyy-MM-dd");
     return date ? SecondsOf(AtTime(*date, QuestEndTime)) : 0;
 }
-int64_t QuestData::QuestEndOfStoredDayInSeconds() const { return SecondsOf(AtTime(DateTime::FromUnixSeconds(QuestIdDay), QuestEndTime)); }
+int64_t QuestData::QuestEndOfStoredDayInSeconds() const {
+    return SecondsOf(AtTime(DateTime::FromUnixSeconds(QuestIdDay), QuestEndTime));
+}
 
 void LiveOpsRotationConfig::PopulateDefaults() {
     const LiveOpsRotationConfig defaults;
@@ -46,7 +49,10 @@ void LiveOpsRotationConfig::PopulateDefaults() {
 }
 
 static bool HasDay(const std::vector<std::string>& days, std::string_view day) {
-    return std::any_of(days.begin(), days.end(), [&](const std::string& entry) { return EqualsIgnoringCase(Trim(entry), day); });
+    return std::any_of(
+        days.begin(), days.end(), [&](const std::string& entry) { return EqualsIgnoringCase(Trim(entry), day); });
 }
 bool LiveOpsRotationConfig::IsDayConfiguredForRace(std::string_view day) const { return HasDay(glimraRaceDays, day); }
-bool LiveOpsRotationConfig::IsDayConfiguredForJourney(std::string_view day) const { return HasDay(glimraJourneyDays, day); }
+bool LiveOpsRotationConfig::IsDayConfiguredForJourney(std::string_view day) const {
+    return HasDay(glimraJourneyDays, day);
+}

@@ -72,7 +72,9 @@ TEST_CASE("placements keep the numbers that boosters count on from") {
 
 TEST_CASE("a mission day that ends before it starts ends tomorrow") {
     Run run({.firstScene = "", .isHeadless = true, .startTicks = DateTime(2026, 3, 10, 12, 0, 0).Ticks()});
-    const auto at = [](int day, int hour, int minute = 0, int second = 0) { return DateTime(2026, 3, day, hour, minute, second, DateKind::Utc).UnixSeconds(); };
+    const auto at = [](int day, int hour, int minute = 0, int second = 0) {
+        return DateTime(2026, 3, day, hour, minute, second, DateKind::Utc).UnixSeconds();
+    };
     QuestData quest;
     CHECK(quest.QuestEndOfDayInSeconds() == at(10, 23, 59, 59));
     quest.QuestStartTime = "20:00:00";

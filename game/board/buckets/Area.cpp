@@ -14,7 +14,8 @@
 #include "game/level/LevelBase.h"
 #include <algorithm>
 
-TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle), FIELD(paintParticle), FIELD(paintRemoveParticle));
+TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle), FIELD(paintParticle),
+    FIELD(paintRemoveParticle));
 
 // ---- which bucket may come
 
@@ -65,7 +66,9 @@ Object* Area::FindBucketArea(const Bucket* searchBucket, const std::vector<Objec
     int bestPriority = -1;
     ForEachSlot([&](Object* slot, Area* area) {
         int priority;
-        if (std::find(excepts.begin(), excepts.end(), slot) != excepts.end() || !area->CanPlaceBucket(searchBucket, priority) || priority <= bestPriority) return;
+        if (std::find(excepts.begin(), excepts.end(), slot) != excepts.end() ||
+            !area->CanPlaceBucket(searchBucket, priority) || priority <= bestPriority)
+            return;
         best = slot;
         bestPriority = priority;
     });
@@ -152,7 +155,8 @@ void Area::SpreadPuddle(bool isPainted) {
 
 void Area::RestoreMaterials() {
     if (!areaMesh) return;
-    for (size_t slot = 0; slot < defaultMaterials.size(); slot++) areaMesh->SetSharedMaterial(defaultMaterials[slot], int(slot));
+    for (size_t slot = 0; slot < defaultMaterials.size(); slot++)
+        areaMesh->SetSharedMaterial(defaultMaterials[slot], int(slot));
 }
 
 void Area::OnDestroy() { BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket); }
@@ -160,8 +164,11 @@ void Area::OnDestroy() { BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestr
 // ---- a bucket that can take what is on the belt trembles
 
 void Area::CheckBucketShake() {
-    if (!currentBucket || !InitializeManager::instance || !InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) return;
+    if (!currentBucket || !InitializeManager::instance ||
+        !InitializeManager::instance->remoteConveyor.changeSpeedOnBucket)
+        return;
     const GamePanel* panel = UIManager::Hud();
     const bool waitsForBooster = panel && panel->isMoveBlockedBucketPanelOpen;
-    currentBucket->SetShake(!waitsForBooster && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket));
+    currentBucket->SetShake(
+        !waitsForBooster && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket));
 }

@@ -14,22 +14,23 @@ public:
     bool TrySetBucket(Bucket* bucket);          // only into a free slot: merges go another way
     void ClearBucket();
     void ReplaceBucket(Bucket* bucket);
-    bool IsVacantForNewBucketMove();            // also while its bucket still flies; may drop paint that nobody can use
+    bool IsVacantForNewBucketMove();  // also while its bucket still flies; may drop paint that nobody can use
     void Paint(BallTypes ballType, int count, const Material* colorMat);
     void ClearPaintLock();
     void CheckBucketShake();
 
     static int CountVacantAreasForFailCheck();
     static int CountEmptyAreas() { return CountVacantAreasForFailCheck(); }
-    static Object* FindBucketArea(const Bucket* searchBucket, const std::vector<Object*>& excepts = {});   // the slot's object, or none
+    static Object* FindBucketArea(
+        const Bucket* searchBucket, const std::vector<Object*>& excepts = {});  // the slot's object, or none
 
     BallTypes paintedType = BallTypes::None;
-    int PaintCount() const { return _paintCount; }              // 0: not painted
+    int PaintCount() const { return _paintCount; }  // 0: not painted
 
     // Set by the template.
     Ref<MeshRenderer> areaMesh;
-    Ref<WorldText> paintCountText;              // hidden while a bucket stands on it
-    Ref<MeshRenderer> puddle;                   // runs over the rim
+    Ref<WorldText> paintCountText;  // hidden while a bucket stands on it
+    Ref<MeshRenderer> puddle;  // runs over the rim
     Ref<Particles> paintParticle, paintRemoveParticle;
 
 protected:
@@ -38,11 +39,11 @@ protected:
 
 private:
     void SetPaintCount(int count);
-    void OnDestroyBucket();                     // any bucket of the level was removed
+    void OnDestroyBucket();  // any bucket of the level was removed
     void RestoreMaterials();
     void SpreadPuddle(bool isPainted);
     void ChangeBucket(Bucket* bucket);
 
     int _paintCount = 0;
-    std::vector<const Material*> defaultMaterials;              // before the first paint
+    std::vector<const Material*> defaultMaterials;  // before the first paint
 };

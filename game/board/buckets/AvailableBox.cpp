@@ -14,7 +14,8 @@ void AvailableBox::Initialize(Bucket* newBucket) {
     if (availableGO) availableGO->SetActive(isAvailableBox);
     if (!isAvailableBox) return;
     bucket = newBucket;
-    if (jumpAnimParent) jumpTween = &Tweens::LocalJump(jumpAnimParent, Vector3(0), jumpPower, 1, jumpDuration).SetLoops(-1);
+    if (jumpAnimParent)
+        jumpTween = &Tweens::LocalJump(jumpAnimParent, Vector3(0), jumpPower, 1, jumpDuration).SetLoops(-1);
     if (LevelBase::instance) LevelBase::instance->onMoveDone.Add(this, &AvailableBox::CheckArea);
     BusSystem::onAreaCleared->Add(this, &AvailableBox::OnAreaCleared);
     bucket->onBlockedByFeature.Add(this, &AvailableBox::OnBucketBlockUpdated);

@@ -19,7 +19,9 @@
 #include "game/level/MovingBucket.h"
 #include <algorithm>
 
-static TutorialManager* Tutorial() { return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr; }
+static TutorialManager* Tutorial() {
+    return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
+}
 
 // ---- what holds it
 
@@ -32,7 +34,9 @@ void Bucket::SetClickabe(bool clickable) {
 
 void Bucket::BlockByFeature(IBucketBlocker* featureClass) {
     const bool wasFree = !isBlocedFromAFeature();
-    if (std::any_of(blockedByFeatures.begin(), blockedByFeatures.end(), [=](IBucketBlocker* holder) { return holder == featureClass; })) return;
+    if (std::any_of(blockedByFeatures.begin(), blockedByFeatures.end(),
+            [=](IBucketBlocker* holder) { return holder == featureClass; }))
+        return;
     blockedByFeatures.push_back(featureClass);
     if (wasFree) onBlockedByFeature.Raise(true);
 }
@@ -44,27 +48,32 @@ void Bucket::ReleaseByFeature(IBucketBlocker* featureClass) {
 
 // A holder that was destroyed without letting go holds nothing.
 bool Bucket::isBlocedFromAFeature() const {
-    return std::any_of(blockedByFeatures.begin(), blockedByFeatures.end(), [](IBucketBlocker* holder) { return holder != nullptr; });
+    return std::any_of(
+        blockedByFeatures.begin(), blockedByFeatures.end(), [](IBucketBlocker* holder) { return holder != nullptr; });
 }
 
 bool Bucket::canMovedByBooster() const {
-    return std::none_of(blockedByFeatures.begin(), blockedByFeatures.end(), [](IBucketBlocker* holder) { return holder && holder->BlockMoveABucket(); });
+    return std::none_of(blockedByFeatures.begin(), blockedByFeatures.end(),
+        [](IBucketBlocker* holder) { return holder && holder->BlockMoveABucket(); });
 }
 
 bool Bucket::BlockedFromShuffle() const {
-    return hidden.isHidden || ice.isIce || bomb.isBomb || lockObj.isLock || key.isKey || toggle.isToggle || rope.connectedBucket || crate.isCrate ||
-           paint.isPaint || little.isLittle || sendBox.isSendBox;
+    return hidden.isHidden || ice.isIce || bomb.isBomb || lockObj.isLock || key.isKey || toggle.isToggle ||
+           rope.connectedBucket || crate.isCrate || paint.isPaint || little.isLittle || sendBox.isSendBox;
 }
 
 bool Bucket::HasAnyFeature() const {
-    return BlockedFromShuffle() || switchColor.isSwitchColor || halfBox.isHalf || multiBox.isMultiBox || availableBox.isAvailableBox || pinBox.isPinBox;
+    return BlockedFromShuffle() || switchColor.isSwitchColor || halfBox.isHalf || multiBox.isMultiBox ||
+           availableBox.isAvailableBox || pinBox.isPinBox;
 }
 
 // ---- whether it may be tapped
 
 void Bucket::SetAroundBuckets() {
     // These states and the chain set the flag themselves.
-    if (ice.isIce || isMoving || isOnArea || hidden.isHidden || lockObj.isLock || (toggle.isToggle && toggle.isToggleActive)) return;
+    if (ice.isIce || isMoving || isOnArea || hidden.isHidden || lockObj.isLock ||
+        (toggle.isToggle && toggle.isToggleActive))
+        return;
     if (IsInChain(this)) return;
     Bucket* partner = rope.connectedBucket;
     const bool clickable = CheckIfBucketClickable();
@@ -80,10 +89,12 @@ bool Bucket::CheckIfBucketClickable() const {
     const TutorialManager* tutorial = Tutorial();
     if (tutorial && !tutorial->IsBucketClickableInCurrentStage(this)) return false;
     if (IsBehindCurtain(this)) return false;
-    if (ice.isIce || crate.isCrate || isMoving || hidden.isHidden || lockObj.isLock || isBlocedFromAFeature()) return false;
+    if (ice.isIce || crate.isCrate || isMoving || hidden.isHidden || lockObj.isLock || isBlocedFromAFeature())
+        return false;
     if (rope.connectedBucket && rope.connectedBucket->lockObj.isLock) return false;     // neither leaves alone
     const BucketPathfinder* pathfinder = BucketPathfinder::instance.Get();
-    if (toggle.isToggle) return !toggle.isToggleActive && HasFreeSpaceAround() && (!pathfinder || pathfinder->CanReachRowZero(this));
+    if (toggle.isToggle)
+        return !toggle.isToggleActive && HasFreeSpaceAround() && (!pathfinder || pathfinder->CanReachRowZero(this));
     return pathfinder ? pathfinder->CanReachRowZero(this) : HasFreeSpaceAround();
 }
 
@@ -116,11 +127,11 @@ void Bucket::SetClicked() {
     if (hidden.isHidden && !boosterWaits) return;
     if (level)
         for (const Bucket* bucket : level->buckets)
-            if (bucket && bucket->bomb.isBomb && bucket->bomb.bombCount <= 0) return;       // the level is being lost
+            if (bucket && bucket->bomb.isBomb && bucket->bomb.bombCount <= 0) return;  // the level is being lost
     if (HandleBoosterPanels()) return;
 
     CompleteTutorialStageOnBucketClick();
-    SetOutline(false, false);                   // the lid stays open for the tapped bucket
+    SetOutline(false, false);  // the lid stays open for the tapped bucket
     Leave();
 }
 
@@ -149,9 +160,10 @@ bool Bucket::HandleBoosterPanels() {
 bool Bucket::HandleMoveBlockedBucketPanel() {
     if (isOnArea || isMoving || !grid) return true;
     const auto* hub = InitializeManager::instance.Get().Get();
-    if (isClickabeR) UIManager::Hud()->CloseMoveBlockedBucketPanel();      // no blocked bucket, so no target
+    if (isClickabeR) UIManager::Hud()->CloseMoveBlockedBucketPanel();  // no blocked bucket, so no target
     else if (!BoosterManager::instance) return true;
-    else if (hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove) BoosterManager::instance->MoveBlockedBucketToWaitingAreaAnimation(this);
+    else if (hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove)
+        BoosterManager::instance->MoveBlockedBucketToWaitingAreaAnimation(this);
     else BoosterManager::instance->MoveBlockedBucketToWaitingArea(this);
     CompleteTutorialStageOnBucketClick();
     return true;
@@ -174,8 +186,12 @@ bool Bucket::CanMoveToArea() const {
 }
 
 namespace {
-struct RopePair { Bucket *left, *right; };
-struct PairSlots { Object *left = nullptr, *right = nullptr; };
+struct RopePair {
+    Bucket *left, *right;
+};
+struct PairSlots {
+    Object *left = nullptr, *right = nullptr;
+};
 
 RopePair PairOf(const Bucket* bucket) {
     auto* self = const_cast<Bucket*>(bucket);
@@ -216,7 +232,7 @@ void Bucket::MoveConnectedBucketsToAreas() {
     const PairSlots slots = FindSlots(pair);
     ToggleAllSwitchBuckets();
     for (Bucket* bucket : {pair.left, pair.right}) {
-        bucket->RevealHiddenBucket();           // before their rope goes
+        bucket->RevealHiddenBucket();  // before their rope goes
         bucket->SetClickabe(true);
     }
     if (auto* mover = pair.left->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slots.left, true);
@@ -234,7 +250,9 @@ void Bucket::DisconnectRopeBuckets() {
         const Vector3 place = display->Position();
         Tweens::Move(display, place + Vector3(0, 1, 0), 0.25f).SetEase(Ease::OutBack).OnComplete([display, place] {
             Tweens::Move(display, {place.x, 0, place.z}, 0.5f).SetEase(Ease::OutBounce);
-            Tweens::Scale(display, 0, 0.3f).SetDelay(0.3f).SetEase(Ease::InBack).OnComplete([display] { display->SetActive(false); });
+            Tweens::Scale(display, 0, 0.3f).SetDelay(0.3f).SetEase(Ease::InBack).OnComplete([display] {
+                display->SetActive(false);
+            });
         });
     }
     rope.connectedBucket = partner->rope.connectedBucket = nullptr;

@@ -18,7 +18,9 @@
 #include <glm/gtc/quaternion.hpp>
 
 static MetaLevel* Theme() { return LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr; }
-static void Show(Object* part, bool isShown = true) { if (part) part->SetActive(isShown); }
+static void Show(Object* part, bool isShown = true) {
+    if (part) part->SetActive(isShown);
+}
 
 // ---- start
 
@@ -43,7 +45,9 @@ static void Dress(Object* part, const Material* material) {
 // What each modifier in force shows at first. Whatever hides or holds the bucket makes it unclickable.
 void Bucket::InitializeLook() {
     const MetaLevel* theme = Theme();
-    const Material* color = !theme ? nullptr : hidden.isHidden ? theme->HiddenMaterial() : theme->BucketMaterial(ballType);
+    const Material* color = !theme            ? nullptr
+                            : hidden.isHidden ? theme->HiddenMaterial()
+                                              : theme->BucketMaterial(ballType);
     if (color) ChangeBucketColor(color, !hidden.isHidden);
     if (hidden.isHidden && color) {
         Show(hidden.hiddenRenderer);
@@ -110,23 +114,28 @@ void Bucket::RevealHiddenBucket() {
     hidden.isHidden = false;
     Show(hidden.hiddenRenderer, false);
     if (!multiBox.bucket) SetLidMesh("opening lid");
-    MeshRenderer* renderer = halfBox.isHalf && halfBox.ActiveHalf() ? halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
-                             : mainBoxRenderers.empty()             ? nullptr
-                                                                    : mainBoxRenderers[0].Get();
+    MeshRenderer* renderer = halfBox.isHalf && halfBox.ActiveHalf()
+                                 ? halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
+                             : mainBoxRenderers.empty() ? nullptr
+                                                        : mainBoxRenderers[0].Get();
     const Material* colored = Theme() ? Theme()->BucketMaterial(ballType) : nullptr;
     if (renderer) FXPoolManager::PlayFX("particles/HiddenUnlock", renderer->Position());
     if (renderer && colored && renderer->SharedMaterial()) {
         const Material secret = *renderer->SharedMaterial();
         ChangeBucketColor(colored, true);
-        Tweens::Value(0, 1, 0.3f, [own = Ref<MeshRenderer>(renderer), secret, colored](float part) {
-            Material& now = own->OwnMaterial();
-            now.color = Lerp(secret.color, colored->color, part);
-            now.shade = Lerp(secret.shade, colored->shade, part);
-            now.light = Lerp(secret.light, colored->light, part);
-        }).SetTarget(renderer).LinkTo(object).OnComplete([self = Ref<Bucket>(this), own = Ref<MeshRenderer>(renderer), colored] {
-            if (own) own->SetSharedMaterial(colored);
-            if (self) self->SetAroundBuckets();
-        });
+        Tweens::Value(0, 1, 0.3f,
+            [own = Ref<MeshRenderer>(renderer), secret, colored](float part) {
+                Material& now = own->OwnMaterial();
+                now.color = Lerp(secret.color, colored->color, part);
+                now.shade = Lerp(secret.shade, colored->shade, part);
+                now.light = Lerp(secret.light, colored->light, part);
+            })
+            .SetTarget(renderer)
+            .LinkTo(object)
+            .OnComplete([self = Ref<Bucket>(this), own = Ref<MeshRenderer>(renderer), colored] {
+                if (own) own->SetSharedMaterial(colored);
+                if (self) self->SetAroundBuckets();
+            });
     }
     if (rope.connectedBucket) rope.connectedBucket->RevealHiddenBucket();
 }
@@ -136,7 +145,8 @@ void Bucket::RevealHiddenBucket() {
 void Bucket::AnimateBlendShapes(float finalValue, float duration) {
     for (MeshRenderer* lid : bucketAvailabilityRenderers) TweenLid(lid, finalValue, duration);
     SetAvailabilityVisual(finalValue < 50, duration);
-    if (halfBox.isHalf && halfBox.ActiveHalf()) TweenLid(halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true), finalValue, duration);
+    if (halfBox.isHalf && halfBox.ActiveHalf())
+        TweenLid(halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true), finalValue, duration);
     if (rope.IsLeftEnd()) rope.SetLeftBlendShape(finalValue, 0.3f);
     else rope.SetRightBlendShape(finalValue, 0.3f);
     if (key.isKey && !_isClicked && !isOnArea) {
@@ -150,8 +160,11 @@ void Bucket::TweenLid(MeshRenderer* lid, float weight, float duration) {
     if (!lid || lid->BlendShapeCount() == 0) return;
     Tweens::Kill(lid);
     const Ref<MeshRenderer> shape = lid;
-    ScriptableManager::EaseAsAvailable(Tweens::To([shape] { return shape->Weight(0); }, [shape](float now) { shape->SetWeight(0, now); }, weight,
-        ScriptableManager::AvailableDuration(duration))).SetTarget(lid).LinkTo(lid->object);
+    ScriptableManager::EaseAsAvailable(
+        Tweens::To([shape] { return shape->Weight(0); }, [shape](float now) { shape->SetWeight(0, now); }, weight,
+            ScriptableManager::AvailableDuration(duration)))
+        .SetTarget(lid)
+        .LinkTo(lid->object);
 }
 
 void Bucket::SetAvailabilityVisual(bool available, float duration) {
@@ -163,7 +176,8 @@ void Bucket::SetAvailabilityVisual(bool available, float duration) {
     if (mainBoxGlass) {
         Tweens::Kill(mainBoxGlass);
         const Vector3 glass = mainBoxGlass->LocalScale();
-        ScriptableManager::EaseAsAvailable(Tweens::Scale(mainBoxGlass, {glass.x, available ? 1 : 0.5f, glass.z}, duration));
+        ScriptableManager::EaseAsAvailable(
+            Tweens::Scale(mainBoxGlass, {glass.x, available ? 1 : 0.5f, glass.z}, duration));
     }
 }
 
@@ -172,7 +186,8 @@ void Bucket::SetOutline(bool isOutline, bool skipBlendShapeClose) {
         const bool isShown = isOutline && !area;
         for (Outline* outline : outlines)
             if (outline) outline->SetEnabled(isShown);
-        Outline* half = halfBox.isHalf && halfBox.ActiveHalf() ? halfBox.ActiveHalf()->GetInChildren<Outline>(true) : nullptr;
+        Outline* half =
+            halfBox.isHalf && halfBox.ActiveHalf() ? halfBox.ActiveHalf()->GetInChildren<Outline>(true) : nullptr;
         if (half) half->SetEnabled(isShown);
 
         const bool isZipped = toggle.isToggleActive;
@@ -181,18 +196,23 @@ void Bucket::SetOutline(bool isOutline, bool skipBlendShapeClose) {
                 AnimateBlendShapes(0, 0.3f);
                 _hasAnimatedBlendShapes = true;
             }
-        } else if (_hasAnimatedBlendShapes && !isZipped && !isOnArea && !isMoving && !_isClicked && !skipBlendShapeClose) {
+        } else if (_hasAnimatedBlendShapes && !isZipped && !isOnArea && !isMoving && !_isClicked &&
+                   !skipBlendShapeClose) {
             AnimateBlendShapes(100, 0.3f);
             _hasAnimatedBlendShapes = false;
         } else _isClicked = false;
         if (multiBox.isMultiBox && multiBox.bucket) multiBox.bucket->SetOutline(isOutline, skipBlendShapeClose);
-    } catch (const std::exception& error) { LogLine(LogLevel::Warning, this, "Bucket.SetOutline error for {0}: {1}", object->name, error.what()); }
+    } catch (const std::exception& error) {
+        LogLine(LogLevel::Warning, this, "Bucket.SetOutline error for {0}: {1}", object->name, error.what());
+    }
 }
 
 // ---- the label
 
 void Bucket::SetText() {
-    WorldText* label = percentText ? percentText.Get() : multiBox.isMultiBox && multiBox.mainBucket ? multiBox.mainBucket->percentText.Get() : nullptr;
+    WorldText* label = percentText                                  ? percentText.Get()
+                       : multiBox.isMultiBox && multiBox.mainBucket ? multiBox.mainBucket->percentText.Get()
+                                                                    : nullptr;
     if (!label) return;
     char text[16];
     std::snprintf(text, sizeof text, "%.0f%%", double(percent));
@@ -269,14 +289,18 @@ void Bucket::PlayInvalidClickShakeFeedback() {
     const Ref<Bucket> self = this;
     const Ref<Object> model = object->ChildCount() > 0 ? object->Child(0) : nullptr;
     const Quaternion upright(1, 0, 0, 0);
-    Tweens::ShakeRotation(object, 0.3f, {0, 0, 100}, 90, 10).OnStart([self] { self->OnShakeStateChanged.Raise(self, true); }).OnComplete([self, upright] {
-        self->object->SetRotation(upright);
-        self->OnShakeStateChanged.Raise(self, false);
-    }).OnUpdate([self, model, upright] {        // it only trembles: the whole swing would take it through its neighbours
-        if (model) model->SetLocalRotation(glm::slerp(upright, glm::inverse(self->object->LocalRotation()), 0.86f));
-    }).OnKill([model, upright] {
-        if (model) model->SetLocalRotation(upright);
-    });
+    Tweens::ShakeRotation(object, 0.3f, {0, 0, 100}, 90, 10)
+        .OnStart([self] { self->OnShakeStateChanged.Raise(self, true); })
+        .OnComplete([self, upright] {
+            self->object->SetRotation(upright);
+            self->OnShakeStateChanged.Raise(self, false);
+        })
+        .OnUpdate([self, model, upright] {  // it only trembles: the whole swing would take it through its neighbours
+            if (model) model->SetLocalRotation(glm::slerp(upright, glm::inverse(self->object->LocalRotation()), 0.86f));
+        })
+        .OnKill([model, upright] {
+            if (model) model->SetLocalRotation(upright);
+        });
 }
 
 void Bucket::Squeeze(float seconds) {
@@ -284,8 +308,11 @@ void Bucket::Squeeze(float seconds) {
     Tweens::Kill(squash);
     squash->SetLocalScale(1);
     const float top = std::max(seconds / 2, 0.12f);
-    Tweens::NewSequence().Append(Tweens::Scale(squash, {1.06f, 0.88f, 1.06f}, 0.06f)).Append(Tweens::Scale(squash, {0.94f, 1.1f, 0.94f}, top - 0.06f))
-        .Append(Tweens::Scale(squash, 1, std::max(seconds - top, 0.1f))).LinkTo(object);
+    Tweens::NewSequence()
+        .Append(Tweens::Scale(squash, {1.06f, 0.88f, 1.06f}, 0.06f))
+        .Append(Tweens::Scale(squash, {0.94f, 1.1f, 0.94f}, top - 0.06f))
+        .Append(Tweens::Scale(squash, 1, std::max(seconds - top, 0.1f)))
+        .LinkTo(object);
 }
 
 void Bucket::Wobble() {
@@ -300,7 +327,8 @@ void Bucket::AnimateOutlineWarning() {
         if (!outline) continue;
         const Ref<Outline> rim = outline;
         const auto tween = [&rim](Color color) -> Tween& {
-            return Tweens::To([rim] { return rim->color; }, [rim](Color now) { rim->color = now; }, color, 0.25f).LinkTo(rim->object);
+            return Tweens::To([rim] { return rim->color; }, [rim](Color now) { rim->color = now; }, color, 0.25f)
+                .LinkTo(rim->object);
         };
         tween(Color(1, 0, 0));
         tween(Color()).SetDelay(0.25f).SetEase(Ease::OutQuad);
@@ -311,13 +339,15 @@ void Bucket::SetShine(bool status) {
     if (!shine) return;
     if (shineTween && shineTween->IsPlaying()) shineTween->Kill();
     const Ref<SpriteRenderer> glow = shine;
-    Tweens::To([glow] { return glow->color.a; }, [glow](float alpha) { glow->color.a = alpha; }, status ? 1 : 0, 0.5f).LinkTo(glow->object);
+    Tweens::To([glow] { return glow->color.a; }, [glow](float alpha) { glow->color.a = alpha; }, status ? 1 : 0, 0.5f)
+        .LinkTo(glow->object);
     if (!status) return;
     const Vector3 size = glow->object->LocalScale();
     glow->object->SetLocalScale(0);
     Tweens::Scale(glow->object, size, 0.5f);
     glow->object->SetActive(true);
-    shineTween = &Tweens::LocalRotatePastFull(glow->object, {0, 0, 360}, 4).SetRelative().SetEase(Ease::Linear).SetLoops(-1);
+    shineTween =
+        &Tweens::LocalRotatePastFull(glow->object, {0, 0, 360}, 4).SetRelative().SetEase(Ease::Linear).SetLoops(-1);
 }
 
 // ---- lifted, so that the player sees what a booster can take: on a platform, or with an arrow above
@@ -341,13 +371,15 @@ void Bucket::AnimatorUp() {
         if (!arrow) return;
         arrow->SetLocalScale(0);
         arrow->SetLocalPosition(arrowPose.position);
-        liftTweens[0] = &Tweens::LocalMoveY(arrow, 0.3f, 0.8f).SetRelative().SetEase(Ease::InOutQuad).SetLoops(-1, Loop::Yoyo);
+        liftTweens[0] =
+            &Tweens::LocalMoveY(arrow, 0.3f, 0.8f).SetRelative().SetEase(Ease::InOutQuad).SetLoops(-1, Loop::Yoyo);
         liftTweens[1] = &Tweens::Scale(arrow, 1, 0.4f);
         return;
     }
     if (!bucketAnimator) return;
     bucketAnimator->SetLocalPosition(Vector3(0));
-    for (Object* part : {keyParent.Get(), hidden.hiddenRenderer.Get(), multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->object : nullptr})
+    for (Object* part : {keyParent.Get(), hidden.hiddenRenderer.Get(),
+             multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->object : nullptr})
         if (part) part->SetParent(bucketAnimator);
     if (toggle.isToggle) toggle.SetStateTemp(true);
     liftTweens[0] = &Tweens::LocalMoveY(bucketAnimator, LiftHeight, LiftTime);
@@ -358,7 +390,8 @@ void Bucket::AnimatorUp() {
     }
     if (rope.ropeRenderer) {
         rope.ropeRenderer->SetLocalPosition(ropePose.position);
-        liftTweens[2] = &Tweens::LocalMoveY(rope.ropeRenderer, ropePose.position.y + MOVE_BUCKET_OFFSET + RopeAbove, LiftTime);
+        liftTweens[2] =
+            &Tweens::LocalMoveY(rope.ropeRenderer, ropePose.position.y + MOVE_BUCKET_OFFSET + RopeAbove, LiftTime);
     }
     if (boosterPlatformParent) {
         boosterPlatformParent->SetLocalPosition(platformPose.position);
@@ -383,9 +416,12 @@ void Bucket::AnimatorDown(Callback<void()> hide) {
     liftTweens[4] = lower(bucketAnimator, {0, LiftHeight, 0}, 0);
     liftTweens[4]->OnComplete([self = Ref<Bucket>(this)] { self->ReturnFromLift(); });
     if (toggle.isToggle) toggle.ResetStateTemp();
-    if (sandboxAlt) liftTweens[5] = lower(sandboxAlt, sandboxPose.position + lift, sandboxPose.position.y - MOVE_BUCKET_OFFSET);
-    if (rope.ropeRenderer) liftTweens[6] = lower(rope.ropeRenderer, ropePose.position + Vector3(0, 0.125f, 0), ropePose.position.y);
-    if (boosterPlatformParent) liftTweens[7] = lower(boosterPlatformParent, platformPose.position + lift, platformPose.position.y);
+    if (sandboxAlt)
+        liftTweens[5] = lower(sandboxAlt, sandboxPose.position + lift, sandboxPose.position.y - MOVE_BUCKET_OFFSET);
+    if (rope.ropeRenderer)
+        liftTweens[6] = lower(rope.ropeRenderer, ropePose.position + Vector3(0, 0.125f, 0), ropePose.position.y);
+    if (boosterPlatformParent)
+        liftTweens[7] = lower(boosterPlatformParent, platformPose.position + lift, platformPose.position.y);
 }
 
 void Bucket::ReturnFromLift() {

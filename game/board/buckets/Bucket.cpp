@@ -24,11 +24,14 @@
 #include <charconv>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(bomb), FIELD(lockObj), FIELD(key), FIELD(toggle), FIELD(rope), FIELD(crate),
-    FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint), FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), FIELD(frontBucket),
-    FIELD(firstBallPoint), FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox), FIELD(mainBoxGlass), FIELD(mainBoxRenderers), FIELD(bucketAvailabilityRenderers),
-    FIELD(smokeTrail), FIELD(clickableBoosterParticle), FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle), FIELD(bucketAnimator),
-    FIELD(moveDefaultParent), FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent), FIELD(arrow), FIELD(outlines), FIELD(shine), FIELD(percentText));
+TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(bomb), FIELD(lockObj), FIELD(key),
+    FIELD(toggle), FIELD(rope), FIELD(crate), FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint),
+    FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), FIELD(frontBucket), FIELD(firstBallPoint),
+    FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox), FIELD(mainBoxGlass), FIELD(mainBoxRenderers),
+    FIELD(bucketAvailabilityRenderers), FIELD(smokeTrail), FIELD(clickableBoosterParticle),
+    FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle), FIELD(bucketAnimator), FIELD(moveDefaultParent),
+    FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent), FIELD(arrow), FIELD(outlines), FIELD(shine),
+    FIELD(percentText));
 
 // ---- start
 
@@ -91,7 +94,9 @@ static bool ReadCellFromName(std::string_view name, int& row, int& column) {
         if (line == name.npos) return false;
         name.remove_prefix(line + 1);
         const std::string_view digits = name.substr(0, name.find('_'));
-        return std::from_chars(digits.data(), digits.data() + digits.size(), number).ptr == digits.data() + digits.size() && !digits.empty();
+        return std::from_chars(digits.data(), digits.data() + digits.size(), number).ptr ==
+                   digits.data() + digits.size() &&
+               !digits.empty();
     };
     return next(row) && next(column);
 }
@@ -110,7 +115,9 @@ void Bucket::SetGridPositionFromWorldPosition() {
 
 float Bucket::MaxFillPercent() const { return halfBox.isHalf ? 0 : little.isLittle ? 50 : 100; }
 bool Bucket::CanCollectBalls() const { return !halfBox.isHalf && !Approximately(fakePercent, MaxFillPercent()); }
-BallTypes Bucket::FillBallType() const { return multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->ballType : ballType; }
+BallTypes Bucket::FillBallType() const {
+    return multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->ballType : ballType;
+}
 
 // Five by five in four layers, the lowest first. Only buckets in slots ever need them.
 const std::vector<Ref<Object>>& Bucket::ballPoints() {
@@ -129,7 +136,8 @@ const std::vector<Ref<Object>>& Bucket::ballPoints() {
 bool Bucket::TryGetEmptyBallPoint(Object*& point) {
     const auto& places = ballPoints();
     for (size_t i = 0; i < places.size(); i++)
-        if (places[i] && places[i]->ChildCount() == 0 && (!little.isLittle || LittleBox::HasBallPoint(int(i)))) return (point = places[i]);
+        if (places[i] && places[i]->ChildCount() == 0 && (!little.isLittle || LittleBox::HasBallPoint(int(i))))
+            return (point = places[i]);
     return (point = nullptr);
 }
 
@@ -215,12 +223,14 @@ void Bucket::DestroyBucket(Vector3 scaleBefore) {
     if (!level) return;
     switchColor.Cleanup();
     availableBox.Cleanup();
-    if (Object* confetti = FXPoolManager::PlayFX("particles/ConfettiBlastRainbow", object->Position())) confetti->SetLocalScale(scaleBefore);
+    if (Object* confetti = FXPoolManager::PlayFX("particles/ConfettiBlastRainbow", object->Position()))
+        confetti->SetLocalScale(scaleBefore);
     SoundManager::Play("BucketDestroy");
     const auto find = [&] { return std::find(level->buckets.begin(), level->buckets.end(), this); };
     if (find() != level->buckets.end()) level->buckets.erase(find());
     if (find() != level->buckets.end())
-        LogLine(LogLevel::Error, level, "Duplicate bucket detected! Please find and delete unnecessary LevelBase.buckets.Add() method!");
+        LogLine(LogLevel::Error, level,
+            "Duplicate bucket detected! Please find and delete unnecessary LevelBase.buckets.Add() method!");
     level->CheckWin();
     level->CheckFail();
     BusSystem::CallOnDestroyBucket();
@@ -269,13 +279,16 @@ void Bucket::CheckAndTriggerNearbyBoxingBoxes(Vector3 position) {
 
 // ---- neighbours
 
-std::vector<Bucket*> Bucket::GetAdjacentBuckets(const Grid* cell) { return GetAdjacentBuckets(Vector2Int(cell->row, cell->column)); }
+std::vector<Bucket*> Bucket::GetAdjacentBuckets(const Grid* cell) {
+    return GetAdjacentBuckets(Vector2Int(cell->row, cell->column));
+}
 
 std::vector<Bucket*> Bucket::GetAdjacentBuckets(Vector2Int cell) {
     std::vector<Bucket*> adjacent;
     for (Vector2Int step : {Vector2Int(0, 1), Vector2Int(1, 0), Vector2Int(0, -1), Vector2Int(-1, 0)}) {
         Grid* neighbour;
-        if (LevelBase::instance && LevelBase::instance->TryGetGrid(cell + step, neighbour) && neighbour->bucket()) adjacent.push_back(neighbour->bucket());
+        if (LevelBase::instance && LevelBase::instance->TryGetGrid(cell + step, neighbour) && neighbour->bucket())
+            adjacent.push_back(neighbour->bucket());
     }
     return adjacent;
 }

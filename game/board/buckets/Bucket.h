@@ -143,7 +143,8 @@ public:
 
     static constexpr float RAY_DISTANCE = 1.5f; // free space beside it
     static constexpr float ADJACENT_RAY_DISTANCE = 1.2f;
-    static constexpr float ANIMATION_DURATION = 0.3f, DESTROY_DELAY = 0.3f, ANIMATION_HEIGHT = 0.25f, MOVE_BUCKET_OFFSET = 0.11f;
+    static constexpr float ANIMATION_DURATION = 0.3f, DESTROY_DELAY = 0.3f, ANIMATION_HEIGHT = 0.25f,
+                           MOVE_BUCKET_OFFSET = 0.11f;
 
 protected:
     friend struct TypeTableOf<Bucket>;
@@ -152,7 +153,10 @@ protected:
     void OnDestroy() override;
 
 private:
-    struct Pose { Vector3 position{0}; Quaternion rotation{1, 0, 0, 0}; };
+    struct Pose {
+        Vector3 position{0};
+        Quaternion rotation{1, 0, 0, 0};
+    };
 
     // Start
     void RememberPoses();
@@ -193,7 +197,8 @@ private:
     int heldBalls = 0;                          // units that landed under ice or a crate
     std::vector<Ref<IBucketBlocker>> blockedByFeatures;
     std::vector<Ref<Object>> _ballPoints;       // made when the first one is asked for
-    Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose, arrowPose;    // rest poses below the bucket
+    Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose,
+        arrowPose;    // rest poses below the bucket
     Ref<Tween> liftTweens[8];
     Ref<Tween> shakeTween, shineTween;
 };

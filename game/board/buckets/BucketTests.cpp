@@ -12,7 +12,9 @@
 #include <doctest/doctest.h>
 
 // What a level without a belt of balls does: nothing comes by itself.
-static void StartQuietLevel(TestGame& game, const char* board) { StartLevel(game, std::string(board) + "\nbelt Oval W20"); }
+static void StartQuietLevel(TestGame& game, const char* board) {
+    StartLevel(game, std::string(board) + "\nbelt Oval W20");
+}
 static Bucket& BucketAt(int row, int column) { return *LevelBase::instance->GridAt(row, column)->bucket(); }
 static Area& Slot(int index) { return *BucketAreas::instance->waitingAreas[size_t(index)]->Get<Area>(); }
 
@@ -27,9 +29,13 @@ struct Trace : Living {
         BusSystem::OnDestroyBucket->Add(this, &Trace::OnGone);
         LevelBase::instance->onMoveDone.Add(this, &Trace::OnMoveDone);
     }
-    void WatchCell(int row, int column) { LevelBase::instance->GridAt(row, column)->onBucketChanged.Add(this, &Trace::OnCell); }
+    void WatchCell(int row, int column) {
+        LevelBase::instance->GridAt(row, column)->onBucketChanged.Add(this, &Trace::OnCell);
+    }
     void OnCell(Grid* cell, Bucket* before) { text += cell->bucket() ? "filled " : before ? "emptied " : "? "; }
-    void OnStarted(Bucket* bucket) { text += "started" + std::to_string(bucket->row) + std::to_string(bucket->column) + " "; }
+    void OnStarted(Bucket* bucket) {
+        text += "started" + std::to_string(bucket->row) + std::to_string(bucket->column) + " ";
+    }
     void OnMoveDone() { text += "moveDone "; }
     void OnJump() { text += "landed "; }
     void OnFull(Bucket*) { text += "full "; }

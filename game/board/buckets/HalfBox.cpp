@@ -4,7 +4,8 @@
 #include "engine/render/MeshRenderer.h"
 #include "game/board/buckets/Bucket.h"
 
-RECORD_TABLE(HalfBox, FIELD(halfRoot), FIELD(mainBucketVisual), FIELD(mainBucketGlassVisual), FIELD(mainBucketFloor), FIELD(halfBucketVisual), FIELD(otherHalfBucketVisual));
+RECORD_TABLE(HalfBox, FIELD(halfRoot), FIELD(mainBucketVisual), FIELD(mainBucketGlassVisual), FIELD(mainBucketFloor),
+    FIELD(halfBucketVisual), FIELD(otherHalfBucketVisual));
 
 void HalfBox::Initialize(Bucket* newBucket) {
     currentBucket = newBucket;
@@ -17,12 +18,14 @@ void HalfBox::Initialize(Bucket* newBucket) {
 void HalfBox::ShowWhole(bool isWhole) {
     for (Object* part : {mainBucketVisual.Get(), mainBucketGlassVisual.Get(), mainBucketFloor.Get()})
         if (part) part->SetActive(isWhole);
-    if (auto* shadow = mainBucketVisual ? mainBucketVisual->GetInParents<GroundShadow>() : nullptr) shadow->SetEnabled(isWhole);
+    if (auto* shadow = mainBucketVisual ? mainBucketVisual->GetInParents<GroundShadow>() : nullptr)
+        shadow->SetEnabled(isWhole);
     if (halfRoot) halfRoot->SetActive(!isWhole);
 }
 
 bool HalfBox::IsSuitable(const Bucket* other) const {
-    return isHalf && other->halfBox.isHalf && other->halfBox.isOtherHalf != isOtherHalf && !otherHalfBucket && currentBucket && other->ballType == currentBucket->ballType;
+    return isHalf && other->halfBox.isHalf && other->halfBox.isOtherHalf != isOtherHalf && !otherHalfBucket &&
+           currentBucket && other->ballType == currentBucket->ballType;
 }
 
 void HalfBox::UpdateColor(const Material* material) {

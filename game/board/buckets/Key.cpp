@@ -23,12 +23,14 @@ void Key::Initialize(Bucket* newBucket) {
 
 void Key::MoveParent(float height) {
     if (Object* holder = keyRenderer ? keyRenderer->Parent() : nullptr)
-        ScriptableManager::EaseAsAvailable(Tweens::LocalMoveY(holder, height, ScriptableManager::AvailableDuration(0.3f)));
+        ScriptableManager::EaseAsAvailable(
+            Tweens::LocalMoveY(holder, height, ScriptableManager::AvailableDuration(0.3f)));
 }
 void Key::AnimateParentToZero() { MoveParent(upPosition); }
 void Key::AnimateParentToHundred() { MoveParent(DownPosition); }
 void Key::SetParentToZero() {
-    if (Object* holder = keyRenderer ? keyRenderer->Parent() : nullptr) holder->SetLocalPosition({holder->LocalPosition().x, 0, holder->LocalPosition().z});
+    if (Object* holder = keyRenderer ? keyRenderer->Parent() : nullptr)
+        holder->SetLocalPosition({holder->LocalPosition().x, 0, holder->LocalPosition().z});
 }
 
 // ---- which lock
@@ -41,7 +43,10 @@ static Object* PadlockOf(const Object* chain) {
 // The first closed group of that colour to which no key is flying yet.
 static ChainBase* FindChain(BallTypes color) {
     for (const Object* chain : LevelBase::instance->chains)
-        if (auto* group = chain ? chain->Get<ChainBase>() : nullptr; group && group->groupBallType == color && !group->isOpening && !group->chainBuckets.empty() && PadlockOf(chain)) return group;
+        if (auto* group = chain ? chain->Get<ChainBase>() : nullptr; group && group->groupBallType == color &&
+                                                                     !group->isOpening &&
+                                                                     !group->chainBuckets.empty() && PadlockOf(chain))
+            return group;
     return nullptr;
 }
 
@@ -75,7 +80,7 @@ void Key::TakeOff(Object* lockLook, const Object* insert) {
     keyRenderer->SetParent(lockLook);
     if (insert) Tweens::LocalRotate(keyRenderer, insert->LocalEuler(), 0.4f);
     if (trailRenderer) trailRenderer->SetEnabled(true);
-    if (keyRenderer->ChildCount() > 1) Tweens::Scale(keyRenderer->Child(1), 0, 0.15f);      // the disc that it lay on
+    if (keyRenderer->ChildCount() > 1) Tweens::Scale(keyRenderer->Child(1), 0, 0.15f);  // the disc that it lay on
     Tweens::LocalRotate(keyRenderer->Child(0), Vector3(0), 0.5f);
 }
 
@@ -107,17 +112,21 @@ void Key::HandleNormalLockLogic(Bucket* keyBucket, Bucket* lockBucket) {
         }
         EndFlight(from, look, opens ? to : nullptr);
     };
-    if (!look || !lockLook || lockLook->ChildCount() < 3) return end();         // nothing to show
+    if (!look || !lockLook || lockLook->ChildCount() < 3) return end();  // nothing to show
     const Object *insert = lockLook->Child(1), *approach = lockLook->Child(2);
     TakeOff(lockLook, insert);
     Sequence& flight = Tweens::NewSequence();
-    flight.Append(Tweens::LocalMove(look, approach->LocalPosition(), 0.2f)).Append(Tweens::LocalMove(look, insert->LocalPosition(), 0.3f));
+    flight.Append(Tweens::LocalMove(look, approach->LocalPosition(), 0.2f))
+        .Append(Tweens::LocalMove(look, insert->LocalPosition(), 0.3f));
     flight.Append(Tweens::LocalRotate(look->Child(0), aQuarterTurn, 0.2f));
     flight.AppendCallback([to] {
         SoundManager::Play("Unlock");
         if (to && to->lockObj.isMultipleLock) to->lockObj.UpdateCounterText(true);
     });
-    if (opens) flight.Append(Tweens::Scale(lockLook, 0, 0.5f).SetEase(Ease::InBack)).AppendCallback([] { SoundManager::Play("LockDisapear"); });
+    if (opens)
+        flight.Append(Tweens::Scale(lockLook, 0, 0.5f).SetEase(Ease::InBack)).AppendCallback([] {
+            SoundManager::Play("LockDisapear");
+        });
     else flight.Append(Tweens::Scale(look, 0, 0.2f).SetEase(Ease::InBack));
     flight.LinkTo(lockLook).OnComplete(end);
 }
@@ -138,6 +147,11 @@ void Key::HandleChainLockLogic(Bucket* keyBucket, Bucket* lockBucket) {
     TakeOff(padlock, chain->keyPos);
     const Object* over = chain->backPos ? chain->backPos.Get() : padlock.Get();
     const Object* into = chain->keyPos ? chain->keyPos.Get() : padlock.Get();
-    Tweens::NewSequence().Append(Tweens::Path(look, {over->Position(), into->Position()}, 0.5f)).Append(Tweens::LocalRotate(look->Child(0), aQuarterTurn, 0.2f))
-        .AppendCallback([] { SoundManager::Play("Unlock"); }).Append(Tweens::Scale(padlock, 0, 0.5f).SetEase(Ease::InBack)).LinkTo(padlock).OnComplete(end);
+    Tweens::NewSequence()
+        .Append(Tweens::Path(look, {over->Position(), into->Position()}, 0.5f))
+        .Append(Tweens::LocalRotate(look->Child(0), aQuarterTurn, 0.2f))
+        .AppendCallback([] { SoundManager::Play("Unlock"); })
+        .Append(Tweens::Scale(padlock, 0, 0.5f).SetEase(Ease::InBack))
+        .LinkTo(padlock)
+        .OnComplete(end);
 }

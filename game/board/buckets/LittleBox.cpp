@@ -25,11 +25,13 @@ bool LittleBox::HasBallPoint(int index) {
 
 void LittleBox::NestBallPoints(bool nested) {
     for (const size_t index : {20, 70})
-        if (Object* place = currentBucket->_ballPoints[index]) place->SetLocalPosition(place->LocalPosition() + Vector3(0.07f, 0.07f, -0.35f) * (nested ? 1.0f : -1.0f));
+        if (Object* place = currentBucket->_ballPoints[index])
+            place->SetLocalPosition(place->LocalPosition() + Vector3(0.07f, 0.07f, -0.35f) * (nested ? 1.0f : -1.0f));
 }
 
 bool LittleBox::IsSuitable(const Bucket* other) const {
-    return isLittle && !isMerging && other->little.isLittle && currentBucket && other->ballType == currentBucket->ballType;
+    return isLittle && !isMerging && other->little.isLittle && currentBucket &&
+           other->ballType == currentBucket->ballType;
 }
 
 void LittleBox::Merge() {
@@ -40,5 +42,8 @@ void LittleBox::Merge() {
     for (Object* part : scaleObjs)
         if (part) Tweens::Scale(part, 1, seconds).SetEase(Ease::OutBack);
     if (currentBucket->firstBallPoint) Tweens::LocalMove(currentBucket->firstBallPoint, wholeCorner, seconds);
-    if (plate) Tweens::DelayedCall(seconds, [plate = plate] { if (plate) plate->SetActive(false); });
+    if (plate)
+        Tweens::DelayedCall(seconds, [plate = plate] {
+            if (plate) plate->SetActive(false);
+        });
 }

@@ -50,7 +50,8 @@ TEST_CASE("a bomb that nobody carries away ends the level") {
 
 TEST_CASE("two buckets on a rope leave together, and not at all while one of them is locked") {
     TestGame game;
-    StartLevel(game, "R G\nB Y\nbelt Oval W20\nbucketConnections { \"fromRow\": 0, \"fromColumn\": 0, \"toRow\": 1, \"toColumn\": 1 }");
+    StartLevel(game,
+        "R G\nB Y\nbelt Oval W20\nbucketConnections { \"fromRow\": 0, \"fromColumn\": 0, \"toRow\": 1, \"toColumn\": 1 }");
     BucketAt(1, 1).lockObj.isLock = true;
     game.Do("tap 0 0");
     game.Wait(1);
@@ -235,7 +236,8 @@ TEST_CASE("two halves become one bucket; a third one needs a slot of its own") {
 
 TEST_CASE("a little box waits half full for its partner") {
     TestGame game;
-    StartLevel(game, "R R\nB .\nbelt Oval R20 B20\nbucket 0 0 { \"isLittle\": true }\nbucket 0 1 { \"isLittle\": true }");
+    StartLevel(
+        game, "R R\nB .\nbelt Oval R20 B20\nbucket 0 0 { \"isLittle\": true }\nbucket 0 1 { \"isLittle\": true }");
     const Bucket& little = BucketAt(0, 0);
     game.Do("tap 0 0");
     CHECK(game.RunUntil([&] { return little.percent == 50; }, 20));

@@ -17,13 +17,15 @@ void Paint::Initialize() {
 
 void Paint::UpdateColor(const Material* material) {
     if (brushRenderer) brushRenderer->SetSharedMaterial(material, brushRenderer->MaterialCount() - 1);
-    if (MeshRenderer* pool = paintObj ? paintObj->GetInChildren<MeshRenderer>(true) : nullptr) pool->SetSharedMaterial(material);
+    if (MeshRenderer* pool = paintObj ? paintObj->GetInChildren<MeshRenderer>(true) : nullptr)
+        pool->SetSharedMaterial(material);
 }
 
 void Paint::UpdateHeight(bool clickable) {
     if (!brushPivot) return;
     if (brushTween) brushTween->Kill();
-    brushTween = &ScriptableManager::EaseAsAvailable(Tweens::LocalMoveY(brushPivot, clickable ? OpenHeight : 0, ScriptableManager::AvailableDuration(0.3f)));
+    brushTween = &ScriptableManager::EaseAsAvailable(
+        Tweens::LocalMoveY(brushPivot, clickable ? OpenHeight : 0, ScriptableManager::AvailableDuration(0.3f)));
 }
 
 // The paint leaves the bucket, whose balls will need the room.
@@ -31,5 +33,6 @@ void Paint::MovingToArea(Area* area, Bucket* bucket) {
     const Material* color = brushRenderer ? brushRenderer->SharedMaterial(brushRenderer->MaterialCount() - 1) : nullptr;
     area->Paint(bucket->ballType, paintCount, color);
     for (const Ref<Object>& part : {paintObj, brushPivot})
-        if (part) Tweens::Scale(part, 0.001f, 0.3f).SetEase(Ease::InBack).OnComplete([part] { part->SetActive(false); });
+        if (part)
+            Tweens::Scale(part, 0.001f, 0.3f).SetEase(Ease::InBack).OnComplete([part] { part->SetActive(false); });
 }

@@ -12,7 +12,9 @@
 
 RECORD_TABLE(PinBox, FIELD(pinBoxObj), FIELD(pinT), FIELD(pinHolderT), FIELD(pinRotateT));
 
-static std::string NotImplemented(PinDirection direction) { return Format("This ({0}) Pin Direction is not implemented in PinBox feature yet!", EnumName(direction)); }
+static std::string NotImplemented(PinDirection direction) {
+    return Format("This ({0}) Pin Direction is not implemented in PinBox feature yet!", EnumName(direction));
+}
 
 Vector2Int PinDirectionExtensions::ToGridDirection(PinDirection direction) {
     const Vector2Int step = StepOf(direction);
@@ -33,11 +35,13 @@ static float TurnOf(PinDirection direction) {
 void PinBox::Initialize(Bucket* newBucket) {
     if (!isPinBox) return;
     if (!newBucket) return LogWarning("PinBox Bucket is null!");
-    if (StepOf(pinDirection) == Vector2Int(0, 0)) return LogLine(LogLevel::Error, newBucket, NotImplemented(pinDirection));
+    if (StepOf(pinDirection) == Vector2Int(0, 0))
+        return LogLine(LogLevel::Error, newBucket, NotImplemented(pinDirection));
     bucket = newBucket;
     if (pinBoxObj) pinBoxObj->SetActive(true);
     if (pinRotateT) pinRotateT->SetLocalEuler({0, TurnOf(pinDirection), 0});
-    if (pinT && (pinDirection == PinDirection::Forward || pinDirection == PinDirection::Back)) pinT->SetLocalScale({1.3f, 1, 1});
+    if (pinT && (pinDirection == PinDirection::Forward || pinDirection == PinDirection::Back))
+        pinT->SetLocalScale({1.3f, 1, 1});
     if (!LevelBase::instance) return;
 
     const Vector2Int step = PinDirectionExtensions::ToGridDirection(pinDirection), own(bucket->row, bucket->column);
@@ -47,7 +51,8 @@ void PinBox::Initialize(Bucket* newBucket) {
         blockeds[k] = cell->bucket();
         blockeds[k]->BlockByFeature(this);
     }
-    if (LevelBase::instance->TryGetGrid(own + step * 2, cell)) cell->onBucketChanged.Add(this, &PinBox::OnListeningGridBucketChanged);
+    if (LevelBase::instance->TryGetGrid(own + step * 2, cell))
+        cell->onBucketChanged.Add(this, &PinBox::OnListeningGridBucketChanged);
 }
 
 void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
@@ -58,9 +63,13 @@ void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
     Tweens::LocalMoveX(pinT, -1.5f, 0.3f).SetRelative().SetEase(Ease::OutQuart);
     Tweens::Scale(pinT, 0, 0.3f).SetEase(Ease::InQuad);
     Tweens::Scale(pinHolderT, 0, 0.3f).SetDelay(0.2f).SetEase(Ease::InBack);
-    Tweens::LocalMoveY(pinHolderT, 0.5f, 0.3f).SetDelay(0.2f).SetRelative().SetEase(Ease::OutCubic).OnComplete([self = Ref<PinBox>(this)] {
-        if (self) self->OnPinReleased();
-    });
+    Tweens::LocalMoveY(pinHolderT, 0.5f, 0.3f)
+        .SetDelay(0.2f)
+        .SetRelative()
+        .SetEase(Ease::OutCubic)
+        .OnComplete([self = Ref<PinBox>(this)] {
+            if (self) self->OnPinReleased();
+        });
 }
 
 void PinBox::OnPinReleased() {

@@ -12,7 +12,9 @@ RECORD_TABLE(Rope, FIELD(ropeRenderer), FIELD(ropeSkinnedRenderer), FIELD(openCl
 
 static bool IsLeftOf(Vector3 a, Vector3 b) { return std::abs(a.x - b.x) > 0.01f ? a.x < b.x : a.z > b.z; }
 
-bool Rope::IsLeftEnd() const { return bucket && connectedBucket && IsLeftOf(bucket->Position(), connectedBucket->Position()); }
+bool Rope::IsLeftEnd() const {
+    return bucket && connectedBucket && IsLeftOf(bucket->Position(), connectedBucket->Position());
+}
 
 void Rope::Stretch() {
     if (!ropeRenderer || !ropeSkinnedRenderer || !connectedBucket) return;
@@ -23,7 +25,8 @@ void Rope::Stretch() {
     const Vector3 way = to - from;
     Object* mesh = ropeSkinnedRenderer->object;
     mesh->SetLocalEuler({0, -std::atan2(way.z, way.x) * 180 / Pi, 0});
-    const float cell = way.x != 0 ? ScriptableManager::Settings().bucketColumnSpacing : ScriptableManager::Settings().bucketRowSpacing;
+    const float cell =
+        way.x != 0 ? ScriptableManager::Settings().bucketColumnSpacing : ScriptableManager::Settings().bucketRowSpacing;
     mesh->SetLocalScale({glm::length(way) / cell, 1, 1});
 }
 
@@ -36,5 +39,6 @@ void Rope::FollowLid(int shape, float lidWeight, float duration) {
     MeshRenderer* mesh = shown.ropeSkinnedRenderer;
     if (!mesh || mesh->BlendShapeCount() <= shape) return;
     const float weight = Lerp(openCloseValue.x, openCloseValue.y, Clamp01(1 - lidWeight / 100));
-    ScriptableManager::EaseAsAvailable(MeshMoves::BlendShape(mesh, shape, weight, ScriptableManager::AvailableDuration(duration)));
+    ScriptableManager::EaseAsAvailable(
+        MeshMoves::BlendShape(mesh, shape, weight, ScriptableManager::AvailableDuration(duration)));
 }

@@ -20,7 +20,8 @@
 #include "game/level/Tunnel.h"
 #include <algorithm>
 
-RECORD_TABLE(SendBox, FIELD(visualPrefab), FIELD(markerPrefab), FIELD(springPrefab), FIELD(springYOffset), FIELD(springYaw));
+RECORD_TABLE(
+    SendBox, FIELD(visualPrefab), FIELD(markerPrefab), FIELD(springPrefab), FIELD(springYOffset), FIELD(springYaw));
 
 void SendBox::Initialize(Bucket* newBucket) {
     if (!isSendBox) return;
@@ -28,7 +29,8 @@ void SendBox::Initialize(Bucket* newBucket) {
     bucket = newBucket;
     if (direction == PinDirection::None) direction = PinDirection::Forward;
     if (const std::string conflict = GetHostConflict(); !conflict.empty()) {
-        LogWarning("[SendBox] Kova [{0},{1}] Send Box olamaz: {2}. Feature devre dışı bırakıldı.", bucket->row, bucket->column, conflict);
+        LogWarning("[SendBox] Kova [{0},{1}] Send Box olamaz: {2}. Feature devre dışı bırakıldı.", bucket->row,
+            bucket->column, conflict);
         isSendBox = false;
         return;
     }
@@ -41,13 +43,16 @@ void SendBox::Initialize(Bucket* newBucket) {
 static const LevelBase& Board() { return **LevelBase::instance; }
 
 static bool IsUnderCurtain(const Bucket* bucket) {
-    return AnyOn<Curtain>(Board().curtains, [bucket](const Curtain* curtain) { return Contains(curtain->curtainBuckets, bucket); });
+    return AnyOn<Curtain>(
+        Board().curtains, [bucket](const Curtain* curtain) { return Contains(curtain->curtainBuckets, bucket); });
 }
 
 static bool IsOnPin(const Bucket* bucket) {
     return AnyOn<PinBase>(Board().pins, [bucket](const PinBase* pin) {
         const auto& parts = pin->pinPartGrids;
-        if (std::any_of(parts.begin(), parts.end(), [bucket](const Grid* cell) { return cell && cell == bucket->grid; })) return true;
+        if (std::any_of(
+                parts.begin(), parts.end(), [bucket](const Grid* cell) { return cell && cell == bucket->grid; }))
+            return true;
         if (pin->oppositeBucket == bucket || Contains(pin->blockedBuckets, bucket)) return true;
         Grid* head;
         if (!Board().TryGetGrid(pin->Position(), head)) return false;
@@ -63,13 +68,13 @@ static bool IsOnCarrier(const Bucket* bucket) {
 }
 
 static bool IsOnDirection(const Bucket* bucket) {
-    return std::any_of(Board().directions.begin(), Board().directions.end(), [bucket](const Direction* loop) {
-        return loop && loop->currentGrid && loop->currentGrid->bucket() == bucket;
-    });
+    return std::any_of(Board().directions.begin(), Board().directions.end(),
+        [bucket](const Direction* loop) { return loop && loop->currentGrid && loop->currentGrid->bucket() == bucket; });
 }
 
 static bool IsChainLinkEnd(const Bucket* bucket) {
-    return std::any_of(Board().chainBoxLinks.begin(), Board().chainBoxLinks.end(), [bucket](const ChainLink* link) { return link && link->LinkedBucket() == bucket; });
+    return std::any_of(Board().chainBoxLinks.begin(), Board().chainBoxLinks.end(),
+        [bucket](const ChainLink* link) { return link && link->LinkedBucket() == bucket; });
 }
 
 // The first holder, by its type's name, that isn't one of these kinds; empty without one.
@@ -144,7 +149,8 @@ void SendBox::CoverNeighbours() {
         if (!Board().TryGetGrid(own + step * k, cell) || !cell->bucket()) continue;
         Bucket* neighbour = cell->bucket();
         if (const std::string reason = WhyNotCovered(neighbour); !reason.empty()) {
-            LogWarning("[SendBox] Kova [{0},{1}] kapağı [{2},{3}] hücresini kapatamaz: {4}", own.x, own.y, cell->row, cell->column, reason);
+            LogWarning("[SendBox] Kova [{0},{1}] kapağı [{2},{3}] hücresini kapatamaz: {4}", own.x, own.y, cell->row,
+                cell->column, reason);
             continue;
         }
         coveredBuckets.push_back(neighbour);

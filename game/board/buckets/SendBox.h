@@ -18,21 +18,21 @@ struct SendBox : Living, IBucketBlocker {
     float springYOffset = 0.2f;
     float springYaw = 180;                      // degrees
 
-    void Initialize(Bucket* newBucket);         // once the whole board stands: other elements decide what it may be and cover
+    void Initialize(Bucket* newBucket);  // once the whole board stands: other elements decide what it may be and cover
     bool BlockMoveABucket() const override { return true; }
     void MovingToArea();
     bool IsAboutToRelease() const override { return isOpening; }
-    void Cleanup() { ReleaseCovered(); }        // when the bucket goes: a half may, before its lid has gone
+    void Cleanup() { ReleaseCovered(); }  // when the bucket goes: a half may, before its lid has gone
 
 private:
-    std::string GetHostConflict() const;        // why the bucket can't be a send box; empty if it can
+    std::string GetHostConflict() const;  // why the bucket can't be a send box; empty if it can
     void CoverNeighbours();
     void SpawnVisual();
     void ReleaseCovered();
     void Uncover();
 
     Bucket* bucket = nullptr;
-    bool isOpening = false;                     // its lid is about to go
+    bool isOpening = false;  // its lid is about to go
     Ref<SendBoxVisual> visual;
     std::vector<Ref<Bucket>> coveredBuckets;
 };

@@ -47,7 +47,8 @@ struct State {
 PerRun<State> state;
 }
 
-void SendBoxDispatcher::RegisterPrefabs(const Template* marker, const Template* spring, float springYOffset, float springYaw) {
+void SendBoxDispatcher::RegisterPrefabs(
+    const Template* marker, const Template* spring, float springYOffset, float springYaw) {
     if (marker) state->markerPrefab = marker;
     if (!spring) return;
     state->springPrefab = spring;
@@ -80,18 +81,22 @@ static void SpawnMarker(Target& target) {
     Object* holder = bucket->bucketAnimator ? bucket->bucketAnimator : bucket->availableBox.jumpAnimParent;
     if (!state->markerPrefab || !holder) return;
     const Ref<Object> marker = target.marker = state->markerPrefab->Create(holder);
-    for (SpriteRenderer* sprite : marker->GetAllInChildren<SpriteRenderer>(true)) SendBoxPalette::Apply(sprite, target.id);
+    for (SpriteRenderer* sprite : marker->GetAllInChildren<SpriteRenderer>(true))
+        SendBoxPalette::Apply(sprite, target.id);
     for (MeshRenderer* rings : marker->GetAllInChildren<MeshRenderer>(true)) SendBoxPalette::Apply(rings, target.id, 0);
     target.markerPlace = marker->LocalPosition();
     target.markerScale = GetMarkerScale(bucket, marker);
     marker->SetLocalScale(0);
-    Tweens::Scale(marker, target.markerScale, 0.25f).SetEase(Ease::OutBack).OnComplete([marker, place = target.markerPlace] { Bob(marker, place, 0.08f, 0.5f); });
+    Tweens::Scale(marker, target.markerScale, 0.25f)
+        .SetEase(Ease::OutBack)
+        .OnComplete([marker, place = target.markerPlace] { Bob(marker, place, 0.08f, 0.5f); });
 }
 
 // ---- before its send box leaves
 
 static bool HasSendBox(const LevelBase& level, int id) {
-    return std::any_of(level.buckets.begin(), level.buckets.end(), [id](const Bucket* bucket) { return bucket && bucket->sendBox.isSendBox && bucket->sendBox.id == id; });
+    return std::any_of(level.buckets.begin(), level.buckets.end(),
+        [id](const Bucket* bucket) { return bucket && bucket->sendBox.isSendBox && bucket->sendBox.id == id; });
 }
 
 void SendBoxDispatcher::SetupDesignatedTargets() {
@@ -102,11 +107,14 @@ void SendBoxDispatcher::SetupDesignatedTargets() {
         const int id = bucket->sendBoxTargetId;
         const auto& targets = state->designatedTargets;
         if (bucket->sendBox.isSendBox) {
-            LogWarning("[SendBox] Kova [{0},{1}] hem Send Box hem hedef işaretli; hedef yok sayıldı.", bucket->row, bucket->column);
+            LogWarning("[SendBox] Kova [{0},{1}] hem Send Box hem hedef işaretli; hedef yok sayıldı.", bucket->row,
+                bucket->column);
         } else if (std::any_of(targets.begin(), targets.end(), [id](const Target& other) { return other.id == id; })) {
-            LogWarning("[SendBox] ID {0} için zaten bir hedef var; kova [{1},{2}] yok sayıldı.", id, bucket->row, bucket->column);
+            LogWarning("[SendBox] ID {0} için zaten bir hedef var; kova [{1},{2}] yok sayıldı.", id, bucket->row,
+                bucket->column);
         } else if (!HasSendBox(*level, id)) {
-            LogWarning("[SendBox] No send box has the id {0}; its target [{1},{2}] stays free.", id, bucket->row, bucket->column);
+            LogWarning("[SendBox] No send box has the id {0}; its target [{1},{2}] stays free.", id, bucket->row,
+                bucket->column);
         } else {
             Target& target = state->designatedTargets.emplace_back(Target{.id = id, .bucket = bucket});
             bucket->BlockByFeature(&state->blocker);
@@ -121,7 +129,8 @@ void SendBoxDispatcher::SetupDesignatedTargets() {
 static void ExitWaitingState(Target& target) {
     if (!target.waitingHop) return;
     target.waitingHop->Kill();
-    if (Object* hops = target.bucket ? target.bucket->availableBox.jumpAnimParent.Get() : nullptr) hops->SetLocalPosition(Vector3(0));
+    if (Object* hops = target.bucket ? target.bucket->availableBox.jumpAnimParent.Get() : nullptr)
+        hops->SetLocalPosition(Vector3(0));
 }
 
 static void Unmark(Target& target, float markerDelay) {
@@ -130,7 +139,9 @@ static void Unmark(Target& target, float markerDelay) {
     const Ref<Object> marker = target.marker;
     if (!marker) return;
     Tweens::Kill(marker);
-    Tweens::Scale(marker, 0, 0.15f).SetDelay(markerDelay).SetEase(Ease::InBack).OnComplete([marker] { marker->Destroy(); });
+    Tweens::Scale(marker, 0, 0.15f).SetDelay(markerDelay).SetEase(Ease::InBack).OnComplete([marker] {
+        marker->Destroy();
+    });
 }
 
 static float GetSpringRiseToGround(Vector3 from) {
@@ -148,10 +159,13 @@ static float GetBucketBottomY(const Bucket* bucket) {
 
 // Out of the ground below the bucket, and back into it.
 static void LaunchSpring(Vector3 place, float rise, float delay) {
-    const Ref<Object> spring = state->springPrefab->Create(place, Euler(0, state->springYaw, 0), LevelBase::instance->bucketParent);
+    const Ref<Object> spring =
+        state->springPrefab->Create(place, Euler(0, state->springYaw, 0), LevelBase::instance->bucketParent);
     const Ref<MeshRenderer> coil = spring->GetInChildren<MeshRenderer>(true);
     const auto stretch = [coil](float weight, float seconds) -> Tween& {
-        return Tweens::To([coil] { return coil->Weight(0); }, [coil](float now) { coil->SetWeight(0, now); }, weight, seconds).SetTarget(coil);
+        return Tweens::To(
+            [coil] { return coil->Weight(0); }, [coil](float now) { coil->SetWeight(0, now); }, weight, seconds)
+            .SetTarget(coil);
     };
     const bool stretches = coil && coil->BlendShapeCount() > 0;
     if (stretches) coil->SetWeight(0, SPRING_CLOSED_WEIGHT);
@@ -202,7 +216,8 @@ static bool TrySend(Target& target, float launchDelay) {
     float jumpDelay = launchDelay;
     if (state->springPrefab) {
         jumpDelay += SPRING_OPEN_DURATION;
-        const Vector3 place(bucket->Position().x, GetBucketBottomY(bucket) + state->springYOffset - SPRING_CLOSED_TOP, bucket->Position().z);
+        const Vector3 place(bucket->Position().x, GetBucketBottomY(bucket) + state->springYOffset - SPRING_CLOSED_TOP,
+            bucket->Position().z);
         const float rise = GetSpringRiseToGround(place);
         const Vector3 lift = Vector3(0, rise + SPRING_OPEN_GROWTH, 0) + Euler(0, state->springYaw, 0) * SPRING_TOP_BEND;
         mover->ForceMoveBucketToArea(slot, jumpDelay, lift, SPRING_OPEN_DURATION);
@@ -222,7 +237,9 @@ static void EnterWaitingState(Target& target) {
     bucket->_hasAnimatedBlendShapes = false;
     const AvailableBox& box = bucket->availableBox;
     if (box.jumpAnimParent && !target.waitingHop)
-        target.waitingHop = &Tweens::LocalJump(box.jumpAnimParent, Vector3(0), box.jumpPower, 1, box.jumpDuration).SetLoops(-1).LinkTo(bucket->object);
+        target.waitingHop = &Tweens::LocalJump(box.jumpAnimParent, Vector3(0), box.jumpPower, 1, box.jumpDuration)
+                                 .SetLoops(-1)
+                                 .LinkTo(bucket->object);
     if (!target.marker) return;
     Tweens::Kill(target.marker);
     target.marker->SetLocalScale(target.markerScale);
@@ -239,7 +256,7 @@ static void SendPending() {
 }
 
 static void OnAreaCleared(Area*) { SendPending(); }
-static void OnDestroyBucket() { Tweens::DelayedCall(0, &SendPending); }         // paint dries on the slots in the same moment
+static void OnDestroyBucket() { Tweens::DelayedCall(0, &SendPending); }  // paint dries on the slots in the same moment
 
 // Besides cleared slots, a partner may land with which a half or little box shares its slot, or paint may dry.
 static void Listen(bool listens) {
@@ -254,7 +271,8 @@ static void Listen(bool listens) {
 
 void SendBoxDispatcher::Trigger(Bucket* sender, int id, float launchDelay) {
     auto& targets = state->designatedTargets;
-    const auto found = std::find_if(targets.begin(), targets.end(), [id](const Target& target) { return target.id == id; });
+    const auto found =
+        std::find_if(targets.begin(), targets.end(), [id](const Target& target) { return target.id == id; });
     if (found == targets.end() || !found->bucket || found->bucket == sender) return;
     Target target = *found;
     targets.erase(found);

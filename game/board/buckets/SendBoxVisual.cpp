@@ -11,14 +11,18 @@
 #include <glm/gtc/quaternion.hpp>
 #include <glm/gtx/norm.hpp>
 
-TYPE_TABLE(SendBoxVisual, Component, FIELD(rotateRoot), FIELD(launcher), FIELD(buttonRoot), FIELD(button), FIELD(coverBox), FIELD(gloveFlyDuration), FIELD(gloveArcHeight),
-    FIELD(gloveWorldYaw), FIELD(glovePressTiltZ), FIELD(glovePressOffset), FIELD(gloveIdleBobHeight), FIELD(gloveIdleBobDuration), FIELD(pressParticle), FIELD(buttonPressDepth),
-    FIELD(buttonPushDuration), FIELD(buttonHideDuration), FIELD(boxShrinkDelay), FIELD(boxShrinkDuration));
+TYPE_TABLE(SendBoxVisual, Component, FIELD(rotateRoot), FIELD(launcher), FIELD(buttonRoot), FIELD(button),
+    FIELD(coverBox), FIELD(gloveFlyDuration), FIELD(gloveArcHeight), FIELD(gloveWorldYaw), FIELD(glovePressTiltZ),
+    FIELD(glovePressOffset), FIELD(gloveIdleBobHeight), FIELD(gloveIdleBobDuration), FIELD(pressParticle),
+    FIELD(buttonPressDepth), FIELD(buttonPushDuration), FIELD(buttonHideDuration), FIELD(boxShrinkDelay),
+    FIELD(boxShrinkDuration));
 
 // ---- colours
 
-static constexpr Color baseColors[] = {{0.774f, 0.032f, 0}, {0.09f, 0.42f, 0.96f}, {0.2f, 0.76f, 0.15f}, {1, 0.79f, 0.05f}, {0.6f, 0.2f, 0.9f}};
-static constexpr Color shadowColors[] = {{0.415f, 0.135f, 0.166f}, {0.11f, 0.18f, 0.42f}, {0.1f, 0.32f, 0.14f}, {0.56f, 0.38f, 0.09f}, {0.28f, 0.11f, 0.4f}};
+static constexpr Color baseColors[] = {
+    {0.774f, 0.032f, 0}, {0.09f, 0.42f, 0.96f}, {0.2f, 0.76f, 0.15f}, {1, 0.79f, 0.05f}, {0.6f, 0.2f, 0.9f}};
+static constexpr Color shadowColors[] = {
+    {0.415f, 0.135f, 0.166f}, {0.11f, 0.18f, 0.42f}, {0.1f, 0.32f, 0.14f}, {0.56f, 0.38f, 0.09f}, {0.28f, 0.11f, 0.4f}};
 
 int SendBoxPalette::Index(int id) { return (id % Count + Count) % Count; }
 Color SendBoxPalette::GetColor(int id) { return baseColors[Index(id)]; }
@@ -60,7 +64,9 @@ void SendBoxVisual::Setup(PinDirection direction, float cellSpacing, int coverLe
         if (gloveRenderer && gloveRenderer->object != launcher) gloveModel = gloveRenderer->object;
         SendBoxPalette::Apply(gloveRenderer, colorId, 0);
         if (gloveIdleBobHeight > 0 && gloveIdleBobDuration > 0)
-            Tweens::LocalMoveY(launcher, launcher->LocalPosition().y + gloveIdleBobHeight, gloveIdleBobDuration).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+            Tweens::LocalMoveY(launcher, launcher->LocalPosition().y + gloveIdleBobHeight, gloveIdleBobDuration)
+                .SetEase(Ease::InOutSine)
+                .SetLoops(-1, Loop::Yoyo);
     }
     if (button) buttonRenderer = button->GetInChildren<MeshRenderer>(true);
     SendBoxPalette::Apply(buttonRenderer, colorId, 0);
@@ -77,7 +83,8 @@ void SendBoxVisual::FitCoverBox(float cellSpacing, int coverLength) {
     const Bounds bounds = lid->LocalBounds();
     if (bounds.Size().z <= 0.0001f) return;
     const Vector3 scale = coverBox->LocalScale();
-    const float length = (float(std::max(coverLength - 1, 0)) * cellSpacing + bounds.Size().x * scale.x) / bounds.Size().z;
+    const float length =
+        (float(std::max(coverLength - 1, 0)) * cellSpacing + bounds.Size().x * scale.x) / bounds.Size().z;
     coverBox->SetLocalScale({scale.x, scale.y, length});
     coverBox->SetLocalPosition({0, coverBox->LocalPosition().y, -bounds.Center().z * length});
 }
@@ -102,7 +109,8 @@ struct SendBoxVisual::Flight {
     }
     Vector3 TangentAt(float u) const {
         const float v = 1 - u;
-        return 3 * v * v * (points[1] - points[0]) + 6 * v * u * (points[2] - points[1]) + 3 * u * u * (points[3] - points[2]);
+        return 3 * v * v * (points[1] - points[0]) + 6 * v * u * (points[2] - points[1]) +
+               3 * u * u * (points[3] - points[2]);
     }
     Quaternion Along(Vector3 tangent) const { return LookRotation(glm::cross(side, tangent), tangent); }
 };
@@ -170,7 +178,10 @@ void SendBoxVisual::Launch(Callback<void()> onLidGone) {
         tangent -= flight.side * glm::dot(tangent, flight.side);
         if (glm::length2(tangent) > 0.000001f) glove->SetRotation(flight.Along(tangent) * flight.offset);
     }).SetEase(gloveFlyCurve));
-    if (model) press.Join(Tweens::Value(0, 1, gloveFlyDuration, [=](float part) { model->SetLocalRotation(glm::slerp(flight.modelStart, flight.modelPress, part)); }).SetTarget(model));
+    if (model)
+        press.Join(Tweens::Value(0, 1, gloveFlyDuration, [=](float part) {
+            model->SetLocalRotation(glm::slerp(flight.modelStart, flight.modelPress, part));
+        }).SetTarget(model));
     press.AppendCallback([=] {
         glove->SetPose(contact, flight.punch);
         if (self) self->PlayPressParticle();
@@ -199,13 +210,18 @@ void SendBoxVisual::HideButtonAndBox(Callback<void()> onLidGone) {
     const MeshRenderer* mesh = lid->Get<MeshRenderer>();
     const Vector3 scale = lid->LocalScale(), place = lid->LocalPosition();
     const float foot = mesh ? mesh->LocalBounds().min.y * scale.y : 0;
-    Tweens::Value(1, 0, boxShrinkDuration, [=](float part) {    // flat, on its foot
-        lid->SetLocalScale({scale.x, scale.y * part, scale.z});
-        lid->SetLocalPosition(place + Vector3(0, foot * (1 - part), 0));
-    }).SetDelay(boxShrinkDelay).SetEase(Ease::InQuad).LinkTo(root).OnComplete([root, onLidGone] {
-        onLidGone();
-        root->Destroy();
-    });
+    Tweens::Value(1, 0, boxShrinkDuration,
+        [=](float part) {    // flat, on its foot
+            lid->SetLocalScale({scale.x, scale.y * part, scale.z});
+            lid->SetLocalPosition(place + Vector3(0, foot * (1 - part), 0));
+        })
+        .SetDelay(boxShrinkDelay)
+        .SetEase(Ease::InQuad)
+        .LinkTo(root)
+        .OnComplete([root, onLidGone] {
+            onLidGone();
+            root->Destroy();
+        });
 }
 
 void SendBoxVisual::PlayPressParticle() {

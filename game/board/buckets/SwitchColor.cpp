@@ -29,7 +29,9 @@ void SwitchColor::Initialize(Bucket* newBucket) {
 bool SwitchColor::FindPartner() {
     if (!LevelBase::instance) return false;
     for (Bucket* other : LevelBase::instance->buckets) {
-        if (!other || other == bucket || !other->switchColor.isSwitchColor || other->switchColor.switchID != switchID || other->switchColor.otherBucket) continue;
+        if (!other || other == bucket || !other->switchColor.isSwitchColor || other->switchColor.switchID != switchID ||
+            other->switchColor.otherBucket)
+            continue;
         otherBucket = other;
         other->switchColor.otherBucket = bucket;
         LevelBase::instance->onMoveDone.Add(this, &SwitchColor::Switch);
@@ -41,7 +43,8 @@ bool SwitchColor::FindPartner() {
 // ---- after a move
 
 void SwitchColor::Switch() {
-    if (!otherBucket || !otherBucket->switchColor.isSwitchColor) return LevelBase::instance->onMoveDone.Remove(this, &SwitchColor::Switch);
+    if (!otherBucket || !otherBucket->switchColor.isSwitchColor)
+        return LevelBase::instance->onMoveDone.Remove(this, &SwitchColor::Switch);
     std::swap(bucket->ballType, otherBucket->ballType);
     for (SwitchColor* each : {this, &otherBucket->switchColor}) {
         if (!each->bucket) continue;            // not started yet: it will look at its colour then
@@ -54,7 +57,8 @@ void SwitchColor::Switch() {
 
 void SwitchColor::ShowColors() {
     const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
-    if (theme && switchSpriteRenderer && otherBucket) switchSpriteRenderer->SetSharedMaterial(theme->BucketMaterial(otherBucket->ballType));
+    if (theme && switchSpriteRenderer && otherBucket)
+        switchSpriteRenderer->SetSharedMaterial(theme->BucketMaterial(otherBucket->ballType));
 }
 
 void SwitchColor::DipLid() {
@@ -69,19 +73,26 @@ void SwitchColor::RevertBucketBlendshape() { bucket->AnimateBlendShapes(bucket->
 void SwitchColor::Spin() {
     if (!switchTransform) return;
     if (switchTween) switchTween->Kill();
-    switchTween = &Tweens::LocalRotatePastFull(switchTransform, {0, -360, 0}, animationDuration).SetRelative().SetEase(Ease::OutCubic);
+    switchTween = &Tweens::LocalRotatePastFull(switchTransform, {0, -360, 0}, animationDuration)
+                       .SetRelative()
+                       .SetEase(Ease::OutCubic);
     switchTween->OnComplete([this] { SwitchRotateLoop(); });
 }
 
 void SwitchColor::SwitchRotateLoop() {
     if (!switchTransform) return;
-    switchTween = &Tweens::LocalRotatePastFull(switchTransform, {0, -360, 0}, 16).SetRelative().SetEase(Ease::Linear).SetLoops(-1);
+    switchTween = &Tweens::LocalRotatePastFull(switchTransform, {0, -360, 0}, 16)
+                       .SetRelative()
+                       .SetEase(Ease::Linear)
+                       .SetLoops(-1);
 }
 
 void SwitchColor::OnClickableUpdated() {
     if (!switchTransform || !bucket) return;
     if (switchRendererTween) switchRendererTween->Kill();
-    switchRendererTween = &Tweens::LocalMoveY(switchTransform, bucket->isClickabe() ? 0 : HeightOnLid, animationDuration).SetEase(Ease::OutBack);
+    switchRendererTween =
+        &Tweens::LocalMoveY(switchTransform, bucket->isClickabe() ? 0 : HeightOnLid, animationDuration)
+             .SetEase(Ease::OutBack);
 }
 
 // ---- the end. Each bucket keeps the colour that it has.

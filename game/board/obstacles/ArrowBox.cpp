@@ -34,8 +34,10 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
 
     LevelBase* level = LevelBase::instance;
     Grid* target = nullptr;
-    if (!level || !level->TryGetGrid(Vector2Int(hostGrid->row, hostGrid->column) + ArrowBoxData::GetDelta(data.direction), target))
-        return LogWarning("ArrowBox at ({0}, {1}) points off-grid ({2}).", data.row, data.column, EnumName(data.direction));
+    if (!level || !level->TryGetGrid(
+                      Vector2Int(hostGrid->row, hostGrid->column) + ArrowBoxData::GetDelta(data.direction), target))
+        return LogWarning(
+            "ArrowBox at ({0}, {1}) points off-grid ({2}).", data.row, data.column, EnumName(data.direction));
     _targetGrid = target;
     target->onBucketChanged.Add(this, &ArrowBox::OnTargetBucketChanged);
     level->onMoveDone.Add(this, &ArrowBox::OnMoveDone);
@@ -52,7 +54,8 @@ void ArrowBox::OnLateFrame() {
     _bucketPose = _hostBucket->object->PoseVersion();
     object->SetPosition(_hostBucket->Position());
     const Vector3 way = _targetGrid->Position() - _hostBucket->Position();
-    if (std::abs(way.x) + std::abs(way.z) > 0.1f) Visual()->SetLocalEuler({0, glm::degrees(std::atan2(-way.x, -way.z)), 0});
+    if (std::abs(way.x) + std::abs(way.z) > 0.1f)
+        Visual()->SetLocalEuler({0, glm::degrees(std::atan2(-way.x, -way.z)), 0});
 }
 
 void ArrowBox::RefreshTargetWatch() {
@@ -60,7 +63,9 @@ void ArrowBox::RefreshTargetWatch() {
 }
 
 // A loop may even bring its own bucket there: whatever it waited for has left then.
-bool ArrowBox::IsTargetCellVacated() const { return _targetGrid && (_targetGrid->IsEmpty() || (_hostBucket && _targetGrid->bucket() == _hostBucket)); }
+bool ArrowBox::IsTargetCellVacated() const {
+    return _targetGrid && (_targetGrid->IsEmpty() || (_hostBucket && _targetGrid->bucket() == _hostBucket));
+}
 
 bool ArrowBox::LetGo() {
     if (_resolved) return false;

@@ -6,7 +6,9 @@
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 
-static Object* Arrow() { return LevelBase::instance->arrowBoxes[0] ? LevelBase::instance->arrowBoxes[0]->object : nullptr; }
+static Object* Arrow() {
+    return LevelBase::instance->arrowBoxes[0] ? LevelBase::instance->arrowBoxes[0]->object : nullptr;
+}
 
 TEST_CASE("an arrow box holds its bucket until the cell that it points at is left") {
     TestGame game;
@@ -74,7 +76,8 @@ TEST_CASE("an arrow box goes with its bucket and points at what it still waits f
     game.Wait(0.5f);
     CHECK(game.Is("cell 0 0 yellow"));
     CHECK(game.Is("not free 0 0"));
-    const Vector3 tip = Arrow()->Child(0)->Child(0)->PointToWorld({0, 0, 0.5f}) - LevelBase::instance->GridAt(0, 0)->Position();
+    const Vector3 tip =
+        Arrow()->Child(0)->Child(0)->PointToWorld({0, 0, 0.5f}) - LevelBase::instance->GridAt(0, 0)->Position();
     CHECK(tip.x > 0.2f);                        // down to the right
     CHECK(tip.z < -0.2f);
     game.Do("tap 0 1");

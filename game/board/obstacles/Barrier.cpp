@@ -29,13 +29,16 @@ void Barrier::SwitchState() { SetBlocked(!_currentState); }
 void Barrier::SetBlocked(bool isRaised) {
     _currentState = isRaised;
     UpdateVisual();
-    if (blockCollider) blockCollider->SetEnabled(isRaised && !(currentGrid && currentGrid->bucket()));      // taps reach a bucket that it stands on
+    if (blockCollider)
+        blockCollider->SetEnabled(
+            isRaised && !(currentGrid && currentGrid->bucket()));      // taps reach a bucket that it stands on
     if (currentGrid) currentGrid->isBarrier = isRaised;
 }
 
 void Barrier::UpdateVisual() {
     if (partTween) partTween->Kill();
-    if (movePart) partTween = &Tweens::LocalMoveY(movePart, _currentState ? 0 : LoweredHeight, 0.3f).SetEase(Ease::OutCubic);
+    if (movePart)
+        partTween = &Tweens::LocalMoveY(movePart, _currentState ? 0 : LoweredHeight, 0.3f).SetEase(Ease::OutCubic);
 }
 
 void Barrier::ReleaseGridBlockImmediate() {
@@ -66,7 +69,7 @@ void LevelManager::SpawnBarriers(LevelBase* levelBase, const LevelData& levelDat
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Barrier_{0}_{1}", data.row, data.column));
         auto* barrier = placed->Get<Barrier>();
         if (!barrier) continue;
-        if (Grid* grid; levelBase->TryGetGrid(data.row, data.column, grid)) barrier->Initialize(data.isToggled, grid);
+        if (Grid * grid; levelBase->TryGetGrid(data.row, data.column, grid)) barrier->Initialize(data.isToggled, grid);
         else LogError("Barrier is outside of grid!");
         levelBase->barriers.push_back(barrier);
     }

@@ -27,9 +27,11 @@ bool BoosterBlock::LooksAt(Vector3 way) {
     bool isAnythingThere = false;
     for (const RayHit& hit : Physics::RaycastAll({Position(), way}, detectionRadius)) {
         Object* met = hit.collider->object;
-        if (auto* bucket = met->Get<Bucket>(); bucket && !bucket->isMoving && !bucket->isOnArea) isAnythingThere |= AddOnce(detectedBuckets, bucket);
+        if (auto* bucket = met->Get<Bucket>(); bucket && !bucket->isMoving && !bucket->isOnArea)
+            isAnythingThere |= AddOnce(detectedBuckets, bucket);
         if (met->tag == "Block" && met != object) isAnythingThere |= AddOnce(detectedBlocks, met);
-        if (auto* block = met->Get<BoosterBlock>(); block && block != this) isAnythingThere |= AddOnce(detectedBoosterBlocks, block);
+        if (auto* block = met->Get<BoosterBlock>(); block && block != this)
+            isAnythingThere |= AddOnce(detectedBoosterBlocks, block);
     }
     return isAnythingThere;
 }
@@ -39,7 +41,8 @@ void BoosterBlock::DetectSurroundingObjects() {
     bool hasFreeSide = false;
     for (Vector3 way : directions)
         if (!LooksAt(way)) {
-            LogInfo("BoosterBlock: ({0}, {1}, {2}) yönünde hiçbir obje bulunamadı, BoosterBlock yok edilecek", way.x, way.y, way.z);
+            LogInfo("BoosterBlock: ({0}, {1}, {2}) yönünde hiçbir obje bulunamadı, BoosterBlock yok edilecek", way.x,
+                way.y, way.z);
             hasFreeSide = true;
         }
     if (!hasFreeSide) return;
@@ -62,15 +65,22 @@ template <class T> static T* NearestThatWay(const std::vector<Ref<T>>& list, Vec
         if constexpr (std::is_same_v<T, Object>) position = item->Position();
         else position = item->object->Position();
         const float distance = glm::distance(position, from);
-        if (distance >= nearestDistance || glm::dot(position - from, directions[directionIndex]) < distance * 0.70710f) continue;
+        if (distance >= nearestDistance || glm::dot(position - from, directions[directionIndex]) < distance * 0.70710f)
+            continue;
         nearest = item;
         nearestDistance = distance;
     }
     return nearest;
 }
-Bucket* BoosterBlock::GetBucketInDirection(int directionIndex) const { return NearestThatWay(detectedBuckets, Position(), directionIndex); }
-Object* BoosterBlock::GetBlockInDirection(int directionIndex) const { return NearestThatWay(detectedBlocks, Position(), directionIndex); }
-BoosterBlock* BoosterBlock::GetBoosterBlockInDirection(int directionIndex) const { return NearestThatWay(detectedBoosterBlocks, Position(), directionIndex); }
+Bucket* BoosterBlock::GetBucketInDirection(int directionIndex) const {
+    return NearestThatWay(detectedBuckets, Position(), directionIndex);
+}
+Object* BoosterBlock::GetBlockInDirection(int directionIndex) const {
+    return NearestThatWay(detectedBlocks, Position(), directionIndex);
+}
+BoosterBlock* BoosterBlock::GetBoosterBlockInDirection(int directionIndex) const {
+    return NearestThatWay(detectedBoosterBlocks, Position(), directionIndex);
+}
 
 // ---- the pin on it
 
@@ -125,7 +135,8 @@ void BoosterBlock::Hide() {
 
 bool BoosterBlock::WasTakenOut(Seen& seen) const {
     const Bucket& bucket = *seen.bucket;
-    const bool hasChanged = bucket.isClickabe() != seen.isClickabe && (bucket.isMoving || (!bucket.toggle.isToggle && !bucket.isClickabe()));
+    const bool hasChanged = bucket.isClickabe() != seen.isClickabe &&
+                            (bucket.isMoving || (!bucket.toggle.isToggle && !bucket.isClickabe()));
     const bool hasLanded = bucket.isClickabe() == seen.isClickabe && bucket.isOnArea && !seen.isOnArea;
     if (!hasChanged && !hasLanded) {
         seen = {seen.bucket, bucket.isClickabe(), bucket.isOnArea};
@@ -133,8 +144,12 @@ bool BoosterBlock::WasTakenOut(Seen& seen) const {
     }
     const char* how = bucket.isBoosterUsed ? "booster ile" : "normal tıklama ile";
     const char* end = bucket.isBoosterUsed ? "silinmiyor" : "siliniyor";
-    if (hasChanged) LogInfo("BoosterBlock: Bucket {0} {1} hareket ettirildi, BoosterBlock {2}. isClickabe: {3}, isMoving: {4}", bucket.object->name, how, end, bucket.isClickabe(), bucket.isMoving);
-    else LogInfo("BoosterBlock: Bucket {0} {1} area'ya yerleştirildi, BoosterBlock {2}. isOnArea: {3}", bucket.object->name, how, end, bucket.isOnArea);
+    if (hasChanged)
+        LogInfo("BoosterBlock: Bucket {0} {1} hareket ettirildi, BoosterBlock {2}. isClickabe: {3}, isMoving: {4}",
+            bucket.object->name, how, end, bucket.isClickabe(), bucket.isMoving);
+    else
+        LogInfo("BoosterBlock: Bucket {0} {1} area'ya yerleştirildi, BoosterBlock {2}. isOnArea: {3}",
+            bucket.object->name, how, end, bucket.isOnArea);
     return !bucket.isBoosterUsed;
 }
 
@@ -144,7 +159,8 @@ Routine BoosterBlock::CheckBucketClicks() {
         if (bucket) neighbours.push_back({bucket, bucket->isClickabe(), bucket->isOnArea});
     while (object->IsActive()) {
         for (Seen& seen : neighbours) {
-            const bool isStillNear = seen.bucket && std::any_of(detectedBuckets.begin(), detectedBuckets.end(), [&](const Bucket* each) { return each == seen.bucket; });
+            const bool isStillNear = seen.bucket && std::any_of(detectedBuckets.begin(), detectedBuckets.end(),
+                                                        [&](const Bucket* each) { return each == seen.bucket; });
             if (!isStillNear || !WasTakenOut(seen)) continue;
             DestroyBoosterBlock();
             co_return;
@@ -170,7 +186,8 @@ Routine BoosterBlock::CheckBoosterBlockDestruction() {
 
 void BoosterBlock::DestroyBoosterBlock() {
     if (IsBlockedByPin() && associatedPin->object->IsActive())
-        return LogInfo("BoosterBlock: Pin tarafından engellenmiş, yok edilmiyor. Pin: {0}", associatedPin->object->name);
+        return LogInfo(
+            "BoosterBlock: Pin tarafından engellenmiş, yok edilmiyor. Pin: {0}", associatedPin->object->name);
     if (!object->IsActiveSelf()) return;
     LogInfo("BoosterBlock: DestroyBoosterBlock çağrıldı, obje siliniyor");
     if (auto* collider = Get<Collider>()) collider->SetEnabled(false);
@@ -190,5 +207,7 @@ void BoosterBlock::FlyApart() {
     Object* pieces = bricks->object;
     pieces->SetParent(object->Parent());
     MeshMoves::BlendShape(bricks, 0, 100, 0.25f).SetEase(Ease::OutQuad);
-    Tweens::Scale(pieces, 0, 0.2f).SetDelay(0.2f).SetEase(Ease::InBack).OnComplete([pieces = Ref<Object>(pieces)] { pieces->Destroy(); });
+    Tweens::Scale(pieces, 0, 0.2f).SetDelay(0.2f).SetEase(Ease::InBack).OnComplete([pieces = Ref<Object>(pieces)] {
+        pieces->Destroy();
+    });
 }

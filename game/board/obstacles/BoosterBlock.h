@@ -33,7 +33,10 @@ protected:
 private:
     void OnGridBucketChanged(Grid* grid, Bucket* previousBucket);
     friend struct TypeTableOf<BoosterBlock>;
-    struct Seen { Ref<Bucket> bucket; bool isClickabe, isOnArea; };     // as a neighbour was
+    struct Seen {
+        Ref<Bucket> bucket;
+        bool isClickabe, isOnArea;
+    };     // as a neighbour was
 
     Routine StartWorks();
     Routine CheckBucketClicks();

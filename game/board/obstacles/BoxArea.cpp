@@ -34,7 +34,8 @@ void BoxArea::Initialize(const BoxAreaData& data, Grid* newGrid) {
     grid->isWall = true;
     WallPartManager::HideWallAt(grid);
     SetGridListeners(int(data.checkArea));
-    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Add(this, &BoxArea::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud())
+        hud->OnMoveBlockedBucketPanelToggled.Add(this, &BoxArea::OnMoveABucketTriggered);
     nestedBalls = data.nestedBallTypes;
     if (ballCountText) textDefaultScale = ballCountText->object->LocalScale().y;
     PlaceMarkers();
@@ -46,7 +47,9 @@ void BoxArea::SetGridListeners(int checkArea) {
     if (!level) throw MissingReference("Box area couldn't set grid listeners! LevelBase is null!");
     for (int bit = 0; bit < 9; bit++) {
         Grid* cell;
-        if ((checkArea >> bit & 1) && level->TryGetGrid(grid->row + bit / 3 - 1, grid->column + bit % 3 - 1, cell) && !cell->isWall && !cell->isBarrier) checkGrids.push_back(cell);
+        if ((checkArea >> bit & 1) && level->TryGetGrid(grid->row + bit / 3 - 1, grid->column + bit % 3 - 1, cell) &&
+            !cell->isWall && !cell->isBarrier)
+            checkGrids.push_back(cell);
     }
     level->onMoveDone.Add(this, &BoxArea::Trigger);
 }
@@ -61,7 +64,8 @@ void BoxArea::PlaceMarkers() {
 }
 
 void BoxArea::OnDestroy() {
-    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Remove(this, &BoxArea::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud())
+        hud->OnMoveBlockedBucketPanelToggled.Remove(this, &BoxArea::OnMoveABucketTriggered);
 }
 
 // The booster lifts the buckets that it can take; the markers rise with them.
@@ -72,7 +76,8 @@ void BoxArea::OnMoveABucketTriggered(bool isPanelOpen) {
 }
 
 bool BoxArea::IsInCheckArea(const Grid* cell) const {
-    return grid && (grid == cell || std::any_of(checkGrids.begin(), checkGrids.end(), [cell](const Grid* each) { return each == cell; }));
+    return grid && (grid == cell || std::any_of(checkGrids.begin(), checkGrids.end(),
+                                        [cell](const Grid* each) { return each == cell; }));
 }
 
 // ---- opening
@@ -93,7 +98,8 @@ void BoxArea::Trigger() {
 std::vector<Ref<Grid>> BoxArea::ReserveFreeCells() {
     std::vector<Ref<Grid>> cells;
     for (const Ref<Grid>& cell : checkGrids)
-        if (cells.size() < nestedBucketQueue.size() && CanTakeBucket(cell) && !BucketPathfinder::IsReserved(cell)) cells.push_back(cell);
+        if (cells.size() < nestedBucketQueue.size() && CanTakeBucket(cell) && !BucketPathfinder::IsReserved(cell))
+            cells.push_back(cell);
     reservedGrids.insert(reservedGrids.end(), cells.begin(), cells.end());
     return cells;
 }
@@ -127,7 +133,8 @@ void BoxArea::MoveNextBucket(float height, float seconds) {
 
 void BoxArea::SetLid(float weight) {
     const float seconds = ScriptableManager::AvailableDuration(0.2f);
-    if (MeshRenderer* box = boxRenderer ? boxRenderer->Get<MeshRenderer>() : nullptr) MeshMoves::BlendShape(box, Open, weight, seconds).SetEase(Ease::OutExpo);
+    if (MeshRenderer* box = boxRenderer ? boxRenderer->Get<MeshRenderer>() : nullptr)
+        MeshMoves::BlendShape(box, Open, weight, seconds).SetEase(Ease::OutExpo);
     if (!ballCountText) return;
     Tweens::Kill(ballCountText->object);
     Tweens::Scale(ballCountText->object, (1 - weight / 100) * textDefaultScale, seconds).SetEase(Ease::OutExpo);
@@ -135,7 +142,8 @@ void BoxArea::SetLid(float weight) {
 
 void BoxArea::SetHeight(float weight) {
     if (MeshRenderer* box = boxRenderer ? boxRenderer->Get<MeshRenderer>() : nullptr)
-        ScriptableManager::EaseAsAvailable(MeshMoves::BlendShape(box, Squashed, weight, ScriptableManager::AvailableDuration(0.2f)));
+        ScriptableManager::EaseAsAvailable(
+            MeshMoves::BlendShape(box, Squashed, weight, ScriptableManager::AvailableDuration(0.2f)));
 }
 
 // ---- the builder's part
@@ -145,7 +153,8 @@ void LevelManager::SpawnBoxArea(LevelBase* levelBase, const LevelData& levelData
     const auto* prefab = LoadAsset<Template>(PrefabFolderPath() + "BoxArea");
     if (!prefab) return LogError("Box Area prefab not found at Resources/Prefabs/BoxArea");
     for (const BoxAreaData& data : levelData.boxAreas) {
-        auto* box = PlaceOnBoard(prefab, data.row, data.column, Format("BoxArea_{0}_{1}", data.row, data.column))->Get<BoxArea>();
+        auto* box = PlaceOnBoard(prefab, data.row, data.column, Format("BoxArea_{0}_{1}", data.row, data.column))
+                        ->Get<BoxArea>();
         if (!box) continue;
         Grid* cell;
         if (levelBase->TryGetGrid(data.row, data.column, cell)) box->Initialize(data, cell);

@@ -11,7 +11,7 @@ public:
     bool IsInCheckArea(const Grid* cell) const; // a watched cell, or its own
     void Trigger();                             // opens it, if a bucket can be thrown
 
-    Ref<Object> indicatorParent;                // markers of the watched cells; cages borrow the first one. Set by the template
+    Ref<Object> indicatorParent;  // markers of the watched cells; cages borrow the first one. Set by the template
 
 protected:
     friend struct TypeTableOf<BoxArea>;

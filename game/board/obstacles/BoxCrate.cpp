@@ -14,7 +14,8 @@ TYPE_TABLE(BoxCrate, Component, FIELD(boxVisual), FIELD(pieces));
 
 void BoxCrate::Initialize(LevelBase* levelBase, Grid* originGrid) {
     Cover(levelBase, originGrid);
-    for (Vector2Int step : {Vector2Int(-1, 0), Vector2Int(-1, 1), Vector2Int(0, -1), Vector2Int(1, -1), Vector2Int(2, 0), Vector2Int(2, 1), Vector2Int(0, 2), Vector2Int(1, 2)}) {
+    for (Vector2Int step : {Vector2Int(-1, 0), Vector2Int(-1, 1), Vector2Int(0, -1), Vector2Int(1, -1),
+             Vector2Int(2, 0), Vector2Int(2, 1), Vector2Int(0, 2), Vector2Int(1, 2)}) {
         Grid* cell = levelBase->GridAt(originGrid->row + step.x, originGrid->column + step.y);
         if (!cell) continue;
         cell->onBucketChanged.Add(this, &BoxCrate::OnGridBucketChanged);
@@ -38,7 +39,9 @@ void BoxCrate::ThrowPlank(Object* plank, int index) {
     plank->SetParent(nullptr);
     Tweens::Jump(plank, plank->Position() + Vector3(1 - 2 * index, 1, -3), 1, 1, 1.5f);
     Tweens::LocalRotatePastFull(plank, plank->LocalEuler() + Vector3(0, 1800, 0), 1.5f).SetEase(Ease::Linear);
-    Tweens::Scale(plank, 0, 0.5f).SetDelay(1).SetEase(Ease::OutQuart).OnComplete([plank = Ref<Object>(plank)] { plank->Destroy(); });
+    Tweens::Scale(plank, 0, 0.5f).SetDelay(1).SetEase(Ease::OutQuart).OnComplete([plank = Ref<Object>(plank)] {
+        plank->Destroy();
+    });
 }
 
 void BoxCrate::Break() {
@@ -46,7 +49,9 @@ void BoxCrate::Break() {
         if (cell) cell->onBucketChanged.Remove(this, &BoxCrate::OnGridBucketChanged);
     SoundManager::Play("CrateBreak");
     Tweens::Complete(boxVisual);
-    Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([self = Ref<Object>(object)] { self->Destroy(); });
+    Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([self = Ref<Object>(object)] {
+        self->Destroy();
+    });
     ReleaseBuckets();
 }
 
@@ -56,6 +61,7 @@ void LevelManager::SpawnBoxCrates(LevelBase* levelBase, const LevelData& levelDa
     const auto* prefab = levelData.boxCrates.empty() ? nullptr : LoadAsset<Template>("Prefabs_New/BoxCrate");
     for (const BoxCrateData& data : levelData.boxCrates) {
         Grid* origin;
-        if (auto* crate = CoveringBox::Spawn<BoxCrate>(levelBase, prefab, "Box crate", data.row, data.column, origin)) crate->Initialize(levelBase, origin);
+        if (auto* crate = CoveringBox::Spawn<BoxCrate>(levelBase, prefab, "Box crate", data.row, data.column, origin))
+            crate->Initialize(levelBase, origin);
     }
 }

@@ -29,14 +29,17 @@ void BoxingBox::OnStart() {
 
 static bool HasNeighbour(const LevelBase& level, const Grid& cell) {
     for (Vector2Int step : {Vector2Int(-1, 0), Vector2Int(1, 0), Vector2Int(0, -1), Vector2Int(0, 1)})
-        if (const Grid* beside = level.GridAt(cell.row + step.x, cell.column + step.y); beside && beside->bucket()) return true;
+        if (const Grid* beside = level.GridAt(cell.row + step.x, cell.column + step.y); beside && beside->bucket())
+            return true;
     return false;
 }
 
 // With no bucket left beside it nobody can set it off any more, so it does that itself.
 void BoxingBox::OnFrame() {
     const LevelBase* level = LevelBase::instance.Get();
-    if (!isTriggered && !nestedBucketQueue.empty() && grid && level && level->isCountingDown && !HasNeighbour(*level, *grid)) TriggerBoxingBox();
+    if (!isTriggered && !nestedBucketQueue.empty() && grid && level && level->isCountingDown &&
+        !HasNeighbour(*level, *grid))
+        TriggerBoxingBox();
 }
 
 void BoxingBox::TriggerBoxingBox() {
@@ -51,9 +54,11 @@ std::vector<Ref<Grid>> BoxingBox::ReserveFreeCells() {
     const LevelBase* level = LevelBase::instance.Get();
     for (int row = 0; row < level->RowCount(); row++)
         for (int column = 0; column < level->ColumnCount(); column++)
-            if (Grid* cell = level->GridAt(row, column); CanTakeBucket(cell) && !BucketPathfinder::IsReserved(cell)) reservedGrids.push_back(cell);
+            if (Grid* cell = level->GridAt(row, column); CanTakeBucket(cell) && !BucketPathfinder::IsReserved(cell))
+                reservedGrids.push_back(cell);
     const auto distance = [this](const Grid* cell) { return glm::distance(cell->Position(), Position()); };
-    std::stable_sort(reservedGrids.begin(), reservedGrids.end(), [&](const Ref<Grid>& a, const Ref<Grid>& b) { return distance(a) < distance(b); });
+    std::stable_sort(reservedGrids.begin(), reservedGrids.end(),
+        [&](const Ref<Grid>& a, const Ref<Grid>& b) { return distance(a) < distance(b); });
     return reservedGrids;
 }
 
@@ -76,7 +81,8 @@ Routine BoxingBox::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
 
 void BoxingBox::TurnLid(float degrees) {
     const bool isOpen = degrees != 0;
-    if (boxRenderer && boxRenderer->ChildCount() > 0) Tweens::LocalRotate(boxRenderer->Child(0), {degrees, 0, 0}, 0.3f).SetEase(Ease::OutBack);
+    if (boxRenderer && boxRenderer->ChildCount() > 0)
+        Tweens::LocalRotate(boxRenderer->Child(0), {degrees, 0, 0}, 0.3f).SetEase(Ease::OutBack);
     if (glove) Tweens::Scale(glove, isOpen ? 1 : 0, 0.3f).SetEase(isOpen ? Ease::OutBack : Ease::InBack);
     if (ballCountText) Tweens::Scale(ballCountText->object, isOpen ? 0 : 1, isOpen ? 0.1f : 0.3f);
 }
@@ -89,7 +95,8 @@ void LevelManager::SpawnBoxingBoxes(LevelBase* levelBase, const LevelData& level
     if (!prefab) return;
     for (const BoxingBoxData& data : levelData.boxingBoxes) {
         if (!data.isActive) continue;
-        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("BoxingBox_{0}_{1}", data.row, data.column));
+        Object* placed =
+            PlaceOnBoard(prefab, data.row, data.column, Format("BoxingBox_{0}_{1}", data.row, data.column));
         if (auto* box = placed->Get<BoxingBox>()) box->Initialize(data.nestedBallTypes);
         Grid* cell;
         if (!levelBase->TryGetGrid(data.row, data.column, cell)) continue;

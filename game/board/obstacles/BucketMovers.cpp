@@ -45,17 +45,21 @@ bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
 
 bool IsOnLift(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<ElevatorBase>(level->elevators, [bucket](const ElevatorBase* lift) { return Contains(lift->underBuckets, bucket); });
+    return level && AnyOn<ElevatorBase>(level->elevators,
+                        [bucket](const ElevatorBase* lift) { return Contains(lift->underBuckets, bucket); });
 }
 
 bool IsBehindCurtain(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) { return curtain->isActive && Contains(curtain->curtainBuckets, bucket); });
+    return level && AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) {
+        return curtain->isActive && Contains(curtain->curtainBuckets, bucket);
+    });
 }
 
 bool IsInChain(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<ChainBase>(level->chains, [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
+    return level && AnyOn<ChainBase>(level->chains,
+                        [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
 }
 
 bool IsHeldInPlace(const Bucket* bucket) {
@@ -64,7 +68,10 @@ bool IsHeldInPlace(const Bucket* bucket) {
     if (IsOnLift(bucket)) return true;
     for (const BoosterBlock* block : level->boosterBlocks)
         if (block && block->isBlockedByPin && Contains(block->detectedBuckets, bucket)) return true;
-    if (AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) { return curtain->count > 0 && Contains(curtain->curtainBuckets, bucket); })) return true;
+    if (AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) {
+            return curtain->count > 0 && Contains(curtain->curtainBuckets, bucket);
+        }))
+        return true;
     return IsInChain(bucket);
 }
 
@@ -76,13 +83,22 @@ bool IsClosedToMovers(const Grid* cell) {
 bool AreMoversAtWork() {
     const LevelBase* level = LevelBase::instance.Get();
     if (!level) return false;
-    const auto any = [](const auto& all, auto isAtWork) { return std::any_of(all.begin(), all.end(), [&](const auto& each) { return each && isAtWork(each.Get()); }); };
-    return any(level->carriers, [](const Carrier* each) { return each->IsAtWork(); }) || any(level->directions, [](const Direction* each) { return each->isMoving; }) ||
+    const auto any = [](const auto& all, auto isAtWork) {
+        return std::any_of(all.begin(), all.end(), [&](const auto& each) { return each && isAtWork(each.Get()); });
+    };
+    return any(level->carriers, [](const Carrier* each) { return each->IsAtWork(); }) ||
+           any(level->directions, [](const Direction* each) { return each->isMoving; }) ||
            any(level->rainbowMoves, [](const RainbowMove* each) { return each->IsMoving(); }) ||
-           any(level->lightBlockers, [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
+           any(level->lightBlockers,
+               [](const LightBlocker* each) { return each->Phase == LightBlocker::LightBlockPhase::ResolvingGreen; }) ||
            AnyOn<PinBase>(level->pins, [](const PinBase* each) { return each->IsSlidingOut(); }) ||
-           any(level->boxAreas, [](const BoxArea* each) { return each->IsTriggered(); }) || any(level->boxingBoxes, [](const BoxingBox* each) { return each->IsTriggered(); }) ||
-           any(level->buckets, [&](const Bucket* each) { return any(each->BlockedByFeatures(), [](const IBucketBlocker* holder) { return holder->IsAboutToRelease(); }); }) ||
+           any(level->boxAreas, [](const BoxArea* each) { return each->IsTriggered(); }) ||
+           any(level->boxingBoxes, [](const BoxingBox* each) { return each->IsTriggered(); }) ||
+           any(level->buckets,
+               [&](const Bucket* each) {
+                   return any(each->BlockedByFeatures(),
+                       [](const IBucketBlocker* holder) { return holder->IsAboutToRelease(); });
+               }) ||
            AnyOn<ElevatorBase>(level->elevators, [](const ElevatorBase* each) { return each->IsRising(); });
 }
 
@@ -91,5 +107,6 @@ void LookAtBoardAgain() {
     if (!level) return;
     level->UpdateAllBucketsAroundCheck();
     for (size_t i = 0; i < level->buckets.size(); i++)
-        if (Bucket* bucket = level->buckets[i]; bucket && bucket->availableBox.isAvailableBox) bucket->availableBox.CheckArea();
+        if (Bucket* bucket = level->buckets[i]; bucket && bucket->availableBox.isAvailableBox)
+            bucket->availableBox.CheckArea();
 }

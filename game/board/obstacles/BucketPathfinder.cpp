@@ -22,7 +22,8 @@ void BucketPathfinder::OnWake() {
 
 bool BucketPathfinder::CanReachRowZero(const Bucket* bucket) const {
     if (!bucket || !LevelBase::instance || LevelBase::instance->RowCount() == 0) {
-        if (enableDebugLogs) LogInfo("CanReachRowZero: Null check failed for bucket {0}", bucket ? bucket->object->name : "");
+        if (enableDebugLogs)
+            LogInfo("CanReachRowZero: Null check failed for bucket {0}", bucket ? bucket->object->name : "");
         return false;
     }
     const auto log = [&](const char* pattern, bool result = false) {
@@ -49,13 +50,15 @@ bool BucketPathfinder::FloodFillToRowZero(int startRow, int startColumn) const {
     constexpr int MaxSize = 64;
     const int rows = std::min(level->RowCount(), MaxSize), columns = std::min(level->ColumnCount(), MaxSize);
     const auto bit = [&](int column) { return column >= 0 && column < columns ? uint64_t(1) << column : 0; };
-    uint64_t open[MaxSize + 2] = {}, reached[MaxSize + 2] = {};         // row r stands at r + 1, between two empty ones
+    uint64_t open[MaxSize + 2] = {}, reached[MaxSize + 2] = {};  // row r stands at r + 1, between two empty ones
     for (int row = 0; row < rows; row++)
         for (int column = 0; column < columns; column++)
             if (IsPositionWalkable(column, row)) open[row + 1] |= bit(column);
 
-    const auto at = [&](int row, uint64_t bits) { if (row >= 0 && row < rows) reached[row + 1] |= bits & open[row + 1]; };
-    at(startRow - 1, bit(startColumn));         // the start cell holds the bucket itself, so its neighbours begin
+    const auto at = [&](int row, uint64_t bits) {
+        if (row >= 0 && row < rows) reached[row + 1] |= bits & open[row + 1];
+    };
+    at(startRow - 1, bit(startColumn));  // the start cell holds the bucket itself, so its neighbours begin
     at(startRow + 1, bit(startColumn));
     at(startRow, bit(startColumn - 1) | bit(startColumn + 1));
     for (bool spreads = true; spreads;) {
@@ -75,7 +78,8 @@ bool BucketPathfinder::FloodFillToRowZero(int startRow, int startColumn) const {
 bool BucketPathfinder::IsPositionWalkable(int column, int row) const {
     const LevelBase* level = LevelBase::instance.Get();
     const auto answer = [&](bool isWalkable, const char* pattern) {
-        if (enableDebugLogs) LogInfo(pattern, column, row, level ? level->RowCount() : 0, level ? level->ColumnCount() : 0);
+        if (enableDebugLogs)
+            LogInfo(pattern, column, row, level ? level->RowCount() : 0, level ? level->ColumnCount() : 0);
         return isWalkable;
     };
     if (!level || level->RowCount() == 0) return answer(false, "IsPositionWalkable: Grids null for [{0},{1}]");
@@ -84,18 +88,21 @@ bool BucketPathfinder::IsPositionWalkable(int column, int row) const {
     const Grid* cell = level->GridAt(row, column);
     if (!cell) return answer(false, "IsPositionWalkable: Grid null for [{0},{1}]");
     if (!cell->IsEmpty()) return answer(false, "IsPositionWalkable: Wall at [{0},{1}]");
-    if (IsReserved(cell)) return answer(false, "IsPositionWalkable: Grid at [{0},{1}] is reserved - NOT walkable (the grid will have bucket soon)");
+    if (IsReserved(cell))
+        return answer(
+            false, "IsPositionWalkable: Grid at [{0},{1}] is reserved - NOT walkable (the grid will have bucket soon)");
     return answer(true, "IsPositionWalkable: Empty space at [{0},{1}] - walkable");
 }
 
 template <class T> static bool AnyReserves(const std::vector<Ref<T>>& all, const Grid* grid, const Component* asking) {
-    return std::any_of(all.begin(), all.end(), [=](const T* each) { return each && each != asking && each->IsInReserveGrid(grid); });
+    return std::any_of(
+        all.begin(), all.end(), [=](const T* each) { return each && each != asking && each->IsInReserveGrid(grid); });
 }
 
 bool BucketPathfinder::IsReserved(const Grid* grid, const Component* asking) {
     const LevelBase* level = LevelBase::instance.Get();
     return level && (AnyReserves(level->boxingBoxes, grid, asking) || AnyReserves(level->boxAreas, grid, asking) ||
-                     AnyReserves(level->carriers, grid, asking) || AnyReserves(level->rainbowMoves, grid, asking));
+                        AnyReserves(level->carriers, grid, asking) || AnyReserves(level->rainbowMoves, grid, asking));
 }
 
 void BucketPathfinder::UpdateAllBucketsPathfinding() {

@@ -15,9 +15,9 @@ public:
     // Something is on its way to this cell: a thrown bucket, one that a carrier pushes, a sliding stack of rings.
     // Whoever brings a bucket to a cell asks this first, and once more when the bucket sets off; its own claim doesn't count.
     static bool IsReserved(const Grid* grid, const Component* asking = nullptr);
-    void UpdateAllBucketsPathfinding();         // every bucket decides anew whether it may be tapped
+    void UpdateAllBucketsPathfinding();  // every bucket decides anew whether it may be tapped
     void UpdateBucketPathfinding(Bucket* bucket);
-    void DebugVisualizeGrid() const;            // the board in the log
+    void DebugVisualizeGrid() const;  // the board in the log
 
     bool enableDebugLogs = false;
 

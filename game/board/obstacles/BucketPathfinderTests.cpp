@@ -8,7 +8,10 @@
 
 // Boards with buckets taken away (+) and one bucket R that wants to the front row, which comes first.
 TEST_CASE("a bucket leaves by any way of free cells, also sideways and backwards, never across corners") {
-    struct Case { const char* board; bool canLeave; };
+    struct Case {
+        const char* board;
+        bool canLeave;
+    };
     const Case cases[] = {
         {"R G", true},                          // in front, whatever stands beside it
         {"G G / R G", false},

@@ -17,7 +17,8 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(Cage, Component, FIELD(arrowTransform), FIELD(activeYOffset), FIELD(sinkYOffset), FIELD(sinkDuration), FIELD(riseDuration), FIELD(sinkEase), FIELD(riseEase));
+TYPE_TABLE(Cage, Component, FIELD(arrowTransform), FIELD(activeYOffset), FIELD(sinkYOffset), FIELD(sinkDuration),
+    FIELD(riseDuration), FIELD(sinkEase), FIELD(riseEase));
 
 void Cage::Initialize(const CageData& newData, Grid* startGrid) {
     data = newData;
@@ -25,7 +26,7 @@ void Cage::Initialize(const CageData& newData, Grid* startGrid) {
     currentPathIndex = 0;
     pathGrids = {startGrid};
     for (Vector2Int cell : data.path)
-        if (Grid* grid; LevelBase::instance->TryGetGrid(cell, grid)) pathGrids.push_back(grid);
+        if (Grid * grid; LevelBase::instance->TryGetGrid(cell, grid)) pathGrids.push_back(grid);
     object->SetPosition(startGrid->Position() + Vector3(0, activeYOffset, 0));
     BlockBucketOnGrid(currentGrid);
     InitializeIndicators(startGrid);
@@ -44,7 +45,8 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
     ReleaseGridBlock();
     blockedBucket = grid->bucket();
     if (blockedBucket) return blockedBucket->BlockByFeature(this);
-    if (BucketPathfinder::IsReserved(grid)) return grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);     // held as soon as it is there
+    if (BucketPathfinder::IsReserved(grid))
+        return grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);     // held as soon as it is there
     grid->isCageBlocked = true;
     hasClosedGrid = std::exchange(grid->canAcceptBucket, false);
 }
@@ -82,7 +84,7 @@ void Cage::OnGridMovementCompleted() {
 Grid* Cage::NextGrid() const { return pathGrids[size_t(currentPathIndex + 1) % pathGrids.size()]; }
 
 void Cage::OnBucketSentToSlot(Bucket*) {
-    if (pathGrids.size() < 2 || lastAdvanceFrame == int64_t(Time::FrameCount())) return;      // two on a rope are one step
+    if (pathGrids.size() < 2 || lastAdvanceFrame == int64_t(Time::FrameCount())) return;  // two on a rope are one step
     lastAdvanceFrame = int64_t(Time::FrameCount());
     ReleaseBucket();
     ReleaseGridBlock();
@@ -97,7 +99,8 @@ void Cage::MoveToCurrentGrid() {
     const Vector3 cell = currentGrid->Position();
     moveTween = &Tweens::NewSequence();
     moveTween->Append(Tweens::MoveY(object, cell.y + sinkYOffset, sinkDuration).SetEase(sinkEase));
-    moveTween->AppendCallback([self = Ref<Cage>(this), cell] { self->object->SetPosition(cell + Vector3(0, self->sinkYOffset, 0)); });
+    moveTween->AppendCallback(
+        [self = Ref<Cage>(this), cell] { self->object->SetPosition(cell + Vector3(0, self->sinkYOffset, 0)); });
     moveTween->Append(Tweens::MoveY(object, cell.y + activeYOffset, riseDuration).SetEase(riseEase));
     moveTween->LinkTo(object).OnComplete([self = Ref<Cage>(this)] { self->Arrive(); });
 }
@@ -107,7 +110,7 @@ void Cage::Arrive() {
     LevelBase* level = LevelBase::InPlay();
     if (!level) return;
     level->UpdateAllBucketsAroundCheck();
-    level->CheckFail();                         // it may bar the last way
+    level->CheckFail();  // it may bar the last way
 }
 
 // ---- what it shows
@@ -120,19 +123,24 @@ void Cage::UpdateArrowRotation(bool animate) {
     const Vector3 way = to->Position() - from->Position();
     if (way.x * way.x + way.z * way.z <= 0.001f) return;
     const Vector3 turn(0, glm::degrees(std::atan2(way.x, way.z)), 0);
-    if (animate) Tweens::LocalRotate(arrowTransform, turn, 0.25f).SetDelay(0.25f).SetEase(Ease::OutBack).LinkTo(arrowTransform);
+    if (animate)
+        Tweens::LocalRotate(arrowTransform, turn, 0.25f).SetDelay(0.25f).SetEase(Ease::OutBack).LinkTo(arrowTransform);
     else arrowTransform->SetLocalEuler(turn);
 }
 
 void Cage::InitializeIndicators(Grid* startGrid) {
     ClearIndicators();
-    indicatorParent = Object::Create(Format("Cage_IndicatorParent_{0}_{1}", startGrid->row, startGrid->column), LevelBase::instance->bucketParent);
+    indicatorParent = Object::Create(
+        Format("Cage_IndicatorParent_{0}_{1}", startGrid->row, startGrid->column), LevelBase::instance->bucketParent);
     indicatorParent->SetLocalPosition(Vector3(0));
     const auto* prefab = LoadAsset<Template>("looks/PathDot");
     for (size_t i = 0; i < pathGrids.size() && prefab; i++) {
-        if (std::find(pathGrids.begin(), pathGrids.begin() + ptrdiff_t(i), pathGrids[i]) != pathGrids.begin() + ptrdiff_t(i)) continue;
-        Object* mark = prefab->Create(indicatorParent);         // a stepping stone to the next cell
-        mark->SetPosition((pathGrids[i]->Position() + pathGrids[(i + 1) % pathGrids.size()]->Position()) * 0.5f + Vector3(0, 0.62f, 0));
+        if (std::find(pathGrids.begin(), pathGrids.begin() + ptrdiff_t(i), pathGrids[i]) !=
+            pathGrids.begin() + ptrdiff_t(i))
+            continue;
+        Object* mark = prefab->Create(indicatorParent);  // a stepping stone to the next cell
+        mark->SetPosition((pathGrids[i]->Position() + pathGrids[(i + 1) % pathGrids.size()]->Position()) * 0.5f +
+                          Vector3(0, 0.62f, 0));
         spawnedIndicators.push_back(mark);
     }
     GamePanel* hud = UIManager::Hud();
@@ -156,7 +164,8 @@ void Cage::OnMoveABucketTriggered(bool isOpen) {
 
 void Cage::OnDestroy() {
     BusSystem::OnBucketStartedMoving->Remove(this, &Cage::OnBucketSentToSlot);
-    if (GamePanel* hud = UIManager::Hud()) hud->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
+    if (GamePanel* hud = UIManager::Hud())
+        hud->OnMoveBlockedBucketPanelToggled.Remove(this, &Cage::OnMoveABucketTriggered);
     if (moveTween) moveTween->Kill();
     if (!LevelBase::InPlay()) return;
     LevelBase::instance->onMoveDone.Remove(this, &Cage::OnGridMovementCompleted);

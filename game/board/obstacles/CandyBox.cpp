@@ -18,7 +18,10 @@ TYPE_TABLE(CandyBox, Component, FIELD(rotatePivot), FIELD(middleMesh), FIELD(pie
 // ---- at the start
 
 static float YawOf(PinDirection direction) {
-    return direction == PinDirection::Forward ? 180.0f : direction == PinDirection::Back ? 0.0f : direction == PinDirection::Right ? -90.0f : 90.0f;
+    return direction == PinDirection::Forward ? 180.0f
+           : direction == PinDirection::Back  ? 0.0f
+           : direction == PinDirection::Right ? -90.0f
+                                              : 90.0f;
 }
 
 void CandyBox::Initialize(const CandyBoxData& data, Grid* startGrid) {
@@ -99,11 +102,13 @@ void CandyBox::TakeInPiece() {
     SoundManager::Play("CandyBite");
     sequence = &Tweens::NewSequence();
     sequence->Append(Tweens::LocalMoveX(middleMesh, -way, 0.3f).SetEase(Ease::OutQuart))
-        .Join(Tweens::ShakePosition(rotatePivot, 0.3f, {0.06f * float(std::abs(moveDir.y)), 0, 0.06f * float(std::abs(moveDir.x))}))
+        .Join(Tweens::ShakePosition(
+            rotatePivot, 0.3f, {0.06f * float(std::abs(moveDir.y)), 0, 0.06f * float(std::abs(moveDir.x))}))
         .OnComplete([this, piece] {
             if (piece) piece->SetActive(false);
             if (remainCandy == 0) FinalDestruction();
-        }).LinkTo(object);
+        })
+        .LinkTo(object);
 }
 
 void CandyBox::FinalDestruction() {

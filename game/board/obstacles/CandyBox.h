@@ -24,14 +24,14 @@ private:
     void TakeInPiece();
     void FinalDestruction();
 
-    Vector2Int startPos{0}, moveDir{0};         // (row, column)
+    Vector2Int startPos{0}, moveDir{0};  // (row, column)
     int remainCandy = 0;
     std::vector<Ref<Grid>> listeningGrids;
-    std::vector<Ref<Object>> pieces;            // the nearest to the wrapper first
+    std::vector<Ref<Object>> pieces;  // the nearest to the wrapper first
     Ref<Sequence> sequence;
 
     // Set by the template
-    Ref<Object> rotatePivot;                    // unturned, the bar points to the player
-    Ref<Object> middleMesh;                     // the bar; it slides into the wrapper along its own x
+    Ref<Object> rotatePivot;  // unturned, the bar points to the player
+    Ref<Object> middleMesh;  // the bar; it slides into the wrapper along its own x
     const Template* piecePrefab = nullptr;
 };

@@ -8,7 +8,8 @@
 static std::string Held() {
     std::string text;
     for (const Bucket* bucket : LevelBase::instance->buckets)
-        if (bucket->isBlocedFromAFeature()) text += (text.empty() ? "" : " ") + std::to_string(bucket->row) + "," + std::to_string(bucket->column);
+        if (bucket->isBlocedFromAFeature())
+            text += (text.empty() ? "" : " ") + std::to_string(bucket->row) + "," + std::to_string(bucket->column);
     return text;
 }
 
@@ -40,7 +41,9 @@ TEST_CASE("a candy bar can lie in any direction") {
     const char* const held[] = {"0,1", "2,1", "1,2", "1,0"};
     for (int direction = 1; direction <= 4; direction++) {
         TestGame game;
-        StartLevel(game, "R G B\nY O P\nL K W\nbelt Oval R20 G20 B20 Y20\ncandyBoxes { \"row\": 1, \"column\": 1, \"candyNumber\": 1, \"direction\": " + std::to_string(direction) + " }");
+        StartLevel(game,
+            "R G B\nY O P\nL K W\nbelt Oval R20 G20 B20 Y20\ncandyBoxes { \"row\": 1, \"column\": 1, \"candyNumber\": 1, \"direction\": " +
+                std::to_string(direction) + " }");
         const std::string bar = held[direction - 1];
         CHECK(Held() == (bar < "1,1" ? bar + " 1,1" : "1,1 " + bar));       // the one in the wrapper, too
     }

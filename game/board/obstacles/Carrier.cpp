@@ -34,15 +34,17 @@ void LevelManager::SpawnCarriers(LevelBase* levelBase, const LevelData& levelDat
     for (const CarrierData& data : levelData.carriers) {
         if (!data.isActive) continue;
         const auto& belts = levelBase->carriers;
-        if (std::any_of(belts.begin(), belts.end(), [&](const Carrier* other) { return other->row == data.row && other->column == data.column; })) {
-            LogWarning("Two carriers on cell {0} {1}: the second one is left out", data.row, data.column);      // they would pull at one bucket
+        if (std::any_of(belts.begin(), belts.end(),
+                [&](const Carrier* other) { return other->row == data.row && other->column == data.column; })) {
+            LogWarning("Two carriers on cell {0} {1}: the second one is left out", data.row,
+                data.column);      // they would pull at one bucket
             continue;
         }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Carrier_{0}_{1}", data.row, data.column));
         auto* carrier = placed->Get<Carrier>();
         if (!carrier) continue;
         carrier->Initialize(data.direction, -1, -1);
-        if (Grid* cell; levelBase->TryGetGrid(data.row, data.column, cell) && cell->bucket()) {
+        if (Grid * cell; levelBase->TryGetGrid(data.row, data.column, cell) && cell->bucket()) {
             carrier->grid = cell;
             Object* bucket = cell->bucket()->object;
             bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
@@ -117,7 +119,8 @@ void Carrier::WakeAll() { ++*occasion; }
 
 bool Carrier::IsAtWork() const {
     Grid* target;
-    return isMoving || (HasBucketToPush() && LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) && !IsClosedToMovers(target) && !target->bucket());
+    return isMoving || (HasBucketToPush() && LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) &&
+                           !IsClosedToMovers(target) && !target->bucket());
 }
 
 void Carrier::ActivateCarrier() {
@@ -139,7 +142,8 @@ Routine Carrier::PushLater() {
     waitsForTarget = true;
     co_await Until([this] {
         Grid* target;
-        return !LevelBase::instance || !LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) || !BucketPathfinder::IsReserved(target, this);
+        return !LevelBase::instance || !LevelBase::instance->TryGetGrid(CalculateTargetGridPosition(), target) ||
+               !BucketPathfinder::IsReserved(target, this);
     });
     waitsForTarget = false;
     ActivateCarrier();
@@ -187,10 +191,13 @@ void Carrier::OnOtherCarrierBucketMoved(Carrier* moved) {
 void Carrier::PlayMaterialAnimation() {
     if (!carrierBody || materialIndex >= carrierBody->MaterialCount()) return;
     const Ref<MeshRenderer> belt = carrierBody;
-    MeshMoves::Offset(belt, finalOffset, PushTime, materialIndex).OnComplete([belt, slot = materialIndex] { belt->OwnMaterial(slot).offset = {0, 0}; });
+    MeshMoves::Offset(belt, finalOffset, PushTime, materialIndex).OnComplete([belt, slot = materialIndex] {
+        belt->OwnMaterial(slot).offset = {0, 0};
+    });
     if (!arrows) return;
     Tweens::Kill(arrows, true);
-    Tweens::LocalMoveX(arrows, arrows->LocalPosition().x - finalOffset.x, PushTime).OnComplete([row = arrows, x = arrows->LocalPosition().x] {
-        row->SetLocalPosition({x, row->LocalPosition().y, row->LocalPosition().z});
-    });
+    Tweens::LocalMoveX(arrows, arrows->LocalPosition().x - finalOffset.x, PushTime)
+        .OnComplete([row = arrows, x = arrows->LocalPosition().x] {
+            row->SetLocalPosition({x, row->LocalPosition().y, row->LocalPosition().z});
+        });
 }

@@ -13,19 +13,21 @@ public:
     static PerRun<Event<Carrier*>> OnBucketMoved;               // its cell has become free
 
     void Initialize(CarrierDirection newDirection, int newRow, int newColumn);  // negative: found from where it stands
-    void ActivateCarrier();                     // one push, if it can
-    void PlayMaterialAnimation();               // the belt runs one push
+    void ActivateCarrier();  // one push, if it can
+    void PlayMaterialAnimation();  // the belt runs one push
     Vector2Int GetCurrentGridPosition() const;  // (row, column) of the nearest cell
     Vector2Int CalculateTargetGridPosition() const;
     static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
-    bool IsAtWork() const;                      // it pushes, or is about to
-    static void WakeAll();                      // after each launch and tap; without one, belts that run in circles come to rest
-    bool IsInReserveGrid(const Grid* cell) const { return cell && cell == pushTarget; }     // its bucket is on the way there
+    bool IsAtWork() const;  // it pushes, or is about to
+    static void WakeAll();  // after each launch and tap; without one, belts that run in circles come to rest
+    bool IsInReserveGrid(const Grid* cell) const {
+        return cell && cell == pushTarget;
+    }  // its bucket is on the way there
 
     CarrierDirection direction = CarrierDirection::None;
     int row = 0, column = 0;
-    Ref<Grid> grid;                             // only when it held a bucket at the start
-    Ref<Carrier> nextCarrier;                   // where it pushes to, if that is a carrier too
+    Ref<Grid> grid;  // only when it held a bucket at the start
+    Ref<Carrier> nextCarrier;  // where it pushes to, if that is a carrier too
     bool isMoving = false;
 
 protected:
@@ -42,12 +44,12 @@ private:
     Routine PushLater();
     void MoveBucketToTarget(Bucket* bucket, Grid* target);
 
-    Ref<MeshRenderer> carrierBody;              // set by the template: the belt …
+    Ref<MeshRenderer> carrierBody;  // set by the template: the belt …
     int materialIndex = 0;
-    Vector2 finalOffset{0};                     // … and how far it runs in one push
-    Ref<Object> arrows;                         // that lie on it
-    Ref<Object> carrierVisual;                  // its first child, turned to the direction
-    int pushes = 0, wokenBy = 0;                // how often since then
-    Ref<Grid> pushTarget;                       // while a push is under way
-    bool waitsForTarget = false;                // something else is on its way there
+    Vector2 finalOffset{0};  // … and how far it runs in one push
+    Ref<Object> arrows;  // that lie on it
+    Ref<Object> carrierVisual;  // its first child, turned to the direction
+    int pushes = 0, wokenBy = 0;  // how often since then
+    Ref<Grid> pushTarget;  // while a push is under way
+    bool waitsForTarget = false;  // something else is on its way there
 };

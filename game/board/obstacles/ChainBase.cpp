@@ -35,7 +35,8 @@ void ChainBase::Initialize(const ChainData& data, LevelBase* levelBase) {
     SetChainGroup(data.chainName, data.groupBallType);
     if (data.positions.empty()) return;
     Vector3 middle(0);
-    for (Vector2Int cell : data.positions) middle += LevelManager::instance->CellPosition(cell.x, cell.y) / float(data.positions.size());
+    for (Vector2Int cell : data.positions)
+        middle += LevelManager::instance->CellPosition(cell.x, cell.y) / float(data.positions.size());
     object->SetLocalPosition(middle);
     SpawnLock();
     if (data.positions.size() < 2) return void(PlaceHead(data.positions[0]));
@@ -45,8 +46,11 @@ void ChainBase::Initialize(const ChainData& data, LevelBase* levelBase) {
     const bool isBlock = first.x != second.x && first.y != second.y;        // a cross shows all that is held
     if (isBlock) StringLinks({{first.x, second.y}, {second.x, first.y}}, data.chainSpacing);
     for (Bucket* bucket : levelBase->buckets) {
-        const auto isBetween = [](int value, int a, int b) { return value >= std::min(a, b) && value <= std::max(a, b); };
-        if (isBetween(bucket->row, first.x, second.x) && isBetween(bucket->column, first.y, second.y)) chainBuckets.push_back(bucket);
+        const auto isBetween = [](int value, int a, int b) {
+            return value >= std::min(a, b) && value <= std::max(a, b);
+        };
+        if (isBetween(bucket->row, first.x, second.x) && isBetween(bucket->column, first.y, second.y))
+            chainBuckets.push_back(bucket);
     }
     DisableChainBuckets();
 }
@@ -58,7 +62,8 @@ void ChainBase::SpawnLock() {
     lock->name = "ChainLock_" + object->name;
     lock->SetLocalPosition({0, chainYPosition, -0.12f});
     if (lock->ChildCount() > 0 && groupBallType != BallTypes::None)
-        if (auto* body = lock->Child(0)->Get<MeshRenderer>()) body->SetSharedMaterial(LevelManager::instance->metaLevel()->KeyLockMaterial(groupBallType));
+        if (auto* body = lock->Child(0)->Get<MeshRenderer>())
+            body->SetSharedMaterial(LevelManager::instance->metaLevel()->KeyLockMaterial(groupBallType));
     if (lock->ChildCount() < 3) return;
     keyPos = lock->Child(1);
     backPos = lock->Child(2);
@@ -86,7 +91,7 @@ void ChainBase::StringLinks(Corners ends, float spacing) {
         Object* link = prefab->Create(object);
         if (i == 0) {
             const auto* renderer = link->GetInChildren<MeshRenderer>();
-            const float size = renderer ? renderer->LocalBounds().Size().z * 0.55f : 1;         // they reach into each other
+            const float size = renderer ? renderer->LocalBounds().Size().z * 0.55f : 1;  // they reach into each other
             count = int(std::ceil(glm::length(way) / size)) | 1;
         }
         chainGrids.push_back(link);
@@ -140,7 +145,8 @@ Routine ChainBase::BlastLinks() {
         if (link) link->Destroy();
     if (LevelBase::instance) LevelBase::instance->CheckAllCarriersForMovement();
     co_await Seconds(0.5f);
-    if (LevelBase::instance) std::erase_if(LevelBase::instance->chains, [this](Object* chain) { return chain == object; });
+    if (LevelBase::instance)
+        std::erase_if(LevelBase::instance->chains, [this](Object* chain) { return chain == object; });
     Destroy();
 }
 
@@ -154,11 +160,15 @@ Routine ChainBase::BlastSingleGrid(Ref<Object> link, float delay) {
     body->AddImpulse({any(1.5f), Random::Range(3.0f, 6.0f), any(1.5f)});
     body->AddTorqueImpulse({any(15), any(15), any(15)});
     Sequence& shrinking = Tweens::NewSequence();
-    shrinking.Append(Tweens::Scale(link, link->LocalScale() * 1.1f, 0.05f)).Append(Tweens::Scale(link, 0, 0.4f).SetEase(Ease::InBack)).LinkTo(link);
+    shrinking.Append(Tweens::Scale(link, link->LocalScale() * 1.1f, 0.05f))
+        .Append(Tweens::Scale(link, 0, 0.4f).SetEase(Ease::InBack))
+        .LinkTo(link);
     if (auto* renderer = link->GetInChildren<MeshRenderer>()) {
         const Color color = renderer->OwnMaterial().color;
         Sequence& glowing = Tweens::NewSequence();
-        glowing.Append(MeshMoves::Recolor(renderer, {1, 0, 0, 1}, 0.1f)).Append(MeshMoves::Recolor(renderer, color, 0.2f)).LinkTo(link);
+        glowing.Append(MeshMoves::Recolor(renderer, {1, 0, 0, 1}, 0.1f))
+            .Append(MeshMoves::Recolor(renderer, color, 0.2f))
+            .LinkTo(link);
     }
 }
 

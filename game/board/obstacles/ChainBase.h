@@ -24,7 +24,9 @@ public:
     std::vector<Ref<Object>> chainGrids;        // the links, in order
 
 private:
-    struct Corners { Vector2Int from, to; };
+    struct Corners {
+        Vector2Int from, to;
+    };
     void ForgetBucketsThatLeft();
     void SpawnLock();
     void StringLinks(Corners ends, float spacing);

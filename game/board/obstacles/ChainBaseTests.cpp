@@ -5,7 +5,9 @@
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 
-static ChainBase* Chain() { return LevelBase::instance->chains.empty() ? nullptr : LevelBase::instance->chains[0]->Get<ChainBase>(); }
+static ChainBase* Chain() {
+    return LevelBase::instance->chains.empty() ? nullptr : LevelBase::instance->chains[0]->Get<ChainBase>();
+}
 
 TEST_CASE("a chain holds the buckets between its corners until its key comes, then falls") {
     TestGame game;
@@ -39,7 +41,8 @@ TEST_CASE("a chain holds the buckets between its corners until its key comes, th
 }
 
 TEST_CASE("a chain along a row has an odd number of links and none without a second end") {
-    for (const char* ends : {R"([{ "x": 0, "y": 0 }, { "x": 0, "y": 1 }])", R"([{ "x": 0, "y": 0 }, { "x": 0, "y": 2 }])", R"([{ "x": 0, "y": 0 }])", "[]"}) {
+    for (const char* ends : {R"([{ "x": 0, "y": 0 }, { "x": 0, "y": 1 }])",
+             R"([{ "x": 0, "y": 0 }, { "x": 0, "y": 2 }])", R"([{ "x": 0, "y": 0 }])", "[]"}) {
         TestGame game;
         StartLevel(game, std::string("R G B\nbelt Oval R20 G20 B20\nchains { \"positions\": ") + ends + " }");
         REQUIRE(Chain());

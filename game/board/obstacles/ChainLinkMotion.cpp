@@ -11,11 +11,12 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(ChainLinkIdleMotion, Component, FIELD(modelHolderOverride), FIELD(phaseSpreadPerLink), FIELD(waveFrequency), FIELD(swingEulerScale),
-    FIELD(secondaryFrequencyMul), FIELD(secondarySwingScale), FIELD(breatheScaleAmplitude), FIELD(breatheFrequency), FIELD(breathePhaseSpreadPerLink),
-    FIELD(impulseSwingEuler), FIELD(impulseSwingFrequency), FIELD(impulsePhaseSpreadPerLink), FIELD(impulseDecayPerSecond), FIELD(breatheSuppressionDuringImpulse));
-TYPE_TABLE(ChainLinkIdleShakeBoost, Component, FIELD(boostedMultiplier), FIELD(rampUpSpeed), FIELD(rampDownSpeed), FIELD(swingImpulseStrength),
-    FIELD(swingImpulseCooldown));
+TYPE_TABLE(ChainLinkIdleMotion, Component, FIELD(modelHolderOverride), FIELD(phaseSpreadPerLink), FIELD(waveFrequency),
+    FIELD(swingEulerScale), FIELD(secondaryFrequencyMul), FIELD(secondarySwingScale), FIELD(breatheScaleAmplitude),
+    FIELD(breatheFrequency), FIELD(breathePhaseSpreadPerLink), FIELD(impulseSwingEuler), FIELD(impulseSwingFrequency),
+    FIELD(impulsePhaseSpreadPerLink), FIELD(impulseDecayPerSecond), FIELD(breatheSuppressionDuringImpulse));
+TYPE_TABLE(ChainLinkIdleShakeBoost, Component, FIELD(boostedMultiplier), FIELD(rampUpSpeed), FIELD(rampDownSpeed),
+    FIELD(swingImpulseStrength), FIELD(swingImpulseCooldown));
 
 // ---- which pieces
 
@@ -41,7 +42,9 @@ Object* ChainLinkIdleMotion::ResolveHolder() const {
 }
 
 static void Collect(Object* from, std::vector<Object*>& pieces) {
-    if (!from->name.starts_with("ChainLink-x") && (Contains(from->name, "ChainBox_Small") || Contains(from->name, "ChainLink_"))) pieces.push_back(from);
+    if (!from->name.starts_with("ChainLink-x") &&
+        (Contains(from->name, "ChainBox_Small") || Contains(from->name, "ChainLink_")))
+        pieces.push_back(from);
     for (Object* child : from->Children()) Collect(child, pieces);
 }
 
@@ -52,10 +55,15 @@ void ChainLinkIdleMotion::RefreshSegmentsAndSnapshot() {
     for (Object* model : ResolveHolder()->Children())
         if (model->IsActive()) Collect(model, pieces);
     const auto isSmall = [](const Object* piece) { return Contains(piece->name, "ChainBox_Small"); };
-    if (std::any_of(pieces.begin(), pieces.end(), isSmall)) std::erase_if(pieces, [&](const Object* piece) { return !isSmall(piece); });
-    const auto along = [this](const Object* piece) { return glm::dot(piece->Position() - object->Position(), object->Forward()); };
-    std::stable_sort(pieces.begin(), pieces.end(), [&](const Object* a, const Object* b) { return along(a) < along(b); });
-    for (Object* piece : pieces) _segments.push_back({piece, piece->LocalPosition(), piece->LocalScale(), piece->LocalRotation()});
+    if (std::any_of(pieces.begin(), pieces.end(), isSmall))
+        std::erase_if(pieces, [&](const Object* piece) { return !isSmall(piece); });
+    const auto along = [this](const Object* piece) {
+        return glm::dot(piece->Position() - object->Position(), object->Forward());
+    };
+    std::stable_sort(
+        pieces.begin(), pieces.end(), [&](const Object* a, const Object* b) { return along(a) < along(b); });
+    for (Object* piece : pieces)
+        _segments.push_back({piece, piece->LocalPosition(), piece->LocalScale(), piece->LocalRotation()});
 }
 
 void ChainLinkIdleMotion::PutBack() {
@@ -69,7 +77,9 @@ void ChainLinkIdleMotion::PutBack() {
 
 // ---- how they move
 
-void ChainLinkIdleMotion::SetMotionIntensityMultiplier(float multiplier) { _motionIntensityMultiplier = Clamp(multiplier, 0.25f, 6.0f); }
+void ChainLinkIdleMotion::SetMotionIntensityMultiplier(float multiplier) {
+    _motionIntensityMultiplier = Clamp(multiplier, 0.25f, 6.0f);
+}
 
 void ChainLinkIdleMotion::TriggerSwingImpulse(float strength) {
     if (strength > 0) _impulseEnvelope = std::min(_impulseEnvelope + strength, 2.35f);
@@ -87,17 +97,21 @@ void ChainLinkIdleMotion::OnLateFrame() {
 
 void ChainLinkIdleMotion::Swing(const Segment& segment, float index) const {
     const float phase = phaseSpreadPerLink * index;
-    const auto cycles = [time = Time::Now()](float frequency) { return float(std::fmod(time * double(frequency), 1.0)) * 2 * Pi; };
+    const auto cycles = [time = Time::Now()](
+                            float frequency) { return float(std::fmod(time * double(frequency), 1.0)) * 2 * Pi; };
     const float first = std::sin(phase + _wavePhase + cycles(waveFrequency));
     const float second = std::cos(0.71f * phase + _wavePhase + cycles(waveFrequency * secondaryFrequencyMul));
     Vector3 swing = (swingEulerScale * first + secondarySwingScale * second) * _motionIntensityMultiplier;
     if (_impulseEnvelope > 0.0001f)
-        swing += impulseSwingEuler * (_impulseEnvelope * std::sin(impulsePhaseSpreadPerLink * index + 0.7f * _wavePhase + cycles(impulseSwingFrequency)));
+        swing += impulseSwingEuler * (_impulseEnvelope * std::sin(impulsePhaseSpreadPerLink * index +
+                                                                  0.7f * _wavePhase + cycles(impulseSwingFrequency)));
 
-    const float breath = (1 - breatheSuppressionDuringImpulse * Clamp01(_impulseEnvelope)) * _motionIntensityMultiplier * breatheScaleAmplitude;
+    const float breath = (1 - breatheSuppressionDuringImpulse * Clamp01(_impulseEnvelope)) *
+                         _motionIntensityMultiplier * breatheScaleAmplitude;
     const float drift = breath * 0.25f * std::sin(0.55f * phase + _breathePhase + cycles(0.88f * breatheFrequency));
     segment.object->SetLocalRotation(segment.rotation * Euler(swing));
-    segment.object->SetLocalScale(segment.scale * (1 + breath * std::sin(_breathePhase + cycles(breatheFrequency) + breathePhaseSpreadPerLink * index)));
+    segment.object->SetLocalScale(segment.scale * (1 + breath * std::sin(_breathePhase + cycles(breatheFrequency) +
+                                                                         breathePhaseSpreadPerLink * index)));
     segment.object->SetLocalPosition(segment.position + Vector3(0.7f, 0.45f, 0.55f) * drift);
 }
 
@@ -106,7 +120,8 @@ void ChainLinkIdleMotion::Swing(const Segment& segment, float index) const {
 void ChainLinkIdleShakeBoost::OnWake() {
     _link = Get<ChainLink>();
     _idle = Get<ChainLinkIdleMotion>();
-    if (!_idle) LogWarning("[ChainLinkIdleShakeBoost] '{0}' üzerinde ChainLinkIdleMotion yok; boost çalışmaz.", object->name);
+    if (!_idle)
+        LogWarning("[ChainLinkIdleShakeBoost] '{0}' üzerinde ChainLinkIdleMotion yok; boost çalışmaz.", object->name);
 }
 
 void ChainLinkIdleShakeBoost::OnStart() { BindBuckets(); }
@@ -116,7 +131,8 @@ void ChainLinkIdleShakeBoost::BindBuckets() {
     _subscribed = true;
     Bucket *ringBucket = _link->Ring()->RingBucket(), *linkedBucket = _link->LinkedBucket();
     if (ringBucket) ringBucket->OnShakeStateChanged.Add(this, &ChainLinkIdleShakeBoost::OnBucketShake);
-    if (linkedBucket && linkedBucket != ringBucket) linkedBucket->OnShakeStateChanged.Add(this, &ChainLinkIdleShakeBoost::OnBucketShake);
+    if (linkedBucket && linkedBucket != ringBucket)
+        linkedBucket->OnShakeStateChanged.Add(this, &ChainLinkIdleShakeBoost::OnBucketShake);
 }
 
 void ChainLinkIdleShakeBoost::OnBucketShake(Bucket* bucket, bool shaking) {

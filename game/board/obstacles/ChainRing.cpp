@@ -20,8 +20,8 @@
 TYPE_TABLE(ChainRing, Component, FIELD(chainAnchor));
 TYPE_TABLE(ChainLink, Component);
 TYPE_TABLE(ChainLinkAddon, Component, FIELD(chainAnchor));
-TYPE_TABLE(ChainLinkVisual, Component, FIELD(modelHorizontal), FIELD(modelVertical), FIELD(modelDiagonal), FIELD(verticalYawDegrees), FIELD(horizontalYawDegrees),
-    FIELD(diagonalYawOffsetDegrees));
+TYPE_TABLE(ChainLinkVisual, Component, FIELD(modelHorizontal), FIELD(modelVertical), FIELD(modelDiagonal),
+    FIELD(verticalYawDegrees), FIELD(horizontalYawDegrees), FIELD(diagonalYawOffsetDegrees));
 
 template <class T> static void Forget(std::vector<Ref<T>>& all, const T* gone) {
     std::erase_if(all, [gone](const T* each) { return !each || each == gone; });
@@ -35,7 +35,8 @@ void ChainRing::Initialize(Bucket* newBucket) {
 }
 
 void ChainRing::RegisterLink(ChainLink* link) {
-    if (std::none_of(_links.begin(), _links.end(), [link](const ChainLink* each) { return each == link; })) _links.push_back(link);
+    if (std::none_of(_links.begin(), _links.end(), [link](const ChainLink* each) { return each == link; }))
+        _links.push_back(link);
 }
 
 void ChainRing::OnLinkBroken(ChainLink* link) {
@@ -61,7 +62,10 @@ void ChainRing::RemoveRing() {
     _bucket = nullptr;
     if (LevelBase::instance) Forget(LevelBase::instance->chainBoxRings, this);
     const Ref<Object> ring = object;
-    Tweens::NewSequence().Append(Tweens::Scale(ring, 1.15f, 0.1f)).Append(Tweens::Scale(ring, 0, 0.2f).SetEase(Ease::InBack)).LinkTo(ring)
+    Tweens::NewSequence()
+        .Append(Tweens::Scale(ring, 1.15f, 0.1f))
+        .Append(Tweens::Scale(ring, 0, 0.2f).SetEase(Ease::InBack))
+        .LinkTo(ring)
         .OnComplete([ring] { ring->Destroy(); });
 }
 
@@ -101,7 +105,8 @@ void ChainLink::PlayChainExplodeParticle() const {
 void ChainLink::TryDestroyChainLinkAddonIfLastLinkOnBucket() const {
     if (!_linkedBucket || !LevelBase::instance) return;
     const auto& links = LevelBase::instance->chainBoxLinks;
-    const bool isLast = std::none_of(links.begin(), links.end(), [this](const ChainLink* link) { return link && link->LinkedBucket() == _linkedBucket; });
+    const bool isLast = std::none_of(links.begin(), links.end(),
+        [this](const ChainLink* link) { return link && link->LinkedBucket() == _linkedBucket; });
     if (isLast) ChainLinkAddon::DestroyAllUnderBuckets({_linkedBucket});
 }
 
@@ -132,7 +137,8 @@ void ChainLink::Stretch() {
 
 void ChainLinkAddon::DestroyAllUnderBuckets(const std::vector<Ref<Bucket>>& buckets) {
     for (Bucket* bucket : buckets)
-        if (auto* addon = bucket ? bucket->object->GetInChildren<ChainLinkAddon>(true) : nullptr) addon->object->Destroy();
+        if (auto* addon = bucket ? bucket->object->GetInChildren<ChainLinkAddon>(true) : nullptr)
+            addon->object->Destroy();
 }
 
 void ChainLinkVisual::ApplyGridTopology(int rowStep, int columnStep) {
@@ -144,7 +150,9 @@ void ChainLinkVisual::ApplyGridTopology(int rowStep, int columnStep) {
 void ChainLinkVisual::Configure(int rowStep, int columnStep, float columnSpacing, float rowSpacing) {
     ApplyGridTopology(rowStep, columnStep);
     float yaw = rowStep ? verticalYawDegrees : columnStep ? horizontalYawDegrees : 0;
-    if (rowStep && columnStep) yaw = glm::degrees(std::atan2(float(columnStep) * columnSpacing, -float(rowStep) * rowSpacing)) + diagonalYawOffsetDegrees;
+    if (rowStep && columnStep)
+        yaw = glm::degrees(std::atan2(float(columnStep) * columnSpacing, -float(rowStep) * rowSpacing)) +
+              diagonalYawOffsetDegrees;
     object->SetLocalEuler({0, yaw, 0});
 }
 
@@ -165,7 +173,8 @@ static const Template* FindPart(const char* name) {
 static ChainLinkAddon* AddonOn(Bucket* bucket, const Template* prefab) {
     if (!bucket) return nullptr;
     if (auto* addon = bucket->object->GetInChildren<ChainLinkAddon>(true)) return addon;
-    return prefab ? prefab->CreateAs<ChainLinkAddon>(bucket->mainBox ? bucket->mainBox.Get() : bucket->object) : nullptr;
+    return prefab ? prefab->CreateAs<ChainLinkAddon>(bucket->mainBox ? bucket->mainBox.Get() : bucket->object)
+                  : nullptr;
 }
 
 static void PlaceLink(const ChainBoxParts& parts, ChainRing* ring, Vector2Int ringCell, Grid* cell) {
@@ -180,7 +189,8 @@ static void PlaceLink(const ChainBoxParts& parts, ChainRing* ring, Vector2Int ri
         link->Span(ring->ChainAnchor(), addon->ChainAnchor());
         if (visual) visual->ApplyGridTopology(rowStep, columnStep);
     } else {
-        placed->SetLocalPosition((manager.CellPosition(ringCell.x, ringCell.y) + manager.CellPosition(cell->row, cell->column)) * 0.5f);
+        placed->SetLocalPosition(
+            (manager.CellPosition(ringCell.x, ringCell.y) + manager.CellPosition(cell->row, cell->column)) * 0.5f);
         if (visual) visual->Configure(rowStep, columnStep, manager.GridSpacing().y, manager.GridSpacing().x);
     }
     if (!placed->Get<ChainLinkIdleShakeBoost>()) placed->AddComponent<ChainLinkIdleShakeBoost>();
@@ -208,8 +218,11 @@ void LevelManager::SpawnChainBoxes(LevelBase* levelBase, const LevelData& levelD
         for (Vector2Int position : data.linkedPositions) {
             Grid* cell = levelBase->GridAt(position.x, position.y);
             if (!cell) continue;
-            if (std::max(std::abs(position.x - data.ringRow), std::abs(position.y - data.ringColumn)) == 1) PlaceLink(parts, ring, {data.ringRow, data.ringColumn}, cell);
-            else LogWarning("ChainBox: Linked position [{0},{1}] is not 8-neighbor adjacent to ring [{2},{3}]", position.x, position.y, data.ringRow, data.ringColumn);
+            if (std::max(std::abs(position.x - data.ringRow), std::abs(position.y - data.ringColumn)) == 1)
+                PlaceLink(parts, ring, {data.ringRow, data.ringColumn}, cell);
+            else
+                LogWarning("ChainBox: Linked position [{0},{1}] is not 8-neighbor adjacent to ring [{2},{3}]",
+                    position.x, position.y, data.ringRow, data.ringColumn);
         }
     }
 }

@@ -8,7 +8,9 @@
 #include <doctest/doctest.h>
 
 static LevelBase& Board() { return **LevelBase::instance; }
-static bool HasHook(int row, int column) { return Board().GridAt(row, column)->bucket()->object->GetInChildren<ChainLinkAddon>(true); }
+static bool HasHook(int row, int column) {
+    return Board().GridAt(row, column)->bucket()->object->GetInChildren<ChainLinkAddon>(true);
+}
 
 static const char* twoRings = R"(
     R G B
@@ -16,17 +18,17 @@ static const char* twoRings = R"(
     belt OvalRightArm R20 G20 B20 Y20
     right P20 O20
     chainBoxes { "ringRow": 1, "ringColumn": 1, "linkedPositions": [{ "x": 0, "y": 0 }, { "x": 0, "y": 1 }, { "x": 3, "y": 1 }] }
-    chainBoxes { "ringRow": 0, "ringColumn": 2, "linkedPositions": [{ "x": 0, "y": 1 }, { "x": 0, "y": 0 }] })";     // the last one is too far away
+    chainBoxes { "ringRow": 0, "ringColumn": 2, "linkedPositions": [{ "x": 0, "y": 1 }, { "x": 0, "y": 0 }] })";  // the last one is too far away
 
 TEST_CASE("a ring holds its bucket until the last neighbour that it is tied to has left") {
     TestGame game;
     StartLevel(game, twoRings);
     CHECK(Board().chainBoxLinks.size() == 3);
     CHECK(game.Is("not free 0 2"));
-    CHECK(game.Is("free 0 0"));                 // neighbours go as they like
+    CHECK(game.Is("free 0 0"));  // neighbours go as they like
     game.Do("tap 0 0");
     CHECK(game.Is("not free 1 1"));
-    CHECK(HasHook(0, 1));                       // one for both rings
+    CHECK(HasHook(0, 1));  // one for both rings
     game.Do("tap 0 1");
     CHECK(game.Is("free 1 1"));
     CHECK(game.Is("free 0 2"));
@@ -67,7 +69,7 @@ TEST_CASE("a refused bucket rattles the chain that holds it") {
     Object* piece = motion->object->Find("ModelHolder/Diagonal/ChainLink_1");
     const Quaternion before = piece->LocalRotation();
     game.Wait(0.1f);
-    CHECK(piece->LocalRotation() != before);    // they are never quite still
+    CHECK(piece->LocalRotation() != before);  // they are never quite still
     CHECK(motion->SwingImpulse() == 0);
     Board().GridAt(1, 1)->bucket()->PlayInvalidClickShakeFeedback();
     game.Wait(0.05f);

@@ -35,7 +35,10 @@ void ColorBox::Initialize(LevelBase* levelBase, Grid* originGrid, BallTypes newC
 }
 
 void ColorBox::HideCellObjects(const LevelBase* levelBase) {
-    const auto isCovered = [this](const Grid* cell) { return cell && std::any_of(coveredGrids.begin(), coveredGrids.end(), [cell](const Grid* each) { return each == cell; }); };
+    const auto isCovered = [this](const Grid* cell) {
+        return cell &&
+               std::any_of(coveredGrids.begin(), coveredGrids.end(), [cell](const Grid* each) { return each == cell; });
+    };
     for (ArrowBox* arrow : levelBase->arrowBoxes)
         if (arrow && isCovered(arrow->HostGrid())) Hide(arrow->object);
     for (ObstacleBlocker* obstacle : levelBase->obstacles)
@@ -114,7 +117,9 @@ void ColorBox::Open() {
     if (const Ref<Object> burst = destroyParticle) {
         burst->SetParent(nullptr);
         PlayTinted(burst);
-        Tweens::DelayedCall(3, [burst] { if (burst) burst->Destroy(); });
+        Tweens::DelayedCall(3, [burst] {
+            if (burst) burst->Destroy();
+        });
     }
     if (jelly) jelly->Hit(Vector3(0), 1.6f);
     Tweens::NewSequence()
@@ -126,7 +131,8 @@ void ColorBox::Open() {
             RevealHidden();
             LookAtBoardAgain();
             object->Destroy();
-        }).LinkTo(object);
+        })
+        .LinkTo(object);
     ReleaseBuckets();
 }
 
@@ -136,6 +142,7 @@ void LevelManager::SpawnColorBoxes(LevelBase* levelBase, const LevelData& levelD
     const auto* prefab = levelData.colorBoxes.empty() ? nullptr : LoadAsset<Template>("Prefabs_New/ColorBox");
     for (const ColorBoxData& data : levelData.colorBoxes) {
         Grid* origin;
-        if (auto* box = CoveringBox::Spawn<ColorBox>(levelBase, prefab, "Color box", data.row, data.column, origin)) box->Initialize(levelBase, origin, data.color, data.count);
+        if (auto* box = CoveringBox::Spawn<ColorBox>(levelBase, prefab, "Color box", data.row, data.column, origin))
+            box->Initialize(levelBase, origin, data.color, data.count);
     }
 }

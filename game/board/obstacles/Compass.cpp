@@ -14,7 +14,8 @@ TYPE_TABLE(Compass, Component, FIELD(movePart), FIELD(indicators), FIELD(activeC
 
 using Way = CompassData::Direction;
 
-static constexpr Vector2Int steps[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}};         // (row, column), in the order of the directions
+static constexpr Vector2Int steps[] = {
+    {-1, 0}, {0, 1}, {1, 0}, {0, -1}};         // (row, column), in the order of the directions
 
 Way Compass::NextDirection(Way direction) const {
     if (int(direction) >= 0 && int(direction) < 4) return Way((int(direction) + 1) % 4);
@@ -37,7 +38,9 @@ void Compass::Initialize(const CompassData& data, Grid* grid) {
     if (movePart) movePart->SetLocalEuler({0, AngleFromDirection(currentDirection), 0});
     for (int i = 0; i < 4; i++) {
         Grid* cell;
-        if (LevelBase::instance->TryGetGrid(Vector2Int(grid->row, grid->column) + steps[i], cell) && !cell->isWall && !cell->isBarrier) checkGrids[i] = cell;
+        if (LevelBase::instance->TryGetGrid(Vector2Int(grid->row, grid->column) + steps[i], cell) && !cell->isWall &&
+            !cell->isBarrier)
+            checkGrids[i] = cell;
         ShowIndicator(i, false);
         if (!checkGrids[i]) continue;
         cell->onBucketChanged.Add(this, &Compass::OnGridBucketChanged);
@@ -78,7 +81,9 @@ void Compass::ReleaseAllBucketLocks() {
 
 void Compass::UpdateVisual() {
     if (partTween) partTween->Kill();
-    if (movePart) partTween = &Tweens::LocalRotate(movePart, {0, AngleFromDirection(currentDirection), 0}, 0.3f).SetEase(Ease::OutCubic);
+    if (movePart)
+        partTween =
+            &Tweens::LocalRotate(movePart, {0, AngleFromDirection(currentDirection), 0}, 0.3f).SetEase(Ease::OutCubic);
     for (int i = 0; i < 4; i++) ShowIndicator(i, true);
 }
 
@@ -114,7 +119,7 @@ void LevelManager::SpawnCompass(LevelBase* levelBase, const LevelData& levelData
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Compass_{0}_{1}", data.row, data.column));
         auto* compass = placed->Get<Compass>();
         if (!compass) continue;
-        if (Grid* grid; levelBase->TryGetGrid(data.row, data.column, grid)) compass->Initialize(data, grid);
+        if (Grid * grid; levelBase->TryGetGrid(data.row, data.column, grid)) compass->Initialize(data, grid);
         else LogError("Compass grid is outside of grid!");
         levelBase->compasses.push_back(compass);
     }

@@ -32,8 +32,8 @@ private:
 
     Ref<Object> movePart;                       // the needle; it and the rest are set by the template
     std::vector<Ref<MeshRenderer>> indicators;  // one for each neighbour, in the order of the directions
-    Color activeColor, disabledColor;           // of the neighbour that may go, and of the others; a clear one shows nothing
+    Color activeColor, disabledColor;  // of the neighbour that may go, and of the others; a clear one shows nothing
     Ref<Tween> partTween;
     Ref<Grid> currentGrid;
-    Ref<Grid> checkGrids[4];                    // none where a wall or barrier stood when it was placed
+    Ref<Grid> checkGrids[4];  // none where a wall or barrier stood when it was placed
 };

@@ -8,7 +8,8 @@
 #include "game/flow/SoundManager.h"
 #include <algorithm>
 
-TYPE_TABLE(CounterBox, Component, FIELD(boxVisual), FIELD(orbGoal), FIELD(numberText), FIELD(orbPrefab), FIELD(orbPlaceParticle), FIELD(destroyParticle));
+TYPE_TABLE(CounterBox, Component, FIELD(boxVisual), FIELD(orbGoal), FIELD(numberText), FIELD(orbPrefab),
+    FIELD(orbPlaceParticle), FIELD(destroyParticle));
 
 void CounterBox::UpdateCounterText() {
     if (numberText) numberText->SetText(std::to_string(std::max(counter, 0)));
@@ -35,7 +36,9 @@ void CounterBox::SendOrb(const Bucket* from, float flightSeconds, std::string_vi
         .OnComplete([self = Ref<CounterBox>(this), orb, sound = std::string(arrivalSound), way] {
             if (Object* ball = orb->Find("Ball")) ball->SetActive(false);
             Particles::StopAll(orb);            // the trail fades by itself
-            Tweens::DelayedCall(2, [orb] { if (orb) orb->Destroy(); });
+            Tweens::DelayedCall(2, [orb] {
+                if (orb) orb->Destroy();
+            });
             if (!sound.empty()) SoundManager::Play(sound);
             if (!self) return;
             self->activeOrbCount--;

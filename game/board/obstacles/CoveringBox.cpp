@@ -5,9 +5,11 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 
-Object* CoveringBox::Place(LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
+Object* CoveringBox::Place(
+    LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
     if (!prefab) return nullptr;
-    if (levelBase->GridAt(row + 1, column + 1) && levelBase->TryGetGrid(row, column, originGrid)) return prefab->Create(levelBase->bucketParent);
+    if (levelBase->GridAt(row + 1, column + 1) && levelBase->TryGetGrid(row, column, originGrid))
+        return prefab->Create(levelBase->bucketParent);
     LogError("{0} of ({1}, {2}) position can't be spawned, out of grid area!", kind, row, column);
     return nullptr;
 }

@@ -10,18 +10,22 @@ public:
     bool BlockMoveABucket() const override { return true; }
 
     // Makes the box of one record; none and logged when it would stick out of the board. kind: "Box crate"
-    template <class Box> static Box* Spawn(LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
+    template <class Box>
+    static Box* Spawn(
+        LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
         Object* placed = Place(levelBase, prefab, kind, row, column, originGrid);
         return placed ? placed->Get<Box>() : nullptr;
     }
 
 protected:
-    void Cover(const LevelBase* levelBase, const Grid* originGrid);     // the cell of the block nearest to the front, at the left
-    void ReleaseBuckets();                      // they can be tapped at once if a way is free
+    void Cover(
+        const LevelBase* levelBase, const Grid* originGrid);  // the cell of the block nearest to the front, at the left
+    void ReleaseBuckets();  // they can be tapped at once if a way is free
 
     std::vector<Ref<Bucket>> blockedBuckets;
     std::vector<Ref<Grid>> coveredGrids;
 
 private:
-    static Object* Place(LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid);
+    static Object* Place(
+        LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid);
 };

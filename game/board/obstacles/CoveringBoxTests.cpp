@@ -36,7 +36,8 @@ TEST_CASE("three buckets that leave its sides break a crate over four cells") {
     CHECK(game.Errors() == "");
 }
 
-TEST_CASE("a colour box counts the buckets of its colour that leave, never sends an orb too many, and opens with the last") {
+TEST_CASE(
+    "a colour box counts the buckets of its colour that leave, never sends an orb too many, and opens with the last") {
     TestGame game;
     StartLevel(game, R"(
         R R R G
@@ -51,7 +52,8 @@ TEST_CASE("a colour box counts the buckets of its colour that leave, never sends
     game.Do("tap 0 1");
     game.Do("tap 0 2");
     const auto trails = FindAll<Particles>();
-    CHECK(std::count_if(trails.begin(), trails.end(), [](Particles* each) { return each->object->name == "Trail"; }) == 2);
+    CHECK(std::count_if(trails.begin(), trails.end(), [](Particles* each) { return each->object->name == "Trail"; }) ==
+          2);
     game.Wait(0.6f);
     CHECK(BucketAt(1, 0)->isBlocedFromAFeature());
     game.Wait(0.3f);

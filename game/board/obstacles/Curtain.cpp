@@ -16,15 +16,16 @@
 #include "game/level/LevelManager.h"
 #include <algorithm>
 
-TYPE_TABLE(Curtain, Component, FIELD(count), FIELD(isActive), FIELD(countText), FIELD(topObject), FIELD(otherObject), FIELD(topBorder), FIELD(leftCorner),
-    FIELD(rightCorner), METHOD(Toggle), METHOD(StartCurtainOpeningAnimation));
+TYPE_TABLE(Curtain, Component, FIELD(count), FIELD(isActive), FIELD(countText), FIELD(topObject), FIELD(otherObject),
+    FIELD(topBorder), FIELD(leftCorner), FIELD(rightCorner), METHOD(Toggle), METHOD(StartCurtainOpeningAnimation));
 
 // ---- how it hangs
 
 void Curtain::Initialize(const CurtainData& data, LevelBase* levelBase) {
     count = data.count;
     curtainPositions = data.positions;
-    std::sort(curtainPositions.begin(), curtainPositions.end(), [](Vector2Int a, Vector2Int b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+    std::sort(curtainPositions.begin(), curtainPositions.end(),
+        [](Vector2Int a, Vector2Int b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
     curtainPositions.erase(std::unique(curtainPositions.begin(), curtainPositions.end()), curtainPositions.end());
     for (Vector2Int position : curtainPositions) {
         const Grid* cell = levelBase->GridAt(position.x, position.y);
@@ -40,15 +41,18 @@ void Curtain::Initialize(const CurtainData& data, LevelBase* levelBase) {
 // From a rod beyond its first row, toward the player.
 void Curtain::HangCloth() {
     const LevelManager& manager = **LevelManager::instance;
-    const auto [topRow, bottomRow] = std::minmax_element(curtainPositions.begin(), curtainPositions.end(), [](Vector2Int a, Vector2Int b) { return a.x < b.x; });
-    const Vector3 first = manager.CellPosition(topRow->x, curtainPositions.front().y), last = manager.CellPosition(bottomRow->x, curtainPositions.back().y);
+    const auto [topRow, bottomRow] = std::minmax_element(
+        curtainPositions.begin(), curtainPositions.end(), [](Vector2Int a, Vector2Int b) { return a.x < b.x; });
+    const Vector3 first = manager.CellPosition(topRow->x, curtainPositions.front().y),
+                  last = manager.CellPosition(bottomRow->x, curtainPositions.back().y);
     const Vector3 middle = (first + last) * 0.5f;
     object->SetLocalPosition(middle);
     for (Vector2Int position : curtainPositions) {
         const bool isTop = position.x == topRow->x;
         Object* piece = (isTop ? topObject : otherObject)->Create(object);
         Vector3 place = manager.CellPosition(position.x, position.y) - middle;
-        if (std::find(curtainPositions.begin(), curtainPositions.end(), position + Vector2Int(1, 0)) != curtainPositions.end()) {
+        if (std::find(curtainPositions.begin(), curtainPositions.end(), position + Vector2Int(1, 0)) !=
+            curtainPositions.end()) {
             piece->SetLocalScale({1, 1, 0.75f});            // shorter, so that the bucket shows above the next piece
             place.z += 0.13f;
         }
@@ -57,7 +61,8 @@ void Curtain::HangCloth() {
         allCurtains.push_back(piece);
     }
     Object* disc = object->Child(0);            // on the cloth of the first row
-    disc->SetLocalPosition(disc->LocalPosition() + Vector3(0, 0, first.z - middle.z + (topRow->x == bottomRow->x ? 0 : 0.12f)));
+    disc->SetLocalPosition(
+        disc->LocalPosition() + Vector3(0, 0, first.z - middle.z + (topRow->x == bottomRow->x ? 0 : 0.12f)));
     const float width = last.x - first.x + manager.GridSpacing().y;
     const Vector3 rod(0, 0.83f, first.z - middle.z + manager.GridSpacing().x * 0.47f);
     if (topBorder) {
@@ -121,9 +126,11 @@ Routine Curtain::CurtainOpeningSequence() {
     for (size_t i = 0; i < allCurtains.size(); i++) {
         if (curtainPositions[i].x != bottomRow) continue;
         const Ref<Object> piece = allCurtains[i], above = PieceAt(bottomRow - 1, curtainPositions[i].y);
-        if (piece && above) Tweens::LocalMove(piece, Lerp(piece->LocalPosition(), above->LocalPosition(), 0.8f), 0.3f).OnComplete([piece, above] {
-            if (above) piece->SetParent(above);
-        });
+        if (piece && above)
+            Tweens::LocalMove(piece, Lerp(piece->LocalPosition(), above->LocalPosition(), 0.8f), 0.3f)
+                .OnComplete([piece, above] {
+                    if (above) piece->SetParent(above);
+                });
         co_await Seconds(0.1f);
     }
     SoundManager::Play("Curtain");

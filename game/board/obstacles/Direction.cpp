@@ -30,17 +30,21 @@ void LevelManager::SpawnDirections(LevelBase* levelBase, const LevelData& levelD
     for (const CarrierData& data : levelData.directions) {
         if (!data.isActive) continue;
         const auto any = [&data](const auto&... all) {
-            return (std::any_of(all.begin(), all.end(), [&data](const auto& each) { return each.row == data.row && each.column == data.column; }) || ...);
+            return (std::any_of(all.begin(), all.end(), [&data](const auto& each) {
+                return each.row == data.row && each.column == data.column;
+            }) || ...);
         };
         if (any(levelData.boxAreas, levelData.boxingBoxes, levelData.candyBoxes, levelData.compasses)) {
-            LogWarning("A loop can't lead through the element on cell {0} {1}, and so it never turns", data.row, data.column);
+            LogWarning(
+                "A loop can't lead through the element on cell {0} {1}, and so it never turns", data.row, data.column);
             continue;
         }
-        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Direction_{0}_{1}", data.row, data.column));
+        Object* placed =
+            PlaceOnBoard(prefab, data.row, data.column, Format("Direction_{0}_{1}", data.row, data.column));
         auto* loopCell = placed->Get<Direction>();
         if (!loopCell) continue;
         loopCell->Initialize(data.direction, -1, -1);
-        if (Grid* cell; levelBase->TryGetGrid(data.row, data.column, cell)) {
+        if (Grid * cell; levelBase->TryGetGrid(data.row, data.column, cell)) {
             loopCell->currentGrid = cell;
             if (Object* bucket = cell->bucket() ? cell->bucket()->object : nullptr)
                 bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
@@ -55,7 +59,8 @@ void LevelManager::AssignNextDirection(LevelBase* levelBase) {
     const auto& all = levelBase->directions;
     for (Direction* loopCell : all) {
         const Vector2Int target = loopCell->CalculateTargetGridPosition();
-        const auto next = std::find_if(all.begin(), all.end(), [&](const Direction* other) { return other != loopCell && other->GetCurrentGridPosition() == target; });
+        const auto next = std::find_if(all.begin(), all.end(),
+            [&](const Direction* other) { return other != loopCell && other->GetCurrentGridPosition() == target; });
         if (levelBase->GridAt(target.x, target.y) && next != all.end()) loopCell->nextCarrier = *next;
     }
 }
@@ -66,10 +71,12 @@ void Direction::Initialize(CarrierDirection newDirection, int newRow, int newCol
         const bool isNewArt = InitializeManager::instance && InitializeManager::instance->remoteGameArt.useNewArt;
         const Vector2Int step = StepOf(direction);
         const Vector2 spacing = LevelManager::instance ? LevelManager::instance->GridSpacing() : Vector2(0);
-        visualObj->SetLocalPosition({spacing.y / 2 * float(step.y), visualObj->LocalPosition().y, -spacing.x / 2 * float(step.x)});
+        visualObj->SetLocalPosition(
+            {spacing.y / 2 * float(step.y), visualObj->LocalPosition().y, -spacing.x / 2 * float(step.x)});
         visualObj->SetLocalEuler({0, ForWay(direction, {0.0f, 180.0f, 0.0f, -90.0f, 90.0f}), 0});
         const Vector3 scale = visualObj->LocalScale();
-        visualObj->SetLocalScale({scale.x, scale.y, ForWay(direction, {scale.z, 1.2f, isNewArt ? 1.2f : 0.9f, 0.8f, 0.8f})});
+        visualObj->SetLocalScale(
+            {scale.x, scale.y, ForWay(direction, {scale.z, 1.2f, isNewArt ? 1.2f : 0.9f, 0.8f, 0.8f})});
     }
     const Vector2Int cell = newRow < 0 || newColumn < 0 ? GetCurrentGridPosition() : Vector2Int(newRow, newColumn);
     row = cell.x;
@@ -84,7 +91,8 @@ void Direction::AssignGroupIDs() {
     if (isFirst) groupID = LevelBase::instance->GetAvailableDirectionGroupID();
     constexpr int Longest = 100;
     int steps = 0;
-    for (Direction* next = nextCarrier; next && next != this && steps < Longest; next = next->nextCarrier, steps++) next->groupID = groupID;
+    for (Direction* next = nextCarrier; next && next != this && steps < Longest; next = next->nextCarrier, steps++)
+        next->groupID = groupID;
     if (isFirst && Circuit().empty()) LogLine(LogLevel::Error, this, "Directions must complete a circle!");
 }
 
@@ -93,7 +101,9 @@ std::vector<Direction*> Direction::Circuit() {
     std::vector<Direction*> cells{this};
     while (Direction* next = cells.back()->nextCarrier) {
         if (next == this) return cells;
-        if (std::any_of(cells.begin(), cells.end(), [next](const Direction* each) { return each->currentGrid == next->currentGrid; })) break;
+        if (std::any_of(cells.begin(), cells.end(),
+                [next](const Direction* each) { return each->currentGrid == next->currentGrid; }))
+            break;
         cells.push_back(next);
     }
     return {};
@@ -113,7 +123,9 @@ bool Direction::CanTurn() {
     if (circuit.empty()) return false;
     for (const Direction* each : circuit) {
         const Grid* cell = each->currentGrid;
-        if (!cell || cell->isTunnel || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) || (cell->bucket() && IsOnLift(cell->bucket()))) return false;
+        if (!cell || cell->isTunnel || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) ||
+            (cell->bucket() && IsOnLift(cell->bucket())))
+            return false;
     }
     const Bucket* bucket = currentGrid->bucket();
     return !bucket || !(IsHeldInPlace(bucket) || IsClosedToMovers(nextCarrier->currentGrid));
@@ -125,12 +137,12 @@ Routine Direction::Turn() {
     for (; moveCount > 0; moveCount--) {
         if (!CanTurn()) continue;               // the board may have changed since it was asked for
         std::vector<Direction*> circuit = Circuit();
-        std::rotate(circuit.begin(), circuit.begin() + 1, circuit.end());          // this cell is the last to receive
+        std::rotate(circuit.begin(), circuit.begin() + 1, circuit.end());  // this cell is the last to receive
         for (const Direction* each : circuit) each->NudgeArrow();
         std::vector<Ref<Bucket>> carried{WhatComesAlong()};
         for (size_t i = 0; i + 1 < circuit.size(); i++) carried.push_back(circuit[i]->WhatComesAlong());
         for (size_t i = 0; i < circuit.size(); i++) {
-            const bool hasLeft = carried[i] && carried[i]->area;        // a bucket with wings may be off in the middle of it
+            const bool hasLeft = carried[i] && carried[i]->area;  // a bucket with wings may be off in the middle of it
             Receive(circuit[i]->currentGrid, hasLeft ? nullptr : carried[i].Get());
             if (circuit[i] != this) RevealIfFree(circuit[i]->currentGrid->bucket());
         }
@@ -167,5 +179,7 @@ void Direction::NudgeArrow() const {
 }
 
 void Direction::RevealIfFree(Bucket* bucket) {
-    if (bucket && bucket->hidden.isHidden && BucketPathfinder::instance && BucketPathfinder::instance->CanReachRowZero(bucket)) bucket->RevealHiddenBucket();
+    if (bucket && bucket->hidden.isHidden && BucketPathfinder::instance &&
+        BucketPathfinder::instance->CanReachRowZero(bucket))
+        bucket->RevealHiddenBucket();
 }

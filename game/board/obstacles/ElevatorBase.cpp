@@ -44,7 +44,10 @@ void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelDa
     for (const ElevatorData& data : levelData.elevators) {
         number++;
         if (!data.isActive || data.positions.empty()) continue;
-        const auto isTunnel = [levelBase](Vector2Int position) { Grid* cell; return levelBase->TryGetGrid(position, cell) && cell->isTunnel; };
+        const auto isTunnel = [levelBase](Vector2Int position) {
+            Grid* cell;
+            return levelBase->TryGetGrid(position, cell) && cell->isTunnel;
+        };
         if (std::any_of(data.positions.begin(), data.positions.end(), isTunnel)) {
             LogWarning("Elevator_{0} can't come up under a tunnel and is left out", number);
             continue;
@@ -57,15 +60,19 @@ void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelDa
         levelBase->elevators.push_back(placed);
         auto* elevator = placed->Get<ElevatorBase>();
         if (!elevator) {
-            LogError("ElevatorBase component not found on {0}. Make sure the Elevator prefab has ElevatorBase component.", placed->name);
+            LogError(
+                "ElevatorBase component not found on {0}. Make sure the Elevator prefab has ElevatorBase component.",
+                placed->name);
             continue;
         }
         const Vector2Int size = SizeOf(data);
         elevator->SetElevatorSize(size.x, size.y);
         elevator->bucketColor = data.newBucketColor;
         for (Vector2Int position : data.positions)
-            if (Grid* cell; levelBase->TryGetGrid(position, cell)) elevator->elevatorGrids.push_back(cell);
-        elevator->SetElevatorColors(data.bucketColors.empty() ? std::vector<BallTypes>(data.positions.size(), data.newBucketColor) : data.bucketColors);
+            if (Grid * cell; levelBase->TryGetGrid(position, cell)) elevator->elevatorGrids.push_back(cell);
+        elevator->SetElevatorColors(data.bucketColors.empty()
+                                        ? std::vector<BallTypes>(data.positions.size(), data.newBucketColor)
+                                        : data.bucketColors);
         elevator->StoreOriginalBucketData();
     }
 }
@@ -87,7 +94,8 @@ void ElevatorBase::SetElevatorColors(const std::vector<BallTypes>& colors) { ele
 void ElevatorBase::StoreOriginalBucketData() {
     originalPositions.clear();
     for (const Grid* cell : elevatorGrids)
-        if (const Bucket* bucket = cell ? cell->bucket() : nullptr) originalPositions.push_back(bucket->object->LocalPosition());
+        if (const Bucket* bucket = cell ? cell->bucket() : nullptr)
+            originalPositions.push_back(bucket->object->LocalPosition());
 }
 
 void ElevatorBase::SetActiveChildBySize() {
@@ -125,12 +133,14 @@ void ElevatorBase::OnStart() {
 std::vector<Vector3> ElevatorBase::UnderPlaces() const {
     const size_t count = size_t(width * height);
     std::vector<Vector3> places;
-    if (originalPositions.size() >= count) places.assign(originalPositions.begin(), originalPositions.begin() + std::ptrdiff_t(count));
+    if (originalPositions.size() >= count)
+        places.assign(originalPositions.begin(), originalPositions.begin() + std::ptrdiff_t(count));
     else
         for (int row = 0; row < height; row++)
             for (int column = 0; column < width; column++) {
                 const Vector2 spacing = LevelManager::instance->GridSpacing();
-                places.push_back(object->LocalPosition() + Vector3(spacing.y * (float(column) - float(width - 1) / 2), 0, spacing.x * (float(row) - float(height - 1) / 2)));
+                places.push_back(object->LocalPosition() + Vector3(spacing.y * (float(column) - float(width - 1) / 2),
+                                                               0, spacing.x * (float(row) - float(height - 1) / 2)));
             }
     for (Vector3& place : places) place.y += spawnHeight;
     return places;
@@ -148,7 +158,8 @@ static const Bucket* FindAbove(const LevelBase* level, const Bucket* under) {
 
 void ElevatorBase::CreateUnderBuckets() {
     LevelBase* level = LevelBase::instance;
-    if (!bucketPrefab && LevelManager::instance) bucketPrefab = LoadAsset<Template>(LevelManager::instance->PrefabFolderPath() + "Bucket");
+    if (!bucketPrefab && LevelManager::instance)
+        bucketPrefab = LoadAsset<Template>(LevelManager::instance->PrefabFolderPath() + "Bucket");
     if (!bucketPrefab) return LogError("Bucket prefab not found in Resources/Prefabs/");
     if (!spawnParent && level) spawnParent = level->bucketParent;
     if (!spawnParent) return LogError("Spawn parent not found!");
@@ -161,10 +172,13 @@ void ElevatorBase::CreateUnderBuckets() {
         if (const Bucket* above = FindAbove(level, under)) {
             under->grid = above->grid;
             under->SetGridPosition(above->row, above->column);
-            LogInfo("UnderBucket {0} grid assigned from same position bucket {1} - Row: {2}, Column: {3}", number, above->object->name, above->row, above->column);
+            LogInfo("UnderBucket {0} grid assigned from same position bucket {1} - Row: {2}, Column: {3}", number,
+                above->object->name, above->row, above->column);
         } else {                                // it comes up in an empty shaft
-            LogWarning("No bucket found at same position for UnderBucket {0} at {1}", number, Format("({0}, {1}, {2})", place.x, place.y, place.z));
-            if (Grid* cell; level->TryGetGrid(under->object->Position(), cell) && std::find(elevatorGrids.begin(), elevatorGrids.end(), cell) != elevatorGrids.end()) {
+            LogWarning("No bucket found at same position for UnderBucket {0} at {1}", number,
+                Format("({0}, {1}, {2})", place.x, place.y, place.z));
+            if (Grid * cell; level->TryGetGrid(under->object->Position(), cell) &&
+                             std::find(elevatorGrids.begin(), elevatorGrids.end(), cell) != elevatorGrids.end()) {
                 under->grid = cell;
                 WallPartManager::HideWallAt(cell);
             }
@@ -192,12 +206,16 @@ void ElevatorBase::OnGridBucketChanged(Grid* cell, Bucket*) {
 // A loop changes its cells one after the other: in the middle of its turn nobody knows which will be empty.
 bool ElevatorBase::AreGridsFree() const {
     const LevelBase* level = LevelBase::instance;
-    if (level && std::any_of(level->directions.begin(), level->directions.end(), [](const Direction* loopCell) { return loopCell && loopCell->isMoving; })) return false;
-    return std::all_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* cell) { return cell && cell->canAcceptBucket && !BucketPathfinder::IsReserved(cell); });
+    if (level && std::any_of(level->directions.begin(), level->directions.end(),
+                     [](const Direction* loopCell) { return loopCell && loopCell->isMoving; }))
+        return false;
+    return std::all_of(occupyGrids.begin(), occupyGrids.end(),
+        [](const Grid* cell) { return cell && cell->canAcceptBucket && !BucketPathfinder::IsReserved(cell); });
 }
 
 bool ElevatorBase::CanRise() const {
-    return std::none_of(elevatorGrids.begin(), elevatorGrids.end(), [](const Grid* cell) { return cell && cell->bucket(); });
+    return std::none_of(
+        elevatorGrids.begin(), elevatorGrids.end(), [](const Grid* cell) { return cell && cell->bucket(); });
 }
 
 // Nothing tells it when a box drops its claim on a cell without sending a bucket there, or when something else leaves the shaft.
@@ -215,8 +233,10 @@ Routine ElevatorBase::Rise() {
         if (cell) cell->onBucketChanged.Remove(this, &ElevatorBase::OnGridBucketChanged);
     const LevelManager* manager = LevelManager::instance;
     const MetaLevel* theme = manager ? manager->metaLevel() : nullptr;
-    const MetaLevelColor* ground = theme && manager->selectedLevel ? theme->Theme(manager->selectedLevel->groundColor) : nullptr;
-    if (auto* plate = platform ? platform->GetInChildren<MeshRenderer>() : nullptr; plate && ground && ground->ground) plate->OwnMaterial().SetColor(ground->ground->color);
+    const MetaLevelColor* ground =
+        theme && manager->selectedLevel ? theme->Theme(manager->selectedLevel->groundColor) : nullptr;
+    if (auto* plate = platform ? platform->GetInChildren<MeshRenderer>() : nullptr; plate && ground && ground->ground)
+        plate->OwnMaterial().SetColor(ground->ground->color);
     for (Bucket* under : underBuckets) {
         if (!under) continue;
         if (under->grid) {
@@ -235,7 +255,8 @@ Routine ElevatorBase::Rise() {
         under->AnimateBlendShapesClose();
         under->SetAroundBuckets();
         under->SetOutline(false, false);
-        Tweens::LocalMove(under->object, under->object->LocalPosition() - Vector3(0, spawnHeight, 0), riseSpeed).SetEase(Ease::OutBack);
+        Tweens::LocalMove(under->object, under->object->LocalPosition() - Vector3(0, spawnHeight, 0), riseSpeed)
+            .SetEase(Ease::OutBack);
     }
     CheckAfterRise();
     co_await Seconds(riseSpeed);
@@ -288,7 +309,7 @@ void ElevatorBase::Leave() {
     object->SetActive(false);
     if (BucketPathfinder::instance) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
     if (LevelBase* level = LevelBase::instance) {
-        level->CheckAllCarriersForMovement();   // they didn't push into its cells
+        level->CheckAllCarriersForMovement();  // they didn't push into its cells
         level->CheckFail();
     }
 }

@@ -13,8 +13,8 @@
 #include <glm/gtc/quaternion.hpp>
 
 RECORD_TABLE(JellyWobble::Spring, FIELD(stiffness), FIELD(damping), FIELD(impulse), FIELD(max), FIELD(maxVelocity));
-TYPE_TABLE(JellyWobble, Component, FIELD(deformTargets), FIELD(followTop), FIELD(squash), FIELD(sway), FIELD(twist), FIELD(maxStretch), FIELD(volumePreserve),
-    FIELD(anchorHeight));
+TYPE_TABLE(JellyWobble, Component, FIELD(deformTargets), FIELD(followTop), FIELD(squash), FIELD(sway), FIELD(twist),
+    FIELD(maxStretch), FIELD(volumePreserve), FIELD(anchorHeight));
 
 // Points and normals are those of the wobbling object, at rest.
 struct JellyWobble::Target {
@@ -69,8 +69,8 @@ void JellyWobble::OnFrame() {
     Step(sw.x, swVel.x, sway, dt);
     Step(sw.y, swVel.y, sway, dt);
     Step(tw, twVel, twist, dt);
-    const bool isSettled = std::abs(sq) < 0.001f && std::abs(sqVel) < 0.01f && glm::dot(sw, sw) < 0.000001f && glm::dot(swVel, swVel) < 0.0001f &&
-                           std::abs(tw) < 0.05f && std::abs(twVel) < 0.5f;
+    const bool isSettled = std::abs(sq) < 0.001f && std::abs(sqVel) < 0.01f && glm::dot(sw, sw) < 0.000001f &&
+                           glm::dot(swVel, swVel) < 0.0001f && std::abs(tw) < 0.05f && std::abs(twVel) < 0.5f;
     if (!isSettled) return ApplyPose();
     sq = sqVel = tw = twVel = 0;
     sw = swVel = Vector2(0);
@@ -92,7 +92,8 @@ static void FindHeights(JellyWobble::Target& target) {
     std::sort(target.heights.begin(), target.heights.end());
     target.heights.erase(std::unique(target.heights.begin(), target.heights.end()), target.heights.end());
     for (const Vector3& point : target.points)
-        target.heightOf.push_back(int(std::lower_bound(target.heights.begin(), target.heights.end(), point.y) - target.heights.begin()));
+        target.heightOf.push_back(
+            int(std::lower_bound(target.heights.begin(), target.heights.end(), point.y) - target.heights.begin()));
 }
 
 void JellyWobble::Build() {
@@ -107,7 +108,9 @@ void JellyWobble::Build() {
         if (!renderer || !renderer->mesh) continue;
         MeshBuilder shape;
         if (!ReadShape(renderer->mesh, shape)) {
-            LogLine(LogLevel::Warning, renderer, "JellyWobble: '{0}' mesh'inin Read/Write ayarı kapalı, bu parça jöle gibi deforme olamaz. Modelin import ayarından Read/Write'ı açın.", renderer->mesh->name);
+            LogLine(LogLevel::Warning, renderer,
+                "JellyWobble: '{0}' mesh'inin Read/Write ayarı kapalı, bu parça jöle gibi deforme olamaz. Modelin import ayarından Read/Write'ı açın.",
+                renderer->mesh->name);
             continue;
         }
         Target& target = *targets.emplace_back(std::make_unique<Target>());
@@ -131,18 +134,23 @@ void JellyWobble::Build() {
     }
     bounds.max.y = std::max(bounds.max.y, bounds.min.y + 0.0001f);
     for (Object* follower : followTop)
-        if (follower) followers.push_back({follower, object->PointToLocal(follower->Position()), glm::inverse(object->Rotation()) * follower->Rotation()});
+        if (follower)
+            followers.push_back({follower, object->PointToLocal(follower->Position()),
+                glm::inverse(object->Rotation()) * follower->Rotation()});
 }
 
 // ---- the pose
 
 JellyWobble::Slice JellyWobble::SliceAt(float y) const {
     const float part = Clamp01((y - bounds.min.y) / (bounds.max.y - bounds.min.y));
-    const float weight = Smooth((part - anchorHeight) / (1 - anchorHeight)), width = 1 + (xzScale - 1) * Smooth(part / 0.45f);
+    const float weight = Smooth((part - anchorHeight) / (1 - anchorHeight)),
+                width = 1 + (xzScale - 1) * Smooth(part / 0.45f);
     return {width * Vector2(std::cos(twistAngle * weight), std::sin(twistAngle * weight)), swayOffset * weight};
 }
 
-static Vector2 Turn(Vector2 point, Vector2 turn) { return {point.x * turn.x - point.y * turn.y, point.x * turn.y + point.y * turn.x}; }
+static Vector2 Turn(Vector2 point, Vector2 turn) {
+    return {point.x * turn.x - point.y * turn.y, point.x * turn.y + point.y * turn.x};
+}
 
 Vector3 JellyWobble::Deform(Vector3 point) const {
     const Slice slice = SliceAt(point.y);
@@ -180,11 +188,14 @@ void JellyWobble::Deform(Target& target) const {
     for (size_t i = 0; i < target.points.size(); i++) {
         const Vector3 &point = target.points[i], &normal = target.normals[i];
         const Slice &slice = slices[size_t(target.heightOf[i])], &slope = slopes[size_t(target.heightOf[i])];
-        const Vector2 fromCenter = Vector2(point.x, point.z) - center, place = center + Turn(fromCenter, slice.turn) + slice.offset;
+        const Vector2 fromCenter = Vector2(point.x, point.z) - center,
+                      place = center + Turn(fromCenter, slice.turn) + slice.offset;
         const Vector2 lean = Turn(fromCenter, slope.turn) + slope.offset;
         const Vector2 side = Turn(Vector2(normal.x, normal.z), slice.turn);
-        const Vector3 bent(yScale * side.x, glm::dot(slice.turn, slice.turn) * normal.y - glm::dot(lean, side), yScale * side.y);
-        target.movedPoints[i] = target.toMesh * Vector4(place.x, bounds.min.y + (point.y - bounds.min.y) * yScale, place.y, 1);
+        const Vector3 bent(
+            yScale * side.x, glm::dot(slice.turn, slice.turn) * normal.y - glm::dot(lean, side), yScale * side.y);
+        target.movedPoints[i] =
+            target.toMesh * Vector4(place.x, bounds.min.y + (point.y - bounds.min.y) * yScale, place.y, 1);
         target.movedNormals[i] = glm::normalize(target.normalToMesh * bent);
     }
     target.moving->MoveVertices(target.movedPoints, target.movedNormals);
@@ -209,6 +220,7 @@ void JellyWobble::PlaceFollowers() {
         if (!follower.object) continue;
         const Slice slice = SliceAt(follower.position.y);
         const Quaternion turn = Euler(0, -glm::degrees(std::atan2(slice.turn.y, slice.turn.x)), 0);
-        follower.object->SetPose(object->PointToWorld(Deform(follower.position)), object->Rotation() * turn * follower.rotation);
+        follower.object->SetPose(
+            object->PointToWorld(Deform(follower.position)), object->Rotation() * turn * follower.rotation);
     }
 }

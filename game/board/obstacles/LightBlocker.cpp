@@ -16,10 +16,14 @@
 #include "game/level/LevelManager.h"
 #include <algorithm>
 
-TYPE_TABLE(LightBlocker, Component, FIELD(visualScaleRoot), FIELD(redVisual), FIELD(yellowVisual), FIELD(greenVisual), FIELD(stand), FIELD(watchMarks));
+TYPE_TABLE(LightBlocker, Component, FIELD(visualScaleRoot), FIELD(redVisual), FIELD(yellowVisual), FIELD(greenVisual),
+    FIELD(stand), FIELD(watchMarks));
 
 // By the bits of the mask, as (row, column).
-static constexpr struct { int bit; Vector2Int step; } neighbours[] = {{1, {-1, 0}}, {2, {1, 0}}, {4, {0, 1}}, {8, {0, -1}}};
+static constexpr struct {
+    int bit;
+    Vector2Int step;
+} neighbours[] = {{1, {-1, 0}}, {2, {1, 0}}, {4, {0, 1}}, {8, {0, -1}}};
 
 int LightBlocker::NormalizeWatchMask(int watchMask, int watchRowDelta, int watchColumnDelta) {
     if (watchMask & 15) return watchMask & 15;
@@ -51,7 +55,8 @@ void LightBlocker::Initialize(int groupId, int watchMask, int watchRowDelta, int
     if (!LevelBase::instance || !grid) return;
     LevelBase::instance->onMoveDone.Add(this, &LightBlocker::OnMoveDoneRefresh);
     for (const auto& neighbour : neighbours)
-        if (Grid* cell; _watchMask & neighbour.bit && LevelBase::instance->TryGetGrid(Vector2Int(grid->row, grid->column) + neighbour.step, cell))
+        if (Grid * cell; _watchMask & neighbour.bit &&
+                         LevelBase::instance->TryGetGrid(Vector2Int(grid->row, grid->column) + neighbour.step, cell))
             cell->onBucketChanged.Add(this, &LightBlocker::OnWatchedCellChanged);
 }
 
@@ -73,7 +78,8 @@ void LightBlocker::ShowWatchedCells() {
     for (int i = 0; watchMarks && i < watchMarks->ChildCount() && i < 4; i++) {
         Object* mark = watchMarks->Child(i);
         mark->SetActive(_watchMask & neighbours[i].bit);
-        if (auto* renderer = mark->GetInChildren<MeshRenderer>(true)) renderer->OwnMaterial().SetColor(Color::Hex(colors[_groupId & 3]));
+        if (auto* renderer = mark->GetInChildren<MeshRenderer>(true))
+            renderer->OwnMaterial().SetColor(Color::Hex(colors[_groupId & 3]));
     }
 }
 
@@ -81,13 +87,14 @@ void LightBlocker::ShowWatchedCells() {
 
 bool LightBlocker::IsNeighborCellClear(Vector2Int step) const {
     Grid* cell;
-    return LevelBase::instance->TryGetGrid(Vector2Int(_occupiedGrid->row, _occupiedGrid->column) + step, cell) && !cell->isWall && !cell->isBarrier &&
-           !cell->isLightBlocked && !cell->bucket();
+    return LevelBase::instance->TryGetGrid(Vector2Int(_occupiedGrid->row, _occupiedGrid->column) + step, cell) &&
+           !cell->isWall && !cell->isBarrier && !cell->isLightBlocked && !cell->bucket();
 }
 
 bool LightBlocker::IsWatchCellClear() const {
     if (!LevelBase::instance || !_occupiedGrid || _watchMask == 0) return false;
-    return std::all_of(std::begin(neighbours), std::end(neighbours), [this](const auto& neighbour) { return !(_watchMask & neighbour.bit) || IsNeighborCellClear(neighbour.step); });
+    return std::all_of(std::begin(neighbours), std::end(neighbours),
+        [this](const auto& neighbour) { return !(_watchMask & neighbour.bit) || IsNeighborCellClear(neighbour.step); });
 }
 
 void LightBlocker::OnMoveDoneRefresh() {
@@ -125,7 +132,9 @@ void LightBlocker::BeginGreenResolve() {
 void LightBlocker::PlaySquashThenDestroy() {
     if (_scaleTween) _scaleTween->Kill();
     const Vector3 flat(_initialScale.x, std::max(0.35f * _initialScale.y, 0.25f), _initialScale.z);
-    _scaleTween = &Tweens::Scale(visualScaleRoot ? visualScaleRoot.Get() : object, flat, 0.5f).SetEase(Ease::InOutSine).OnComplete([self = Ref<LightBlocker>(this)] { self->FinishDestroy(); });
+    _scaleTween = &Tweens::Scale(visualScaleRoot ? visualScaleRoot.Get() : object, flat, 0.5f)
+                       .SetEase(Ease::InOutSine)
+                       .OnComplete([self = Ref<LightBlocker>(this)] { self->FinishDestroy(); });
 }
 
 void LightBlocker::FinishDestroy() {
@@ -187,7 +196,8 @@ void LevelManager::SpawnLights(LevelBase* levelBase, const LevelData& levelData)
             LogError("Light is outside of grid at row={0} column={1}", data.row, data.column);
             continue;
         }
-        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Light_{0}_{1}_g{2}", data.row, data.column, data.groupId));
+        Object* placed = PlaceOnBoard(
+            prefab, data.row, data.column, Format("Light_{0}_{1}_g{2}", data.row, data.column, data.groupId));
         auto* light = placed->Get<LightBlocker>();
         if (!light) light = placed->AddComponent<LightBlocker>();
         AddWallDestroyerChild(placed);

@@ -38,15 +38,16 @@ private:
     void LeaveLevel();
     void ReleaseBucketBlock();
 
-    Ref<Object> visualScaleRoot, redVisual, yellowVisual, greenVisual;      // set by the template, or found below "ModelHolder"
+    Ref<Object> visualScaleRoot, redVisual, yellowVisual,
+        greenVisual;      // set by the template, or found below "ModelHolder"
     Ref<Object> stand;                          // on a cell without a bucket; set by the template
-    Ref<Object> watchMarks;                     // one towards each neighbour: front, back, right, left; set by the template
+    Ref<Object> watchMarks;  // one towards each neighbour: front, back, right, left; set by the template
     Ref<LightBlockerVisualTransitions> _visualFx;
     int _groupId = 0;
     int _watchMask = 0;
     Ref<Grid> _occupiedGrid;
     Ref<Bucket> _blockedBucket;
-    bool _released = false;                     // cell and bucket have been given back
+    bool _released = false;  // cell and bucket have been given back
     Vector3 _initialScale{1};
     Ref<Tween> _scaleTween;
 };

@@ -33,7 +33,10 @@ TEST_CASE("a traffic light lets go only once its whole group has seen its cells 
 }
 
 TEST_CASE("which cells a light watches") {
-    struct Case { std::string record; bool isFrontWatched, isLeftWatched; };
+    struct Case {
+        std::string record;
+        bool isFrontWatched, isLeftWatched;
+    };
     const Case cases[] = {
         {R"("watchMask": 1)", true, false},
         {R"("watchMask": 9)", true, true},
@@ -57,7 +60,8 @@ TEST_CASE("which cells a light watches") {
     }
 }
 
-TEST_CASE("lights that see free cells from the start resolve together, too, and one that goes frees the sight of the next") {
+TEST_CASE(
+    "lights that see free cells from the start resolve together, too, and one that goes frees the sight of the next") {
     TestGame game;
     StartLevel(game, R"(
         . R

@@ -3,8 +3,9 @@
 #include "engine/tween/Tween.h"
 #include <algorithm>
 
-TYPE_TABLE(LightBlockerVisualTransitions, Component, FIELD(enableTransitions), FIELD(redToYellowSeconds), FIELD(redShrinkMul), FIELD(yellowPopFromMul),
-    FIELD(yellowToGreenSeconds), FIELD(yellowShrinkMul), FIELD(greenPopFromMul), FIELD(shrinkEase), FIELD(popEase));
+TYPE_TABLE(LightBlockerVisualTransitions, Component, FIELD(enableTransitions), FIELD(redToYellowSeconds),
+    FIELD(redShrinkMul), FIELD(yellowPopFromMul), FIELD(yellowToGreenSeconds), FIELD(yellowShrinkMul),
+    FIELD(greenPopFromMul), FIELD(shrinkEase), FIELD(popEase));
 
 void LightBlockerVisualTransitions::Bulb::Show(bool isShown) const {
     if (!object) return;
@@ -23,8 +24,12 @@ void LightBlockerVisualTransitions::SnapToPhase(LightBlocker::LightBlockPhase ph
     for (int i = 0; i < 3; i++) bulbs[i].Show(i == int(phase));
 }
 
-void LightBlockerVisualTransitions::PlayRedToYellow(Callback<void()> onComplete) { Play(0, {redToYellowSeconds, redShrinkMul, yellowPopFromMul}, std::move(onComplete)); }
-void LightBlockerVisualTransitions::PlayYellowToGreen(Callback<void()> onComplete) { Play(1, {yellowToGreenSeconds, yellowShrinkMul, greenPopFromMul}, std::move(onComplete)); }
+void LightBlockerVisualTransitions::PlayRedToYellow(Callback<void()> onComplete) {
+    Play(0, {redToYellowSeconds, redShrinkMul, yellowPopFromMul}, std::move(onComplete));
+}
+void LightBlockerVisualTransitions::PlayYellowToGreen(Callback<void()> onComplete) {
+    Play(1, {yellowToGreenSeconds, yellowShrinkMul, greenPopFromMul}, std::move(onComplete));
+}
 
 void LightBlockerVisualTransitions::Play(int from, Change change, Callback<void()> onComplete) {
     const Bulb old = bulbs[from], next = bulbs[from + 1];
@@ -41,7 +46,8 @@ void LightBlockerVisualTransitions::Play(int from, Change change, Callback<void(
         next.Show(true);
         if (next.object) next.object->SetLocalScale(next.restScale * change.popFromMul);
     });
-    _sequence->Append(Tweens::Scale(next.object, next.restScale, std::max(change.seconds - half, 0.02f)).SetEase(popEase));
+    _sequence->Append(
+        Tweens::Scale(next.object, next.restScale, std::max(change.seconds - half, 0.02f)).SetEase(popEase));
     if (onComplete) _sequence->OnComplete(std::move(onComplete));
 }
 

@@ -23,13 +23,15 @@ private:
         Vector3 restScale{1};
         void Show(bool isShown) const;          // at its rest scale
     };
-    struct Change { float seconds, shrinkMul, popFromMul; };
+    struct Change {
+        float seconds, shrinkMul, popFromMul;
+    };
     void Play(int from, Change change, Callback<void()> onComplete);
 
     bool enableTransitions = true;
-    float redToYellowSeconds = 0.34f, redShrinkMul = 0.62f, yellowPopFromMul = 0.7f;        // factors of a bulb's scale
+    float redToYellowSeconds = 0.34f, redShrinkMul = 0.62f, yellowPopFromMul = 0.7f;  // factors of a bulb's scale
     float yellowToGreenSeconds = 0.32f, yellowShrinkMul = 0.64f, greenPopFromMul = 0.72f;
     Ease shrinkEase = Ease::InOutSine, popEase = Ease::OutCubic;
-    Bulb bulbs[3];                              // by phase
+    Bulb bulbs[3];  // by phase
     Ref<Sequence> _sequence;
 };

@@ -15,7 +15,8 @@ static PerRun<std::map<int, LightGroup>> groups;
 
 void LightGroupCoordinator::Register(LightBlocker* light, int groupId) {
     auto& lights = (*groups)[groupId].lights;
-    if (std::none_of(lights.begin(), lights.end(), [=](LightBlocker* each) { return each == light; })) lights.push_back(light);
+    if (std::none_of(lights.begin(), lights.end(), [=](LightBlocker* each) { return each == light; }))
+        lights.push_back(light);
 }
 
 void LightGroupCoordinator::Unregister(LightBlocker* light, int groupId) {
@@ -29,7 +30,9 @@ void LightGroupCoordinator::NotifyMemberTurnedYellow(int groupId) {
     const auto group = groups->find(groupId);
     if (group == groups->end() || group->second.isResolving) return;
     const std::vector<Ref<LightBlocker>> lights = group->second.lights;
-    const auto isYellow = [](const LightBlocker* light) { return light && light->Phase == LightBlocker::LightBlockPhase::WatchClearYellow; };
+    const auto isYellow = [](const LightBlocker* light) {
+        return light && light->Phase == LightBlocker::LightBlockPhase::WatchClearYellow;
+    };
     if (!std::all_of(lights.begin(), lights.end(), isYellow)) return;
     group->second.isResolving = true;
     for (LightBlocker* light : lights)

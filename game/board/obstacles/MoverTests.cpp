@@ -44,7 +44,9 @@ TEST_CASE("a line of carriers brings its buckets on, one cell each, as soon as t
 }
 
 TEST_CASE("carriers never push two buckets to one cell, nor through walls or to one another for ever") {
-    struct Case { const char *board, *carriers, *taps, *after; };
+    struct Case {
+        const char *board, *carriers, *taps, *after;
+    };
     const Case cases[] = {
         {"G R B", "0 0 Right / 0 2 Left", "0 1", ". G B"},
         {"R . / G B", "1 1 Forward", "0 0", ". # / G B"},
@@ -56,7 +58,8 @@ TEST_CASE("carriers never push two buckets to one cell, nor through walls or to 
         std::string text = Replace(test.board, " / ", "\n") + "\nbelt Oval R20 B20 G20 O20";
         for (const std::string& line : Split(test.carriers, " / ")) {
             const std::vector<std::string> words = Split(line, " ");
-            text += "\ncarriers { \"row\": " + words[0] + ", \"column\": " + words[1] + ", \"direction\": \"" + words[2] + "\" }";
+            text += "\ncarriers { \"row\": " + words[0] + ", \"column\": " + words[1] + ", \"direction\": \"" +
+                    words[2] + "\" }";
         }
         StartLevel(game, text);
         for (const std::string& cell : Split(test.taps, " / ")) game.Do("tap " + cell);
@@ -140,7 +143,8 @@ TEST_CASE("a rainbow slider follows a bucket that leaves beside it, crosses carr
         carriers { "row": 0, "column": 0, "direction": "Left" }
         rainbowMoves { "row": 0, "column": 2 })");
     const auto standsAt = [](int column) {
-        const Vector3 away = LevelBase::instance->rainbowMoves[0]->Position() - LevelBase::instance->GridAt(0, column)->Position();
+        const Vector3 away =
+            LevelBase::instance->rainbowMoves[0]->Position() - LevelBase::instance->GridAt(0, column)->Position();
         return std::abs(away.x) < 0.01f && !LevelBase::instance->GridAt(0, column)->canAcceptBucket;
     };
     CHECK(standsAt(2));

@@ -58,6 +58,7 @@ void LevelManager::SpawnNumberBoxes(LevelBase* levelBase, const LevelData& level
     const auto* prefab = levelData.numberBoxes.empty() ? nullptr : LoadAsset<Template>("Prefabs_New/NumberBox");
     for (const NumberBoxData& data : levelData.numberBoxes) {
         Grid* origin;
-        if (auto* box = CoveringBox::Spawn<NumberBox>(levelBase, prefab, "Number box", data.row, data.column, origin)) box->Initialize(levelBase, origin, data.number);
+        if (auto* box = CoveringBox::Spawn<NumberBox>(levelBase, prefab, "Number box", data.row, data.column, origin))
+            box->Initialize(levelBase, origin, data.number);
     }
 }

@@ -15,12 +15,14 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(ObstacleBlocker, Component, FIELD(risingBlockSkinnedMesh), FIELD(_particleSystems), FIELD(animationDuration), FIELD(animationEase));
+TYPE_TABLE(ObstacleBlocker, Component, FIELD(risingBlockSkinnedMesh), FIELD(_particleSystems), FIELD(animationDuration),
+    FIELD(animationEase));
 
 void ObstacleBlocker::Initialize(Bucket*, Grid* sourceGrid) {
     _sourceGrid = sourceGrid;
     _isLocked = _waitingForArea = false;
-    if (risingBlockSkinnedMesh && risingBlockSkinnedMesh->BlendShapeCount() > 0) risingBlockSkinnedMesh->SetWeight(0, 100);
+    if (risingBlockSkinnedMesh && risingBlockSkinnedMesh->BlendShapeCount() > 0)
+        risingBlockSkinnedMesh->SetWeight(0, 100);
     if (sourceGrid) {
         const Vector3 cell = sourceGrid->Position();
         object->SetPosition({cell.x, Position().y, cell.z});
@@ -70,7 +72,8 @@ void ObstacleBlocker::SetParticleActive(bool isActive) {
 void ObstacleBlocker::PlayRiseAnimation() {
     if (!risingBlockSkinnedMesh || risingBlockSkinnedMesh->BlendShapeCount() == 0) return;
     if (_blendshapeTween) _blendshapeTween->Kill();
-    _blendshapeTween = &MeshMoves::BlendShape(risingBlockSkinnedMesh, 0, 0, animationDuration).SetEase(animationEase).LinkTo(object);
+    _blendshapeTween =
+        &MeshMoves::BlendShape(risingBlockSkinnedMesh, 0, 0, animationDuration).SetEase(animationEase).LinkTo(object);
 }
 
 void ObstacleBlocker::ReleaseGridBlockImmediate() {

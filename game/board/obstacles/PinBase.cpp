@@ -54,11 +54,13 @@ Bucket* PinBase::FindBucketAtPosition(Vector3 worldPosition) {
 
 void PinBase::AssignOppositeBucket(Bucket* bucket) {
     oppositeBucket = bucket;
-    LogInfo("Pin {0} için ters yöndeki bucket manuel olarak atandı: {1}", object->name, bucket ? bucket->object->name : "");
+    LogInfo(
+        "Pin {0} için ters yöndeki bucket manuel olarak atandı: {1}", object->name, bucket ? bucket->object->name : "");
 }
 
 void PinBase::SetupOppositeBucketClickEvent() {
-    if (oppositeBucket && oppositeBucket->grid) oppositeBucket->grid->onBucketChanged.Add(this, &PinBase::OnOppositeBucketChanged);
+    if (oppositeBucket && oppositeBucket->grid)
+        oppositeBucket->grid->onBucketChanged.Add(this, &PinBase::OnOppositeBucketChanged);
 }
 
 void PinBase::OnOppositeBucketChanged(Grid* grid, Bucket*) {
@@ -122,7 +124,8 @@ void PinBase::Retracted() {
         if (block) {
             block->RemovePinBlock();
             block->DetectSurroundingObjects();
-            if (Grid* cell; LevelBase::instance && LevelBase::instance->TryGetGrid(block->Position(), cell)) block->BreakWhenTaken(cell);
+            if (Grid * cell; LevelBase::instance && LevelBase::instance->TryGetGrid(block->Position(), cell))
+                block->BreakWhenTaken(cell);
         }
     for (Grid* cell : pinPartGrids)
         if (cell) cell->isWall = false;
@@ -144,14 +147,17 @@ static void SpawnPinParts(PinBase* pin, const PinData& data, const Template* par
     const auto* blockPrefab = LoadAsset<Template>("Prefabs/BoosterBlock");
     for (int i = 1; i <= data.pinNumber && data.direction != PinDirection::None; i++) {
         const Vector3 position = pin->Position() + CellStep(data.direction) * float(i);
-        if (Grid* cell; levelBase->TryGetGrid(position, cell) && std::find(pin->pinPartGrids.begin(), pin->pinPartGrids.end(), cell) == pin->pinPartGrids.end()) {
+        if (Grid * cell;
+            levelBase->TryGetGrid(position, cell) &&
+            std::find(pin->pinPartGrids.begin(), pin->pinPartGrids.end(), cell) == pin->pinPartGrids.end()) {
             pin->pinPartGrids.push_back(cell);
             WallPartManager::HideWallAt(cell);
         }
         Object* part = partPrefab->Create(pin->object);
         part->SetPosition(position);
         part->name = Format("PinPart_{0}_{1}", pin->object->name, i);
-        Object* placed = blockPrefab ? blockPrefab->Create(position, Quaternion(1, 0, 0, 0), levelBase->bucketParent) : nullptr;
+        Object* placed =
+            blockPrefab ? blockPrefab->Create(position, Quaternion(1, 0, 0, 0), levelBase->bucketParent) : nullptr;
         auto* block = placed ? placed->Get<BoosterBlock>() : nullptr;
         if (!block) continue;
         block->waitTime = 0.5f;
@@ -171,7 +177,8 @@ static float TurnOf(PinDirection direction) {
 
 void LevelManager::SpawnPins(LevelBase* levelBase, const LevelData& levelData) {
     if (levelData.pins.empty()) return;
-    const auto *prefab = LoadAsset<Template>(PrefabFolderPath() + "PinBase"), *partPrefab = LoadAsset<Template>(PrefabFolderPath() + "PinPart");
+    const auto *prefab = LoadAsset<Template>(PrefabFolderPath() + "PinBase"),
+               *partPrefab = LoadAsset<Template>(PrefabFolderPath() + "PinPart");
     if (!prefab || !partPrefab) return;
     for (const PinData& data : levelData.pins) {
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Pin_{0}_{1}", data.row, data.column));

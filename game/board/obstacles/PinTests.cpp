@@ -10,11 +10,18 @@
 static bool IsWhole(const BoosterBlock* block) { return block && block->object->IsActive(); }
 
 TEST_CASE("a pin slides out once the bucket behind it has left; its cells open and the blocks break") {
-    struct Case { std::string board, holder; bool isBesideFreeSpace; };
-    const Case cases[] = {                      // pins with two parts
-        {"Y . . . O\nB R G G K\npins { \"row\": 0, \"column\": 1, \"direction\": \"Right\", \"pinNumber\": 2 }", "0 0", true},
-        {"O . . . Y\nK G G R B\npins { \"row\": 0, \"column\": 3, \"direction\": \"Left\", \"pinNumber\": 2 }", "0 4", true},
-        {"Y O\n. G\n. G\n. G\nB K\npins { \"row\": 1, \"column\": 0, \"direction\": \"Back\", \"pinNumber\": 2 }", "0 0", false},
+    struct Case {
+        std::string board, holder;
+        bool isBesideFreeSpace;
+    };
+    const Case cases[] = {
+                      // pins with two parts
+        {"Y . . . O\nB R G G K\npins { \"row\": 0, \"column\": 1, \"direction\": \"Right\", \"pinNumber\": 2 }", "0 0",
+            true},
+        {"O . . . Y\nK G G R B\npins { \"row\": 0, \"column\": 3, \"direction\": \"Left\", \"pinNumber\": 2 }", "0 4",
+            true},
+        {"Y O\n. G\n. G\n. G\nB K\npins { \"row\": 1, \"column\": 0, \"direction\": \"Back\", \"pinNumber\": 2 }",
+            "0 0", false},
     };
     for (const Case& test : cases) {
         INFO(test.board);
@@ -65,10 +72,15 @@ TEST_CASE("blocks without a free side stay until a neighbour leaves, and then br
 }
 
 TEST_CASE("a pin through three buckets holds them until the one at its point has left") {
-    struct Case { std::string board, target; std::vector<Vector2Int> held; };
+    struct Case {
+        std::string board, target;
+        std::vector<Vector2Int> held;
+    };
     const Case cases[] = {
-        {"R\nB\nG\nY\nbucket 2 0 { \"isPinBucket\": true, \"pinBucketDirection\": \"Forward\" }", "0 0", {{1, 0}, {2, 0}, {3, 0}}},
-        {"R B G Y\nbucket 0 2 { \"isPinBucket\": true, \"pinBucketDirection\": \"Left\" }", "0 0", {{0, 1}, {0, 2}, {0, 3}}},
+        {"R\nB\nG\nY\nbucket 2 0 { \"isPinBucket\": true, \"pinBucketDirection\": \"Forward\" }", "0 0",
+            {{1, 0}, {2, 0}, {3, 0}}},
+        {"R B G Y\nbucket 0 2 { \"isPinBucket\": true, \"pinBucketDirection\": \"Left\" }", "0 0",
+            {{0, 1}, {0, 2}, {0, 3}}},
         {"R . G Y O\nbucket 0 2 { \"isPinBucket\": true, \"pinBucketDirection\": \"Right\" }", "0 4", {{0, 2}, {0, 3}}},
     };
     for (const Case& test : cases) {
@@ -99,7 +111,8 @@ TEST_CASE("pins without a direction are told and left out") {
         belt Oval R20 W20
         pins { "row": 0, "column": 0, "pinNumber": 2 }
         bucket 0 1 { "isPinBucket": true })");
-    CHECK(game.Errors().find("This (None) Pin Direction is not implemented in PinBox feature yet!") != std::string::npos);
+    CHECK(
+        game.Errors().find("This (None) Pin Direction is not implemented in PinBox feature yet!") != std::string::npos);
     CHECK(game.Is("free 0 1"));
     CHECK(LevelBase::instance->pins[0]->Get<PinBase>()->boosterBlocks.empty());
 }

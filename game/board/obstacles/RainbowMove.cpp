@@ -21,8 +21,8 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(RainbowMove, Component, FIELD(moveDurationPerCell), FIELD(minMoveDuration), FIELD(circles), FIELD(circleJumpPower), FIELD(circleJumpDuration),
-    FIELD(circleJumpDelay));
+TYPE_TABLE(RainbowMove, Component, FIELD(moveDurationPerCell), FIELD(minMoveDuration), FIELD(circles),
+    FIELD(circleJumpPower), FIELD(circleJumpDuration), FIELD(circleJumpDelay));
 
 // ---- placement
 
@@ -34,7 +34,8 @@ void LevelManager::SpawnRainbowMoves(LevelBase* levelBase, const LevelData& leve
     for (const RainbowMoveData& data : levelData.rainbowMoves) {
         Grid* cell;
         if (!levelBase->TryGetGrid(data.row, data.column, cell)) continue;
-        Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("RainbowMove_{0}_{1}", data.row, data.column));
+        Object* placed =
+            PlaceOnBoard(prefab, data.row, data.column, Format("RainbowMove_{0}_{1}", data.row, data.column));
         AddWallDestroyerChild(placed);
         auto* slider = placed->Get<RainbowMove>();
         if (!slider) continue;
@@ -45,7 +46,8 @@ void LevelManager::SpawnRainbowMoves(LevelBase* levelBase, const LevelData& leve
 
 static bool IsLoopCell(int row, int column) {
     const auto& loops = LevelBase::instance->directions;
-    return std::any_of(loops.begin(), loops.end(), [=](const Direction* each) { return each && each->row == row && each->column == column; });
+    return std::any_of(loops.begin(), loops.end(),
+        [=](const Direction* each) { return each && each->row == row && each->column == column; });
 }
 
 void RainbowMove::Initialize(Grid* startGrid) {
@@ -55,7 +57,8 @@ void RainbowMove::Initialize(Grid* startGrid) {
         return object->SetActive(false);
     }
     if (startGrid->bucket() || startGrid->isTunnel || !startGrid->canAcceptBucket) {
-        LogWarning("[RainbowMove] Başlangıç gridi dolu ({0},{1}). Devre dışı bırakıldı: {2}", startGrid->row, startGrid->column, object->name);
+        LogWarning("[RainbowMove] Başlangıç gridi dolu ({0},{1}). Devre dışı bırakıldı: {2}", startGrid->row,
+            startGrid->column, object->name);
         return object->SetActive(false);
     }
     if (_occupiedGrid) Free(_occupiedGrid);
@@ -101,7 +104,8 @@ void RainbowMove::ReleaseGridBlockImmediate() {
 void RainbowMove::OnDestroy() {
     for (Grid* cell : {_occupiedGrid.Get(), _isMoving && !path.empty() ? path.front().Get() : nullptr})
         if (cell) Free(cell);
-    if (LevelBase::instance) std::erase_if(LevelBase::instance->rainbowMoves, [this](const RainbowMove* each) { return each == this; });
+    if (LevelBase::instance)
+        std::erase_if(LevelBase::instance->rainbowMoves, [this](const RainbowMove* each) { return each == this; });
 }
 
 bool RainbowMove::IsInReserveGrid(const Grid* cell) const {
@@ -112,24 +116,28 @@ bool RainbowMove::IsInReserveGrid(const Grid* cell) const {
 
 static bool IsWatchedByBox(const Grid* cell) {
     const auto& boxes = LevelBase::instance->boxAreas;
-    return std::any_of(boxes.begin(), boxes.end(), [cell](const BoxArea* box) { return box && box->IsInCheckArea(cell); });
+    return std::any_of(
+        boxes.begin(), boxes.end(), [cell](const BoxArea* box) { return box && box->IsInCheckArea(cell); });
 }
 
 bool RainbowMove::CanEnter(const Grid* cell) const {
-    return cell->IsEmpty() && cell->canAcceptBucket && !cell->isElevatorGrid && !IsLoopCell(cell->row, cell->column) && !IsWatchedByBox(cell) &&
-           !BucketPathfinder::IsReserved(cell, this);
+    return cell->IsEmpty() && cell->canAcceptBucket && !cell->isElevatorGrid && !IsLoopCell(cell->row, cell->column) &&
+           !IsWatchedByBox(cell) && !BucketPathfinder::IsReserved(cell, this);
 }
 
 static bool IsCarrierCell(const Grid* cell) {
     const auto& carriers = LevelBase::instance->carriers;
-    return std::any_of(carriers.begin(), carriers.end(), [cell](const Carrier* each) { return each && each->row == cell->row && each->column == cell->column; });
+    return std::any_of(carriers.begin(), carriers.end(),
+        [cell](const Carrier* each) { return each && each->row == cell->row && each->column == cell->column; });
 }
 
 // It crosses carriers but never comes to rest on one.
 std::vector<Ref<Grid>> RainbowMove::BuildPath(Vector2Int way) const {
     std::vector<Ref<Grid>> cells;
     Grid* cell;
-    for (Vector2Int at = Vector2Int(_occupiedGrid->row, _occupiedGrid->column) + way; LevelBase::instance->TryGetGrid(at, cell) && CanEnter(cell); at += way) cells.push_back(cell);
+    for (Vector2Int at = Vector2Int(_occupiedGrid->row, _occupiedGrid->column) + way;
+         LevelBase::instance->TryGetGrid(at, cell) && CanEnter(cell); at += way)
+        cells.push_back(cell);
     while (!cells.empty() && IsCarrierCell(cells.back())) cells.pop_back();
     return cells;
 }
@@ -137,10 +145,12 @@ std::vector<Ref<Grid>> RainbowMove::BuildPath(Vector2Int way) const {
 void RainbowMove::OnBucketStartedMoving(Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
     if (_isMoving || !bucket || !_occupiedGrid || !level) return;
-    const Vector2Int left(bucket->row, bucket->column), way = left - Vector2Int(_occupiedGrid->row, _occupiedGrid->column);
+    const Vector2Int left(bucket->row, bucket->column),
+        way = left - Vector2Int(_occupiedGrid->row, _occupiedGrid->column);
     if (std::abs(way.x) + std::abs(way.y) != 1) return;
     for (const Carrier* carrier : level->carriers)          // one that is about to fill the place comes first
-        if (carrier && carrier->grid && carrier->grid->bucket() && carrier->CalculateTargetGridPosition() == left) return;
+        if (carrier && carrier->grid && carrier->grid->bucket() && carrier->CalculateTargetGridPosition() == left)
+            return;
     path = BuildPath(way);
     if (!path.empty()) Slide();
 }
@@ -184,10 +194,15 @@ Routine RainbowMove::TumbleTo(Ref<Grid> cell) {
         const size_t i = _isReversed ? count - 1 - step : step;
         if (!circles[i]) continue;
         Object* ring = circles[i];
-        jumps.push_back(&Tweens::LocalJump(ring, {0, _circleStartLocalYs[_isReversed ? i : count - 1 - i], 0}, circleJumpPower, 1, circleJumpDuration).SetEase(Ease::Linear));
-        Tweens::LocalRotatePastFull(ring, ring->LocalEuler() + Vector3(-360 * way.y, 0, 360 * way.x), circleJumpDuration).SetEase(Ease::Linear);
+        jumps.push_back(&Tweens::LocalJump(
+            ring, {0, _circleStartLocalYs[_isReversed ? i : count - 1 - i], 0}, circleJumpPower, 1, circleJumpDuration)
+                             .SetEase(Ease::Linear));
+        Tweens::LocalRotatePastFull(
+            ring, ring->LocalEuler() + Vector3(-360 * way.y, 0, 360 * way.x), circleJumpDuration)
+            .SetEase(Ease::Linear);
         if (step + 1 < count) co_await Seconds(circleJumpDelay);
     }
-    co_await Until([&jumps] { return std::none_of(jumps.begin(), jumps.end(), [](const Tween* jump) { return jump; }); });
+    co_await Until(
+        [&jumps] { return std::none_of(jumps.begin(), jumps.end(), [](const Tween* jump) { return jump; }); });
     _isReversed = !_isReversed;
 }

@@ -60,7 +60,8 @@ void ThrowingBox::Launch(Grid* target, float jumpDuration) {
     if (!CanTakeBucket(target)) return Release(target);         // something has closed it since it was chosen
     const Ref<Bucket> bucket = nestedBucketQueue.front();
     nestedBucketQueue.pop_front();
-    if (!nestedBucketQueue.empty() && nestedBucketQueue.front()) nestedBucketQueue.front()->object->SetLocalScale(InsideScale);
+    if (!nestedBucketQueue.empty() && nestedBucketQueue.front())
+        nestedBucketQueue.front()->object->SetLocalScale(InsideScale);
     UpdateBallCountText();
     if (!bucket) return Release(target);
     flying++;
@@ -72,9 +73,10 @@ void ThrowingBox::Launch(Grid* target, float jumpDuration) {
         Tweens::PunchScale(boxRenderer, boxRenderer->LocalScale() * 0.03f, 0.15f, 1, 0);
     }
     Tweens::Scale(bucket->object, 1, jumpDuration);
-    Tweens::Jump(bucket->object, StandingPlace(target), 2, 1, jumpDuration).OnComplete([self = Ref<ThrowingBox>(this), bucket, cell = Ref<Grid>(target)] {
-        if (self && bucket && cell) self->Land(bucket, cell);
-    });
+    Tweens::Jump(bucket->object, StandingPlace(target), 2, 1, jumpDuration)
+        .OnComplete([self = Ref<ThrowingBox>(this), bucket, cell = Ref<Grid>(target)] {
+            if (self && bucket && cell) self->Land(bucket, cell);
+        });
 }
 
 void ThrowingBox::Release(const Grid* cell) {
@@ -114,7 +116,9 @@ void ThrowingBox::Shrink() {
     CheckAndRevealNearbyHiddenBuckets();
     if (auto* collider = Get<Collider>()) collider->SetEnabled(false);
     if (ballCountText) ballCountText->object->SetActive(false);
-    Tweens::Scale(boxRenderer ? boxRenderer.Get() : object, 0, 0.3f).SetEase(Ease::InBack).OnComplete([self = Ref<ThrowingBox>(this)] { self->Disappear(); });
+    Tweens::Scale(boxRenderer ? boxRenderer.Get() : object, 0, 0.3f)
+        .SetEase(Ease::InBack)
+        .OnComplete([self = Ref<ThrowingBox>(this)] { self->Disappear(); });
 }
 
 void ThrowingBox::CheckAndRevealNearbyHiddenBuckets() const {

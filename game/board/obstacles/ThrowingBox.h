@@ -19,19 +19,19 @@ protected:
     void SpawnBuckets();                        // one for each colour of nestedBalls; they wait inside
     void UpdateBallCountText();
     static bool CanTakeBucket(const Grid* cell);
-    void Launch(Grid* target, float jumpDuration);              // the next bucket flies to a reserved cell, if that is still open
-    void Close();                               // some buckets are left
-    void Shrink();                              // the empty box goes
+    void Launch(Grid* target, float jumpDuration);  // the next bucket flies to a reserved cell, if that is still open
+    void Close();  // some buckets are left
+    void Shrink();  // the empty box goes
 
     std::vector<BallTypes> nestedBalls;
     std::deque<Ref<Bucket>> nestedBucketQueue;
     std::vector<Ref<Grid>> reservedGrids;
-    int flying = 0;                             // buckets in the air
-    bool isTriggered = false;                   // from the moment it opens until it is closed again
+    int flying = 0;  // buckets in the air
+    bool isTriggered = false;  // from the moment it opens until it is closed again
 
     // Set by the template
     Ref<Object> boxRenderer;
-    Ref<WorldText> ballCountText;               // how many are still inside
+    Ref<WorldText> ballCountText;  // how many are still inside
 
 private:
     void Release(const Grid* cell);

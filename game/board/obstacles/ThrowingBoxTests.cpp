@@ -18,7 +18,7 @@ TEST_CASE("a chest throws a bucket onto each watched cell that is free, keeps th
         P P P
         belt Oval R20 G20 B20 Y20
         boxAreas { "row": 1, "column": 1, "nestedBallTypes": [9, 10], "checkArea": 10 })");
-    game.Do("tap 0 0");                         // the cell is none of its own: it watches the one before and the one to the left
+    game.Do("tap 0 0");  // the cell is none of its own: it watches the one before and the one to the left
     game.Wait(2);
     CHECK(game.Is("cell 0 0 empty"));
     CHECK(!Chest()->IsTriggered());
@@ -79,7 +79,7 @@ TEST_CASE("a boxing box answers only a bucket right beside it, and throws onto t
     game.Do("tap 0 0");
     game.Do("tap 0 3");
     game.Wait(2);
-    CHECK(game.Is("cell 0 0 empty"));           // both are only diagonal or far
+    CHECK(game.Is("cell 0 0 empty"));  // both are only diagonal or far
     game.Do("tap 0 1");
     CHECK(game.Is("cell 0 1 empty"));
     CHECK(Cardboard()->IsInReserveGrid(CellAt(0, 3)));
@@ -87,7 +87,7 @@ TEST_CASE("a boxing box answers only a bucket right beside it, and throws onto t
     CHECK(game.RunUntil("cell 0 0 red", 1));
     CHECK(game.RunUntil("cell 0 3 blue", 1));
     game.Wait(1);
-    CHECK(game.Is("cell 1 1 wall"));            // one is left
+    CHECK(game.Is("cell 1 1 wall"));  // one is left
     CHECK(!Cardboard()->IsTriggered());
     game.Do("tap 0 1");
     CHECK(game.RunUntil("cell 0 1 green", 2));
@@ -141,6 +141,6 @@ TEST_CASE("launchers beside the same free cells never send two buckets to one") 
         game.Do(tap);
         game.Wait(0.4f);
     }
-    game.Wait(5);                               // each frame checks the board
+    game.Wait(5);  // each frame checks the board
     CHECK(game.Errors() == "");
 }

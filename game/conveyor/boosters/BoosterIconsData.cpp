@@ -7,8 +7,9 @@
 #include "liveops/season_pass/PassRewardTable.h"
 
 RECORD_TABLE(PassBoosterCombo, FIELD(rewards), FIELD(icon));
-RECORD_TABLE(BoosterIconsData, FIELD(extraSlot), FIELD(blocked), FIELD(blockedNew), FIELD(fill), FIELD(shuffle), FIELD(stash), FIELD(mania), FIELD(passBG),
-    FIELD(passRewardIcon), FIELD(shopPreviewShuffle), FIELD(shopPreviewStash), FIELD(shopPreviewMania), FIELD(passBoostersShuffle), FIELD(passBoostersStash),
+RECORD_TABLE(BoosterIconsData, FIELD(extraSlot), FIELD(blocked), FIELD(blockedNew), FIELD(fill), FIELD(shuffle),
+    FIELD(stash), FIELD(mania), FIELD(passBG), FIELD(passRewardIcon), FIELD(shopPreviewShuffle),
+    FIELD(shopPreviewStash), FIELD(shopPreviewMania), FIELD(passBoostersShuffle), FIELD(passBoostersStash),
     FIELD(passBoostersMania));
 
 using enum BoosterTypes;
@@ -35,14 +36,20 @@ const Sprite* BoosterIconsData::GetBoosterIcon(BoosterTypes type, bool useNewMov
 }
 
 const Sprite* BoosterIconsData::GetPassPackPreview(BoosterTypes type) const {
-    return type == Shuffle ? shopPreviewShuffle : type == Stash ? shopPreviewStash : type == Mania ? shopPreviewMania : Missing(type);
+    return type == Shuffle ? shopPreviewShuffle
+           : type == Stash ? shopPreviewStash
+           : type == Mania ? shopPreviewMania
+                           : Missing(type);
 }
 
 const Sprite* BoosterIconsData::GetPassComboIcon(const std::vector<GlimraPass::PassRewardEntry>& rewards) const {
     const InitializeManager* hub = InitializeManager::instance;
     const RemoteBoosterConfig* boosters = hub ? hub->remoteBoosterConfig.get() : nullptr;
     const auto isInUse = [&](BoosterTypes type) { return boosters && boosters->GetBoosterIndex(type) >= 0; };
-    const auto* combos = isInUse(Mania) ? &passBoostersMania : isInUse(Shuffle) ? &passBoostersShuffle : isInUse(Stash) ? &passBoostersStash : nullptr;
+    const auto* combos = isInUse(Mania)     ? &passBoostersMania
+                         : isInUse(Shuffle) ? &passBoostersShuffle
+                         : isInUse(Stash)   ? &passBoostersStash
+                                            : nullptr;
     if (!combos) return nullptr;
     uint32_t wanted = 0;
     for (const GlimraPass::PassRewardEntry& reward : rewards) wanted |= 1u << (uint32_t(reward.type) % 32);

@@ -66,7 +66,9 @@ protected:
     void OnStart() override;
 
 private:
-    struct StoredCount { int saveKey = 0, count = 0; };
+    struct StoredCount {
+        int saveKey = 0, count = 0;
+    };
     std::vector<StoredCount> boosterCounts;
     bool isInventoryReady = false;
 };

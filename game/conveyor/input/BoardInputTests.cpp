@@ -28,9 +28,13 @@ TEST_CASE("the board and the held screen wait while the level has ended or somet
     interface->gamePanel = hud;
     CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
 
-    struct Case { const char* what; bool& flag; };
-    const Case cases[] = {{"won", manager->isSuccess}, {"a fail is pending", manager->isFailed}, {"settings", level->isSettingsOpen},
-                          {"speed offer", hud->isConveyorSpeedOfferPopupOpen}, {"speed tutorial", hud->isConveyorSpeedUpTutorialOpen}};
+    struct Case {
+        const char* what;
+        bool& flag;
+    };
+    const Case cases[] = {{"won", manager->isSuccess}, {"a fail is pending", manager->isFailed},
+        {"settings", level->isSettingsOpen}, {"speed offer", hud->isConveyorSpeedOfferPopupOpen},
+        {"speed tutorial", hud->isConveyorSpeedUpTutorialOpen}};
     for (const Case& test : cases) {
         INFO(test.what);
         test.flag = true;
@@ -79,7 +83,8 @@ TEST_CASE("a level is lost when nothing on the belt fits any more, even if nothi
     CHECK(game.Is("slot 0 red"));
 }
 
-TEST_CASE("holding the screen doubles the speed of the belt until the finger goes, the game is paused or the level ends") {
+TEST_CASE(
+    "holding the screen doubles the speed of the belt until the finger goes, the game is paused or the level ends") {
     TestGame game;
     StartLevel(game, "R G\nbelt Oval R20 G20");
     RemoteConveyor& settings = InitializeManager::instance->remoteConveyor;

@@ -32,20 +32,26 @@ GameplayTouchInputHandler* GameplayTouchInputHandler::EnsureOnCanvas(Object* can
     image->color = Color(0, 0, 0, 0);
     image->takesTouches = true;
     layer->SetAsFirstSibling();                 // so that all else in the panel hears touches first
-    LogInfo("[ConveyorHoldDebug] EnsureOnCanvas: created full-screen layer under '{0}' (SetAsFirstSibling — UI üstünde başka Graphic varsa PointerDown buraya "
-            "düşmeyebilir; mouse/touch fallback Update'te).", canvasRoot->name);
+    LogInfo(
+        "[ConveyorHoldDebug] EnsureOnCanvas: created full-screen layer under '{0}' (SetAsFirstSibling — UI üstünde başka Graphic varsa PointerDown buraya "
+        "düşmeyebilir; mouse/touch fallback Update'te).",
+        canvasRoot->name);
     return layer->AddComponent<GameplayTouchInputHandler>();
 }
 
 void GameplayTouchInputHandler::OnStart() {
     if (InitializeManager::instance && InitializeManager::instance->IsConveyorHoldFeatureActive())
-        return LogInfo("[ConveyorHoldDebug] Start on '{0}' below '{1}'. {2}", object->name, object->Parent() ? object->Parent()->name : "", DescribeHoldGate());
+        return LogInfo("[ConveyorHoldDebug] Start on '{0}' below '{1}'. {2}", object->name,
+            object->Parent() ? object->Parent()->name : "", DescribeHoldGate());
     if (auto* image = Get<Image>()) image->takesTouches = false;
-    LogInfo("[ConveyorHoldDebug] Start on '{0}': Hold feature is disabled. Disabling handler script and raycastTarget.", object->name);
+    LogInfo("[ConveyorHoldDebug] Start on '{0}': Hold feature is disabled. Disabling handler script and raycastTarget.",
+        object->name);
     SetEnabled(false);
 }
 
-void GameplayTouchInputHandler::OnEnable() { BusSystem::OnLevelComplete->Add(this, &GameplayTouchInputHandler::OnLevelComplete); }
+void GameplayTouchInputHandler::OnEnable() {
+    BusSystem::OnLevelComplete->Add(this, &GameplayTouchInputHandler::OnLevelComplete);
+}
 
 void GameplayTouchInputHandler::OnDisable() {
     BusSystem::OnLevelComplete->Remove(this, &GameplayTouchInputHandler::OnLevelComplete);

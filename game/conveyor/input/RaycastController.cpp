@@ -34,7 +34,8 @@ bool RaycastController::IsWorldGameplayInputBlocked() {
     const GamePanel* hud = UIManager::Hud();
     if (!hud) return false;
     const Object* exitPopup = hud->GetActiveExitPopup();
-    return hud->isConveyorSpeedOfferPopupOpen || hud->isConveyorSpeedUpTutorialOpen || (exitPopup && exitPopup->IsActive());
+    return hud->isConveyorSpeedOfferPopupOpen || hud->isConveyorSpeedUpTutorialOpen ||
+           (exitPopup && exitPopup->IsActive());
 }
 
 void RaycastController::SetInput(bool canTakeInput) {
@@ -44,7 +45,8 @@ void RaycastController::SetInput(bool canTakeInput) {
 
 bool RaycastController::ClickedOnUIButton() const {
     const std::vector<Object*> elements = Input::ElementsAt(Input::PointerPosition());
-    return std::any_of(elements.begin(), elements.end(), [](const Object* element) { return element->GetInParents<Button>(); });
+    return std::any_of(
+        elements.begin(), elements.end(), [](const Object* element) { return element->GetInParents<Button>(); });
 }
 
 bool RaycastController::IsBucketUnderActiveCurtain(const Bucket* bucket) {
@@ -104,7 +106,8 @@ void RaycastController::TapBucket(Bucket* bucket) {
     if (UIManager::IsTutorialShown() && boosters && boosters->IsBoosterExtraSlotTutorial()) accept = false;
     if (bucket->lockObj.isLock) bucket->lockObj.LockedClicked();
     if (hud && hud->isMoveBlockedBucketPanelOpen) accept = true;
-    if (tutorial && boosters->IsBoosterMoveBlockedBucketTutorial() && tutorial->currentStageIndex > 0) accept = bucket->row == 1 && bucket->column == 1;
+    if (tutorial && boosters->IsBoosterMoveBlockedBucketTutorial() && tutorial->currentStageIndex > 0)
+        accept = bucket->row == 1 && bucket->column == 1;
     if (hud && hud->isFillABucketPanelOpen) accept = true;
     if (tutorial && boosters->IsBoosterFillABucketTutorial())
         accept = tutorial->currentStageIndex == 0 || (tutorial->currentStageIndex > 0 && bucket->isOnArea);

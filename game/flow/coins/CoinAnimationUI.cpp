@@ -26,7 +26,8 @@ void CoinAnimationUI::GrantCoins(int amount, bool callCoinEvent) {
     if (amount > 0 && GameManager::instance) GameManager::instance->AddMoney(amount, callCoinEvent);
 }
 
-void CoinAnimationUI::PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward) {
+void CoinAnimationUI::PlayRewardAnimation(
+    Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward) {
     if (grantReward) GrantCoins(amount, false);
     if (!start || amount <= 0) {
         if (onComplete) onComplete();
@@ -47,7 +48,9 @@ void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
         return;
     }
     const int before = lastCoinAmount;
-    Tweens::DelayedCall(0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true).SetTarget(this);     // the counters have jumped ahead
+    Tweens::DelayedCall(
+        0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true)
+        .SetTarget(this);     // the counters have jumped ahead
     flight.Fly(object, from, to, coins, [=](int landed) {
         if (landed == 1 && to) PulseCounter(to, 2);
         BusSystem::OnCoinSimulate(before + int(std::lrint(float(balance - before) * float(landed) / float(coins))));

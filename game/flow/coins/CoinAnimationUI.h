@@ -14,7 +14,7 @@ public:
     void PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward);
     static void GrantCoins(int amount, bool callCoinEvent);
 
-    Ref<Object> coinTargetPoint;                // set in the scene file
+    Ref<Object> coinTargetPoint;  // set in the scene file
     IconFlight flight;
 
 protected:
@@ -27,5 +27,5 @@ private:
     void Fly(int balance, Callback<void()> onComplete);
 
     Ref<Object> starter, targeter;
-    int lastCoinAmount = 0;                     // what the counters show as the flight begins
+    int lastCoinAmount = 0;  // what the counters show as the flight begins
 };

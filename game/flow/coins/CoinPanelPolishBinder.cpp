@@ -9,11 +9,15 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), FIELD(coinFlyHudTarget), FIELD(coinIconRect), FIELD(subscribeCoinEvent));
+TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), FIELD(coinFlyHudTarget), FIELD(coinIconRect),
+    FIELD(subscribeCoinEvent));
 
 // ---- what all counters share
 
-struct FlyCoinRange { bool isQueued = false, isAnimating = false; int from = 0, to = 0; };
+struct FlyCoinRange {
+    bool isQueued = false, isAnimating = false;
+    int from = 0, to = 0;
+};
 static PerRun<FlyCoinRange> range;
 
 void CoinPanelPolishBinder::QueueFlyCoinHudRange(int from, int to) { *range = {true, range->isAnimating, from, to}; }
@@ -31,14 +35,17 @@ bool CoinPanelPolishBinder::IsFlyCoinHudAnimating() { return range->isAnimating;
 void CoinPanelPolishBinder::SetFlyCoinHudAnimating(bool isAnimating) { range->isAnimating = isAnimating; }
 void CoinPanelPolishBinder::ForgetFlight() { *range = {}; }
 
-bool CoinPanelPolishBinder::IsRemotePolishGroupB() { return InitializeManager::instance && InitializeManager::instance->remotePolishUI.isGroupB; }
+bool CoinPanelPolishBinder::IsRemotePolishGroupB() {
+    return InitializeManager::instance && InitializeManager::instance->remotePolishUI.isGroupB;
+}
 
 void CoinPanelPolishBinder::RefreshAllFromGameManagerInstant() {
     for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) counter->UpdateMoneyText();
 }
 void CoinPanelPolishBinder::RefreshAllFromGameManagerTween(float seconds) {
     if (!GameManager::instance) return;
-    for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) counter->SetMoney(float(GameManager::instance->money), seconds);
+    for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true))
+        counter->SetMoney(float(GameManager::instance->money), seconds);
 }
 
 static bool IsOfSecondVariant(const Object* object) {
@@ -50,11 +57,13 @@ static bool IsOfSecondVariant(const Object* object) {
 // One in the level's HUD before all others. The second variant also takes a counter that is hidden.
 Object* CoinPanelPolishBinder::TryGetCoinFlyTargetTransform() {
     const bool wantsSecond = IsRemotePolishGroupB();
-    const Object* hud = UIManager::instance && UIManager::instance->gamePanel ? UIManager::instance->gamePanel->object : nullptr;
+    const Object* hud =
+        UIManager::instance && UIManager::instance->gamePanel ? UIManager::instance->gamePanel->object : nullptr;
     Object* hidden = nullptr;
     Object* outsideHud = nullptr;
     for (const CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) {
-        Object* target = IsOfSecondVariant(counter->object) == wantsSecond ? counter->GetCoinFlyTargetTransform() : nullptr;
+        Object* target =
+            IsOfSecondVariant(counter->object) == wantsSecond ? counter->GetCoinFlyTargetTransform() : nullptr;
         if (!target) continue;
         if (!counter->object->IsActive()) hidden = hidden ? hidden : target;
         else if (hud && counter->object->IsChildOf(hud)) return target;

@@ -14,15 +14,15 @@ public:
     static void SetFlyCoinHudAnimating(bool isAnimating);
     static void ForgetFlight();                 // nothing waits and nothing flies
 
-    static Object* TryGetCoinFlyTargetTransform();          // where coins land: on a counter that is seen; none without any
+    static Object* TryGetCoinFlyTargetTransform();  // where coins land: on a counter that is seen; none without any
     static void RefreshAllFromGameManagerInstant();
     static void RefreshAllFromGameManagerTween(float seconds);
     static bool IsRemotePolishGroupB();
 
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
-    void SetMoney(float target, float seconds); // counts there
+    void SetMoney(float target, float seconds);  // counts there
     void AddMoney(int amount) { SetMoney(float(inGameCurrency + amount), 0.3f); }
-    void UpdateMoneyText();                     // to the player's coins, at once
+    void UpdateMoneyText();  // to the player's coins, at once
     Object* GetCoinFlyTargetTransform() const;
 
     // Set in the scene file.
@@ -43,6 +43,6 @@ private:
     void Show(int amount);
     void StopCounting();
 
-    int inGameCurrency = 0;                     // as shown
+    int inGameCurrency = 0;  // as shown
     Ref<Tween> valueTween;
 };

@@ -6,7 +6,8 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/UiMoves.h"
 
-void IconFlight::Fly(Object* layer, const Object* from, const Object* to, int count, Callback<void(int)> onLanded) const {
+void IconFlight::Fly(
+    Object* layer, const Object* from, const Object* to, int count, Callback<void(int)> onLanded) const {
     const Template* form = LoadAsset<Template>("UI/FlyingIcon");
     if (!form) return;
     const Vector3 start = layer->PointToLocal(from->Position()), end = layer->PointToLocal(to->Position());
@@ -18,20 +19,24 @@ void IconFlight::Fly(Object* layer, const Object* from, const Object* to, int co
     for (int i = 0; i < count; i++) {
         Object* flying = form->Create(layer);
         if (icon) flying->Get<Image>()->sprite = icon;
-        const float spread = count > 1 ? 1 : 0, x = Random::Range(-80.0f, 80.0f) * spread, y = Random::Range(-50.0f, 50.0f) * spread;
+        const float spread = count > 1 ? 1 : 0, x = Random::Range(-80.0f, 80.0f) * spread,
+                    y = Random::Range(-50.0f, 50.0f) * spread;
         flying->SetLocalPosition(start + Vector3(x, y, 0));
         flying->SetLocalScale(coinScaleStart);
         auto* group = flying->Get<CanvasGroup>();
         group->alpha = 0;
         Sequence& flight = Tweens::NewSequence();
         flight.AppendInterval(float(i) * 0.05f);
-        flight.Append(UiMoves::Fade(group, 1, coinFadeInDuration)).Join(Tweens::Scale(flying, coinScaleEnd, coinBounceDuration).SetEase(Ease::OutBack));
+        flight.Append(UiMoves::Fade(group, 1, coinFadeInDuration))
+            .Join(Tweens::Scale(flying, coinScaleEnd, coinBounceDuration).SetEase(Ease::OutBack));
         flight.AppendInterval(0.05f);
         flight.Append(Tweens::Scale(flying, 0.5f, 0.15f));
         flight.Append(Tweens::LocalMove(flying, end, coinAnimationDuration).SetEase(Ease::InQuad));
-        flight.Join(Tweens::LocalRotatePastFull(flying, {0, 0, coinRotationSpeed + Random::Range(-180.0f, 180.0f)}, coinAnimationDuration));
+        flight.Join(Tweens::LocalRotatePastFull(
+            flying, {0, 0, coinRotationSpeed + Random::Range(-180.0f, 180.0f)}, coinAnimationDuration));
         flight.Join(Tweens::Scale(flying, 0.3f, 0.8f * coinAnimationDuration).SetEase(Ease::InQuad));
-        if (count == 1) flight.Join(UiMoves::Fade(group, 0, 0.3f * coinAnimationDuration).SetDelay(0.7f * coinAnimationDuration));
+        if (count == 1)
+            flight.Join(UiMoves::Fade(group, 0, 0.3f * coinAnimationDuration).SetDelay(0.7f * coinAnimationDuration));
         flight.SetTarget(flying).OnComplete([land, flying] { land(flying); });
     }
 }
@@ -40,6 +45,7 @@ void PulseCounter(Object* counter, int times) {
     Tweens::Kill(counter, true);
     const Vector3 size = counter->LocalScale();
     Sequence& pulse = Tweens::NewSequence();
-    for (int i = 0; i < times; i++) pulse.Append(Tweens::Scale(counter, size * 1.2f, 0.05f)).Append(Tweens::Scale(counter, size, 0.05f));
+    for (int i = 0; i < times; i++)
+        pulse.Append(Tweens::Scale(counter, size * 1.2f, 0.05f)).Append(Tweens::Scale(counter, size, 0.05f));
     pulse.SetTarget(counter);
 }

@@ -22,12 +22,14 @@
 #include "game/level/LevelManager.h"
 
 TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
-    FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew), METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
+    FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew),
+    METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
 
 bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 
 void GamePanel::OnStart() {
-    for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(), fillABucketPanelNew.Get()})
+    for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(),
+             fillABucketPanelNew.Get()})
         if (panel) panel->SetActive(false);
     BusSystem::OnCoinAdded->Add(this, &GamePanel::UpdateCoin);
     UpdateMoneyText();
@@ -77,7 +79,9 @@ static void RecheckShakes() {
         if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket) area->CheckBucketShake();
 }
 
-static const RemoteBoosterConfig* Boosters() { return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr; }
+static const RemoteBoosterConfig* Boosters() {
+    return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr;
+}
 
 // It leaves by itself once it is closed.
 static void ShowTargetPanel(Object* panel) {
@@ -108,7 +112,7 @@ void GamePanel::OpenFillABucketPanel() {
     OnFillABucketPanelToggled.Raise(true);
     Haptics::Play(Haptic::Medium);
 }
-void GamePanel::CloseFillABucketPanel() {       // unbuilt: the highlights of buckets that can be filled
+void GamePanel::CloseFillABucketPanel() {  // unbuilt: the highlights of buckets that can be filled
     if (!isFillABucketPanelOpen) return;
     isFillABucketPanelOpen = false;
     OnFillABucketPanelToggled.Raise(false);
@@ -117,7 +121,9 @@ void GamePanel::CloseFillABucketPanel() {       // unbuilt: the highlights of bu
 
 // ---- the way out
 
-Object* GamePanel::GetActiveExitPopup() const { return IsRemotePolishGroupB() && exitPopupPolish ? exitPopupPolish : exitPopup; }
+Object* GamePanel::GetActiveExitPopup() const {
+    return IsRemotePolishGroupB() && exitPopupPolish ? exitPopupPolish : exitPopup;
+}
 
 static void Show(Object* popup, bool isShown) {
     if (!popup) return;
@@ -137,7 +143,7 @@ void GamePanel::CloseExitPanel() {
     Show(exitPopupPolish, false);
 }
 
-void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament hear of it
+void GamePanel::ExitPanelConfirmButton() {  // unbuilt: race and tournament hear of it
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
     isLeaving = true;
     if (UIManager::instance) UIManager::instance->ReportLoss();
@@ -146,7 +152,7 @@ void GamePanel::ExitPanelConfirmButton() {      // unbuilt: race and tournament 
     isWaitingForAd = true;
     if (!hub || !hub->remoteValues.exitFS || !ads || ads->isAdPending) return OnExitInterstitialDone(false);
     BusSystem::OnInterstitialDone->Add(this, &GamePanel::OnExitInterstitialDone);
-    if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);         // then the event may never come
+    if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);  // then the event may never come
 }
 
 void GamePanel::OnExitInterstitialDone(bool) {

@@ -17,17 +17,21 @@ void LevelPanelPolishBinder::OnStart() {
 }
 
 void LevelPanelPolishBinder::ShowLevel() {
-    if (levelText) levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GamePanel::GetDisplayedLevel()));
+    if (levelText)
+        levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GamePanel::GetDisplayedLevel()));
 }
 
 void LevelPanelPolishBinder::ApplyLevelPanelState() {
     ShowLevel();
     const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
     if (!level || !difficultyTag) return;
-    struct Tag { const char *style, *word; };
+    struct Tag {
+        const char *style, *word;
+    };
     static constexpr Tag tags[] = {{}, {"tag.medium", "Medium"}, {"tag.hard", "Hard"}, {"tag.veryhard", "Very hard"}};
     const int difficulty = LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel());
-    if (difficulty < 0 || difficulty >= int(std::size(tags))) return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
+    if (difficulty < 0 || difficulty >= int(std::size(tags)))
+        return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
     difficultyTag->object->SetActive(difficulty > 0);
     if (difficulty == 0) return;
     difficultyTag->SetStyle(tags[difficulty].style);

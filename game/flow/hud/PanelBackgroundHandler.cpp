@@ -9,7 +9,8 @@ TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
 
 void PanelBackgroundHandler::OnStart() {
     if (GamePanel* hud = UIManager::Hud()) {
-        auto& toggled = panelType == BoosterTypes::FillABucket ? hud->OnFillABucketPanelToggled : hud->OnMoveBlockedBucketPanelToggled;
+        auto& toggled = panelType == BoosterTypes::FillABucket ? hud->OnFillABucketPanelToggled
+                                                               : hud->OnMoveBlockedBucketPanelToggled;
         toggled.Add(this, &PanelBackgroundHandler::OnToggled);
     }
     object->SetActive(false);

@@ -30,7 +30,7 @@ void LifeSystem::OnWake() {
     OnLivesChanged.Raise(currentLives);
 }
 
-void LifeSystem::OnStart() {                    // unbuilt: a season that ended while the game was closed takes its lives back
+void LifeSystem::OnStart() {  // unbuilt: a season that ended while the game was closed takes its lives back
     lastTimerString = GetTimeToNextLife();
 }
 
@@ -58,7 +58,8 @@ void LifeSystem::LoadNextLifeTime() {
     bool wasLegacyFormat = false;
     if (PersistentDateTimeUtility::TryLoadLocal(Preferences::GetText(NextLifeTimeKey), stored, wasLegacyFormat)) {
         nextLifeTime = stored.ToUtc();
-        if (wasLegacyFormat) Preferences::SetText(NextLifeTimeKey, PersistentDateTimeUtility::FormatLocal(nextLifeTime.ToLocal()));
+        if (wasLegacyFormat)
+            Preferences::SetText(NextLifeTimeKey, PersistentDateTimeUtility::FormatLocal(nextLifeTime.ToLocal()));
     } else if (currentLives > 0 && currentLives < maxLives) StartTimer(refillDuration);
     else nextLifeTime = DateTime::UtcNow();
 }
@@ -103,7 +104,7 @@ void LifeSystem::Regenerate() {
         isRefilling = true;
         return;
     }
-    const double gained = std::floor(late / refillDuration) + 1;            // the one that was due, and one for each span since
+    const double gained = std::floor(late / refillDuration) + 1;  // the one that was due, and one for each span since
     SetLives(int(std::min<double>(currentLives + gained, maxLives)));
     if (currentLives < maxLives) return StartTimer(refillDuration - std::fmod(late, double(refillDuration)));
     StopTimer();
@@ -159,7 +160,7 @@ void LifeSystem::UseLife() {
     {
         SavesTogether saves;
         SetLives(currentLives - 1);
-        if (currentLives < maxLives && !isRefilling) StartTimer(refillDuration);        // one that runs goes on as it is
+        if (currentLives < maxLives && !isRefilling) StartTimer(refillDuration);  // one that runs goes on as it is
     }
     OnLivesChanged.Raise(currentLives);
     if (currentLives == 0 && PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OOLCCustomEvent(OOLCTypes::OOL);
@@ -216,7 +217,9 @@ void LifeSystem::QaSetExactLives(int target) {
 
 // ---- what is shown
 
-std::string LifeSystem::FormatTimer(int seconds) { return GlimraPass::PassTimer::FormatTime(TimeSpan::FromSeconds(std::max(0, seconds))); }
+std::string LifeSystem::FormatTimer(int seconds) {
+    return GlimraPass::PassTimer::FormatTime(TimeSpan::FromSeconds(std::max(0, seconds)));
+}
 
 std::string LifeSystem::GetTimeToNextLife() const {
     if (IsEndlessLives()) return FormatTimer(RestOfTime());
@@ -224,7 +227,9 @@ std::string LifeSystem::GetTimeToNextLife() const {
     return GlimraPass::PassTimer::FormatTime(std::max(TimeSpan(), nextLifeTime - DateTime::UtcNow()));
 }
 
-std::string LifeSystem::TimePillText() const { return (IsEndlessLives() ? "<sprite=clock 42><space=10>" : "<sprite=heart 42><space=10>") + GetTimeToNextLife(); }
+std::string LifeSystem::TimePillText() const {
+    return (IsEndlessLives() ? "<sprite=clock 42><space=10>" : "<sprite=heart 42><space=10>") + GetTimeToNextLife();
+}
 
 void LifeSystem::SetCurrentLives(Label* text) const {
     if (!text) return;

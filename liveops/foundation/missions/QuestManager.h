@@ -8,7 +8,8 @@ public:
     static PerRun<Ref<QuestManager>> instance;
 
     void InitCurrentQuest(const std::string& questJson);    // text of a QuestData
-    int ReturnToMainMenu() const;               // from this level on a win leads back to the menu; 16 where no mission says otherwise
+    int ReturnToMainMenu()
+        const;               // from this level on a win leads back to the menu; 16 where no mission says otherwise
 
 protected:
     void OnWake() override;
