@@ -1,9 +1,12 @@
 #pragma once
+#include "engine/async/Routine.h"
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 #include "game/conveyor/boosters/BoosterTypes.h"
 #include "game/fwd.h"
+
+struct RemoteBoosterConfig;
 
 // The player's boosters, and what they do in a level. One for the run; every grant comes through AddBooster.
 // Counts belong to places in the booster bar, not to types: see RemoteBoosterConfig::ToSaveBoosterType.
@@ -16,7 +19,8 @@ public:
     Event<> OnCheckBucketArea;                  // what stands in the slots has changed
 
     // ---- inventory
-    int GetBoosterCount(BoosterTypes type);
+    static RemoteBoosterConfig& Catalogue();    // the hub's; until that has one, the classic three
+    int GetBoosterCount(BoosterTypes type) const;
     int GetStoredBoosterCount(int saveKey) const;
     void AddBooster(BoosterTypes type, int amount);             // may be negative; never below 0
     bool BuyBooster(BoosterTypes type);
@@ -32,7 +36,8 @@ public:
     bool IsBoosterExtraSlotTutorial() const;
     bool IsBoosterMoveBlockedBucketTutorial() const;
     bool IsBoosterFillABucketTutorial() const;
-    bool IsInventoryReady() const { return isInventoryReady; }
+    bool IsInventoryReady() const { return isInventoryReady; }  // loaded, and the starting gift is given
+    void UpdateIAPPrice();
 
     // ---- in a level
     bool UseBooster(BoosterTypes type);
@@ -66,9 +71,11 @@ protected:
     void OnStart() override;
 
 private:
-    struct StoredCount {
-        int saveKey = 0, count = 0;
-    };
-    std::vector<StoredCount> boosterCounts;
+    Routine PrepareInventory();
+    void CheckAndGiveStartingBoosters();
+    void ChangeCount(BoosterTypes type, int amount);            // and saves; raises no event of this class
+    bool IsTutorialOf(BoosterTypes type) const;
+
+    int boosterCounts[BoosterTypesCount] = {};  // by save key
     bool isInventoryReady = false;
 };
