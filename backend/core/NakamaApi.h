@@ -2,10 +2,10 @@
 // these interfaces in DravikServices; no call of them waits for the start unless it says so. Main thread.
 #pragma once
 #include "backend/core/AccountConflict.h"
+#include "backend/core/AccountEvents.h"
 #include "backend/core/NakamaSettings.h"
 #include "backend/core/Records.h"
 #include "backend/core/Session.h"
-#include "engine/async/TaskEvent.h"
 #include "engine/base/Exceptions.h"
 
 namespace Nakama {
@@ -262,22 +262,23 @@ class INakamaApiEvents {
 public:
     virtual ~INakamaApiEvents() = default;
     // After each installation of a session; recovered tells a renewed one. The token ends with the session.
-    TaskEvent<const std::string& /*userId*/, bool /*recovered*/, CancellationToken> onPostAuthentication;
+    // The start waits for these hooks, so none of them may wait for the start.
+    PostAuthenticationEvent onPostAuthentication;
     Event<> onInitFinished;                     // once for each start or reset, perhaps before its result is known
-    Event<const std::string& /*userId*/, bool /*recovered*/> onAuthenticationCompleted;
-    Event<const std::string& /*error*/> onAuthenticationFailed;  // after each failed attempt, and when they are used up
+    NamedEvent<const std::string& /*userId*/, bool /*recovered*/> onAuthenticationCompleted{
+        "OnAuthenticationCompleted"};
+    // After each failed attempt, and when they are used up.
+    NamedEvent<const std::string& /*error*/> onAuthenticationFailed{"OnAuthenticationFailed"};
     Event<LinkResult> onAccountLinked;
     Event<bool> onAccountUnlinked;
     Event<AccountMergeOption> onAccountMerged;
-    Event<const LegacyMigrationDiagnostics&> onLegacyMigrationAttempted;
+    NamedEvent<const LegacyMigrationDiagnostics&> onLegacyMigrationAttempted{"OnLegacyMigrationAttempted"};
     TaskEvent<CancellationToken> onPreLogout;  // has five seconds
     TaskEvent<> onLogout, onClearLocalData;
 };
 
-class INakamaApiService {
+class INakamaApiService : public INakamaApiEvents {
 public:
-    virtual ~INakamaApiService() = default;
-
     // As it stands now.
     virtual bool IsInitFinished() const = 0;  // a start came to an end, in whatever way
     virtual bool IsInitializing() const = 0;
@@ -385,7 +386,7 @@ class ISessionRecovery {
 public:
     virtual ~ISessionRecovery() = default;
     virtual Task<SessionPtr> EnsureFreshSessionAsync(CancellationToken token = {}) = 0;
-    Event<const std::string& /*reason*/> onSessionRecoveryFailed;
+    NamedEvent<const std::string& /*reason*/> onSessionRecoveryFailed{"OnSessionRecoveryFailed"};
 
     static constexpr const char* AutoAuthSuppressedFailureReason = "Auto-auth is suppressed until explicit login.";
     static constexpr const char* LegacyMigrationPendingFailureReason =

@@ -1,0 +1,62 @@
+// Events of the account whose listeners are called one by one, so that the log can say which one misbehaves.
+#pragma once
+#include "engine/async/TaskEvent.h"
+#include <source_location>
+#include <string>
+
+namespace Nakama {
+
+void LogListenerFailure(const char* eventName);  // within a catch block
+
+// An Event that names itself in the log when a listener throws; the next one is still told.
+template <class... Args> class NamedEvent : public Event<Args...> {
+public:
+    explicit NamedEvent(const char* name) : name(name) {}
+
+    void Raise(Args... args) const {
+        const auto snapshot = this->handlers;
+        if (!snapshot) return;
+        for (const EventHandler& handler : *snapshot) {
+            if (!this->CanRun(handler)) continue;
+            const std::shared_ptr<void> keepAlive = handler.shared.lock();
+            try {
+                reinterpret_cast<void (*)(const EventHandler&, Args...)>(handler.call)(handler, args...);
+            } catch (...) {
+                LogListenerFailure(name);
+            }
+        }
+    }
+    void operator()(Args... args) const { Raise(args...); }
+
+private:
+    const char* name;
+};
+
+// The hooks that run after a sign-in: (user id, recovered, token of the user's session).
+class PostAuthenticationEvent : public TaskEvent<std::string, bool, CancellationToken> {
+public:
+    template <class Owner, class Method>
+    void Add(const Owner& owner, Method method, std::source_location from = std::source_location::current()) {
+        TaskEvent::Add(owner, method);
+        NameNewest(from);
+    }
+    void Add(Task<void> (*function)(std::string, bool, CancellationToken),
+        std::source_location from = std::source_location::current()) {
+        TaskEvent::Add(function);
+        NameNewest(from);
+    }
+
+    struct StartedHook {
+        std::string subscriber;  // the function that added it
+        Task<void> task;  // failed when the hook threw
+        std::shared_ptr<void> owner;  // lives as long as this
+    };
+    std::vector<StartedHook> StartAll(const std::string& userId, bool recovered, const CancellationToken& token) const;
+
+private:
+    void NameNewest(const std::source_location& from);
+    std::string SubscriberName(const EventHandler& handler) const;
+    std::vector<std::pair<EventHandler, const char*>> names;
+};
+
+}
