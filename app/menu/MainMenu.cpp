@@ -30,23 +30,36 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 
 TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1),
     FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton), FIELD(playBtnDifficultText),
     FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
-    FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(infoText),
-    METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes),
-    METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel));
+    FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(getMoreLifePanelGroupB),
+    FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB), FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB),
+    FIELD(getLifeAdsGroupB), FIELD(noAdsBaloon), FIELD(infoText), METHOD(OnPlayButtonClicked),
+    METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife),
+    METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel),
+    METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
 
 PerRun<Ref<MainMenu>> MainMenu::instance;
 
 static const InitializeManager* Hub() { return InitializeManager::instance.Get(); }
 
+bool MainMenu::IsRemotePolishGroupB() { return Hub() && Hub()->remotePolishUI.isGroupB; }
+
+// Of an element and its twin in the second look, the one that this player sees.
+template <class T> static T* Chosen(const Ref<T>& control, const Ref<T>& groupB) {
+    return MainMenu::IsRemotePolishGroupB() && groupB ? groupB : control;
+}
+
 // ---- life
 
 void MainMenu::OnWake() {
     instance = this;
-    if (!Hub()) Scenes::Load("Initializer");
+    if (!Hub()) return Scenes::Load("Initializer");
+    for (IMainMenuFeature* feature : FindAll<IMainMenuFeature>(true)) MainMenuPopupCollision::Register(feature);
+    MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(true);
 }
 
 void MainMenu::OnEnable() {
@@ -57,29 +70,25 @@ void MainMenu::OnEnable() {
     ScheduleOfferPopupPresentation();
 }
 
-void MainMenu::OnStart() {                      // unbuilt: missions, the balloon against ads, purchases that wait
+void MainMenu::OnStart() {                      // unbuilt: missions, purchases that wait
     if (!Hub()) return;
     _levelBoxesInitialized = true;
     UpdateLevelBoxes();
     ShowProgress();
+    CallLater(0.1f, [this] { UpdateBaloons(); });
     GiveDefualtValueToPlayer();
+    RefreshOfferHud();
     ScheduleOfferPopupPresentation();
 }
 
 void MainMenu::OnFrame() {
-    if (getMoreLifePanel && getMoreLifePanel->object->IsActive()) UpdateGetMoreLivesUI();
+    const Popup* panel = Chosen(getMoreLifePanel, getMoreLifePanelGroupB);
+    if (panel && panel->object->IsActive()) UpdateGetMoreLivesUI();
 }
 
 void MainMenu::OnDisable() { DataManager::OnProgressionChanged->Remove(this, &MainMenu::OnProgressionChanged); }
 
-// Asked for twice as the menu opens, on being enabled and on its start: only the last call goes on.
-void MainMenu::ScheduleOfferPopupPresentation() {
-    StopAllRoutines();
-    PresentWhatIsDue();
-}
-Routine MainMenu::PresentWhatIsDue() {
-    co_await NextFrame();                       // unbuilt: the popups of events and offers, one after the other
-}
+void MainMenu::OnDestroy() { MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(false); }
 
 // New players start with some coins. The mark stands in both files: who has lost the preferences isn't new.
 void MainMenu::GiveDefualtValueToPlayer() {
@@ -96,6 +105,13 @@ void MainMenu::GiveDefualtValueToPlayer() {
     }
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
+}
+
+void MainMenu::AddMoney(int amount) {
+    if (!GameManager::instance) return;
+    GameManager::instance->AddMoney(amount, true);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, amount, 1, Placement::main_menu, ItemIAP::Coins);
 }
 
 // ---- the next levels
@@ -119,8 +135,14 @@ void MainMenu::ShowProgress() {
     if (ladder && before > 0 && level > before) ladder->Advance();
 }
 
-void MainMenu::RefreshPlayButtonInteractable() {        // unbuilt: not while an event explains itself
-    if (playButton) playButton->interactable = true;
+static bool BlocksPlay(MenuFeature feature) {
+    const IMainMenuFeature* found = MainMenuPopupCollision::Find(feature);
+    return found && found->ShouldBlockMainMenuPlay();
+}
+bool MainMenu::IsPlayBlocked() { return BlocksPlay(MenuFeature::Rush) || BlocksPlay(MenuFeature::CollectionBar); }
+
+void MainMenu::RefreshPlayButtonInteractable() {
+    if (playButton) playButton->interactable = !IsPlayBlocked();
 }
 
 void MainMenu::UpdatePlayButtonSprite() {
@@ -164,9 +186,13 @@ void MainMenu::BeginPlayTransition() {
 }
 
 void MainMenu::OnPlayButtonClicked() {
-    if (LifeSystem::Instance && LifeSystem::Instance->HasLives()) return Scenes::Load("SampleScene");
+    if (IMainMenuFeature* bar = MainMenuPopupCollision::Find(MenuFeature::CollectionBar))
+        bar->PrepareForMainMenuLevelLoad();
+    const bool isBlocked =
+        (!_playTransitionInProgress && BlocksPlay(MenuFeature::Rush)) || BlocksPlay(MenuFeature::CollectionBar);
+    if (!isBlocked && LifeSystem::Instance && LifeSystem::Instance->HasLives()) return Scenes::Load("SampleScene");
     if (std::exchange(_playTransitionInProgress, false) && playAnimation) playAnimation->Undo();
-    if (LifeSystem::Instance) OpenGetMoreLivesPanel();
+    if (!isBlocked && LifeSystem::Instance) OpenGetMoreLivesPanel();
 }
 
 // ---- more lives
@@ -179,33 +205,35 @@ bool MainMenu::IsExtraLifeVideoAllowed() const {
 }
 
 void MainMenu::OpenGetMoreLivesPanel() {
-    if (!getMoreLifePanel || !Hub()) return;
-    if (getMoreLifePriceText)
-        getMoreLifePriceText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
+    Popup* panel = Chosen(getMoreLifePanel, getMoreLifePanelGroupB);
+    if (!panel || !Hub()) return;
+    if (Label* price = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB))
+        price->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
     UpdateGetMoreLivesUI();
-    getMoreLifePanel->Open();
+    panel->Open();
 }
 void MainMenu::CloseGetmoreLivesPanel() {
-    if (getMoreLifePanel) getMoreLifePanel->Close();
+    if (Popup* panel = Chosen(getMoreLifePanel, getMoreLifePanelGroupB)) panel->Close();
 }
 
 void MainMenu::UpdateGetMoreLivesUI() {
     const LifeSystem* lives = LifeSystem::Instance.Get();
     if (!lives) return;
-    lives->SetCurrentLives(currentLifeText);
-    if (timerText) timerText->SetText(lives->TimePillText());
+    lives->SetCurrentLives(Chosen(currentLifeText, currentLifeTextGroupB));
+    if (Label* timer = Chosen(timerText, timerTextGroupB)) timer->SetText(lives->TimePillText());
     const bool areMissing =
         lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
     ShowLifeOffers(areMissing);
-    if (getLifeAds) getLifeAds->SetActive(areMissing && IsExtraLifeVideoAllowed());
+    if (Object* video = Chosen(getLifeAds, getLifeAdsGroupB)) video->SetActive(areMissing && IsExtraLifeVideoAllowed());
 }
 
 // What isn't needed any more keeps its place until the card closes, or that would jump.
 void MainMenu::ShowLifeOffers(bool isShown) {
-    auto* group = lifeOffers ? lifeOffers->Get<CanvasGroup>() : nullptr;
+    Object* offers = Chosen(lifeOffers, lifeOffersGroupB);
+    auto* group = offers ? offers->Get<CanvasGroup>() : nullptr;
     if (!group) return;
-    const bool isInView = getMoreLifePanel->object->IsActive();
-    if (isShown || !isInView) lifeOffers->SetActive(isShown);
+    const bool isInView = offers->Parent()->IsActive();
+    if (isShown || !isInView) offers->SetActive(isShown);
     if (group->interactable == isShown) return;
     group->interactable = isShown;
     UiMoves::Fade(group, isShown ? 1 : 0, isInView ? 0.15f : 0).SetUnscaled();
@@ -222,9 +250,10 @@ void MainMenu::BuyRefillLifes() {
     const int price = Hub()->baseEconomy.refillLife;
     if (!game->HasMoney(price)) {
         LogInfo("Yeterli para yok!");
-        return OnShopButtonWithScrollClicked();
+        return OnShopButtonWithScrollClicked();     // unbuilt: ShopPanel::Scroller brings its coin packs into view
     }
-    FlyHeartsFrom(getMoreLifePriceText ? getMoreLifePriceText->object : nullptr);
+    const Label* priceText = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB);
+    FlyHeartsFrom(priceText ? priceText->object : nullptr);
     {
         SavesTogether saves;                    // never the price without the lives
         game->AddMoney(-price, true);
@@ -239,7 +268,7 @@ void MainMenu::BuyRefillLifes() {
 void MainMenu::AdsAddLife() {
     if (!AdsManager::Instance) return;
     AdsManager::Instance->ShowRewardedVideo(
-        [from = getLifeAds](bool wasSeen) {
+        [from = Ref<Object>(Chosen(getLifeAds, getLifeAdsGroupB))](bool wasSeen) {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
             FlyHeartsFrom(from);
             LifeSystem::Instance->AddLives(1);
@@ -249,7 +278,10 @@ void MainMenu::AdsAddLife() {
 
 // ---- pages and messages
 
+void MainMenu::ShowShopPanel() {}               // unbuilt: ShopPanel::CheckNoAds, the count of visits and its event
+
 void MainMenu::OnShopButtonWithScrollClicked() {
+    ShowShopPanel();
     CloseGetmoreLivesPanel();                   // the purse can be pressed above it
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
 }
@@ -258,6 +290,30 @@ void MainMenu::OnHomeButtonClicked() {
 }
 void MainMenu::OpenSettingsPanel() {
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowSettings();
+}
+void MainMenu::CloseSettingsPanel() {
+    if (ScrollSnapRect::instance && ScrollSnapRect::instance->CurrentPage() == 2) OnHomeButtonClicked();
+}
+
+// Who has seen an ad between levels is shown the way to be rid of them.
+void MainMenu::UpdateBaloons() {                // unbuilt: also when NoAdsPanel closes
+    if (!noAdsBaloon) return;
+    const AdsManager* ads = AdsManager::Instance.Get();
+    const bool isShown = ads && !ads->NoAds && ads->totalShownInterstitial >= 1;
+    noAdsBaloon->SetActive(isShown);
+    if (!isShown) Tweens::Kill(noAdsBaloon);
+    if (!isShown || Tweens::IsTweening(noAdsBaloon)) return;
+
+    Sequence& rocking = Tweens::NewSequence();
+    const auto swell = [&](float at, float degrees) {
+        rocking.Insert(at, Tweens::Scale(noAdsBaloon, 1.04f, 1.5f).SetEase(Ease::InOutQuad));
+        rocking.Insert(at, Tweens::LocalRotate(noAdsBaloon, {0, 0, degrees}, 0.6f).SetEase(Ease::OutSine));
+        rocking.Insert(at + 0.6f, Tweens::LocalRotate(noAdsBaloon, {0, 0, 0}, 0.6f).SetEase(Ease::OutSine));
+        rocking.Insert(at + 1.5f, Tweens::Scale(noAdsBaloon, 1, 1.5f).SetEase(Ease::InOutQuad));
+    };
+    swell(0, -5);
+    swell(4, 5);
+    rocking.AppendInterval(0.5f).SetLoops(-1).SetTarget(noAdsBaloon);
 }
 
 void MainMenu::ShowInfoText(const std::string& text) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/async/Routine.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
@@ -17,11 +18,16 @@ public:
     static PerRun<Ref<MainMenu>> instance;
 
     void UpdateLevelBoxes();
-    void RefreshPlayButtonInteractable();
+    static bool IsRemotePolishGroupB();         // the player has the second look
+    void RefreshOfferHud();
+    void RefreshNoAdsOffer() { UpdateBaloons(); }
+    void AddMoney(int amount);                  // for developers
     void ShowInfoText(const std::string& text); // a short message that rises and goes
 
     // Play: StartAnimation of MainMenuFakeBallAnimation leads here.
     bool IsPlayTransitionInProgress() const { return _playTransitionInProgress; }
+    static bool IsPlayBlocked();                // an event must explain itself first
+    void RefreshPlayButtonInteractable();
     void BeginPlayTransition();
     void OnPlayButtonClicked();                 // enters the level
 
@@ -31,9 +37,13 @@ public:
     void BuyRefillLifes();
     void AdsAddLife();
 
+    // Pages.
+    void ShowShopPanel();                       // gets the shop ready and counts the visit; the scroller moves there
+    void OnShopButtonClicked() { ShowShopPanel(); }
     void OnShopButtonWithScrollClicked();
     void OnHomeButtonClicked();
     void OpenSettingsPanel();
+    void CloseSettingsPanel();
 
     // Set in the scene file; any may be missing.
     Ref<CoinPanel> coinPanel;
@@ -45,19 +55,23 @@ public:
     Ref<LocalizedText> playBtnDifficultText;    // only on hard levels
     Ref<Label> playBtnMultiplierText;
     Ref<MainMenuFakeBallAnimation> playAnimation;
-    Ref<Popup> getMoreLifePanel;
+    Ref<Popup> getMoreLifePanel, getMoreLifePanelGroupB;
     Ref<Label> currentLifeText, timerText, getMoreLifePriceText;
-    Ref<Object> lifeOffers;                     // both tiles; nobody needs them with full lives
-    Ref<Object> getLifeAds;
+    Ref<Label> currentLifeTextGroupB, timerTextGroupB, getMoreLifePriceTextGroupB;
+    Ref<Object> lifeOffers, lifeOffersGroupB;   // both ways to buy; nobody needs them with full lives
+    Ref<Object> getLifeAds, getLifeAdsGroupB;
+    Ref<Object> noAdsBaloon;
     Ref<Label> infoText;
 
 protected:
     friend struct TypeTableOf<MainMenu>;
+    int ExecutionOrder() const override { return -10; }     // the gate is shut before any feature wakes
     void OnWake() override;
     void OnEnable() override;
     void OnStart() override;
     void OnFrame() override;
     void OnDisable() override;
+    void OnDestroy() override;
 
 private:
     void GiveDefualtValueToPlayer();
@@ -67,9 +81,11 @@ private:
     void UpdateGetMoreLivesUI();
     void ShowLifeOffers(bool isShown);
     bool IsExtraLifeVideoAllowed() const;
+    void UpdateBaloons();
     void ScheduleOfferPopupPresentation();
-    Routine PresentWhatIsDue();
+    Routine DeferredOfferPopupPresentation();
 
+    Routine startSequence;
     bool _playTransitionInProgress = false;
     bool _levelBoxesInitialized = false;
 };

@@ -13,9 +13,9 @@
 TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton),
     FIELD(onLastBallJumped), METHOD(StartAnimation));
 
-void MainMenuFakeBallAnimation::StartAnimation() {  // unbuilt: events that must explain themselves first
+void MainMenuFakeBallAnimation::StartAnimation() {
     MainMenu* menu = MainMenu::instance;
-    if (!menu || menu->IsPlayTransitionInProgress()) return;
+    if (!menu || menu->IsPlayTransitionInProgress() || MainMenu::IsPlayBlocked()) return;
     if (!LifeSystem::Instance || !LifeSystem::Instance->HasLives()) return menu->OpenGetMoreLivesPanel();
     if (!bucketObj || balls.empty()) return LogError("MainMenuFakeBallAnimation: Play animation could not start.");
     menu->BeginPlayTransition();

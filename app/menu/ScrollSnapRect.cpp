@@ -1,4 +1,5 @@
 #include "app/menu/ScrollSnapRect.h"
+#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
@@ -8,37 +9,48 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(snapSpeed),
-    FIELD(fastSwipeThresholdTime), FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome),
-    METHOD(ShowSettings));
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(startingPage),
+    FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
+    FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
 
 PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
 
+void ScrollSnapRect::OnWake() {
+    instance = this;
+    _currentPage = std::clamp(startingPage, 0, std::max(0, int(pages.size()) - 1));
+}
+
 void ScrollSnapRect::OnStart() {
     auto* view = Get<ScrollView>();
+    if (view->horizontal == view->vertical)
+        LogWarning("Confusing setting of horizontal/vertical direction. Default set to horizontal.");
+    _axis = view->vertical && !view->horizontal ? 1 : 0;
     view->onDragBegin.Add(this, &ScrollSnapRect::BeginDrag);
     view->onDragEnd.Add(this, &ScrollSnapRect::EndDrag);
     ShowTabs();
 }
 
-// How far the content has been moved to the left, in the interface's pixels.
-static float Offset(const ScrollView& view) { return -view.content->AnchoredPosition().x; }
+// How far the content has been moved towards the later pages, in the interface's pixels.
+float ScrollSnapRect::Offset() const {
+    const Vector2 position = Get<ScrollView>()->content->AnchoredPosition();
+    return _axis == 0 ? -position.x : position.y;
+}
 
 void ScrollSnapRect::BeginDrag() {
     _timeStamp = Time::UnscaledNow();
-    _startPosition = Offset(*Get<ScrollView>());
+    _startPosition = Offset();
 }
 
 void ScrollSnapRect::EndDrag() {
-    const float moved = Offset(*Get<ScrollView>()) - _startPosition, width = RectTransform::Of(object)->Size().x;
+    const float moved = Offset() - _startPosition, length = RectTransform::Of(object)->Size()[_axis];
     const bool isFast = Time::UnscaledNow() - _timeStamp < fastSwipeThresholdTime &&
-                        std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < width;
+                        std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < length;
     LerpToPage(isFast ? _currentPage + (moved > 0 ? 1 : -1) : NearestPage());
 }
 
 int ScrollSnapRect::NearestPage() const {
-    const float middle = RectTransform::Of(object)->OnDisplay().x;
-    const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay().x - middle); };
+    const float middle = RectTransform::Of(object)->OnDisplay()[_axis];
+    const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay()[_axis] - middle); };
     return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) {
         return distance(a) < distance(b);
     }) - pages.begin());
@@ -53,10 +65,10 @@ void ScrollSnapRect::LerpToPage(int page) {
     ShowTabs();
 }
 
-// The window, or the phone's unfolded display, has another width.
+// The window, or the phone's unfolded display, has another size.
 void ScrollSnapRect::OnFrame() {
-    const float width = RectTransform::Of(object)->Size().x;
-    if (width == std::exchange(_width, width) || pages.empty()) return;
+    const float length = RectTransform::Of(object)->Size()[_axis];
+    if (length == std::exchange(_length, length) || pages.empty()) return;
     Get<ScrollView>()->Show(pages[size_t(_currentPage)]);
 }
 
@@ -67,7 +79,8 @@ void ScrollSnapRect::ShowTabs() {
         Object* rest = tab ? tab->Find("Rest") : nullptr;
         Object* current = tab ? tab->Find("Current") : nullptr;
         if (!rest || !current) continue;
-        const bool isCurrent = i == _currentPage, rises = isCurrent && !current->IsActiveSelf() && snapSpeed > 0;
+        const bool isCurrent = i == _currentPage,
+                   rises = useInternalBottomNavAnimation && isCurrent && !current->IsActiveSelf() && snapSpeed > 0;
         rest->SetActive(!isCurrent);
         current->SetActive(isCurrent);
         Tweens::Kill(current, true);

@@ -21,13 +21,15 @@ public:
     std::vector<Ref<RectTransform>> pages;
     std::vector<Ref<Object>> pageSelectList;  // a tab for each; "Current" or "Rest" in it is shown
     Ref<Object> topBar;  // hidden on the shop's page, where that has one of its own
+    int startingPage = 1;
+    bool useInternalBottomNavAnimation = true;  // the second look moves its tabs by itself
     float snapSpeed = 0.5f;  // seconds to another page
     float fastSwipeThresholdTime = 0.3f;  // a swipe as quick as this …
     float fastSwipeThresholdDistance = 100;  // … and as long turns the page, however little it moved it
 
 protected:
     friend struct TypeTableOf<ScrollSnapRect>;
-    void OnWake() override { instance = this; }
+    void OnWake() override;
     void OnStart() override;
     void OnFrame() override;
 
@@ -35,11 +37,13 @@ private:
     void BeginDrag();
     void EndDrag();
     int NearestPage() const;
+    float Offset() const;
     void ShowTabs();
 
     int _currentPage = 1;  // shown or moved to
     int cashCurrentPage = 0;  // the last one that was heard
-    float _width = 0;  // of the view
+    int _axis = 0;  // along which the pages lie: 0 side by side, 1 below one another
+    float _length = 0;  // of the view, along that
     double _timeStamp = 0;  // unscaled, of the drag's begin
     float _startPosition = 0;
 };

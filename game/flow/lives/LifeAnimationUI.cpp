@@ -8,10 +8,7 @@ TYPE_TABLE(LifeAnimationUI, Component, FIELD(coinTargetPoint));
 
 PerRun<Ref<LifeAnimationUI>> LifeAnimationUI::Instance;
 
-void LifeAnimationUI::OnWake() {
-    Instance = this;
-    flight.icon = LoadAsset<Sprite>("heart");
-}
+void LifeAnimationUI::OnWake() { flight.icon = LoadAsset<Sprite>("heart"); }
 
 void LifeAnimationUI::OnStart() {
     if (!LifeSystem::Instance) return;

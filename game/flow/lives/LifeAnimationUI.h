@@ -16,6 +16,7 @@ public:
 protected:
     friend struct TypeTableOf<LifeAnimationUI>;
     void OnWake() override;
+    void OnEnable() override { Instance = this; }           // of several, the one that came into view last
     void OnStart() override;
 
 private:
