@@ -1,5 +1,6 @@
 // The game in a window. Without a display it runs all the same, unseen.
 #include "engine/input/WindowEvents.h"
+#include "engine/platform/Files.h"
 #include "engine/render/Gpu.h"
 #include "engine/scene/Run.h"
 #include "sdk/standin/StandIns.h"
@@ -23,17 +24,29 @@ private:
     Clock::time_point last = Clock::now();
 };
 
-int main() {
-    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
-    if (!hasWindow)
-        std::fputs(
-            "There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
+// True when it is to be started over.
+static bool Play(bool hasWindow) {
     Run game{RunOptions()};
     if (StandIns::AreComplete()) StandIns::Privacy().asksPlayer = hasWindow;
     FrameLimiter frames(1.0 / 60);
     while (!game.WantsToQuit()) {
         HandleWindowEvents(game);
         game.Frame(frames.Next());
+    }
+    return game.WantsToStartOver();
+}
+
+int main() {
+    const FolderLock saves(Files::UserFolder());
+    if (saves.IsHeldByAnother()) {
+        std::fputs("Zubrik is already running. Two copies would overwrite each other's progress.\n", stderr);
+        return 1;
+    }
+    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
+    if (!hasWindow)
+        std::fputs(
+            "There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);
+    while (Play(hasWindow)) {
     }
     return 0;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Http.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/scene/Object.h"
 #include "engine/scene/Run.h"
@@ -109,7 +110,9 @@ static StartupHook registerServices(StartupPhase::Earliest, -900, "SDK services"
         +[](bool isFocused) { DravikServices::Get<IAppLifecycleService>()->focusChanged(isFocused); });
     Run::quitting->Add(&SdkStartup::ShutDown);
 });
-static StartupHook startPackages(StartupPhase::PackagesStart, 0, "SDK packages", &SdkStartup::StartPackages);
+static StartupHook startPackages(StartupPhase::PackagesStart, 0, "SDK packages", [] {
+    if (!Preferences::IsSaveOutOfReach()) SdkStartup::StartPackages();  // they would take the player for a new one
+});
 
 static FrameStep tellFrame(FramePhase::Frame, 10, "SDK", [] {
     if (auto lifecycle = DravikServices::TryGet<IAppLifecycleService>()) lifecycle->updated(Time::UnscaledDelta());

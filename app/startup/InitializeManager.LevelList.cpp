@@ -7,6 +7,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/GameManager.h"
+#include "game/level/LevelBounds.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "sdk/Dravik.h"
@@ -132,7 +133,7 @@ const LevelData* InitializeManager::GetLevelData(int level) {
     try {
         defaultLevelDataGamePlay->ResetData();
         FromJsonOverwrite(row->data, *defaultLevelDataGamePlay);
-        return defaultLevelDataGamePlay.get();
+        return LevelBounds::FindFaults(*defaultLevelDataGamePlay).empty() ? defaultLevelDataGamePlay.get() : named;
     } catch (const std::exception& error) {
         LogWarning("[InitializeManager] The text of level {0} can't be read: {1}", level, error.what());
         return byPlace;

@@ -96,6 +96,13 @@ bool InitializeManager::HasLegacyGlimraJourneyBoosters(const GlimraJourney::Glim
         });
 }
 
+// A belt that stands, runs backwards or jumps past the buckets leaves a level that never ends.
+template <class Record> static void KeepBeltMoving(Record& record, float Record::*speed) {
+    if (record.*speed >= 0.05f && record.*speed <= 20) return;
+    LogWarning("[InitializeManager] A belt speed of {0} can't be played; the built-in one stays.", record.*speed);
+    record.*speed = Record().*speed;
+}
+
 // ---- the order
 
 void InitializeManager::HandleDravikInitialize(const DravikInitCallbackResult& result) {
@@ -155,6 +162,8 @@ void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
     if (const auto shop = Dravik::GetItemOrDefault<RemoteShop>(); !shop.jsonShop.empty() || !shop.enableNewShop)
         remoteShop = shop;
     take(remoteInGameSetting);
+    KeepBeltMoving(remoteInGameSetting, &RemoteInGameSetting::conveyorSpeed);
+    KeepBeltMoving(remoteInGameSetting, &RemoteInGameSetting::followerSpeed);
     LoadBoosters();
     dailyBonus = std::make_unique<DailyBonusConfig>(Dravik::GetItemOrDefault<DailyBonusConfig>());
     take(boosterValues);
@@ -189,6 +198,7 @@ void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
     take(remoteNewAddSlotConfig);
     take(remoteInGameHighlight);
     take(remoteConveyor);
+    KeepBeltMoving(remoteConveyor, &RemoteConveyor::conveyorSpeedOnTap);
     take(remoteConveyorOffer);
     take(adFrequencyConfiguration);
     if (IAPManager* purchases = IAPManager::Instance;

@@ -10,6 +10,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Device.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
@@ -18,6 +19,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
@@ -74,6 +76,10 @@ void InitializeManager::OnStart() {
     object->KeepAcrossScenes();
     FilterLog();
     StartupDiagnostics::Record("startup", "started", 0);
+    if (Preferences::IsSaveOutOfReach()) {
+        WaitForSave();
+        return;
+    }
     WatchStartupTimeout();
     MoveToMainMenu();
 }
@@ -95,6 +101,17 @@ void InitializeManager::Record(const std::string& stage, const std::string& outc
 }
 
 // ---- the way to the menu
+
+// The player isn't shown as new: the game tries again, and starts over as soon as the save can be read.
+Routine InitializeManager::WaitForSave() {
+    Record("saved progress", "can't be opened");
+    StartupDiagnostics::SetSessionOutcome("Saved progress can't be opened");
+    co_await UnscaledSeconds(0.25);
+    Texts::FinishLoading();
+    ShowStartupError(Texts::Find("UIs", "SaveOutOfReach"));
+    while (!Preferences::IsSaveBackInReach()) co_await UnscaledSeconds(1);
+    Run::RequestStartOver();
+}
 
 Routine InitializeManager::MoveToMainMenu() {
     co_await NextFrame();

@@ -152,6 +152,7 @@ protected:
 
 private:
     // The start itself: InitializeManager.cpp.
+    Routine WaitForSave();
     Routine MoveToMainMenu();
     Routine WatchStartupTimeout();
     Routine WatchMainMenuArrival();

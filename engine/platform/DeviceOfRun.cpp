@@ -37,3 +37,4 @@ static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {
         if (isPaused) SaveAll();
     });
 });
+static StartupHook checkSave(StartupPhase::Earliest, -950, "save", &Preferences::CheckSaveIsInReach);

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -54,6 +55,7 @@ static bool IsOfKind(const std::string& path, mode_t kind) {
     return stat(path.c_str(), &info) == 0 && (info.st_mode & S_IFMT) == kind;
 }
 bool Files::Exists(const std::string& path) { return IsOfKind(path, S_IFREG); }
+bool Files::IsAbsent(const std::string& path) { return access(path.c_str(), F_OK) != 0 && IsMissing(); }
 bool Files::FolderExists(const std::string& path) { return IsOfKind(path, S_IFDIR); }
 
 bool Files::Read(const std::string& path, std::string& bytes) {
@@ -157,4 +159,18 @@ bool Files::DeleteFolder(const std::string& path) {
     }
     if (rmdir(path.c_str()) != 0) Fail("delete", path);
     return true;
+}
+
+FolderLock::FolderLock(const std::string& folder) {
+    try {
+        Files::MakeFolder(folder);
+    } catch (const Exception&) {
+        return;                                 // nobody can save there
+    }
+    handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    isHeldByAnother = handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+FolderLock::~FolderLock() {
+    if (handle >= 0) close(handle);
 }

@@ -22,6 +22,7 @@ public:
     static std::string UserFolder();            // the usual place of this device for the game's files
 
     static bool Exists(const std::string& path);                                // a file, not a folder
+    static bool IsAbsent(const std::string& path);                              // surely: not merely out of reach
     static bool Read(const std::string& path, std::string& bytes);              // false when there is no such file
     static std::string Read(const std::string& path);                           // empty when there is no such file
     // Missing folders are made. Whatever happens, the file has all of the old or all of the new bytes.
@@ -34,4 +35,17 @@ public:
     static bool FolderExists(const std::string& path);
     static bool DeleteFolder(const std::string& path);                          // with all that is in it
     static std::vector<FileInfo> List(const std::string& folder);  // by name; empty when there is no such folder
+};
+
+// Claims a folder for one copy of the game, until it goes or the process ends. Needs no room and no right to write.
+class FolderLock {
+public:
+    explicit FolderLock(const std::string& folder);
+    ~FolderLock();
+    FolderLock(const FolderLock&) = delete;
+    bool IsHeldByAnother() const { return isHeldByAnother; }
+
+private:
+    int handle = -1;
+    bool isHeldByAnother = false;
 };

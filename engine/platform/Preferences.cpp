@@ -4,11 +4,19 @@
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/platform/Files.h"
+#include <algorithm>
 #include <cstdint>
 #include <sqlite3.h>
 #include <unordered_map>
 #include <variant>
 #include <vector>
+
+namespace {
+// The file itself is wrong, as opposed to a full disk, a lock or a missing right.
+struct DamagedFile : IOException {
+    using IOException::IOException;
+};
+}
 
 struct TextHash {
     using is_transparent = void;
@@ -23,6 +31,7 @@ struct PreferenceFile::State {
         bool isChanged = false;                 // differs from what the file has
     };
     using Entries = std::unordered_map<std::string, Entry, TextHash, std::equal_to<>>;
+    using Rows = std::vector<std::pair<std::string, PreferenceValue>>;
 
     std::string path;
     Entries entries;
@@ -30,7 +39,11 @@ struct PreferenceFile::State {
     sqlite3* database = nullptr;
     sqlite3_stmt* put = nullptr;
     sqlite3_stmt* remove = nullptr;
-    bool isRead = false;
+    bool isRead = false;                        // it was tried
+    bool isKnown = false;                       // all that the file holds is in memory
+    bool isUnread = false;
+    bool wasReadOnly = false;                   // said the last failure
+    int lockWait = 1000;                        // ms; whoever kept the file that long isn't waited for again
     bool wasLight = false;                      // the last save
     int holds = 0;
     bool wasSaveAsked = false;                  // while it was held
@@ -69,64 +82,119 @@ struct PreferenceFile::State {
         isRead = true;                          // also when it fails: the game goes on without what was saved
         if (path.empty()) return;
         try {
-            Open();
+            Open([this](const std::string& key, PreferenceValue value) { entries[key].value = std::move(value); });
+            isKnown = true;
         } catch (const Exception& error) {
-            LogError("[Preferences] {0}", error.Message());
+            entries.clear();
+            isUnread = !Files::IsAbsent(path) || Files::Exists(path + ".new");
+            LogWarning("[Preferences] {0}", error.Message());
         }
     }
 
-    [[noreturn]] void Fail() const {
-        throw IOException("Can't use " + path + ": " + (database ? sqlite3_errmsg(database) : "out of memory"));
+    [[noreturn]] void Fail() {
+        const std::string message =
+            "Can't use " + path + ": " + (database ? sqlite3_errmsg(database) : "out of memory");
+        switch (database ? sqlite3_errcode(database) & 0xff : SQLITE_NOMEM) {
+            case SQLITE_BUSY: sqlite3_busy_timeout(database, lockWait = 0); break;
+            case SQLITE_READONLY: wasReadOnly = true; break;
+            case SQLITE_CORRUPT:
+            case SQLITE_NOTADB:
+            case SQLITE_ERROR:                  // the table isn't what it was
+            case SQLITE_CONSTRAINT:
+            case SQLITE_MISMATCH:
+            case SQLITE_TOOBIG: throw DamagedFile(message);
+        }
+        throw IOException(message);
     }
-    void Check(int result) const {
+    void Check(int result) {
         if (result != SQLITE_OK && result != SQLITE_ROW && result != SQLITE_DONE) Fail();
     }
-    void Run(const char* command) const { Check(sqlite3_exec(database, command, nullptr, nullptr, nullptr)); }
-    sqlite3_stmt* Prepare(const char* command) const {
+    void Run(const char* command) { Check(sqlite3_exec(database, command, nullptr, nullptr, nullptr)); }
+    sqlite3_stmt* Prepare(const char* command) {
         sqlite3_stmt* statement = nullptr;
         Check(sqlite3_prepare_v2(database, command, -1, &statement, nullptr));
         return statement;
     }
 
-    void Open() {
+    // After a failure. A database that is read-only by its own header stays so for ever; otherwise the right to
+    // write may come back, which only a new connection notices.
+    bool IsDamage(const IOException& error) {
+        if (!std::exchange(wasReadOnly, false)) return dynamic_cast<const DamagedFile*>(&error);
+        Close();
+        constexpr size_t writeVersion = 18;
+        const std::string bytes = Files::Read(path);
+        return bytes.size() > writeVersion && uint8_t(bytes[writeVersion]) > 2;
+    }
+
+    template <class Take> void Open(Take take) {
         if (const size_t slash = path.rfind('/'); slash != path.npos) Files::MakeFolder(path.substr(0, slash));
+        FinishRenewal();
+        Rows rows;
         try {
-            OpenOnce();
+            rows = Connect();
         } catch (const IOException& error) {
-            const int code = database ? sqlite3_errcode(database) & 0xff : SQLITE_OK;
+            const bool isDamaged = IsDamage(error);
             Close();
-            if (code != SQLITE_CORRUPT && code != SQLITE_NOTADB) throw;
+            if (!isDamaged) throw;
             LogError("[Preferences] {0}; the file is set aside", error.Message());
             SetAside();
-            OpenOnce();
+            rows = ConnectOrClose();
+        }
+        for (auto& [key, value] : rows) take(key, std::move(value));
+    }
+
+    Rows ConnectOrClose() {
+        try {
+            return Connect();
+        } catch (...) {
+            Close();
+            throw;
         }
     }
 
-    void OpenOnce() {
+    Rows Connect() {
         Check(sqlite3_open_v2(
             path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
-        sqlite3_busy_timeout(database, 1000);
+        sqlite3_busy_timeout(database, lockWait);
         Run("PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
             "CREATE TABLE IF NOT EXISTS preferences (key TEXT PRIMARY KEY, kind INTEGER NOT NULL, value) WITHOUT ROWID");
         put = Prepare("INSERT OR REPLACE INTO preferences VALUES (?, ?, ?)");
         remove = Prepare("DELETE FROM preferences WHERE key = ?");
-        sqlite3_stmt* all = Prepare("SELECT key, kind, value FROM preferences");
+        const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> all(
+            Prepare("SELECT key, kind, value FROM preferences"), &sqlite3_finalize);
+        const auto text = [&](int column) {
+            const auto* letters = reinterpret_cast<const char*>(sqlite3_column_text(all.get(), column));
+            return letters ? std::string(letters, size_t(sqlite3_column_bytes(all.get(), column))) : std::string();
+        };
+        Rows rows;
         int result = 0;
-        while ((result = sqlite3_step(all)) == SQLITE_ROW) {
-            const auto text = [&](int column) {
-                return std::string(reinterpret_cast<const char*>(sqlite3_column_text(all, column)),
-                    size_t(sqlite3_column_bytes(all, column)));
-            };
-            Entry& entry = entries[text(0)];
-            if (entry.isChanged) continue;      // set while the file couldn't be opened
-            switch (sqlite3_column_int(all, 1)) {
-                case 1: entry.value = sqlite3_column_int(all, 2); break;
-                case 2: entry.value = float(sqlite3_column_double(all, 2)); break;
-                default: entry.value = text(2);
+        while ((result = sqlite3_step(all.get())) == SQLITE_ROW) {
+            switch (sqlite3_column_int(all.get(), 1)) {
+                case 1: rows.emplace_back(text(0), sqlite3_column_int(all.get(), 2)); break;
+                case 2: rows.emplace_back(text(0), float(sqlite3_column_double(all.get(), 2))); break;
+                default: rows.emplace_back(text(0), text(2));
             }
         }
-        sqlite3_finalize(all);
         Check(result);
+        return rows;
+    }
+
+    // For a save after the file was closed, or could never be opened. Memory is the truth, unless the file was never read.
+    void Reopen() {
+        bool hasValues = false;
+        Open([&](const std::string& key, const PreferenceValue&) {
+            hasValues = true;
+            if (isKnown) entries[key];
+        });
+        if (hasValues && !isKnown) {
+            Close();
+            isUnread = true;
+            throw IOException("Won't write over " + path + ": it couldn't be read when it was needed");
+        }
+        isKnown = true;
+        isUnread = false;
+        for (auto& entry : entries)
+            if (!std::exchange(entry.second.isChanged, true)) changed.push_back(&entry);
     }
 
     void Close() {
@@ -141,14 +209,35 @@ struct PreferenceFile::State {
     void SetAside() {
         std::string aside;
         for (int i = 1; aside.empty() || Files::Exists(aside); i++) aside = path + ".damaged" + std::to_string(i);
-        Files::Move(path, aside);
-        for (const char* part : {"-wal", "-shm"})
+        for (const char* part : {"-wal", "-shm", ""})  // a journal left behind would be laid over the next file
             if (Files::Exists(path + part)) Files::Move(path + part, aside + part);
-        for (auto& [key, entry] : entries)      // what was read before the damage showed is as doubtful as the rest
-            if (!entry.isChanged) entry.value = std::monostate();
     }
 
-    void Write(const Entries::value_type& entry) const {
+    // The damaged file stays until the new one is whole, and a kill in between is made good by the next Open.
+    void Renew() {
+        Close();
+        {
+            State draft;
+            draft.path = path + ".draft";
+            for (const char* part : {"-wal", "-shm", ""}) Files::Delete(draft.path + part);
+            draft.ConnectOrClose();
+            draft.entries = entries;
+            for (auto& entry : draft.entries) draft.changed.push_back(&entry);
+            draft.WriteChanges(false);
+            draft.Run("PRAGMA journal_mode=DELETE");  // all of it in the one file
+        }
+        Files::Move(path + ".draft", path + ".new");
+        FinishRenewal();
+        ConnectOrClose();
+    }
+
+    void FinishRenewal() {
+        if (!Files::Exists(path + ".new")) return;
+        SetAside();
+        Files::Move(path + ".new", path);
+    }
+
+    void Write(const Entries::value_type& entry) {
         const auto& [key, content] = entry;
         sqlite3_stmt* statement = content.value.index() ? put : remove;
         sqlite3_bind_text64(statement, 1, key.data(), key.size(), SQLITE_STATIC, SQLITE_UTF8);
@@ -163,22 +252,32 @@ struct PreferenceFile::State {
         Check(result);
     }
 
+    void WriteChanges(bool isLight) {
+        if (std::exchange(wasLight, isLight) != isLight)
+            Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
+        if (changed.empty()) return Run("PRAGMA wal_checkpoint(PASSIVE)");
+        Run("BEGIN IMMEDIATE");
+        try {
+            for (const auto* entry : changed) Write(*entry);
+            Run("COMMIT");
+        } catch (...) {
+            sqlite3_exec(database, "ROLLBACK", nullptr, nullptr, nullptr);
+            throw;
+        }
+    }
+
     void Save(bool isLight = false) {
         wasSaveAsked = holds > 0;
-        const bool mustSync = wasLight && !isLight;         // what light saves wrote, too
+        const bool mustSync = wasLight && !isLight;  // what light saves wrote, too
         if (holds || (changed.empty() && !mustSync)) return;
         if (!path.empty()) {
-            if (!database) Open();
-            if (std::exchange(wasLight, isLight) != isLight)
-                Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
-            if (changed.empty()) return Run("PRAGMA wal_checkpoint(PASSIVE)");
-            Run("BEGIN IMMEDIATE");
+            if (!database) Reopen();
             try {
-                for (const auto* entry : changed) Write(*entry);
-                Run("COMMIT");
-            } catch (...) {
-                sqlite3_exec(database, "ROLLBACK", nullptr, nullptr, nullptr);
-                throw;
+                WriteChanges(isLight);
+            } catch (const IOException& error) {
+                if (!IsDamage(error)) throw;
+                LogError("[Preferences] {0}; the file is set aside and written anew", error.Message());
+                Renew();
             }
         }
         for (auto* entry : changed) entry->second.isChanged = false;
@@ -201,6 +300,24 @@ void PreferenceFile::DeleteKey(std::string_view key) { state->Set(key, {}); }
 void PreferenceFile::DeleteAll() {
     state->Read();
     for (const auto& [key, entry] : state->entries) state->Set(key, {});
+}
+bool PreferenceFile::IsEmpty() {
+    state->Read();
+    return std::none_of(
+        state->entries.begin(), state->entries.end(), [](const auto& entry) { return entry.second.value.index(); });
+}
+bool PreferenceFile::IsUnread() {
+    state->Read();
+    return state->isUnread;
+}
+bool PreferenceFile::CanBeRead(std::string path) {
+    PreferenceFile file(std::move(path));
+    file.state->lockWait = 0;
+    return !file.IsUnread();
+}
+void PreferenceFile::Detach() {
+    state->Close();
+    state->path.clear();
 }
 void PreferenceFile::Save() { state->Save(); }
 void PreferenceFile::SaveLightly() { state->Save(true); }
@@ -228,6 +345,21 @@ PreferenceFile& Preferences::Backup() {
     return *file;
 }
 
+static constinit PerRun<std::string> unreadPath;
+
+// The backup is needed only when the preferences are gone.
+void Preferences::CheckSaveIsInReach() {
+    if (File().IsUnread()) unreadPath = InSaveFolder("/preferences.db");
+    else if (File().IsEmpty() && Backup().IsUnread()) unreadPath = InSaveFolder("/backup.db");
+    else return;
+    LogError("[Preferences] {0} can't be read; nothing is saved until it can", *unreadPath);
+    File().Detach();
+    Backup().Detach();
+    Files::SetSaveFolder("");
+}
+bool Preferences::IsSaveOutOfReach() { return !unreadPath->empty(); }
+bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unreadPath); }
+
 SavesTogether::SavesTogether() {
     Preferences::File().HoldSaves();
     Preferences::Backup().HoldSaves();
@@ -240,7 +372,11 @@ void SavesTogether::Commit() {
         Preferences::Backup().ReleaseSaves(false);
         throw;
     }
-    Preferences::Backup().ReleaseSaves();
+    try {
+        Preferences::Backup().ReleaseSaves();
+    } catch (const Exception& error) {  // what counts is saved
+        LogWarning("[Preferences] {0}", error.Message());
+    }
 }
 SavesTogether::~SavesTogether() {
     try {

@@ -4,7 +4,8 @@
 #include <string_view>
 
 // Typed values by key in one database file. Setting works in memory; Save makes all of it durable at
-// once, or nothing of it. A damaged file is set aside and an empty one takes its place.
+// once, or nothing of it. A damaged file is set aside and written anew from what is known of it. A file that is
+// there but couldn't be read is never written over: what was set meanwhile comes from defaults.
 class PreferenceFile {
 public:
     explicit PreferenceFile(std::string path);  // empty: in memory only
@@ -21,6 +22,10 @@ public:
     bool HasKey(std::string_view key);
     void DeleteKey(std::string_view key);
     void DeleteAll();
+    bool IsEmpty();
+    bool IsUnread();  // it is there, but locked or out of reach: every value reads as missing
+    static bool CanBeRead(std::string path);  // at this moment; waits for no lock
+    void Detach();  // from now on in memory only
     void Save();  // IOException when it fails: nothing is lost, and it can be tried again
     void SaveLightly();  // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
     void HoldSaves();  // until ReleaseSaves, Save only notes that it was called; see SavesTogether
@@ -51,6 +56,11 @@ public:
 
     static PreferenceFile& File();
     static PreferenceFile& Backup();  // a second file for what must survive the loss of the first
+
+    // A run whose save couldn't be read only waits for it: it has no save folder, and starts no service.
+    static void CheckSaveIsInReach();           // before anybody reads a value
+    static bool IsSaveOutOfReach();
+    static bool IsSaveBackInReach();            // looks again; the game then starts over
 };
 
 // Makes all saves of the preferences within its life one, so that a kill at any moment leaves all of them or

@@ -143,3 +143,59 @@ TEST_CASE("a light save outlives the game, and the next full one covers it") {
     CHECK(Files::Read(path).size() > 4096);     // out of the journal, which is how it does
     CHECK(PreferenceFile(path).GetInt("step") == 4);
 }
+
+TEST_CASE("whichever byte of its header is damaged, a file of preferences takes saves again") {
+    const TestFolder folder;
+    const LogWatch log;
+    const auto saveLevel = [](const std::string& path, int level) {
+        PreferenceFile file(path);
+        if (level == 80) file.SetInt("money", 9000);
+        file.SetInt("level", level);
+        file.SetText("long", std::string(size_t(level) * 100, 'x'));        // takes new pages
+        file.Save();
+    };
+    saveLevel(folder.path + "/good.db", 80);
+    const std::string good = Files::Read(folder.path + "/good.db");
+    for (const auto& [place, isReadable] :
+        {std::pair{0, false}, {18, true}, {19, false}, {36, true}, {39, true}, {47, false}, {52, true}, {100, false}}) {
+        INFO(place);
+        const std::string path = folder.path + "/" + std::to_string(place) + ".db";
+        std::string damaged = good;
+        damaged[size_t(place)] ^= 0x55;
+        Files::Write(path, damaged);
+        saveLevel(path, 200);
+        PreferenceFile file(path);
+        CHECK(file.GetInt("level") == 200);
+        CHECK(file.GetInt("money") == (isReadable ? 9000 : 0));
+        CHECK(Files::Exists(path + ".damaged1"));
+    }
+}
+
+TEST_CASE("preferences that couldn't be read are never written over") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    {
+        PreferenceFile file(path);
+        file.SetInt("level", 80);
+        file.Save();
+    }
+    const LogWatch log;
+    Files::MakeFolder(path + "-wal");           // where its journal belongs
+    PreferenceFile file(path);
+    CHECK(file.IsUnread());
+    CHECK_FALSE(PreferenceFile::CanBeRead(path));
+    Files::DeleteFolder(path + "-wal");
+    file.SetInt("level", file.GetInt("level", 1) + 1);
+    CHECK_THROWS_AS(file.Save(), IOException);
+    CHECK(PreferenceFile(path).GetInt("level") == 80);
+}
+
+TEST_CASE("a save folder belongs to one copy of the game at a time") {
+    const TestFolder folder;
+    {
+        const FolderLock first(folder.path + "/saves");
+        CHECK_FALSE(first.IsHeldByAnother());
+        CHECK(FolderLock(folder.path + "/saves").IsHeldByAnother());
+    }
+    CHECK_FALSE(FolderLock(folder.path + "/saves").IsHeldByAnother());
+}

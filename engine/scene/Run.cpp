@@ -122,6 +122,9 @@ Run* Run::Current() { return current; }
 void Run::RequestQuit() {
     if (current) current->wantsToQuit = true;
 }
+void Run::RequestStartOver() {
+    if (current) current->wantsToQuit = current->wantsToStartOver = true;
+}
 
 constinit PerRun<Event<bool>> Run::pauseChanged, Run::focusChanged;
 constinit PerRun<Event<>> Run::quitting;

@@ -28,10 +28,12 @@ public:
     bool WasKilled() const { return wasKilled; }
     bool IsPaused() const { return isPaused; }
     bool WantsToQuit() const { return wantsToQuit; }
+    bool WantsToStartOver() const { return wantsToStartOver; }
     const RunOptions& Options() const { return options; }
 
     static Run* Current();  // none between two runs
     static void RequestQuit();
+    static void RequestStartOver();  // quits, and a new run follows
 
     // For what isn't a component; raised after all components were told.
     static PerRun<Event<bool>> pauseChanged, focusChanged;
@@ -40,7 +42,7 @@ public:
 private:
     RunOptions options;
     LogHandler logHandler;  // from before the run; the game may set its own
-    bool isPaused = false, wantsToQuit = false, wasKilled = false;
+    bool isPaused = false, wantsToQuit = false, wantsToStartOver = false, wasKilled = false;
 };
 
 // Start-up phases, in this order. Hooks of one phase run by their order, then by name.

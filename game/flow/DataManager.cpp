@@ -33,9 +33,9 @@ static void BackUp(const char* key, int value) {
 
 static bool ReadBackup(const char* key, int& value) {
     try {
-        if (!Preferences::Backup().HasKey(key)) return false;
-        value = Preferences::Backup().GetInt(key);
-        return true;
+        const int stored = Preferences::Backup().GetInt(key, -1);
+        if (stored >= 0) value = stored;
+        return stored >= 0;
     } catch (const std::exception& error) {
         LogWarning("[DataManager] Backup of {0} can't be read: {1}", key, error.what());
         return false;
@@ -62,10 +62,18 @@ static int LoadHigher(const char* key) {
     return std::max(1, value);
 }
 
+// A stored balance always wins over the backup's; what is no number of coins counts as missing.
+static int LoadMoney() {
+    int money = Preferences::GetInt(DataManager::MONEY_DATA, -1);
+    if (money >= 0) return money;
+    if (ReadBackup(DataManager::MONEY_DATA, money)) Preferences::SetInt(DataManager::MONEY_DATA, money);
+    else Preferences::DeleteKey(DataManager::MONEY_DATA);
+    return std::max(0, money);
+}
+
 void DataManager::Load() {
     level = LoadHigher(LEVEL_DATA);
-    money = Preferences::GetInt(MONEY_DATA, 0);
-    if (!Preferences::HasKey(MONEY_DATA) && ReadBackup(MONEY_DATA, money)) Preferences::SetInt(MONEY_DATA, money);
+    money = LoadMoney();
     LoadNonLoopLevel();
     vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;
     Haptics::SetEnabled(vibration);
@@ -193,6 +201,7 @@ bool DataManager::SetProgressionToLevelForQa(int targetLevel, int targetNonLoopL
 // ---- coins
 
 void DataManager::SetMoney(int newMoney) {
+    newMoney = std::max(0, newMoney);
     const int before = std::exchange(money, newMoney), delta = newMoney - before;
     if (GameManager::instance) GameManager::instance->money = newMoney;
     {

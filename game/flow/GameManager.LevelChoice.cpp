@@ -8,6 +8,7 @@
 #include "engine/scene/Assets.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/level/LevelBounds.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
@@ -200,6 +201,11 @@ private:
         record->ResetData();
         FromJsonOverwrite(info.data, *record);
         record->name = info.levelName;
+        if (const std::string faults = LevelBounds::FindFaults(*record); !faults.empty()) {
+            LogWarning("[GameManager] The text of level {0} is out of bounds ({1}); the built-in level is played.",
+                info.levelName, faults);
+            return data;
+        }
         LogInfo("<color=yellow> Level: {0} taken from json</color>", info.levelName);
         return record;
     }
@@ -233,11 +239,21 @@ private:
 };
 }
 
+// A forced or built-in level has none to stand in for it: it is played without what is out of bounds.
+static const LevelData* WithinBounds(const LevelData* level) {
+    if (!level || LevelBounds::FindFaults(*level).empty()) return level;
+    static PerRun<LevelData> trimmed;
+    trimmed = *level;
+    LogWarning("[GameManager] Level {0} is played without what is out of bounds: {1}", level->name,
+        LevelBounds::LeaveOutFaults(*trimmed));
+    return &*trimmed;
+}
+
 const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {
     rank = level;
     isInLoop = false;
     const InitializeManager* hub = InitializeManager::instance.Get();
-    if (hub && hub->debugLevelData) return hub->debugLevelData;
+    if (hub && hub->debugLevelData) return WithinBounds(hub->debugLevelData);
     const LevelConfig* config = hub ? hub->LoadedConfig() : nullptr;
     if (!config || config->levels.empty()) {
         LogError("[GameManager] The level config holds no levels.");
@@ -247,5 +263,5 @@ const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {
     const LevelData* data = choice.Choose();
     rank = choice.chosen.rank;
     isInLoop = choice.isInLoop;
-    return data;
+    return WithinBounds(data);
 }

@@ -15,6 +15,7 @@
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
 #include <algorithm>
+#include <climits>
 
 TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop), FIELD(boosterManager));
 
@@ -42,7 +43,7 @@ void GameManager::OnActiveSceneChanged(Scene* scene) {
 // ---- coins
 
 void GameManager::AddMoney(int amount, bool callEvent) {
-    money = std::max(0, money + amount);
+    money = int(std::clamp<int64_t>(int64_t(money) + amount, 0, INT_MAX));
     if (DataManager::instance) DataManager::instance->SetMoney(money);
     const InitializeManager* hub = InitializeManager::instance.Get();
     if (amount < 0 && hub && !hub->baseEconomy.CanBuyAnything(money) && PuzzleAnalytics::Instance)
@@ -51,7 +52,7 @@ void GameManager::AddMoney(int amount, bool callEvent) {
 }
 
 bool GameManager::HasMoney(int amount) {
-    if (money >= std::abs(amount)) return true;
+    if (money >= std::abs(int64_t(amount))) return true;
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OOLCCustomEvent(OOLCTypes::OOC);
     return false;
 }

@@ -4,6 +4,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
+#include "sdk/standin/FileKeychain.h"
 #include <brotli/decode.h>
 #include <brotli/encode.h>
 #include <cstring>
@@ -102,6 +103,7 @@ static std::string Unpack(const std::string& packed, CompressionAlgo algo) {
 // ---- Files: "ZTXT", how it is packed, whether it is encrypted, the check sum of the rest, the rest
 
 static constexpr size_t headSize = 10;
+static constexpr const char* NoKey = "The key of encrypted files is out of reach.";
 
 static uint32_t CheckSum(std::string_view bytes) {
     return uint32_t(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), uInt(bytes.size())));
@@ -125,6 +127,7 @@ static std::string FromFile(const std::string& file, const std::string& key) {
     for (size_t i = 0; i < 4; i++) sum |= uint32_t(uint8_t(file[6 + i])) << 8 * i;
     if (sum != CheckSum(body)) throw FormatException("A file is damaged.");
     if (!file[5]) return Unpack(body, CompressionAlgo(file[4]));
+    if (key.empty()) throw IOException(NoKey);
     const std::optional<std::string> opened = Crypto::Decrypt(body, key);
     if (!opened) throw FormatException("An encrypted file was changed, or belongs to another installation.");
     return Unpack(*opened, CompressionAlgo(file[4]));
@@ -139,12 +142,15 @@ void PackedFiles::DeleteDirectoryIfExists(const std::string& path, bool recursiv
     Files::DeleteFolder(path);
 }
 
+// Empty while a new one can't be kept: what it encrypted, nobody could open again.
 std::string PackedFiles::Key() {
     static constexpr const char* keyName = "files.key";
     if (auto known = Crypto::FromBase64(keychain->GetString(keyName)); known && known->size() == 32) return *known;
     std::string key = Crypto::RandomBytes(32);
     keychain->SetString(keyName, Crypto::Base64(key));
-    return key;
+    if (auto* file = dynamic_cast<FileKeychain*>(keychain.get()); !file || file->IsSaved()) return key;
+    keychain->DeleteKey(keyName);
+    return "";
 }
 
 static Task<void> Write(std::shared_ptr<AsyncLock> disk, std::string path, std::string contents, CompressionAlgo algo,
@@ -167,8 +173,9 @@ static Task<std::string> Read(
 
 Task<void> PackedFiles::WriteTextAsync(
     std::string path, std::string contents, CompressionAlgo compressionAlgo, bool encryption, CancellationToken token) {
-    return Write(
-        disk, std::move(path), std::move(contents), compressionAlgo, encryption ? Key() : "", std::move(token));
+    std::string key = encryption ? Key() : "";
+    if (encryption && key.empty()) return Task<void>::FromException(IOException(NoKey));
+    return Write(disk, std::move(path), std::move(contents), compressionAlgo, std::move(key), std::move(token));
 }
 
 Task<std::string> PackedFiles::ReadTextAsync(std::string path, CancellationToken token) {

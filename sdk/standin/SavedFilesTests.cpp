@@ -83,3 +83,19 @@ TEST_CASE("secrets are kept over restarts, unreadable for others and on other ph
     Files::Write(folder.path + "/keychain.key", std::string(32, 'k'));
     CHECK(FileKeychain(folder.path).GetString("token", "none") == "none");
 }
+
+TEST_CASE("a keychain that can't be read goes on in memory, and neither it nor what it encrypted is replaced") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/a", key = folder.path + "/keychain.key";
+    Phone(folder).Write(path, "progress", CompressionAlgo::None, true);
+    Files::Move(key, key + ".away");
+    Files::MakeFolder(key);
+    Phone phone(folder);
+    phone.keychain->SetString("token", "for now");
+    CHECK(phone.keychain->GetString("token", "") == "for now");
+    CHECK_THROWS_AS(phone.Read(path), IOException);
+    CHECK_THROWS_AS(phone.Write(path, "defaults", CompressionAlgo::None, true), IOException);
+    Files::DeleteFolder(key);
+    Files::Move(key + ".away", key);
+    CHECK(Phone(folder).Read(path) == "progress");
+}

@@ -119,16 +119,26 @@ std::optional<StorePurchase> StandInStore::LastPurchase(const std::string& produ
 
 void StandInStore::Read() {
     if (path.empty()) return;
-    const std::string text = Files::Read(path);
-    if (text.empty()) return;
     try {
+        const std::string text = Files::Read(path);
+        if (text.empty()) return;
         const JsonValue books = JsonValue::Parse(text);
         for (const JsonValue& json : books.Items())
             sales.push_back({{json["productId"].AsText(), json["transactionId"].AsText(), json["token"].AsText(),
                                  json["receipt"].AsText()},
                 json["isConfirmed"].AsBool(), json["isForGood"].AsBool()});
-    } catch (const FormatException& error) {
+    } catch (const Exception& error) {
         CoreLogger::Core().Warn(std::string("The store's books can't be read: ") + error.what());
+        if (dynamic_cast<const FormatException*>(&error)) SetAside();
+        else path.clear();                      // on in memory; the file may be good
+    }
+}
+
+void StandInStore::SetAside() {
+    try {
+        Files::Move(path, path + ".damaged");
+    } catch (const Exception&) {
+        path.clear();
     }
 }
 
@@ -139,5 +149,9 @@ void StandInStore::Write() const {
         books.Add(JsonValue::Object(
             {{"productId", purchase.productId}, {"transactionId", purchase.transactionId}, {"token", purchase.token},
                 {"receipt", purchase.receipt}, {"isConfirmed", isConfirmed}, {"isForGood", isForGood}}));
-    Files::Write(path, books.ToText(true));
+    try {
+        Files::Write(path, books.ToText(true));
+    } catch (const Exception& error) {
+        CoreLogger::Core().Warn(std::string("The store's books can't be written: ") + error.what());
+    }
 }

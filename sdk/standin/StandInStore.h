@@ -31,6 +31,7 @@ private:
     static Task<void> Serve(std::shared_ptr<StandInStore> self, std::string productId, Answer answer);
     void TakeMoney(const std::string& productId);
     void Read();
+    void SetAside();
     void Write() const;
 
     std::string path;

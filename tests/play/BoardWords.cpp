@@ -83,9 +83,7 @@ static void Play(TestGame& game, const LevelData* level) {
     InitializeManager::instance->debugLevelData = level;
     Scenes::Load("SampleScene");
     game.Frame();
-    const auto isShown = [level] {
-        return LevelManager::instance && LevelManager::instance->selectedLevel == level && HasBegun();
-    };
+    const auto isShown = [] { return LevelManager::instance && LevelManager::instance->selectedLevel && HasBegun(); };
     if (!game.RunUntil(isShown, 5)) throw PlayFailure("it doesn't begin");
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }

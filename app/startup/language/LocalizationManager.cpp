@@ -28,7 +28,10 @@ std::string LocalizationManager::GetDeviceLanguageCode() {
     return language.empty() ? "en" : language;
 }
 
-void LocalizationManager::OnWake() { Instance = this; }
+void LocalizationManager::OnWake() {
+    if (Instance) return Destroy();             // the first scene was loaded again
+    Instance = this;
+}
 void LocalizationManager::OnStart() { ChooseLanguage(); }
 
 Routine LocalizationManager::ChooseLanguage() {

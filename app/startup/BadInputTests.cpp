@@ -1,0 +1,118 @@
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Format.h"
+#include "engine/base/LogWatch.h"
+#include "engine/platform/Files.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/level/LevelData.h"
+#include "sdk/standin/StandInRemote.h"
+#include "tests/play/BoardWords.h"
+#include <climits>
+#include <doctest/doctest.h>
+
+namespace {
+// A player of level 80 with 9,000 coins who has closed the game.
+struct Veteran : TestGame {
+    Veteran() {
+        REQUIRE(ReachesMenu());
+        DataManager::instance->SetMoney(9000);
+        DataManager::instance->SetLevel(80);
+        End();
+    }
+    bool ReachesMenu() {
+        Start();
+        return RunUntil([] { return Scenes::ActiveName() == "MainMenu"; }, 3);
+    }
+    std::string File(const char* name) const { return SaveFolder() + "/" + name; }
+};
+}
+
+TEST_CASE("a start that can't open the save says so, waits, and goes on with all of it") {
+    Veteran game;
+    std::string blocked = game.File("preferences.db-wal");
+    SUBCASE("the preferences") {}
+    SUBCASE("the backup, when the preferences are gone") {
+        Files::Delete(game.File("preferences.db"));
+        blocked = game.File("backup.db-wal");
+    }
+    Files::MakeFolder(blocked);
+    CHECK_FALSE(game.ReachesMenu());
+    CHECK(game.Is("visible \"Boot/Error\""));
+    game.Restart();                             // closing it saves nothing, either
+    game.Wait(0.5f);
+    Files::DeleteFolder(blocked);
+    REQUIRE(game.ReachesMenu());
+    CHECK(game.Is("level 80"));
+    CHECK(game.Is("coins 9000"));
+}
+
+TEST_CASE("a keychain or store file out of reach doesn't stop the start") {
+    Veteran game;
+    for (const char* name : {"keychain", "keychain.key", "store.json"}) {
+        Files::Delete(game.File(name));
+        Files::MakeFolder(game.File(name));
+    }
+    CHECK(game.ReachesMenu());
+}
+
+TEST_CASE("what is no number of coins counts as missing, and coins stop at the limit") {
+    Veteran game;
+    for (const bool isText : {true, false}) {
+        game.options.prepare = [isText] {
+            isText ? Preferences::SetText("money", "much") : Preferences::SetInt("money", -5);
+        };
+        game.Restart();
+        CHECK(game.Is("coins 9000"));
+    }
+    GameManager::instance->AddMoney(INT_MAX, false);
+    CHECK(GameManager::instance->money == INT_MAX);
+}
+
+TEST_CASE("a level from afar that is out of bounds gives way to the built-in one") {
+    TestGame game;
+    game.Start();
+    REQUIRE(game.RunUntil([] { return Scenes::ActiveName() == "MainMenu"; }, 3));
+    const auto choose = [](const char* text) {
+        InitializeManager::instance->remoteLevelsList.levels[0].data = text;
+        int rank = 0;
+        bool isInLoop = false;
+        return GameManager::instance->PlayLevelData(rank, isInLoop);
+    };
+    const LevelData* builtIn = LoadAsset<LevelData>("Level_1");
+    CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}]})") != builtIn);
+    const LogWatch log;
+    for (const char* text : {R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"column":-1,"color":1}]})",
+             R"({"lines":[{"column":2147483647}]})", R"({"conveyorPointsCount":99999999})",
+             R"({"leftConveyorPointsCount":-1})", R"({"rightTypeCreators":[{"ballCount":2147483647}]})",
+             R"({"elevators":[{"width":50000}]})", R"({"pins":[{"pinNumber":1000000}]})",
+             R"({"candyBoxes":[{"candyNumber":1000000}]})", R"({"orthographicSize":1e30})",
+             R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
+        INFO(text);
+        CHECK(choose(text) == builtIn);
+    }
+
+    StartLevel(game, "R\nbelt Oval R20\nbucket 65535 65535 { \"color\": \"Red\" }");  // forced: played without it
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("won", 30));
+}
+
+TEST_CASE("belt speeds from afar that can't be played leave the built-in ones") {
+    const TestFolder folder;
+    for (const std::string speed : {"0", "-1", "1e30"}) {
+        Files::Write(folder.path + "/remote.json", R"({"RemoteInGameSetting": {"conveyorSpeed": 3, "followerSpeed": )" +
+                                                       speed + R"(}, "RemoteConveyor": {"conveyorSpeedOnTap": )" +
+                                                       speed + "}}");
+        StandInRemote::Choose(folder.path + "/remote.json");
+        TestGame game;
+        game.Start();
+        CHECK(game.RunUntil([] { return Scenes::ActiveName() == "MainMenu"; }, 3));
+        const InitializeManager& hub = *InitializeManager::instance.Get();
+        CHECK(hub.remoteInGameSetting.conveyorSpeed == 3);
+        CHECK(hub.remoteInGameSetting.followerSpeed == RemoteInGameSetting().followerSpeed);
+        CHECK(hub.remoteConveyor.conveyorSpeedOnTap == RemoteConveyor().conveyorSpeedOnTap);
+    }
+    StandInRemote::Choose("everything_on");
+}
