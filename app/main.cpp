@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <thread>
 
+namespace {
 // Measures the frames and keeps them apart where the display doesn't.
 class FrameLimiter {
 public:
@@ -23,6 +24,7 @@ private:
     std::chrono::duration<double> shortestFrame;
     Clock::time_point last = Clock::now();
 };
+}
 
 // True when it is to be started over.
 static bool Play(bool hasWindow) {

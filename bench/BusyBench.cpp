@@ -5,6 +5,7 @@
 #include "engine/spline/Spline.h"
 #include "engine/tween/Tween.h"
 
+namespace {
 // Runs round a belt by itself.
 class BenchFollower : public Component {
 public:
@@ -18,6 +19,7 @@ protected:
         object->SetPose(belt->PositionAt(place), belt->RotationAt(place));
     }
 };
+}
 
 // 100 still buckets of 12 objects each, 60 followers on a closed path, 300 endless tweens of a position.
 BENCH(busy_scene, "ms") {

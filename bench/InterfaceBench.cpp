@@ -5,6 +5,7 @@
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 
+namespace {
 // The main menu of a grown-up player, with seven ways into events.
 struct MenuRun : Run {
     MenuRun() : Run((Content::AddFolder("tests/look/content"), RunOptions{.isHeadless = true})) {
@@ -12,6 +13,7 @@ struct MenuRun : Run {
         Frame(0.02f);
     }
 };
+}
 
 BENCH(menu_frame, "ms") {
     MenuRun menu;

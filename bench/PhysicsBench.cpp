@@ -3,6 +3,7 @@
 #include "engine/scene/Run.h"
 #include "engine/spline/Spline.h"
 
+namespace {
 // A full board: 87 points run round the belt through three triggers, each with a ball, past 240
 // colliders that stand; a moved bucket asks for its neighbours.
 struct FullBoard : Run {
@@ -38,6 +39,7 @@ struct FullBoard : Run {
     std::vector<Object*> points;
     float start = 0;
 };
+}
 
 BENCH(board_physics, "ms") {
     FullBoard board;

@@ -1,4 +1,5 @@
 // Names of the game that many headers mention; include this instead of their headers.
+// Frozen: a line here recompiles the whole game. Declare a new class in the header that uses it.
 #pragma once
 #include "engine/base/Ref.h"
 #include "engine/fwd.h"

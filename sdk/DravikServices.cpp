@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+namespace {
 struct Registrations {
     std::unordered_map<std::type_index, std::shared_ptr<void>> services;
     std::vector<std::pair<std::type_index, Callback<void(const std::shared_ptr<void>&)>>> waiting;
@@ -17,6 +18,7 @@ struct Registrations {
         services.clear();
     }     // a service may still look for others when it goes
 };
+}
 static PerRun<Registrations> registrations;
 static std::mutex lock;
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+namespace {
 // The platform's log: it always exists and takes what categories write locally.
 class EngineLogAdapter final : public ILogAdapter {
 public:
@@ -23,6 +24,7 @@ public:
             .error = entry.error});
     }
 };
+}
 
 static bool Includes(LogChannelType all, LogChannelType part) { return (int(all) & int(part)) == int(part); }
 

@@ -105,10 +105,12 @@ double SdkSession::SecondsPlayed() { return session->record.secondsPlayed; }
 
 // ---- PlatformUtils and DvkParamsBridge
 
+namespace {
 // The app as the phone's package manager knows it.
 struct AppSettings : SettingsAsset<AppSettings> {
     std::string version, bundleId;
 };
+}
 RECORD_TABLE(AppSettings, FIELD(version), FIELD(bundleId));
 
 static const AppSettings& App() {

@@ -6,6 +6,7 @@
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/offers/OfferPopupConfig.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
@@ -163,7 +164,7 @@ TEST_CASE("each feature waits for those that go before it") {
     Arbiter::PushTransientModal("");
     CHECK(waiting() == "bonus | TransientModal:unnamed");
     Arbiter::PopTransientModal();
-    InitializeManager::instance->offerPopupConfig.blockWhenPassCanvasVisible = false;
+    InitializeManager::instance->offerPopupConfig->blockWhenPassCanvasVisible = false;
     menu[Pass].wants = true;
     CHECK(waiting() == "journey rush | ");
 }

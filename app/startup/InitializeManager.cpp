@@ -24,6 +24,14 @@
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
+#include "liveops/collection_bar/CollectionBarConfig.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
+#include "liveops/offers/OfferPopupConfig.h"
+#include "liveops/race_journey/EventConfigs.h"
+#include "liveops/season_pass/PassRewardTable.h"
+#include "liveops/tournament/GlimraRushConfig.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/season_pass/PassTimer.h"
 #include "sdk/Dravik.h"
@@ -45,7 +53,17 @@ static void FilterLog() {
 static const std::string Reopen = "close and reopen the app; there is no in-session retry.";
 static std::string Failed() { return "failed: " + TypeNameOfError(std::current_exception()); }
 
-InitializeManager::InitializeManager() : defaultLevelDataGamePlay(std::make_unique<LevelData>()) {}
+InitializeManager::InitializeManager()
+    : remoteCoreStreak(std::make_unique<CoreStreakConfig>()),
+      passConfig(std::make_unique<GlimraPass::PassConfig>()),
+      passRewardTable(std::make_unique<GlimraPass::PassRewardTable>()),
+      glimraRace(std::make_unique<GlimraRace::GlimraRaceConfig>()),
+      glimraRush(std::make_unique<GlimraRushConfig>()),
+      weeklyObjectives(std::make_unique<WeeklyObjectivesConfig>()),
+      collectionBar(std::make_unique<CollectionBarConfig>()),
+      glimraJourney(std::make_unique<GlimraJourney::GlimraJourneyConfig>()),
+      offerPopupConfig(std::make_unique<OfferPopupConfig>()),
+      defaultLevelDataGamePlay(std::make_unique<LevelData>()) {}
 InitializeManager::~InitializeManager() = default;
 
 void InitializeManager::OnWake() {
@@ -68,8 +86,8 @@ void InitializeManager::OnWake() {
     if (!object->Get<ServerTimeAppLifecycle>()) object->AddComponent<ServerTimeAppLifecycle>();
     FilterLog();
 
-    if (const auto* rewards = LoadAsset<GlimraPass::PassRewardTable>("SeasonPassRewards")) passRewardTable = *rewards;
-    passConfig.rewardTable = &passRewardTable;
+    if (const auto* rewards = LoadAsset<GlimraPass::PassRewardTable>("SeasonPassRewards")) *passRewardTable = *rewards;
+    passConfig->rewardTable = passRewardTable.get();
 }
 
 void InitializeManager::OnStart() {

@@ -6,14 +6,6 @@
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
-#include "liveops/collection_bar/CollectionBarConfig.h"
-#include "liveops/foundation/core_streak/CoreStreakConfig.h"
-#include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
-#include "liveops/offers/OfferPopupConfig.h"
-#include "liveops/race_journey/EventConfigs.h"
-#include "liveops/season_pass/PassRewardTable.h"
-#include "liveops/tournament/GlimraRushConfig.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include "sdk/ads/AdEvents.h"
 
 class JsonValue;
@@ -23,6 +15,22 @@ struct DravikInitCallbackResult;
 struct LevelConfig;
 struct LevelData;
 class StartPicture;
+struct CollectionBarConfig;
+struct CoreStreakConfig;
+struct DailyBonusConfig;
+struct GlimraRushConfig;
+struct OfferPopupConfig;
+struct WeeklyObjectivesConfig;
+namespace GlimraJourney {
+struct GlimraJourneyConfig;
+}
+namespace GlimraPass {
+struct PassConfig;
+struct PassRewardTable;
+}
+namespace GlimraRace {
+struct GlimraRaceConfig;
+}
 
 // Boots the game, and from then on holds every setting that came from afar, for all parts of the game.
 // One for the run, from the scene "Initializer" on; a scene that finds none loads that one first.
@@ -62,29 +70,30 @@ public:
     RemoteRemoveBlocker removeBlocker;
     NewEGPFlow228 newEGPFlow228;
 
+    // The live events' own records are held by pointer, so that their headers stay out of this one.
     RemoteEnableQuest enableQuest;
     RemoteQuest remoteQuest;
     std::unique_ptr<DailyBonusConfig> dailyBonus;               // none until then
-    CoreStreakConfig remoteCoreStreak;
+    const std::unique_ptr<CoreStreakConfig> remoteCoreStreak;
     RemotePassv225 remotePassv225;
-    GlimraPass::PassConfig passConfig;
-    GlimraPass::PassRewardTable passRewardTable;
-    GlimraRace::GlimraRaceConfig glimraRace;
+    const std::unique_ptr<GlimraPass::PassConfig> passConfig;
+    const std::unique_ptr<GlimraPass::PassRewardTable> passRewardTable;
+    const std::unique_ptr<GlimraRace::GlimraRaceConfig> glimraRace;
     RemoteGlimraRushAB glimraRushAB;
     RemoteGlimraRushConfig remoteGlimraRushConfig;
-    GlimraRushConfig glimraRush;
+    const std::unique_ptr<GlimraRushConfig> glimraRush;
     RemoteWeeklyObjectivesStatus weeklyObjectivesStatus;
     RemoteWeeklyObjectivesConfig remoteWeeklyObjectives;
-    WeeklyObjectivesConfig weeklyObjectives;
+    const std::unique_ptr<WeeklyObjectivesConfig> weeklyObjectives;
     RemoteCollectionBarStatus collectionBarStatus;
     RemoteCollectionBarConfig remoteCollectionBar;
-    CollectionBarConfig collectionBar;
+    const std::unique_ptr<CollectionBarConfig> collectionBar;
     RemoteGlimraJourneyStatus glimraJourneyStatus;
     RemoteGlimraJourneyConfig remoteGlimraJourney;
-    GlimraJourney::GlimraJourneyConfig glimraJourney;
+    const std::unique_ptr<GlimraJourney::GlimraJourneyConfig> glimraJourney;
     RemoteLiveOpsRotation remoteLiveOpsRotation;
     LiveOpsRotationConfig liveOpsRotation;
-    OfferPopupConfig offerPopupConfig;
+    const std::unique_ptr<OfferPopupConfig> offerPopupConfig;
     RemoteOfferPopupConfig remoteOfferPopupConfig;
     RemoteOfferIapRewards remoteOfferIapRewards;
     std::string debugLastOfferIapRewardSource;

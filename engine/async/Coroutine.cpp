@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+namespace {
 // The places of all coroutines that ever slept. Main thread only: one that starts on another thread
 // takes its place when the main thread hears of its first sleep.
 struct CoroutineSlot {
@@ -16,6 +17,7 @@ struct CoroutineSlot {
     uint32_t nextFree = 0;
     bool isAsleep = false;
 };
+}
 static std::vector<CoroutineSlot>& Slots() {
     static auto& slots = *new std::vector<CoroutineSlot>(1);        // place 0 is nobody's; never destroyed
     return slots;

@@ -59,6 +59,7 @@ void TaskState::ThrowError() const {
     std::rethrow_exception(error);
 }
 
+namespace {
 // A wait for the first of several tasks to end; throws none of their errors.
 class EndWait {
 public:
@@ -87,6 +88,7 @@ private:
     std::span<const AnyTask> tasks;
     SleepId sleep;
 };
+}
 
 Task<int> WhenAny(std::vector<AnyTask> tasks) {
     if (tasks.empty()) throw ArgumentException("There is no task to wait for.", "tasks");

@@ -73,6 +73,7 @@ DateTime::Calendar DateTime::Parts() const {
         int(dayOfYear - (153 * month + 2) / 5 + 1)};
 }
 
+namespace {
 struct DateParts {
     int year = 1, month = 1, day = 1, hour = 0, minute = 0, second = 0;
     int64_t fraction = 0;                       // ticks
@@ -85,6 +86,7 @@ struct DateParts {
                minute * TimeSpan::TicksPerMinute + second * TimeSpan::TicksPerSecond + fraction;
     }
 };
+}
 
 DateTime::DateTime(int64_t ticks, DateKind kind) : ticks(ticks), kind(kind) {
     if (ticks < 0 || ticks > lastTick)
@@ -164,12 +166,14 @@ static void AppendFraction(std::string& text, int64_t ticks, int count, bool onl
     text += digits;
 }
 
+namespace {
 // One piece of a pattern: a letter repeated, or a literal text.
 struct PatternPiece {
     char letter = 0;                            // 0 for a literal
     int count = 0;
     std::string_view literal;
 };
+}
 static PatternPiece NextPiece(std::string_view& pattern, std::string_view letters) {
     PatternPiece piece;
     const char first = pattern[0];
@@ -273,6 +277,7 @@ FormatArgument::FormatArgument(const TimeSpan& value) : kind(Kind::TimeSpan), in
 
 // ---- reading
 
+namespace {
 class DateScanner {
 public:
     explicit DateScanner(std::string_view text) : rest(Trim(text)) {}
@@ -331,6 +336,7 @@ public:
 
     std::string_view rest;
 };
+}
 
 static std::optional<DateTime> Finish(const DateParts& parts, std::optional<int64_t> offset) {
     if (!parts.AreValid()) return std::nullopt;
@@ -341,6 +347,7 @@ static std::optional<DateTime> Finish(const DateParts& parts, std::optional<int6
     return DateTime(utc, DateKind::Utc);
 }
 
+namespace {
 // How a region writes dates, for texts that older builds stored in the form of the player's region.
 struct Region {
     std::string_view name;
@@ -348,6 +355,7 @@ struct Region {
     std::string_view morning = "AM", afternoon = "PM";
     int firstYear = 0;                          // the region's year 0
 };
+}
 static constexpr Region regions[] = {{"", "MDY"}, {"en-US", "MDY"}, {"tr-TR", "DMY", "ÖÖ", "ÖS"}, {"en-GB", "DMY"},
     {"de-DE", "DMY"}, {"fr-FR", "DMY"}, {"es-ES", "DMY", "a. m.", "p. m."}, {"pt-BR", "DMY"}, {"ru-RU", "DMY"},
     {"ja-JP", "YMD", "午前", "午後"}, {"ko-KR", "YMD", "오전", "오후"}, {"hi-IN", "DMY", "पूर्वाह्न", "अपराह्न"},

@@ -4,6 +4,7 @@
 #include "engine/base/Format.h"
 #include <doctest/doctest.h>
 
+namespace {
 // Central European time: two hours ahead of UTC from 31 March to 27 October 2024, else one.
 struct HeldZone {
     HeldZone() {
@@ -15,6 +16,7 @@ struct HeldZone {
         SetDeviceClock(nullptr);
     }
 };
+}
 
 TEST_CASE("a date is written and read back in its fixed forms") {
     HeldZone zone;

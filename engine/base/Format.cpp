@@ -19,6 +19,7 @@ template <class Number> static std::string ShortestText(Number value) {
 std::string NumberText(double value) { return ShortestText(value); }
 std::string NumberText(float value) { return ShortestText(value); }
 
+namespace {
 // The digits of a number around its point, cut to some decimals; halves go away from zero.
 struct Digits {
     bool isNegative = false;
@@ -54,6 +55,7 @@ struct Digits {
     }
     std::string Text() const { return (isNegative ? "-" : "") + whole + (fraction.empty() ? "" : "." + fraction); }
 };
+}
 
 [[noreturn]] static void BadPattern(std::string_view pattern) {
     throw FormatException("Bad text pattern: " + std::string(pattern));

@@ -58,6 +58,7 @@ struct Place {
     }
 };
 
+namespace {
 class JsonFieldReader {
 public:
     explicit JsonFieldReader(const JsonReading& reading) : reading(reading) {}
@@ -191,6 +192,7 @@ private:
 
     const JsonReading& reading;
 };
+}
 
 bool (*findNamedColor)(std::string_view name, Color& color) = nullptr;
 
@@ -267,6 +269,7 @@ static bool IsSame(const ValueType& type, const void* a, const void* b) {
 
 // ---- writing
 
+namespace {
 class JsonFieldWriter {
 public:
     JsonFieldWriter(std::string& json, bool indented, bool changesOnly = false)
@@ -339,6 +342,7 @@ private:
     JsonWriter writer;
     bool changesOnly;
 };
+}
 
 std::string WriteJson(const ValueType& type, const void* value, bool indented) {
     std::string json;

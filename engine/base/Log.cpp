@@ -25,10 +25,12 @@ static void WriteToConsole(const LogEntry& entry) {
     std::fwrite(line.data(), 1, line.size(), stderr);       // one call, so that lines of several threads stay whole
 }
 
+namespace {
 struct Log {
     std::mutex lock;
     LogHandler handler = &WriteToConsole;
 };
+}
 static Log& TheLog() {
     static Log& log = *new Log;                 // never destroyed: the last line may come late
     return log;

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 #include <memory>
 
+namespace {
 struct Lamp : Living {
     void Switch(int by) { value += by; }
     void Fail(int) { throw InvalidOperationException("burnt out"); }
@@ -16,6 +17,7 @@ struct Lamp : Living {
     int value = 0;
     Event<int>* event = nullptr;
 };
+}
 
 TEST_CASE("a reference to something destroyed equals none, and using it throws") {
     Ref<Lamp> never;
@@ -31,7 +33,7 @@ TEST_CASE("a reference to something destroyed equals none, and using it throws")
     CHECK(ref.WasSet());
     Lamp successor;                             // takes the free place in the table
     CHECK(!ref);
-    CHECK_THROWS_WITH_AS(ref->Switch(1), "The Lamp is missing or was destroyed.", MissingReference);
+    CHECK_THROWS_WITH_AS(ref->Switch(1), "The {anonymous}::Lamp is missing or was destroyed.", MissingReference);
 }
 
 TEST_CASE("references stay right while the table of lives grows") {

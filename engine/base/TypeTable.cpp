@@ -29,6 +29,7 @@ bool TypeInfo::IsA(const TypeInfo& other) const {
     return false;
 }
 
+namespace {
 // All types by both names; made on the first question, when every registration has run.
 struct TypeIndex {
     std::vector<const TypeInfo*> all;
@@ -51,6 +52,7 @@ struct TypeIndex {
             }
     }
 };
+}
 static const TypeIndex& Index() {
     static const TypeIndex& index = *new TypeIndex;
     return index;

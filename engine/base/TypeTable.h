@@ -69,6 +69,7 @@ struct MemberInfo {
     const ValueType* type = nullptr;            // none for a method
     void (*call)(void* self) = nullptr;         // a method that files may name
     void (*callWithBool)(void* self, bool argument) = nullptr;
+    bool mayBeUnset = false;                    // a reference that no file has to set
 };
 
 struct TypeInfo {
@@ -265,4 +266,11 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
     MemberInfo { #field, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>() }
 #define FIELD_AS(field, name) \
     MemberInfo { name, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>() }  // under another name in files
+// A reference that content may leave out on purpose, or whose feature isn't built yet. Any other one that no scene or
+// template sets fails a test.
+#define OPTIONAL_FIELD(field)                                                                           \
+    MemberInfo {                                                                                        \
+        .name = #field, .offset = offsetof(Self, field), .type = &ValueTypeOf<decltype(Self::field)>(), \
+        .mayBeUnset = true                                                                              \
+    }
 #define METHOD(method) MakeMethod<Self, &Self::method>(#method)

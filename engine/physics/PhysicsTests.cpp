@@ -4,9 +4,11 @@
 #include <doctest/doctest.h>
 #include <glm/geometric.hpp>
 
+namespace {
 struct PhysicsRun : Run {
     PhysicsRun() : Run({.firstScene = "", .isHeadless = true}) {}
 };
+}
 
 static Collider* MakeBox(std::string name, Vector3 position, Vector3 size = Vector3(1)) {
     Object* box = Object::Create(std::move(name));
@@ -72,6 +74,7 @@ TEST_CASE("an overlap finds turned boxes and balls exactly") {
 }
 
 static std::string entries;
+namespace {
 class Gate : public Component {
 public:
     void OnTriggerEnter(Collider* other) override {
@@ -80,6 +83,7 @@ public:
     }
     bool removes = false;
 };
+}
 static std::string After(Run& run, float seconds) {
     entries.clear();
     run.Frame(seconds);

@@ -52,6 +52,7 @@ bool Crypto::AreSame(std::string_view secret, std::string_view given) {
 
 static constexpr int nonceSize = 12, tagSize = 16;
 
+namespace {
 struct Cipher {
     Cipher(std::string_view key, std::string_view nonce, bool encrypts) {
         if (key.size() != 32) throw ArgumentException("An encryption key has 32 bytes.", "key");
@@ -72,6 +73,7 @@ struct Cipher {
     }
     std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context{EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free};
 };
+}
 
 std::string Crypto::Encrypt(std::string_view bytes, std::string_view key) {
     const std::string nonce = RandomBytes(nonceSize);

@@ -13,11 +13,13 @@
 
 extern char** environ;
 
+namespace {
 struct DeviceState {
     bool hasPlayer = false;
     std::string language, clipboard;
     std::vector<std::string> openedAddresses;
 };
+}
 static PerRun<DeviceState> state;
 
 void Device::SetHasPlayer(bool hasPlayer) { state->hasPlayer = hasPlayer; }

@@ -17,12 +17,14 @@ static void SaveAll() {
     }
 }
 
+namespace {
 // Ends after all components and before the preferences, which are older.
 struct SavingAtEnd {
     ~SavingAtEnd() {
         if (!Run::Current()->WasKilled()) SaveAll();
     }
 };
+}
 static constinit PerRun<SavingAtEnd> savingAtEnd;
 
 static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {

@@ -2,10 +2,12 @@
 
 #include "engine/base/PerRun.h"
 
+namespace {
 struct Surface {
     Vector2 size{1080, 1920};
     Display::Insets unsafe;
 };
+}
 static PerRun<Surface> surface;
 
 Vector2 Display::Size() { return surface->size; }

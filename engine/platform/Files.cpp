@@ -31,6 +31,7 @@ std::string Files::UserFolder() {
 }
 static bool IsMissing() { return errno == ENOENT || errno == ENOTDIR; }
 
+namespace {
 // An open file that closes itself.
 struct OpenFile {
     OpenFile(const std::string& path, int flags) : handle(open(path.c_str(), flags | O_CLOEXEC, 0600)) {}
@@ -49,6 +50,7 @@ struct OpenFile {
     }
     int handle;
 };
+}
 
 static bool IsOfKind(const std::string& path, mode_t kind) {
     struct stat info {};

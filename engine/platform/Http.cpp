@@ -16,6 +16,7 @@ const std::string& HttpResponse::Header(std::string_view name) const {
     return found == headers.end() ? none : found->value;
 }
 
+namespace {
 // One request on its way through the real network.
 struct HttpTransfer {
     HttpTransfer(HttpRequest newRequest) : request(std::move(newRequest)), handle(curl_easy_init()) {}
@@ -157,6 +158,7 @@ private:
     std::vector<HttpTransfer*> waiting;
     std::vector<HttpTransfer*> transfers;
 };
+}
 
 static Task<HttpResponse> SendForReal(HttpRequest request, CancellationToken token) {
     auto* transfer = new HttpTransfer(std::move(request));

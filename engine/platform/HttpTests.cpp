@@ -7,6 +7,7 @@
 #include <thread>
 #include <unistd.h>
 
+namespace {
 // A web server on this machine that answers each request by its path, one after the other.
 class TestServer {
 public:
@@ -47,6 +48,7 @@ private:
     int listener;
     std::thread thread;
 };
+}
 
 static HttpResponse Await(const Task<HttpResponse>& task) {
     REQUIRE(MainThread::PumpUntil([&task] { return task.IsCompleted(); }));

@@ -3,12 +3,14 @@
 #include "engine/base/PerRun.h"
 #include <algorithm>
 
+namespace {
 struct NotificationState {
     bool isAllowed = false, answer = true;
     std::vector<NotificationChannel> channels;
     std::vector<Notification> all;
     int lastId = 0;
 };
+}
 static PerRun<NotificationState> state;
 
 bool Notifications::IsAllowed() { return state->isAllowed; }

@@ -18,10 +18,12 @@ struct DamagedFile : IOException {
 };
 }
 
+namespace {
 struct TextHash {
     using is_transparent = void;
     size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
 };
+}
 
 using PreferenceValue = std::variant<std::monostate, int, float, std::string>;     // nothing: deleted
 

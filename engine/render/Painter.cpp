@@ -41,7 +41,9 @@ struct PictureRun {
 };
 }
 
+namespace {
 enum class BatchKind { Hole, Solid, Clear, Rim };
+}
 
 struct Painter::Batch {
     const Mesh* mesh;

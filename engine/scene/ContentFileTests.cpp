@@ -43,9 +43,11 @@ TYPE_TABLE(
 TYPE_TABLE(LampSwitch, Component, FIELD(lamps), METHOD(Flip));
 RECORD_TABLE(LampPrices, FIELD(currency), FIELD(prices), FIELD(sample));
 
+namespace {
 struct TestContent : Run {
     TestContent() : Run((Content::AddFolder("tests/content"), RunOptions{.firstScene = "", .isHeadless = true})) {}
 };
+}
 
 TEST_CASE_FIXTURE(TestContent, "a template makes objects with their values, references and listeners") {
     const Template* made = LoadAsset<Template>("Test/Lamp");

@@ -4,6 +4,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include <algorithm>
+#include <map>
 
 static std::string TemplateFile(std::string_view path) { return "templates/" + std::string(path) + ".json"; }
 
@@ -20,10 +21,12 @@ static JsonValue ReadFile(const std::string& file) {
 
 // ---- a folder made from another one
 
+namespace {
 struct FolderRule {
     std::string path;                           // in the other folder
     JsonValue replace;
 };
+}
 static bool FindRule(std::string_view path, FolderRule& rule) {
     const size_t slash = path.find('/');
     if (slash == path.npos) return false;
@@ -94,16 +97,27 @@ static void Change(JsonValue& value, const JsonValue& changes) {
     }
 }
 
+static void WriteOut(JsonValue& object, int depth = 0);
+
+// Buttons and popups are used hundreds of times: each template is read and written out once for the process.
+static JsonValue WholeTemplate(std::string_view path, int depth) {
+    static auto& known = *new std::map<std::string, JsonValue, std::less<>>;
+    if (const auto found = known.find(path); found != known.end()) return found->second;
+    JsonValue whole = ReadTemplateFile(path);
+    WriteOut(whole, depth);
+    if (!whole.IsNull()) known.emplace(path, whole);
+    return whole;
+}
+
 // Replaces "template" by what it stands for, in the object and all below it.
-static void WriteOut(JsonValue& object, int depth = 0) {
+static void WriteOut(JsonValue& object, int depth) {
     if (const std::string path = object["template"].AsText(); !path.empty()) {
         if (depth > 40) {
             LogError("{0}: the template {1} contains itself", object[ObjectFiles::FileKey].AsText(), path);
             object.Remove("template");
             return;
         }
-        JsonValue whole = ReadTemplateFile(path);
-        WriteOut(whole, depth + 1);
+        JsonValue whole = WholeTemplate(path, depth + 1);
         if (whole.IsNull())
             LogError("{0}: {1} needs the template {2}", object[ObjectFiles::FileKey].AsText(), object["name"].AsText(),
                 path);
@@ -126,8 +140,8 @@ static void Sort(std::vector<JsonValue>& siblings) {
 }
 
 JsonValue ObjectFiles::Template(std::string_view path) {
-    std::vector<JsonValue> alone{ReadTemplateFile(path)};
-    WriteOut(alone[0]);
+    std::vector<JsonValue> alone;
+    alone.push_back(WholeTemplate(path, 0));
     Sort(alone);
     return std::move(alone[0]);
 }
@@ -146,6 +160,15 @@ static JsonValue* FindObject(std::vector<JsonValue>& objects, std::string_view p
     return nullptr;
 }
 
+// Two features that give their objects one name would find each other's.
+static void Place(JsonValue object, std::vector<JsonValue>& siblings) {
+    for (const JsonValue& sibling : siblings)
+        if (sibling["name"] == object["name"] && sibling[ObjectFiles::FileKey] != object[ObjectFiles::FileKey])
+            LogError("{0}: the name {1} is taken already in \"{2}\"", object[ObjectFiles::FileKey].AsText(),
+                object["name"].AsText(), object["parent"].AsText());
+    siblings.push_back(std::move(object));
+}
+
 std::vector<JsonValue> ObjectFiles::Scene(std::string_view name) {
     std::vector<JsonValue> roots, others;
     for (const std::string& file : Content::List("scenes/" + std::string(name), ".json")) {
@@ -155,7 +178,8 @@ std::vector<JsonValue> ObjectFiles::Scene(std::string_view name) {
             if (!object.IsObject()) continue;
             object.Set(FileKey, file);
             WriteOut(object);
-            (object["parent"].IsNull() ? roots : others).push_back(std::move(object));
+            if (object["parent"].IsNull()) Place(std::move(object), roots);
+            else others.push_back(std::move(object));
         }
     }
     // A parent lies higher up than its children: with those placed first, each finds its own.
@@ -173,7 +197,7 @@ std::vector<JsonValue> ObjectFiles::Scene(std::string_view name) {
             continue;
         }
         if (!parent->Find("children")) parent->Set("children", JsonValue::List());
-        parent->Find("children")->Add(std::move(object));
+        Place(std::move(object), parent->Find("children")->ChangeItems());
     }
     Sort(roots);
     return roots;

@@ -19,6 +19,11 @@ struct Recipe::Compiler {
     Recipe& recipe;
     std::string file;                           // of the present object, for log lines
     std::vector<std::string> files{};           // by thing
+    struct Extent {
+        int firstPart = 0, endPart = 0;         // its components
+        int end = 0;                            // the first thing that isn't below it
+    };
+    std::vector<Extent> extents{};              // by thing
     std::vector<const JsonValue*> values{};     // by part
     std::unordered_map<const void*, Target> references{};   // by their field in an original
 
@@ -34,6 +39,7 @@ struct Recipe::Compiler {
         const int index = int(recipe.things.size());
         files.push_back(object[ObjectFiles::FileKey].AsText(parent >= 0 ? files[size_t(parent)] : ""));
         Thing& thing = recipe.things.emplace_back();
+        extents.push_back({.firstPart = int(recipe.parts.size())});
         thing.parent = parent;
         thing.name = object["name"].AsText("Object");
         for (const auto& [key, value] : object.Members()) {
@@ -58,7 +64,9 @@ struct Recipe::Compiler {
                        key != ObjectFiles::FileKey)
                 Report(index, key, "unknown; components begin with a capital letter");
         }
+        extents[size_t(index)].endPart = int(recipe.parts.size());
         for (const JsonValue& child : object["children"].Items()) Add(child, index);
+        extents[size_t(index)].end = int(recipe.things.size());
     }
 
     void AddPart(int thing, std::string_view name, const JsonValue& fields) {
@@ -103,10 +111,10 @@ struct Recipe::Compiler {
         Target target{Find(from, path.AsText())};
         if (!target.IsSet()) return "there is no object " + path.ToText();
         if (*type.type != typeid(Object)) {
-            for (int i = 0; i < int(recipe.parts.size()) && target.part < 0; i++) {
+            const Extent& extent = extents[size_t(target.thing)];
+            for (int i = extent.firstPart; i < extent.endPart && target.part < 0; i++) {
                 const Part& part = recipe.parts[size_t(i)];
-                if (part.thing == target.thing && type.refer(field, part.type->asLiving(part.original)))
-                    target.part = i;
+                if (type.refer(field, part.type->asLiving(part.original))) target.part = i;
             }
             type.refer(field, nullptr);
             if (target.part < 0) return path.ToText() + " is no " + ReadableName(*type.type);
@@ -143,10 +151,11 @@ struct Recipe::Compiler {
         listener.target.thing = Find(recipe.parts[size_t(part)].thing, path);
         if (!listener.target.IsSet()) return "there is no object \"" + std::string(path) + "\"";
         const auto fits = [&](const MemberInfo* member) { return member && (member->call || member->callWithBool); };
-        for (size_t i = 0; i < recipe.parts.size() && !listener.method; i++)
-            if (recipe.parts[i].thing == listener.target.thing && fits(recipe.parts[i].type->Find(method))) {
-                listener.target.part = int(i);
-                listener.method = recipe.parts[i].type->Find(method);
+        const Extent& extent = extents[size_t(listener.target.thing)];
+        for (int i = extent.firstPart; i < extent.endPart && !listener.method; i++)
+            if (const MemberInfo* member = recipe.parts[size_t(i)].type->Find(method); fits(member)) {
+                listener.target.part = i;
+                listener.method = member;
             }
         if (!listener.method && fits(ObjectType().Find(method))) listener.method = ObjectType().Find(method);
         if (!listener.method) return "there is no method " + text.ToText();
@@ -170,10 +179,9 @@ struct Recipe::Compiler {
     }
     int FindBelow(int parent, std::string_view path) const {
         const size_t slash = path.find('/');
-        for (int i = parent + 1; i < int(recipe.things.size()); i++) {
-            const Thing& thing = recipe.things[size_t(i)];
-            if (thing.parent < parent) break;   // the tree lies in order: past the last child
-            if (thing.parent != parent || thing.name != path.substr(0, slash)) continue;
+        const int end = parent < 0 ? int(recipe.things.size()) : extents[size_t(parent)].end;
+        for (int i = parent + 1; i < end; i = extents[size_t(i)].end) {     // from child to child
+            if (recipe.things[size_t(i)].name != path.substr(0, slash)) continue;
             if (slash == path.npos) return i;
             if (int found = FindBelow(i, path.substr(slash + 1)); found >= 0) return found;
         }

@@ -7,6 +7,7 @@
 
 static std::string trace;
 
+namespace {
 // Writes down what happens to it: "ball.start".
 class Witness : public Component {
 public:
@@ -24,12 +25,15 @@ public:
     void OnDestroy() override { Note("destroy"); }
     void OnQuit() override { Note("quit"); }
 };
+}
 
 static std::string Taken() { return std::exchange(trace, ""); }
 
+namespace {
 struct EmptyRun : Run {
     EmptyRun() : Run({.firstScene = "", .isHeadless = true}) { trace.clear(); }
 };
+}
 
 TEST_CASE("a component lives in a fixed order") {
     {
@@ -94,6 +98,7 @@ TEST_CASE("execution order counts in every step") {
         "early.wake late.wake early.enable late.enable early.start late.start early.frame late.frame early.late late.late ");
 }
 
+namespace {
 // A service of which only one copy may live.
 class OnlyOne : public Witness {
 public:
@@ -107,6 +112,7 @@ public:
     void OnFrame() override {}
     void OnLateFrame() override {}
 };
+}
 PerRun<Ref<OnlyOne>> OnlyOne::instance;
 
 TEST_CASE("a scene load ends the old scene, wakes the new one, tells it and starts it; a second copy never starts") {

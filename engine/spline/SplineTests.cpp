@@ -4,10 +4,12 @@
 #include <glm/geometric.hpp>
 #include <limits>
 
+namespace {
 struct SplineRun : Run {
     SplineRun() : Run({.firstScene = "", .isHeadless = true}) {}
     Spline* spline = Object::Create("path")->AddComponent<Spline>();
 };
+}
 static bool IsNear(Vector3 a, Vector3 b, float distance = 1e-3f) { return glm::distance(a, b) < distance; }
 
 TEST_CASE("a belt of four corners is a stadium that followers run round evenly") {

@@ -20,6 +20,7 @@ public:
 }
 TYPE_TABLE(ClipBox, Component, FIELD(alpha), METHOD(OnBallStartJump), METHOD(OnLastBallJumped));
 
+namespace {
 struct AnimatorRun : Run {
     AnimatorRun() : Run({.firstScene = "", .isHeadless = true}) {
         trace.clear();
@@ -42,6 +43,7 @@ struct AnimatorRun : Run {
     ClipBox* box = object->AddComponent<ClipBox>();
     Animator* animator = object->AddComponent<Animator>();
 };
+}
 
 TEST_CASE("an animator follows its switches") {
     AnimatorRun run;

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <glm/gtc/quaternion.hpp>
 
+namespace {
 // All tweens of a run that stand on their own, in the order in which they were made.
 class TweenRunner {
 public:
@@ -33,6 +34,7 @@ public:
     std::vector<TweenState*> ended;             // their memory stays until nobody can be using it
     bool hasLeavers = false;                    // some of "running" have ended or joined a sequence
 };
+}
 static PerRun<TweenRunner> runner;
 
 // Frames of 0.02 s add up to a little less than 0.1: a tween may end this much early.

@@ -29,6 +29,7 @@ public:
 };
 }
 
+namespace {
 struct TweenRun : Run {
     TweenRun() : Run({.firstScene = "", .isHeadless = true, .seed = 3}) { trace.clear(); }
     void Pass(float seconds) {                  // in frames of 0.02 s
@@ -37,6 +38,7 @@ struct TweenRun : Run {
     float X() const { return ball->LocalPosition().x; }
     Object* ball = Object::Create("ball");
 };
+}
 
 TEST_CASE("a tween reads where it starts when it moves, and ends exactly there") {
     TweenRun run;

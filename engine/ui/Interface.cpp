@@ -84,6 +84,7 @@ bool InterfacePlace::StopsTouch(Vector2 position) const {
     return false;
 }
 
+namespace {
 struct TouchSearch {
     Vector2 position;
     bool onlyFirst;
@@ -104,6 +105,7 @@ struct TouchSearch {
         return onlyFirst;
     }
 };
+}
 
 std::vector<Object*> ElementsUnder(Vector2 position, bool onlyFirst, const Object* target) {
     TouchSearch search{position, onlyFirst, target, {}};

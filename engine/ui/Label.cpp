@@ -55,7 +55,8 @@ Vector2 Label::ContentSize(float width) const {
 }
 std::string Label::ShownText() const { return TextLayout::Plain(text); }
 
+const TextLayout& Label::LayoutIn(Vector2 size) const { return Layout({std::max(size.x - 2 * inset, 1.0f), size.y}); }
+
 void Label::Draw(Pen& pen) {
-    if (!text.empty())
-        pen.Text(Layout({std::max(pen.Size().x - 2 * inset, 1.0f), pen.Size().y}), FullLook(), color, {inset, 0});
+    if (!text.empty()) pen.Text(LayoutIn(pen.Size()), FullLook(), color, {inset, 0});
 }

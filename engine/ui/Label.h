@@ -25,6 +25,7 @@ public:
     void SetStyle(std::string_view name);
     void SetSize(float size) { look.size = size; }
     std::string ShownText() const;  // without marks
+    const TextLayout& LayoutIn(Vector2 size) const;  // as it is drawn in a rectangle of that size
     Vector2 ContentSize(float width) const override;
 
 protected:

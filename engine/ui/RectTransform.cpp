@@ -25,10 +25,12 @@ RectTransform* RectTransform::ParentRect() const {
     return nullptr;
 }
 
+namespace {
 // Distances from the edges of one direction become anchors, a position and a size.
 struct Span {
     float low, high, length;
 };
+}
 static void PlaceAxis(const Span& span, float pivot, float& anchorMin, float& anchorMax, float& position, float& size,
     float& growsFrom, bool& fits) {
     constexpr float unset = RectTransform::Unset;

@@ -33,6 +33,7 @@ struct Piece {
     std::vector<TextGlyph> hyphen;              // when the line breaks after it
     float hyphenWidth = 0;
     bool endsLine = false;
+    char32_t missingLetter = 0;
 };
 
 struct Line {
@@ -154,6 +155,7 @@ static void Shape(const TextOrder& order, std::span<const Mark> marks, Piece& pi
         }
         const Font::Face* face = order.font->FaceFor(mark.letter, order.look.weight);
         if (!face) {
+            piece.missingLetter = mark.letter;
             first++;
             continue;
         }
@@ -314,6 +316,7 @@ TextLayout TextLayout::Set(const TextOrder& given) {
         };
         for (size_t i = line.first; i < line.last; i++) {
             put(pieces[i].glyphs);
+            if (pieces[i].missingLetter) layout.missingLetter = pieces[i].missingLetter;
             x += pieces[i].width * size;
             if (i + 1 == line.last && !pieces[i].endsLine && i + 1 < pieces.size()) put(pieces[i].hyphen);
             x += pieces[i].space * size;

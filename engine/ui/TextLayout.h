@@ -37,6 +37,7 @@ struct TextLayout {
     Vector2 size{0};  // of what is written
     int lines = 0;
     float scale = 1;  // how far it had to shrink
+    char32_t missingLetter = 0;  // one that no font has, and that is left out
 
     static TextLayout Set(const TextOrder& order);
     static std::string Plain(std::string_view text);  // without marks

@@ -24,6 +24,7 @@ using Tables = std::map<std::string, Table, std::less<>>;
 struct TextState {
     std::string selected;
     std::shared_ptr<const Tables> tables;       // of the selected language; none while they load
+    Table missedKeys;                           // in that language, by the fallback that was given instead
 };
 }
 static constinit PerRun<TextState> state;
@@ -71,6 +72,7 @@ void Texts::Select(std::string_view language) {
     if (std::find(all.begin(), all.end(), language) == all.end() || state->selected == language) return;
     state->selected = language;
     state->tables = nullptr;
+    state->missedKeys.clear();
     if (const auto known = Known().find(state->selected); known != Known().end())
         return Arrive(known->first, known->second);
     Worker::Start([language = state->selected] {
@@ -91,7 +93,14 @@ std::string Texts::Find(std::string_view table, std::string_view key, std::strin
         if (const auto entries = state->tables->find(table); entries != state->tables->end())
             if (const auto entry = entries->second.find(key); entry != entries->second.end() && !entry->second.empty())
                 return entry->second;
+    if (state->tables && !key.empty() && !fallback.empty() && !state->missedKeys.contains(fallback))
+        state->missedKeys.emplace(fallback, std::string(table) + "/" + std::string(key));
     return std::string(fallback);
+}
+
+std::string Texts::KeyMissedFor(std::string_view fallback) {
+    const auto missed = state->missedKeys.find(fallback);
+    return missed == state->missedKeys.end() ? "" : missed->second;
 }
 
 // ---- texts that are bound to a label

@@ -9,6 +9,7 @@
 class Texts {
 public:
     static std::string Find(std::string_view table, std::string_view key, std::string_view fallback = "");
+    static std::string KeyMissedFor(std::string_view fallback);  // "TABLE/KEY" when a look-up had to answer with it
     static bool IsTableLoaded(std::string_view table);      // in the selected language
 
     static const std::vector<std::string>& Languages();     // "de", "en", "es", "fr", "ja", "ko"

@@ -1,5 +1,6 @@
 #include "engine/ui/UiTest.h"
 
+#include "engine/base/Format.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
@@ -7,6 +8,7 @@
 #include "engine/ui/Interface.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Mask.h"
+#include "engine/ui/Texts.h"
 
 static bool HasName(const Object* object, std::string_view name) {
     const std::string path = object->Path();
@@ -61,6 +63,7 @@ bool UiTest::IsVisible(std::string_view name) { return Hindrance(Find(name)).emp
 std::string UiTest::WhatCovers(std::string_view name) { return Hindrance(Find(name)); }
 
 bool UiTest::PointOf(std::string_view name, Vector2& position) { return Hindrance(Find(name), &position).empty(); }
+bool UiTest::PointOf(Object* object, Vector2& position) { return Hindrance(object, &position).empty(); }
 
 void UiTest::Tap(Vector2 position) {
     InputSource::PointerDown(0, position);
@@ -80,4 +83,27 @@ std::string UiTest::TextOf(std::string_view name) {
         for (const Label* label : object->GetAllInChildren<Label>())
             text += (text.empty() ? "" : " ") + label->ShownText();
     return text;
+}
+
+static std::string ProblemOf(const Label& label, Vector2 size) {
+    const TextLayout& layout = label.LayoutIn(size);
+    if (layout.missingLetter) return Format("no font has the letter U+{0:X4}", int(layout.missingLetter));
+    const float lastStep = 0.025f;              // text shrinks in steps, and takes one beyond its limit
+    if (layout.scale < label.smallest - lastStep) return Format("it fits only at {0} %", int(layout.scale * 100));
+    const LocalizedText* bound = label.object->Get<LocalizedText>();
+    const std::string key = Texts::KeyMissedFor(bound ? bound->fallback : label.text);
+    return key.empty() ? "" : Format("{0} has no entry in \"{1}\"", key, Texts::Selected());
+}
+
+std::vector<std::string> UiTest::TextProblems() {
+    std::vector<std::string> problems;
+    for (const Label* label : FindAll<Label>()) {
+        const RectTransform* rect = RectTransform::Of(label->object);
+        Vector2 middle{0};
+        if (label->text.empty() || !rect || !MiddleOf(label->object, middle) || AlphaOf(label->object) <= 0.01f)
+            continue;
+        if (const std::string problem = ProblemOf(*label, rect->Size()); !problem.empty())
+            problems.push_back(Format("{0} \"{1}\": {2}", label->object->Path(), label->ShownText(), problem));
+    }
+    return problems;
 }

@@ -11,6 +11,10 @@ public:
     static bool Press(std::string_view name);  // a finger comes down on it and goes up; false when it can't be reached
     static std::string TextOf(std::string_view name);  // its label's, or those below it, one after the other
     static bool PointOf(std::string_view name, Vector2& position);  // where a finger reaches it, 3D things too
+    static bool PointOf(Object* object, Vector2& position);
     static void Tap(Vector2 position);
     static std::string WhatCovers(std::string_view name);  // why it can't be pressed, for messages
+
+    // A line for each text in view that doesn't fit its place, lacks a letter or has no entry in the chosen language.
+    static std::vector<std::string> TextProblems();
 };

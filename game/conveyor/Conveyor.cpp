@@ -18,8 +18,8 @@
 #include <cmath>
 
 TYPE_TABLE(Conveyor, Component, FIELD(conveyorComputer), FIELD(minFollowerPosition), FIELD(maxFollowerPosition),
-    FIELD(typeCreators), FIELD(conveyorPointsParent), FIELD(conveyorWalls), FIELD(conveyorShadows),
-    FIELD(conveyorMaterial));
+    FIELD(typeCreators), FIELD(conveyorPointsParent), FIELD(conveyorWalls),
+    OPTIONAL_FIELD(conveyorShadows) /* unbuilt */, FIELD(conveyorMaterial));
 
 PerRun<Ref<Conveyor>> Conveyor::instance;
 

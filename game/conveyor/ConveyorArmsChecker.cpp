@@ -15,11 +15,13 @@ TYPE_TABLE(ConveyorArmsChecker, Component, FIELD(conveyorArms), FIELD(conveyorSp
 static constexpr float TransferSeconds = 0.3f, StepSeconds = 0.03f;
 static constexpr float HopOverRail = 1.3f;      // in the small scale of a holder
 
+namespace {
 // Both arms count the one timer down.
 struct StepWindow {
     bool isOpen = false;
     float secondsLeft = 0;
 };
+}
 static PerRun<StepWindow> stepWindow;
 
 bool& ConveyorArmsChecker::isMovingFollowers() { return stepWindow->isOpen; }

@@ -33,9 +33,10 @@
 RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
 TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
     FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature), FIELD(newFeatureText),
-    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint),
-    FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels), METHOD(OnPressDouble2X), METHOD(OnPressRestart),
-    METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
+    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint),
+    OPTIONAL_FIELD(coinTargetPoint) /* unbuilt */, FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
+    METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin),
+    METHOD(ReturnMenuOnHomeButton_TryAgainUI));
 
 // ---- life
 

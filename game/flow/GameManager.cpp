@@ -17,7 +17,8 @@
 #include <algorithm>
 #include <climits>
 
-TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop), FIELD(boosterManager));
+TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop),
+    OPTIONAL_FIELD(boosterManager) /* unbuilt */);
 
 PerRun<Ref<GameManager>> GameManager::instance;
 

@@ -16,8 +16,8 @@
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel), FIELD(tutorialPanel),
-    FIELD(successCamera));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel),
+    OPTIONAL_FIELD(tutorialPanel) /* unbuilt */, OPTIONAL_FIELD(successCamera) /* unbuilt */);
 
 PerRun<Ref<UIManager>> UIManager::instance;
 

@@ -8,10 +8,14 @@
 #include "engine/ui/UiMoves.h"
 #include <algorithm>
 
+// In no scene: kept for screens that want it.
 TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer),
     FIELD(maxScaleWhenSingle));
+// In no scene: kept for screens that want it.
 TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration));
+// In no scene: kept for screens that want it.
 TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
+// In no scene: kept for screens that want it.
 TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(skipFirstChild),
     FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY), FIELD(floatMaxY));
 

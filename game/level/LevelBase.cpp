@@ -25,7 +25,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelBase, Component, FIELD(bucketParent), FIELD(levelCamera), METHOD(StartRightArmsFollowers),
+TYPE_TABLE(LevelBase, Component, FIELD(bucketParent), OPTIONAL_FIELD(levelCamera), METHOD(StartRightArmsFollowers),
     METHOD(StartLeftArmsFollowers), METHOD(StopRightArmsFollowers), METHOD(StopLeftArmsFollowers));
 
 PerRun<Ref<LevelBase>> LevelBase::instance;

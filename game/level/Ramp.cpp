@@ -4,6 +4,7 @@
 #include "engine/scene/Time.h"
 #include "game/level/LevelManager.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(Ramp, Component, FIELD(rampMaterial), FIELD(rampSpeed));
 
 void Ramp::OnStart() {

@@ -1,5 +1,6 @@
 #include "liveops/collection_bar/CollectionBarConfig.h"
 
+#include "app/startup/remote/EventRecords.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"

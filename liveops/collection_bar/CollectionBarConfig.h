@@ -3,14 +3,6 @@
 #include <string>
 #include <vector>
 
-struct RemoteCollectionBarStatus {              // wins over the same fields of the configuration
-    bool isActive = false;
-    int unlockLevel = 80;
-};
-struct RemoteCollectionBarConfig {
-    std::string jsonCollectionBarConfig;        // text of a CollectionBarConfig
-};
-
 // Tokens for a won level of one kind.
 struct CollectionBarMissionConfigData {
     int missionIndex = 0;

@@ -1,6 +1,7 @@
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(CollectionBarManager, Component);
 
 PerRun<Ref<CollectionBarManager>> CollectionBarManager::instance;

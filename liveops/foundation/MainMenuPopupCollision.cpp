@@ -1,6 +1,7 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
+#include "liveops/offers/OfferPopupConfig.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ std::string MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOp
 }
 
 const OfferPopupConfig* MainMenuPopupCollision::GetOfferCfg() {
-    return InitializeManager::instance ? &InitializeManager::instance->offerPopupConfig : nullptr;
+    return InitializeManager::instance ? InitializeManager::instance->offerPopupConfig.get() : nullptr;
 }
 
 void MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(bool isActive) {

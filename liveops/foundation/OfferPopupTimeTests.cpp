@@ -21,6 +21,7 @@ static Task<HttpResponse> Answer(HttpRequest, CancellationToken) {
     co_return response;
 }
 
+namespace {
 // A run whose player can change the device clock, and whose network tells a time of its own.
 struct ClockRun {
     Run run{{.firstScene = "", .isHeadless = true, .startTicks = DateTime(2026, 1, 5, 10, 0, 0).Ticks()}};
@@ -44,6 +45,7 @@ struct ClockRun {
         hub->isDebuggerActive = true;
     }
 };
+}
 
 TEST_CASE("trusted time goes on by itself, whatever the player does to the device clock") {
     ClockRun game;

@@ -7,9 +7,11 @@
 #include "engine/base/Text.h"
 #include <algorithm>
 
+namespace {
 struct OfferIapRemoteRewardsRoot {
     std::vector<OfferIapRemoteRewardRow> offers;
 };
+}
 
 RECORD_TABLE(OfferIapRemoteRewardRow, FIELD(productId), FIELD(coinAmount), FIELD(extraSlotAmount),
     FIELD(moveBlockedBucketAmount), FIELD(fillABucketAmount), FIELD(lifeMinute), FIELD(grantsNoAds),

@@ -1,4 +1,5 @@
 #include "liveops/race_journey/EventConfigs.h"
+#include "app/startup/remote/EventRecords.h"
 #include "engine/base/TypeTable.h"
 #include <tuple>
 

@@ -26,14 +26,6 @@ struct GlimraRaceConfig {
 
 }
 
-struct RemoteGlimraJourneyStatus {  // wins over the same fields of the configuration
-    bool isActive = false;
-    int unlockLevel = 120;
-};
-struct RemoteGlimraJourneyConfig {
-    std::string jsonGlimraJourneyConfig;  // text of a GlimraJourneyConfig
-};
-
 namespace GlimraJourney {
 
 struct RewardItem {

@@ -1,6 +1,7 @@
 #include "liveops/race_journey/GlimraJourneyManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(GlimraJourney::GlimraJourneyManager, Component);
 
 namespace GlimraJourney {

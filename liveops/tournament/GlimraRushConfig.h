@@ -3,13 +3,6 @@
 #include <string>
 #include <vector>
 
-struct RemoteGlimraRushAB {
-    bool isGroupB = false;                      // the tournament runs for this player
-};
-struct RemoteGlimraRushConfig {
-    std::string jsonGlimraRushConfig;           // text of a GlimraRushConfig
-};
-
 struct MilestoneData {
     int milestoneIndex = 0;
     int tokensRequired = 0;                     // after the milestone before

@@ -1,6 +1,7 @@
 #include "liveops/tournament/GlimraRushManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(GlimraRushManager, Component);
 
 PerRun<Ref<GlimraRushManager>> GlimraRushManager::instance;

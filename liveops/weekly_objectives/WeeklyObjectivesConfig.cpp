@@ -1,4 +1,5 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
+#include "app/startup/remote/EventRecords.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 

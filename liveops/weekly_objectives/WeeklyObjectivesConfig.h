@@ -3,14 +3,6 @@
 #include <string>
 #include <vector>
 
-struct RemoteWeeklyObjectivesStatus {           // wins over the same fields of the configuration
-    bool isActive = true;
-    int unlockLevel = 30;
-};
-struct RemoteWeeklyObjectivesConfig {
-    std::string jsonWeeklyObjectivesConfig;     // text of a WeeklyObjectivesConfig
-};
-
 struct WeeklyMissionConfigData {
     int missionIndex = 0;                       // from 1, its place in the day
     std::string type;                           // "WIN_LEVELS", "USE_BOOSTERS", …

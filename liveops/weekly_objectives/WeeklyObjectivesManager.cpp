@@ -1,6 +1,7 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesManager, Component);
 
 namespace WeeklyObjectives {

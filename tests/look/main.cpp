@@ -170,10 +170,12 @@ static void Colors() {
     }
 }
 
+namespace {
 struct Sample {
     float width;                                // in quarters of the sheet
     void (*make)(Object* group);
 };
+}
 static constexpr float S = CellSize;
 
 static Object* Turned(Object* object, float degrees) {
@@ -241,10 +243,12 @@ struct Part {
     float offset;                               // in cells
     void (*make)(Object* group);
 };
+namespace {
 struct Items {
     float width;                                // pixels
     std::vector<Part> parts;
 };
+}
 struct Row {
     float height, middle;
     std::vector<Items> items;

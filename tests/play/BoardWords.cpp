@@ -15,7 +15,6 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
@@ -135,7 +134,6 @@ PLAY_CONDITION(won, "") { return LevelManager::instance && LevelManager::instanc
 PLAY_CONDITION(lost, "") { return LevelManager::instance && LevelManager::instance->isFailed; }
 PLAY_CONDITION(buckets, "") { return int(Board(game).buckets.size()); }
 PLAY_CONDITION(coins, "") { return GameManager::instance ? GameManager::instance->money : 0; }
-PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 PLAY_CONDITION(level, "") { return GameManager::instance ? GameManager::instance->level : 0; }
 
 PLAY_CONDITION(cell, "ROW COLUMN") {

@@ -8,6 +8,7 @@
 #include "engine/render/Picture.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/UiTest.h"
 #include "tests/play/PlayWords.h"
 #include <algorithm>
 #include <cstdio>
@@ -19,6 +20,13 @@ PLAY_SETTING(fresh, "") {
     game.End();
     Files::DeleteFolder(game.SaveFolder());
     Files::MakeFolder(game.SaveFolder());
+}
+
+// Saved data that outlast this process, so that it can be killed and another one can go on with them.
+PLAY_SETTING(saves, "FOLDER") {
+    game.End();
+    game.options.saveFolder = words.File();
+    Files::MakeFolder(game.options.saveFolder);
 }
 
 PLAY_SETTING(seed, "N") {
@@ -143,6 +151,7 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
         arrange();
     }
     const bool isWritten = Photograph(file);
+    for (const std::string& problem : UiTest::TextProblems()) std::printf("%s: %s\n", file.c_str(), problem.c_str());
     if (hasOwnSize) {
         Display::SetSize(int(size.x), int(size.y));
         arrange();  // the next finger finds everything in its place

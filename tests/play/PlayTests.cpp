@@ -10,6 +10,7 @@
 #include "tests/play/PlayWords.h"
 #include <doctest/doctest.h>
 
+namespace {
 // A ball that rolls away by chance and saves how far it came.
 class RollingBall : public Component {
     void OnFrame() override {
@@ -17,6 +18,7 @@ class RollingBall : public Component {
         Preferences::SetInt("metres", int(object->LocalPosition().x));
     }
 };
+}
 static void DefineField() {
     Scenes::Define("Field", [] { Object::Create("ball")->AddComponent<RollingBall>(); });
 }

@@ -69,3 +69,9 @@ PLAY_WORD(key, "NAME") {
 
 PLAY_CONDITION(visible, "\"NAME\"") { return UiTest::IsVisible(words.Text()); }
 PLAY_CONDITION(text, "\"NAME\"") { return UiTest::TextOf(words.Text()); }
+
+// "fine", or what is wrong with the texts in view: one doesn't fit, lacks a letter or isn't translated.
+PLAY_CONDITION(texts, "") {
+    const std::vector<std::string> problems = UiTest::TextProblems();
+    return problems.empty() ? "fine" : Join(problems, "\n");
+}

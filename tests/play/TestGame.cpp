@@ -50,7 +50,7 @@ void TestGame::Start() {
     if (run) return;
     preparation = std::exchange(options.prepare, nullptr);
     run = std::make_unique<Run>(RunOptions{.firstScene = options.scene,
-        .saveFolder = folder.path,
+        .saveFolder = SaveFolder(),
         .isHeadless = true,
         .seed = options.seed,
         .startTicks = DateTime::Parse(options.now).ToUtc().Ticks()});

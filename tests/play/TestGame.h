@@ -11,6 +11,7 @@ struct TestGameOptions {
     std::string level;                          // starts at once: a name, or the path of a JSON file
     uint64_t seed = 1;
     std::string now = "2026-01-05T08:00:00Z";   // device time, UTC
+    std::string saveFolder;                     // none: one of its own, which goes with the game
     bool showsLog = false;                      // all of it, not only warnings and errors
     Callback<void()> prepare;  // at the first start, when preferences can be set and the game hasn't begun
 };
@@ -46,7 +47,7 @@ public:
 
     // A number for all that is in the scenes: names, poses, what is switched on. Equal games have equal ones.
     uint64_t Hash() const;
-    const std::string& SaveFolder() const { return folder.path; }
+    const std::string& SaveFolder() const { return options.saveFolder.empty() ? folder.path : options.saveFolder; }
     std::string Errors() const;  // lines that the game logged as errors, over all its runs
 
     TestGameOptions options;

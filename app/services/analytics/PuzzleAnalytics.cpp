@@ -5,6 +5,7 @@
 #include "game/flow/GameManager.h"
 #include <algorithm>
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(PuzzleAnalytics, Component);
 
 PerRun<Ref<PuzzleAnalytics>> PuzzleAnalytics::Instance;

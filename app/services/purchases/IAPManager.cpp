@@ -1,6 +1,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(IAPManager, Component);
 
 PerRun<Ref<IAPManager>> IAPManager::Instance;

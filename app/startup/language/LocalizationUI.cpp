@@ -10,6 +10,7 @@
 #include "engine/ui/Plate.h"
 #include "game/flow/SoundManager.h"
 
+// In no scene: labels are bound by LocalizedText; this is for those that code makes.
 TYPE_TABLE(LocalizationText, Component);
 TYPE_TABLE(LanguageButton, Component, FIELD(code));
 TYPE_TABLE(LocalizationUI, Component, METHOD(CloseOnClick));

@@ -60,6 +60,37 @@ struct QuestData {
     int64_t QuestEndOfStoredDayInSeconds() const;
 };
 
+struct RemoteGlimraRushAB {
+    bool isGroupB = false;                      // the tournament runs for this player
+};
+struct RemoteGlimraRushConfig {
+    std::string jsonGlimraRushConfig;           // text of a GlimraRushConfig
+};
+
+struct RemoteWeeklyObjectivesStatus {           // wins over the same fields of the configuration
+    bool isActive = true;
+    int unlockLevel = 30;
+};
+struct RemoteWeeklyObjectivesConfig {
+    std::string jsonWeeklyObjectivesConfig;     // text of a WeeklyObjectivesConfig
+};
+
+struct RemoteCollectionBarStatus {              // wins over the same fields of the configuration
+    bool isActive = false;
+    int unlockLevel = 80;
+};
+struct RemoteCollectionBarConfig {
+    std::string jsonCollectionBarConfig;        // text of a CollectionBarConfig
+};
+
+struct RemoteGlimraJourneyStatus {  // wins over the same fields of the configuration
+    bool isActive = false;
+    int unlockLevel = 120;
+};
+struct RemoteGlimraJourneyConfig {
+    std::string jsonGlimraJourneyConfig;  // text of a GlimraJourneyConfig
+};
+
 struct RemoteLiveOpsRotation {
     std::string jsonLiveOpsRotation;            // text of a LiveOpsRotationConfig
 };

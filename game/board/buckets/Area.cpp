@@ -14,8 +14,8 @@
 #include "game/level/LevelBase.h"
 #include <algorithm>
 
-TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle), FIELD(paintParticle),
-    FIELD(paintRemoveParticle));
+TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle),
+    OPTIONAL_FIELD(paintParticle) /* unbuilt */, OPTIONAL_FIELD(paintRemoveParticle) /* unbuilt */);
 
 // ---- which bucket may come
 

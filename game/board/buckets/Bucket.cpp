@@ -26,12 +26,14 @@
 
 TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(bomb), FIELD(lockObj), FIELD(key),
     FIELD(toggle), FIELD(rope), FIELD(crate), FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint),
-    FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), FIELD(frontBucket), FIELD(firstBallPoint),
-    FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox), FIELD(mainBoxGlass), FIELD(mainBoxRenderers),
-    FIELD(bucketAvailabilityRenderers), FIELD(smokeTrail), FIELD(clickableBoosterParticle),
-    FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle), FIELD(bucketAnimator), FIELD(moveDefaultParent),
-    FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent), FIELD(arrow), FIELD(outlines), FIELD(shine),
-    FIELD(percentText));
+    FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), OPTIONAL_FIELD(frontBucket),
+    FIELD(firstBallPoint), OPTIONAL_FIELD(shadow) /* unbuilt */, FIELD(boxCover), FIELD(squash), FIELD(mainBox),
+    OPTIONAL_FIELD(mainBoxGlass) /* unbuilt */, FIELD(mainBoxRenderers), FIELD(bucketAvailabilityRenderers),
+    OPTIONAL_FIELD(smokeTrail) /* unbuilt */, OPTIONAL_FIELD(clickableBoosterParticle) /* unbuilt */,
+    OPTIONAL_FIELD(fillABucketBoosterParticle) /* unbuilt */, OPTIONAL_FIELD(onAreaParticle) /* unbuilt */,
+    OPTIONAL_FIELD(bucketAnimator) /* unbuilt */, FIELD(moveDefaultParent), OPTIONAL_FIELD(sandboxAlt) /* unbuilt */,
+    OPTIONAL_FIELD(boosterPlatformParent) /* unbuilt */, FIELD(keyParent), OPTIONAL_FIELD(arrow) /* unbuilt */,
+    OPTIONAL_FIELD(outlines) /* unbuilt */, OPTIONAL_FIELD(shine) /* unbuilt */, FIELD(percentText));
 
 // ---- start
 

@@ -25,7 +25,9 @@
 TYPE_TABLE(BoxArea, ThrowingBox, FIELD(indicatorParent));
 
 static constexpr float JUMP_ANIM_DURATION = 0.3f;
+namespace {
 enum Form { Squashed, Open };                   // blend shapes of the box
+}
 
 // ---- at the start
 

@@ -11,10 +11,11 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(ChainLinkIdleMotion, Component, FIELD(modelHolderOverride), FIELD(phaseSpreadPerLink), FIELD(waveFrequency),
-    FIELD(swingEulerScale), FIELD(secondaryFrequencyMul), FIELD(secondarySwingScale), FIELD(breatheScaleAmplitude),
-    FIELD(breatheFrequency), FIELD(breathePhaseSpreadPerLink), FIELD(impulseSwingEuler), FIELD(impulseSwingFrequency),
-    FIELD(impulsePhaseSpreadPerLink), FIELD(impulseDecayPerSecond), FIELD(breatheSuppressionDuringImpulse));
+TYPE_TABLE(ChainLinkIdleMotion, Component, OPTIONAL_FIELD(modelHolderOverride), FIELD(phaseSpreadPerLink),
+    FIELD(waveFrequency), FIELD(swingEulerScale), FIELD(secondaryFrequencyMul), FIELD(secondarySwingScale),
+    FIELD(breatheScaleAmplitude), FIELD(breatheFrequency), FIELD(breathePhaseSpreadPerLink), FIELD(impulseSwingEuler),
+    FIELD(impulseSwingFrequency), FIELD(impulsePhaseSpreadPerLink), FIELD(impulseDecayPerSecond),
+    FIELD(breatheSuppressionDuringImpulse));
 TYPE_TABLE(ChainLinkIdleShakeBoost, Component, FIELD(boostedMultiplier), FIELD(rampUpSpeed), FIELD(rampDownSpeed),
     FIELD(swingImpulseStrength), FIELD(swingImpulseCooldown));
 

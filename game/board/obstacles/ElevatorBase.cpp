@@ -21,7 +21,8 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ElevatorBase, Component, FIELD(bucketPrefab), FIELD(spawnParent), FIELD(spawnHeight), FIELD(riseSpeed));
+TYPE_TABLE(
+    ElevatorBase, Component, FIELD(bucketPrefab), OPTIONAL_FIELD(spawnParent), FIELD(spawnHeight), FIELD(riseSpeed));
 
 // ---- placement
 

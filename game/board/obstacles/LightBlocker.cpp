@@ -16,8 +16,8 @@
 #include "game/level/LevelManager.h"
 #include <algorithm>
 
-TYPE_TABLE(LightBlocker, Component, FIELD(visualScaleRoot), FIELD(redVisual), FIELD(yellowVisual), FIELD(greenVisual),
-    FIELD(stand), FIELD(watchMarks));
+TYPE_TABLE(LightBlocker, Component, OPTIONAL_FIELD(visualScaleRoot), OPTIONAL_FIELD(redVisual),
+    OPTIONAL_FIELD(yellowVisual), OPTIONAL_FIELD(greenVisual), FIELD(stand), FIELD(watchMarks));
 
 // By the bits of the mask, as (row, column).
 static constexpr struct {

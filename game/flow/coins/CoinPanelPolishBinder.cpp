@@ -9,15 +9,17 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), FIELD(coinFlyHudTarget), FIELD(coinIconRect),
+TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), OPTIONAL_FIELD(coinFlyHudTarget), FIELD(coinIconRect),
     FIELD(subscribeCoinEvent));
 
 // ---- what all counters share
 
+namespace {
 struct FlyCoinRange {
     bool isQueued = false, isAnimating = false;
     int from = 0, to = 0;
 };
+}
 static PerRun<FlyCoinRange> range;
 
 void CoinPanelPolishBinder::QueueFlyCoinHudRange(int from, int to) { *range = {true, range->isAnimating, from, to}; }

@@ -2,7 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "game/flow/hud/BoosterButton.h"
 
-TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons));
+TYPE_TABLE(BoosterPanel, Panel, OPTIONAL_FIELD(boosterButtons) /* unbuilt */);
 
 BoosterButton* BoosterPanel::GetButton(BoosterTypes) const { return nullptr; }  // unbuilt
 void BoosterPanel::UpdateBoosterUI() {}  // unbuilt

@@ -21,8 +21,9 @@
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel),
-    FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel), FIELD(fillABucketPanelNew),
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish) /* unbuilt */,
+    OPTIONAL_FIELD(moveBlockedBucketPanel) /* unbuilt */, OPTIONAL_FIELD(moveBlockedBucketPanelNew) /* unbuilt */,
+    OPTIONAL_FIELD(fillABucketPanel) /* unbuilt */, OPTIONAL_FIELD(fillABucketPanelNew) /* unbuilt */,
     METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
 
 bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }

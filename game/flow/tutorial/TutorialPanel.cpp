@@ -7,6 +7,7 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(TutorialPanel, Panel, FIELD(instruction), FIELD(hand), FIELD(handVisual), FIELD(circleVisual));
 
 void TutorialPanel::OnEnable() {

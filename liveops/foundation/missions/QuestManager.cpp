@@ -1,6 +1,7 @@
 #include "liveops/foundation/missions/QuestManager.h"
 #include "engine/base/TypeTable.h"
 
+// unbuilt: no scene holds it yet
 TYPE_TABLE(QuestManager, Component);
 
 PerRun<Ref<QuestManager>> QuestManager::instance;
