@@ -282,7 +282,7 @@ void MainMenu::ShowShopPanel() {}               // unbuilt: ShopPanel::CheckNoAd
 
 void MainMenu::OnShopButtonWithScrollClicked() {
     ShowShopPanel();
-    CloseGetmoreLivesPanel();                   // the purse can be pressed above it
+    CloseGetmoreLivesPanel();                   // the coin counter can be pressed above it
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
 }
 void MainMenu::OnHomeButtonClicked() {

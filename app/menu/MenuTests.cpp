@@ -198,7 +198,7 @@ TEST_CASE("a message rises and goes, and a new one takes its place") {
     CHECK(game.RunUntil("not visible Notice", 1.5f));
 }
 
-TEST_CASE("coins of a reward fly to the purse, and are the player's even if they leave meanwhile") {
+TEST_CASE("coins of a reward fly to the coin counter, and are the player's even if they leave meanwhile") {
     TestGame game;
     OpenMenu(game);
     const auto reward = [] {

@@ -71,7 +71,7 @@ TEST_CASE("what is no number of coins counts as missing, and coins stop at the l
     CHECK(GameManager::instance->money == INT_MAX);
 }
 
-TEST_CASE("a level from afar that is out of bounds gives way to the built-in one") {
+TEST_CASE("a remote level that is out of bounds gives way to the built-in one") {
     TestGame game;
     game.Start();
     REQUIRE(game.RunUntil([] { return Scenes::ActiveName() == "MainMenu"; }, 3));
@@ -99,7 +99,7 @@ TEST_CASE("a level from afar that is out of bounds gives way to the built-in one
     CHECK(game.RunUntil("won", 30));
 }
 
-TEST_CASE("belt speeds from afar that can't be played leave the built-in ones") {
+TEST_CASE("remote belt speeds that can't be played leave the built-in ones") {
     const TestFolder folder;
     for (const std::string speed : {"0", "-1", "1e30"}) {
         Files::Write(folder.path + "/remote.json", R"({"RemoteInGameSetting": {"conveyorSpeed": 3, "followerSpeed": )" +

@@ -1,4 +1,4 @@
-// Which levels are played: the list from afar, or one of the built-in catalogues.
+// Which levels are played: the remote list, or one of the built-in catalogues.
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"

@@ -32,7 +32,7 @@ namespace GlimraRace {
 struct GlimraRaceConfig;
 }
 
-// Boots the game, and from then on holds every setting that came from afar, for all parts of the game.
+// Boots the game, and from then on holds the remote configuration, for all parts of the game.
 // One for the run, from the scene "Initializer" on; a scene that finds none loads that one first.
 //
 // A start: local levels → wait for the SDK → its records applied in one fixed order → "MainMenu". Whatever
@@ -174,7 +174,7 @@ private:
     void LoadMainMenuSafely();
     void Record(const std::string& stage, const std::string& outcome) const;
 
-    // Records from afar: InitializeManager.RemoteConfig.cpp.
+    // Remote records: InitializeManager.RemoteConfig.cpp.
     enum class NonAbConfigSource : int32_t { SdkSnapshot, Saved, LocalFallback };
     template <class T, class Usable>
     T LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source = nullptr);

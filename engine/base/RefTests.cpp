@@ -119,3 +119,19 @@ TEST_CASE("a callback keeps its state over calls and copies") {
     repeat = nullptr;
     CHECK(!repeat);
 }
+
+TEST_CASE("a raise runs the handlers that it began with") {
+    struct Swapper : Living {
+        void Swap(int) {
+            event.Remove(&removed, &Lamp::Switch);
+            event.Add(&added, &Lamp::Switch);
+        }
+        Event<int> event;
+        Lamp removed, added;
+    } room;
+    room.event.Add(&room, &Swapper::Swap);
+    room.event.Add(&room.removed, &Lamp::Switch);
+    room.event.Raise(1);
+    CHECK(room.removed.value == 1);
+    CHECK(room.added.value == 0);
+}

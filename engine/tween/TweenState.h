@@ -18,7 +18,7 @@ enum class Moved : uint8_t {
 };
 enum class Way : uint8_t { Straight, Added, Swings, Path, Hops };
 
-// Who hears of a move along time: all; only the tweens, as when a sequence is completed; nobody, as
+// Which callbacks a seek fires: all; only those of the tweens, as when a sequence is completed; none, as
 // when a sequence goes back to its beginning.
 enum class Heard : uint8_t { All, Tweens, Nothing };
 

@@ -1,4 +1,5 @@
 #include "engine/base/Format.h"
+#include "engine/base/Text.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
@@ -16,6 +17,7 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
 #include "engine/ui/ScrollView.h"
+#include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
 #include "engine/ui/UiTest.h"
 
@@ -296,7 +298,7 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     first->staysBright = second->staysBright = FindObject("Below");
     first->Open();
     run.Pass(0.5f);
-    CHECK(UiTest::IsVisible("Below"));          // the purse stays above the dim …
+    CHECK(UiTest::IsVisible("Below"));          // the coin counter stays above the dim …
     second->Open();
     first->Close();
     run.Pass(0.5f);
@@ -361,4 +363,20 @@ TEST_CASE("a finger reaches the nearest thing of the scene, unless the interface
     CHECK(bell->rings == 1);
     CHECK(Input::IsPointerOverInterface());
     CHECK(UiTest::WhatCovers("Wall") == "Canvas/Lid covers it");
+}
+
+TEST_CASE_FIXTURE(InterfaceRun, "texts that don't fit, lack a letter or aren't translated are named") {
+    Texts::Select("de");
+    Texts::FinishLoading();
+    Object* object = Element("Title", canvas, {.width = 300, .height = 80})->object;
+    Label* label = object->AddComponent<Label>();
+    const auto problemsOf = [&](std::string text) {
+        label->SetText(text);
+        Pass(0.02f);
+        return Join(UiTest::TextProblems(), "\n");
+    };
+    CHECK(problemsOf(Texts::Find("UIs", "Play", "Play")) == "");
+    CHECK(problemsOf(std::string(60, 'W')).find("fits only at") != std::string::npos);
+    CHECK(problemsOf("\u0E01") == "Canvas/Title \"\u0E01\": no font has the letter U+0E01");
+    CHECK(problemsOf(Texts::Find("UIs", "Unheard", "Hi")) == "Canvas/Title \"Hi\": UIs/Unheard has no entry in \"de\"");
 }

@@ -10,7 +10,7 @@ public:
     void Close();                               // switches the object off when it is gone from view
     bool IsOpen() const { return isOpen; }
 
-    Ref<Object> staysBright;  // lies above the dim while this is in view: the purse, where things cost coins
+    Ref<Object> staysBright;  // lies above the dim while this is in view: the coin counter, where things cost
 
     Event<> onOpen, onClose;  // at once
     Event<> onGone;  // once it is out of view

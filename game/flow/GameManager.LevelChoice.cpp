@@ -1,4 +1,4 @@
-// Which level GameManager plays next: the main list from afar, then a loop of its levels and of extra ones. Where a
+// Which level GameManager plays next: the remote main list, then a loop of its levels and of extra ones. Where a
 // list or a record is missing, the next source in line answers, so that there is always something to play.
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"

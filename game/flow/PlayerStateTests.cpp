@@ -180,7 +180,7 @@ TEST_CASE("the level to play comes from the main list, then from the loop") {
     CHECK(GameManager::ComputeDeterministicLoopMainlineLevel(9, 8) == 1);
 }
 
-TEST_CASE("a level's text from afar replaces the built-in one; a broken one, or none at all, does no harm") {
+TEST_CASE("a level's remote text replaces the built-in one; a broken one, or none at all, does no harm") {
     Services services;
     Catalogue catalogue(2);
     auto& hub = services.Add<InitializeManager>();

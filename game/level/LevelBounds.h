@@ -3,14 +3,14 @@
 
 struct LevelData;
 
-// What a level may ask for. Records also come from afar, and the builder trusts them: one number out of all
+// What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out of all
 // measure would take the memory or the time of the whole game.
 class LevelBounds {
 public:
-    static constexpr int MaxSide = 32;          // rows, columns, and cells that one element spans
-    static constexpr int MaxPoints = 2000;      // of one belt
-    static constexpr int MaxWaiting = 200;      // buckets in one element; cells of one path
+    static constexpr int MaxSide = 32;  // rows, columns, and cells that one element spans
+    static constexpr int MaxPoints = 2000;  // of one belt
+    static constexpr int MaxWaiting = 200;  // buckets in one element; cells of one path
 
-    static std::string FindFaults(const LevelData& level);      // the fields that are out of bounds; empty: none
-    static std::string LeaveOutFaults(LevelData& level);        // the same, and what remains can be built
+    static std::string FindFaults(const LevelData& level);  // the fields that are out of bounds; empty: none
+    static std::string LeaveOutFaults(LevelData& level);  // the same, and what remains can be built
 };

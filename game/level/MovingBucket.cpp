@@ -76,12 +76,15 @@ void MovingBucket::MoveBucketToArea(
     Bucket* bucket = Get<Bucket>();
     LevelBase* level = LevelBase::instance;
     Area* slot = targetArea->Get<Area>();
+
+    // What the bucket sets off while it still stands on its cell.
     if (shouldDecreaseBombCount) level->DecreaseBombBuckets(bucket->bomb.isBomb ? bucket : nullptr);
     bucket->DisableObjectsBeforeMove();
     if (bucket->bomb.isBomb) bucket->bomb.DefuseBomb();
     if (bucket->key.isKey) bucket->key.FindAndUnlock();
     bucket->CheckAndRevealHiddenBuckets();
 
+    // It takes its slot, and its own elements let go.
     Launch launch{bucket, level->GridAt(bucket->row, bucket->column), Vector3(0), nullptr, jumpDelay};
     bucket->object->SetParent(targetArea);
     bucket->area = slot;
@@ -106,6 +109,8 @@ void MovingBucket::MoveBucketToArea(
     Haptics::Play(Haptic::Medium);
     bucket->isMoving = true;
     if (!bucket->halfBox.isHalf && jumpDelay <= 0 && bucket->percentText) bucket->percentText->object->SetActive(true);
+
+    // It leaves its cell.
     if (launch.cell && launch.cell->bucket() == bucket)
         launch.cell->AssignBucket(nullptr);     // another may have come meanwhile
     bucket->CheckAndTriggerNearbyBoxingBoxes();
@@ -119,6 +124,8 @@ void MovingBucket::MoveBucketToArea(
     Tweens::Kill(bucket->object);
     bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
     bucket->object->SetLocalScale(1);
+
+    // Carriers, loops and tunnels answer to the empty cell.
     level->CheckAllCarriersAndRemoveBucket(bucket);
     level->CheckAllCarriersForMovement();
     level->CheckAllDirectionsForMovement();

@@ -38,8 +38,10 @@ TEST_CASE("delays between retries double their bound until the budget is spent")
     BackOff patient(1000, 1000, 60000);
     Task<void> delay;
     int ms;
-    for (int i = 0; i < 1000; i++) patient.TryDelay(delay, ms);         // never overflows
-    CHECK(ms <= 60000);
+    int longest = 0;
+    while (patient.TryDelay(delay, ms)) longest = std::max(longest, ms);
+    CHECK(longest > 50000);                     // grows up to the cap …
+    CHECK(longest <= 60000);                    // … and never overflows
 }
 
 TEST_CASE("a delay lasts as long as it says, unless it is cancelled") {

@@ -1,4 +1,4 @@
-// The words that plays are written in. Each folder of the game adds its own, in a .cpp of tests/play:
+// The words that plays are written in. Each feature adds its own, in a .cpp of tests/play:
 //
 //     PLAY_WORD(tap, "ROW COLUMN") {
 //         const int row = words.Int(), column = words.Int();

@@ -50,7 +50,7 @@ Routine LocalizationManager::ChooseLanguage() {
     BusSystem::CallLocalizationChange(Texts::Selected());
 }
 
-// Who hears of the new language looks its texts up at once, so they have to be there.
+// Listeners look up the new language's texts at once, so they have to be there.
 void LocalizationManager::Select(const std::string& code) {
     Texts::Select(code);
     Texts::FinishLoading();

@@ -1,4 +1,4 @@
-// Settings that the publisher can change from afar. A record's class and field names are the keys of the
+// The records of the remote configuration. A record's class and field names are the keys of the
 // service; what is written here holds where it sends nothing. InitializeManager keeps the ones in use.
 #pragma once
 #include <cstdint>

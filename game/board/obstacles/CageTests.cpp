@@ -1,4 +1,5 @@
 #include "game/board/obstacles/Cage.h"
+#include "engine/base/Json.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
@@ -55,4 +56,15 @@ TEST_CASE("a cage without a path stays, and a bucket brought to its cell is held
     CHECK_FALSE(brought->isBlocedFromAFeature());
     game.Do("tap 0 1");
     CHECK(brought->isBlocedFromAFeature());
+}
+
+TEST_CASE("a cage that comes down on the last way out loses the level") {
+    TestGame game;
+    StartLevel(game, "B\nR\nbelt Oval R20\ncages { \"row\": 1, \"column\": 0, \"path\": [[0, 0]] }");
+    // It arrives when everything else is at rest.
+    FromJsonOverwrite(R"({ "riseDuration": 4 })", *LevelBase::instance->cages[0]);
+    game.Do("tap 0 0");
+    game.Wait(3);
+    CHECK(game.Is("not lost"));
+    CHECK(game.RunUntil("lost", 5));
 }

@@ -135,7 +135,7 @@ void PinBase::Retracted() {
     object->SetLocalScale(1);
     LevelBase* level = LevelBase::InPlay();
     if (!level) return;
-    LookAtBoardAgain();                         // ways may lead through the opened cells from afar
+    LookAtBoardAgain();                         // distant buckets may have a way through the opened cells
     level->CheckAllCarriersForMovement();
     level->ReevaluateAllBoxingBoxTriggers();
     level->CheckFail();
