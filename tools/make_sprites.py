@@ -125,7 +125,7 @@ def toys():
     for name, picture in pictures.items():
         if name.startswith("gift"):                     # tub and lid, laid over each other, make the gift
             pictures[name] = picture.crop(gift)
-        elif not name.startswith("gate"):               # its four parts share one frame
+        elif not name.startswith(("gate", "box")):      # their parts share one frame
             pictures[name] = picture.crop(picture.getbbox())
     return pictures
 
@@ -149,6 +149,12 @@ def recipes():
     loop = (f'<g transform="translate(10.88 14.08) scale(1.056)" fill="none" stroke-linecap="round">'
             f'<path d="{INFINITY}" stroke="#9C1733" stroke-width="11"/><path d="{INFINITY}" stroke="#fff" stroke-width="5.5"/></g>')
     draw["heart-endless"] = picture(heart + loop, "0 0 64 64", SIZE)
+
+    body = own["slot"][3].split("<circle")[0]
+    for old, new in zip(("#FFFFFF", "#D5E2F8", "#8FA6D6", "#4A66AE", "#6C88CC"), ("#86E652", "#35B63C", "#1F8A34", "#B5E3A8", "#EAFBE4")):
+        body = body.replace(old, new)
+    plus = '<path d="M28 25V42M19.5 33.5H36.5" stroke="#35B63C" stroke-width="6.5" stroke-linecap="round"/>'
+    draw["slot-new"] = picture(body + plus, "0 5.5 56 56", SIZE)
 
     for name, places in HEAPS.items():
         left, top = min(x for x, _ in places), min(y for _, y in places)

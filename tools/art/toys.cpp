@@ -21,6 +21,15 @@ static const Material Blue(0x1a78ff, 0x0a3fc8, 1, 0x86beff), Yellow(0xffe008, 0x
     White(0xf8f9fd, 0xbac8e3, 1, 0xffffff), Orange(0xfb6f05, 0xc93a06, 1, 0xffb87a),
     SeaGreen(0x1cb0a0, 0x08747f, 1, 0x8eeadc), Gold(0xffc326, 0xe58a00, 1, 0xfff3b0);
 
+static const struct {
+    const char* name;
+    int color, shade, light;
+} Colors[] = {{"blue", 0x1a78ff, 0x0a3fc8, 0x86beff}, {"red", 0xfa2e45, 0xb60a40, 0xff9d98},
+    {"green", 0x2db85f, 0x06825a, 0x96eb9e}, {"yellow", 0xffe008, 0xf5a200, 0xfff8a8},
+    {"purple", 0x8010e6, 0x4c08aa, 0xc893ff}, {"pink", 0xff84ae, 0xe04486, 0xffc9dc},
+    {"lime", 0xc2fc7c, 0x74cc3c, 0xf0ffc8}, {"orange", 0xfb6f05, 0xc93a06, 0xffb87a},
+    {"seagreen", 0x1cb0a0, 0x08747f, 0x8eeadc}, {"lightblue", 0x36b9f6, 0x127fd6, 0xaee8ff}};
+
 // A camera in front of the toy that looks down on it. view: half the height seen; distance > 0 makes it a near one.
 static Matrix Camera(float aspect, float pitchDegrees, float middle, float view, float distance = 0) {
     const float pitch = pitchDegrees * Pi / 180, away = distance > 0 ? distance : 20;
@@ -230,17 +239,26 @@ static void LidsAndBalls() {
         Yellow));
     Photograph("push-button", 390, 330, Camera(13 / 11.0f, 40, .06f, .72f), button, {{0, 0, .49f, .22f, .08f}});
 
-    const struct {
-        const char* name;
-        int color, shade, light;
-    } colors[] = {{"blue", 0x1a78ff, 0x0a3fc8, 0x86beff}, {"red", 0xfa2e45, 0xb60a40, 0xff9d98},
-        {"green", 0x2db85f, 0x06825a, 0x96eb9e}, {"yellow", 0xffe008, 0xf5a200, 0xfff8a8},
-        {"purple", 0x8010e6, 0x4c08aa, 0xc893ff}, {"pink", 0xff84ae, 0xe04486, 0xffc9dc},
-        {"lime", 0xc2fc7c, 0x74cc3c, 0xf0ffc8}, {"orange", 0xfb6f05, 0xc93a06, 0xffb87a},
-        {"seagreen", 0x1cb0a0, 0x08747f, 0x8eeadc}, {"lightblue", 0x36b9f6, 0x127fd6, 0xaee8ff}};
-    for (const auto& [name, color, shade, light] : colors)
+    for (const auto& [name, color, shade, light] : Colors)
         Photograph(std::string("ball-") + name, 256, 256, Camera(1, 25, .5f, .56f),
             MeshBuilder().Add(Worn(Ball(.5f, {}, 48, 36), Material(color, shade, .8f, light)), 0, .5f, 0));
+}
+
+// ---- the boxes of the daily bonus: tub and lid lie over one another
+
+static void Boxes() {
+    const Matrix camera = Camera(1, 34, .36f, 16.5f, 5.1f);
+    MeshBuilder lid = Loft(.49f, .49f, .225f,
+        {{.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .05f, .055f}, {.085f, .085f, .05f}, {.3f, .092f, .1f},
+            {.47f, .094f}},
+        {.steps = 8, .cap = true, .filletSteps = 5});
+    lid.Add(Ball(.16f, Tone(.6), 24, 16), At(0, .1f, 0, 0, 0, 0, Vector3(1, .7f, 1)));
+    for (const auto& [name, color, shade, light] : Colors) {
+        if (std::string_view(name) == "seagreen") continue;
+        const Material paint(color, shade, 1, light);
+        Photograph(std::string("box-") + name, 256, 256, camera, Tub(paint));
+        Photograph(std::string("box-lid-") + name, 256, 256, camera, MeshBuilder().Add(Worn(lid, paint), 0, .674f, 0));
+    }
 }
 
 // ---- the gate of the journey: four pictures that lie over one another
@@ -296,5 +314,6 @@ int main(int count, char** words) {
     Gifts();
     Kits();
     LidsAndBalls();
+    Boxes();
     Gate();
 }

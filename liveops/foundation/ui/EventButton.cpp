@@ -1,0 +1,106 @@
+#include "liveops/foundation/ui/EventButton.h"
+#include "app/menu/MainMenu.h"
+#include "engine/base/Text.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Time.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include <algorithm>
+
+TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(icon), FIELD(lock), FIELD(timerText),
+    FIELD(callText), FIELD(badgeText));
+
+void EventButton::SetPresentation(bool isVisible, bool isInteractable) {
+    auto* group = Get<CanvasGroup>();
+    group->alpha = isVisible ? 1 : 0;
+    group->interactable = group->blocksTouches = isVisible && isInteractable;
+    RectTransform::Of(object)->ignoresLayout = !isVisible;
+}
+bool EventButton::IsVisible() const { return Get<CanvasGroup>()->alpha > 0; }
+
+void EventButton::ShowLocked(int unlockLevel) {
+    Wear(std::max(unlockLevel, 1), false, true);
+    const std::string prefix = Texts::Find("WeeklyMissions", "Level_Prefix", "Lv.");
+    timerText->SetText(std::string(Trim(prefix)) + " " + std::to_string(unlockLevel));
+    SetBadgeText("");
+}
+void EventButton::ShowTimer(std::string_view text) {
+    Wear(0, false, false);
+    timerText->SetText(text);
+}
+void EventButton::ShowCall(std::string_view text) {
+    Wear(0, true, false);
+    callText->SetText(text);
+}
+void EventButton::ShowWaiting() {
+    Wear(0, false, true);
+    timerText->SetText("...");
+}
+
+static void Restyle(Plate* plate, std::string_view style) {
+    if (plate->style != style) plate->SetStyle(style);
+}
+
+void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
+    lockedUntil = unlockLevel;
+    Restyle(disc, IsLocked() ? "widget.locked" : "widget");
+    Restyle(timerText->Get<Plate>(), isPale ? "timer.locked" : "timer");
+    icon->grey = IsLocked() ? 1 : 0;
+    icon->SetAlpha(isPale ? 0.35f : 1);
+    lock->SetActive(IsLocked());
+    track->object->SetActive(hasArc && !IsLocked());
+    timerText->object->SetActive(!isCalling);
+    callText->object->SetActive(isCalling);
+}
+
+void EventButton::SetFill(float share, float seconds) {
+    share = std::clamp(share, 0.0f, 1.0f);
+    hasArc = true;
+    track->object->SetActive(!IsLocked());
+    Tweens::Kill(arc);
+    if (seconds <= 0) return ShowFill(share);
+    Tweens::Value(fill, share, seconds, [this](float now) { ShowFill(now); }).SetUnscaled().SetTarget(arc);
+}
+
+void EventButton::ShowFill(float share) {
+    fill = share;
+    arc->object->SetActive(share > 0);
+    arc->arcTo = track->arcFrom + (track->arcTo - track->arcFrom) * share;
+}
+
+void EventButton::SetBadge(int count) { SetBadgeText(count > 0 ? std::to_string(count) : ""); }
+
+void EventButton::SetBadgeText(std::string_view text) {
+    if (!text.empty()) badgeText->SetText(text);
+    if (std::exchange(hasBadge, !text.empty()) == hasBadge) return;
+    Object* badge = badgeText->object;
+    Tweens::Kill(badge);
+    if (hasBadge) {
+        badge->SetActive(true);
+        badge->SetLocalScale(0);
+        Tweens::Scale(badge, 1, 0.25f).SetEase(Ease::OutBack).SetUnscaled();
+        nextHop = Time::UnscaledNow() + 4;
+        return;
+    }
+    Tweens::Scale(badge, 0, 0.15f).SetEase(Ease::InBack).SetUnscaled().OnComplete([badge] { badge->SetActive(false); });
+}
+
+// A badge hops every four seconds, and never two at once.
+void EventButton::OnFrame() {
+    static PerRun<double> nextOfAll;
+    const double now = Time::UnscaledNow();
+    if (!hasBadge || now < nextHop || now < *nextOfAll || !IsVisible()) return;
+    nextHop = now + 4;
+    nextOfAll = now + 0.5;
+    UiMoves::Hop(badgeText->object);
+}
+
+void EventButton::Refuse(const std::string& notice) {
+    Tweens::Kill(object, true);
+    Tweens::PunchScale(object, Vector3(-0.2f), 0.3f, 1, 1);
+    if (MainMenu::instance && !notice.empty()) MainMenu::instance->ShowInfoText(notice);
+}

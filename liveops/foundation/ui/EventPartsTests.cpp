@@ -1,0 +1,146 @@
+// What all events share, as it stands in the menu.
+#include "app/menu/MainMenu.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Scenes.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/UiTest.h"
+#include "liveops/foundation/ui/EventButton.h"
+#include "liveops/foundation/ui/GiftBox.h"
+#include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/StepOverlay.h"
+#include "liveops/foundation/ui/TokenFlight.h"
+#include "tests/play/TestGame.h"
+#include <doctest/doctest.h>
+
+namespace {
+
+struct Menu : TestGame {
+    Menu() {
+        REQUIRE(RunUntil([] { return Scenes::ActiveName() == "MainMenu" && MainMenu::instance; }, 5));
+        Wait(0.5f);
+    }
+    template <class T> T* Add(const char* form, const char* parent = "Canvas/Popups") {
+        Object* made = LoadAsset<Template>(form)->Create(FindObject(parent));
+        made->name = "Tested";
+        return made->Get<T>();
+    }
+};
+
+struct Counter {
+    void Count() { times++; }
+    int times = 0;
+};
+
+}
+
+TEST_CASE("amounts are written in each event's way") {
+    using enum EventRewardKind;
+    CHECK(AmountText(Coins, 500) == "500");
+    CHECK(AmountText(Booster2, 2) == "x2");
+    CHECK(AmountText(Coins, 500, {.coinPrefix = "+"}) == "+500");
+    CHECK(AmountText(EndlessLives, 90) == "90m");
+    CHECK(AmountText(EndlessLives, 90, {.hourUnit = "H"}) == "1H 30m");
+    CHECK(AmountText(EndlessLives, 120, {.hourUnit = "H"}) == "2H");
+}
+
+TEST_CASE("a gift can be claimed only once it is open, once, and stands whole again the next time") {
+    Menu game;
+    Counter claims;
+    auto* gift = game.Add<GiftBox>("Events/GiftBox");
+    gift->onClaim.Add(&claims, &Counter::Count);
+    for (int round = 1; round <= 2; round++) {
+        gift->Open({.coins = 500, .booster3 = round - 1}, {.coinPrefix = "+"});
+        gift->claimButton->Click();
+        CHECK(claims.times == round - 1);
+        REQUIRE(game.RunUntil([&] { return gift->CanBeClaimed(); }, 3));
+        game.Wait(0.6f);
+        CHECK(game.Is("visible \"+500\""));
+        CHECK(UiTest::IsVisible("x1") == (round == 2));
+        game.Do("press Tested/Claim");
+        gift->claimButton->Click();
+        CHECK(claims.times == round);
+        gift->FloatAway([gift] { gift->object->SetActive(false); });
+        CHECK(game.RunUntil([&] { return !gift->object->IsActive(); }, 0.7f));
+    }
+}
+
+TEST_CASE("flying tokens count up to the whole gain, also when the flight is cut short") {
+    Menu game;
+    auto* flight = game.Add<TokenFlight>("Events/TokenFlight", "Canvas");
+    flight->targetPosition = FindObject("TopBar/Lives");
+    std::string heard;
+    const TokenGain gain{.tokens = 10,
+        .icons = 4,
+        .text = "+10",
+        .onLanded = [&](int landed) { heard += std::to_string(landed) + " "; },
+        .onDone = [&] { heard += "done"; }};
+    flight->Play(gain);
+    flight->Play(gain);
+    CHECK(game.RunUntil([&] { return !flight->IsPlaying(); }, 3));
+    CHECK(std::exchange(heard, "") == "2 5 8 10 done");
+    flight->Play(gain);
+    game.Wait(0.8f);
+    flight->object->SetActive(false);
+    game.Wait(2);
+    CHECK(heard == "10 done");
+    CHECK(flight->object->ChildCount() == 1);
+}
+
+TEST_CASE("an overlay takes a tap only when its hint stands, covers the menu, and ends after its last step") {
+    Menu game;
+    Counter ends;
+    auto* steps = game.Add<StepOverlay>("Events/Steps");
+    for (int i = 0; i < 2; i++)
+        steps->stepPanels.push_back(LoadAsset<Template>("Events/StepCard")->Create(steps->object->Find("Steps")));
+    steps->stepSequences = {{{{.target = steps->stepPanels[0], .delay = 0.3f}}}};
+    steps->pauseBeforeStep = {0, 1};
+    steps->onFinished.Add(&ends, &Counter::Count);
+    steps->Begin();
+    steps->Light(FindObject("PlayButton"));
+    for (const float wait : {0.9f + 0.25f, 1 + 1 + 0.25f}) {
+        game.Wait(0.5f);
+        CHECK(!UiTest::Press("PlayButton"));
+        CHECK(!game.RunUntil([&] { return steps->CanTap(); }, wait - 0.65f));
+        REQUIRE(game.RunUntil([&] { return steps->CanTap(); }, 0.3f));
+        game.Do("press Tested/Tap");
+    }
+    CHECK(ends.times == 1);
+    CHECK(UiTest::Press("PlayButton"));
+}
+
+TEST_CASE("any number of event buttons stays clear of the tabs, and a hidden one takes no room") {
+    Menu game;
+    std::vector<EventButton*> buttons;
+    for (int i = 0; i < 9; i++) buttons.push_back(game.Add<EventButton>("Events/Button", "RightWidgets"));
+    game.Wait(0.1f);
+    const float second = buttons[1]->Position().y, first = buttons[0]->Position().y;
+    CHECK(buttons.back()->Position().y > FindObject("PlayButton")->Position().y);
+    for (size_t i = 0; i < 8; i++) buttons[i]->SetPresentation(false);
+    game.Wait(0.1f);
+    CHECK(std::abs(buttons.back()->Position().y - first) < (first - second) / 2);
+}
+
+TEST_CASE("a claimed reward floats from its place and is gone") {
+    Menu game;
+    const RectTransform* source = RectTransform::Of(FindObject("TopBar/Coins"));
+    const Ref<Object> floating = GlimraPass::PassClaimFloatingReward::Instance->ShowFloatingRewardFromSource(source);
+    game.Frame();
+    CHECK(std::abs(RectTransform::Of(floating)->OnDisplay().x - source->OnDisplay().x) < 1);
+    CHECK(floating->GetInChildren<Image>()->sprite == LoadAsset<Sprite>("coin"));
+    CHECK(game.RunUntil([&] { return !floating; }, 0.7f));
+}
+
+TEST_CASE("the new picture of the extra slot replaces the old one for its group, and no other picture") {
+    Menu game;
+    auto* image = game.Add<Image>("Events/Token");
+    for (const bool isGroupB : {false, true})
+        for (const std::string name : {"slot", "coin"}) {
+            InitializeManager::instance->remoteNewAddSlot.isGroupB = isGroupB;
+            image->sprite = LoadAsset<Sprite>(name);
+            ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(image->object);
+            CHECK(image->sprite->name == (isGroupB && name == "slot" ? "slot-new" : name));
+        }
+}

@@ -1,0 +1,26 @@
+// What events give, and how it is written and pictured.
+#pragma once
+#include "engine/fwd.h"
+
+enum class BoosterTypes : int32_t;
+
+// Boosters are named by their place in the booster bar.
+enum class EventRewardKind : int32_t { Coins, EndlessLives, Booster1, Booster2, Booster3 };
+
+struct EventReward {
+    int coins = 0, lifeMinutes = 0, booster1 = 0, booster2 = 0, booster3 = 0;
+
+    int Of(EventRewardKind kind) const;
+};
+
+// Each event writes amounts in its own way: {.coinPrefix = "+", .boosterPrefix = "+"} gives "+500", "+1" and "60m".
+struct AmountStyle {
+    std::string coinPrefix, lifePrefix, boosterPrefix = "x";
+    std::string minuteUnit = "m";
+    std::string hourUnit;                       // with one, 90 minutes are "1h 30m"
+};
+
+std::string AmountText(EventRewardKind kind, int amount, const AmountStyle& style = {});
+const Sprite* EventRewardIcon(EventRewardKind kind);        // of this player's boosters, in this player's art
+EventRewardKind BoosterRewardKind(int place);               // from 0
+BoosterTypes BoosterOfReward(EventRewardKind kind);

@@ -1,0 +1,127 @@
+#include "liveops/foundation/ui/GiftBox.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
+#include "engine/render/Particles.h"
+#include <algorithm>
+
+TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleText), FIELD(claimButton),
+    FIELD(claimHint), FIELD(giftBoxObj), FIELD(lid), FIELD(light), FIELD(rewardGroupsObj), FIELD(confetti),
+    FIELD(onClaim));
+
+void GiftBox::OnWake() { claimButton->onClick.Add(this, &GiftBox::OnClaimClicked); }
+
+void GiftBox::Open(const EventReward& reward, const AmountStyle& style, bool showsBox) {
+    object->SetActive(true);
+    StopMoving();
+    SetReward(reward, style);
+    if (showsBox) return OpenBox();
+    ShowItems();
+    confetti->Restart();
+}
+
+void GiftBox::SetTexts(std::string_view title, std::string_view subtitle) {
+    titleText->SetText(title);
+    subtitleText->SetText(subtitle);
+}
+
+void GiftBox::SetReward(const EventReward& reward, const AmountStyle& style) {
+    size_t count = 0;
+    for (EventRewardKind kind : order) {
+        if (reward.Of(kind) <= 0) continue;
+        if (count == items.size()) items.push_back(LoadAsset<Template>("Events/RewardPlate")->Create(rewardGroupsObj));
+        const Object* item = items[count++];
+        item->Find("Disc")->Get<Image>()->sprite = EventRewardIcon(kind);
+        item->Find("Amount")->Get<Label>()->SetText(AmountText(kind, reward.Of(kind), style));
+    }
+    for (; items.size() > count; items.pop_back()) items.back()->DestroyNow();
+    PlaceItems();
+}
+
+// In one row or two, and the fewer the larger.
+void GiftBox::PlaceItems() {
+    constexpr float plate = 270, gap = 60, rowHeight = 400;
+    const int count = int(items.size()), inRow = count == 4 ? 2 : 3, rows = (count + inRow - 1) / inRow;
+    const float scale = (count == 1 ? 380 : count < 4 ? plate : 240) / plate;
+    for (int i = 0; i < count; i++) {
+        const int row = i / inRow, beside = std::min(inRow, count - row * inRow);
+        Object* item = items[size_t(i)];
+        Tweens::Kill(item);
+        Tweens::Kill(item->Get<CanvasGroup>());
+        item->Get<CanvasGroup>()->alpha = 1;
+        item->SetLocalScale(scale);
+        item->SetLocalPosition({(float(i % inRow) - float(beside - 1) / 2) * (plate * scale + gap),
+            (float(rows - 1) / 2 - float(row)) * rowHeight, 0});
+    }
+}
+
+void GiftBox::OpenBox() {
+    SetClaimable(false);
+    rewardGroupsObj->SetActive(false);
+    giftBoxObj->SetActive(true);
+    giftBoxObj->SetLocalScale(0);
+    giftBoxObj->SetLocalEuler(Vector3(0));
+    lid->SetLocalPosition(Vector3(0));
+    lid->SetLocalEuler(Vector3(0));
+    light->SetLocalScale(0);
+
+    Sequence& opening = Tweens::NewSequence();
+    opening.Append(Tweens::Scale(giftBoxObj, 1, 0.35f).SetEase(Ease::OutBack));
+    opening.Append(Tweens::PunchRotation(giftBoxObj, {0, 0, 7}, 0.6f, 9));
+    opening.Append(Tweens::Scale(giftBoxObj, {1.08f, 0.88f, 1}, 0.15f));
+    opening.AppendCallback([this] {
+        SoundManager::Play("Unlock");
+        confetti->Restart();
+    });
+    opening.Append(Tweens::Scale(giftBoxObj, 1, 0.3f).SetEase(Ease::OutBack));
+    opening.Join(Tweens::LocalMove(lid, {-30, 210, 0}, 0.45f).SetEase(Ease::OutCubic));
+    opening.Join(Tweens::LocalRotate(lid, {0, 0, 14}, 0.45f)).Join(Tweens::Scale(light, 1, 0.3f));
+    opening.AppendInterval(0.2f).SetUnscaled().SetTarget(this).OnComplete([this] { ShowItems(); });
+}
+
+void GiftBox::ShowItems() {
+    AllowClaim();
+    rewardGroupsObj->SetLocalScale(0);
+    Tweens::Scale(rewardGroupsObj, 1, 0.5f).SetEase(Ease::OutBack).SetUnscaled();
+}
+
+void GiftBox::AllowClaim() {
+    StopMoving();
+    giftBoxObj->SetActive(false);
+    rewardGroupsObj->SetActive(true);
+    PlaceItems();
+    SetClaimable(true);
+}
+
+bool GiftBox::CanBeClaimed() const { return claimButton->CanBePressed(); }
+
+void GiftBox::SetClaimable(bool isClaimable) {
+    claimButton->interactable = isClaimable;
+    if (claimHint) claimHint->SetActive(isClaimable);
+}
+
+void GiftBox::OnClaimClicked() {
+    SetClaimable(false);
+    onClaim();
+}
+
+void GiftBox::FloatAway(Callback<void()> onGone) {
+    constexpr float seconds = 0.6f;
+    SetClaimable(false);
+    for (Object* item : items) {
+        Tweens::LocalMoveY(item, item->LocalPosition().y + 120, seconds).SetEase(Ease::OutCubic).SetUnscaled();
+        UiMoves::Fade(item->Get<CanvasGroup>(), 0, seconds).SetEase(Ease::OutCubic).SetUnscaled();
+    }
+    Tweens::Kill(this);
+    if (onGone) Tweens::DelayedCall(seconds, onGone, true).SetTarget(this);
+}
+
+void GiftBox::StopMoving() {
+    Tweens::Kill(this);
+    if (rewardGroupsObj) Tweens::Kill(rewardGroupsObj, true);
+}

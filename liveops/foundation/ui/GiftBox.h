@@ -1,0 +1,44 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "engine/scene/Component.h"
+#include "liveops/foundation/ui/EventReward.h"
+
+class Particles;
+
+// The screen on which an event hands over a reward: a box wobbles and opens, the rewards stand on plates, and once
+// claimed they rise and fade. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims.
+// It only shows: the event's own popup, on the same object, pays when it hears onClaim, and then calls FloatAway.
+class GiftBox : public Component {
+public:
+    void Open(const EventReward& reward, const AmountStyle& style, bool showsBox = true);  // switches its object on
+    void SetReward(const EventReward& reward, const AmountStyle& style);  // other amounts, or another language
+    void SetTexts(std::string_view title, std::string_view subtitle);
+    void AllowClaim();  // the rewards stand again and can be claimed, as after a failure
+    void FloatAway(Callback<void()> onGone);  // 0.6 s; nobody is called when the screen is switched off meanwhile
+    bool CanBeClaimed() const;
+
+    Event<> onClaim;  // once, until the next Open or AllowClaim
+
+    // Set in the template; an event may have another order.
+    std::vector<EventRewardKind> order{EventRewardKind::Coins, EventRewardKind::EndlessLives, EventRewardKind::Booster1,
+        EventRewardKind::Booster2, EventRewardKind::Booster3};
+    Ref<Label> titleText, subtitleText;
+    Ref<Button> claimButton;
+    Ref<Object> claimHint;  // seen only while it can be claimed
+    Ref<Object> giftBoxObj, lid, light, rewardGroupsObj;
+    Ref<Particles> confetti;
+
+protected:
+    void OnWake() override;
+    void OnDisable() override { StopMoving(); }
+
+private:
+    void OpenBox();
+    void ShowItems();
+    void PlaceItems();
+    void SetClaimable(bool isClaimable);
+    void StopMoving();
+    void OnClaimClicked();
+
+    std::vector<Ref<Object>> items;
+};

@@ -1,0 +1,94 @@
+#include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/UiMoves.h"
+
+TYPE_TABLE(GlimraPass::PassClaimFloatingReward, Component, FIELD(spawnScaleMultiplier), FIELD(moveUpAmount),
+    FIELD(duration), FIELD(moveEase), FIELD(container));
+
+namespace GlimraPass {
+
+PerRun<Ref<PassClaimFloatingReward>> PassClaimFloatingReward::Instance;
+
+void PassClaimFloatingReward::OnWake() {
+    if (Instance) return object->Destroy();
+    Instance = this;
+    object->KeepAcrossScenes();
+}
+
+Object* PassClaimFloatingReward::ShowFloatingReward(
+    const RectTransform* source, const Template* form, int minimum, int coins) {
+    if (!source || !form) return nullptr;
+    Object* reward = form->Create(container);
+    ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(reward);
+    const std::vector<Label*> labels = reward->GetAllInChildren<Label>(true);
+    if (minimum > 0 && !labels.empty()) labels[0]->SetText("x" + std::to_string(minimum));
+    if (minimum > 0 && coins > 0 && labels.size() > 1) labels[1]->SetText(std::to_string(coins));
+    return Float(reward, source);
+}
+
+Object* PassClaimFloatingReward::ShowFloatingIcon(
+    const RectTransform* source, const Sprite* icon, std::string_view amount) {
+    Object* reward = ShowFloatingReward(source, LoadAsset<Template>("Events/FloatingReward"));
+    if (!reward) return nullptr;
+    reward->GetInChildren<Image>()->sprite = icon;
+    reward->GetInChildren<Label>()->SetText(amount);
+    return reward;
+}
+
+// Only what is seen of it: plates, pictures and texts.
+static Object* Likeness(const RectTransform* source, Object* parent) {
+    const Object* original = source->object;
+    Object* copy = Object::Create(original->name, parent);
+    auto* rect = copy->AddComponent<RectTransform>();
+    rect->pivot = source->pivot;
+    rect->SetSize(source->Size());
+    copy->SetLocalPosition(original->LocalPosition());
+    copy->SetLocalRotation(original->LocalRotation());
+    copy->SetLocalScale(original->LocalScale());
+    if (const auto* from = original->Get<Plate>()) copy->AddComponent<Plate>()->look = from->look;
+    if (const auto* from = original->Get<Image>()) {
+        auto* image = copy->AddComponent<Image>();
+        image->sprite = from->sprite;
+        image->color = from->color;
+        image->inset = from->inset;
+        image->onlyTint = from->onlyTint;
+    }
+    if (const auto* from = original->Get<Label>()) {
+        auto* label = copy->AddComponent<Label>();
+        label->text = from->text;
+        label->style = from->style;
+        label->look = from->look;
+        label->align = from->align;
+    }
+    for (const Object* child : original->Children())
+        if (child->IsActiveSelf() && RectTransform::Of(child)) Likeness(RectTransform::Of(child), copy);
+    return copy;
+}
+
+Object* PassClaimFloatingReward::ShowFloatingRewardFromSource(const RectTransform* source) {
+    return source ? Float(Likeness(source, container), source) : nullptr;
+}
+
+Object* PassClaimFloatingReward::Float(Object* reward, const RectTransform* source) const {
+    const Vector3 middle = source->object->PointToWorld({(Vector2(0.5f) - source->pivot) * source->Size(), 0});
+    const float scale = source->object->Scale().x / container->Scale().x;
+    if (auto* rect = RectTransform::Of(reward)) rect->SetPivot(Vector2(0.5f));
+    reward->SetPosition(middle);
+    reward->SetLocalScale((scale < 0.01f ? 1 : scale) * spawnScaleMultiplier);
+    auto* group = reward->Get<CanvasGroup>();
+    if (!group) group = reward->AddComponent<CanvasGroup>();
+    group->interactable = group->blocksTouches = false;
+    Sequence& rise = Tweens::NewSequence();
+    rise.Append(Tweens::LocalMoveY(reward, reward->LocalPosition().y + moveUpAmount, duration).SetEase(moveEase));
+    rise.Join(UiMoves::Fade(group, 0, duration).SetEase(Ease::InQuad));
+    rise.SetUnscaled().SetTarget(reward).OnComplete([reward] { reward->Destroy(); });
+    return reward;
+}
+
+}

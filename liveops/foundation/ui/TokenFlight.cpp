@@ -1,0 +1,119 @@
+#include "liveops/foundation/ui/TokenFlight.h"
+#include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/ui/ShineAnimationCaller.h"
+#include <algorithm>
+#include <cmath>
+
+TYPE_TABLE(TokenFlight, Component, FIELD(icon), OPTIONAL_FIELD(targetPosition), FIELD(textAmount),
+    OPTIONAL_FIELD(shineAnimationCaller), FIELD(startDelay), FIELD(jumpDuration), FIELD(spawnStaggerDelay),
+    FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration), FIELD(iconMoveUpAmount),
+    FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration), FIELD(textMoveUpAmount),
+    FIELD(textMoveUpAndFadeDuration), FIELD(hapticOnLand));
+
+void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
+    whenClear = std::move(call);
+    if (!deferral) deferral = WaitForTheMenu();
+}
+
+Routine TokenFlight::WaitForTheMenu() {
+    while (MainMenuPopupCollision::ShouldDeferTokenGainFlyAnimationsOnMainMenu()) {
+        Routine wait = MainMenuPopupCollision::CoWaitUntilGlimraRacePanelClosed(this);
+        co_await wait;
+    }
+    const Callback<void()> call = std::exchange(whenClear, nullptr);
+    if (call) call();
+}
+
+void TokenFlight::Play(TokenGain newGain) {
+    if (isPlaying) return;
+    gain = std::move(newGain);
+    isPlaying = true;
+    if (!targetPosition || !object->IsActive()) return CompleteImmediately();
+    flight = Fly();
+}
+
+Routine TokenFlight::Fly() {
+    co_await UnscaledSeconds(startDelay);
+    if (gain.onBegin) gain.onBegin();
+    ShowAmount();
+    co_await UnscaledSeconds(textScaleUpDuration);
+    for (int i = 0; i < gain.icons; i++) {
+        if (i > 0) co_await UnscaledSeconds(spawnStaggerDelay);
+        Launch(int(std::lrint(double(i + 1) / gain.icons * gain.tokens)));
+    }
+    while (std::ranges::any_of(flying, [](Object* each) { return each != nullptr; })) co_await NextFrame();
+    if (gain.icons <= 0 && gain.onLanded) gain.onLanded(gain.tokens);
+    End();
+}
+
+void TokenFlight::ShowAmount() {
+    Object* amount = textAmount->object;
+    textAmount->SetText(gain.text);
+    textAmount->SetAlpha(1);
+    amount->SetActive(true);
+    amount->SetLocalPosition(Vector3(0));
+    amount->SetLocalScale(0);
+    Sequence& show = Tweens::NewSequence();
+    show.Append(Tweens::Scale(amount, 1, textScaleUpDuration).SetEase(Ease::OutBack)).AppendInterval(textHoldDuration);
+    show.Append(Tweens::LocalMoveY(amount, textMoveUpAmount, textMoveUpAndFadeDuration));
+    show.Join(UiMoves::Fade(textAmount, 0, textMoveUpAndFadeDuration)).SetUnscaled().SetTarget(this);
+}
+
+void TokenFlight::Launch(int landsOn) {
+    Object* token = LoadAsset<Template>("Events/Token")->Create(object);
+    token->Get<Image>()->sprite = icon;
+    textAmount->object->SetAsLastSibling();
+    flying.push_back(token);
+    const float angle = Random::Range(0.0f, 2 * Pi), far = spawnCircleRadius * std::sqrt(Random::Value());
+    const Vector3 spawn{far * std::cos(angle), far * std::sin(angle), 0},
+        start = spawn + Vector3(0, iconMoveUpAmount, 0);
+    token->SetLocalPosition(spawn);
+    token->SetLocalScale(0);
+
+    const auto jump = [=, this](float t) {
+        const Vector3 end = targetPosition ? object->PointToLocal(targetPosition->Position()) : start;
+        token->SetLocalPosition(
+            start + (end - start) * (1 - (1 - t) * (1 - t)) + Vector3(0, arcHeight * 4 * t * (1 - t), 0));
+    };
+    Sequence& way = Tweens::NewSequence();
+    way.Append(Tweens::Scale(token, 1, iconScaleUpDuration).SetEase(Ease::OutBack));
+    way.Append(Tweens::LocalMove(token, start, iconMoveUpDuration));
+    way.Append(Tweens::Value(0, 1, jumpDuration, jump)).Join(Tweens::Scale(token, 1.15f, 0.35f * jumpDuration));
+    way.Append(Tweens::Scale(token, 1, 0.15f * jumpDuration));
+    way.SetUnscaled().SetTarget(token).OnComplete([=, this] { Land(token, landsOn); });
+}
+
+void TokenFlight::Land(Object* flown, int landsOn) {
+    flown->Destroy();
+    SoundManager::Play("Collect", 1 + 0.4f * float(landsOn) / float(std::max(gain.tokens, 1)));
+    if (hapticOnLand) Haptics::Play(Haptic::Light);
+    if (shineAnimationCaller) shineAnimationCaller->TriggerScaleUpAnimation();
+    if (gain.onLanded) gain.onLanded(landsOn);
+}
+
+void TokenFlight::CompleteImmediately() {
+    if (!isPlaying) return;
+    flight.Stop();
+    if (gain.onLanded) gain.onLanded(gain.tokens);
+    End();
+}
+
+void TokenFlight::End() {
+    Tweens::Kill(this);
+    if (textAmount) textAmount->object->SetActive(false);
+    for (Object* token : std::exchange(flying, {})) {
+        if (!token) continue;
+        Tweens::Kill(token);
+        token->Destroy();
+    }
+    isPlaying = false;
+    if (const Callback<void()> onDone = std::exchange(gain, {}).onDone) onDone();
+}
