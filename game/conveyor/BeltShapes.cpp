@@ -35,13 +35,13 @@ static NamedMesh temporarySlot("temporary waiting slot", [](MeshBuilder& mesh) {
     mesh.materials[0] = rail;
 });
 
-// The surface of a side arm: runs away from the player, with its first end at the origin.
-static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) {
+// A straight piece of belt: runs away from the player, with its first end at the origin.
+static void AddStraightSurface(MeshBuilder& mesh, float length) {
     constexpr float step = BeltRibDistance;
     const float across[] = {-BeltHalfWidth, -BeltHalfWidth + .09f, 0, BeltHalfWidth - .09f, BeltHalfWidth},
                 open[] = {.62f, .95f, 1, .95f, .62f};
     int before = -1;
-    for (float along = 0; along <= ArmLength; along += step) {
+    for (float along = 0; along <= length; along += step) {
         int first = 0;
         for (int i = 0; i < 5; i++) {
             const int corner = mesh.Add({across[i], 0, -along}, {0, 1, 0}, {}, open[i]);
@@ -52,4 +52,6 @@ static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) {
         before = first;
     }
     mesh.materials[0] = beltColor;
-});
+}
+static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, ArmLength); });
+static NamedMesh rampSurface("ramp surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, 1.15f); });

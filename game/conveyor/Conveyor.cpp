@@ -18,8 +18,8 @@
 #include <cmath>
 
 TYPE_TABLE(Conveyor, Component, FIELD(conveyorComputer), FIELD(minFollowerPosition), FIELD(maxFollowerPosition),
-    FIELD(typeCreators), FIELD(conveyorPointsParent), FIELD(conveyorWalls),
-    OPTIONAL_FIELD(conveyorShadows) /* unbuilt */, FIELD(conveyorMaterial));
+    FIELD(typeCreators), FIELD(conveyorPointsParent), FIELD(conveyorWalls), FIELD(conveyorShadows),
+    FIELD(conveyorMaterial));
 
 PerRun<Ref<Conveyor>> Conveyor::instance;
 
@@ -169,7 +169,7 @@ void Conveyor::PlaceHiddenMark(size_t pointIndex) {
 // ---- speed
 
 void Conveyor::ApplyFollowerSpeedToSplinePoints(float speed) {
-    const float effective = speed * speedMultiplier;
+    const float effective = GetEffectiveFollowerSpeed(speed);
     int count = 0;
     for (Object* point : conveyorPoints)
         if (auto* follower = point ? point->Get<CustomSplineFollower>() : nullptr) {
@@ -209,7 +209,7 @@ std::vector<Ref<Conveyor>> Conveyor::OfLevel() {
 
 void Conveyor::ResetAllSpeedBoosts() {
     for (Conveyor* belt : OfLevel())
-        if (belt) belt->SetSpeedBoostActive(false);
+        if (belt) belt->ResetSpeedMultiplier();
 }
 
 void Conveyor::DebuggerSetFollowerSpeed(float speed) {
@@ -232,7 +232,7 @@ void Conveyor::AuditFollowerSpeeds(const char* context) const {
         context, object->name, follower->followSpeed, expected, speedMultiplier);
 }
 
-// The pattern moves with the balls at any speed. Below a full belt it can't be seen, and stands still.
+// The pattern's speed counts in ribs a second. Below a full belt it can't be seen, and stands still.
 void Conveyor::OnFrame() {
     if (!LevelManager::instance || LevelManager::instance->IsGameEnded()) return;
     if (!Approximately(speedMultiplier, lastLoggedSpeedMultiplier)) {
@@ -243,7 +243,7 @@ void Conveyor::OnFrame() {
     if (conveyorBalls.size() != conveyorPoints.size()) {
         if (!conveyorMaterial || !LevelBase::instance) return;
         float& offset = conveyorMaterial->OwnMaterial().offset.x;
-        offset = std::fmod(offset - Time::Delta() * LevelFollowerSpeed() * speedMultiplier, BeltRibDistance);
+        offset = std::fmod(offset - Time::Delta() * GetEffectiveConveyorSpeed() * BeltRibDistance, BeltRibDistance);
     } else if (speedMultiplier > NormalSpeedMultiplier && Time::UnscaledNow() >= nextHoldSpeedAuditLogTime) {
         nextHoldSpeedAuditLogTime = Time::UnscaledNow() + 2;
         LogWarning(
@@ -326,5 +326,5 @@ void Conveyor::ChangeShadowMaterials(const Material* shadowMaterial) {
     for (Conveyor* arm : object->GetAllInChildren<Conveyor>(true))
         if (arm != this) arm->ChangeShadowMaterials(shadowMaterial);
     for (MeshRenderer* shadow : conveyorShadows)
-        if (shadow) shadow->SetSharedMaterial(shadowMaterial, 1);
+        if (shadow) shadow->SetSharedMaterial(shadowMaterial, shadow->MaterialCount() > 1 ? 1 : 0);
 }

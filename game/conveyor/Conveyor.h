@@ -24,7 +24,10 @@ public:
     static void ResetAllSpeedBoosts();
     static std::vector<Ref<Conveyor>> OfLevel();                // arms included
     void DebuggerSetFollowerSpeed(float speed);
+    void ResetSpeedMultiplier() { SetSpeedBoostActive(false); }
     float SpeedMultiplier() const { return speedMultiplier; }
+    float GetEffectiveConveyorSpeed() const { return _conveyorSpeed * speedMultiplier; }
+    float GetEffectiveFollowerSpeed(float baseSpeed) const { return baseSpeed * speedMultiplier; }
 
     static constexpr int HolderCount = 5;       // of a point; further children are marks
     static Ball* BallAt(const Object* point);   // on its first holder, or none

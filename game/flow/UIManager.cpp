@@ -17,7 +17,7 @@
 #include "game/level/LevelManager.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel),
-    OPTIONAL_FIELD(tutorialPanel) /* unbuilt */, OPTIONAL_FIELD(successCamera) /* unbuilt */);
+    OPTIONAL_FIELD(tutorialPanel) /* unbuilt */, FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 

@@ -3,7 +3,6 @@
 #include "engine/base/TypeTable.h"
 #include "game/conveyor/input/RaycastController.h"
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(BucketClickHandler, Component, FIELD(OnBucketClicked));
 
 void BucketClickHandler::OnPointerDown(const PointerEvent&) {

@@ -4,6 +4,7 @@
 #include "engine/async/Task.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Curtain.h"
@@ -84,6 +85,14 @@ static bool IsAnyFullButHeld() {
     });
 }
 
+// Chests wait for a move. Where none can be made, they throw onto what was emptied since the last one.
+static bool OpenAnyChest(const LevelBase& level) {
+    return std::any_of(level.boxAreas.begin(), level.boxAreas.end(), [](BoxArea* chest) {
+        if (chest) chest->Trigger();
+        return chest && chest->IsTriggered();
+    });
+}
+
 void LevelBase::CheckFail() {
     const Conveyor* belt = Conveyor::instance.Get();
     if (!belt || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
@@ -119,6 +128,7 @@ void LevelBase::CheckFail() {
     if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls)
         return;  // they will refill the belt
     if ((!isAnyBallOnBelt && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
+    if (!isAnyMovable && OpenAnyChest(*this)) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
     else if (!isAnyMovable)
         LevelManager::instance->Fail(FailType::NoSpace);  // with one slot left, too, when only roped pairs could go

@@ -147,7 +147,7 @@ private:
     float frontRowZ = 0;  // of row 0 below bucketParent
     int directionGroupID = 0;  // next free number of a direction loop
     bool one = false;  // the last lap's speed is set and stays
-    bool cameraSetupCompleted = false;
+    bool cameraSetupCompleted = false, isShakingCamera = false;
     Vector2 framedDisplay{0};  // its size when the camera was framed
     float _finishConveyorSpeed = 0, _finishFollowerSpeed = 0;
     Ref<Tween> conveyorSpeedTween, followerSpeedTween;

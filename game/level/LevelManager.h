@@ -82,7 +82,7 @@ public:
     Ref<RaycastController> raycastController;
     Ref<CoreStreakInGame> coreStreak;
     Ref<Ground> ground;  // endless, so that it fits every display
-    Ref<MeshRenderer> itemAreaRenderer;  // the floor below the slots
+    Ref<MeshRenderer> itemAreaRenderer;  // what lies between the belt and the slots
     Ref<Object> wallParent;
     Ref<WallPartManager> wallPartManager;  // found on wallParent
     Ref<MetaLevel> metaLevelRaw, metaLevelRawNew;

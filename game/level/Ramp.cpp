@@ -3,8 +3,9 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Time.h"
 #include "game/level/LevelManager.h"
+#include "game/shapes/BoardShapes.h"
+#include <cmath>
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(Ramp, Component, FIELD(rampMaterial), FIELD(rampSpeed));
 
 void Ramp::OnStart() {
@@ -13,6 +14,6 @@ void Ramp::OnStart() {
 
 void Ramp::OnFrame() {
     if (!rampMaterial || !LevelManager::instance || LevelManager::instance->IsGameEnded()) return;
-    rampVector.y += rampSpeed * Time::Delta();
+    rampVector.x = std::fmod(rampVector.x - rampSpeed * BeltRibDistance * Time::Delta(), BeltRibDistance);
     rampMaterial->OwnMaterial().offset = rampVector;
 }

@@ -112,20 +112,32 @@ std::string DescribeLeft() {
 
 static void TapAnywhere(TestGame& game) {
     const LevelBase& board = **LevelBase::instance;
-    std::vector<const Bucket*> free;
-    for (const Bucket* bucket : board.buckets)
-        if (bucket && !bucket->area && bucket->object->IsActive() && bucket->isClickabe()) free.push_back(bucket);
-    const bool isSensible = !free.empty() && Random::Value() < 0.8f;
-    const Bucket* bucket = isSensible ? free[size_t(Random::Range(0, int(free.size())))] : nullptr;
+    std::vector<const Bucket*> free, wanted;
+    const auto findWanted = [&] {
+        free.clear();
+        wanted.clear();
+        for (const Bucket* bucket : board.buckets) {
+            if (!bucket || bucket->area || !bucket->object->IsActive() || !bucket->CanMoveToArea()) continue;
+            free.push_back(bucket);
+            if (SpareRows(board, bucket->FillBallType()) >= 15) wanted.push_back(bucket);
+        }
+        return !wanted.empty() || !IsBeltAtWork(board);
+    };
+    const float mood = Random::Value();
+    game.RunUntil(findWanted, mood < 0.75f ? 20 : 0);
+    const auto& choice = mood < 0.75f && !wanted.empty() ? wanted : free;
+    const Bucket* bucket =
+        mood < 0.85f && !choice.empty() ? choice[size_t(Random::Range(0, int(choice.size())))] : nullptr;
     const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()),
               column = bucket ? bucket->column : Random::Range(0, board.ColumnCount());
-    game.Do(Format("tap {0} {1}", row, column));
+    for (int taps = Random::Value() < 0.15f ? 2 : 1; taps > 0; taps--) game.Do(Format("tap {0} {1}", row, column));
 }
 
-// Mostly what can be tapped, now and then anything; soon after one another, or after a look at the belt.
+// Mostly a bucket that the belt has balls for, now and then anything or twice; soon after one another, or after a look at the belt.
 // Ends early with the level. At last the level must be won, lost, or able to go on.
 PLAY_WORD(random, "TAPS") {
     const ErrorWatch errors(game);
+    const MoveWatch moves;
     for (int taps = words.Int(); taps > 0; taps--) {
         const LevelManager* manager = LevelManager::instance.Get();
         if (!manager || !LevelBase::instance) throw PlayFailure("no level is played");
@@ -135,6 +147,7 @@ PLAY_WORD(random, "TAPS") {
         game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
         errors.ExpectNone();
         ExpectNoneLost();
+        moves.Expect(game);
     }
     const LevelManager& manager = **LevelManager::instance;
     if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 300))

@@ -1,4 +1,5 @@
 #pragma once
+#include "game/fwd.h"
 #include "tests/play/PlayWords.h"
 
 // What must be true of every board after every frame, however it is played: each bucket stands in one
@@ -20,5 +21,27 @@ private:
     size_t before;
 };
 
+// Follows the moves of a level from now on. Expect waits a moment for the board to come to rest, and then holds it to
+// this: who may be tapped is up to date, blocks and cages close their cells, the elements have heard of each move once,
+// no rope has torn, and every colour has the places for its balls.
+class MoveWatch : public Living {
+public:
+    MoveWatch();
+    void Expect(TestGame& game) const;
+
+private:
+    void OnMoveDone() { movesDone++; }
+    void OnLaunch(Bucket* bucket);
+    std::string FindBreach() const;
+
+    std::vector<std::pair<Ref<Bucket>, Ref<Bucket>>> ropes;
+    std::vector<Ref<Bucket>> launched;
+    std::vector<int> spareAtFirst;
+    int movesDone = 0, movesMade = 0;
+    int sendBoxes = 0;  // what they send off is no move
+};
+
+int SpareRows(const LevelBase& level, BallTypes colour);  // on the belt, that no bucket in a slot is waiting for
+bool IsBeltAtWork(const LevelBase& level);  // something in a slot still fills
 std::string DescribeLeft();  // every bucket, for whoever has to find out why nothing moves
 bool IsPlayable();  // a tap could move something now

@@ -1,4 +1,5 @@
 #include "tests/play/MixedBoard.h"
+#include "tests/play/BoardCheck.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/PlayWords.h"
 #include <algorithm>
@@ -59,18 +60,38 @@ static void PlaceBuckets(LevelData& level, RandomStream& chance) {
     std::vector<BallTypes> colors;
     for (int color = int(BallTypes::Red); color <= int(BallTypes::Pink); color++) colors.push_back(BallTypes(color));
     chance.Shuffle(colors);
-    const int rows = chance.Range(2, 7), columns = chance.Range(3, 6), used = chance.Range(2, 7);
+    const int rows = chance.Range(3, 7), columns = chance.Range(4, 7), used = chance.Range(2, 7);
     for (int row = 0; row < rows; row++)
         for (int column = 0; column < columns; column++)
             if (row + column == 0 || chance.Value() < 0.85f)
                 level.buckets.push_back({.row = row, .column = column, .color = colors[size_t(chance.Range(0, used))]});
 }
 
-// Short runs in any order. What the belt can't hold waits on the arms.
-static void PlaceBalls(LevelData& level, RandomStream& chance) {
+// Short runs, roughly in the order in which their buckets come free: from the front row to the back, and last
+// those that wait in elements. The first one wanted is the last in the list.
+static std::vector<BallTypes> RunsInOrderOfPlay(const LevelData& level, RandomStream& chance) {
+    std::map<BallTypes, int> left = BallsFor(level);
+    std::multimap<float, BallTypes, std::greater<>> byTurn;
+    const auto want = [&](BallTypes color, int rows, float turn) {
+        for (; rows > 0 && left[color] > 0; rows -= 5, left[color] -= 5)
+            byTurn.emplace(turn + chance.Range(0.0f, 0.4f), color);
+    };
+    for (const BucketData& bucket : level.buckets) {
+        const float turn = float(bucket.row) + chance.Value();
+        if (bucket.isMultibox) want(bucket.multiboxColor, RowsPerBucket, turn);
+        if (bucket.tunnelDirection == TunnelDirection::None)
+            want(bucket.color, bucket.isHalf || bucket.isLittle ? RowsPerBucket / 2 : RowsPerBucket, turn);
+    }
+    for (const auto& [color, rows] : left)
+        while (rows > 0) want(color, RowsPerBucket, chance.Range(1.0f, float(SizeOf(level).x + 1)));
     std::vector<BallTypes> runs;
-    for (const auto& [color, rows] : BallsFor(level)) runs.insert(runs.end(), size_t(rows / 5), color);
-    chance.Shuffle(runs);
+    for (const auto& [turn, color] : byTurn) runs.push_back(color);
+    return runs;
+}
+
+// What the belt can't hold waits on the arms, which feed it by turns.
+static void PlaceBalls(LevelData& level, RandomStream& chance) {
+    std::vector<BallTypes> runs = RunsInOrderOfPlay(level, chance);
     const auto take = [&](int rows, std::vector<TypeCreator>& creators) {
         for (int i = 0; i < rows / 5; i++) {
             creators.push_back({.BallTypes = runs.back(), .ballCount = 5, .isHidden = chance.Value() < 0.1f});
@@ -81,8 +102,10 @@ static void PlaceBalls(LevelData& level, RandomStream& chance) {
     const int total = int(runs.size()) * 5, rest = std::max(total - BeltPoints, 0);
     level.conveyorName = rest ? "OvalTwoArms" : "Oval";
     level.conveyorPointsCount = take(total - rest, level.typeCreators);
-    level.leftConveyorPointsCount = take(rest / 10 * 5, level.leftTypeCreators);
-    level.rightConveyorPointsCount = take(rest - rest / 10 * 5, level.rightTypeCreators);
+    level.leftConveyorPointsCount = level.rightConveyorPointsCount = 0;
+    for (bool isLeft = false; !runs.empty(); isLeft = !isLeft)
+        if (isLeft) level.leftConveyorPointsCount += take(5, level.leftTypeCreators);
+        else level.rightConveyorPointsCount += take(5, level.rightTypeCreators);
 }
 
 LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) {
@@ -100,7 +123,7 @@ LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) 
     if (ingredients.size() > 3)
         ingredients.resize(size_t(chance.Range(3, std::min(int(ingredients.size()), most) + 1)));
     for (const BoardIngredient* each : ingredients)
-        for (int times = chance.Range(1, 4); times > 0; times--) each->add(level, chance);
+        for (int times = chance.Range(1, 3); times > 0; times--) each->add(level, chance);
     PlaceBalls(level, chance);
     return level;
 }
@@ -108,5 +131,8 @@ LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) 
 PLAY_WORD(mix, "[INGREDIENT...]") {  // after "seed N" always the same board
     std::vector<std::string> names;
     while (!words.IsAtEnd()) names.push_back(words.Text());
-    StartLevel(game, MixBoard(Random::Stream(), names));
+    for (int tries = 0; tries < 5; tries++) {   // a board without a first move shows nothing
+        StartLevel(game, MixBoard(Random::Stream(), names));
+        if (IsPlayable()) return;
+    }
 }

@@ -12,15 +12,14 @@ static constexpr int RowsPerBucket = 20;
 
 static int RowsStillNeeded(const Bucket& bucket) { return int(bucket.MaxFillPercent() - bucket.fakePercent + 4) / 5; }
 
-// Rows of this colour on the belt that no bucket in a slot is waiting for.
-static int SpareRows(const LevelBase& level, BallTypes colour) {
+int SpareRows(const LevelBase& level, BallTypes colour) {
     int rows = int(level.conveyor->GetMatchingBalls(colour).size());
     for (const Bucket* bucket : level.buckets)
         if (bucket && bucket->area && bucket->FillBallType() == colour) rows -= RowsStillNeeded(*bucket);
     return rows;
 }
 
-static bool IsBeltAtWork(const LevelBase& level) {
+bool IsBeltAtWork(const LevelBase& level) {
     return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Ref<Bucket>& bucket) {
         return bucket && bucket->area &&
                (bucket->isMoving || bucket->isInDestruction() || Conveyor::HasMatchingBalls(bucket) ||
@@ -58,6 +57,7 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
     const float seconds = words.Number();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
     const ErrorWatch errors(game);
+    const MoveWatch moves;
     float lostFor = 0, movingFor = 0;
     for (float time = 0; time < seconds; time += 0.25f) {
         const LevelManager* manager = LevelManager::instance.Get();
@@ -65,6 +65,7 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
         if (!manager || !level || !level->conveyor) throw PlayFailure("no level is played");
         errors.ExpectNone();
         ExpectNoneLost();
+        moves.Expect(game);
         if (manager->isSuccess) return;
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
         if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);

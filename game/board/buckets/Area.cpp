@@ -12,10 +12,11 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
+#include "game/level/ParticleColorChanger.h"
 #include <algorithm>
 
-TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle),
-    OPTIONAL_FIELD(paintParticle) /* unbuilt */, OPTIONAL_FIELD(paintRemoveParticle) /* unbuilt */);
+TYPE_TABLE(Area, Component, FIELD(areaMesh), FIELD(paintCountText), FIELD(puddle), FIELD(paintParticle),
+    FIELD(paintRemoveParticle));
 
 // ---- which bucket may come
 
@@ -104,7 +105,8 @@ void Area::Paint(BallTypes ballType, int count, const Material* colorMat) {
     }
     if (colorMat)
         for (Particles* particles : {paintParticle.Get(), paintRemoveParticle.Get()})
-            if (particles) particles->color = colorMat->color;
+            if (auto* dye = particles ? particles->Get<ParticleColorChanger>() : nullptr)
+                dye->ChangeColor(colorMat->color);
     if (puddle) puddle->SetSharedMaterial(colorMat);
     paintedType = ballType;
     SetPaintCount(count);

@@ -84,6 +84,7 @@ Routine LevelBase::Explode(Ref<Bucket> bucket) {
 }
 
 Routine LevelBase::ShakeCameraThenFail() {
+    if (std::exchange(isShakingCamera, true)) co_return;  // a second blast would take the shaken poses for rest
     for (size_t i = 0; i < buckets.size(); i++)
         if (buckets[i] && !buckets[i]->isOnArea) Hop(buckets[i]);
     if (const Ref<Camera> camera = Camera::Main()) {
@@ -96,7 +97,7 @@ Routine LevelBase::ShakeCameraThenFail() {
         if (camera) camera->object->SetPosition(place);
     }
     if (LevelManager::instance) LevelManager::instance->Fail(FailType::NoClickable);
-    isExplosionActive = false;
+    isExplosionActive = isShakingCamera = false;
 }
 
 // The blast throws the buckets up; they come down where they stood.
@@ -116,6 +117,6 @@ Routine LevelBase::Hop(Ref<Bucket> bucket) {
     if (!bucket || bucket->isMoving) co_return;
     bucket->object->SetLocalPosition(start);
     if (bucket->grid && bucket->grid->bucket() == bucket)
-        bucket->object->SetPosition(StandingPlace(bucket->grid));         // a belt may have moved it meanwhile
+        bucket->object->SetPosition(StandingPlace(bucket->grid));  // a belt may have moved it meanwhile
     bucket->object->SetLocalRotation(rotation);
 }

@@ -19,6 +19,8 @@
 #include "game/level/MovingBucket.h"
 #include <algorithm>
 
+static PerRun<bool> isPairLeaving;              // buckets with wings wait meanwhile: the second slot is spoken for
+
 static TutorialManager* Tutorial() {
     return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
 }
@@ -69,12 +71,16 @@ bool Bucket::HasAnyFeature() const {
 
 // ---- whether it may be tapped
 
+// These states and the chain set the flag themselves.
+bool Bucket::KeepsOwnClickable() const {
+    return ice.isIce || isMoving || isOnArea || hidden.isHidden || lockObj.isLock ||
+           (toggle.isToggle && toggle.isToggleActive) || IsInChain(this);
+}
+
+bool Bucket::IsClickableOutOfDate() const { return !KeepsOwnClickable() && isClickabeR != CheckIfBucketClickable(); }
+
 void Bucket::SetAroundBuckets() {
-    // These states and the chain set the flag themselves.
-    if (ice.isIce || isMoving || isOnArea || hidden.isHidden || lockObj.isLock ||
-        (toggle.isToggle && toggle.isToggleActive))
-        return;
-    if (IsInChain(this)) return;
+    if (KeepsOwnClickable()) return;
     Bucket* partner = rope.connectedBucket;
     const bool clickable = CheckIfBucketClickable();
     const bool isPartnerClickable = partner && partner->CheckIfBucketClickable();
@@ -136,6 +142,7 @@ void Bucket::SetClicked() {
 }
 
 void Bucket::Leave() {
+    if (isMoving || *isPairLeaving) return;     // a second tap is no second move
     const Ref<Bucket> partner = rope.connectedBucket;
     if (partner) HandleConnectedBucketMovement();
     else if (auto* mover = Get<MovingBucket>()) mover->MoveBucket();
@@ -205,7 +212,8 @@ PairSlots FindSlots(RopePair pair) {
     PairSlots slots;
     slots.left = Area::FindBucketArea(pair.left);
     if (!slots.left) return slots;
-    const bool merges = pair.left->halfBox.IsSuitable(pair.right) || pair.left->little.IsSuitable(pair.right);
+    const bool merges = !slots.left->Get<Area>()->currentBucket &&      // else the left one joins the one that waits
+                        (pair.left->halfBox.IsSuitable(pair.right) || pair.left->little.IsSuitable(pair.right));
     slots.right = merges ? slots.left : Area::FindBucketArea(pair.right, {slots.left});
     return slots;
 }
@@ -231,12 +239,16 @@ void Bucket::MoveConnectedBucketsToAreas() {
     const RopePair pair = PairOf(this);
     const PairSlots slots = FindSlots(pair);
     ToggleAllSwitchBuckets();
-    for (Bucket* bucket : {pair.left, pair.right}) {
-        bucket->RevealHiddenBucket();  // before their rope goes
-        bucket->SetClickabe(true);
-    }
-    if (auto* mover = pair.left->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slots.left, true);
-    if (auto* mover = pair.right->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slots.right, false);
+    pair.left->RevealHiddenBucket();            // before their rope goes
+    pair.right->RevealHiddenBucket();
+    const auto launch = [](Bucket* bucket, Object* slot, bool countsForBombs) {
+        bucket->SetClickabe(true);              // only now: each launch has the whole board looked at again
+        if (auto* mover = bucket->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slot, countsForBombs);
+    };
+    isPairLeaving = true;
+    launch(pair.left, slots.left, true);
+    launch(pair.right, slots.right, false);
+    isPairLeaving = false;
     DisconnectRopeBuckets();
 }
 

@@ -277,7 +277,7 @@ void Bucket::SetShake(bool isShaking) {
     if (isMoving || inDestruction) return;
     const bool shakes = shakeTween && shakeTween->IsPlaying();
     if (isShaking == shakes) return;
-    if (isShaking) shakeTween = &Tweens::ShakePosition(object, 10, {0, 0.04f, 0}, 10, 90).SetLoops(-1);
+    if (isShaking) shakeTween = &Tweens::ShakePosition(object, 10, {0, 0.04f, 0}, 10, 90, false).SetLoops(-1);
     else {
         shakeTween->Kill();
         object->SetLocalPosition(Vector3(0));
@@ -322,16 +322,19 @@ void Bucket::Wobble() {
     Tweens::PunchScale(squash, {0.08f, 0, 0.08f}, 0.2f, 1, 0);
 }
 
+void Bucket::Poke() {
+    if (isOnArea && !inDestruction) Wobble();
+}
+
+// At rest the rim is clear: the open lid tells more than an outline would.
 void Bucket::AnimateOutlineWarning() {
-    for (Outline* outline : outlines) {
-        if (!outline) continue;
-        const Ref<Outline> rim = outline;
-        const auto tween = [&rim](Color color) -> Tween& {
-            return Tweens::To([rim] { return rim->color; }, [rim](Color now) { rim->color = now; }, color, 0.25f)
-                .LinkTo(rim->object);
+    for (const Ref<Outline>& rim : outlines) {
+        if (!rim) continue;
+        const auto turn = [&rim](Color color) -> Tween& {
+            return Tweens::To([rim] { return rim->color; }, [rim](Color now) { rim->color = now; }, color, 0.25f);
         };
-        tween(Color(1, 0, 0));
-        tween(Color()).SetDelay(0.25f).SetEase(Ease::OutQuad);
+        Tweens::Kill(rim);
+        Tweens::NewSequence().Append(turn(Color(1, 0, 0))).Append(turn(Color(1, 1, 1, 0))).SetTarget(rim);
     }
 }
 

@@ -33,7 +33,7 @@ TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(
     OPTIONAL_FIELD(fillABucketBoosterParticle) /* unbuilt */, OPTIONAL_FIELD(onAreaParticle) /* unbuilt */,
     OPTIONAL_FIELD(bucketAnimator) /* unbuilt */, FIELD(moveDefaultParent), OPTIONAL_FIELD(sandboxAlt) /* unbuilt */,
     OPTIONAL_FIELD(boosterPlatformParent) /* unbuilt */, FIELD(keyParent), OPTIONAL_FIELD(arrow) /* unbuilt */,
-    OPTIONAL_FIELD(outlines) /* unbuilt */, OPTIONAL_FIELD(shine) /* unbuilt */, FIELD(percentText));
+    FIELD(outlines), OPTIONAL_FIELD(shine) /* unbuilt */, FIELD(percentText), METHOD(Poke));
 
 // ---- start
 

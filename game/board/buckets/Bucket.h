@@ -50,6 +50,7 @@ public:
     void SetClicked();                          // a tap that the input let through
     void Leave();                               // into a slot, with its rope partner; or shows that there is no room
     void SetAroundBuckets();                    // decides anew whether it may be tapped
+    bool IsClickableOutOfDate() const;          // that would change it; never so on a board at rest
     bool CanMoveToArea() const;                 // it, or its rope pair, could go now
     void DisconnectRopeBuckets();               // the rope comes off
     static void ToggleAllSwitchBuckets();
@@ -121,6 +122,7 @@ public:
     void PlayInvalidClickShakeFeedback();
     void Squeeze(float seconds);                // like rubber, on its flight …
     void Wobble();                              // … and as it lands
+    void Poke();                                // a finger touches it where it fills
     void ShowInsufficientAreaWarning();
     bool _hasAnimatedBlendShapes = false;       // the lid is open
     bool isAnimationUp = false;
@@ -169,6 +171,7 @@ private:
     bool HandleBoosterPanels();
     bool HandleMoveBlockedBucketPanel();
     bool HandleFillABucketPanel();
+    bool KeepsOwnClickable() const;
     bool CheckIfBucketClickable() const;
     bool HasFreeSpaceAround() const;
     bool CanMoveConnectedBucket() const;

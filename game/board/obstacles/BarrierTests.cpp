@@ -43,14 +43,13 @@ TEST_CASE("where a bucket with an obstacle has left, the way is closed for good"
     CHECK(game.Is("free 1 0"));                 // round it
 }
 
-TEST_CASE("an obstacle waits for a bucket that comes to its cell in the moment in which it becomes free") {
+TEST_CASE("an obstacle waits for a bucket that takes the place of its own, as on a loop") {
     TestGame game;
     StartLevel(game, "R B\nbelt Oval W20\nbucket 0 0 { \"isObstacle\": true }");
     const ObstacleBlocker& obstacle = *LevelBase::instance->obstacles[0];
     Grid &cell = *LevelBase::instance->GridAt(0, 0), &next = *LevelBase::instance->GridAt(0, 1);
     Bucket* following = next.bucket();
     cell.bucket()->object->DestroyNow();
-    cell.AssignBucket(nullptr);
     next.AssignBucket(nullptr);
     cell.SetBucket(following);
     following->object->SetPosition(cell.Position());

@@ -53,7 +53,7 @@ void BoxArea::SetGridListeners(int checkArea) {
             !cell->isWall && !cell->isBarrier)
             checkGrids.push_back(cell);
     }
-    level->onMoveDone.Add(this, &BoxArea::Trigger);
+    level->onMoveDone.Add(this, &BoxArea::OnBucketMoved);
 }
 
 void BoxArea::PlaceMarkers() {
@@ -84,9 +84,16 @@ bool BoxArea::IsInCheckArea(const Grid* cell) const {
 
 // ---- opening
 
-// A watched cell may open without a move, as when a light turns.
+// A cell without a bucket may still be closed, as by a light: the chest then keeps an eye on it.
+void BoxArea::OnBucketMoved() {
+    if (isTriggered) return;                    // it looks again once it has closed
+    Trigger();
+    isWatching = !isTriggered &&
+                 std::any_of(checkGrids.begin(), checkGrids.end(), [](const Grid* cell) { return !cell->bucket(); });
+}
+
 void BoxArea::OnFrame() {
-    if (!isTriggered && LevelBase::instance && LevelBase::instance->isCountingDown) Trigger();
+    if (isWatching) OnBucketMoved();
 }
 
 void BoxArea::Trigger() {
@@ -125,6 +132,7 @@ Routine BoxArea::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
     co_await Seconds(0.3f);
     if (indicatorParent) indicatorParent->SetActive(!nestedBucketQueue.empty());
     nestedBucketQueue.empty() ? Shrink() : Close();
+    OnBucketMoved();
 }
 
 // The next one looks out of the open box before it jumps.

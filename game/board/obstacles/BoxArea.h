@@ -3,7 +3,7 @@
 
 struct BoxAreaData;
 
-// A striped chest that watches some of the cells round it. From the player's first move on it throws
+// A striped chest that watches some of the cells round it. After each move it throws
 // a bucket onto each of them that is free. Placed by the level builder.
 class BoxArea : public ThrowingBox {
 public:
@@ -21,6 +21,7 @@ protected:
 
 private:
     void SetGridListeners(int checkArea);
+    void OnBucketMoved();
     void PlaceMarkers();
     void OnMoveABucketTriggered(bool isPanelOpen);
     std::vector<Ref<Grid>> ReserveFreeCells();  // as many as buckets are left
@@ -30,6 +31,7 @@ private:
     void SetHeight(float weight);
 
     std::vector<Ref<Grid>> checkGrids;
+    bool isWatching = false;                    // its last look found a cell without a bucket, but closed
     float textDefaultScale = 1;
     Ref<Tween> moveABlockTween;
 };

@@ -5,6 +5,7 @@
 #include "game/board/obstacles/BoxingBox.h"
 #include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/ChainBase.h"
+#include "game/board/obstacles/CoveringBox.h"
 #include "game/board/obstacles/Curtain.h"
 #include "game/board/obstacles/Direction.h"
 #include "game/board/obstacles/ElevatorBase.h"
@@ -62,10 +63,16 @@ bool IsInChain(const Bucket* bucket) {
                         [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
 }
 
+bool IsUnderBox(const Bucket* bucket) {
+    const auto& holders = bucket->BlockedByFeatures();
+    return std::any_of(holders.begin(), holders.end(),
+        [](const IBucketBlocker* holder) { return dynamic_cast<const CoveringBox*>(holder); });
+}
+
 bool IsHeldInPlace(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
     if (!level) return false;
-    if (IsOnLift(bucket)) return true;
+    if (IsOnLift(bucket) || IsUnderBox(bucket)) return true;
     for (const BoosterBlock* block : level->boosterBlocks)
         if (block && block->isBlockedByPin && Contains(block->detectedBuckets, bucket)) return true;
     if (AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) {

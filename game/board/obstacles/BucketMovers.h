@@ -21,7 +21,8 @@ bool IsInTunnel(const Bucket* bucket);          // it only keeps a cell free for
 bool IsOnLift(const Bucket* bucket);            // it waits below, or rises
 bool IsBehindCurtain(const Bucket* bucket);     // until the last moment of its opening
 bool IsInChain(const Bucket* bucket);           // of a group that is still closed
-bool IsHeldInPlace(const Bucket* bucket);  // by a lift, a pinned booster block, a curtain or a chain: no belt moves it
+bool IsUnderBox(const Bucket* bucket);          // a box crate, a colour box or a number box
+bool IsHeldInPlace(const Bucket* bucket);       // by any of these, or a pinned booster block: no belt moves it
 bool IsClosedToMovers(const Grid* cell);  // a wall, an elevator, or anything that keeps its cell free
 bool AreMoversAtWork();  // the board is about to change without the player
 void LookAtBoardAgain();  // who may be tapped now; buckets with wings may be off at once

@@ -1,5 +1,6 @@
 #include "game/board/obstacles/Cage.h"
 #include "app/startup/BusSystem.h"
+#include "engine/async/Routine.h"
 #include "engine/base/Format.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -45,8 +46,11 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
     ReleaseGridBlock();
     blockedBucket = grid->bucket();
     if (blockedBucket) return blockedBucket->BlockByFeature(this);
-    if (BucketPathfinder::IsReserved(grid))
-        return grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);     // held as soon as it is there
+    if (BucketPathfinder::IsReserved(grid)) {
+        grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);            // held as soon as it is there
+        if (!std::exchange(isAwaiting, true)) CloseIfNothingComes();
+        return;
+    }
     grid->isCageBlocked = true;
     hasClosedGrid = std::exchange(grid->canAcceptBucket, false);
 }
@@ -54,6 +58,7 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
 void Cage::ReleaseGridBlock() {
     if (!currentGrid) return;
     currentGrid->onBucketChanged.Remove(this, &Cage::OnAwaitedBucketCame);
+    isAwaiting = false;
     if (!currentGrid->isCageBlocked) return;
     currentGrid->isCageBlocked = false;
     if (hasClosedGrid) currentGrid->canAcceptBucket = true;
@@ -69,6 +74,12 @@ void Cage::OnAwaitedBucketCame(Grid* grid, Bucket*) {
     if (!grid->bucket() || grid != currentGrid) return;
     BlockBucketOnGrid(grid);
     if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+}
+
+// A glove reserves more cells than it has buckets for.
+Routine Cage::CloseIfNothingComes() {
+    co_await Until([this] { return !isAwaiting || !BucketPathfinder::IsReserved(currentGrid); });
+    if (isAwaiting) Arrive();
 }
 
 // A mover may have brought a bucket, or taken the held one away.

@@ -17,6 +17,7 @@ public:
     void ReleaseBucket();                       // bucket or empty cell; may be called twice
     void BlockBucketOnGrid(Grid* grid);
     void ReleaseGridBlock();
+    bool IsMoving() const { return bool(moveTween); }
     bool BlockMoveABucket() const override { return true; }
 
     CageData data;
@@ -32,6 +33,7 @@ private:
     void OnBucketSentToSlot(Bucket* bucket);
     void OnGridMovementCompleted();
     void OnAwaitedBucketCame(Grid* grid, Bucket* previousBucket);
+    Routine CloseIfNothingComes();
     void MoveToCurrentGrid();
     void Arrive();
     Grid* NextGrid() const;
@@ -48,6 +50,7 @@ private:
     Ref<Object> indicatorParent;                // of the marks along its path
     std::vector<Ref<Object>> spawnedIndicators;
     bool hasClosedGrid = false;                 // the empty cell took buckets before
+    bool isAwaiting = false;                    // its empty cell is reserved for something
     int currentPathIndex = 0;
     int64_t lastAdvanceFrame = -1;
     Ref<Sequence> moveTween;

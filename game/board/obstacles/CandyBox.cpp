@@ -46,13 +46,14 @@ void CandyBox::PlacePieces(float spacing) {
 }
 
 void CandyBox::Hold(Vector2Int position) {
-    Grid* cell;
-    if (LevelBase::instance->TryGetGrid(position, cell) && cell->bucket()) cell->bucket()->BlockByFeature(this);
+    const Grid* cell = LevelBase::instance->GridAt(position.x, position.y);
+    Bucket* bucket = heldBuckets.emplace_back(cell ? cell->bucket() : nullptr);
+    if (bucket) bucket->BlockByFeature(this);
 }
 
-void CandyBox::Release(Vector2Int position) {
-    Grid* cell;
-    if (LevelBase::instance->TryGetGrid(position, cell) && cell->bucket()) cell->bucket()->ReleaseByFeature(this);
+// The bucket that it took there, wherever a mover has brought it since.
+void CandyBox::Release(int place) {
+    if (Bucket* bucket = heldBuckets[size_t(place)]) bucket->ReleaseByFeature(this);
 }
 
 // ---- the cells round the bar: behind its wrapper, along both sides, and beyond its end
@@ -85,7 +86,7 @@ void CandyBox::ClearListeningGrids() {
 void CandyBox::OnGridBucketChanged(Grid* cell, Bucket*) {
     if (cell->bucket()) return;
     ClearListeningGrids();
-    Release(startPos + remainCandy * moveDir);
+    Release(remainCandy);
     remainCandy--;
     TakeInPiece();
     if (remainCandy > 0) AutoListenGrids();
@@ -116,7 +117,7 @@ void CandyBox::FinalDestruction() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level || !level->TryGetGrid(startPos, start)) return;
     start->isWall = false;
-    Release(startPos);
+    Release(0);
     LookAtBoardAgain();                         // a way has opened
     level->CheckFail();
     Tweens::Scale(object, 0, 0.2f).SetEase(Ease::InBack);

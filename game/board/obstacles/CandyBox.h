@@ -20,12 +20,13 @@ private:
     void ClearListeningGrids();
     void OnGridBucketChanged(Grid* cell, Bucket* previousBucket);
     void Hold(Vector2Int position);
-    void Release(Vector2Int position);
+    void Release(int place);
     void TakeInPiece();
     void FinalDestruction();
 
     Vector2Int startPos{0}, moveDir{0};  // (row, column)
     int remainCandy = 0;
+    std::vector<Ref<Bucket>> heldBuckets;  // by place: 0 is the wrapper's
     std::vector<Ref<Grid>> listeningGrids;
     std::vector<Ref<Object>> pieces;  // the nearest to the wrapper first
     Ref<Sequence> sequence;

@@ -31,5 +31,6 @@ void CoveringBox::ReleaseBuckets() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level) return;
     level->UpdateAllBucketsAroundCheck();
+    level->CheckAllCarriersForMovement();
     level->CheckFail();
 }

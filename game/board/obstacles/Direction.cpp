@@ -117,14 +117,20 @@ void Direction::ActivateCarrier() {
     if (!isMoving) Turn();
 }
 
-// What stands on the other cells doesn't hold it, but none of them may be about to get a bucket from elsewhere.
+bool Direction::HasReservedCell() {
+    const std::vector<Direction*> circuit = Circuit();
+    return std::any_of(circuit.begin(), circuit.end(),
+        [](const Direction* each) { return BucketPathfinder::IsReserved(each->currentGrid); });
+}
+
+// What stands on the other cells doesn't hold it, unless it would come out where nobody sees it.
 bool Direction::CanTurn() {
     const std::vector<Direction*> circuit = Circuit();
     if (circuit.empty()) return false;
     for (const Direction* each : circuit) {
         const Grid* cell = each->currentGrid;
-        if (!cell || cell->isTunnel || !cell->canAcceptBucket || BucketPathfinder::IsReserved(cell) ||
-            (cell->bucket() && IsOnLift(cell->bucket())))
+        if (!cell || cell->isTunnel || !cell->canAcceptBucket ||
+            (cell->bucket() && (IsOnLift(cell->bucket()) || IsUnderBox(cell->bucket()))))
             return false;
     }
     const Bucket* bucket = currentGrid->bucket();
@@ -135,7 +141,8 @@ bool Direction::CanTurn() {
 Routine Direction::Turn() {
     isMoving = true;
     for (; moveCount > 0; moveCount--) {
-        if (!CanTurn()) continue;               // the board may have changed since it was asked for
+        if (HasReservedCell()) co_await Until([this] { return !HasReservedCell(); });  // what is coming lands first
+        if (!CanTurn()) continue;  // the board may have changed since it was asked for
         std::vector<Direction*> circuit = Circuit();
         std::rotate(circuit.begin(), circuit.begin() + 1, circuit.end());  // this cell is the last to receive
         for (const Direction* each : circuit) each->NudgeArrow();

@@ -23,6 +23,7 @@ public:
 private:
     friend struct TypeTableOf<Direction>;
     std::vector<Direction*> Circuit();  // from this one round to the last; none when it doesn't close
+    bool HasReservedCell();
     bool CanTurn();
     Routine Turn();
     Bucket* WhatComesAlong() const;

@@ -14,13 +14,14 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "game/level/MovingBucket.h"
 
 TYPE_TABLE(ObstacleBlocker, Component, FIELD(risingBlockSkinnedMesh), FIELD(_particleSystems), FIELD(animationDuration),
     FIELD(animationEase));
 
 void ObstacleBlocker::Initialize(Bucket*, Grid* sourceGrid) {
     _sourceGrid = sourceGrid;
-    _isLocked = _waitingForArea = false;
+    _isLocked = false;
     if (risingBlockSkinnedMesh && risingBlockSkinnedMesh->BlendShapeCount() > 0)
         risingBlockSkinnedMesh->SetWeight(0, 100);
     if (sourceGrid) {
@@ -39,15 +40,13 @@ void ObstacleBlocker::OnSourceGridBucketChanged(Grid*, Bucket*) {
 }
 
 void ObstacleBlocker::BeginFinalizeWhenSourceGridVacated() {
-    if (_waitingForArea || _isLocked) return;
-    _waitingForArea = true;
-    CoFinalizeWhenSourceGridVacated();
+    if (!_isLocked && !TrackedBucket()) CoFinalizeWhenSourceGridVacated();
 }
 
-// A tunnel or a carrier may claim the cell in the moment in which it becomes free. Their buckets go first.
+// The cell closes within its change, before any other element finds it open. Only a tunnel's buckets go first.
 Routine ObstacleBlocker::CoFinalizeWhenSourceGridVacated() {
-    co_await EndOfFrame();
-    while (TrackedBucket() || BucketPathfinder::IsReserved(_sourceGrid)) co_await NextFrame();
+    if (MovingBucket::FindTunnelExitAtPosition(_sourceGrid->Position())) co_await EndOfFrame();
+    if (_isLocked || TrackedBucket() || BucketPathfinder::IsReserved(_sourceGrid)) co_return;
     LockSourceGrid();
     SetParticleActive(false);
     PlayRiseAnimation();

@@ -31,5 +31,4 @@ private:
     Ref<Grid> _sourceGrid;
     Ref<Tween> _blendshapeTween;
     bool _isLocked = false;
-    bool _waitingForArea = false;               // something has changed on its cell
 };

@@ -1,0 +1,84 @@
+#include "app/startup/BusSystem.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Format.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/Cage.h"
+#include "game/board/obstacles/ObstacleBlocker.h"
+#include "game/conveyor/Ball.h"
+#include "game/level/Grid.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/BoardCheck.h"
+#include <algorithm>
+
+// By colour: what the buckets can still take, less what lies on the belts. In units.
+static std::vector<int> SparePlaces(const LevelBase& board) {
+    std::vector<int> spare(BallTypesCount);
+    const auto addPlaces = [&](const Bucket* bucket) {
+        const bool isHalfSize = bucket->halfBox.isHalf || bucket->little.isLittle;
+        spare[size_t(bucket->ballType)] += (isHalfSize ? 50 : 100) - int(bucket->fakePercent);
+    };
+    for (const Bucket* bucket : board.buckets) {
+        if (!bucket) continue;
+        addPlaces(bucket);
+        if (bucket->multiBox.isMultiBox && bucket->multiBox.bucket) addPlaces(bucket->multiBox.bucket);
+    }
+    for (const Ball* ball : board.ballsOnScene)
+        if (ball && ball->myConveyor) spare[size_t(ball->ballType)] -= 5;
+    return spare;
+}
+
+MoveWatch::MoveWatch() {
+    LevelBase* board = LevelBase::instance;
+    if (!board) return;
+    board->onMoveDone.Add(this, &MoveWatch::OnMoveDone);
+    BusSystem::OnBucketStartedMoving->Add(this, &MoveWatch::OnLaunch);
+    spareAtFirst = SparePlaces(*board);
+    for (Bucket* bucket : board->buckets) {
+        if (bucket && bucket->rope.connectedBucket) ropes.emplace_back(bucket, bucket->rope.connectedBucket);
+        sendBoxes += bucket && bucket->sendBox.isSendBox;
+    }
+}
+
+// Two on a rope are one move.
+void MoveWatch::OnLaunch(Bucket* bucket) {
+    if (Contains(launched, bucket)) return;
+    movesMade += std::none_of(ropes.begin(), ropes.end(),
+        [&](const auto& rope) { return rope.first == bucket && rope.second && Contains(launched, rope.second); });
+    launched.push_back(bucket);
+}
+
+static std::string FindOpenCell(const LevelBase& board) {
+    for (const ObstacleBlocker* block : board.obstacles)
+        if (const Grid* cell = block ? block->SourceGrid() : nullptr;
+            cell && !cell->bucket() && (cell->IsEmpty() || cell->canAcceptBucket))
+            return Format("the cell {0} {1} of a block is open", cell->row, cell->column);
+    for (const Cage* cage : board.cages)
+        if (cage && !cage->IsMoving() && !cage->blockedBucket && cage->currentGrid->IsEmpty())
+            return Format("the cell {0} {1} of a cage is open", cage->currentGrid->row, cage->currentGrid->column);
+    return "";
+}
+
+std::string MoveWatch::FindBreach() const {
+    const LevelBase* board = LevelBase::instance;
+    if (!board || LevelManager::instance->IsGameEnded()) return "";
+    if (movesDone > movesMade || movesDone < movesMade - sendBoxes)
+        return Format("{0} moves were made, but the board heard of {1}", movesMade, movesDone);
+    for (const auto& [one, other] : ropes)
+        if (one && one->area && other && !other->area) return one->object->name + " has left without its partner";
+    for (const Bucket* bucket : board->buckets)
+        if (bucket && bucket->grid && bucket->object->IsActive() && bucket->IsClickableOutOfDate())
+            return bucket->object->name +
+                   (bucket->isClickabe() ? " can be tapped, but has no way" : " has a way, but can't be tapped");
+    const std::vector<int> spare = SparePlaces(*board);
+    for (size_t color = 0; color < spareAtFirst.size(); color++)
+        if (spare[color] < std::min(0, spareAtFirst[color]) - 20)       // rows are counted while they leave the belt
+            return Format("{0} {1} balls have no place", -spare[color], EnumName(BallTypes(color)));
+    return FindOpenCell(*board);
+}
+
+void MoveWatch::Expect(TestGame& game) const {
+    if (!game.RunUntil([this] { return FindBreach().empty(); }, 4))
+        throw BoardBreach(FindBreach() + ":" + DescribeLeft());
+}
