@@ -1,0 +1,68 @@
+#pragma once
+#include "backend/accounts/NakamaLinkingHandler.h"
+
+namespace Nakama {
+
+class NakamaAuthenticationHandler;
+
+// Shows who the other account of the pending link conflict is, and merges the two as a decision maker
+// chooses, one merge at a time. The facade makes one with make_shared and forwards to it.
+class NakamaAccountMergeHandler : public std::enable_shared_from_this<NakamaAccountMergeHandler> {
+public:
+    NakamaAccountMergeHandler(std::shared_ptr<INakamaServer> server,
+        std::shared_ptr<NakamaAuthenticationHandler> authHandler, std::shared_ptr<NakamaLinkingHandler> linkingHandler);
+
+    // Signs in to the other account beside the present session, and keeps that session for the merge. With an
+    // expected conflict it refuses when another one is pending by now. Failures are thrown.
+    Task<AccountConflictIncomingPreview> PreviewConflictingAccountAsync(CancellationToken token = {});
+    Task<AccountConflictIncomingPreview> PreviewConflictingAccountAsync(
+        LinkInfoPtr expectedLinkInfo, CancellationToken token);
+
+    // Failures are results. Only a cancellation during the server's merge, which may have happened, is thrown.
+    Task<AccountMergeResult> MergeAccountsAsync(std::shared_ptr<INakamaAccountMergeHandler> mergeHandler,
+        std::string oldToken, CancellationToken token = {}, LinkInfoPtr expectedLinkInfo = nullptr);
+
+    Task<AccountMergeOption> WaitForMergeCompletedAsync(CancellationToken token = {});  // cancels the wait before it
+    void SignalMergeCompleted(AccountMergeOption option);  // for who merged by other means
+    void CancelArmedWaitOnUserChange();
+    void ResetSessionState() { ClearPreviewMergeSession(); }
+    void ClearPreviewMergeSession();
+
+    Event<AccountMergeOption> onAccountMerged;
+
+private:
+    Task<AccountConflictIncomingPreview> Preview(LinkInfoPtr explicitExpectedLinkInfo, CancellationToken token);
+    Task<AccountConflictIncomingPreview> BuildIncomingPreviewAsync(
+        SessionPtr session, bool invalidateOnAuthFailure, CancellationToken token);
+    SessionPtr TryGetCachedPreviewSession(const std::string& fingerprint);
+    Task<SessionPtr> TryRefreshPreviewSessionAsync(SessionPtr cached, CancellationToken token);
+    Task<SessionPtr> AuthenticateWithPlatformForMergeAsync(LinkInfoPtr conflict, CancellationToken token);
+    Task<SessionPtr> ResolveMergeSessionAsync(CancellationToken token);
+    static bool HasLinkConflictChanged(const LinkInfoPtr& before, const LinkInfoPtr& after);
+
+    Task<AccountMergeResult> Merge(std::shared_ptr<INakamaAccountMergeHandler> mergeHandler, std::string oldToken,
+        CancellationToken token, LinkInfoPtr expectedLinkInfo);
+    Task<AccountMergeResult> CarryOut(
+        AccountMergeOption decision, LinkInfoPtr conflict, std::string oldToken, CancellationToken token);
+    Task<std::string> EnsureCurrentSessionFreshAsync(std::string fallbackToken, CancellationToken token);
+    Task<AccountMergeResult> KeepCurrent(SessionPtr other, NakamaLoginType loginType, CancellationToken token);
+    Task<AccountMergeResult> KeepOther(
+        SessionPtr other, std::string currentToken, NakamaLoginType loginType, CancellationToken token);
+    AccountMergeResult EndCancelled(std::string message);
+    AccountMergeResult EndChanged(AccountMergeOption decision);
+    AccountMergeResult EndWithError(const std::exception_ptr& error, const char* step, MergeFailureReason reason);
+    void RaiseMergeCompleted(AccountMergeOption option);
+    void CancelArmedWait();
+
+    std::shared_ptr<INakamaServer> server;
+    std::shared_ptr<NakamaAuthenticationHandler> authHandler;
+    std::shared_ptr<NakamaLinkingHandler> linkingHandler;
+    std::optional<TaskSource<AccountMergeOption>> mergeCompletionSource;  // the armed wait
+    CancellationCallback armedWaitCancellation;
+    int mergeAttemptId = 0, mergePublishedAttemptId = 0, mergeInFlightDepth = 0;
+    LinkInfoPtr inFlightAttemptExpectedLinkInfo;  // the conflict that the running decision is about
+    SessionPtr previewMergeSession;
+    std::string previewLinkFingerprint;         // of the conflict that this session belongs to
+};
+
+}

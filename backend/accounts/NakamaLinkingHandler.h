@@ -1,0 +1,92 @@
+#pragma once
+#include "backend/core/NakamaApi.h"
+#include "engine/async/AsyncLock.h"
+
+namespace Nakama {
+
+class INakamaServer;
+class NakamaAuthProviderManager;
+class NakamaTrackerRegistry;
+struct LinkedAuthProvidersCache;
+using LinkInfoPtr = std::shared_ptr<const NakamaAuthenticatorInfo>;
+
+// Links sign-in methods to the account and unlinks them, and remembers which are linked. The facade makes
+// one with make_shared and forwards to it. Outcomes are results, not errors, where nothing else is said.
+class NakamaLinkingHandler : public std::enable_shared_from_this<NakamaLinkingHandler> {
+public:
+    using GetProviderManager = Callback<std::shared_ptr<NakamaAuthProviderManager>()>;  // may answer none
+    NakamaLinkingHandler(std::shared_ptr<INakamaServer> server, GetProviderManager getProviderManager,
+        std::shared_ptr<NakamaTrackerRegistry> trackerRegistry);
+
+    Task<LinkResult> LinkAccountAsync(NakamaLoginType loginType, CancellationToken token = {});
+    Task<LinkResult> LinkPlatformAccountAsync(CancellationToken token = {});
+    Task<LinkResult> LinkEmailAccountAsync(std::string email, std::string password, CancellationToken token = {});
+    Task<LinkResult> LinkEmailAccountWithCodeAsync(
+        std::string email, std::optional<std::string> code = {}, CancellationToken token = {});
+    Task<void> RequestEmailLinkCodeAsync(std::string email, CancellationToken token = {});  // may fail
+
+    Task<bool> UnlinkAccountAsync(NakamaLoginType loginType, CancellationToken token = {});
+    Task<bool> UnlinkPlatformAccountAsync(CancellationToken token = {});
+    Task<bool> UnlinkEmailAccountAsync(std::optional<std::string> email = {}, CancellationToken token = {});
+
+    Task<bool> IsLinkedAsync(NakamaLoginType loginType, CancellationToken token = {});  // asks the server
+    Task<bool> IsPlatformLinkedAsync(CancellationToken token = {});
+    bool IsLinked(NakamaLoginType loginType) const;  // as last known
+    bool IsPlatformLinked() const;
+    Task<LinkedProvidersSnapshot> GetLinkedProvidersAsync(bool reconcileWithServer, CancellationToken token = {});
+    LinkedProvidersSnapshot GetCachedLinkedProviders() const;  // empty until something has loaded the record
+    Task<void> RecordLinkedProviderAsync(NakamaLoginType loginType, CancellationToken token = {});  // never fails
+    void ResetSessionState();                   // at a change of user and at logout
+
+    // Moving the account's Google identity to the provider that this build signs in with.
+    ProviderTransitionInfo GetProviderTransition(NakamaLoginType intendedProvider) const;
+    Task<ProviderTransitionInfo> RefreshProviderTransitionAsync(
+        NakamaLoginType intendedProvider, CancellationToken token = {});
+    Task<bool> ShouldSkipAutoGoogleMigrationAsync(NakamaLoginType target, CancellationToken token = {});
+    Task<GoogleMigrationResult> MigrateGoogleProviderAsync(
+        NakamaLoginType target, CancellationToken token, GoogleMigrationTrigger trigger);
+
+    // The pending conflict: what the last link that met another account was tried with, or the one under way.
+    LinkInfoPtr lastLinkInfo;
+    void ClearLastLinkInfo() { lastLinkInfo = nullptr; }
+
+    Event<LinkResult> onAccountLinked;
+    Event<bool> onAccountUnlinked;
+
+private:
+    using Authenticator = std::shared_ptr<INakamaAuthenticator>;
+    using Cache = std::shared_ptr<LinkedAuthProvidersCache>;
+    struct LinkInfoFetchResult {
+        NakamaAuthenticatorInfo info;
+        std::optional<LinkResult> earlyResult;  // in place of the info
+    };
+    struct Reconciled {
+        LinkedProvidersSnapshot snapshot;
+        bool googleAccountChanged = false;
+    };
+
+    Authenticator GetAuthenticator(NakamaLoginType loginType) const;  // or none
+    Task<LinkInfoFetchResult> GetLinkInfoAsync(NakamaLoginType loginType, CancellationToken token);
+    Task<LinkResult> Link(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
+    void Announce(NakamaLoginType loginType, LinkResult result);
+    Task<bool> Unlink(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
+
+    Task<Cache> LoadCacheAsync(CancellationToken token);
+    Task<void> FlushCacheAsync(Cache cache, CancellationToken token);
+    Task<void> RemoveLinkedGroupAsync(NakamaLoginType loginType, CancellationToken token);
+    Task<Reconciled> ReconcileCoreAsync(CancellationToken token);
+    void SeedAuthenticatorLinked(NakamaLoginType loginType) const;
+
+    Task<GoogleMigrationResult> Migrate(NakamaLoginType target, CancellationToken token, GoogleMigrationTrigger trigger);
+    Task<GoogleMigrationResult> Relink(NakamaLoginType from, NakamaLoginType target, CancellationToken token);
+    Task<bool> FinalizeMigrationCacheAsync(NakamaLoginType target, CancellationToken token);
+
+    std::shared_ptr<INakamaServer> server;
+    GetProviderManager getProviderManager;
+    std::shared_ptr<NakamaTrackerRegistry> trackerRegistry;
+    Cache providersCache;                       // none until it is loaded
+    int sessionGeneration = 0;                  // counts the resets: what began for one user isn't noted for the next
+    AsyncLock migrationGate;
+};
+
+}
