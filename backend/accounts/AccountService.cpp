@@ -15,7 +15,8 @@ bool AccountService::IsReady() const { return client->IsReady(); }
 
 IAccountClient& AccountService::Client() const {
     if (!IsReady())
-        throw InvalidOperationException("IAccountClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
+        throw InvalidOperationException(
+            "IAccountClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
     return *client;
 }
 

@@ -48,7 +48,9 @@ bool NakamaAuthProviderMapping::IsGroupLinkedOnServer(AuthIdentityGroup group, c
     return false;
 }
 
-bool NakamaAuthProviderMapping::IsUserCancelled(const std::string& error) { return ContainsIgnoringCase(error, "cancel"); }
+bool NakamaAuthProviderMapping::IsUserCancelled(const std::string& error) {
+    return ContainsIgnoringCase(error, "cancel");
+}
 
 std::optional<DateTime> AccountCreatedAt::ToNullable(const std::optional<DateTime>& time) {
     if (!time) return std::nullopt;

@@ -8,6 +8,7 @@ class INakamaServer;
 class NakamaAuthProviderManager;
 class NakamaTrackerRegistry;
 struct LinkedAuthProvidersCache;
+struct TaggedLog;
 using LinkInfoPtr = std::shared_ptr<const NakamaAuthenticatorInfo>;
 
 // Links sign-in methods to the account and unlinks them, and remembers which are linked. The facade makes
@@ -55,7 +56,7 @@ public:
 
 private:
     using Authenticator = std::shared_ptr<INakamaAuthenticator>;
-    using Cache = std::shared_ptr<LinkedAuthProvidersCache>;
+    static const TaggedLog& Log();
     struct LinkInfoFetchResult {
         NakamaAuthenticatorInfo info;
         std::optional<LinkResult> earlyResult;  // in place of the info
@@ -66,26 +67,33 @@ private:
     };
 
     Authenticator GetAuthenticator(NakamaLoginType loginType) const;  // or none
+    Authenticator GetAuthenticatorOrComplain(NakamaLoginType loginType) const;
     Task<LinkInfoFetchResult> GetLinkInfoAsync(NakamaLoginType loginType, CancellationToken token);
     Task<LinkResult> Link(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
     void Announce(NakamaLoginType loginType, LinkResult result);
+    LinkResult EndWithError(NakamaLoginType loginType, const std::exception_ptr& error, bool clearedConflict);
     Task<bool> Unlink(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
+    void ThrowIfSessionChanged(int generation) const;  // as a cancellation
 
-    Task<Cache> LoadCacheAsync(CancellationToken token);
-    Task<void> FlushCacheAsync(Cache cache, CancellationToken token);
+    Task<bool> LoadCacheAsync(CancellationToken token);  // into providersCache; false when that isn't the stored one
+    Task<void> EditCacheAsync(
+        Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token);  // true: changed
     Task<void> RemoveLinkedGroupAsync(NakamaLoginType loginType, CancellationToken token);
     Task<Reconciled> ReconcileCoreAsync(CancellationToken token);
     void SeedAuthenticatorLinked(NakamaLoginType loginType) const;
+    static bool TrackGoogleId(LinkedAuthProvidersCache& cache, const Account& account, bool& accountChanged);
 
-    Task<GoogleMigrationResult> Migrate(NakamaLoginType target, CancellationToken token, GoogleMigrationTrigger trigger);
+    Task<GoogleMigrationResult> Migrate(
+        NakamaLoginType target, CancellationToken token, GoogleMigrationTrigger trigger);
     Task<GoogleMigrationResult> Relink(NakamaLoginType from, NakamaLoginType target, CancellationToken token);
+    Task<bool> LinkAfterUnlink(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
     Task<bool> FinalizeMigrationCacheAsync(NakamaLoginType target, CancellationToken token);
 
     std::shared_ptr<INakamaServer> server;
     GetProviderManager getProviderManager;
     std::shared_ptr<NakamaTrackerRegistry> trackerRegistry;
-    Cache providersCache;                       // none until it is loaded
-    int sessionGeneration = 0;                  // counts the resets: what began for one user isn't noted for the next
+    std::shared_ptr<LinkedAuthProvidersCache> providersCache;                 // none until it is loaded
+    int sessionGeneration = 0;  // counts the resets: what began for one user isn't noted for the next
     AsyncLock migrationGate;
 };
 

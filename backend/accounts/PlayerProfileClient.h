@@ -16,7 +16,8 @@ struct PlayerProfileChange {
 class IPlayerProfileClient : public INakamaClient {
 public:
     virtual Task<std::optional<PlayerData>> GetPlayerProfileAsync(CancellationToken token = {}) = 0;  // the own one
-    virtual Task<PlayerProfiles> GetPlayerProfilesAsync(std::vector<std::string> userIds, CancellationToken token = {}) = 0;
+    virtual Task<PlayerProfiles> GetPlayerProfilesAsync(
+        std::vector<std::string> userIds, CancellationToken token = {}) = 0;
     virtual Task<PlayerProfiles> GetPlayerProfilesWithFallbackAsync(
         std::vector<std::string> userIds, CancellationToken token = {}) = 0;
     virtual Task<UpdatePlayerProfileResponse> UpdatePlayerProfileAsync(

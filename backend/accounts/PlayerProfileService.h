@@ -1,6 +1,7 @@
 #pragma once
 #include "backend/accounts/PlayerProfileClient.h"
 #include "backend/core/NakamaApi.h"
+#include "sdk/util/CancellationConsentRequest.h"
 #include "sdk/util/LruCache.h"
 #include "sdk/util/Result.h"
 
@@ -33,7 +34,9 @@ public:
 };
 
 // The backend package makes one with make_shared.
-class PlayerProfileService final : public IPlayerProfileService, public IPlayerProfileDebugService, public std::enable_shared_from_this<PlayerProfileService> {
+class PlayerProfileService final : public IPlayerProfileService,
+                                   public IPlayerProfileDebugService,
+                                   public std::enable_shared_from_this<PlayerProfileService> {
 public:
     PlayerProfileService(std::shared_ptr<IPlayerProfileClient> client, const INakamaSettings& settings);
     void Dispose() override;
@@ -41,15 +44,36 @@ public:
     bool IsReady() const override { return client->IsReady(); }
     Task<ProfileResult> GetPlayerProfileAsync(CancellationToken token = {}) override;
     Task<ProfileResult> GetPlayerProfileForUserAsync(std::string userId, CancellationToken token = {}) override;
-    Task<ProfilesResult> GetPlayerProfilesForUsersAsync(std::vector<std::string> userIds, CancellationToken token = {}) override;
-    Task<ProfileUpdateResult> UpdatePlayerProfileAsync(PlayerProfileChange change, CancellationToken token = {}) override;
+    Task<ProfilesResult> GetPlayerProfilesForUsersAsync(
+        std::vector<std::string> userIds, CancellationToken token = {}) override;
+    Task<ProfileUpdateResult> UpdatePlayerProfileAsync(
+        PlayerProfileChange change, CancellationToken token = {}) override;
     void EvictFromCache(const std::string& userId) override;
     void ClearCache() override;
     Task<Result<PlayerProfileError>> DebugUpdateBadgeAsync(std::string userId, int bestPosition, std::string campaignId,
         int tier, int counter, CancellationToken token = {}) override;
 
 private:
+    template <class T> using SharedRequest = std::shared_ptr<CancellationConsentRequest<T>>;
+    void ThrowIfDisposed() const;
+    Task<ProfileResult> FetchOwn(CancellationToken token);
+    Task<ProfileResult> FetchOne(std::string userId, CancellationToken token);
+    Task<ProfilesResult> FetchBatch(std::vector<std::string> userIds, CancellationToken token);
+    void Remember(const std::string& userId, std::optional<PlayerData> profile);
+    void ForgetAll();
+
     std::shared_ptr<IPlayerProfileClient> client;
+    std::optional<LruCache<std::string, std::optional<PlayerData>>>
+        cache;  // of others, also of those without a profile
+    std::optional<PlayerData> ownProfile;
+    bool ownProfileFetched = false;
+    int ownProfileGeneration = 0;               // counts the clears: an update that overlaps one stores nothing
+
+    // Dropping a request cancels its fetch.
+    SharedRequest<ProfileResult> ownProfileInFlight;
+    std::map<std::string, SharedRequest<ProfileResult>> inFlightRequests;
+    std::map<std::vector<std::string>, SharedRequest<ProfilesResult>> inFlightBatchRequests;  // by sorted ids
+    bool disposed = false;
 };
 
 }

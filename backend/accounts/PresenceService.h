@@ -26,7 +26,9 @@ struct PresenceSnapshot {
 
 // With enableAutoPresence it beats from each sign-in on, and says Offline before the logout. At most one ping
 // is on the wire. The backend package makes one with make_shared, and disposes of it first.
-class PresenceService final : public IPresenceService, public IDisposable, public std::enable_shared_from_this<PresenceService> {
+class PresenceService final : public IPresenceService,
+                              public IDisposable,
+                              public std::enable_shared_from_this<PresenceService> {
 public:
     static constexpr int64_t PingGraceSeconds = 2, MaxDelaySeconds = 60, FallbackDelaySeconds = 20;
     PresenceService(std::shared_ptr<IPresenceClient> client, std::shared_ptr<IIdentityService> identityService,
@@ -60,9 +62,9 @@ private:
     std::shared_ptr<INakamaApiEvents> apiEvents;
     bool autoPresenceEnabled = false;
     AsyncLock sendGate;
-    PresenceSnapshot snapshot;                  // what the heartbeat sends
-    int64_t nextPingHintSeconds = 0;            // the server's last wish; 0: none
-    CancellationSource heartbeat;               // ends the running loop
+    PresenceSnapshot snapshot;  // what the heartbeat sends
+    int64_t nextPingHintSeconds = 0;  // the server's last wish; 0: none
+    CancellationSource heartbeat;  // ends the running loop
     std::optional<CancellationSource> tickReset;  // starts its present wait anew
     Task<void> heartbeatLoopTask = Task<void>::FromResult();
     bool isAuthenticated = false, disposed = false;

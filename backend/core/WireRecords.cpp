@@ -57,14 +57,14 @@ PlayerData FromWire(const wire::PlayerData& player) {
     if (player.has_badge())
         made.badge = Badge{player.badge().best_position(), player.badge().counter(), player.badge().campaign_id(),
             player.badge().tier()};
-    made.subscriptionType = SubscriptionType(player.subscription_type());
+    made.subscriptionType = KnownOrFirst(player.subscription_type(), SubscriptionType::Elite);
     made.frameId = player.frame_id();
     made.badgeIds = ToList(player.badge_ids());
     if (player.has_guild()) made.guild = FromWire(player.guild());
     made.online = player.online();
     made.lastActiveUnix = player.last_active_unix();
     if (player.has_presence())
-        made.presence = PlayerPresence{PresenceStatus(player.presence().status()),
+        made.presence = PlayerPresence{KnownOrFirst(player.presence().status(), PresenceStatus::InGame),
             {player.presence().metadata().begin(), player.presence().metadata().end()}};
     return made;
 }

@@ -7,6 +7,8 @@
 namespace Nakama {
 
 template <class T> std::vector<std::string> ToList(const T& texts) { return {texts.begin(), texts.end()}; }
+// The enumerator of that number; one that this build doesn't know counts as the first.
+template <class E> E KnownOrFirst(int number, E last) { return number >= 0 && number <= int(last) ? E(number) : E(); }
 std::optional<DateTime> FromWire(const google::protobuf::Timestamp* time);  // none for none; UTC
 User FromWire(const nakama::api::User& user);
 Account FromWire(const nakama::api::Account& account);

@@ -63,8 +63,8 @@ void AndroidBackedUpGuidStorage::CheckBackupAllowed() {
     try {
         backupAllowed = (bridge->ApplicationFlags() & FlagAllowBackup) != 0;
     } catch (...) {
-        return Log().Warn(
-            "[AndroidBackedUpGuidStorage] Could not read ApplicationInfo.flags: " + MessageOf(std::current_exception()));
+        return Log().Warn("[AndroidBackedUpGuidStorage] Could not read ApplicationInfo.flags: " +
+                          MessageOf(std::current_exception()));
     }
     if (*backupAllowed.Get()) Log().Info("[AndroidBackedUpGuidStorage] Merged manifest allows backup.");
     else
@@ -100,7 +100,8 @@ bool AndroidBackedUpGuidStorage::Delete() {
     cached.clear();
     if (!Open()) return FailWith("[AndroidBackedUpGuidStorage] Sticky id NOT deleted: SharedPreferences unavailable.");
     if (!bridge->Remove(StickyIdKey))
-        return FailWith("[AndroidBackedUpGuidStorage] Sticky id NOT deleted: SharedPreferences.commit() returned false.");
+        return FailWith(
+            "[AndroidBackedUpGuidStorage] Sticky id NOT deleted: SharedPreferences.commit() returned false.");
     return true;
 }
 
@@ -111,13 +112,15 @@ template <class Read> static std::string ReadSource(const char* name, Read read)
         const std::string id = read();
         return id == "null" ? "" : id;
     } catch (...) {
-        Log().WarnFormat("[AndroidNativeStickyId] {0} ID not available: {1}", name, MessageOf(std::current_exception()));
+        Log().WarnFormat(
+            "[AndroidNativeStickyId] {0} ID not available: {1}", name, MessageOf(std::current_exception()));
         return "";
     }
 }
 
 std::string AndroidNativeStickyId::GetMediaDrmId(IDeviceBridge& bridge) {
-    return ReadSource("MediaDRM", [&] { return Crypto::Hex(bridge.DrmProperty(WidevineUuidString, "deviceUniqueId")); });
+    return ReadSource(
+        "MediaDRM", [&] { return Crypto::Hex(bridge.DrmProperty(WidevineUuidString, "deviceUniqueId")); });
 }
 std::string AndroidNativeStickyId::GetGsfId(IDeviceBridge& bridge) {
     return ReadSource("GSF", [&] { return bridge.ServicesSetting("android_id"); });

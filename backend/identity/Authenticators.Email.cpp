@@ -22,7 +22,8 @@ EmailNakamaAuthenticatorBase::EmailNakamaAuthenticatorBase(const char* logTag, c
     : BuiltInAuthenticator(logTag, settings, std::move(identity)),
       linkCache(sharedCache ? std::move(sharedCache) : std::make_shared<EmailLinkCache>()) {}
 
-Task<bool> EmailNakamaAuthenticatorBase::UnlinkAsync(AccountClient client, NakamaAuthenticatorInfo, CancellationToken token) {
+Task<bool> EmailNakamaAuthenticatorBase::UnlinkAsync(
+    AccountClient client, NakamaAuthenticatorInfo, CancellationToken token) {
     try {
         auto unlink = client->UnlinkEmailAsync(token);
         co_await unlink;
@@ -69,7 +70,8 @@ LinkResult EmailNakamaAuthenticatorBase::ResultOfFailedLink(const std::exception
 
 EmailPasswordNakamaAuthenticator::EmailPasswordNakamaAuthenticator(const INakamaSettings& settings,
     std::shared_ptr<IIdentityService> identity, std::shared_ptr<EmailLinkCache> sharedCache)
-    : EmailNakamaAuthenticatorBase("EmailPasswordNakamaAuthenticator", settings, std::move(identity), std::move(sharedCache)) {}
+    : EmailNakamaAuthenticatorBase(
+          "EmailPasswordNakamaAuthenticator", settings, std::move(identity), std::move(sharedCache)) {}
 
 Task<SessionPtr> EmailPasswordNakamaAuthenticator::AuthenticateAsync(
     ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) {
@@ -100,7 +102,8 @@ Task<LinkResult> EmailPasswordNakamaAuthenticator::LinkAsync(
 
 EmailCodeNakamaAuthenticator::EmailCodeNakamaAuthenticator(const INakamaSettings& settings,
     std::shared_ptr<IIdentityService> identity, std::shared_ptr<EmailLinkCache> sharedCache)
-    : EmailNakamaAuthenticatorBase("EmailCodeNakamaAuthenticator", settings, std::move(identity), std::move(sharedCache)) {}
+    : EmailNakamaAuthenticatorBase(
+          "EmailCodeNakamaAuthenticator", settings, std::move(identity), std::move(sharedCache)) {}
 
 std::shared_ptr<IEmailCodeVerifier> EmailCodeNakamaAuthenticator::GetVerifier() const {
     auto verifier = DravikServices::TryGet<IEmailCodeVerifier>();
@@ -168,7 +171,8 @@ Task<void> EmailCodeNakamaAuthenticator::RequestAuthenticationCodeAsync(
     return client->AuthenticateEmailRequestCodeAsync(std::move(email), std::move(token));
 }
 
-Task<void> EmailCodeNakamaAuthenticator::RequestLinkCodeAsync(AccountClient client, std::string email, CancellationToken token) {
+Task<void> EmailCodeNakamaAuthenticator::RequestLinkCodeAsync(
+    AccountClient client, std::string email, CancellationToken token) {
     if (!Has(email, "Email")) throw ArgumentException("Email must be provided.", "email");
     Info("Requesting link code for email: " + email);
     return client->LinkEmailRequestCodeAsync(std::move(email), std::move(token));

@@ -12,7 +12,9 @@ namespace Nakama {
 static bool IsTokenFormRefused(const std::exception_ptr& error) {
     return HasStatus(error, StatusCode::InvalidArgument) || HasStatus(error, StatusCode::Unauthenticated);
 }
-static std::string StatusName(const std::exception_ptr& error) { return EnumName(ErrorAs<RpcException>(error)->Code()); }
+static std::string StatusName(const std::exception_ptr& error) {
+    return EnumName(ErrorAs<RpcException>(error)->Code());
+}
 
 // What the end of a link call means, where it isn't a plain failure.
 static std::optional<LinkResult> ResultOfLink(const std::exception_ptr& error) {
@@ -26,7 +28,8 @@ static std::optional<LinkResult> ResultOfLink(const std::exception_ptr& error) {
 static Task<std::exception_ptr> TryLink(
     std::shared_ptr<IAccountClient> client, bool asIdToken, std::string googleToken, CancellationToken token) {
     try {
-        auto link = asIdToken ? client->LinkGoogleAsync(googleToken, token) : client->LinkGoogleWithCodeAsync(googleToken, token);
+        auto link = asIdToken ? client->LinkGoogleAsync(googleToken, token)
+                              : client->LinkGoogleWithCodeAsync(googleToken, token);
         co_await link;
         co_return nullptr;
     } catch (...) {
@@ -38,7 +41,8 @@ GoogleNakamaAuthenticatorBase::GoogleNakamaAuthenticatorBase(const char* logTag,
     const INakamaSettings& settings, std::shared_ptr<IIdentityService> identity)
     : BuiltInAuthenticator(logTag, settings, std::move(identity)), provider(provider) {}
 
-Task<bool> GoogleNakamaAuthenticatorBase::UnlinkAsync(AccountClient client, NakamaAuthenticatorInfo, CancellationToken token) {
+Task<bool> GoogleNakamaAuthenticatorBase::UnlinkAsync(
+    AccountClient client, NakamaAuthenticatorInfo, CancellationToken token) {
     Info("Unlinking " + DisplayName() + "...");
     try {
         auto unlink = client->UnlinkGoogleAsync(token);
@@ -65,7 +69,8 @@ Task<bool> GoogleNakamaAuthenticatorBase::IsLinkedAsync(AccountClient client, Ca
 }
 
 // A merge signs in without a token: the one of the refused link is spent.
-Task<std::string> GoogleNakamaAuthenticatorBase::TokenForSignIn(std::string given, const char* tokenName, CancellationToken token) {
+Task<std::string> GoogleNakamaAuthenticatorBase::TokenForSignIn(
+    std::string given, const char* tokenName, CancellationToken token) {
     if (!given.empty()) co_return given;
     Info(Format("{0} token missing for merge re-auth; fetching a fresh token from Identity.", tokenName));
     auto fetch = identityService->GetUserAuthInfoAsync(provider, token);
@@ -78,7 +83,8 @@ Task<std::string> GoogleNakamaAuthenticatorBase::TokenForSignIn(std::string give
         Error(Format("Identity returned an empty {0} token for merge re-auth.", tokenName));
         throw InvalidOperationException("Identity returned an empty platform token for merge.");
     }
-    Info(Format("Fetched a fresh {0} token from Identity for merge re-auth (userId: {1}).", tokenName, result.userAuthInfo->userId));
+    Info(Format("Fetched a fresh {0} token from Identity for merge re-auth (userId: {1}).", tokenName,
+        result.userAuthInfo->userId));
     co_return result.userAuthInfo->token;
 }
 
@@ -102,7 +108,8 @@ Task<GoogleNakamaAuthenticatorBase::LinkToken> GoogleNakamaAuthenticatorBase::Fe
 
 GooglePlayGamesNakamaAuthenticator::GooglePlayGamesNakamaAuthenticator(
     const INakamaSettings& settings, std::shared_ptr<IIdentityService> identity)
-    : GoogleNakamaAuthenticatorBase("GooglePlayGamesNakamaAuthenticator", AuthProviderType::Google, settings, std::move(identity)) {}
+    : GoogleNakamaAuthenticatorBase(
+          "GooglePlayGamesNakamaAuthenticator", AuthProviderType::Google, settings, std::move(identity)) {}
 
 Task<SessionPtr> GooglePlayGamesNakamaAuthenticator::AuthenticateAsync(
     ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) {
@@ -144,7 +151,8 @@ Task<LinkResult> GooglePlayGamesNakamaAuthenticator::LinkWithIdTokenInstead(
     const std::exception_ptr& error = co_await link;
     if (const std::optional<LinkResult> result = ResultOfLink(error)) co_return *result;
     if (ErrorAs<RpcException>(error))
-        Error(Format("Fallback LinkGoogleAsync also failed (RpcException): {0}:{1}.", StatusName(error), MessageOf(error)));
+        Error(Format(
+            "Fallback LinkGoogleAsync also failed (RpcException): {0}:{1}.", StatusName(error), MessageOf(error)));
     else Error("Fallback LinkGoogleAsync failed: " + MessageOf(error));
     co_return LinkResult::Fail;
 }
@@ -153,13 +161,16 @@ Task<LinkResult> GooglePlayGamesNakamaAuthenticator::LinkWithIdTokenInstead(
 
 static bool IsIdTokenFirst() { return GoogleSignInAuthConfig::TokenMode() == GoogleSignInTokenMode::IdToken; }
 
-static Task<SessionPtr> SignIn(INakamaApiClient& client, bool asIdToken, const std::string& googleToken, const CancellationToken& token) {
-    return asIdToken ? client.AuthenticateGoogleAsync(googleToken, token) : client.AuthenticateGoogleWithCodeAsync(googleToken, token);
+static Task<SessionPtr> SignIn(
+    INakamaApiClient& client, bool asIdToken, const std::string& googleToken, const CancellationToken& token) {
+    return asIdToken ? client.AuthenticateGoogleAsync(googleToken, token)
+                     : client.AuthenticateGoogleWithCodeAsync(googleToken, token);
 }
 
 GoogleSignInNakamaAuthenticator::GoogleSignInNakamaAuthenticator(
     const INakamaSettings& settings, std::shared_ptr<IIdentityService> identity)
-    : GoogleNakamaAuthenticatorBase("GoogleSignInNakamaAuthenticator", AuthProviderType::GoogleSignIn, settings, std::move(identity)) {}
+    : GoogleNakamaAuthenticatorBase(
+          "GoogleSignInNakamaAuthenticator", AuthProviderType::GoogleSignIn, settings, std::move(identity)) {}
 
 Task<SessionPtr> GoogleSignInNakamaAuthenticator::AuthenticateAsync(
     ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) {
@@ -172,7 +183,8 @@ Task<SessionPtr> GoogleSignInNakamaAuthenticator::AuthenticateAsync(
         co_return co_await first;
     } catch (...) {
         if (!IsTokenFormRefused(std::current_exception())) throw;
-        Warn(Format("Primary Google auth RPC failed ({0}); trying alternate token mode.", StatusName(std::current_exception())));
+        Warn(Format("Primary Google auth RPC failed ({0}); trying alternate token mode.",
+            StatusName(std::current_exception())));
     }
     auto second = SignIn(*client, !isIdTokenFirst, googleToken, token);
     co_return co_await second;

@@ -26,13 +26,15 @@ void BuiltInAuthenticator::Error(const std::string& line) const { NakamaLogger::
 
 // ---- Device
 
-DeviceNakamaAuthenticator::DeviceNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identity)
+DeviceNakamaAuthenticator::DeviceNakamaAuthenticator(
+    const INakamaSettings& settings, std::shared_ptr<IIdentityService> identity)
     : BuiltInAuthenticator("DeviceNakamaAuthenticator", settings, std::move(identity)) {}
 
 Task<SessionPtr> DeviceNakamaAuthenticator::AuthenticateAsync(
     ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) {
     if (!info.token.empty()) {
-        Warn("AuthenticateAsync received a platform token on a device-only build (no Google provider). Refusing silent guest downgrade.");
+        Warn(
+            "AuthenticateAsync received a platform token on a device-only build (no Google provider). Refusing silent guest downgrade.");
         return Task<SessionPtr>::FromException(InvalidOperationException(
             "Device-only Android build has no Google provider, but a platform token was provided. Install exactly one of com.google.signin or io.mavrin.play.games, or authenticate with device ID only (AuthenticateAsyncWithDeviceId / Auto Auth)."));
     }

@@ -39,7 +39,8 @@ class DeviceNakamaAuthenticator : public BuiltInAuthenticator {
 public:
     DeviceNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService);
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::Device; }
-    Task<SessionPtr> AuthenticateAsync(ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
+    Task<SessionPtr> AuthenticateAsync(
+        ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<LinkResult> LinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<bool> UnlinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<bool> IsLinkedAsync(AccountClient, CancellationToken) override { return Task<bool>::FromResult(false); }
@@ -77,7 +78,8 @@ public:
     EmailPasswordNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService,
         std::shared_ptr<EmailLinkCache> linkCache = nullptr);  // none: one of its own
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::EmailPassword; }
-    Task<SessionPtr> AuthenticateAsync(ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
+    Task<SessionPtr> AuthenticateAsync(
+        ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<LinkResult> LinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
 };
 
@@ -90,7 +92,8 @@ public:
     EmailCodeNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService,
         std::shared_ptr<EmailLinkCache> linkCache = nullptr);
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::EmailCode; }
-    Task<SessionPtr> AuthenticateAsync(ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
+    Task<SessionPtr> AuthenticateAsync(
+        ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<LinkResult> LinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
 
     // Both throw at the call for an empty address.
@@ -132,9 +135,11 @@ private:
 // Sends the token as a code; a link that is refused is tried once more with it as an ID token.
 class GooglePlayGamesNakamaAuthenticator : public GoogleNakamaAuthenticatorBase {
 public:
-    GooglePlayGamesNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService);
+    GooglePlayGamesNakamaAuthenticator(
+        const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService);
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::GooglePlayGames; }
-    Task<SessionPtr> AuthenticateAsync(ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
+    Task<SessionPtr> AuthenticateAsync(
+        ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<LinkResult> LinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
 
 private:
@@ -146,7 +151,8 @@ class GoogleSignInNakamaAuthenticator : public GoogleNakamaAuthenticatorBase {
 public:
     GoogleSignInNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService);
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::GoogleSignIn; }
-    Task<SessionPtr> AuthenticateAsync(ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
+    Task<SessionPtr> AuthenticateAsync(
+        ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
     Task<LinkResult> LinkAsync(AccountClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;
 
 private:

@@ -46,7 +46,8 @@ bool StickyIdDeviceMigrator::IsMigrationComplete() const {
 void StickyIdDeviceMigrator::SetMigrationComplete(bool complete) {
     const std::string deviceId = complete ? DeviceId() : "";
     if (complete && deviceId.empty())
-        return Log().Warn("Sticky-id transition: cannot record completion, the current sticky id is not available yet.");
+        return Log().Warn(
+            "Sticky-id transition: cannot record completion, the current sticky id is not available yet.");
     SetOrDelete(MigratedStickyIdKey, deviceId);
     if (complete) Preferences::DeleteKey(TransitionArmedKey);
     Preferences::Save();
@@ -116,7 +117,8 @@ void StickyIdDeviceMigrator::ClearPendingUnlink() {
 }
 
 void StickyIdDeviceMigrator::AbandonPendingUnlink() {
-    if (const std::string legacyId = PendingUnlink(); !legacyId.empty()) Preferences::SetText(UnlinkAbandonedKey, legacyId);
+    if (const std::string legacyId = PendingUnlink(); !legacyId.empty())
+        Preferences::SetText(UnlinkAbandonedKey, legacyId);
     ClearPendingUnlink();
 }
 
@@ -213,8 +215,9 @@ LegacyDeviceMigratorLookup LegacyDeviceMigratorLocator::TryGet(
     if (migrator) return LegacyDeviceMigratorLookup::Found;
     if (!settings) settings = NakamaSettings::Load();
     if (!settings || settings->legacyDeviceMigratorClass.empty()) return LegacyDeviceMigratorLookup::NotConfigured;
-    errorMessage = "LegacyDeviceMigratorClass '" + settings->legacyDeviceMigratorClass +
-                   "' is set but no migrator was registered for the player build. Register it with LegacyDeviceMigratorRegistry::Register early during start-up.";
+    errorMessage =
+        "LegacyDeviceMigratorClass '" + settings->legacyDeviceMigratorClass +
+        "' is set but no migrator was registered for the player build. Register it with LegacyDeviceMigratorRegistry::Register early during start-up.";
     return LegacyDeviceMigratorLookup::LoadFailed;
 }
 

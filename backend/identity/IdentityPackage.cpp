@@ -38,8 +38,8 @@ void IdentityPackage::Initialize() {
     if (!DravikServices::IsRegistered<IDeviceBridge>())
         DravikServices::Add<IDeviceBridge>(std::make_shared<FileDeviceBridge>(Files::SaveFolder()));
     const auto keychain = DravikServices::Get<IKeychainService>();
-    identityService =
-        std::make_shared<Nakama::IdentityService>(std::make_shared<UserAuthProviderSelector>(*customProviders), keychain);
+    identityService = std::make_shared<Nakama::IdentityService>(
+        std::make_shared<UserAuthProviderSelector>(*customProviders), keychain);
     DravikServices::Add<IIdentityService>(*identityService);
 }
 
@@ -50,7 +50,8 @@ void IdentityPackage::ResetForDomainReload() {
 
 static StartupHook registerPackage(StartupPhase::Earliest, -850, "identity package", [] {
     const auto registry = DravikServices::TryGet<IPackageRegistry>();
-    if (registry && !registry->TryGetPackage<IdentityPackage>()) registry->AddPackage(std::make_shared<IdentityPackage>());
+    if (registry && !registry->TryGetPackage<IdentityPackage>())
+        registry->AddPackage(std::make_shared<IdentityPackage>());
 });
 
 }

@@ -35,7 +35,8 @@ UserAuthProviderPtr IIdentityService::GetUserAuthProvider(AuthProviderType type)
 std::string IdentityServiceExtensions::GetDeviceId(IIdentityService& identity, const NakamaSettingsAsset& settings) {
     return settings.useStickyId ? identity.GetStickyId() : identity.GetNonStickyId();
 }
-std::string IdentityServiceExtensions::GetLegacyDeviceId(IIdentityService& identity, const NakamaSettingsAsset& settings) {
+std::string IdentityServiceExtensions::GetLegacyDeviceId(
+    IIdentityService& identity, const NakamaSettingsAsset& settings) {
     return settings.useStickyId ? identity.GetLegacyStickyId() : "";
 }
 
@@ -180,14 +181,16 @@ Task<UserAuthInfoResult> IdentityService::TryRestoreSessionAsync(CancellationTok
 Task<UserAuthInfoResult> IdentityService::GetUserAuthInfoAsync(const std::string& providerId, CancellationToken token) {
     return ProviderOrPrimary(providerId)->AuthenticateAsync(std::move(token));
 }
-Task<UserAuthInfoResult> IdentityService::TryRestoreSessionAsync(const std::string& providerId, CancellationToken token) {
+Task<UserAuthInfoResult> IdentityService::TryRestoreSessionAsync(
+    const std::string& providerId, CancellationToken token) {
     return ProviderOrPrimary(providerId)->TryRestoreSessionAsync(std::move(token));
 }
 
 UserAuthProviderPtr IdentityService::ProviderOrPrimary(const std::string& providerId) {
     if (UserAuthProviderPtr provider = GetUserAuthProvider(providerId)) return provider;
-    IdentityLogger::Auth().WarnFormat("Requested provider '{0}' is not available. Falling back to primary provider '{1}'.",
-        providerId, userAuthProvider->ProviderId());
+    IdentityLogger::Auth().WarnFormat(
+        "Requested provider '{0}' is not available. Falling back to primary provider '{1}'.", providerId,
+        userAuthProvider->ProviderId());
     return userAuthProvider;
 }
 

@@ -55,7 +55,8 @@ struct IdentityServiceExtensions {
 // The one that the identity package builds; it lasts for the run.
 class IdentityService final : public IIdentityService, public std::enable_shared_from_this<IdentityService> {
 public:
-    IdentityService(std::shared_ptr<UserAuthProviderSelector> selector, std::shared_ptr<IKeychainService> keychainService);
+    IdentityService(
+        std::shared_ptr<UserAuthProviderSelector> selector, std::shared_ptr<IKeychainService> keychainService);
     explicit IdentityService(std::shared_ptr<IKeychainService> keychainService);
     IdentityService(UserAuthProviderPtr userAuthProvider, std::shared_ptr<IKeychainService> keychainService);
     IdentityService(UserAuthProviderPtr userAuthProvider, std::shared_ptr<IKeychainService> keychainService,
@@ -92,7 +93,7 @@ public:
 private:
     UserAuthProviderPtr ProviderOrPrimary(const std::string& providerId);
 
-    std::string stickyId, legacyStickyId;       // kept only once they are known to last
+    std::string stickyId, legacyStickyId;  // kept only once they are known to last
     bool stickyIdNotReadyLogged = false, stickyIdUnpersistedLogged = false;
     std::string nonStickyId, installationId, mavrinId;
     std::shared_ptr<StickyIdWrapper> stickyIdWrapper;

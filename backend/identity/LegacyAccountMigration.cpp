@@ -43,7 +43,9 @@ static Task<std::optional<Account>> TryGetAccountAsync(
 
 LegacyAccountMigration::LegacyAccountMigration(std::shared_ptr<INakamaServer> newServer, INakamaSettings newSettings,
     std::shared_ptr<IIdentityService> identity, DeviceAuthExecutor executor)
-    : server(std::move(newServer)), settings(std::move(newSettings)), identityService(std::move(identity)),
+    : server(std::move(newServer)),
+      settings(std::move(newSettings)),
+      identityService(std::move(identity)),
       deviceAuthExecutor(std::move(executor)) {
     if (!server) throw ArgumentNullException("server");
     if (!settings) throw ArgumentNullException("settings");
@@ -59,8 +61,9 @@ IDeviceMigrator& LegacyAccountMigration::Migrator() {
     std::string errorMessage;
     migrator = LegacyDeviceMigratorComposer::Compose(settings, builtInMigrator, lookup, errorMessage);
     if (lookup == LegacyDeviceMigratorLookup::LoadFailed)
-        Log().Error("Configured legacy device migrator could not be loaded: " + errorMessage +
-                    " Only the built-in sticky-id transition will run; returning players of the previous stack will authenticate onto a new account.");
+        Log().Error(
+            "Configured legacy device migrator could not be loaded: " + errorMessage +
+            " Only the built-in sticky-id transition will run; returning players of the previous stack will authenticate onto a new account.");
     return *migrator;
 }
 
@@ -97,7 +100,8 @@ std::string LegacyAccountMigration::DeviceId() const {
     return IdentityServiceExtensions::GetDeviceId(*identityService, *settings);
 }
 
-Task<SessionPtr> LegacyAccountMigration::AuthenticateAsync(std::shared_ptr<INakamaApiClient> client, CancellationToken token) {
+Task<SessionPtr> LegacyAccountMigration::AuthenticateAsync(
+    std::shared_ptr<INakamaApiClient> client, CancellationToken token) {
     return client->AuthenticateDeviceAsync(LegacyDeviceId(), identityService->GetMavrinId(), std::move(token));
 }
 
@@ -107,8 +111,9 @@ Task<Decision> LegacyAccountMigration::ResolveAsync(SessionPtr currentSession, C
     if (!IsPending()) co_return Decision::Done(NotNeeded);
     attempt = {};
     if (!HasToken(currentSession))
-        co_return Decision::Done(ReportFailure(
-            "Legacy account migration cannot start: no authenticated session to resolve against.", "No active session token."));
+        co_return Decision::Done(
+            ReportFailure("Legacy account migration cannot start: no authenticated session to resolve against.",
+                "No active session token."));
     attempt.deviceId = DeviceId();
     if (attempt.deviceId.empty())
         co_return Decision::Done(ReportFailure(
@@ -191,14 +196,16 @@ Task<Decision> LegacyAccountMigration::CarryOut(LegacyMigrationChoice choice, Ac
     if (choice == LegacyMigrationChoice::KeepActiveAccount) {
         auto merge = accountClient->MergeAccountAsync(legacy->token, active->token, token);
         co_await merge;
-        Log().InfoFormat("Legacy account migration merged legacy account '{0}' into active account '{1}'; session unchanged.",
+        Log().InfoFormat(
+            "Legacy account migration merged legacy account '{0}' into active account '{1}'; session unchanged.",
             legacy->userId, active->userId);
         co_return Decision::Finish(nullptr);
     }
     if (choice == LegacyMigrationChoice::KeepLegacyAccount) {
         auto merge = accountClient->MergeAccountAsync(active->token, legacy->token, token);
         co_await merge;
-        Log().InfoFormat("Legacy account migration merged active account '{0}' into legacy account '{1}'; handing the session over.",
+        Log().InfoFormat(
+            "Legacy account migration merged active account '{0}' into legacy account '{1}'; handing the session over.",
             active->userId, legacy->userId);
         co_return Decision::Finish(legacy);
     }
@@ -237,14 +244,16 @@ Task<LegacyMigrationResult> LegacyAccountMigration::LinkVerifyAndReportAsync(
     token.ThrowIfCancelled();
     const std::string id = Shown(deviceId);
     if (HasDevice(account, deviceId))
-        co_return LogAndReport(Migrated, "Legacy account migration complete: device id '" + id + "' linked and verified.");
+        co_return LogAndReport(
+            Migrated, "Legacy account migration complete: device id '" + id + "' linked and verified.");
     if (HasStatus(linkFailure, StatusCode::AlreadyExists)) {
         auto absorb = AbsorbDeviceIdOwnerAsync(accountClient, deviceId, UserIdOf(account), linkFailure, token);
         co_return co_await absorb;
     }
     if (linkFailure)
-        co_return ReportFailure(Format("Legacy account migration failed to link device id '{0}': {1}. Retrying on the next launch.",
-                                    id, MessageOf(linkFailure)),
+        co_return ReportFailure(
+            Format("Legacy account migration failed to link device id '{0}': {1}. Retrying on the next launch.", id,
+                MessageOf(linkFailure)),
             "Link rejected: " + MessageOf(linkFailure));
     co_return ReportFailure("Legacy account migration could not verify device id '" + id +
                                 "' on the account after linking. Retrying on the next launch.",
@@ -261,24 +270,31 @@ Task<LegacyMigrationResult> LegacyAccountMigration::AbsorbDeviceIdOwnerAsync(Acc
             "and the surviving user id is unknown.");
     const auto apiClient = server->GetClient<INakamaApiClient>();
     if (!apiClient->IsReady())
-        co_return ReportOwnerOutOfReach(id, "INakamaApiClient is not ready, so the account owning it cannot be reached.",
+        co_return ReportOwnerOutOfReach(id,
+            "INakamaApiClient is not ready, so the account owning it cannot be reached.",
             "and the API client is not ready.");
     auto signIn = apiClient->AuthenticateDeviceAsync(deviceId, identityService->GetMavrinId(), token);
     const SessionPtr owner = co_await signIn;
     if (!HasToken(owner))
-        co_return ReportOwnerOutOfReach(id, "authenticating it returned no session, so the account owning it cannot be merged in.",
+        co_return ReportOwnerOutOfReach(id,
+            "authenticating it returned no session, so the account owning it cannot be merged in.",
             "that could not be authenticated.");
 
     if (owner->userId == survivingUserId) {
-        Log().Info("Device id '" + id + "' already belongs to the surviving account; re-verifying rather than merging.");
+        Log().Info(
+            "Device id '" + id + "' already belongs to the surviving account; re-verifying rather than merging.");
         auto fetch = accountClient->GetAccountAsync(token);
         const Account& account = co_await fetch;
         if (HasDevice(account, deviceId))
-            co_return LogAndReport(Migrated, "Legacy account migration complete: device id '" + id + "' verified on the account.");
-        co_return Report(BlockedByDeviceIdOwner, "Device id '" + id + "' could not be verified and is reported as owned elsewhere.");
+            co_return LogAndReport(
+                Migrated, "Legacy account migration complete: device id '" + id + "' verified on the account.");
+        co_return Report(
+            BlockedByDeviceIdOwner, "Device id '" + id + "' could not be verified and is reported as owned elsewhere.");
     }
 
-    Log().WarnFormat("Device id '{0}' is owned by account '{1}'; merging that account into the surviving one to free it.", id, owner->userId);
+    Log().WarnFormat(
+        "Device id '{0}' is owned by account '{1}'; merging that account into the surviving one to free it.", id,
+        owner->userId);
     auto merge = accountClient->MergeAccountAsync(owner->token, std::nullopt, token);
     co_await merge;
     attempt.absorbedDeviceOwnerUserId = owner->userId;
@@ -295,15 +311,19 @@ LegacyMigrationResult LegacyAccountMigration::ReportAbsorbed(const Account& merg
         Log().ErrorFormat(
             "Absorbing account '{0}' left the session on user '{1}' instead of '{2}'. Not recording a migration: the session no longer addresses the account this attempt was resolving.",
             owner, user, survivingUserId);
-        return Report(BlockedByDeviceIdOwner, Format("Merge moved the session to '{0}', expected '{1}'.", user, survivingUserId));
+        return Report(
+            BlockedByDeviceIdOwner, Format("Merge moved the session to '{0}', expected '{1}'.", user, survivingUserId));
     }
     if (HasDevice(merged, deviceId))
         return LogAndReport(Migrated,
-            Format("Legacy account migration complete: absorbed account '{0}' and verified device id '{1}' on surviving account '{2}'.",
+            Format(
+                "Legacy account migration complete: absorbed account '{0}' and verified device id '{1}' on surviving account '{2}'.",
                 owner, id, survivingUserId));
-    Log().ErrorFormat("Absorbed account '{0}' but device id '{1}' is still not on the surviving account. Original rejection: {2}",
+    Log().ErrorFormat(
+        "Absorbed account '{0}' but device id '{1}' is still not on the surviving account. Original rejection: {2}",
         owner, id, MessageOf(linkFailure));
-    return Report(BlockedByDeviceIdOwner, "Device id '" + id + "' not present after absorbing the account that owned it.");
+    return Report(
+        BlockedByDeviceIdOwner, "Device id '" + id + "' not present after absorbing the account that owned it.");
 }
 
 // ---- Reports
@@ -343,7 +363,8 @@ LegacyMigrationResult LegacyAccountMigration::ReportError(const std::exception_p
     return Report(Failed, MessageOf(error));
 }
 
-LegacyMigrationResult LegacyAccountMigration::ReportOwnerOutOfReach(const std::string& shownId, const char* why, const char* inShort) {
+LegacyMigrationResult LegacyAccountMigration::ReportOwnerOutOfReach(
+    const std::string& shownId, const char* why, const char* inShort) {
     Log().ErrorFormat("Legacy account migration cannot free device id '{0}': {1}", shownId, why);
     return Report(BlockedByDeviceIdOwner, Format("Device id '{0}' is owned by another account {1}", shownId, inShort));
 }
@@ -370,8 +391,8 @@ Task<void> LegacyAccountMigration::EnsureLegacyStickyIdUnlinkedAsync(Cancellatio
         co_await unlink;
     } catch (...) {
         if (IsCancellation(token)) throw;
-        Log().WarnFormat("Sticky-id unlink of legacy id '{0}' failed: {1}. Retrying on the next launch.", Shown(legacyId),
-            MessageOf(std::current_exception()));
+        Log().WarnFormat("Sticky-id unlink of legacy id '{0}' failed: {1}. Retrying on the next launch.",
+            Shown(legacyId), MessageOf(std::current_exception()));
     }
 }
 
@@ -403,7 +424,8 @@ Task<void> LegacyAccountMigration::Unlink(std::string legacyId, CancellationToke
 
 static std::string OrNone(const std::string& userId) { return userId.empty() ? "<none>" : userId; }
 
-void LegacyAccountMigration::NoteUnlinkDidNotStick(const std::string& shownId, const std::string& userId, UnlinkDeviceStatus status) {
+void LegacyAccountMigration::NoteUnlinkDidNotStick(
+    const std::string& shownId, const std::string& userId, UnlinkDeviceStatus status) {
     const int attempts = builtInMigrator->IncrementUnlinkAttempts();
     if (attempts < StickyIdDeviceMigrator::MaxUnlinkAttempts)
         return Log().WarnFormat(
@@ -418,7 +440,8 @@ void LegacyAccountMigration::NoteUnlinkDidNotStick(const std::string& shownId, c
 void LegacyAccountMigration::NoteLegacyIdAbsent(const std::string& shownId, const std::string& userId) {
     const std::string owner = PendingUnlinkUserId();
     if (owner.empty() || owner == userId) {
-        Log().InfoFormat("Sticky-id unlink: legacy sticky id '{0}' is not on account '{1}'; nothing to unlink.", shownId, OrNone(userId));
+        Log().InfoFormat("Sticky-id unlink: legacy sticky id '{0}' is not on account '{1}'; nothing to unlink.",
+            shownId, OrNone(userId));
         return builtInMigrator->ClearPendingUnlink();
     }
     const int attempts = builtInMigrator->IncrementUnlinkAttempts();

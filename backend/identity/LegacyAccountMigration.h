@@ -47,9 +47,12 @@ public:
     void NoteLogout() { builtInMigrator->NoteLogout(); }
     std::string PendingUnlinkUserId() const { return builtInMigrator->PendingUnlinkUserId(); }
     bool IsLegacyStickyIdUnlinkPending() const { return !builtInMigrator->PendingUnlinkLegacyId().empty(); }
-    std::shared_ptr<const LegacyMigrationDiagnostics> LastAttempt() const { return lastAttempt; }  // new for each; or none
+    std::shared_ptr<const LegacyMigrationDiagnostics> LastAttempt() const {
+        return lastAttempt;
+    }  // new for each; or none
 
-    Task<SessionPtr> AuthenticateAsync(std::shared_ptr<INakamaApiClient> client, CancellationToken token);  // with the old id
+    Task<SessionPtr> AuthenticateAsync(
+        std::shared_ptr<INakamaApiClient> client, CancellationToken token);  // with the old id
     Task<LegacyMigrationDecision> ResolveAsync(SessionPtr currentSession, CancellationToken token);
     Task<LegacyMigrationResult> FinishAsync(CancellationToken token);  // links the present id to the installed account
     Task<void> EnsureLegacyStickyIdUnlinkedAsync(CancellationToken token);
@@ -93,7 +96,7 @@ private:
     std::shared_ptr<IDeviceMigrator> migrator;  // composed at its first use
     std::optional<std::string> legacyDeviceId;  // read at its first use; empty when there is none
     bool migrationVerified = false;
-    LegacyMigrationDiagnostics attempt;         // what is known of the running one
+    LegacyMigrationDiagnostics attempt;  // what is known of the running one
     std::shared_ptr<const LegacyMigrationDiagnostics> lastAttempt;
 };
 

@@ -18,7 +18,8 @@ AuthenticatorPtr NakamaAuthenticatorBuilder::Create(NakamaLoginType loginType, c
     Log().InfoFormat("Creating authenticator for {0}", EnumName(loginType));
     switch (loginType) {
         case Type::Device: return std::make_shared<DeviceNakamaAuthenticator>(settings, identity);
-        case Type::EmailPassword: return std::make_shared<EmailPasswordNakamaAuthenticator>(settings, identity, emailLinkCache);
+        case Type::EmailPassword:
+            return std::make_shared<EmailPasswordNakamaAuthenticator>(settings, identity, emailLinkCache);
         case Type::EmailCode: return std::make_shared<EmailCodeNakamaAuthenticator>(settings, identity, emailLinkCache);
         case Type::GooglePlayGames: return std::make_shared<GooglePlayGamesNakamaAuthenticator>(settings, identity);
         case Type::GoogleSignIn: return std::make_shared<GoogleSignInNakamaAuthenticator>(settings, identity);
@@ -62,7 +63,8 @@ NakamaLoginType NakamaGoogleProviderConfig::ActiveGoogleProvider() {
 // ---- The registry
 
 NakamaAuthProviderManager::NakamaAuthProviderManager(const INakamaSettings& settings,
-    const std::shared_ptr<IIdentityService>& identityService, const std::vector<AuthenticatorPtr>& customAuthenticators) {
+    const std::shared_ptr<IIdentityService>& identityService,
+    const std::vector<AuthenticatorPtr>& customAuthenticators) {
     if (!settings) throw ArgumentNullException("settings");
     if (!identityService) throw ArgumentNullException("identityService");
     AddBuiltIns(settings, identityService);
@@ -72,7 +74,8 @@ NakamaAuthProviderManager::NakamaAuthProviderManager(const INakamaSettings& sett
         if (id != NakamaAuthenticatorIds::Device) cachedAuthenticatorIds.push_back(id);
 }
 
-void NakamaAuthProviderManager::AddBuiltIns(const INakamaSettings& settings, const std::shared_ptr<IIdentityService>& identity) {
+void NakamaAuthProviderManager::AddBuiltIns(
+    const INakamaSettings& settings, const std::shared_ptr<IIdentityService>& identity) {
     const auto emailLinkCache = std::make_shared<EmailLinkCache>();
     for (NakamaLoginType type : platformBuiltIns) {
         const std::string name = EnumName(type);
@@ -81,7 +84,8 @@ void NakamaAuthProviderManager::AddBuiltIns(const INakamaSettings& settings, con
             Log().WarnFormat("Login type {0} is not available on this platform, skipping.", name);
             continue;
         }
-        const AuthenticatorPtr authenticator = NakamaAuthenticatorBuilder::Create(type, settings, identity, emailLinkCache);
+        const AuthenticatorPtr authenticator =
+            NakamaAuthenticatorBuilder::Create(type, settings, identity, emailLinkCache);
         authenticators[type] = authenticator;
         authenticatorsByStringId.emplace_back(authenticator->AuthenticatorId(), authenticator);
         if (type != Type::Device) supportedLoginTypes.push_back(type);
@@ -95,11 +99,13 @@ void NakamaAuthProviderManager::AddCustom(const AuthenticatorPtr& custom) {
     if (id.empty())
         return Log().WarnFormat("Custom authenticator {0} has a null or empty AuthenticatorId, skipping.", className);
 
-    const auto known = std::ranges::find_if(authenticatorsByStringId, [&](const auto& entry) { return entry.first == id; });
+    const auto known =
+        std::ranges::find_if(authenticatorsByStringId, [&](const auto& entry) { return entry.first == id; });
     if (known == authenticatorsByStringId.end()) authenticatorsByStringId.emplace_back(id, custom);
     else {
         Log().WarnFormat(
-            "An authenticator with id '{0}' is already registered. The custom authenticator {1} will override it.", id, className);
+            "An authenticator with id '{0}' is already registered. The custom authenticator {1} will override it.", id,
+            className);
         known->second = custom;
     }
     for (auto& [type, authenticator] : authenticators)

@@ -43,7 +43,8 @@ Task<UserAuthInfoResult> MockUserAuthProvider::AuthenticateAsync(CancellationTok
         Log().Info("[MockUserAuthProvider] Returning cached user auth info.");
         co_return UserAuthInfoResult::Succeeded(cached);
     }
-    if (std::exchange(isAuthenticating, true)) co_return UserAuthInfoResult::Failed("Authentication already in progress.");
+    if (std::exchange(isAuthenticating, true))
+        co_return UserAuthInfoResult::Failed("Authentication already in progress.");
     if (authDelayMs >= 1) {
         auto delay = Delay(authDelayMs / 1000.0, token);
         try {

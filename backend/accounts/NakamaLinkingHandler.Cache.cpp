@@ -1,0 +1,117 @@
+// Keeping the record of linked providers. A record that can't be kept never fails a link.
+#include "backend/accounts/AccountCalls.h"
+#include "backend/accounts/LinkedAuthProvidersCache.h"
+#include "backend/accounts/NakamaAuthProviderMapping.h"
+#include "backend/accounts/NakamaLinkingHandler.h"
+#include "backend/session/AccountClient.h"
+#include "engine/base/EnumName.h"
+
+namespace Nakama {
+
+Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken) {
+    if (!providersCache) providersCache = std::make_shared<LinkedAuthProvidersCache>();
+    co_return false;  // unbuilt: load it through the synced storage
+}
+
+Task<void> NakamaLinkingHandler::EditCacheAsync(
+    Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
+    auto load = LoadCacheAsync(token);
+    co_await load;
+    edit(*providersCache);  // unbuilt: flush it through the synced storage
+}
+
+Task<void> NakamaLinkingHandler::RecordLinkedProviderAsync(NakamaLoginType loginType, CancellationToken token) {
+    const std::optional<AuthIdentityGroup> group = NakamaAuthProviderMapping::ToIdentityGroup(loginType);
+    if (!group) co_return;
+    const int generation = sessionGeneration;
+    const auto add = [loginType, group = *group](LinkedAuthProvidersCache& cache) {
+        for (NakamaLoginType other : NakamaAuthProviderMapping::ProvidersInGroup(group))
+            if (other != loginType && cache.BuildSnapshot().IsLinked(other))
+                Log().Warn(
+                    "Recording {0} link via {1} but it was previously linked via {2}; if these resolve to different accounts the player's identity may switch.",
+                    EnumName(group), EnumName(loginType), EnumName(other));
+        return cache.AddProvider(loginType, group);
+    };
+    try {
+        auto edit = EditCacheAsync(add, token);
+        co_await edit;
+    } catch (...) {
+        if (!CaughtCancellation())
+            Log().Warn("Failed to record linked provider {0}: {1}", EnumName(loginType), CaughtMessage());
+    }
+    if (generation == sessionGeneration) SeedAuthenticatorLinked(loginType);
+}
+
+void NakamaLinkingHandler::SeedAuthenticatorLinked(NakamaLoginType loginType) const {
+    try {
+        if (const Authenticator authenticator = GetAuthenticator(loginType)) authenticator->MarkLinked();
+    } catch (...) {
+        Log().Warn("MarkLinked threw for {0}: {1}", EnumName(loginType), CaughtMessage());
+    }
+}
+
+Task<void> NakamaLinkingHandler::RemoveLinkedGroupAsync(NakamaLoginType loginType, CancellationToken token) {
+    const std::optional<AuthIdentityGroup> group = NakamaAuthProviderMapping::ToIdentityGroup(loginType);
+    if (!group) co_return;
+    const auto remove = [group = *group](LinkedAuthProvidersCache& cache) {
+        bool changed = cache.RemoveGroup(group);
+        if (group == AuthIdentityGroup::Google) changed |= std::exchange(cache.lastGoogleId, std::nullopt).has_value();
+        return changed;
+    };
+    try {
+        auto edit = EditCacheAsync(remove, token);
+        co_await edit;
+    } catch (...) {
+        if (!CaughtCancellation())
+            Log().Warn("Failed to remove linked group for {0}: {1}", EnumName(loginType), CaughtMessage());
+    }
+}
+
+bool NakamaLinkingHandler::TrackGoogleId(
+    LinkedAuthProvidersCache& cache, const Account& account, bool& accountChanged) {
+    const bool changed = cache.UpdateGoogleIdTracking(account, accountChanged);
+    if (accountChanged)
+        Log().Warn(
+            "Google account changed (google_id differs from last known); the player may have switched Google account between providers (e.g. Google Play Games vs Google Sign-In).");
+    return changed;
+}
+
+Task<NakamaLinkingHandler::Reconciled> NakamaLinkingHandler::ReconcileCoreAsync(CancellationToken token) {
+    const int generation = sessionGeneration;
+    auto load = LoadCacheAsync(token);
+    co_await load;
+    Reconciled result;
+    const char* failure = "Could not reconcile linked providers with server: ";
+    try {
+        auto fetch = ReadyClient<IAccountClient>(*server)->GetAccountAsync(token);
+        const Account& account = co_await fetch;
+        ThrowIfSessionChanged(generation);
+        failure = "Failed to persist reconciled linked providers: ";
+        const auto reconcile = [&](LinkedAuthProvidersCache& cache) {
+            const bool isIdChanged = TrackGoogleId(cache, account, result.googleAccountChanged);
+            return cache.Reconcile(account) || isIdChanged;
+        };
+        auto edit = EditCacheAsync(reconcile, token);
+        co_await edit;
+    } catch (...) {
+        if (CaughtCancellation()) throw;
+        Log().Warn("{0}{1}", failure, CaughtMessage());
+    }
+    result.snapshot = GetCachedLinkedProviders();
+    co_return result;
+}
+
+Task<LinkedProvidersSnapshot> NakamaLinkingHandler::GetLinkedProvidersAsync(
+    bool reconcileWithServer, CancellationToken token) {
+    if (reconcileWithServer) {
+        auto reconcile = ReconcileCoreAsync(token);
+        co_await reconcile;
+    }
+    co_return GetCachedLinkedProviders();
+}
+
+LinkedProvidersSnapshot NakamaLinkingHandler::GetCachedLinkedProviders() const {
+    return providersCache ? providersCache->BuildSnapshot() : LinkedProvidersSnapshot();
+}
+
+}
