@@ -198,7 +198,7 @@ void MainMenu::OnPlayButtonClicked() {
 // ---- more lives
 
 bool MainMenu::IsExtraLifeVideoAllowed() const {
-    const AdsManager* ads = AdsManager::Instance.Get();
+    AdsManager* ads = AdsManager::Instance;
     const GameManager* game = GameManager::instance.Get();
     return Hub() && Hub()->config.Boolean && ads && ads->CanShowExtraLifeRV() && Hub()->remoteValues.extraLifeRV &&
            game && game->level >= Hub()->remoteValues.extraLifeRVStartLevel;
@@ -272,6 +272,8 @@ void MainMenu::AdsAddLife() {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
             FlyHeartsFrom(from);
             LifeSystem::Instance->AddLives(1);
+            AdsManager::Instance->shownExtraLifeRVCount++;
+            AdsManager::Instance->SaveRVCounts();
         },
         "OneMoreLifeRewardAds");
 }
@@ -299,7 +301,7 @@ void MainMenu::CloseSettingsPanel() {
 void MainMenu::UpdateBaloons() {                // unbuilt: also when NoAdsPanel closes
     if (!noAdsBaloon) return;
     const AdsManager* ads = AdsManager::Instance.Get();
-    const bool isShown = ads && !ads->NoAds && ads->totalShownInterstitial >= 1;
+    const bool isShown = ads && !ads->NoAds() && ads->totalShownInterstitial >= 1;
     noAdsBaloon->SetActive(isShown);
     if (!isShown) Tweens::Kill(noAdsBaloon);
     if (!isShown || Tweens::IsTweening(noAdsBaloon)) return;

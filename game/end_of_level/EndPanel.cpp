@@ -49,7 +49,7 @@ void EndPanel::OnStart() {
         LifeSystem::Instance->OnLivesChanged.Add(this, &EndPanel::UpdateHearts);
         UpdateHearts(LifeSystem::Instance->GetCurrentLives());
     }
-    const AdsManager* ads = AdsManager::Instance.Get();
+    AdsManager* ads = AdsManager::Instance;
     const bool canDouble = hub->config.Boolean && hub->remoteValues.doubleRewardRV && GameManager::instance &&
                            GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads &&
                            ads->CanShowDoubleRewardRV();
@@ -187,6 +187,8 @@ void EndPanel::OnDoubled(bool wasSeen) {
             ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game->level - 1);
     if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get())
         objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
+    AdsManager::Instance->shownDoubleRewardRVCount++;
+    AdsManager::Instance->SaveRVCounts();
     FlyCoinsThenGoOn();
 }
 

@@ -5,6 +5,7 @@
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Run.h"
 #include "sdk/DravikServices.h"
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkSession.h"
@@ -32,6 +33,7 @@ const std::shared_ptr<Pace>& ThePace() {
     if (!*current) *current = std::make_shared<Pace>();
     return *current;
 }
+StartupHook beginPace(StartupPhase::PackagesStart, 0, "pace of ads", [] { ThePace(); });
 PerRun<InterstitialEvents> interstitialEvents;
 PerRun<RewardedEvents> rewardedEvents;
 }

@@ -1,27 +1,138 @@
 #pragma once
-#include "engine/base/Callback.h"
+#include "engine/async/Routine.h"
+#include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
-// Shows the publisher's full-screen ads where the settings allow them. One for the run.
+class AdCloseQueue;
+struct AdEventAnalyticsInfo;
+struct AdShownEventAnalyticsInfo;
+struct AdClosedEventAnalyticsInfo;
+struct AdShowFailedEventAnalyticsInfo;
+struct AdIncident;
+
+// The game's one way to full-screen ads: decides whether one may come, shows one at a time, and tells its end
+// once, on the main thread. PuzzleAnalytics adds it at its start, so there is none in the run's first frame.
+//
+// Once an ad is on screen only the SDK ends it: who must not wait for ever uses InterstitialFailsafeRunner,
+// or a time limit of its own.
 class AdsManager : public Component {
 public:
     static PerRun<Ref<AdsManager>> Instance;
+    static constexpr const char* INSTALL_TIME_KEY = "InstallTime";          // preferences
+    static constexpr const char* NO_ADS_KEY = "NoAdsPurchased";
+    static constexpr const char* SHOWN_INTERS_KEY = "TotalShownInterstitial";
+    static constexpr const char* FS_TYPE_WIN = "winFS";                     // types of interstitials
+    static constexpr const char* FS_TYPE_LOSE = "loseFS";
+    static constexpr const char* FS_TYPE_EXIT = "exitFS";
 
-    bool NoAds = false;                         // bought
-    bool isAdPending = false;                   // one is being shown
+    // BusSystem::OnInterstitialDone tells the end, and of most refusals; after false never wait for it.
+    bool TryShowInterstitial(const std::string& type);
+    // The callback runs once: whether the reward was earned. Who pays it also counts it, see below.
+    void ShowRewardedVideo(Callback<void(bool)> onComplete, const std::string& type);
+
+    static bool NoAds();                        // bought
+    static bool IsInterstitialSuppressedByEntitlement();
+    static bool IsInterstitialReadyForShow();
+    static bool QueryRewardedVideoAvailability();
+    bool IsDayZero();                           // too soon after the installation for interstitials
     int totalShownInterstitial = 0;
 
-    bool TryShowInterstitial(const std::string& type);  // BusSystem::OnInterstitialDone tells when it is over
-    void ShowRewardedVideo(
-        Callback<void(bool)> onDone, const std::string& placement);  // whether it was seen to the end
-    bool CanShowDoubleRewardRV() const { return true; }  // unbuilt: daily caps
-    bool CanShowExtraLifeRV() const { return true; }  // unbuilt
+    // ---- today's videos: AdsManager.Caps.cpp. A screen that has paid for one raises its counter and saves.
+    int shownBoosterRVCount = 0, shownExtraLifeRVCount = 0, shownExtraLifeRVInGameRVCount = 0;
+    int shownFailBoosterRVCount = 0, shownDoubleRewardRVCount = 0;
+
+    void SaveRVCounts();
+    void ResetRVCounts();
+    static bool ShouldResetRVCounts();
+    static int64_t TimeStampToday();            // Unix seconds of the local midnight
+    int TotalShownRVCount() const;
+    bool CanShowAnyRV() const;
+    bool CanShowBoosterRV();  // with its switch and start level; for the others the screen looks at these
+    bool CanShowExtraLifeRV();
+    bool CanShowExtraLifeInGameRV();
+    bool CanShowFailBoosterRV();
+    bool CanShowDoubleRewardRV();
+
+    // ---- the ad under way: AdsManager.Session.cpp
+    bool IsAdPending() const;  // from the request to its end
+    bool IsInterstitialPending() const { return isInterstitialPending; }
+    bool IsInterstitialActuallyShowing() const;
     bool ShouldSuppressLifeLossOnPause() const;  // the player left for an ad
+    bool HasFocus() const { return hasFocus; }
+    void AbortPendingInterstitialForFailsafe();  // nobody hears of its end
+    void EnsureNoStaleAdOverlay();
+
+    Ref<Object> adBreakCanvas;  // covers the game while an ad loads, and just before an interstitial
+    Event<> OnAdLoadingOverlayShow, OnAdLoadingOverlayHide;
+
+    // For testers: the second says whether there are ads, and a wait of a second stands for each.
+    static PerRun<bool> debugOverrideAvailabilityCheck, debugMockedAvailabilityResult;
+
+    AdsManager();
 
 protected:
     void OnWake() override;
+    void OnFrame() override;
+    void OnFocus(bool focused) override;
+    void OnPause(bool paused) override;
+    void OnQuit() override;
 
 private:
-    double lastClosed = -100;  // real seconds
+    enum class PendingAdKind : int32_t { RewardedVideo, Interstitial };
+
+    void LoadInstallTime();
+    void LoadRVCounts();
+    bool IsBelowCap(const int& counter, int cap);
+
+    bool IsInterstitialDue();
+    void BeginInterstitialDisplay(const std::string& type);
+    void LaunchNativeInterstitialShow();
+    Routine ShowAdBreak();
+    void InvokeNativeInterstitialShow();
+    bool GaveWayToFailsafe(const char* step);
+    void OnInterstitialEnded(bool success);
+    void LaunchNativeRewardedShow(const std::string& type);
+
+    void ListenToSdk();
+    void ArmAdSession(Callback<void(bool)> callback, PendingAdKind adKind);
+    void LaunchOrPoll();
+    bool IsAdLoaded() const;
+    void Launch();
+    Routine PollAdAvailabilityThenShow();
+    bool TrySuppressPendingInterstitialForEntitlement();
+    bool TryBeginQaMockAdShow();
+    Routine WatchMockAd();
+    Callback<void(bool)> CloseReporter() const;
+    void QueueAdCloseOnMainThread(bool success, bool forced);
+    void CompleteAdCloseOnMainThread(bool success, bool forced, bool rewardGraceExpired);
+    Routine WaitForLateReward();
+    Callback<void(bool)> EndSession();
+    void CleanUpForLeaving();
+    static void RestoreGameplayAfterAdClose(bool rewardGranted, PendingAdKind adKind);
+    void StopAllAdFlowRoutines();
+    void ShowAdLoadingOverlay();
+    void HideAdLoadingOverlay();
+    void CloseAdBreak();
+    bool IsPending(PendingAdKind adKind) const { return IsAdPending() && pendingAdKind == adKind; }
+    void SetOnScreen(const AdEventAnalyticsInfo& ad, bool isOnScreen);
+    void OnAdShown(const AdShownEventAnalyticsInfo& ad);
+    void OnAdClosed(const AdClosedEventAnalyticsInfo& ad);
+    void OnAdShowFailed(const AdShowFailedEventAnalyticsInfo& ad);
+    void OnAdBlocked(const AdIncident& incident);
+
+    int64_t installTime = 0;  // Unix seconds
+    int defBetweenTimes = 0;  // seconds since then, as IsDayZero last found them
+    double lastInterstitialTime = -60, lastRVTime = -60, lastAdClosedTime = -10;  // real seconds of the run
+
+    std::shared_ptr<AdCloseQueue> closeQueue;
+    PendingAdKind pendingAdKind = PendingAdKind::RewardedVideo;
+    std::string lastFSType, pendingRewardedType = "RewardAds";
+    Callback<void(bool)> pendingAdCallback;
+    bool isInterstitialPending = false;  // launched, and not yet over
+    bool adNativeShowInitiated = false;
+    bool sdkFullscreenAdShowing = false, appLostFocusDuringAd = false;  // two signs that the ad is seen
+    bool isWaitingForRewardGrace = false;
+    bool hasFocus = true;
+    Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine;
 };

@@ -1,51 +1,149 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/ads/AdsManager.h"
 #include "app/startup/InitializeManager.h"
+#include "app/startup/PersistentDateTimeUtility.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
 
-// unbuilt: no scene holds it yet
-TYPE_TABLE(PuzzleAnalytics, Component);
+TYPE_TABLE(PuzzleAnalytics, Component, FIELD(adBreakCanvas));
 
 PerRun<Ref<PuzzleAnalytics>> PuzzleAnalytics::Instance;
 
-void PuzzleAnalytics::OnWake() {                // unbuilt: stored counters
-    if (!Instance) Instance = this;
+namespace {
+constexpr const char* payerKey = "is_payer_user";
+constexpr const char* shopOpenKey = "nb_shop_open";
+constexpr const char* maxStreakKey = "max_win_streak";
+constexpr const char* streakKey = "current_win_streak";
+constexpr const char* installKey = "install_unix_ts";
+constexpr const char* purchasesKey = "total_iap_purchase_count";
+
+// A full disk must not keep a level from ending; the values stay for the next save.
+void SaveCounters() try { Preferences::Save(); } catch (...) {
+    LogCaughtException(nullptr, "PuzzleAnalytics");
 }
-void PuzzleAnalytics::OnStart() {}              // unbuilt
+
+RemoteBoosterConfig* BoosterBar() {
+    const InitializeManager* hub = InitializeManager::instance;
+    return hub ? hub->remoteBoosterConfig.get() : nullptr;
+}
+}
+
+void PuzzleAnalytics::OnWake() {
+    if (Instance) return object->Destroy();
+    Instance = this;
+    object->KeepAcrossScenes();
+    total_iap_purchase = Preferences::GetInt(purchasesKey);
+    for (const char* key : {payerKey, shopOpenKey, maxStreakKey})
+        if (!Preferences::HasKey(key)) Preferences::SetInt(key, 0);
+    if (!Preferences::HasKey(installKey))
+        Preferences::SetText(installKey, PersistentDateTimeUtility::FormatUnixSeconds(GetNowUnixSeconds()));
+    SaveCounters();
+}
+
+void PuzzleAnalytics::OnStart() {
+    if (Instance.Get() == this) object->AddComponent<AdsManager>()->adBreakCanvas = adBreakCanvas;
+}
+
+// ---- the attempt
 
 void PuzzleAnalytics::ResetAttemptValues() {
     softCurrencyUsed = objectivesLeft = nbInGameBoostersUsed = egpsUsed = movesUsed = movesLeft = 0;
     booster1_addslot = booster2_moveblockedbox = booster3_fillabox = booster4_used = 0;
-    AddCoinBalance(0);
+    SetCoinBalance(Coins());
 }
 
-static void AddTo(int& counter, int delta) { counter = std::max(counter + delta, 0); }
-void PuzzleAnalytics::AddSoftCurrencyUsed(int delta) { AddTo(softCurrencyUsed, delta); }
-void PuzzleAnalytics::AddObjectivesLeft(int delta) { AddTo(objectivesLeft, delta); }
-void PuzzleAnalytics::AddEgpsUsed(int delta) { AddTo(egpsUsed, delta); }
-void PuzzleAnalytics::AddMovesUsed(int delta) { AddTo(movesUsed, delta); }
-void PuzzleAnalytics::AddMovesLeft(int delta) { AddTo(movesLeft, delta); }
-void PuzzleAnalytics::AddCoinBalance(int delta) {
-    coin_balance = (GameManager::instance ? GameManager::instance->money : 0) + std::max(delta, 0);
+void PuzzleAnalytics::SetSoftCurrencyUsed(int coins) { softCurrencyUsed = std::max(coins, 0); }
+void PuzzleAnalytics::SetObjectivesLeft(int units) { objectivesLeft = std::max(units, 0); }
+void PuzzleAnalytics::AddEgpsUsed(int delta) { egpsUsed = std::max(egpsUsed + delta, 0); }
+void PuzzleAnalytics::SetMovesUsed(int moves) { movesUsed = std::max(moves, 0); }
+void PuzzleAnalytics::SetMovesLeft(int moves) { movesLeft = std::max(moves, 0); }
+void PuzzleAnalytics::SetMoves(int used, int left) {
+    SetMovesUsed(used);
+    SetMovesLeft(left);
 }
+void PuzzleAnalytics::SetCoinBalance(int coins) { coin_balance = std::max(coins, 0); }
+void PuzzleAnalytics::AddCoinBalance(int delta) { SetCoinBalance(Coins() + std::max(delta, 0)); }
+void PuzzleAnalytics::SetBooster1(int uses) { booster1_addslot = std::max(uses, 0); }
+void PuzzleAnalytics::SetBooster2(int uses) { booster2_moveblockedbox = std::max(uses, 0); }
+void PuzzleAnalytics::SetBooster3(int uses) { booster3_fillabox = std::max(uses, 0); }
+void PuzzleAnalytics::SetBooster4(int uses) { booster4_used = std::max(uses, 0); }
 
 void PuzzleAnalytics::AddBooster(BoosterTypes type) {
-    const auto* hub = InitializeManager::instance.Get().Get();
-    const int place = hub && hub->remoteBoosterConfig ? hub->remoteBoosterConfig->GetBoosterIndex(type) : int(type);
+    const int place = BoosterBar() ? BoosterBar()->GetBoosterIndex(type) : int(type);
     int* counters[] = {&booster1_addslot, &booster2_moveblockedbox, &booster3_fillabox, &booster4_used};
     if (place < 0 || place >= int(std::size(counters)))
         return LogError("This {0} booster index is not implemented yet!", place);
-    ++*counters[place];
+    CountUses(*counters[place], 1);
+}
+
+void PuzzleAnalytics::CountUses(int& counter, int count) {
+    counter += std::max(count, 0);
+    AddNbInGameBoostersUsed();
+}
+
+void PuzzleAnalytics::AddNbInGameBoostersUsed() {
     nbInGameBoostersUsed = booster1_addslot + booster2_moveblockedbox + booster3_fillabox + booster4_used;
 }
 
-void PuzzleAnalytics::OnGameStart(int levelId, int objects, const std::string&, int) {  // unbuilt: the report
-    level = levelId;
-    numberObjects = objects;
+// ---- counters of the installation
+
+int PuzzleAnalytics::is_payer_user() const { return Preferences::GetInt(payerKey); }
+int PuzzleAnalytics::nb_shop_open() const { return Preferences::GetInt(shopOpenKey); }
+int PuzzleAnalytics::max_win_streak() const { return Preferences::GetInt(maxStreakKey); }
+
+void PuzzleAnalytics::MarkUserAsPayerOnce() {
+    if (is_payer_user() != 0) return;
+    Preferences::SetInt(payerKey, 1);
+    SaveCounters();
 }
-void PuzzleAnalytics::OnGameFinish(int) {}  // unbuilt
-void PuzzleAnalytics::LevelEndEvent(int) {}  // unbuilt
-void PuzzleAnalytics::OnItemTransaction(ItemIAP, int, int, Placement, ItemIAP, int) {}  // unbuilt
-void PuzzleAnalytics::OOLCCustomEvent(OOLCTypes) {}  // unbuilt
+
+void PuzzleAnalytics::IncrementShopOpen() {
+    Preferences::SetInt(shopOpenKey, nb_shop_open() + 1);
+    SaveCounters();
+}
+
+void PuzzleAnalytics::TrySetMaxWinStreak(int wins) {
+    if (wins <= max_win_streak()) return;
+    Preferences::SetInt(maxStreakKey, wins);
+    SaveCounters();
+}
+
+void PuzzleAnalytics::CountOutcome(bool isWin) {
+    winCount = isWin ? winCount + 1 : 0;
+    Preferences::SetInt(streakKey, winCount);
+    TrySetMaxWinStreak(winCount);
+    SaveCounters();
+}
+
+void PuzzleAnalytics::CountPurchase() {
+    Preferences::SetInt(purchasesKey, ++total_iap_purchase);
+    SaveCounters();
+}
+
+int PuzzleAnalytics::GetDaysSinceInstall() {
+    int64_t installed = 0;
+    if (!PersistentDateTimeUtility::TryLoadUnixSeconds(Preferences::GetText(installKey, "0"), installed) ||
+        installed <= 0)
+        return 0;
+    return int(std::max<int64_t>(GetNowUnixSeconds() - installed, 0) / 86400);
+}
+
+int64_t PuzzleAnalytics::GetNowUnixSeconds() { return DateTime::UtcNow().UnixSeconds(); }
+
+// ---- what reports tell about the player
+
+int PuzzleAnalytics::CurrentLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
+int PuzzleAnalytics::Coins() { return GameManager::instance ? GameManager::instance->money : 0; }
+int PuzzleAnalytics::Lives() { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
+std::string PuzzleAnalytics::BoosterNames() { return BoosterBar() ? BoosterBar()->GetEventBoosters() : ""; }
+
+int PuzzleAnalytics::BoosterBalance(int place) {
+    BoosterTypes type{};
+    if (!BoosterManager::instance || !BoosterBar() || !BoosterBar()->TryGetBoosterAt(place, type)) return 0;
+    return BoosterManager::instance->GetBoosterCount(type);
+}

@@ -2,6 +2,10 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 #include "game/fwd.h"
+#include <concepts>
+#include <optional>
+
+class JsonValue;
 
 // What a transaction moved, or what it was paid with.
 enum class ItemIAP : int32_t {
@@ -125,8 +129,8 @@ enum class Placement : int32_t {
 
 enum class OOLCTypes : int32_t { OOL, OOC, Other };             // out of lives, out of coins
 
-// Reports the game to the publisher's analytics, and counts what happens in the present attempt.
-// One for the run.
+// Reports the game to the publisher's analytics, counts what happens in the present attempt, and keeps a few
+// counters for the life of the installation. One for the run; at its start it adds the AdsManager to its object.
 class PuzzleAnalytics : public Component {
 public:
     static PerRun<Ref<PuzzleAnalytics>> Instance;
@@ -144,24 +148,113 @@ public:
     int coin_balance = 0;
 
     void ResetAttemptValues();
-    void AddSoftCurrencyUsed(int delta);
-    void AddObjectivesLeft(int delta);
+    void SetSoftCurrencyUsed(int coins);
+    void AddSoftCurrencyUsed(int delta) { SetSoftCurrencyUsed(softCurrencyUsed + delta); }
+    void SetObjectivesLeft(int units);
+    void AddObjectivesLeft(int delta) { SetObjectivesLeft(objectivesLeft + delta); }
     void AddEgpsUsed(int delta);
-    void AddMovesUsed(int delta);
-    void AddMovesLeft(int delta);
+    void SetMovesUsed(int moves);
+    void AddMovesUsed(int delta) { SetMovesUsed(movesUsed + delta); }
+    void SetMovesLeft(int moves);
+    void AddMovesLeft(int delta) { SetMovesLeft(movesLeft + delta); }
+    void SetMoves(int used, int left);
+    void SetCoinBalance(int coins);
     void AddCoinBalance(int delta);             // the present coins, and this much more
-    void AddBooster(BoosterTypes type);
+    void AddBooster(BoosterTypes type);         // one use; the others go by the place in the bar
+    void SetBooster1(int uses);
+    void SetBooster2(int uses);
+    void SetBooster3(int uses);
+    void SetBooster4(int uses);
+    void IncrementBooster1(int count = 1) { CountUses(booster1_addslot, count); }
+    void IncrementBooster2(int count = 1) { CountUses(booster2_moveblockedbox, count); }
+    void IncrementBooster3(int count = 1) { CountUses(booster3_fillabox, count); }
+    void IncrementBooster4(int count = 1) { CountUses(booster4_used, count); }
+    void AddNbInGameBoostersUsed();             // sums the four
 
-    // ---- reports
+    // ---- levels: PuzzleAnalytics.Levels.cpp
     void OnGameStart(int levelId, int objects, const std::string& levelName, int loopCount);
-    void OnGameFinish(int battlePassTokensThisLevel = 0);
-    void LevelEndEvent(int endedLevel);
-    void OnItemTransaction(ItemIAP item, int amount, int cost, Placement placement, ItemIAP currencyUsed,
-        int atLevel = -1);   // −1: the present one
+    void OnGameFinish(std::optional<int> battlePassTokensThisLevel = std::nullopt);
+    template <std::same_as<bool> Won> void OnGameFinish(Won) = delete;  // movesLeft tells the outcome
+    static std::string GetLevelFunnel(const std::string& description);
+
+    // ---- economy, shop and videos: PuzzleAnalytics.Events.cpp
+    enum class RVType : int32_t { BoosterShop, LevelFail, ExtraMoves, DoubleReward, Other };
+
+    // A negative amount was spent; the balance is read, so report after the change. Level −1: the present one.
+    void OnItemTransaction(
+        ItemIAP item, int amount, int cost, Placement placement, ItemIAP currencyUsed, int atLevel = -1);
     void OOLCCustomEvent(OOLCTypes type);
+    void ShopCustomEvent();
+    void TrackOfferShown(
+        const std::string& offerKind, const std::string& campaignId, const std::string& presentationSource);
+    void TrackRV(const std::string& eventName, RVType type);
+    void TrackRV(const std::string& eventName, const std::string& type);
+    void RV_Trigger(const auto& type) { TrackRV("rv_trigger", type); }
+    void RV_Shown(const auto& type) { TrackRV("rv_shown", type); }
+    void RV_Watched(const auto& type) { TrackRV("rv_watched", type); }
+    void RV_Click(const auto& type) { TrackRV("rv_click", type); }
+
+    // ---- milestones that the attribution service hears, too: PuzzleAnalytics.Attribution.cpp
+    void LevelEndEvent(int wonLevel);
+    void IAPPurchaseEvent(bool isConsumable);
+
+    // ---- live events: PuzzleAnalytics.LiveOps.cpp; the records are in LiveOpsRecords.h
+    struct LOGeneral;
+    struct LOProgression;
+    struct LOMultipliers;
+    struct LOCurrency;
+    enum class ImpressionTrigger : int32_t { Manual, Automatic };
+    enum class TrackStatus : int32_t { Free, Premium };
+
+    void LiveOps_EventJoined(const std::string& name, const LOGeneral& general, const LOProgression& progression,
+        const LOMultipliers& multiplier, const LOCurrency& currency, const std::string& eventStep = "");
+    void LiveOps_MilestoneCompleted(const std::string& name, const LOGeneral& general, const LOProgression& progression,
+        const LOMultipliers& multiplier, const LOCurrency& currency, const std::string& eventStep = "");
+    void LiveOps_ItemTransaction(const std::string& name, const LOGeneral& general, int currentMilestoneLevel,
+        const std::string& itemName, const std::string& transactionTypeInOrOut, int nbUnits,
+        std::optional<int> stageNumber = std::nullopt);
+    void LiveOps_Impressions(const std::string& name, const LOGeneral& general, const LOProgression& progression,
+        const LOMultipliers& multiplier, const LOCurrency& currency, ImpressionTrigger trigger);
+    void LiveOps_EventCompleted(const std::string& name, const LOGeneral& general, const LOProgression& progression,
+        const LOMultipliers& multiplier, const LOCurrency& currency, int maxMilestone, int maxWinStreakEver,
+        std::optional<TrackStatus> finalTrackStatus = std::nullopt, std::optional<int> maxStageCompleted = std::nullopt,
+        std::optional<int> tournamentPlacement = std::nullopt, const std::string& eventStep = "");
+    void LiveOps_IAPRewarded(const std::string& name, const LOGeneral& general, const LOProgression& progression,
+        const LOMultipliers& multiplier, const LOCurrency& currency);
+    // Earlier forms, which send their numbers as texts.
+    void LiveOps_EventJoined(const std::string& name, int latestCompletedGameLevel, int gameCoinBalanceAtJoin);
+    void LiveOps_MilestoneCompleted(const std::string& name, int latestCompletedGameLevel,
+        int milestoneLevelJustCompleted, int attemptsToComplete, int gameCoinBalanceAtCompletion,
+        int liveOpsCurrencyBalance, int liveOpsCurrencyCollectedSincePrev, int liveOpsCurrencyUsedSincePrev);
+
+    // ---- counters of the installation
+    int winCount = 0;                           // wins in a row since the game was started
+    int total_iap_purchase = 0;
+
+    int is_payer_user() const;
+    int nb_shop_open() const;
+    int max_win_streak() const;
+    void MarkUserAsPayerOnce();
+    void IncrementShopOpen();
+    void TrySetMaxWinStreak(int wins);
+    static int GetDaysSinceInstall();
+    static int64_t GetNowUnixSeconds();         // of the device
+
+    Ref<Object> adBreakCanvas;                  // a child, so that it outlives scenes; set in the scene file
 
 protected:
     friend struct TypeTableOf<PuzzleAnalytics>;
     void OnWake() override;
     void OnStart() override;
+
+private:
+    void CountUses(int& counter, int count);
+    void CountOutcome(bool isWin);
+    void CountPurchase();
+    JsonValue FinishContext(bool isWin, std::optional<int> passTokens) const;
+    static int CurrentLevel();
+    static int Coins();
+    static int Lives();
+    static int BoosterBalance(int place);       // in the bar, from 0
+    static std::string BoosterNames();
 };

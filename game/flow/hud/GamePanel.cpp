@@ -1,5 +1,6 @@
 #include "game/flow/hud/GamePanel.h"
 #include "app/services/ads/AdsManager.h"
+#include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
@@ -151,13 +152,13 @@ void GamePanel::ExitPanelConfirmButton() {  // unbuilt: race and tournament hear
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
     isWaitingForAd = true;
-    if (!hub || !hub->remoteValues.exitFS || !ads || ads->isAdPending) return OnExitInterstitialDone(false);
-    BusSystem::OnInterstitialDone->Add(this, &GamePanel::OnExitInterstitialDone);
-    if (!ads->TryShowInterstitial("exitFS")) OnExitInterstitialDone(false);  // then the event may never come
+    if (!hub || !hub->remoteValues.exitFS || !ads || InterstitialFailsafeRunner::IsBypassedByTimeout())
+        return OnExitInterstitialDone(false);
+    InterstitialFailsafeRunner::ShowRoutine(
+        this, AdsManager::FS_TYPE_EXIT, [this](bool wasShown) { OnExitInterstitialDone(wasShown); });
 }
 
 void GamePanel::OnExitInterstitialDone(bool) {
-    BusSystem::OnInterstitialDone->Remove(this, &GamePanel::OnExitInterstitialDone);
     if (!std::exchange(isWaitingForAd, false)) return;
     CloseExitPanel();
     if (UIManager::instance) UIManager::instance->PayLifeForAttempt();

@@ -1,0 +1,85 @@
+#include "app/services/ads/AdsManager.h"
+#include "app/startup/InitializeManager.h"
+#include "app/startup/PersistentDateTimeUtility.h"
+#include "engine/platform/Preferences.h"
+#include "game/flow/GameManager.h"
+
+namespace {
+constexpr const char* dateKey = "LastRVDate";
+
+struct StoredCounter {
+    const char* key;
+    int AdsManager::*count;
+};
+constexpr StoredCounter counters[] = {
+    {"ShownBoosterRVCount", &AdsManager::shownBoosterRVCount},
+    {"ShownDoubleRewardRVCount", &AdsManager::shownDoubleRewardRVCount},
+    {"ShownExtraLifeRVInGameCount", &AdsManager::shownExtraLifeRVInGameRVCount},
+    {"ShownExtraLifeRVCount", &AdsManager::shownExtraLifeRVCount},
+    {"ShownFailBoosterRVCount", &AdsManager::shownFailBoosterRVCount},
+};
+
+int Cap(int RemoteValues::*cap) {
+    return InitializeManager::instance ? InitializeManager::instance->remoteValues.*cap : 0;
+}
+bool HasRoom(int count, int cap) { return cap < 1 || count < cap; }
+}
+
+int64_t AdsManager::TimeStampToday() { return DateTime::Now().Date().UnixSeconds(); }
+
+// Not by 24 hours: the day on which the clocks go forward is shorter.
+bool AdsManager::ShouldResetRVCounts() {
+    int64_t lastDay = 0;
+    return !PersistentDateTimeUtility::TryLoadUnixSeconds(Preferences::GetText(dateKey), lastDay) ||
+           TimeStampToday() > lastDay;
+}
+
+void AdsManager::LoadRVCounts() {
+    if (ShouldResetRVCounts()) return ResetRVCounts();
+    for (const auto& [key, count] : counters) this->*count = Preferences::GetInt(key);
+}
+
+void AdsManager::SaveRVCounts() {
+    for (const auto& [key, count] : counters) Preferences::SetInt(key, this->*count);
+    Preferences::SetText(dateKey, PersistentDateTimeUtility::FormatUnixSeconds(TimeStampToday()));
+    Preferences::Save();
+}
+
+void AdsManager::ResetRVCounts() {
+    for (const StoredCounter& counter : counters) this->*counter.count = 0;
+    SaveRVCounts();
+}
+
+int AdsManager::TotalShownRVCount() const {
+    int total = 0;
+    for (const StoredCounter& counter : counters) total += this->*counter.count;
+    return total;
+}
+
+bool AdsManager::CanShowAnyRV() const { return HasRoom(TotalShownRVCount(), Cap(&RemoteValues::totalRVCap)); }
+
+// The counter by reference: a new day changes it here.
+bool AdsManager::IsBelowCap(const int& counter, int cap) {
+    if (ShouldResetRVCounts()) ResetRVCounts();
+    return HasRoom(counter, cap) && CanShowAnyRV();
+}
+
+bool AdsManager::CanShowBoosterRV() {
+    const InitializeManager* hub = InitializeManager::instance;
+    if (!hub || !hub->IsBoosterRewardedConfigReady()) return false;
+    if (!hub->config.Boolean || !hub->config.ads_enabled || !hub->remoteValues.boosterRV) return false;
+    const GameManager* game = GameManager::instance;
+    if (!game || game->IsQaReplayActive() || game->level < hub->remoteValues.boosterRVStartLevel) return false;
+    return IsBelowCap(shownBoosterRVCount, hub->remoteValues.boosterRVCap);
+}
+
+bool AdsManager::CanShowExtraLifeRV() { return IsBelowCap(shownExtraLifeRVCount, Cap(&RemoteValues::extraLifeRVCap)); }
+bool AdsManager::CanShowExtraLifeInGameRV() {
+    return IsBelowCap(shownExtraLifeRVInGameRVCount, Cap(&RemoteValues::extraLifeRVinGameCap));
+}
+bool AdsManager::CanShowFailBoosterRV() {
+    return IsBelowCap(shownFailBoosterRVCount, Cap(&RemoteValues::failBoosterRVCap));
+}
+bool AdsManager::CanShowDoubleRewardRV() {
+    return IsBelowCap(shownDoubleRewardRVCount, Cap(&RemoteValues::doubleRewardRVCap));
+}
