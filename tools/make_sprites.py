@@ -22,7 +22,8 @@ EMOJI = """trophy wrapped-gift star ticket locked unlocked bell alarm-clock cale
     bullseye basket crown fire world-map chequered-flag key gem-stone four-leaf-clover money-bag shopping-bags
     party-popper 1st-place-medal 2nd-place-medal 3rd-place-medal""".split()
 GLYPHS = """play-fill house-fill storefront-fill gear-six-fill speaker-high-fill music-notes-fill vibrate-fill
-    flag-checkered-fill clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold""".split()
+    flag-checkered-fill clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold
+    arrow-counter-clockwise-bold""".split()
 GREY = """trophy wrapped-gift ticket rocket bullseye basket world-map crown gem-stone four-leaf-clover key
     chest gift""".split()                                  # also drawn without colour: locked, or not yet found
 LARGE = {"ticket": 480, "chest": 400, "chequered-flag": 400, "trophy": 360, "wrapped-gift": 320, "coin": 320}

@@ -169,9 +169,7 @@ void MainMenu::UpdatePlayButtonSprite() {
         if (difficulty >= 2) playBtnDifficultText->SetKey("UIs", face.word);
     }
 
-    const RemoteLevelRewards218& rewards = Hub()->levelRewards;
-    const int reward = difficulty == 3 ? rewards.rewardVeryHard : rewards.rewardHard;
-    const int multiplier = rewards.rewardMedium > 0 ? reward / rewards.rewardMedium : 0;
+    const int multiplier = Hub()->levelRewards.MultiplierOf(difficulty);
     if (!playBtnMultiplierText) return;
     playBtnMultiplierText->object->SetActive(difficulty >= 2 && multiplier > 1);
     playBtnMultiplierText->SetText("<sprite=coin 64><space=8>×" + std::to_string(multiplier));

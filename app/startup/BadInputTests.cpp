@@ -87,9 +87,9 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
     for (const char* text : {R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"column":-1,"color":1}]})",
              R"({"lines":[{"column":2147483647}]})", R"({"conveyorPointsCount":99999999})",
              R"({"leftConveyorPointsCount":-1})", R"({"rightTypeCreators":[{"ballCount":2147483647}]})",
-             R"({"elevators":[{"width":50000}]})", R"({"pins":[{"pinNumber":1000000}]})",
-             R"({"candyBoxes":[{"candyNumber":1000000}]})", R"({"orthographicSize":1e30})",
-             R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
+             R"({"typeCreators":[{"BallTypes":999}]})", R"({"elevators":[{"width":50000}]})",
+             R"({"pins":[{"pinNumber":1000000}]})", R"({"candyBoxes":[{"candyNumber":1000000}]})",
+             R"({"orthographicSize":1e30})", R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
         INFO(text);
         CHECK(choose(text) == builtIn);
     }

@@ -60,6 +60,8 @@ public:
     RemoteShop remoteShop;
     RemoteLevels remoteLevels;
     RemoteLevelsList remoteLevelsList;          // the list in use
+    RemoteLevelsList remoteLevelsListB;         // these three are left from older tests, and never fetched
+    RemoteLevelsDifficulty_220 remoteLevelsD, remoteLevelsB;
     RemoteRandomLevels remoteRandomLevel;
     RandomLevel randomLevel;
     RemoteDifficultyOrder remoteDifficultyOrder;
@@ -119,7 +121,8 @@ public:
     LevelData* GetOrCreateDefaultLevelDataAsset() const { return defaultLevelDataGamePlay.get(); }
     void FromToRandomLevelJson(const std::string& json);
     std::string ReturnJson() const;             // of the random levels
-    void RemoveLevelFromCash(int) {}            // there is no such cache
+    void RemoveLevelFromCash(int) {}            // there is no such cache …
+    void SaveCashRandomLevelFirstTime() {}      // … and nothing to put into it
 
     // Whether holding the screen speeds up the belts, and why.
     bool IsConveyorHoldFeatureActive() const;

@@ -14,6 +14,7 @@ public:
 
     static bool HasPermission();
     void CheckAndScheduleEveningNotification();
+    void LocalizationChanged(const std::string&) { CheckAndScheduleEveningNotification(); }
     void ReScheduleNotification(
         int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
     void ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime);

@@ -228,7 +228,7 @@ bool RectTransform::Contains(Vector2 position) const {
 
 Vector2 RectTransform::OnDisplay() const { return Vector2(object->Position()); }
 
-bool RectTransform::IsInside(const RectTransform* other) const {
+bool RectTransform::IsInsideOfRectUI(const RectTransform* other) const {
     Vector3 corners[4];
     WorldCorners(corners);
     for (const Vector3& corner : corners)

@@ -43,7 +43,7 @@ public:
     bool Contains(Vector2 displayPosition) const;
     Vector2 ToLocal(Vector2 displayPosition) const;         // from the pivot
     Vector2 OnDisplay() const;                  // where the pivot lies
-    bool IsInside(const RectTransform* other) const;        // wholly
+    bool IsInsideOfRectUI(const RectTransform* other) const;      // wholly
     RectTransform* ParentRect() const;
     static RectTransform* Of(const Object* object);         // none when it has no rectangle
 

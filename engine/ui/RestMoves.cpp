@@ -6,15 +6,16 @@
 #include <cmath>
 #include <glm/gtc/quaternion.hpp>
 
-TYPE_TABLE(Breathing, Component, FIELD(size), FIELD(seconds));
-TYPE_TABLE(Turning, Component, FIELD(degrees));
+TYPE_TABLE(AnimationTextScaleUpDown, Component, FIELD(scaleFactor), FIELD(duration));
+TYPE_TABLE(ConstantZRotation, Component, FIELD(degreesPerSecond), FIELD(space), FIELD(useUnscaledTime));
 
-void Breathing::OnFrame() {
+void AnimationTextScaleUpDown::OnFrame() {
     passed += Time::UnscaledDelta();
-    object->SetLocalScale(1 + (size - 1) * (0.5f - 0.5f * std::cos(passed / seconds * Pi)));
+    object->SetLocalScale(restScale * Lerp(1.0f, scaleFactor, 0.5f - 0.5f * std::cos(passed / duration * 2 * Pi)));
 }
 
-void Turning::OnFrame() {
-    object->SetLocalRotation(
-        glm::angleAxis(-degrees * Pi / 180 * Time::UnscaledDelta(), Vector3(0, 0, 1)) * object->LocalRotation());
+void ConstantZRotation::OnFrame() {
+    const Quaternion turn = Euler(0, 0, degreesPerSecond * (useUnscaledTime ? Time::UnscaledDelta() : Time::Delta()));
+    if (space == Space::Self) object->SetLocalRotation(glm::normalize(object->LocalRotation() * turn));
+    else object->SetRotation(glm::normalize(turn * object->Rotation()));
 }

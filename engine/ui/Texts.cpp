@@ -7,6 +7,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
 
@@ -14,8 +15,8 @@
 #include <map>
 #include <memory>
 
-TYPE_TABLE(LocalizedText, Component, FIELD(table), FIELD(key), FIELD(fallback), FIELD(variable), FIELD(onUpdate),
-    METHOD(Refresh));
+TYPE_TABLE(LocalizedText, Component, FIELD(table), FIELD(key), FIELD(fallback), FIELD(variable), FIELD(variableName),
+    FIELD(onUpdate), METHOD(Refresh));
 
 namespace {
 using Table = std::map<std::string, std::string, std::less<>>;
@@ -115,6 +116,11 @@ void LocalizedText::SetKey(std::string_view newTable, std::string_view newKey) {
     Refresh();
 }
 
+void LocalizedText::UpdateInteger(std::string_view name, int value) {
+    if (name == variableName) SetVariable(value);
+    else LogError("Text {0} of {1} has no variable {2}", key, table, name);
+}
+
 void LocalizedText::SetVariable(int value) {
     variable = value;
     Refresh();
@@ -125,7 +131,7 @@ void LocalizedText::Refresh() {
     if (fallback.empty()) fallback = key.empty() && label ? label->text : key;
     std::string text = Texts::Find(table, key, fallback);
     try {
-        text = Format(text, variable);
+        text = Format(Replace(text, "{" + variableName + "}", "{0}"), variable);
     } catch (const Exception& problem) {
         LogWarning("Text {0} of {1} in {2}: {3}", key, table, Texts::Selected(), problem.what());
         text = fallback;

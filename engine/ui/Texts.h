@@ -20,16 +20,18 @@ public:
     static void FinishLoading();                // for tests and photographs: now instead of soon
 };
 
-// Binds the label of its object to a text of the tables, "{0}" in it to a number.
+// Binds the label of its object to a text of the tables, "{0}" or the variable's name ("{amount}") in it to a number.
 class LocalizedText : public Component {
 public:
     std::string table = "UIs", key;
     std::string fallback;                       // empty: the label's own text
     int variable = 0;
+    std::string variableName = "amount";
     Event<std::string> onUpdate;                // the new text, before the label gets it
 
     void SetKey(std::string_view newTable, std::string_view newKey);
     void SetVariable(int value);
+    void UpdateInteger(std::string_view name, int value);   // another name than its variable's is logged
     void Refresh();
 
 protected:

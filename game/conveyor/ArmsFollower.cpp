@@ -43,6 +43,26 @@ void ArmsFollower::SetMoving(bool moving) {
     if (customFollower) customFollower->SetEnabled(moving);
 }
 
+void ArmsFollower::PauseMovement() {
+    isMoving = false;
+    if (customFollower) customFollower->SetEnabled(false);
+}
+
+void ArmsFollower::ResumeMovement() {
+    if (isActive) SetMoving(true);
+}
+
+Tween& ArmsFollower::Glide(float from, float to, float duration) {
+    return Tweens::Value(from, to, duration, [this](float position) { SetPosition(position); }).SetTarget(this);
+}
+void ArmsFollower::MoveToPosition(float targetPosition, float duration) {
+    Glide(currentPosition, targetPosition, duration).SetEase(Ease::InOutSine);
+}
+void ArmsFollower::StartLoopMovement(float loopDuration) {
+    Glide(0, 1, loopDuration).SetEase(Ease::Linear).SetLoops(-1);
+}
+void ArmsFollower::StopLoopMovement() { Tweens::Kill(this); }
+
 void ArmsFollower::StopSteps() {
     if (tweenMove) tweenMove->Kill();
     if (tweenRotate) tweenRotate->Kill();

@@ -18,6 +18,19 @@ public:
     void SetPosition(float position);
     void StopMovement() { SetMoving(false); }
     void StartMovement() { SetMoving(true); }
+    void PauseMovement();                       // stays active
+    void ResumeMovement();                      // unless it was stopped
+    void ToggleMovement() { isMoving ? PauseMovement() : ResumeMovement(); }
+    void ToggleActive() { SetMoving(!isActive); }
+    void ResetToStart() { SetPosition(0); }
+    void MoveToEnd() { SetPosition(1); }
+    void MoveToPosition(float targetPosition, float duration);
+    void StartLoopMovement(float loopDuration); // along the whole path, again and again
+    void StopLoopMovement();
+    void SetHidden(bool hidden) { isHidden = hidden; }
+    bool IsHidden() const { return isHidden; }
+    void SetBallType(BallTypes type) { ballType = type; }
+    BallTypes GetBallType() const { return ballType; }
     void RevealBall() { isHidden = false; }
     void MoveAndRotate(Vector3 position, Vector3 eulerAngles, float duration);
 
@@ -28,6 +41,7 @@ protected:
 
 private:
     void SetMoving(bool moving);
+    Tween& Glide(float from, float to, float duration);
     void StopSteps();
 
     Ref<Tween> tweenMove, tweenRotate;

@@ -127,7 +127,6 @@ void Conveyor::SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs) 
     for (const TypeCreator& run : runs) {
         if (run.isHidden && run.ballCount > 0 && next < conveyorPoints.size())
             PlaceHiddenMark(next + size_t(run.ballCount / 2));
-        const Material* material = Ball::MaterialOf(run.isHidden ? BallTypes::Hidden : run.BallTypes);
         for (int i = 0; i < run.ballCount; i++, next++) {
             if (next >= conveyorPoints.size())
                 return LogWarning(
@@ -138,14 +137,7 @@ void Conveyor::SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs) 
                 LogWarning("[Conveyor] ConveyorPoints null");
                 continue;
             }
-            Object* made = prefab->Create(holder->Position(), holder->Rotation());
-            made->SetParent(holder);
-            made->SetLocalPosition(Vector3(0));
-            auto* ball = made->Get<Ball>();
-            if (!ball) continue;
-            ball->Wear(material);
-            ball->ballType = run.BallTypes;
-            ball->AddConveyor(this);
+            PlaceBall(prefab, holder, run);
         }
         if (next < conveyorPoints.size() || IsReady) continue;
         IsReady = true;
@@ -154,6 +146,17 @@ void Conveyor::SpawnBallsFromTypeCreators(const std::vector<TypeCreator>& runs) 
     if (!IsReady)
         LogWarning("[Conveyor] {0} has {1} balls for {2} points, so the level never gets ready", object->name, next,
             conveyorPoints.size());
+}
+
+void Conveyor::PlaceBall(const Template* prefab, Object* holder, const TypeCreator& run) {
+    Object* made = prefab->Create(holder->Position(), holder->Rotation());
+    made->SetParent(holder);
+    made->SetLocalPosition(Vector3(0));
+    auto* ball = made->Get<Ball>();
+    if (!ball) return;
+    ball->Wear(Ball::MaterialOf(run.isHidden ? BallTypes::Hidden : run.BallTypes));
+    ball->ballType = run.BallTypes;
+    ball->AddConveyor(this);
 }
 
 void Conveyor::PlaceHiddenMark(size_t pointIndex) {

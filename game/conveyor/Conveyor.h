@@ -36,6 +36,8 @@ public:
     std::vector<Ball*> GetMatchingBalls(BallTypes type) const;
     std::vector<int> GetBallCounts(int& emptyPoints, int maxRow) const;     // units by colour; 0 or less rows: all
     void RevealHiddenBalls(BallTypes ballType);
+    void CheckAndRevealHiddenBalls();           // these two keep the belt's own runs, not the level's
+    void DecreaseBallCountFromTypeCreators(BallTypes ballType, int decreaseAmount);
     void SetShake(bool) {}                      // belts don't shake
     void ChangeWallMaterials(const Material* wallMaterial);
     void ChangeShadowMaterials(const Material* shadowMaterial);
@@ -50,6 +52,7 @@ public:
 
 protected:
     friend struct TypeTableOf<Conveyor>;
+    friend class ConveyorValidator;
     void OnWake() override;
     void OnStart() override;
     void OnFrame() override;
@@ -64,6 +67,8 @@ private:
     Routine PlacePointsOnceCreated(int count);
     bool HasPointsOfLevel() const;
     void PlaceHiddenMark(size_t pointIndex);
+    void PlaceBall(const Template* prefab, Object* holder, const TypeCreator& run);
+    void RevealFirstRun();
     void AuditFollowerSpeeds(const char* context) const;
 
     float speedMultiplier = 1;                  // 2 while the player holds the screen

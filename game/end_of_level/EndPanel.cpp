@@ -33,10 +33,10 @@
 RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
 TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
     FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature), FIELD(newFeatureText),
-    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint),
-    OPTIONAL_FIELD(coinTargetPoint) /* unbuilt */, FIELD(tryAgainHearts), FIELD(timerText), FIELD(featureLevels),
-    METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin),
-    METHOD(ReturnMenuOnHomeButton_TryAgainUI));
+    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint),
+    FIELD(flight), FIELD(featureFilledImages), FIELD(featureDarkImages), FIELD(tryAgainHearts), FIELD(timerText),
+    FIELD(featureLevels), METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew),
+    METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
 
 // ---- life
 
@@ -220,6 +220,7 @@ void EndPanel::ShowFeatureProgress(int level) {
         newFeatureBar->Set(part > before ? before : 0);
         newFeatureBar->Set(part, 0.5f);
     }
+    ShowFeaturePicture(level, part > before ? before : 0, part);
     if (!newFeaturePercentText) return;
     newFeaturePercentText->object->SetActive(!opensNow);
     Tweens::Value(0, part * 100, 0.5f, [text = newFeaturePercentText](float percent) {
@@ -227,7 +228,29 @@ void EndPanel::ShowFeatureProgress(int level) {
     }).SetTarget(newFeaturePercentText);
 }
 
+// That of the feature which has just opened, or of the next one, fills up from dark to bright.
+void EndPanel::ShowFeaturePicture(int level, float from, float to) {
+    const auto place =
+        size_t(std::lower_bound(featureLevels.begin(), featureLevels.end(), level) - featureLevels.begin());
+    for (size_t i = 0; i < featureFilledImages.size(); i++) {
+        const Ref<Image> filled = featureFilledImages[i];
+        const bool isShown = i == std::min(place, featureFilledImages.size() - 1);
+        if (i < featureDarkImages.size() && featureDarkImages[i]) featureDarkImages[i]->object->SetActive(isShown);
+        if (!filled) continue;
+        filled->object->SetActive(isShown);
+        Tweens::Kill(filled);
+        if (isShown)
+            Tweens::Value(from, to, 0.5f, [filled](float part) { filled->fillAmount = part; }).SetTarget(filled);
+    }
+}
+
 // ---- coins on their way
+
+void EndPanel::SetParentSpawnPoint(Object* parent) {
+    if (!coinSpawnPoint || !parent) return;
+    coinSpawnPoint->SetParent(parent);
+    coinSpawnPoint->SetLocalPosition(Vector3(0));
+}
 
 Object* EndPanel::ResolveHudCoinFlyTarget() const {
     Object* counter = CoinPanelPolishBinder::TryGetCoinFlyTargetTransform();
@@ -248,8 +271,8 @@ void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
 }
 
 void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
-    const Callback<void()> finish = [completion, isDone = false]() mutable {
-        if (std::exchange(isDone, true)) return;
+    const Callback<void()> finish = [completion, panel = Ref(this), isDone = false]() mutable {
+        if (std::exchange(isDone, true) || !panel) return;
         CoinPanelPolishBinder::ForgetFlight();
         if (completion) completion();
     };
@@ -287,6 +310,7 @@ void EndPanel::Fail(FailType) {  // unbuilt: offers to go on
         UIManager::instance->PayLifeForAttempt();
     }
     Show(tryAgain);
+    if (tryAgain.continueButton) SetParentSpawnPoint(tryAgain.continueButton->object);
     for (int i = 0; i < int(tryAgainHearts.size()); i++)  // they hop in a wave
         Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] {
             if (heart) UiMoves::Hop(heart->object);
@@ -295,12 +319,20 @@ void EndPanel::Fail(FailType) {  // unbuilt: offers to go on
 
 void EndPanel::OnPressRestartNew() {
     if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return ReturnMenuOnHomeButton_TryAgainUI();
-    if (LockContinue() && GameManager::instance) GameManager::instance->RestartScene(false);
+    if (!LockContinue()) return;
+    const auto restart = [] {
+        if (GameManager::instance) GameManager::instance->RestartScene(false);
+    };
+    if (IsSuccessResultScreenActive()) SpawnMultipleCoinsAndAnimate(4, restart);
+    else SpawnCoinAndAnimate(restart);
 }
 
 void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
-    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-    Scenes::Load("MainMenu");
+    if (std::exchange(isRestartButtonPressed, true)) return;
+    SpawnCoinAndAnimate([] {
+        if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+        Scenes::Load("MainMenu");
+    });
 }
 
 void EndPanel::UpdateHearts(int currentLives) {

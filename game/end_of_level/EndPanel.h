@@ -40,6 +40,7 @@ public:
         Object* startPoint, Object* targetPoint, int coinCount, Callback<void()> completion);
     void SpawnCoinAndAnimate(Callback<void()> completion);  // a single one, where a loss pays coins; else nothing flies
     Object* ResolveHudCoinFlyTarget() const;
+    void SetParentSpawnPoint(Object* parent);  // coins come from there
 
     // Set in the scene file.
     EndPanelContainer success, tryAgain;
@@ -51,6 +52,9 @@ public:
     Ref<ProgressBar> newFeatureBar;
     Ref<Object> reward;  // the amount with its coin
     Ref<Object> coinSpawnPoint, coinTargetPoint;  // they land on the second only where no counter is
+    IconFlight flight;
+    std::vector<Ref<Image>> featureFilledImages,
+        featureDarkImages;  // a pair for each feature; the last one for all after it
     std::vector<Ref<Image>> tryAgainHearts;
     Ref<Label> timerText;  // until the next life
 
@@ -68,6 +72,7 @@ protected:
 private:
     void FullFeatureLevelsFromInitializer();
     void ShowFeatureProgress(int level);
+    void ShowFeaturePicture(int level, float from, float to);
     void Appear(float duration);
     void Show(const EndPanelContainer& screen);
     bool LockContinue();  // false when a press is already at work, or no life is left
@@ -80,7 +85,6 @@ private:
     void OnLandedCoin(int landed, int total, bool hasRange, int from, int to);
 
     EndPanelContainer activePanel;
-    IconFlight flight;
     bool isRestartButtonPressed = false;
     int lastVideo = 0;  // counts on when one starts and when it has answered
 };

@@ -134,6 +134,13 @@ void DataManager::SaveLevelProgression(int nextLevel, int nextNonLoopLevel) {
     StoreProgression();
 }
 
+void DataManager::SetLevelWithoutSave(int newLevel) { level = std::max(1, newLevel); }
+
+void DataManager::SetPlayerPrefLevel() {
+    Preferences::SetInt(LEVEL_DATA, currentLevel);
+    Preferences::Save();
+}
+
 void DataManager::PublishProgressionChanged() {
     if (GameManager::instance) GameManager::instance->level = level;
     OnProgressionChanged->Raise(level, nonLoopLevel);

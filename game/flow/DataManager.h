@@ -20,11 +20,14 @@ public:
     int nonLoopLevel = 1;                       // rank reached in the main list
     int money = 0;
     bool vibration = true;
+    int currentLevel = 1;                       // only for SetPlayerPrefLevel
 
     void SaveLevelProgression(int nextLevel);   // never lowers the level
     void SaveLevelProgression(int nextLevel, int nextNonLoopLevel);
     void SetLevel(int newLevel) { SaveLevelProgression(newLevel); }
     void SetNonLoopLevel(int newLevel) { SaveLevelProgression(level, newLevel); }
+    void SetLevelWithoutSave(int newLevel);
+    void SetPlayerPrefLevel();                  // currentLevel into the preferences alone
     void SetMoney(int newMoney);
     void SetSound(bool isOn);
     void SetMusic(bool isOn);

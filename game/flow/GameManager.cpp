@@ -1,6 +1,7 @@
 #include "game/flow/GameManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
+#include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -87,6 +88,13 @@ void GameManager::OpenScene(const std::string& sceneName) {
     Scenes::Load(sceneName);
 }
 
+void GameManager::OpenScene(int buildIndex) {
+    static constexpr const char* scenes[] = {
+        ConstString::INITIALIZER_SCENE, ConstString::MAINMENU_SCENE, ConstString::GAME_SCENE};
+    if (size_t(buildIndex) < std::size(scenes)) OpenScene(scenes[buildIndex]);
+    else LogError("[GameManager] There is no scene {0}", buildIndex);
+}
+
 bool GameManager::ShouldGoToMainMenuAfterWin(bool toMain) {     // unbuilt: a tournament's first win leads there, too
     if (!toMain || !instance) return false;
     return instance->level >= (QuestManager::instance ? QuestManager::instance->ReturnToMainMenu() : 16);
@@ -107,6 +115,7 @@ void GameManager::RestartScene(bool toMain) {
     if (!fader) return go();
     Tweens::Kill(fader);                        // it may still be opening, or closing after a first call
     fader->object->SetActive(true);
+    fader->blocksTouches = true;
     UiMoves::Fade(fader, 1, 0.5f).SetUnscaled().OnComplete(go);
 }
 

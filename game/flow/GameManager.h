@@ -32,6 +32,7 @@ public:
 
     void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
     void OpenScene(const std::string& sceneName);
+    void OpenScene(int buildIndex);  // 0 the start, 1 the menu, 2 the level
     void SaveGameData();
     static bool ShouldGoToMainMenuAfterWin(bool toMain);
     void OnRewardedAdClosed(bool rewardGranted);  // only notes it: the next frame does the rest

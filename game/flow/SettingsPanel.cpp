@@ -70,7 +70,10 @@ void SettingsPanel::OnPressVibrationButton(bool isOn) {
     SoundManager::Play("Popup");
 }
 
-void SettingsPanel::OnPressPrivacyPolicy() { Dravik::ShowGDPRSettings(); }
+void SettingsPanel::OnPressPrivacyPolicy() {
+    ClosePanel();
+    Dravik::ShowGDPRSettings();
+}
 
 void SettingsPanel::OnPressRestorePurchaseButton() {            // unbuilt
     if (!IAPManager::Instance) return LogWarning("SettingsPanel: IAPManager instance not found");

@@ -1,4 +1,5 @@
 #include "game/flow/SoundManager.h"
+#include "engine/async/Routine.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
@@ -57,5 +58,10 @@ void SoundManager::Construct() {
 void SoundManager::AllSound(bool on) { AudioMixer::SetVolume(EffectsVolume, on ? 1 : -120); }
 void SoundManager::AllMusic(bool on) { AudioMixer::SetVolume(MusicVolume, on ? 1 : -120); }
 void SoundManager::ResumeSoundAfterDelay(float seconds) {
-    CallLater(seconds, [this] { Construct(); });
+    CallLater(seconds, [this] {
+        PlayMusic();
+        Construct();
+    });
 }
+
+Routine SoundManager::CompleteSound(float seconds) { co_await Seconds(seconds); }

@@ -16,6 +16,12 @@ public:
     void AllSound(bool on);
     void AllMusic(bool on);
     void ResumeSoundAfterDelay(float seconds);
+    Routine CompleteSound(float seconds);       // only waits
+
+    // The game has no music.
+    void PlayMusic(std::string_view = "") {}
+    void StopMusic() {}
+    void SetMusicTime() {}
 
     bool sound = true, music = true;
     std::vector<Ref<AudioSource>> soundsList;   // an object's name is its sound's name; set in the scene file

@@ -2,12 +2,14 @@
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
+#include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Popup.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
+#include "game/flow/MainPanel.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
@@ -16,7 +18,7 @@
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), FIELD(endPanel), FIELD(boosterPanel),
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(boosterPanel),
     OPTIONAL_FIELD(tutorialPanel) /* unbuilt */, FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
@@ -40,6 +42,7 @@ void UIManager::OnStart() {
 
 void UIManager::StartGame() {
     if (gamePanel) gamePanel->ActiveSmooth(true, 0.5f);
+    if (mainPanel) mainPanel->ActiveSmooth(false, 0.5f);
     if (boosterPanel && BoosterManager::instance) boosterPanel->ActiveSmooth(true, 0.5f);
 }
 
@@ -49,6 +52,15 @@ void UIManager::EndGame(bool success) {
     if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);  // a loss leaves the level in view
     if (!endPanel) return;
     endPanel->ActiveSmooth(true, 0.5f);
+    ShowResult(success);
+}
+
+Routine UIManager::WaitDelayThenShowUI(bool success) {
+    co_await Seconds(0.5f);
+    if (endPanel) ShowResult(success);
+}
+
+void UIManager::ShowResult(bool success) {
     if (success) endPanel->Success();
     else endPanel->Fail(failType);
 }

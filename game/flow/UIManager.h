@@ -4,6 +4,8 @@
 #include "game/fwd.h"
 #include "game/level/FailType.h"
 
+class MainPanel;
+
 // Holds the panels of the gameplay scene and switches them as the level starts and ends.
 //
 // Who leaves the game in the middle of a level pays a life for it, and has it back on return: a game that is closed
@@ -14,6 +16,7 @@ public:
     static GamePanel* Hud();                    // the instance's gamePanel; none without either
 
     Ref<GamePanel> gamePanel;                   // the level's HUD
+    Ref<MainPanel> mainPanel;
     Ref<EndPanel> endPanel;
     Ref<TutorialPanel> tutorialPanel;           // shown during tutorials
     Ref<BoosterPanel> boosterPanel;
@@ -25,6 +28,7 @@ public:
 
     void StartGame();
     void EndGame(bool success);
+    Routine WaitDelayThenShowUI(bool success);  // the result after half a second, without fades
 
     // Lost or left: an attempt counts as one loss and costs one life, whichever way it ends.
     void ReportLoss();
@@ -48,6 +52,8 @@ protected:
     void OnPause(bool paused) override;
 
 private:
+    void ShowResult(bool success);
+
     bool isUsed = false;                        // a pause has taken a life that its end gives back
     bool hasLost = false, hasPaid = false;      // the attempt has been reported; it has cost its life
 };

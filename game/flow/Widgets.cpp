@@ -1,11 +1,14 @@
 #include "game/flow/Widgets.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
+#include "engine/tween/Animator.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/Cutouts.h"
 #include <algorithm>
 
 // In no scene: kept for screens that want it.
@@ -18,6 +21,10 @@ TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
 // In no scene: kept for screens that want it.
 TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntroRise), FIELD(skipFirstChild),
     FIELD(floatDuration), FIELD(introDuration), FIELD(introStagger), FIELD(floatMinY), FIELD(floatMaxY));
+// In no scene: kept for screens that want it.
+TYPE_TABLE(AnimationBalls, Component);
+
+void CenteredScalableLayoutGroup::RebuildLayout() { RectTransform::Of(object)->LayOut(); }
 
 Vector2 CenteredScalableLayoutGroup::ContentSize() const {
     return RectTransform::Of(object)->Size();
@@ -55,7 +62,27 @@ void BlinkText::OnStart() {
     auto* text = Get<Label>();
     if (fadeOut && !text) return;
     Tween& blink = fadeOut ? UiMoves::Fade(text, 0.3f, 1) : Tweens::Scale(object, 1.2f, 1);
-    blink.SetEase(Ease::Linear).SetLoops(-1, Loop::Yoyo);
+    if (auto* rect = RectTransform::Of(object); rect && !fadeOut) rect->SetPivot(Vector2(0.5f));
+    tween = &blink.SetEase(Ease::Linear).SetLoops(-1, Loop::Yoyo);
+}
+
+void BlinkText::OnDisable() {
+    if (tween) tween->Kill();
+}
+
+void AnimationBalls::OnStart() {
+    const Ref<Animator> animator = Get<Animator>();
+    if (!animator) return;
+    for (const AnimatorState& clip : animator->states) {
+        if (clip.name != "Balls (1)_PositionsOnly") continue;
+        float length = clip.seconds;
+        for (const AnimatorTrack& track : clip.tracks)
+            if (!track.keys.empty()) length = std::max(length, track.keys.back().time);
+        CallLater(length / 5, [animator] {
+            LogInfo("AnimationBalls: Finish");
+            if (animator) animator->SetEnabled(false);
+        });
+    }
 }
 
 // ---- clouds
@@ -65,7 +92,8 @@ void UICloudFloatAnimator::Find(const Object* parent, size_t first) {
     const auto& children = parent->Children();
     for (size_t i = children.size(); i > first; i--) {
         Object* child = children[i - 1];
-        if (child->name.starts_with("Cloud")) clouds.push_back({child, child->LocalPosition()});
+        if (child->Get<ImageCutoutCellProperty>() || child->name.starts_with("Cloud"))
+            clouds.push_back({child, child->LocalPosition()});
         else Find(child, 0);
     }
 }

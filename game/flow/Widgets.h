@@ -14,6 +14,7 @@ public:
     float scaleWhenFewer = 1.2f;                // the fewer, the closer to this; 0: never larger
     float maxScaleWhenSingle = 1.5f;
 
+    void RebuildLayout();                       // now, instead of at the frame's end
     Vector2 ContentSize() const override;
     void Arrange() override;
 };
@@ -35,9 +36,19 @@ public:
 
 protected:
     void OnStart() override;
+    void OnDisable() override;                  // for good
+
+private:
+    Ref<Tween> tween;
 };
 
-// Clouds that rise into view and then float: the children whose names begin with "Cloud".
+// Stops the clip of falling balls on its object after the first fifth.
+class AnimationBalls : public Component {
+protected:
+    void OnStart() override;
+};
+
+// Clouds that rise into view and then float: the children that are cut-outs, or whose names begin with "Cloud".
 class UICloudFloatAnimator : public Component {
 public:
     void Play();

@@ -98,8 +98,8 @@ void LevelBase::SetupArmsFollowerData(ArmsFollower* follower, const std::string&
     for (const TypeCreator& run : ArmRuns(*Level(), conveyorType == "Right")) {
         total += run.ballCount;
         if (total <= followerIndex) continue;
-        follower->ballType = run.BallTypes;
-        follower->isHidden = run.isHidden;
+        follower->SetBallType(run.BallTypes);
+        follower->SetHidden(run.isHidden);
         return;
     }
 }

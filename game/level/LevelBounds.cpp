@@ -12,23 +12,32 @@ static bool IsNear(const std::vector<Vector2Int>& cells) {
     return cells.size() <= LevelBounds::MaxWaiting &&
            std::all_of(cells.begin(), cells.end(), [](Vector2Int cell) { return IsNear(cell); });
 }
-static bool AreFew(const std::vector<BallTypes>& waiting) { return waiting.size() <= LevelBounds::MaxWaiting; }
+static bool IsColor(BallTypes color) { return size_t(color) < BallTypesCount; }     // colours are places in tables
+static bool MayWait(const std::vector<BallTypes>& waiting) {
+    return waiting.size() <= LevelBounds::MaxWaiting && std::all_of(waiting.begin(), waiting.end(), &IsColor);
+}
 
 // ---- what each kind of record has beside its cell
 
-static bool Fits(const BucketData& data) { return data.row >= 0 && data.column >= 0 && AreFew(data.nestedBallTypes); }
+static bool Fits(const BucketData& data) {
+    return data.row >= 0 && data.column >= 0 && IsColor(data.color) && IsColor(data.multiboxColor) &&
+           MayWait(data.nestedBallTypes);
+}
 static bool Fits(const PinData& data) { return IsNear(data.pinNumber); }
 static bool Fits(const CandyBoxData& data) { return IsNear(data.candyNumber); }
 static bool Fits(const CurtainData& data) { return IsNear(data.positions); }
 static bool Fits(const ChainData& data) { return IsNear(data.positions) && IsNear(data.chainSpacing); }
-static bool Fits(const BoxingBoxData& data) { return AreFew(data.nestedBallTypes); }
-static bool Fits(const BoxAreaData& data) { return AreFew(data.nestedBallTypes); }
+static bool Fits(const BoxingBoxData& data) { return MayWait(data.nestedBallTypes); }
+static bool Fits(const BoxAreaData& data) { return MayWait(data.nestedBallTypes); }
 static bool Fits(const LightData& data) { return IsNear(data.watchRowDelta) && IsNear(data.watchColumnDelta); }
 static bool Fits(const LineData& data) { return IsNear(data.eulerY); }
 static bool Fits(const CageData& data) { return IsNear(data.path); }
-static bool Fits(const TypeCreator& run) { return run.ballCount >= 0 && run.ballCount <= LevelBounds::MaxPoints; }
+static bool Fits(const TypeCreator& run) {
+    return IsColor(run.BallTypes) && run.ballCount >= 0 && run.ballCount <= LevelBounds::MaxPoints;
+}
 static bool Fits(const ElevatorData& data) {
-    return IsNear(data.positions) && IsNear(data.width) && IsNear(data.height) && AreFew(data.bucketColors);
+    return IsNear(data.positions) && IsNear(data.width) && IsNear(data.height) && MayWait(data.bucketColors) &&
+           IsColor(data.newBucketColor);
 }
 static bool Fits(const ChainBoxData& data) {
     return IsNear(data.ringRow) && IsNear(data.ringColumn) && IsNear(data.linkedPositions);

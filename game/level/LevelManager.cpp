@@ -72,6 +72,7 @@ Routine LevelManager::LiftCoverAnyway() {
 
 void LevelManager::DoFader() {
     const Ref<CanvasGroup> cover = fader;
+    cover->blocksTouches = false;               // the HUD takes touches as soon as the board does
     Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f)
         .SetUnscaled()
         .SetTarget(cover)

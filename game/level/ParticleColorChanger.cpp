@@ -5,5 +5,9 @@
 TYPE_TABLE(ParticleColorChanger, Component);
 
 void ParticleColorChanger::ChangeColor(Color color) {
-    for (Particles* particles : object->GetAllInChildren<Particles>()) particles->color = color;
+    dye.SetColor(color);
+    for (Particles* particles : object->GetAllInChildren<Particles>()) {
+        particles->color = color;
+        if (particles->look.mesh) particles->look.materials = {&dye};
+    }
 }

@@ -11,7 +11,7 @@ public:
 protected:
     void OnStart() override {
         RectTransform::LayOutAll();
-        if (!Get<RectTransform>()->IsInside(areaRect)) object->SetPosition(alternateRect->Position());
+        if (!Get<RectTransform>()->IsInsideOfRectUI(areaRect)) object->SetPosition(alternateRect->Position());
     }
 };
 }

@@ -12,7 +12,8 @@
 #include "engine/ui/Texts.h"
 #include "game/flow/PlayerChanges.h"
 
-TYPE_TABLE(LocalizationManager, Component, FIELD(enFont), FIELD(krFont), FIELD(jpFont));
+RECORD_TABLE(MaterialPreset, FIELD(postfix), FIELD(enMat), FIELD(krMat), FIELD(jpMat));
+TYPE_TABLE(LocalizationManager, Component, FIELD(enFont), FIELD(krFont), FIELD(jpFont), FIELD(materialPresets));
 
 PerRun<Ref<LocalizationManager>> LocalizationManager::Instance;
 
@@ -90,6 +91,16 @@ bool LocalizationManager::TryGetReadyLocale(std::string& locale) {
 const Font* LocalizationManager::GetFontByLanguage(std::string_view code) const {
     return code == "ko" ? krFont : code == "ja" ? jpFont : enFont;
 }
+
+std::string LocalizationManager::GetFontMaterial(std::string_view materialName, std::string_view code) const {
+    for (const MaterialPreset& preset : materialPresets)
+        if (!materialName.empty() && materialName.ends_with(preset.postfix))
+            return code == "ko" ? preset.krMat : code == "ja" ? preset.jpMat : preset.enMat;
+    return "";
+}
+
 void LocalizationManager::ApplyFontToTMP(Label* label, std::string_view code) const {
-    if (label && !code.empty()) label->font = GetFontByLanguage(code);
+    if (!label || code.empty()) return;
+    label->font = GetFontByLanguage(code);
+    if (const std::string style = GetFontMaterial(label->style, code); !style.empty()) label->SetStyle(style);
 }

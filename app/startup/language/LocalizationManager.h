@@ -4,6 +4,12 @@
 
 class Font;
 
+// Other text styles for the labels whose own style has this ending, by the font that they get.
+struct MaterialPreset {
+    std::string postfix;
+    std::string enMat, krMat, jpMat;
+};
+
 // Chooses the player's language: the one picked in the game, else the device's. Every change is announced as
 // BusSystem::OnLocalizationChange. One for the run.
 class LocalizationManager : public Component {
@@ -27,11 +33,16 @@ public:
 
     // The letters of Korean and Japanese are drawn by hands of their own, which then also draw what stands beside them.
     const Font* GetFontByLanguage(std::string_view code) const;  // none: the game's own
+    std::string GetFontMaterial(std::string_view materialName, std::string_view code) const;  // empty: no preset fits
+    std::string GetFontMaterial(std::string_view materialName) const {
+        return GetFontMaterial(materialName, currentLanguage);
+    }
     void ApplyFontToTMP(Label* label, std::string_view code) const;
 
-    const Font* enFont = nullptr;  // these three are set in the scene file
+    const Font* enFont = nullptr;  // these four are set in the scene file
     const Font* krFont = nullptr;
     const Font* jpFont = nullptr;
+    std::vector<MaterialPreset> materialPresets;
 
 protected:
     friend struct TypeTableOf<LocalizationManager>;

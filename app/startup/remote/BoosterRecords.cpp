@@ -8,6 +8,12 @@
 #include <algorithm>
 
 RECORD_TABLE(RemoteBoosterConfig, FIELD(activeBoosters), FIELD(unlockLevels), FIELD(boosters));
+RECORD_TABLE(RemoteFeatureBooster, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel),
+    FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
+RECORD_TABLE(RemoteFeatureBooster218, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel),
+    FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
+RECORD_TABLE(RemoteFeatureBooster219, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel),
+    FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
 RECORD_TABLE(RemoteFeatureBooster220, FIELD(extraSlotUnlockLevel), FIELD(moveBlockedBucketUnlockLevel),
     FIELD(fillABucketUnlockLevel), FIELD(featureLevels));
 

@@ -53,3 +53,13 @@ struct RemoteFeatureBooster220 {
     std::vector<int> featureLevels{
         5, 15, 35, 45, 55, 75, 105, 135, 150, 175, 200, 225, 250, 300, 350, 400, 450, 500, 550, 600, 650, 700};
 };
+
+// The same as older versions were sent it.
+struct RemoteFeatureBooster {
+    int extraSlotUnlockLevel = 12, moveBlockedBucketUnlockLevel = 22, fillABucketUnlockLevel = 32;
+    std::vector<int> featureLevels{15, 25, 35, 45, 55, 75, 105, 135, 150, 175, 200, 225, 250, 300, 350};
+};
+struct RemoteFeatureBooster218 : RemoteFeatureBooster {};
+struct RemoteFeatureBooster219 : RemoteFeatureBooster220 {
+    RemoteFeatureBooster219() { featureLevels.resize(18); }     // up to 500
+};

@@ -50,6 +50,7 @@ struct QuestData {
     std::vector<Quest> Quests;
     struct Streak Streak;
 
+    QuestData Clone() const { return *this; }   // with missions and a streak of its own
     static int64_t TimeStampUTCNow();
     static std::string DateFormatUTCNow();      // "2026-01-30"
     static std::string TimeFormatUTCNow();      // "23:59:59"

@@ -39,3 +39,25 @@ struct RemoteDifficultyOrder {
 
     int GetDifficulty(int level) const;         // 0 where there is no digit
 };
+
+// What older versions were sent for their tests of difficulty, each under a name of its own. The service still has them.
+struct RemoteLevelsDifficulty {
+    std::string levels;
+    bool groubB = false;
+};
+struct RemoteLevelsDifficultyB : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficultyTest : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_212 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_214 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_219 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_220 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_A_205 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_A_207 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_A_210 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_A_216 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_A_218 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_B_205 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_B_207 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_B_210 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_B_216 : RemoteLevelsDifficulty {};
+struct RemoteLevelsDifficulty_B_218 : RemoteLevelsDifficulty {};

@@ -36,6 +36,13 @@ struct BaseEconomy218 {
 // Coins for a won level, by its difficulty.
 struct RemoteLevelRewards218 {
     int rewardEasy = 25, rewardMedium = 25, rewardHard = 25, rewardVeryHard = 25;
+
+    // How many medium levels a hard or very hard one is worth, as Play and the level's tag announce it.
+    int MultiplierOf(int difficulty) const {
+        return difficulty < 2      ? 1
+               : rewardMedium <= 0 ? 0
+                                   : (difficulty == 3 ? rewardVeryHard : rewardHard) / rewardMedium;
+    }
 };
 
 // Pace of ads, and where rewarded videos are offered. A cap of 0 is none.

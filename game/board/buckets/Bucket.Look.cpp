@@ -37,55 +37,9 @@ void Bucket::RememberPoses() {
     remember(arrowPose, arrow);
 }
 
-static void Dress(Object* part, const Material* material) {
+void Bucket::Dress(Object* part, const Material* material) {
     MeshRenderer* renderer = part ? part->GetInChildren<MeshRenderer>(true) : nullptr;
     if (renderer && material) renderer->SetSharedMaterial(material);
-}
-
-// What each modifier in force shows at first. Whatever hides or holds the bucket makes it unclickable.
-void Bucket::InitializeLook() {
-    const MetaLevel* theme = Theme();
-    const Material* color = !theme            ? nullptr
-                            : hidden.isHidden ? theme->HiddenMaterial()
-                                              : theme->BucketMaterial(ballType);
-    if (color) ChangeBucketColor(color, !hidden.isHidden);
-    if (hidden.isHidden && color) {
-        Show(hidden.hiddenRenderer);
-        SetLidMesh("opening lid plain");        // under the question mark
-        SetClickabe(false);
-    }
-    if (ice.isIce) {
-        Show(ice.iceRenderer);
-        ice.SetIceCount();
-        SetClickabe(false);
-        if (hidden.isHidden) Show(hidden.hiddenRenderer, false);        // until the ice has broken
-    }
-    if (bomb.isBomb) {
-        Show(bomb.bombRenderer);
-        bomb.SetBombCount();
-    }
-    if (crate.isCrate) {
-        Show(crate.crateRenderer);
-        crate.SetCrateCount();
-        SetClickabe(false);
-    }
-    if (lockObj.isLock) {
-        Show(lockObj.lockRenderer);
-        lockObj.SetLockColor();
-        if (lockObj.isMultipleLock) lockObj.UpdateCounterText(false);
-        SetClickabe(false);
-        const Material* material = theme ? theme->KeyLockMaterial(lockObj.lockColor) : nullptr;
-        if (!lockObj.isMultipleLock) Dress(lockObj.lockRenderer, material);
-        else if (lockObj.lockRenderer && material)
-            for (auto* renderer : lockObj.lockRenderer->GetAllInChildren<MeshRenderer>(true))
-                if (!renderer->Get<WorldText>()) renderer->SetSharedMaterial(material);
-    }
-    if (key.isKey) {
-        Show(key.keyRenderer);
-        key.SetKeyColor();
-        if (theme) Dress(key.keyRenderer, theme->KeyLockMaterial(key.keyColor));
-    }
-    SetOutline(false, false);
 }
 
 void Bucket::SetLidMesh(const char* mesh) {

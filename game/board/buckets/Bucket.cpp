@@ -10,6 +10,7 @@
 #include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
+#include "game/board/buckets/BucketValidator.h"
 #include "game/board/obstacles/BoxingBox.h"
 #include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/Ball.h"
@@ -39,7 +40,7 @@ TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(
 
 void Bucket::OnStart() {
     RememberPoses();
-    InitializeLook();
+    BucketValidator(this).ApplyStartLook();
     InitializeModifiers();
     originalPosition = worldPosition = object->Position();
     originalRotation = object->Rotation();
@@ -58,6 +59,7 @@ void Bucket::InitializeModifiers() {
     ice.Initialize(this);
     crate.Initialize(this);
     bomb.Initialize(this);
+    lockObj.Initialize(this);
     key.Initialize(this);
     toggle.Initialize(this);
     rope.Initialize(this);

@@ -101,6 +101,7 @@ public:
     void CountHeldBalls();                      // its ice or crate has broken: balls that landed before count now
 
     // ---- looks; see Bucket.Look.cpp
+    static void Dress(Object* part, const Material* material);          // the first mesh in it
     void SetLidMesh(const char* mesh);
     void ChangeBucketColor(const Material* material, bool updateCover);
     void UpdateBucketColor();                   // after its ballType was changed
@@ -163,7 +164,6 @@ private:
     // Start
     void RememberPoses();
     void InitializeModifiers();
-    void InitializeLook();
     void InitializeBallPoints();
     void SetGridPositionFromWorldPosition();
 

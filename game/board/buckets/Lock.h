@@ -10,7 +10,9 @@ struct Lock {
     int count = 0;  // keys that a multiple lock still needs
     Ref<WorldText> counterText;
     bool isOpening = false;  // its last key is on the way: further ones look for another lock
+    Bucket* bucket = nullptr;
 
+    void Initialize(Bucket* newBucket) { bucket = newBucket; }
     void SetLockColor() {}  // the bucket's start look puts the material on
     void UpdateCounterText(bool animate);
     void LockedClicked();  // rattles

@@ -42,3 +42,13 @@ void Rope::FollowLid(int shape, float lidWeight, float duration) {
     ScriptableManager::EaseAsAvailable(
         MeshMoves::BlendShape(mesh, shape, weight, ScriptableManager::AvailableDuration(duration)));
 }
+
+void Rope::MoveToHeight(float height) {
+    if (ropeRenderer)
+        ScriptableManager::EaseAsAvailable(
+            Tweens::LocalMoveY(ropeRenderer, height, ScriptableManager::AvailableDuration(0.3f)));
+}
+
+void Rope::SetToZero() {
+    if (ropeRenderer) ropeRenderer->SetLocalPosition(ropeRenderer->LocalPosition() * Vector3(1, 0, 1));
+}

@@ -14,8 +14,12 @@ struct Rope {
     bool IsLeftEnd() const;                     // of two buckets in one column the rear one is left
     void SetLeftBlendShape(float lidWeight, float duration);    // 0 open, 100 closed
     void SetRightBlendShape(float lidWeight, float duration);
+    void AnimateToZero() { MoveToHeight(0); }   // the whole rope, up to open lids …
+    void AnimateToHundred() { MoveToHeight(-0.25f); }           // … and down to closed ones
+    void SetToZero();
 
 private:
+    void MoveToHeight(float height);
     void FollowLid(int shape, float lidWeight, float duration);
     Bucket* bucket = nullptr;
 };

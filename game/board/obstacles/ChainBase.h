@@ -10,6 +10,7 @@ struct ChainData;
 class ChainBase : public Component, public IBucketBlocker {
 public:
     void Initialize(const ChainData& data, LevelBase* levelBase);
+    void SetChainState(bool isShown) { object->SetActive(isShown); }
     void SetChainGroup(const std::string& groupName, BallTypes ballType);
     void DisableChainBuckets();                 // after each check of the board: they stay held
     void EnableChainBuckets();                  // the key has opened the lock

@@ -15,6 +15,7 @@ public:
     void UpdateCountText(int newCount);
     void SetActive(bool active);
     void Toggle() { SetActive(!isActive); }
+    void DeactivateCurtain() { StartCurtainOpeningAnimation(); }
     void StartCurtainOpeningAnimation();        // whatever the count is
     bool BlockMoveABucket() const override { return true; }
 

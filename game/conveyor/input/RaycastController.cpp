@@ -7,6 +7,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Popup.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Carrier.h"
@@ -62,9 +63,15 @@ void RaycastController::OnFrame() {
     BusSystem::CallClicked(false);
 }
 
+// Its dim covers the whole board.
+static bool IsPointerOverPopup() {
+    const Object* element = Input::ElementAt(Input::PointerPosition());
+    return element && element->GetInParents<Popup>();
+}
+
 bool RaycastController::Press() {
     BusSystem::CallClicked(true);
-    if (ClickedOnUIButton() || IsWorldGameplayInputBlocked()) return false;
+    if (ClickedOnUIButton() || IsPointerOverPopup() || IsWorldGameplayInputBlocked()) return false;
     const Camera* camera = Camera::Main();
     RayHit hit;
     if (!camera || !Physics::Raycast(camera->ScreenToRay(Input::PointerPosition()), AnyDistance, &hit)) return true;

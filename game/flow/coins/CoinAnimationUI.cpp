@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(CoinAnimationUI, Component, FIELD(coinTargetPoint));
+TYPE_TABLE(CoinAnimationUI, Component, FIELD(coinTargetPoint), FIELD(flight));
 
 PerRun<Ref<CoinAnimationUI>> CoinAnimationUI::Instance;
 

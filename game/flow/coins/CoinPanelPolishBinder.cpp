@@ -10,7 +10,7 @@
 #include "game/flow/UIManager.h"
 
 TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), OPTIONAL_FIELD(coinFlyHudTarget), FIELD(coinIconRect),
-    FIELD(subscribeCoinEvent));
+    FIELD(subscribeCoinEvent), FIELD(servesBothVariants));
 
 // ---- what all counters share
 
@@ -64,8 +64,9 @@ Object* CoinPanelPolishBinder::TryGetCoinFlyTargetTransform() {
     Object* hidden = nullptr;
     Object* outsideHud = nullptr;
     for (const CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true)) {
-        Object* target =
-            IsOfSecondVariant(counter->object) == wantsSecond ? counter->GetCoinFlyTargetTransform() : nullptr;
+        const bool fits = counter->servesBothVariants ? counter->object->IsActive()
+                                                      : IsOfSecondVariant(counter->object) == wantsSecond;
+        Object* target = fits ? counter->GetCoinFlyTargetTransform() : nullptr;
         if (!target) continue;
         if (!counter->object->IsActive()) hidden = hidden ? hidden : target;
         else if (hud && counter->object->IsChildOf(hud)) return target;

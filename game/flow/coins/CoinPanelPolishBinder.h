@@ -29,6 +29,7 @@ public:
     Ref<Label> moneyText;
     Ref<RectTransform> coinFlyHudTarget, coinIconRect;
     bool subscribeCoinEvent = true;
+    bool servesBothVariants = false;  // its screen is the same in both
 
 protected:
     friend struct TypeTableOf<CoinPanelPolishBinder>;

@@ -1,10 +1,15 @@
 #include "game/flow/coins/IconFlight.h"
 #include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/coins/CoinUI.h"
+
+RECORD_TABLE(IconFlight, FIELD(coinAnimationDuration), FIELD(coinBounceDuration), FIELD(coinFadeInDuration),
+    FIELD(coinScaleStart), FIELD(coinScaleEnd), FIELD(coinRotationSpeed));
 
 void IconFlight::Fly(
     Object* layer, const Object* from, const Object* to, int count, Callback<void(int)> onLanded) const {
@@ -19,6 +24,10 @@ void IconFlight::Fly(
     for (int i = 0; i < count; i++) {
         Object* flying = form->Create(layer);
         if (icon) flying->Get<Image>()->sprite = icon;
+        if (auto* coin = flying->Get<CoinUI>()) {
+            coin->autoRotate = !icon;
+            coin->ShowCoin();
+        }
         const float spread = count > 1 ? 1 : 0, x = Random::Range(-80.0f, 80.0f) * spread,
                     y = Random::Range(-50.0f, 50.0f) * spread;
         flying->SetLocalPosition(start + Vector3(x, y, 0));

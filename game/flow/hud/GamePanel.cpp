@@ -172,5 +172,8 @@ Routine GamePanel::LoadMainMenuWithDelay() {
 }
 
 void GamePanel::OnClickRestartButton() {
+    const bool isReplay = GameManager::instance && GameManager::instance->IsQaReplayActive();
+    if (!isReplay && (isLeaving || (LevelManager::instance && LevelManager::instance->IsGameEnded())))
+        return;  // its end takes its course
     if (GameManager::instance) GameManager::instance->RestartScene(true);
 }

@@ -1,4 +1,5 @@
 #include "game/flow/hud/LevelPanelPolishBinder.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
@@ -9,7 +10,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(difficultyTag));
+TYPE_TABLE(LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(difficultyTag), FIELD(multiplierText));
 
 void LevelPanelPolishBinder::OnStart() {
     Texts::onChanged->Add(this, &LevelPanelPolishBinder::ShowLevel);
@@ -33,6 +34,12 @@ void LevelPanelPolishBinder::ApplyLevelPanelState() {
     if (difficulty < 0 || difficulty >= int(std::size(tags)))
         return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
     difficultyTag->object->SetActive(difficulty > 0);
+    if (multiplierText) {
+        const int multiplier =
+            InitializeManager::instance ? InitializeManager::instance->levelRewards.MultiplierOf(difficulty) : 1;
+        multiplierText->object->SetActive(multiplier > 1);
+        multiplierText->SetText("<sprite=coin 38><space=4>×" + std::to_string(multiplier));
+    }
     if (difficulty == 0) return;
     difficultyTag->SetStyle(tags[difficulty].style);
     if (auto* word = difficultyTag->Get<LocalizedText>()) word->SetKey("UIs", tags[difficulty].word);

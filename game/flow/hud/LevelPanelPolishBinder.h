@@ -10,6 +10,7 @@ public:
 
     Ref<Label> levelText;                       // set in the scene file
     Ref<Plate> difficultyTag;                   // with a word on it; easy levels have none
+    Ref<Label> multiplierText;                  // beside it, where a hard level pays several times as much
 
 protected:
     friend struct TypeTableOf<LevelPanelPolishBinder>;

@@ -4,7 +4,7 @@
 #include "engine/ui/Sprite.h"
 #include "game/flow/lives/LifeSystem.h"
 
-TYPE_TABLE(LifeAnimationUI, Component, FIELD(coinTargetPoint));
+TYPE_TABLE(LifeAnimationUI, Component, FIELD(coinTargetPoint), FIELD(flight));
 
 PerRun<Ref<LifeAnimationUI>> LifeAnimationUI::Instance;
 

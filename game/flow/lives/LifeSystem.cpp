@@ -40,7 +40,7 @@ void LifeSystem::OnDestroy() {
 
 void LifeSystem::Load() {
     maxLives = Preferences::GetInt(MaxLivesKey, maxLives);
-    if (maxLives < 1) maxLives = DefaultMaxLives;
+    EnsureMaxLivesValid();
     PersistentDateTimeUtility::TryLoadUnixSeconds(Preferences::GetText(EndlessLivesKey, "0"), endlessLives);
     if (IsEndlessLives()) {
         SetLives(maxLives);
@@ -179,6 +179,10 @@ void LifeSystem::AddLives(int amount) {
 }
 
 void LifeSystem::RefillLives() { AddLives(maxLives); }
+
+void LifeSystem::EnsureMaxLivesValid() {
+    if (maxLives < 1) maxLives = DefaultMaxLives;
+}
 
 void LifeSystem::SetMaxLives(int newMax) {
     maxLives = newMax;

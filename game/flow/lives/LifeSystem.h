@@ -31,6 +31,7 @@ public:
     void AddLives(int amount);
     void RefillLives();
     void SetMaxLives(int newMax);               // also fills them up
+    void EnsureMaxLivesValid();
     void AddEndlessMinute(int minutes);         // on top of what is left
     void ApplyRecoveredInfiniteLivesExpiry(int64_t unixSeconds);        // from a restored account
     void QaSetExactLives(int target);           // ends endless lives

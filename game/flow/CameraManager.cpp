@@ -1,0 +1,7 @@
+#include "game/flow/CameraManager.h"
+#include "engine/base/TypeTable.h"
+
+// In no scene: kept for screens that want it.
+TYPE_TABLE(CameraManager, Component);
+// In no scene: kept for screens that want it.
+TYPE_TABLE(CamTarget, Component);

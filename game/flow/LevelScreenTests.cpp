@@ -1,0 +1,78 @@
+// What lies over a level: the hard level's bonus, restart, privacy, and the coins of its end.
+#include "app/startup/InitializeManager.h"
+#include "app/startup/language/LocalizationManager.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/UiTest.h"
+#include "game/flow/GameManager.h"
+#include "game/level/FailType.h"
+#include "game/level/LevelManager.h"
+#include "sdk/standin/StandIns.h"
+#include "tests/play/BoardWords.h"
+#include <doctest/doctest.h>
+
+static constexpr const char* twoTaps = "R B\nbelt Oval R20 B20";
+
+TEST_CASE("a hard level that pays several times as much says so") {
+    TestGame game;
+    StartLevel(game, "R\nbelt Oval R20\ndifficulty \"Hard\"");
+    CHECK_FALSE(UiTest::IsVisible("Top/Level/Bonus"));
+    InitializeManager::instance->levelRewards.rewardVeryHard = 110;
+    StartLevel(game, "R\nbelt Oval R20\ndifficulty \"VeryHard\"");
+    CHECK(game.RunUntil("visible Top/Level/Bonus", 1));
+    CHECK(UiTest::TextOf("Top/Level/Bonus").ends_with("×4"));
+}
+
+TEST_CASE("restart sets the board up anew, but doesn't get round a loss") {
+    TestGame game;
+    StartLevel(game, twoTaps);
+    game.Do("tap 0 0");
+    game.Do("press RestartButton");
+    CHECK(game.RunUntil("cell 0 0 red", 2));
+    game.Wait(1);
+    LevelManager::instance->isFailed = true;
+    const Ref<LevelManager> level = *LevelManager::instance;
+    game.Do("press RestartButton");
+    game.Wait(1);
+    CHECK(level);
+}
+
+TEST_CASE("privacy takes the place of the settings, and the board stays out of reach") {
+    TestGame game;
+    StartLevel(game, twoTaps);
+    StandIns::Privacy().asksPlayer = true;
+    for (const char* step : {"press SettingsButton", "wait 0.5", "press More/Privacy", "wait 0.5", "tap 0 0"})
+        game.Do(step);
+    CHECK_FALSE(UiTest::Find("Popups/Settings")->IsActive());
+    CHECK(game.Is("cell 0 0 red"));
+}
+
+TEST_CASE("coins fly after a win and after a loss that pays, in both variants of the interface") {
+    for (const bool isGroupB : {false, true}) {
+        CAPTURE(isGroupB);
+        TestGame game;
+        StartLevel(game, "R\nbelt Oval R20");
+        InitializeManager::instance->remotePolishUI.isGroupB = isGroupB;
+        InitializeManager::instance->baseEconomy.levelLoseCoin = 5;
+        for (const char* step : {"tap 0 0", "until visible Continue within 30", "wait 1"}) game.Do(step);
+        CHECK(UiTest::Find("NewFeature/Filled")->Get<Image>()->fillAmount == doctest::Approx(0.4));  // level 2 of 5
+        game.Do("press Continue");
+        game.Wait(3);
+        CHECK(game.Is("heard \"Collect Coin\" 4"));
+
+        StartLevel(game, twoTaps);
+        LevelManager::instance->FailWithoutSecondCheck(FailType::NoClickable);
+        for (const char* step : {"until visible TryAgain within 3", "wait 1", "press TryAgain", "wait 3"})
+            game.Do(step);
+        CHECK(game.Is("heard \"Collect Coin\" 5"));
+        CHECK_FALSE(game.Is("lost"));
+    }
+}
+
+TEST_CASE("the services outlive a second visit of the first scene") {
+    TestGame game;
+    StartLevel(game, twoTaps);
+    GameManager::instance->OpenScene(0);
+    game.Wait(0.5f);
+    CHECK(game.Is("scene Initializer"));
+    CHECK(LocalizationManager::Instance);
+}
