@@ -19,22 +19,50 @@ COLOURS = {"R": "Red", "B": "Blue", "G": "Green", "Y": "Yellow", "O": "Orange", 
            "K": "Pink", "L": "Lightblue", "S": "SeaGreen", "W": "White"}
 BALLS = 20          # of the belt, for one bucket
 SLOTS = 4
+FRONT_ROW = 2.25    # places in the world, for the hand of a tutorial
+FIRST_SLOT, BELT = [-1.5, 0.4, 3.9], [0, 0, 6.34]
 FOLDER = pathlib.Path(__file__).resolve().parent.parent / "content" / "levels"
 DRAWINGS = pathlib.Path(__file__).resolve().parent / "levels"
+
+
+
+def tutorial(*stages):
+    return dict(hasTutorial=True, tutorialHandWorldPosition=[0, -465, 0], tutorialStages=list(stages))
+
+
+def tap(instruction, columns, *allowed):
+    """A stage that ends with a tap on one of these cells of a board so wide; the hand shows the first."""
+    row, column = allowed[0]
+    place = [round(1.1 * (column - (columns - 1) / 2), 2), 0.5, round(FRONT_ROW - 1.1 * row, 2)]
+    return dict(instruction=instruction, targetPos=place, clickableBuckets=[list(cell) for cell in allowed])
+
+
+def press(instruction, button):
+    """A stage that ends with a booster of the bar. The hand comes from above."""
+    return dict(instruction=instruction, targetButton=button, handRotation=[0, 0, 130], completeOnBoosterUse=True)
+
 
 # board; belt; points of the belt; way: how the balls expect the player to go; band: balls of one colour in a row;
 # weave: buckets whose bands alternate; hidden: runs at the end of the last arm that keep their colour secret
 LEVELS = [
-    dict(board=["RB", "BR"], belt="Oval", points=80, way="rows", band=20, weave=2),
-    dict(board=["RYR", "YBY"], belt="Oval_Long_120", points=120, way="rows", band=20, weave=3),
+    dict(board=["RB", "BR"], belt="Oval", points=80, way="rows", band=20, weave=2,
+         fields=tutorial(tap("Tap the red box!", 2, (0, 0), (0, 1)))),
+    dict(board=["RYR", "YBY"], belt="Oval_Long_120", points=120, way="rows", band=20, weave=3,
+         fields=tutorial(tap("Tap a box!", 3, (0, 1), (0, 0), (0, 2)),
+                         dict(instruction="Hold to speed up!", targetPos=BELT, clickableBuckets=[[0, 0], [0, 1], [0, 2], [1, 0], [1, 1], [1, 2]]))),
     dict(board=["GBG", "BYB", ".Y."], belt="OvalRightArm", points=80, way="rows", band=10, weave=2),
     dict(board=["OPO", "PLP", "OKO"], belt="OvalRightArm", points=80, way="middle", band=10, weave=2),
     dict(board=["K.K", "KGK", "BGB", ".Y."], belt="OvalLeftArm", points=80, way="left", band=10, weave=2, hidden=1),
-    dict(board=["RYYR", "YGGY", "PBBP"], belt="OvalTwoArms", points=80, way="rows", band=10, weave=2),
+    dict(board=["GYG", "RRY", "BPB"], belt="OvalTwoArms", points=80, groups=["YR", "RY", "GB", "GBP"], band=10,
+         fields=tutorial(press("Use Add Slot Booster", "AddSpace"))),
     dict(board=["B.O.B", "ROYOR", ".BKB.", "..P.."], belt="OvalTwoArms", points=80, way="sides", band=10, weave=2),
-    dict(board=["PKLKP", "KLYLK", ".GYG.", "..R.."], belt="OvalTwoArms", points=80, way="sides", band=10, weave=2, hidden=2),
+    dict(board=["PKLKP", "KRYLK", ".GYG."], belt="OvalTwoArms", points=80, groups=["PR", "PK", "KK", "KL", "LG", "GYY"], band=10, hidden=2,
+         fields=tutorial(press("Use Move Box Booster", "MoveBucket"), tap("Tap the blocked box!", 5, (1, 1)))),
     dict(board=["RR.RR", "RKWKR", ".BYB.", "..G.."], belt="OvalTwoArms", points=80, way="middle", band=10, weave=2, difficulty="Medium"),
     dict(board=["ROYOR", "OGBGO", "YBPBY", ".GKG."], belt="OvalTwoArms", points=80, way="middle", band=10, weave=3, hidden=2, difficulty="Hard"),
+    dict(board=["BOB", "GYG", ".Y."], belt="OvalRightArm", points=80, groups=["BG", "BY", "OGY"], band=10,       # orange waits on the arm
+         fields=tutorial(tap("Tap a box!", 3, (0, 1)), press("Use Fill a Box Booster", "FillBucket"),
+                         dict(instruction="Tap the box to fill it!", targetPos=FIRST_SLOT, clickableBuckets=[[0, 1]]))),
 ]
 WAYS = {
     "rows": lambda row, column, middle: (row, abs(column - middle)),        # what lies in front

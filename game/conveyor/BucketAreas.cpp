@@ -9,6 +9,7 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"
@@ -49,6 +50,7 @@ void BucketAreas::CreateAddButton() {
     Object* button = prefab->Create(RowParent());
     button->SetLocalPosition({0, 0, -0.2f});
     button->SetLocalRotation(Quaternion(1, 0, 0, 0));
+    if (!button->Get<WaitAreaAddButton>()) button->AddComponent<WaitAreaAddButton>();
     waitAreaAddButtonInstance = button;
     UpdateWaitingAreaPositions();
 }
@@ -61,6 +63,7 @@ Object* BucketAreas::RowParent() const {
 void BucketAreas::UpdateWaitingAreaPositions() {
     const Object* row = RowParent();
     if (!row) return;
+    if (waitAreaAddButtonInstance) waitAreaAddButtonInstance->Get<WaitAreaAddButton>()->UpdateUI();
     if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf())
         waitAreaAddButtonInstance->SetAsLastSibling();
     float width = 0;

@@ -18,8 +18,7 @@
 #include <algorithm>
 #include <climits>
 
-TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop),
-    OPTIONAL_FIELD(boosterManager) /* unbuilt */);
+TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop));
 
 PerRun<Ref<GameManager>> GameManager::instance;
 

@@ -49,8 +49,8 @@ public:
     // Set in the scene file.
     bool autoLevel = false;  // levels come from the level list
     bool debugDisableRemoteLoop = false;
-    Ref<BoosterManager> boosterManager;
-    Ref<FillABucketManager> fillABucketManager;  // stores itself here
+    Ref<BoosterManager> boosterManager;  // both store themselves here
+    Ref<FillABucketManager> fillABucketManager;
 
 protected:
     friend struct TypeTableOf<GameManager>;

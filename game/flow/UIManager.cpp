@@ -19,7 +19,7 @@
 #include "game/level/LevelManager.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(boosterPanel),
-    OPTIONAL_FIELD(tutorialPanel) /* unbuilt */, FIELD(successCamera));
+    FIELD(tutorialPanel), FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -49,6 +49,8 @@ void UIManager::StartGame() {
 void UIManager::EndGame(bool success) {
     for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
+    if (gamePanel) gamePanel->CloseTargetPanels();
+    if (tutorialPanel) tutorialPanel->Active(false);
     if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);  // a loss leaves the level in view
     if (!endPanel) return;
     endPanel->ActiveSmooth(true, 0.5f);

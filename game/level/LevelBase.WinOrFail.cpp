@@ -8,6 +8,8 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Curtain.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/flow/GameManager.h"
@@ -107,6 +109,7 @@ void LevelBase::CheckFail() {
         SetDoubleConveyorSpeed(canAnyCollect);
     }
     if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this)) return;
+    if (BoosterManager::IsAtWork()) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();  // they ask again when they are done
 
     const int vacant =
@@ -127,7 +130,8 @@ void LevelBase::CheckFail() {
         (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
     if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls)
         return;  // they will refill the belt
-    if ((!isAnyBallOnBelt && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
+    const bool isAnyBallLeft = isAnyBallOnBelt || StashBooster::UnitsHeld() > 0;
+    if ((!isAnyBallLeft && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
     if (!isAnyMovable && OpenAnyChest(*this)) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
     else if (!isAnyMovable)
@@ -136,7 +140,7 @@ void LevelBase::CheckFail() {
 
 bool LevelBase::CheckSecondAreaFail() {
     if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() ||
-        AreMoversAtWork() || IsAnythingOpening(*this))
+        AreMoversAtWork() || IsAnythingOpening(*this) || BoosterManager::IsAtWork())
         return false;
     for (const Bucket* bucket : buckets) {
         if (!bucket) continue;

@@ -1,17 +1,16 @@
 // How LevelManager prepares the tutorial of a level that the player sees for the first time.
 #include "app/startup/InitializeManager.h"
-#include "engine/base/Log.h"
-#include "engine/render/Camera.h"
-#include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
-#include "game/flow/GameManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+
+using Stages = std::vector<VroskTemplate::TutorialStage>;
 
 static BoosterTypes ToBooster(targetButton button) {
     switch (button) {
@@ -25,41 +24,62 @@ static BoosterTypes ToBooster(targetButton button) {
     }
 }
 
+static const char* InstructionFor(BoosterTypes type) {
+    constexpr const char* texts[BoosterTypesCount] = {"Use Add Slot Booster", "Use Move Box Booster",
+        "Use Fill a Box Booster", "Use Shuffle Booster", "Use Stash Booster", "Use Mania Booster"};
+    return texts[size_t(type)];
+}
+
+static bool CanBePressed(BoosterTypes type) {
+    return BoosterManager::instance && BoosterManager::instance->IsBoosterUnlocked(type) &&
+           BoosterManager::Catalogue().GetBoosterIndex(type) >= 0;
+}
+
 // The stage shows a booster: the player gets some, and the hand points at its button.
 static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes type) {
-    const Ref<BoosterButton> button = UIManager::instance && UIManager::instance->boosterPanel
-                                          ? UIManager::instance->boosterPanel->GetButton(type)
-                                          : nullptr;
-    if (BoosterManager::instance && BoosterManager::instance->GetBoosterCount(type) < 1)
-        BoosterManager::instance->AddBooster(type, 2);
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (type == BoosterTypes::MoveBlockedBucket && hub && hub->remoteBoosterConfig &&
-        hub->remoteBoosterConfig->useNewMove)
+    if (BoosterManager::instance->GetBoosterCount(type) < 1) BoosterManager::instance->AddBooster(type, 2);
+    if (type == BoosterTypes::MoveBlockedBucket && BoosterManager::Catalogue().useNewMove)
         stage.instruction = "Use Picker Box Booster";
+    const BoosterPanel* bar = UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr;
+    const Ref<BoosterButton> button = bar ? bar->GetButton(type) : nullptr;
     if (!button) return;
+    stage.button = button->lockedObj->Parent();
     stage.onStageStart = [button] { button->SetInteractable(true); };
-    if (const Camera* camera = Camera::Main())
-        stage.targetPos = camera->ScreenToWorld(button->Position()) + Vector3(1, 0, 1);
-    LogInfo("<color=cyan> Tutorial Target Pos for Button: {0}, {1}, {2}</color>", stage.targetPos.x, stage.targetPos.y,
-        stage.targetPos.z);
+}
+
+// Levels are the same for all players, bars aren't. A stage whose booster this player can't press shows the one that
+// the level unlocks instead, and is the last; without such a booster there is no tutorial.
+static Stages StagesOf(const LevelData& levelData, int level) {
+    Stages stages;
+    for (const TutorialStage& from : levelData.tutorialStages) {
+        stages.push_back(
+            {from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets});
+        if (from.targetButton == targetButton::None) continue;
+        if (const BoosterTypes named = ToBooster(from.targetButton); CanBePressed(named)) {
+            PointAtBooster(stages.back(), named);
+            continue;
+        }
+        int place;
+        BoosterTypes unlocked;
+        const RemoteBoosterConfig& list = BoosterManager::Catalogue();
+        if (!list.IsTutorialLevel(level, place) || !list.TryGetBoosterAt(place, unlocked) || !CanBePressed(unlocked))
+            return {};
+        stages.back().instruction = InstructionFor(unlocked);
+        PointAtBooster(stages.back(), unlocked);
+        break;
+    }
+    return stages;
 }
 
 void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelData) {
     const GameManager* game = GameManager::instance.Get();
-    if ((game && game->IsQaReplayActive()) || !levelData.hasTutorial || TutorialManager::IsShown(calculatedLevel()))
+    if (!game || game->IsQaReplayActive() || !levelData.hasTutorial || TutorialManager::IsShown(calculatedLevel()))
         return;
     auto* tutorial = levelBase->object->AddComponent<TutorialManager>();
     tutorial->textPos = levelData.tutorialHandWorldPosition;
     tutorial->saveCount = calculatedLevel();
     if (UIManager::instance && UIManager::instance->boosterPanel) UIManager::instance->boosterPanel->UpdateBoosterUI();
-    for (const TutorialStage& from : levelData.tutorialStages) {
-        VroskTemplate::TutorialStage stage{
-            from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets, {}};
-        if (from.targetButton != targetButton::None) PointAtBooster(stage, ToBooster(from.targetButton));
-        tutorial->stages.push_back(std::move(stage));
-    }
     // The second level teaches to hold the screen, where that does something.
-    if (game && game->level == 2 && InitializeManager::instance &&
-        !InitializeManager::instance->IsConveyorHoldFeatureActive())
-        tutorial->stages.clear();
+    if (game->level != 2 || InitializeManager::instance->IsConveyorHoldFeatureActive())
+        tutorial->stages = StagesOf(levelData, game->level);
 }

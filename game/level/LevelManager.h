@@ -27,6 +27,7 @@ public:
     bool isSuccess = false;
     bool isFailed = false;
     bool IsGameEnded() const { return isSuccess || isFailed; }
+    bool IsFailPending() const { return isFailed && !_failFinalized; }
     Event<> startEvent;  // the level is built
     Event<bool> endGameEvent;  // won, or lost for good
 

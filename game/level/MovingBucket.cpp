@@ -193,16 +193,19 @@ void MovingBucket::Land(const Launch& launch) {
     if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket())
         DispenseTunnelBucket(launch);
     level->UpdateAllBucketsAroundCheck();
+    SettleInSlot(bucket);
+    level->CheckFail();
+}
 
-    Bucket* standing = MergeInSlot(bucket);
-    if (standing == bucket) {
-        bucket->AnimateBlendShapes();
-        bucket->_hasAnimatedBlendShapes = true;
+void MovingBucket::SettleInSlot(Bucket* arrived) {
+    Bucket* standing = MergeInSlot(arrived);
+    if (standing == arrived) {
+        arrived->AnimateBlendShapes();
+        arrived->_hasAnimatedBlendShapes = true;
     }
     Tweens::Complete(standing->object);
     Tweens::PunchScale(standing->object, {0, -0.2f, 0}, 0.2f, 1, 0).LinkTo(standing->object);
     standing->Wobble();
-    level->CheckFail();
 }
 
 // A half or little box joins the one that waits in its slot. Gives the bucket that stands there now.

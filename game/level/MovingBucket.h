@@ -16,6 +16,7 @@ public:
     static float GetJumpDuration(int row);      // seconds
     static Tunnel* FindTunnelExitAtPosition(
         Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
+    static void SettleInSlot(Bucket* arrived);  // the end of every landing: it opens, or joins the one that waits
 
 private:
     struct Launch;                              // what the flight and the landing need to know

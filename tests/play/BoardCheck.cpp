@@ -12,6 +12,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardWords.h"
+#include "tests/play/BoosterWords.h"
 #include <algorithm>
 #include <cmath>
 
@@ -134,21 +135,27 @@ static void TapAnywhere(TestGame& game) {
 }
 
 // Mostly a bucket that the belt has balls for, now and then anything or twice; soon after one another, or after a look at the belt.
+// Boosters are used as far as the player has any.
 // Ends early with the level. At last the level must be won, lost, or able to go on.
 PLAY_WORD(random, "TAPS") {
     const ErrorWatch errors(game);
+    FollowTutorial(game);
     const MoveWatch moves;
+    const UnitWatch units;
     for (int taps = words.Int(); taps > 0; taps--) {
         const LevelManager* manager = LevelManager::instance.Get();
         if (!manager || !LevelBase::instance) throw PlayFailure("no level is played");
         if (manager->isSuccess) break;
-        if (!manager->isFailed) TapAnywhere(game);
+        if (MaybeUseBooster(game)) units.ExpectNoneLost();
+        else if (!manager->isFailed) TapAnywhere(game);
         else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;  // a loss is looked at once more
         game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
         errors.ExpectNone();
         ExpectNoneLost();
+        units.ExpectNoneLost();
         moves.Expect(game);
     }
+    LetBoostersFinish(game);
     const LevelManager& manager = **LevelManager::instance;
     if (!game.RunUntil([&] { return manager.IsGameEnded() || IsPlayable(); }, 300))
         throw PlayFailure("the level is neither won nor lost, and nothing can be done:" + DescribeLeft());

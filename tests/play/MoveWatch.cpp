@@ -41,11 +41,12 @@ MoveWatch::MoveWatch() {
     }
 }
 
-// Two on a rope are one move.
+// Two on a rope are one move, unless a booster has cut it.
 void MoveWatch::OnLaunch(Bucket* bucket) {
     if (Contains(launched, bucket)) return;
-    movesMade += std::none_of(ropes.begin(), ropes.end(),
-        [&](const auto& rope) { return rope.first == bucket && rope.second && Contains(launched, rope.second); });
+    movesMade += std::none_of(ropes.begin(), ropes.end(), [&](const auto& rope) {
+        return rope.first == bucket && rope.second && !rope.second->isBoosterUsed && Contains(launched, rope.second);
+    });
     launched.push_back(bucket);
 }
 
@@ -66,7 +67,8 @@ std::string MoveWatch::FindBreach() const {
     if (movesDone > movesMade || movesDone < movesMade - sendBoxes)
         return Format("{0} moves were made, but the board heard of {1}", movesMade, movesDone);
     for (const auto& [one, other] : ropes)
-        if (one && one->area && other && !other->area) return one->object->name + " has left without its partner";
+        if (one && one->area && !one->isBoosterUsed && other && !other->area)
+            return one->object->name + " has left without its partner";
     for (const Bucket* bucket : board->buckets)
         if (bucket && bucket->grid && bucket->object->IsActive() && bucket->IsClickableOutOfDate())
             return bucket->object->name +

@@ -6,6 +6,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardCheck.h"
+#include "tests/play/BoosterWords.h"
 #include <algorithm>
 
 static constexpr int RowsPerBucket = 20;
@@ -57,6 +58,7 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
     const float seconds = words.Number();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
     const ErrorWatch errors(game);
+    FollowTutorial(game);
     const MoveWatch moves;
     float lostFor = 0, movingFor = 0;
     for (float time = 0; time < seconds; time += 0.25f) {

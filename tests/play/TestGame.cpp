@@ -4,6 +4,7 @@
 #include "engine/base/DateTime.h"
 #include "engine/scene/Object.h"
 #include "engine/scene/Scenes.h"
+#include "sdk/standin/StandInRemote.h"
 #include "tests/play/BoardCheck.h"
 #include "tests/play/PlayWords.h"
 #include <bit>
@@ -22,8 +23,11 @@ static StartupHook prepare(StartupPhase::Earliest, -999, "preparation of a test"
     if (const Callback<void()> work = std::exchange(preparation, nullptr)) work();
 });
 
+static std::string remoteBefore;                // the word "remote" counts for one game only
+
 TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
     errors.lines.clear();
+    remoteBefore = StandInRemote::Chosen();
     SetLogHandler([this, before = logHandler](const LogEntry& entry) {
         if (entry.level >= LogLevel::Error) {
             const std::string line = entry.Text() + "\n";
@@ -40,6 +44,7 @@ TestGame::TestGame(TestGameOptions newOptions) : TestGame() {
 TestGame::~TestGame() {
     End();
     SetLogHandler(logHandler);
+    StandInRemote::Choose(remoteBefore);
 }
 std::string TestGame::Errors() const {
     std::lock_guard guard(errors.lock);

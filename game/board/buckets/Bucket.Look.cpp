@@ -296,12 +296,12 @@ void Bucket::SetShine(bool status) {
     if (!shine) return;
     if (shineTween && shineTween->IsPlaying()) shineTween->Kill();
     const Ref<SpriteRenderer> glow = shine;
+    if (!status && !glow->object->IsActiveSelf()) return;
     Tweens::To([glow] { return glow->color.a; }, [glow](float alpha) { glow->color.a = alpha; }, status ? 1 : 0, 0.5f)
         .LinkTo(glow->object);
     if (!status) return;
-    const Vector3 size = glow->object->LocalScale();
     glow->object->SetLocalScale(0);
-    Tweens::Scale(glow->object, size, 0.5f);
+    Tweens::Scale(glow->object, 1, 0.5f);
     glow->object->SetActive(true);
     shineTween =
         &Tweens::LocalRotatePastFull(glow->object, {0, 0, 360}, 4).SetRelative().SetEase(Ease::Linear).SetLoops(-1);
@@ -326,6 +326,7 @@ void Bucket::AnimatorUp() {
     isAnimationUp = true;
     if (UsesPicker()) {
         if (!arrow) return;
+        arrow->SetActive(true);
         arrow->SetLocalScale(0);
         arrow->SetLocalPosition(arrowPose.position);
         liftTweens[0] =
@@ -345,8 +346,7 @@ void Bucket::AnimatorUp() {
         sandboxAlt->SetLocalPosition(sandboxPose.position);
         liftTweens[1] = &Tweens::LocalMoveY(sandboxAlt, sandboxPose.position.y + MOVE_BUCKET_OFFSET, LiftTime);
     }
-    if (rope.ropeRenderer) {
-        rope.ropeRenderer->SetLocalPosition(ropePose.position);
+    if (rope.connectedBucket && rope.ropeRenderer) {
         liftTweens[2] =
             &Tweens::LocalMoveY(rope.ropeRenderer, ropePose.position.y + MOVE_BUCKET_OFFSET + RopeAbove, LiftTime);
     }
@@ -361,7 +361,7 @@ void Bucket::AnimatorDown(Callback<void()> hide) {
     isAnimationUp = false;
     if (UsesPicker()) {
         if (hide) hide();
-        if (arrow) liftTweens[4] = &Tweens::Scale(arrow, 0, 0.4f);
+        if (arrow) liftTweens[4] = &Tweens::Scale(arrow, 0, 0.4f).OnComplete([arrow = arrow] { Show(arrow, false); });
         return;
     }
     if (!bucketAnimator) return;
@@ -375,8 +375,8 @@ void Bucket::AnimatorDown(Callback<void()> hide) {
     if (toggle.isToggle) toggle.ResetStateTemp();
     if (sandboxAlt)
         liftTweens[5] = lower(sandboxAlt, sandboxPose.position + lift, sandboxPose.position.y - MOVE_BUCKET_OFFSET);
-    if (rope.ropeRenderer)
-        liftTweens[6] = lower(rope.ropeRenderer, ropePose.position + Vector3(0, 0.125f, 0), ropePose.position.y);
+    if (rope.connectedBucket && rope.ropeRenderer)
+        liftTweens[6] = &Tweens::LocalMoveY(rope.ropeRenderer, ropePose.position.y, LiftTime);
     if (boosterPlatformParent)
         liftTweens[7] = lower(boosterPlatformParent, platformPose.position + lift, platformPose.position.y);
 }

@@ -28,13 +28,11 @@
 TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(bomb), FIELD(lockObj), FIELD(key),
     FIELD(toggle), FIELD(rope), FIELD(crate), FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint),
     FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), OPTIONAL_FIELD(frontBucket),
-    FIELD(firstBallPoint), OPTIONAL_FIELD(shadow) /* unbuilt */, FIELD(boxCover), FIELD(squash), FIELD(mainBox),
+    FIELD(firstBallPoint), FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox),
     OPTIONAL_FIELD(mainBoxGlass) /* unbuilt */, FIELD(mainBoxRenderers), FIELD(bucketAvailabilityRenderers),
-    OPTIONAL_FIELD(smokeTrail) /* unbuilt */, OPTIONAL_FIELD(clickableBoosterParticle) /* unbuilt */,
-    OPTIONAL_FIELD(fillABucketBoosterParticle) /* unbuilt */, OPTIONAL_FIELD(onAreaParticle) /* unbuilt */,
-    OPTIONAL_FIELD(bucketAnimator) /* unbuilt */, FIELD(moveDefaultParent), OPTIONAL_FIELD(sandboxAlt) /* unbuilt */,
-    OPTIONAL_FIELD(boosterPlatformParent) /* unbuilt */, FIELD(keyParent), OPTIONAL_FIELD(arrow) /* unbuilt */,
-    FIELD(outlines), OPTIONAL_FIELD(shine) /* unbuilt */, FIELD(percentText), METHOD(Poke));
+    FIELD(smokeTrail), FIELD(clickableBoosterParticle), FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle),
+    FIELD(bucketAnimator), FIELD(moveDefaultParent), FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent),
+    FIELD(arrow), FIELD(outlines), FIELD(shine), FIELD(percentText), METHOD(Poke));
 
 // ---- start
 
@@ -133,15 +131,13 @@ const std::vector<Ref<Object>>& Bucket::ballPoints() {
         point->SetLocalPosition(Distance * Vector3(i % 5, float(i / 25) - 0.75f, i / 5 % 5));
         _ballPoints.push_back(point);
     }
-    if (little.isLittle) little.NestBallPoints(true);
+    if (little.isLittle) little.TamperBallPoints(true);
     return _ballPoints;
 }
 
 bool Bucket::TryGetEmptyBallPoint(Object*& point) {
-    const auto& places = ballPoints();
-    for (size_t i = 0; i < places.size(); i++)
-        if (places[i] && places[i]->ChildCount() == 0 && (!little.isLittle || LittleBox::HasBallPoint(int(i))))
-            return (point = places[i]);
+    for (Object* place : ballPoints())
+        if (place && place->ChildCount() == 0) return (point = place);
     return (point = nullptr);
 }
 

@@ -18,7 +18,7 @@ void HalfBox::Initialize(Bucket* newBucket) {
 void HalfBox::ShowWhole(bool isWhole) {
     for (Object* part : {mainBucketVisual.Get(), mainBucketGlassVisual.Get(), mainBucketFloor.Get()})
         if (part) part->SetActive(isWhole);
-    if (auto* shadow = mainBucketVisual ? mainBucketVisual->GetInParents<GroundShadow>() : nullptr)
+    if (auto* shadow = currentBucket && currentBucket->shadow ? currentBucket->shadow->Get<GroundShadow>() : nullptr)
         shadow->SetEnabled(isWhole);
     if (halfRoot) halfRoot->SetActive(!isWhole);
 }

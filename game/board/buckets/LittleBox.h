@@ -15,8 +15,7 @@ struct LittleBox {
     bool IsSuitable(const Bucket* other) const;
     void Reserve() { isMerging = true; }
     void Merge();
-    static bool HasBallPoint(int index);        // which of the 100 places a little box has
-    void NestBallPoints(bool nested);           // two of them would lie outside: they hide between the others
+    void TamperBallPoints(bool occupy);         // takes or frees the 50 places that a little box doesn't have
 
 private:
     Bucket* currentBucket = nullptr;

@@ -7,12 +7,15 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterHelpers.h"
+#include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/PlayerChanges.h"
 #include <algorithm>
 #include <climits>
 
-TYPE_TABLE(BoosterManager, Component, FIELD(extraSlotCost), FIELD(moveBlockedBucketCost), FIELD(fillABucketCost));
+TYPE_TABLE(BoosterManager, Component, FIELD(extraSlotCost), FIELD(moveBlockedBucketCost), FIELD(fillABucketCost),
+    METHOD(OnFillABucketButtonClicked));
 
 PerRun<Ref<BoosterManager>> BoosterManager::instance;
 
@@ -31,10 +34,6 @@ constexpr int ClassicPlaces = 3;
 bool IsSaveKey(int key) { return key >= 0 && key < BoosterTypesCount; }
 int SaveKeyOf(BoosterTypes type) { return int(BoosterManager::Catalogue().ToSaveBoosterType(type)); }
 
-void Report(ItemIAP item, int amount, int cost, Placement placement) {
-    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
-        analytics->OnItemTransaction(item, amount, cost, placement, ItemIAP::Coins);
-}
 template <class Code> Code AtPlace(Code first, int place) { return Code(int(first) + place); }
 }
 
@@ -45,6 +44,7 @@ void BoosterManager::OnWake() {
     LoadBoosterData();                          // at once: an early grant must not save zeros over the stock
     object->KeepAcrossScenes();
     if (GameManager::instance) GameManager::instance->boosterManager = this;
+    object->AddComponent<FillABucketManager>();
 }
 
 void BoosterManager::OnStart() {
@@ -115,11 +115,11 @@ bool BoosterManager::BuyBooster(BoosterTypes type) {
 
     SavesTogether saves;
     game->AddMoney(-price, true);
-    Report(ItemIAP::Coins, -price, 1, Placement::in_game);
+    ReportItem(ItemIAP::Coins, -price, 1, Placement::in_game);
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddSoftCurrencyUsed(price);
     AddBooster(type, 1);
     if (const int key = SaveKeyOf(type); key < ClassicPlaces)
-        Report(AtPlace(ItemIAP::booster_1, key), 1, price, AtPlace(Placement::buy_booster_1, key));
+        ReportItem(AtPlace(ItemIAP::booster_1, key), 1, price, AtPlace(Placement::buy_booster_1, key));
     return true;
 }
 
@@ -186,7 +186,7 @@ void BoosterManager::CheckAndGiveStartingBoosters() {
     int place = 0;
     for (BoosterTypes type : Catalogue().Boosters()) {
         AddBooster(type, amount - std::min(GetBoosterCount(type), 0));
-        Report(Catalogue().GetBoosterIAP(type), amount, 0,
+        ReportItem(Catalogue().GetBoosterIAP(type), amount, 0,
             AtPlace(Placement::starting_extra_slot, place < ClassicPlaces ? place : 0));
         place++;
     }
@@ -201,7 +201,7 @@ void BoosterManager::GiveStartingBoosters() {
     const std::vector<BoosterTypes>& bar = Catalogue().Boosters();
     for (int place = 0; place < std::min(int(bar.size()), ClassicPlaces); place++) {
         AddBooster(bar[size_t(place)], 2);
-        Report(AtPlace(ItemIAP::booster_1, place), 2, 0, AtPlace(Placement::give_starting_extra_slot, place));
+        ReportItem(AtPlace(ItemIAP::booster_1, place), 2, 0, AtPlace(Placement::give_starting_extra_slot, place));
     }
     Preferences::SetInt(GiftKey, 1);
     Preferences::Save();

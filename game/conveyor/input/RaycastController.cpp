@@ -13,6 +13,7 @@
 #include "game/board/obstacles/Carrier.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EGPController.h"
+#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
@@ -27,11 +28,15 @@ TYPE_TABLE(RaycastController, Component, METHOD(SetInput));
 static constexpr float AnyDistance = 1e6f;
 
 bool RaycastController::IsWorldGameplayInputBlocked() {
-    if (LevelManager::instance && LevelManager::instance->IsGameEnded()) return true;
+    return (LevelManager::instance && LevelManager::instance->IsGameEnded()) || IsBoardCovered();
+}
+
+bool RaycastController::IsBoardCovered() {
     if (LevelBase::instance && LevelBase::instance->isSettingsOpen) return true;
     if (EGPController::IsAnyPopupOpen()) return true;
     if (!UIManager::instance) return false;
     if (UIManager::IsShopShown() || UIManager::IsCoinPurchaseShown()) return true;
+    if (const BoosterPanel* bar = UIManager::instance->boosterPanel; bar && bar->IsAddBoosterPopupShown()) return true;
     const GamePanel* hud = UIManager::Hud();
     if (!hud) return false;
     const Object* exitPopup = hud->GetActiveExitPopup();

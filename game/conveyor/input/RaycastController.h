@@ -8,6 +8,7 @@
 class RaycastController : public Component {
 public:
     static bool IsWorldGameplayInputBlocked();  // the level has ended, or something lies above the board
+    static bool IsBoardCovered();               // the latter alone
     void SetInput(bool canTakeInput);           // taps on the board and on the whole interface
     bool ClickedOnUIButton() const;
     static bool IsBucketUnderActiveCurtain(const Bucket* bucket);

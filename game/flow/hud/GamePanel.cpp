@@ -14,18 +14,22 @@
 #include "engine/ui/Popup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Area.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 
+RECORD_TABLE(PanelTexts, FIELD(title), FIELD(description));
 TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish) /* unbuilt */,
-    OPTIONAL_FIELD(moveBlockedBucketPanel) /* unbuilt */, OPTIONAL_FIELD(moveBlockedBucketPanelNew) /* unbuilt */,
-    OPTIONAL_FIELD(fillABucketPanel) /* unbuilt */, OPTIONAL_FIELD(fillABucketPanelNew) /* unbuilt */,
-    METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
+    FIELD(moveBlockedBucketPanel), FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel),
+    FIELD(fillABucketPanelNew), FIELD(moveBlockedBucketTexts), FIELD(fillABucketTexts), METHOD(ExitPanelConfirmButton),
+    METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
 
 bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 
@@ -85,6 +89,8 @@ static const RemoteBoosterConfig* Boosters() {
     return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr;
 }
 
+static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
+
 // It leaves by itself once it is closed.
 static void ShowTargetPanel(Object* panel) {
     if (!panel) return;
@@ -92,11 +98,19 @@ static void ShowTargetPanel(Object* panel) {
     if (auto* fade = panel->Get<CanvasGroup>()) fade->alpha = 1;
 }
 
+// A loss that was due has waited for the choice.
+static void FinishChoice() {
+    if (Bar()) Bar()->DisableOutlines();
+    Haptics::Play(Haptic::Medium);
+    BoosterManager::CheckFailSoon();
+}
+
 void GamePanel::OpenMoveBlockedBucketPanel() {
     if (isMoveBlockedBucketPanelOpen || (!moveBlockedBucketPanel && !moveBlockedBucketPanelNew)) return;
     isMoveBlockedBucketPanelOpen = true;
     RecheckShakes();
     ShowTargetPanel(Boosters() && Boosters()->useNewMove ? moveBlockedBucketPanelNew : moveBlockedBucketPanel);
+    if (Bar()) Bar()->OutlineMoveBox();
     OnMoveBlockedBucketPanelToggled.Raise(true);
     Haptics::Play(Haptic::Medium);
 }
@@ -105,20 +119,26 @@ void GamePanel::CloseMoveBlockedBucketPanel() {
     isMoveBlockedBucketPanelOpen = false;
     RecheckShakes();
     OnMoveBlockedBucketPanelToggled.Raise(false);
-    Haptics::Play(Haptic::Medium);
+    FinishChoice();
 }
 void GamePanel::OpenFillABucketPanel() {
     if (isFillABucketPanelOpen || (!fillABucketPanel && !fillABucketPanelNew)) return;
     isFillABucketPanelOpen = true;
     ShowTargetPanel(Boosters() && Boosters()->useNewFill ? fillABucketPanelNew : fillABucketPanel);
+    if (Bar()) Bar()->OutlineFillABucket();
     OnFillABucketPanelToggled.Raise(true);
     Haptics::Play(Haptic::Medium);
 }
-void GamePanel::CloseFillABucketPanel() {  // unbuilt: the highlights of buckets that can be filled
+void GamePanel::CloseFillABucketPanel() {
     if (!isFillABucketPanelOpen) return;
     isFillABucketPanelOpen = false;
     OnFillABucketPanelToggled.Raise(false);
-    Haptics::Play(Haptic::Medium);
+    if (FillABucketManager::instance) FillABucketManager::instance->DeactivateFillBoosterParticles();
+    FinishChoice();
+}
+void GamePanel::CloseTargetPanels() {
+    CloseMoveBlockedBucketPanel();
+    CloseFillABucketPanel();
 }
 
 // ---- the way out

@@ -2,6 +2,11 @@
 #include "engine/base/Event.h"
 #include "game/flow/Panel.h"
 
+// What the banner of a booster says while it waits for its target: keys of the texts.
+struct PanelTexts {
+    std::string title, description;
+};
+
 // The HUD of a level: coins, the way out, and the two panels that wait for the target of a
 // booster. UIManager::gamePanel.
 class GamePanel : public Panel {
@@ -17,6 +22,7 @@ public:
     void CloseMoveBlockedBucketPanel();
     void OpenFillABucketPanel();
     void CloseFillABucketPanel();
+    void CloseTargetPanels();                   // both
 
     // The popup that asks whether the player means to leave. Of two variants of the interface one is in use.
     Object* GetActiveExitPopup() const;         // may be none
@@ -37,6 +43,9 @@ public:
     Ref<Label> moneyText;
     Ref<Object> exitPopup, exitPopupPolish;
     Ref<Object> moveBlockedBucketPanel, moveBlockedBucketPanelNew, fillABucketPanel, fillABucketPanelNew;
+    PanelTexts moveBlockedBucketTexts{
+        "Engellenmiş Kovayı Taşı", "Devre dışı bırakılmış bir kovaya tıklayarak onu waiting area'ya taşıyabilirsiniz."};
+    PanelTexts fillABucketTexts{"Kovayı Doldur", "Boş bir kovaya tıklayarak onu doldurdurabilirsiniz."};
 
 protected:
     friend struct TypeTableOf<GamePanel>;

@@ -2,6 +2,10 @@
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
+#include "game/board/buckets/Bucket.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 
@@ -26,10 +30,16 @@ Routine PanelBackgroundHandler::AllowClicks() {
     canBeClicked = true;
 }
 
+static bool IsBucketUnderFinger() {
+    RayHit hit;
+    return Camera::Main() && Physics::Raycast(Camera::Main()->ScreenToRay(Input::PointerPosition()), 1e6f, &hit) &&
+           hit.collider->Get<Bucket>();
+}
+
 void PanelBackgroundHandler::OnPointerClick(const PointerEvent&) {
     if (!canBeClicked) return LogInfo("PanelBackgroundHandler: Tıklama engellendi (yeni açıldı).");
     GamePanel* hud = UIManager::Hud();
-    if (!hud) return;
+    if (!hud || UIManager::IsTutorialShown() || IsBucketUnderFinger()) return;
     if (panelType == BoosterTypes::FillABucket) hud->CloseFillABucketPanel();
     else hud->CloseMoveBlockedBucketPanel();
 }

@@ -1,9 +1,194 @@
 #include "game/flow/tutorial/TutorialManager.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Display.h"
+#include "engine/platform/Preferences.h"
+#include "engine/render/Camera.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketPathfinder.h"
+#include "game/conveyor/boosters/BoosterHelpers.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/WaitAreaAddButton.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/ConveyorArms.h"
+#include "game/flow/hud/BoosterPanel.h"
+#include "game/flow/tutorial/TutorialPanel.h"
+#include "game/flow/UIManager.h"
+#include "game/level/LevelBase.h"
+#include <algorithm>
+#include <cmath>
 
-bool TutorialManager::IsShown(int) { return false; }  // unbuilt
-bool TutorialManager::IsBucketClickableInCurrentStage(const Bucket*) const { return false; }  // unbuilt
-void TutorialManager::CompleteStageOnBucketClick() {}  // unbuilt
-void TutorialManager::CompleteStageOnBoosterUse() {}  // unbuilt
-void TutorialManager::CompleteStage() {}  // unbuilt
-void TutorialManager::DisableAllHiddenBallOutlines() {}  // unbuilt
-void TutorialManager::OnStart() {}  // unbuilt
+using Stage = VroskTemplate::TutorialStage;
+
+static TutorialPanel* Overlay() { return UIManager::instance ? UIManager::instance->tutorialPanel.Get() : nullptr; }
+static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
+static std::string PassedKey(int level) { return "Passed" + std::to_string(level); }
+static bool IsAddSlotOnBoard() {
+    return InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB;
+}
+
+bool TutorialManager::IsShown(int level) { return Preferences::HasKey(PassedKey(level)); }
+
+const Stage* TutorialManager::CurrentStage() const {
+    return currentStageIndex < int(stages.size()) ? &stages[size_t(currentStageIndex)] : nullptr;
+}
+
+bool TutorialManager::IsBucketClickableInCurrentStage(const Bucket* bucket) const {
+    const Stage* stage = CurrentStage();
+    if (!stage || IsShown(saveCount)) return true;
+    const auto& cells = stage->clickableBuckets;
+    return std::find(cells.begin(), cells.end(), Vector2Int(bucket->row, bucket->column)) != cells.end();
+}
+
+// ---- from stage to stage
+
+Routine TutorialManager::Begin() {
+    co_await EndOfFrame();
+    LogInfo("TutorialManager Start. Save count: {0}, Stages count: {1}", saveCount, stages.size());
+    if (IsShown(saveCount)) LogInfo("Tutorial already passed, not showing");
+    else {
+        LogInfo("Tutorial not passed before, showing current stage");
+        ShowCurrentStage();
+    }
+}
+
+void TutorialManager::ShowCurrentStage() {
+    TutorialPanel* panel = Overlay();
+    if (panel && stages.empty()) panel->Active(false);
+    if (!panel || !CurrentStage()) return;
+    Stage& stage = stages[size_t(currentStageIndex)];
+    panel->Active(true);
+    panel->instruction->Rect()->SetAnchoredPosition(Vector2(textPos));
+    auto* binding = panel->instruction->Get<LocalizedText>();
+    binding->fallback = stage.instruction;
+    binding->SetKey("UIs", stage.instruction);
+    UpdateHandPosition();
+    if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
+    if (Bar()) Bar()->DisableAllButtons();      // also that of the stage before
+    if (const Callback<void()> onStart = std::exchange(stage.onStageStart, nullptr)) onStart();
+}
+
+void TutorialManager::CompleteStageOnBucketClick() {
+    LogInfo(
+        "CompleteStageOnBucketClick called. Current stage: {0}, Total stages: {1}", currentStageIndex, stages.size());
+    if (!CurrentStage()) return LogInfo("No more stages to complete");
+    if (CurrentStage()->completeOnBoosterUse)
+        return LogInfo("Stage {0} requires booster use, not bucket click", currentStageIndex);
+    LogInfo("Completing stage {0} with bucket click", currentStageIndex);
+    NextStage();
+}
+
+void TutorialManager::CompleteStageOnBoosterUse() {
+    LogInfo(
+        "CompleteStageOnBoosterUse called. Current stage: {0}, Total stages: {1}", currentStageIndex, stages.size());
+    if (!CurrentStage()) return LogInfo("No more stages to complete");
+    if (!CurrentStage()->completeOnBoosterUse)
+        return LogInfo("Stage {0} requires bucket click, not booster use", currentStageIndex);
+    LogInfo("Completing stage {0} with booster use", currentStageIndex);
+    NextStage();
+}
+
+void TutorialManager::CompleteStage() {
+    if (int(stages.size()) == currentStageIndex + 1) NextStage();
+}
+
+void TutorialManager::NextStage() {
+    LogInfo("NextStage called. Current stage: {0}, Total stages: {1}", currentStageIndex, stages.size());
+    if (!CurrentStage()) return;
+    currentStageIndex++;
+    LogInfo("Advanced to stage {0}", currentStageIndex);
+    if (CurrentStage() && UIManager::IsTutorialShown()) ShowCurrentStage();
+    else Finish();
+    LookAtBoardAtEndOfFrame();
+}
+
+// Not sooner: the bucket whose tap ended the stage has yet to leave.
+Routine TutorialManager::LookAtBoardAtEndOfFrame() {
+    co_await EndOfFrame();
+    LevelBase* level = Get<LevelBase>();
+    level->UpdateAllBucketsAroundCheck();
+    level->CheckFail();
+}
+
+void TutorialManager::Finish() {
+    LogInfo("Tutorial completed, closing panel");
+    currentStageIndex = int(stages.size());
+    if (!IsQaReplay()) {
+        Preferences::SetInt(PassedKey(saveCount), 0);
+        Preferences::Save();
+    }
+    if (TutorialPanel* panel = Overlay()) {
+        Tweens::Kill(panel->handVisual->object);
+        Tweens::Kill(panel->circleVisual->object);
+        panel->Active(false);
+    }
+    DisableAllHiddenBallOutlines();
+}
+
+void TutorialManager::DisableAllHiddenBallOutlines() {
+    LogInfo("Disabling all hidden ball outlines");
+    for (ConveyorArms* arm : Get<LevelBase>()->conveyorArms)
+        if (arm) arm->DisableHiddenBallOutlines();
+    if (BucketPathfinder::instance && !stages.empty()) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
+}
+
+// ---- the hand
+
+void TutorialManager::OnLateFrame() {
+    if (UIManager::IsTutorialShown()) UpdateHandPosition();
+}
+
+WaitAreaAddButton* TutorialManager::AddSlotButton() {
+    if (!cachedWaitAreaAddButton && IsAddSlotOnBoard()) cachedWaitAreaAddButton = FindFirst<WaitAreaAddButton>(true);
+    return cachedWaitAreaAddButton;
+}
+
+bool TutorialManager::PointsAtAddSlotButton() const {
+    const Stage* stage = CurrentStage();
+    if (!stage || !cachedWaitAreaAddButton) return false;
+    const std::string words = ToLower(stage->instruction);
+    return words.find("slot") != words.npos || words.find("extra") != words.npos ||
+           (stage->completeOnBoosterUse && BoosterManager::instance->IsBoosterExtraSlotTutorial());
+}
+
+Vector2 TutorialManager::TargetOnDisplay(const Stage& stage) {
+    const WaitAreaAddButton* addButton = AddSlotButton();
+    if (PointsAtAddSlotButton()) return Vector2(Camera::Main()->WorldToScreen(addButton->Position()));
+    if (stage.button) return RectTransform::Of(stage.button)->OnDisplay();
+
+    Vector3 point = stage.targetPos;
+    if (addButton && addButton->object->IsActive()) {           // the slots have made room for it
+        const Vector3 away = point - BucketAreas::instance->waitingAreas[0]->Position();
+        if (std::abs(away.y) < 0.5f && std::abs(away.z) < 0.5f) point.x -= 0.5f;
+    }
+    Vector2 target(Camera::Main()->WorldToScreen(point));
+    if (IsAddSlotOnBoard() && stage.completeOnBoosterUse && Bar()) {            // and so have the bar's buttons
+        if (BoosterManager::instance->IsBoosterMoveBlockedBucketTutorial())
+            target.x += Bar()->MoveBlockedBucketXShift();
+        else if (BoosterManager::instance->IsBoosterFillABucketTutorial()) target.x += Bar()->FillABucketXShift();
+    }
+    return target;
+}
+
+// From the middle of the ring to the fingertip, in pixels of the interface: what a button says stays in view.
+Vector2 TutorialManager::HandOffset(const Stage& stage) const {
+    if (PointsAtAddSlotButton()) return {Display::Size().y / Display::Size().x > 1.65f ? 50 : 75, -90};
+    if (stage.button) return {20, 50};
+    const bool isFillTutorial = BoosterManager::instance && BoosterManager::instance->IsBoosterFillABucketTutorial();
+    return {isFillTutorial && !stage.completeOnBoosterUse ? -10 : 0, 0};
+}
+
+void TutorialManager::UpdateHandPosition() {
+    const Stage* stage = CurrentStage();
+    const TutorialPanel* panel = Overlay();
+    if (!stage || !panel || !Camera::Main()) return;
+    const Vector2 target = panel->hand->ParentRect()->ToLocal(TargetOnDisplay(*stage));
+    panel->circleVisual->SetAnchoredPosition(target);
+    panel->hand->SetAnchoredPosition(target + HandOffset(*stage));
+    panel->hand->object->SetLocalEuler(PointsAtAddSlotButton() ? Vector3(0) : stage->handRotation);
+}

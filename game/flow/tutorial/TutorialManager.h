@@ -1,7 +1,10 @@
 #pragma once
+#include "engine/async/Routine.h"
 #include "engine/base/Callback.h"
 #include "engine/scene/Component.h"
 #include "game/fwd.h"
+
+class WaitAreaAddButton;
 
 namespace VroskTemplate {
 // A step of the tutorial that is running; made from the level file's TutorialStage.
@@ -12,6 +15,7 @@ struct TutorialStage {
     bool completeOnBoosterUse = false;          // else a tap on a bucket completes it
     std::vector<Vector2Int> clickableBuckets;   // x = row, y = column; none listed: none may be tapped
     Callback<void()> onStageStart;
+    Ref<Object> button;                         // of a booster: the hand follows it instead of targetPos
 };
 }
 
@@ -24,13 +28,30 @@ public:
     void CompleteStageOnBucketClick();
     void CompleteStageOnBoosterUse();
     void CompleteStage();                       // only the last one
+    void NextStage();
+    void ShowCurrentStage();
+    void UpdateHandPosition();
+    bool PointsAtAddSlotButton() const;         // the one on the board
     void DisableAllHiddenBallOutlines();
 
-    Vector3 textPos{0};
+    Vector3 textPos{0};                         // of the instruction, from the middle of the screen
     std::vector<VroskTemplate::TutorialStage> stages;
     int currentStageIndex = 0;
     int saveCount = 0;                          // "Passed" and this number is the preference that ends it
 
 protected:
-    void OnStart() override;
+    void OnStart() override { Begin(); }
+    void OnLateFrame() override;
+
+private:
+    const VroskTemplate::TutorialStage* CurrentStage() const;   // none after the last
+    Routine Begin();
+    Routine LookAtBoardAtEndOfFrame();
+    void Finish();
+    WaitAreaAddButton* AddSlotButton();
+    Vector2 TargetOnDisplay(const VroskTemplate::TutorialStage& stage);
+    Vector2 HandOffset(const VroskTemplate::TutorialStage& stage) const;
+
+    Ref<WaitAreaAddButton> cachedWaitAreaAddButton;
+    Ref<Tween> tween;                           // of the ring
 };

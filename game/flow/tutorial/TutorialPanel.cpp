@@ -2,13 +2,18 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(TutorialPanel, Panel, FIELD(instruction), FIELD(hand), FIELD(handVisual), FIELD(circleVisual));
+
+Tween& TutorialPanel::Pulse(Object* handVisual, Object* circleVisual) {
+    Tweens::Scale(handVisual, 0.8f, 0.5f).SetEase(Ease::InOutCubic).SetLoops(-1, Loop::Yoyo);
+    return Tweens::Scale(circleVisual, 0.5f, 0.5f).SetEase(Ease::InOutCubic).SetLoops(-1, Loop::Yoyo);
+}
 
 void TutorialPanel::OnEnable() {
     if (InitializeManager::instance) BusSystem::CallTutorialStart();
@@ -16,7 +21,7 @@ void TutorialPanel::OnEnable() {
 
 void TutorialPanel::OnDisable() {
     Panel::OnDisable();
-    TutorialManager* tutorial = LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
+    TutorialManager* tutorial = LevelBase::InPlay() ? LevelBase::instance->Get<TutorialManager>() : nullptr;
     if (!tutorial) return;
     tutorial->DisableAllHiddenBallOutlines();
     BusSystem::CallTutorialDone();

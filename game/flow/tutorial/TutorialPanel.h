@@ -6,7 +6,8 @@
 class TutorialPanel : public Panel {
 public:
     Ref<Label> instruction;                     // set in the scene file
-    Ref<RectTransform> hand, handVisual, circleVisual;
+    Ref<RectTransform> hand, handVisual, circleVisual;          // the first two turn about the fingertip
+    static Tween& Pulse(Object* handVisual, Object* circleVisual);      // without end; gives the ring's tween
 
 protected:
     friend struct TypeTableOf<TutorialPanel>;

@@ -1,0 +1,31 @@
+#include "game/conveyor/boosters/BoosterHelpers.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "game/board/buckets/Area.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
+#include "game/level/LevelBase.h"
+
+bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
+bool IsQaReplayOver() { return IsQaReplay() && GameManager::instance->IsQaReplayFinished(); }
+
+void ReportItem(ItemIAP item, int amount, int cost, Placement placement) {
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->OnItemTransaction(item, amount, cost, placement, ItemIAP::Coins);
+}
+
+std::vector<Bucket*> SlotBuckets() {
+    std::vector<Bucket*> buckets;
+    if (!BucketAreas::instance) return buckets;
+    for (const Object* slot : BucketAreas::instance->waitingAreas)
+        if (const Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket)
+            buckets.push_back(area->currentBucket);
+    return buckets;
+}
+
+Bucket* BucketToFill(Bucket* bucket) {
+    return bucket->multiBox.isMultiBox && bucket->multiBox.bucket ? bucket->multiBox.bucket.Get() : bucket;
+}
+
+TutorialManager* LevelTutorial() { return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr; }

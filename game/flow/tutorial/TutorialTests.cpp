@@ -1,0 +1,127 @@
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Format.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Image.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/tutorial/FTUEFocus.h"
+#include "game/flow/tutorial/HandController.h"
+#include "tests/play/BoosterWords.h"
+#include <array>
+#include <doctest/doctest.h>
+#include <glm/geometric.hpp>
+
+static void Reach(TestGame& game, int level) {
+    game.Start();
+    REQUIRE(game.RunUntil("scene MainMenu", 10));
+    GameManager::instance->level = level;
+    game.Do(Format("level {0}", level));
+    game.Wait(0.6f);
+}
+
+TEST_CASE("who taps where the hand shows has used the level's booster, whatever the bar holds, and can win") {
+    for (const char* remote : {"built_in", "new_boosters", "other_boosters"})
+        for (int place = 0; place < 3; place++) {
+            const int level = std::array{6, 8, 11}[size_t(place)];
+            CAPTURE(remote);
+            CAPTURE(level);
+            TestGame game;
+            game.Do(std::string("remote ") + remote);
+            Reach(game, level);
+            REQUIRE(game.Is("tutorial"));
+            game.Do("expect texts fine");
+            game.Do("follow");
+            CHECK(BoosterManager::instance->GetStoredBoosterCount(place) == 1);
+            CHECK(Preferences::HasKey(Format("Passed{0}", level)));
+            game.Do("solve within 200");
+        }
+}
+
+TEST_CASE("a stage allows only its cells and its button, gives what it needs, and comes again until it is passed") {
+    TestGame game;
+    Reach(game, 8);
+    game.Do("tap 0 0");
+    PressBooster(game, BoosterTypes::ExtraSlot);
+    CHECK(game.Is("slot 0 empty"));
+    CHECK(game.Is("slots 4"));
+    PressBooster(game, BoosterTypes::MoveBlockedBucket);
+    PressBooster(game, BoosterTypes::MoveBlockedBucket);        // doesn't call it off
+    game.Do("tap 1 2");
+    CHECK(game.Is("slot 0 empty"));
+    CHECK(game.RunUntil("visible MoveBanner/Title", 1));
+
+    BoosterManager::instance->AddBooster(BoosterTypes::MoveBlockedBucket, -2);
+    game.Kill();
+    Reach(game, 8);
+    CHECK(game.Is("booster MoveBlockedBucket 2"));
+    game.Do("follow");
+    CHECK(game.Is("slot 0 red"));
+    game.Kill();
+    Reach(game, 8);
+    CHECK(game.Is("not tutorial"));
+    CHECK(game.Is("free 0 0"));
+}
+
+TEST_CASE("settings and the way out lie above a tutorial") {
+    TestGame game;
+    Reach(game, 6);
+    for (const char* press : {"press SettingsButton", "press Settings/Card/LeaveLevel", "press Leave"}) game.Do(press);
+    CHECK(game.RunUntil("scene MainMenu", 5));
+    CHECK_FALSE(Preferences::HasKey("Passed6"));
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("holding the screen is taught in level 2 and recalled later, where it does something") {
+    for (bool canHold : {false, true}) {
+        TestGame game;
+        REQUIRE(game.RunUntil("scene MainMenu", 10));
+        InitializeManager::instance->remoteConveyor.changeConveyorSpeedOnTap = canHold;
+        InitializeManager::instance->remoteConveyorOffer.isMechanicActive = false;
+        Reach(game, 2);
+        CHECK(game.Is("tutorial") == canHold);
+        game.Do("follow");
+        CHECK(Preferences::HasKey("Passed2") == canHold);
+
+        GameManager::instance->level = 3;
+        game.Do("level 3");
+        const auto reminds = [] { return FindObject("Reminder/Hint") != nullptr; };
+        CHECK(game.RunUntil(reminds, 31) == canHold);
+        game.Do("press Conveyor/Surface");
+        CHECK_FALSE(game.RunUntil(reminds, 31));
+    }
+}
+
+TEST_CASE("the hands tap and pinch at what they are asked to, and the focus rings it") {
+    using namespace FtueKit;
+    TestGame game;
+    Reach(game, 3);
+    Object *canvas = FindObject("Canvas"), *target = FindObject("SettingsButton");
+    const auto* hands = LoadAsset<Template>("UI/Hands")->CreateAs<HandManager>(canvas);
+    const auto* focus = LoadAsset<Template>("UI/Focus")->CreateAs<FTUEFocus>(canvas);
+    const HandController &left = *hands->leftHandController, &right = *hands->rightHandController;
+    game.Frame();
+    const Vector2 point = RectTransform::Of(target)->OnDisplay();
+    const auto isThere = [&](const Object* thing) {
+        return glm::distance(RectTransform::Of(thing)->OnDisplay(), point) < 2;
+    };
+
+    HandManager::OnPlayTapAnim->Raise(target, false, true);
+    CHECK(game.RunUntil([&] { return right.handImage->sprite == right.handPressedSprite; }, 0.4f));
+    CHECK(isThere(right.handParent));
+    CHECK_FALSE(left.handParent->IsActive());
+    HandManager::OnStopAnim->Raise();
+    CHECK_FALSE(right.handParent->IsActive());
+
+    HandManager::OnPlayPinchOutAnim->Raise(target, false);
+    const auto span = [&] { return right.handParent->LocalPosition().x - left.handParent->LocalPosition().x; };
+    game.Frame();
+    const float atFirst = span();
+    CHECK(game.RunUntil([&] { return span() > atFirst + 300; }, 2));
+    CHECK(game.RunUntil([&] { return span() == atFirst; }, 2));
+
+    focus->object->Get<FTUEFocus>()->Focus(point.x, point.y, 0);
+    game.Frame();
+    CHECK(isThere(focus->focusImage));
+    CHECK(focus->focusImage->LocalScale().x == 0.01f);
+}
