@@ -60,14 +60,16 @@ PLAY_CONDITION(input, "") { return Input::IsInterfaceEnabled(); }       // no bo
 // ---- tutorials
 
 void FollowTutorial(TestGame& game) {
-    for (int taps = 0; UIManager::IsTutorialShown(); taps++) {
-        if (taps == 20) throw PlayFailure("the tutorial doesn't end");
+    for (int taps = 0; taps < 10 && UIManager::IsTutorialShown(); taps++) {
         Tap(game, UIManager::instance->tutorialPanel->circleVisual->OnDisplay());
         game.Wait(0.6f);
     }
 }
 
-PLAY_WORD(follow, "") { FollowTutorial(game); }
+PLAY_WORD(follow, "") {
+    FollowTutorial(game);
+    if (UIManager::IsTutorialShown()) throw PlayFailure("the tutorial doesn't end");
+}
 PLAY_CONDITION(tutorial, "") { return UIManager::IsTutorialShown(); }
 
 // ---- a player without a plan

@@ -3,7 +3,7 @@
 #include "tests/play/TestGame.h"
 
 void PressBooster(TestGame& game, BoosterTypes type);           // with a finger, whatever lies over its button
-void FollowTutorial(TestGame& game);            // taps where the hand shows until it is gone
+void FollowTutorial(TestGame& game);            // taps where the hand shows as long as that may help
 bool MaybeUseBooster(TestGame& game);           // now and then one of those that the player has, on any target
 void LetBoostersFinish(TestGame& game);         // no choice is left open, and the input is back
 
