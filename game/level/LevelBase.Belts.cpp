@@ -16,7 +16,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
-#include "liveops/offers/ConveyorSpeedOfferProduct.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include <algorithm>
 
 static const LevelData* Level() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }

@@ -23,6 +23,7 @@ static PerRun<std::string> source;
 
 void OfferIapRemoteRewardRegistry::ApplyFromJson(const std::string& json) {
     rows->clear();
+    if (IsBlank(json)) return;
     try {
         auto root = FromJson<OfferIapRemoteRewardsRoot>(json);
         if (!root) return;
@@ -35,7 +36,7 @@ void OfferIapRemoteRewardRegistry::ApplyFromJson(const std::string& json) {
             rows->push_back(std::move(row));
         }
     } catch (const std::exception& error) {
-        LogWarning("[OfferIapRemoteRewardRegistry] The reward table can't be read: {0}", error.what());
+        LogWarning("[OfferIapRemoteRewardRegistry] JSON ayrıştırılamadı, offer remote ödülleri devre dışı: {0}", error.what());
     }
 }
 
@@ -50,7 +51,7 @@ const OfferIapRemoteRewardRow* OfferIapRemoteRewardRegistry::TryGet(const std::s
 
 std::string OfferIapRemoteRewardRegistry::LoadDefaultJsonFromResources() {
     std::string text;
-    Content::Read("settings/OfferIapRemoteRewardsDefault.json", text);
+    Content::Read(Format("settings/{0}.json", DefaultResourceName), text);
     return text;
 }
 
@@ -64,4 +65,13 @@ std::string OfferIapRemoteRewardRegistry::GetDiagnosticsSummary() {
     std::vector<std::string> ids;
     for (const OfferIapRemoteRewardRow& row : *rows) ids.push_back(row.productId);
     return Format("registry: {0} satır [{1}]", rows->size(), Join(ids, ", "));
+}
+
+std::string OfferIapRemoteRewardRegistry::GetLastJsonLoadSourceSummary() {
+    if (source->empty()) return "Nothing loaded yet";
+    if (*source == SourceRuntimeResourcesFallback) return "Built-in table, loaded by the purchase manager";
+    if (Contains(*source, DefaultResourceName)) return "Built-in table, loaded at the start";
+    if (Contains(*source, "Ombrel")) return "Remote configuration";
+    if (source->starts_with("InitializeManager")) return "The first scene's own table";
+    return *source;
 }

@@ -15,6 +15,10 @@ struct OfferIapRemoteRewardRow {
 // What the products of the offers bring, from a remote table.
 class OfferIapRemoteRewardRegistry {
 public:
+    static constexpr const char* DefaultResourceName = "OfferIapRemoteRewardsDefault";
+    static constexpr const char* SourceRuntimeResourcesFallback =
+        "IAPManager runtime fallback: Resources/OfferIapRemoteRewardsDefault (önceki yükleme registry’yi doldurmadı)";
+
     static void ApplyFromJson(const std::string& json);     // replaces the table; a text without offers empties it
     static void Clear();
     static bool IsLoaded();                     // there is at least one row
@@ -23,5 +27,7 @@ public:
 
     static void SetLastLoadSourceDescription(const std::string& source);        // for testers
     static const std::string& LastLoadSourceDescription();
+    static void SetSourceAsRuntimeResourcesFallback() { SetLastLoadSourceDescription(SourceRuntimeResourcesFallback); }
+    static std::string GetLastJsonLoadSourceSummary();
     static std::string GetDiagnosticsSummary();
 };

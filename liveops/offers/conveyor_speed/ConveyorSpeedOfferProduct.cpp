@@ -1,4 +1,4 @@
-#include "liveops/offers/ConveyorSpeedOfferProduct.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include "engine/platform/Preferences.h"
 
 bool ConveyorSpeedOfferProduct::IsPurchased() { return Preferences::GetInt("ConveyorSpeedOfferPurchased_v1", 0) == 1; }

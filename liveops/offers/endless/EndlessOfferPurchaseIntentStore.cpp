@@ -1,0 +1,121 @@
+#include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Json.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Crypto.h"
+#include "engine/platform/Preferences.h"
+#include "liveops/offers/OfferIapIds.h"
+
+RECORD_TABLE(Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntent, FIELD(eventId), FIELD(stepIndex), FIELD(productId),
+    FIELD(rewardSnapshot), FIELD(startUnix), FIELD(endUnix), FIELD(transactionKey), FIELD(retryAllowed));
+
+namespace Zubrik::LiveOpsRewards {
+
+using Store = EndlessOfferPurchaseIntentStore;
+using Intent = EndlessOfferPurchaseIntent;
+
+static bool IsValid(const Intent& intent) {
+    return !intent.eventId.empty() && intent.stepIndex >= 0 && OfferIapIds::IsEndlessProduct(intent.productId) &&
+           !intent.rewardSnapshot.empty() && intent.startUnix >= 0 && intent.startUnix < intent.endUnix;
+}
+
+static bool HasSamePurchase(const Intent& a, const Intent& b) {
+    return a.eventId == b.eventId && a.stepIndex == b.stepIndex && a.productId == b.productId &&
+           a.rewardSnapshot == b.rewardSnapshot && a.startUnix == b.startUnix && a.endUnix == b.endUnix;
+}
+
+static bool Read(const std::string& key, Intent& intent) {
+    if (!Preferences::HasKey(key)) return false;
+    try {
+        const auto stored = FromJson<Intent>(Preferences::GetText(key));
+        if (!stored || !IsValid(*stored)) throw InvalidOperationException("The intent is incomplete.");
+        intent = *stored;
+        return true;
+    } catch (const std::exception& error) {
+        LogWarning("[EndlessOfferPurchaseIntentStore] Intent preserved for manual review: {0}", ReadableName(typeid(error)));
+        return false;
+    }
+}
+
+static void Save(const Intent& intent, const std::string& key = Store::SaveKey) {
+    Preferences::SetText(key, ToJson(intent));
+    Preferences::Save();
+}
+
+bool Store::HasPending() { return Preferences::HasKey(SaveKey); }
+bool Store::TryLoad(Intent& intent) { return Read(SaveKey, intent); }
+
+bool Store::TrySave(const Intent& intent) {
+    if (!IsValid(intent) || HasPending()) return false;
+    Save(intent);
+    return true;
+}
+
+bool Store::TryBeginSameIntentRetry(const Intent& expected) {
+    Intent intent;
+    if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() || !HasSamePurchase(intent, expected)) return false;
+    intent.retryAllowed = false;
+    Save(intent);
+    return true;
+}
+
+void Store::AllowSameIntentRetry(const std::string& productId) {
+    Intent intent;
+    if (!TryLoad(intent) || !intent.transactionKey.empty() || intent.productId != productId) return;
+    intent.retryAllowed = true;
+    Save(intent);
+}
+
+bool Store::TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent) {
+    Intent stored;
+    if (transactionKey.empty() || IsQuarantined(productId, transactionKey) || !TryLoad(stored) || stored.productId != productId) return false;
+    if (!stored.transactionKey.empty() && stored.transactionKey != transactionKey) return false;
+    stored.transactionKey = transactionKey;
+    Save(stored);
+    intent = stored;
+    return true;
+}
+
+bool Store::Remove(const std::string& transactionKey) {
+    if (Intent intent; !TryLoad(intent) || intent.transactionKey != transactionKey) return false;
+    Preferences::DeleteKey(SaveKey);
+    Preferences::Save();
+    return true;
+}
+
+// ---- lapsed intents
+
+static std::string LapsedKey(const std::string& productId) { return "EndlessOfferLapsedIntent.v1." + productId; }
+
+void Store::SetAsideIfLapsed(int64_t nowUnix) {
+    Intent intent;
+    if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() || nowUnix < intent.endUnix) return;
+    Preferences::DeleteKey(SaveKey);
+    Save(intent, LapsedKey(intent.productId));
+}
+
+bool Store::TryLoadLapsed(const std::string& productId, Intent& intent) { return Read(LapsedKey(productId), intent); }
+
+void Store::RemoveLapsed(const std::string& productId) {
+    Preferences::DeleteKey(LapsedKey(productId));
+    Preferences::Save();
+}
+
+// ---- quarantine
+
+static std::string GetQuarantineKey(const std::string& productId, const std::string& transactionKey) {
+    return Store::QuarantinePrefix + Crypto::Hex(Crypto::Sha256(productId + "\n" + transactionKey));
+}
+
+bool Store::IsQuarantined(const std::string& productId, const std::string& transactionKey) {
+    return Preferences::GetInt(GetQuarantineKey(productId, transactionKey)) == 1;
+}
+
+bool Store::QuarantineUnmatchedTransaction(const std::string& productId, const std::string& transactionKey) {
+    if (!OfferIapIds::IsEndlessProduct(productId) || transactionKey.empty() || IsQuarantined(productId, transactionKey)) return false;
+    Preferences::SetInt(GetQuarantineKey(productId, transactionKey), 1);
+    Preferences::Save();
+    return true;
+}
+
+}

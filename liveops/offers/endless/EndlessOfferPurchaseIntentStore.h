@@ -1,0 +1,44 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace Zubrik::LiveOpsRewards {
+
+// Which step of the endless offer the player is about to pay for; the store itself only knows the product.
+struct EndlessOfferPurchaseIntent {
+    std::string eventId;
+    int stepIndex = 0;
+    std::string productId;
+    std::string rewardSnapshot;  // JSON of the reward as it was offered
+    int64_t startUnix = 0, endUnix = 0;
+    std::string transactionKey;  // empty until a verified payment is bound to it
+    bool retryAllowed = false;  // it may go to the store once more
+};
+
+// Keeps the one intent, from before the store is asked until the step is delivered. One that can't be read stays, and
+// blocks the chain. A payment that fits no intent is quarantined for good.
+class EndlessOfferPurchaseIntentStore {
+public:
+    using Intent = EndlessOfferPurchaseIntent;
+    static constexpr const char* SaveKey = "EndlessOfferPurchaseIntent.v1";
+    static constexpr const char* QuarantinePrefix = "EndlessOfferUnmatchedTransaction.v1.";
+
+    static bool HasPending();  // readable or not
+    static bool TryLoad(Intent& intent);
+    static bool TrySave(const Intent& intent);  // only into the empty place
+    static bool TryBeginSameIntentRetry(const Intent& expected);
+    static void AllowSameIntentRetry(const std::string& productId);
+    static bool TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent);
+    static bool Remove(const std::string& transactionKey);
+
+    // An intent that the player gave up on makes room once its window has closed. It is kept aside, by product, for a
+    // payment that comes in late after all.
+    static void SetAsideIfLapsed(int64_t nowUnix);
+    static bool TryLoadLapsed(const std::string& productId, Intent& intent);
+    static void RemoveLapsed(const std::string& productId);
+
+    static bool IsQuarantined(const std::string& productId, const std::string& transactionKey);
+    static bool QuarantineUnmatchedTransaction(const std::string& productId, const std::string& transactionKey);  // true the first time
+};
+
+}
