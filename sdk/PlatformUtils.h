@@ -11,7 +11,9 @@ public:
     static const std::string& Version();        // of the app
     static const std::string& BundleId();
     static std::string PlatformString() { return "android"; }
-    static RuntimePlatform Platform() { return RuntimePlatform::Android; }
+    static RuntimePlatform Platform();          // Android, unless a test pretends otherwise for its run
+    static void PretendPlatform(RuntimePlatform platform);
+    static bool IsIPhone() { return Platform() == RuntimePlatform::IPhonePlayer; }
     static ::InstallMode InstallMode() { return ::InstallMode::Store; }
 };
 

@@ -121,6 +121,10 @@ static const AppSettings& App() {
 const std::string& PlatformUtils::Version() { return App().version; }
 const std::string& PlatformUtils::BundleId() { return App().bundleId; }
 
+static PerRun<RuntimePlatform> runsOn;
+RuntimePlatform PlatformUtils::Platform() { return *runsOn; }
+void PlatformUtils::PretendPlatform(RuntimePlatform platform) { runsOn = platform; }
+
 static PerRun<std::vector<DvkParamsBridge::Params (*)()>> providers;
 
 static DvkParamsBridge::Params SessionParams() {

@@ -70,7 +70,7 @@ void MainMenu::OnEnable() {
     ScheduleOfferPopupPresentation();
 }
 
-void MainMenu::OnStart() {                      // unbuilt: missions, purchases that wait
+void MainMenu::OnStart() {                      // unbuilt: missions
     if (!Hub()) return;
     _levelBoxesInitialized = true;
     UpdateLevelBoxes();
@@ -78,6 +78,7 @@ void MainMenu::OnStart() {                      // unbuilt: missions, purchases 
     CallLater(0.1f, [this] { UpdateBaloons(); });
     GiveDefualtValueToPlayer();
     RefreshOfferHud();
+    ApplyPendingOfferClaimAfterIapIfNeeded();
     ScheduleOfferPopupPresentation();
 }
 

@@ -4,6 +4,8 @@
 #include "engine/scene/Component.h"
 
 class CoinPanel;
+class IAPErrorPopup;
+class IAPLoadingPopup;
 class LevelLadder;
 class LifePanel;
 class LocalizedText;
@@ -45,6 +47,11 @@ public:
     void OpenSettingsPanel();
     void CloseSettingsPanel();
 
+    // The popups of a purchase.
+    void ShowIAPLoading();
+    void HideIAPLoading();
+    void ShowIAPError(const std::string& message);
+
     // Set in the scene file; any may be missing.
     Ref<CoinPanel> coinPanel;
     Ref<LifePanel> lifePanel;
@@ -62,6 +69,8 @@ public:
     Ref<Object> getLifeAds, getLifeAdsGroupB;
     Ref<Object> noAdsBaloon;
     Ref<Label> infoText;
+    Ref<IAPLoadingPopup> iapLoadingPopup;
+    Ref<IAPErrorPopup> iapErrorPopup;
 
 protected:
     friend struct TypeTableOf<MainMenu>;
@@ -84,6 +93,7 @@ private:
     void UpdateBaloons();
     void ScheduleOfferPopupPresentation();
     Routine DeferredOfferPopupPresentation();
+    Routine ApplyPendingOfferClaimAfterIapIfNeeded();
 
     Routine startSequence;
     bool _playTransitionInProgress = false;

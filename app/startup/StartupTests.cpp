@@ -68,7 +68,7 @@ TEST_CASE("a first start without a network opens the menu on what is built in") 
     CHECK(hub.glimraRush->milestones.size() == 10);
     CHECK(hub.glimraJourney->stageRewards.size() == 3);
     CHECK(LiveOpsScheduleManager::IsScheduleTimeReady());
-    CHECK(hub.debugLastOfferIapRewardSource == "yok (registry temiz)");
+    CHECK(hub.debugLastOfferIapRewardSource == "Resources/OfferIapRemoteRewardsDefault");
     CHECK(Contains(StartupDiagnostics::GetReport(), "SESSION OUTCOME | MainMenu scene arrived"));
     CHECK(game.Errors() == "");
 }

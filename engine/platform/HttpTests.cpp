@@ -1,53 +1,17 @@
 #include "engine/async/MainThread.h"
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Http.h"
-#include <arpa/inet.h>
+#include "engine/platform/TestServer.h"
 #include <doctest/doctest.h>
-#include <sys/socket.h>
-#include <thread>
-#include <unistd.h>
 
-namespace {
-// A web server on this machine that answers each request by its path, one after the other.
-class TestServer {
-public:
-    TestServer() : listener(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-        socklen_t size = sizeof place;
-        REQUIRE(bind(listener, reinterpret_cast<sockaddr*>(&place), size) == 0);
-        REQUIRE(listen(listener, 5) == 0);
-        getsockname(listener, reinterpret_cast<sockaddr*>(&place), &size);
-        address = "http://127.0.0.1:" + std::to_string(ntohs(place.sin_port));
-        thread = std::thread([this] { Serve(); });
-    }
-    ~TestServer() {
-        shutdown(listener, SHUT_RDWR);
-        thread.join();
-        close(listener);
-    }
-    std::string address;
-
-private:
-    void Serve() const {
-        for (;;) {
-            const int client = accept(listener, nullptr, nullptr);
-            if (client < 0) return;
-            std::string request(10000, '\0');
-            request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
-            std::string answer = "HTTP/1.1 200 OK\r\nDate: today\r\nConnection: close\r\n\r\n" + request;
-            if (request.starts_with("GET /old"))
-                answer = "HTTP/1.1 302 Found\r\nDate: yesterday\r\nLocation: /new\r\nConnection: close\r\n\r\n";
-            if (request.starts_with("GET /file"))
-                answer = "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
-            if (request.starts_with("GET /none")) answer = "HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\ngone";
-            if (request.starts_with("GET /slow")) (void)!read(client, answer.data(), 1);  // until the game gives up
-            else (void)!write(client, answer.data(), answer.size());
-            close(client);
-        }
-    }
-    int listener;
-    std::thread thread;
-};
+static std::string AnswerByPath(const std::string& request) {
+    if (request.starts_with("GET /old"))
+        return "HTTP/1.1 302 Found\r\nDate: yesterday\r\nLocation: /new\r\nConnection: close\r\n\r\n";
+    if (request.starts_with("GET /file"))
+        return "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
+    if (request.starts_with("GET /none")) return "HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\ngone";
+    if (request.starts_with("GET /slow")) return "";
+    return "HTTP/1.1 200 OK\r\nDate: today\r\nConnection: close\r\n\r\n" + request;
 }
 
 static HttpResponse Await(const Task<HttpResponse>& task) {
@@ -57,7 +21,7 @@ static HttpResponse Await(const Task<HttpResponse>& task) {
 
 TEST_CASE("a request reaches its server and tells what came back") {
     Http::SetTransport(nullptr);
-    const TestServer server;
+    const TestServer server(&AnswerByPath);
     const HttpResponse posted = Await(Http::Post(server.address + "/save", "{\"a\":1}"));
     CHECK(posted.IsSuccess());
     CHECK(posted.body.find("POST /save") == 0);
@@ -77,7 +41,7 @@ TEST_CASE("a request reaches its server and tells what came back") {
 
 TEST_CASE("a request without an answer ends all the same") {
     Http::SetTransport(nullptr);
-    const TestServer server;
+    const TestServer server(&AnswerByPath);
     const HttpResponse late = Await(Http::Send({.address = server.address + "/slow", .timeout = 0.05}));
     CHECK(late.status == 0);
     CHECK(late.hasTimedOut);

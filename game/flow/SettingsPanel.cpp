@@ -75,9 +75,10 @@ void SettingsPanel::OnPressPrivacyPolicy() {
     Dravik::ShowGDPRSettings();
 }
 
-void SettingsPanel::OnPressRestorePurchaseButton() {            // unbuilt
-    if (!IAPManager::Instance) return LogWarning("SettingsPanel: IAPManager instance not found");
+void SettingsPanel::OnPressRestorePurchaseButton() {
+    if (!IAPManager::Instance) return LogError("SettingsPanel: IAPManager instance not found");
     LogInfo("SettingsPanel: Restore purchase button pressed");
+    IAPManager::Instance->RestorePurchases();
 }
 
 void SettingsPanel::OnPressLanguageButton() {

@@ -1,6 +1,8 @@
 #include "game/flow/UIManager.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/purchases/IAPManager.h"
+#include "app/services/purchases/PurchasePopups.h"
 #include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -17,6 +19,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
+#include "sdk/PlatformUtils.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(boosterPanel),
     FIELD(tutorialPanel), FIELD(successCamera));
@@ -101,11 +104,51 @@ void UIManager::OnPause(bool paused) {  // unbuilt: race and win streak pause, t
 bool UIManager::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 CoinPurchasePopup* UIManager::GetActiveCoinPurchasePopup() { return nullptr; }  // unbuilt
 bool UIManager::IsCoinPurchaseShown() { return false; }  // unbuilt
-void UIManager::RefreshAllIAPPrices() {}  // unbuilt
-void UIManager::ShowIAPLoading() {}  // unbuilt
-void UIManager::HideIAPLoading() {}  // unbuilt
-void UIManager::ShowIAPError(const std::string&) {}  // unbuilt
 bool UIManager::IsTutorialShown() {
     return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive();
 }
 bool UIManager::IsShopShown() { return false; }  // unbuilt
+
+// ---- purchases
+
+static IAPManager* ReadyStore() {
+    if (IAPManager::Instance && IAPManager::Instance->IsInitialized()) return IAPManager::Instance;
+    LogWarning("UIManager: IAPManager yok veya initialize olmadı!");
+    return nullptr;
+}
+
+void UIManager::RefreshAllIAPPrices() {
+    IAPManager* store = ReadyStore();
+    if (!store) return;
+    LogInfo("UIManager: Refreshing all IAP prices...");
+    if (PlatformUtils::IsIPhone()) store->RefreshPricesForIOS();
+    else store->RefreshAllPrices();
+}
+
+void UIManager::RefreshIAPPricesForIOS() {
+    IAPManager* store = ReadyStore();
+    if (!store) return;
+    LogInfo("UIManager: Refreshing IAP prices specifically for iOS");
+    store->RefreshPricesForIOS();
+}
+
+void UIManager::RefreshProductPrice(const std::string& productId) {
+    IAPManager* store = ReadyStore();
+    if (!store) return;
+    LogInfo("UIManager: Refreshing price for {0}", productId);
+    store->UpdateProductPrice(productId);
+}
+
+void UIManager::ShowIAPLoading() {
+    if (FindPurchasePopup(iapLoadingPopup)) iapLoadingPopup->Show();
+    else LogError("UIManager: IAPLoadingPopup bulunamadı!");
+}
+
+void UIManager::HideIAPLoading() {
+    if (FindPurchasePopup(iapLoadingPopup)) iapLoadingPopup->Hide();
+}
+
+void UIManager::ShowIAPError(const std::string& message) {
+    if (FindPurchasePopup(iapErrorPopup)) iapErrorPopup->Show(message);
+    else LogError("UIManager: IAPErrorPopup bulunamadı!");
+}

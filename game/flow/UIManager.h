@@ -5,6 +5,8 @@
 #include "game/level/FailType.h"
 
 class MainPanel;
+class IAPErrorPopup;
+class IAPLoadingPopup;
 
 // Holds the panels of the gameplay scene and switches them as the level starts and ends.
 //
@@ -23,6 +25,8 @@ public:
     Ref<ShopPanelInGame> shopPanelInGame;
     Ref<Camera> successCamera;                  // joins the main camera on a win
     Ref<CoinPurchasePopup> coinPurchasePopup, coinPurchasePopupGroupB;  // one for each variant of the interface
+    Ref<IAPLoadingPopup> iapLoadingPopup;
+    Ref<IAPErrorPopup> iapErrorPopup;
     FailType failType = FailType::NoSpace;      // of the last loss
     bool DidWin = false;
 
@@ -38,6 +42,8 @@ public:
     static bool IsRemotePolishGroupB();
     static bool IsCoinPurchaseShown();          // the one of the active variant
     void RefreshAllIAPPrices();
+    void RefreshIAPPricesForIOS();
+    void RefreshProductPrice(const std::string& productId);
     void ShowIAPLoading();
     void HideIAPLoading();
     void ShowIAPError(const std::string& message);

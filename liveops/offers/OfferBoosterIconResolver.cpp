@@ -7,7 +7,8 @@ const Sprite* OfferBoosterIconResolver::Resolve(int slot, const Sprite* fallback
     return hub ? Resolve(slot, hub->remoteBoosterConfig.get(), hub->boosterIcons, fallback) : fallback;
 }
 
-const Sprite* OfferBoosterIconResolver::Resolve(int slot, const RemoteBoosterConfig* config, const BoosterIconsData* icons, const Sprite* fallback) {
+const Sprite* OfferBoosterIconResolver::Resolve(
+    int slot, const RemoteBoosterConfig* config, const BoosterIconsData* icons, const Sprite* fallback) {
     BoosterTypes type;
     if (!icons || !TryGetBoosterType(slot, config, type)) return fallback;
     const Sprite* icon = icons->GetBoosterIcon(type, config->useNewMove);

@@ -36,7 +36,8 @@ void OfferIapRemoteRewardRegistry::ApplyFromJson(const std::string& json) {
             rows->push_back(std::move(row));
         }
     } catch (const std::exception& error) {
-        LogWarning("[OfferIapRemoteRewardRegistry] JSON ayrıştırılamadı, offer remote ödülleri devre dışı: {0}", error.what());
+        LogWarning(
+            "[OfferIapRemoteRewardRegistry] JSON ayrıştırılamadı, offer remote ödülleri devre dışı: {0}", error.what());
     }
 }
 

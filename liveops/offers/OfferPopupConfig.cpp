@@ -32,7 +32,8 @@ const OfferPopupRule* OfferPopupConfig::GetRule(int offerCode) const {
 
 const EndlessOfferDefinition* OfferPopupConfig::GetCurrentEndlessDefinition() const {
     if (int64_t now; OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now))
-        if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek(); EndlessOfferStateStore::IsActiveAt(event, now))
+        if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek();
+            EndlessOfferStateStore::IsActiveAt(event, now))
             return &event->definition;
     return endlessOffer.IsAvailable() ? &endlessOffer : nullptr;
 }

@@ -11,13 +11,15 @@ void OfferPopupPurchaseHelper::TryPurchaseProduct(const std::string& productId) 
     if (!OfferPopupStateStore::IsPurchasedThisCampaign(productId)) IAPManager::Instance->BuyProduct(productId);
 }
 
-void OfferPopupPurchaseHelper::RefreshPurchaseSlot(const std::string& productId, Object* purchasedCheckmark, Button* purchaseButton) {
+void OfferPopupPurchaseHelper::RefreshPurchaseSlot(
+    const std::string& productId, Object* purchasedCheckmark, Button* purchaseButton) {
     if (productId.empty()) return;
     if (purchasedCheckmark) purchasedCheckmark->SetActive(OfferPopupStateStore::IsPurchasedThisCampaign(productId));
     if (purchaseButton) purchaseButton->interactable = true;
 }
 
-void OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(Button* purchaseButton, const Object* purchasedCheckmark, bool active) {
+void OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(
+    Button* purchaseButton, const Object* purchasedCheckmark, bool active) {
     if (!purchaseButton) return;
     for (const char* name : DefaultPriceChildNames)
         for (Object* child : purchaseButton->object->Children())

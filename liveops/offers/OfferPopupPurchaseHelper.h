@@ -8,5 +8,6 @@ struct OfferPopupPurchaseHelper {
 
     static void TryPurchaseProduct(const std::string& productId);
     static void RefreshPurchaseSlot(const std::string& productId, Object* purchasedCheckmark, Button* purchaseButton);
-    static void SetPurchaseButtonDefaultPriceTextActive(Button* purchaseButton, const Object* purchasedCheckmark, bool active);
+    static void SetPurchaseButtonDefaultPriceTextActive(
+        Button* purchaseButton, const Object* purchasedCheckmark, bool active);
 };

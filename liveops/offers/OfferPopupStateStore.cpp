@@ -34,9 +34,15 @@ static void SaveAndTell() {
     OfferPopupStateStore::OnStateChanged->Raise();
 }
 
-std::string OfferPopupStateStore::CampaignIdKey(Track track) { return Format("OfferPopup_CampId_{0}", EnumName(track)); }
-std::string OfferPopupStateStore::CampaignEndKey(Track track) { return Format("OfferPopup_CampEndUnix_{0}", EnumName(track)); }
-std::string OfferPopupStateStore::CampaignGenKey(Track track) { return Format("OfferPopup_CampGen_{0}", EnumName(track)); }
+std::string OfferPopupStateStore::CampaignIdKey(Track track) {
+    return Format("OfferPopup_CampId_{0}", EnumName(track));
+}
+std::string OfferPopupStateStore::CampaignEndKey(Track track) {
+    return Format("OfferPopup_CampEndUnix_{0}", EnumName(track));
+}
+std::string OfferPopupStateStore::CampaignGenKey(Track track) {
+    return Format("OfferPopup_CampGen_{0}", EnumName(track));
+}
 std::string OfferPopupStateStore::BoughtKey(Track track, const std::string& productId) {
     return Format("OfferPopup_Bought_{0}_{1}", EnumName(track), productId);
 }
@@ -58,7 +64,8 @@ bool OfferPopupStateStore::IsCampaignActive(Track track) {
     if (track != Track::Endless) return !GetCampaignId(track).empty() && GetRemainingSeconds(track) > 0;
     const EndlessOfferEventState* event = GetEndlessSnapshot();
     int64_t now = 0;
-    return OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now) && EndlessOfferStateStore::IsActiveAt(event, now) && !event->IsComplete();
+    return OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now) && EndlessOfferStateStore::IsActiveAt(event, now) &&
+           !event->IsComplete();
 }
 
 std::string OfferPopupStateStore::GetCampaignId(Track track) {
@@ -114,13 +121,15 @@ bool OfferPopupStateStore::TryGetTrack(const std::string& productId, Track& trac
 
 bool OfferPopupStateStore::IsPurchasedThisCampaign(const std::string& productId) {
     Track track;
-    return TryGetTrack(productId, track) && IsCampaignActive(track) && Preferences::GetText(BoughtKey(track, productId)) == GetCampaignId(track);
+    return TryGetTrack(productId, track) && IsCampaignActive(track) &&
+           Preferences::GetText(BoughtKey(track, productId)) == GetCampaignId(track);
 }
 
 static void Mark(Track track, const std::vector<std::string>& products) {
     if (!OfferPopupStateStore::IsCampaignActive(track)) return;
     for (const std::string& productId : products)
-        Preferences::SetText(OfferPopupStateStore::BoughtKey(track, productId), OfferPopupStateStore::GetCampaignId(track));
+        Preferences::SetText(
+            OfferPopupStateStore::BoughtKey(track, productId), OfferPopupStateStore::GetCampaignId(track));
     SaveAndTell();
 }
 

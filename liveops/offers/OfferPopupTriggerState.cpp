@@ -33,7 +33,8 @@ OfferPopupImpressionState* OfferPopupTriggerState::GetImpressions(int offerCode,
     return &shown;
 }
 
-void OfferPopupTriggerState::RecordImpression(int offerCode, const OfferPopupConfig& config, const std::string& dayKey, bool isAutomatic, int readyMask) {
+void OfferPopupTriggerState::RecordImpression(
+    int offerCode, const OfferPopupConfig& config, const std::string& dayKey, bool isAutomatic, int readyMask) {
     if (offerCode < FirstOfferCode || offerCode > LastOfferCode) return;
     EnsureTotalDailyAutomaticCount(dayKey);
     OfferPopupImpressionState& shown = *GetImpressions(offerCode, config.GetOfferId(offerCode));
@@ -70,17 +71,19 @@ int OfferPopupTriggerState::GetTotalDailyAutomaticCount(const std::string& dayKe
 
 // ---- the rules
 
-static std::vector<int> EligibleCodes(const OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int activeMask) {
+static std::vector<int> EligibleCodes(
+    const OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int activeMask) {
     std::vector<int> codes;
     if (!config.offersEnabled || !state.HasPendingTrigger()) return codes;
     for (int code = FirstOfferCode; code <= LastOfferCode; code++)
-        if ((activeMask & OfferBit(code)) && config.IsOfferEnabled(code) && playerLevel >= config.GetUnlockLevel(code) &&
-            config.AcceptsLevelResult(code, state.pendingWon))
+        if ((activeMask & OfferBit(code)) && config.IsOfferEnabled(code) &&
+            playerLevel >= config.GetUnlockLevel(code) && config.AcceptsLevelResult(code, state.pendingWon))
             codes.push_back(code);
     return codes;
 }
 
-bool OfferPopupTriggerPolicy::EnsureEligibilityBaselines(OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int activeMask) {
+bool OfferPopupTriggerPolicy::EnsureEligibilityBaselines(
+    OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int activeMask) {
     bool hasChanged = false;
     for (int code : EligibleCodes(state, config, playerLevel, activeMask)) {
         OfferPopupImpressionState& shown = *state.GetImpressions(code, config.GetOfferId(code));
@@ -91,7 +94,8 @@ bool OfferPopupTriggerPolicy::EnsureEligibilityBaselines(OfferPopupTriggerState&
     return hasChanged;
 }
 
-int OfferPopupTriggerPolicy::GetReadyMask(OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int activeMask, const std::string& dayKey) {
+int OfferPopupTriggerPolicy::GetReadyMask(OfferPopupTriggerState& state, const OfferPopupConfig& config,
+    int playerLevel, int activeMask, const std::string& dayKey) {
     if (!config.offersEnabled || !state.HasPendingTrigger()) return 0;
     EnsureEligibilityBaselines(state, config, playerLevel, activeMask);
     const int cap = config.totalDailyAutomaticDisplayCap;
@@ -102,23 +106,29 @@ int OfferPopupTriggerPolicy::GetReadyMask(OfferPopupTriggerState& state, const O
         if (limit > 0 && state.GetDailyCount(code, config, dayKey) >= limit) continue;
         const OfferPopupImpressionState& shown = *state.GetImpressions(code, config.GetOfferId(code));
         const bool wasShown = !shown.utcDay.empty() || shown.count >= 1;
-        if (wasShown && int64_t(state.completedAttempts) - shown.lastShownAttempt < config.GetSkipFrequency(code)) continue;
+        if (wasShown && int64_t(state.completedAttempts) - shown.lastShownAttempt < config.GetSkipFrequency(code))
+            continue;
         ready |= OfferBit(code);
     }
     return ready;
 }
 
-int OfferPopupTriggerPolicy::SelectOfferCode(const OfferPopupTriggerState& state, const OfferPopupConfig& config, int readyMask) {
+int OfferPopupTriggerPolicy::SelectOfferCode(
+    const OfferPopupTriggerState& state, const OfferPopupConfig& config, int readyMask) {
     const int candidates = readyMask & state.deferredMask ? readyMask & state.deferredMask : readyMask;
     int choice = 0;
     for (int code = FirstOfferCode; code <= LastOfferCode; code++)
-        if ((candidates & OfferBit(code)) && (!choice || config.GetPriority(code) > config.GetPriority(choice))) choice = code;
+        if ((candidates & OfferBit(code)) && (!choice || config.GetPriority(code) > config.GetPriority(choice)))
+            choice = code;
     return choice;
 }
 
-bool OfferPopupTriggerPolicy::ShouldWaitForEndlessTime(const OfferPopupTriggerState& state, const OfferPopupConfig& config, int playerLevel, int selectedCode, bool hasTrustedTime, const EndlessOfferEventState* savedEvent) {
+bool OfferPopupTriggerPolicy::ShouldWaitForEndlessTime(const OfferPopupTriggerState& state,
+    const OfferPopupConfig& config, int playerLevel, int selectedCode, bool hasTrustedTime,
+    const EndlessOfferEventState* savedEvent) {
     if (selectedCode != 0 || hasTrustedTime || !state.HasPendingTrigger() || !config.offersEnabled) return false;
-    if (savedEvent && EndlessOfferStateStore::IsValidState(*savedEvent) && !savedEvent->IsComplete() && playerLevel >= savedEvent->definition.unlockLevel)
+    if (savedEvent && EndlessOfferStateStore::IsValidState(*savedEvent) && !savedEvent->IsComplete() &&
+        playerLevel >= savedEvent->definition.unlockLevel)
         return true;
     return config.endlessOffer.IsAvailable() && playerLevel >= config.endlessOffer.unlockLevel &&
            config.HasExplicitWeeklyScheduleForOfferCode(int(OfferPopupKind::Endless));

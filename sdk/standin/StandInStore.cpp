@@ -83,6 +83,14 @@ void StandInStore::PayDeferred() {
     for (const std::string& productId : std::exchange(deferred, {})) TakeMoney(productId);
 }
 
+bool StandInStore::HasSold(
+    const std::string& productId, const std::string& transactionId, const std::string& token) const {
+    for (const Sale& sale : sales)
+        if (sale.purchase.transactionId == transactionId)
+            return sale.purchase.productId == productId && sale.purchase.token == token;
+    return false;
+}
+
 std::vector<StorePurchase> StandInStore::Unconfirmed() {
     std::vector<StorePurchase> purchases;
     for (const Sale& sale : sales)

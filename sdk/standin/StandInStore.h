@@ -15,6 +15,7 @@ public:
     double answerSeconds = 0.3;                 // real time between the request and the answer
     bool isReachable = true;
     void PayDeferred();                         // the player pays what was put off
+    bool HasSold(const std::string& productId, const std::string& transactionId, const std::string& token) const;
 
     Task<std::vector<StoreProduct>> Connect() override;
     void Buy(const std::string& productId) override;

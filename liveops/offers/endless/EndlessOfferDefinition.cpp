@@ -3,10 +3,12 @@
 #include "engine/base/TypeTable.h"
 #include "liveops/offers/OfferIapIds.h"
 
-RECORD_TABLE(EndlessOfferReward, FIELD(coins), FIELD(extraSlot), FIELD(moveBlockedBucket), FIELD(fillABucket), FIELD(infiniteLifeMinutes));
+RECORD_TABLE(EndlessOfferReward, FIELD(coins), FIELD(extraSlot), FIELD(moveBlockedBucket), FIELD(fillABucket),
+    FIELD(infiniteLifeMinutes));
 RECORD_TABLE(EndlessOfferStep, FIELD(id), FIELD(type), FIELD(sku), FIELD(reward));
-RECORD_TABLE(EndlessOfferDefinition, FIELD(schemaVersion), FIELD(revision), FIELD(enabled), FIELD(unlockLevel), FIELD(priority),
-    FIELD(skipFrequency), FIELD(dailyImpressionLimit), FIELD(startDurationHoursMondayToSunday), FIELD(steps));
+RECORD_TABLE(EndlessOfferDefinition, FIELD(schemaVersion), FIELD(revision), FIELD(enabled), FIELD(unlockLevel),
+    FIELD(priority), FIELD(skipFrequency), FIELD(dailyImpressionLimit), FIELD(startDurationHoursMondayToSunday),
+    FIELD(steps));
 
 bool EndlessOfferReward::IsPositiveAndNonNegative() const {
     const auto [least, most] = std::minmax({coins, extraSlot, moveBlockedBucket, fillABucket, infiniteLifeMinutes});
@@ -14,7 +16,8 @@ bool EndlessOfferReward::IsPositiveAndNonNegative() const {
 }
 
 const char* EndlessOfferDefinition::GetExpectedSku(int paidOrdinal) {
-    return paidOrdinal >= 1 && paidOrdinal <= PaidStepCount ? OfferIapIds::EndlessProductIds[paidOrdinal - 1] : OfferIapIds::Endless6;
+    return paidOrdinal >= 1 && paidOrdinal <= PaidStepCount ? OfferIapIds::EndlessProductIds[paidOrdinal - 1]
+                                                            : OfferIapIds::Endless6;
 }
 
 static const char* ProblemOfSteps(const std::vector<EndlessOfferStep>& steps) {
@@ -22,12 +25,15 @@ static const char* ProblemOfSteps(const std::vector<EndlessOfferStep>& steps) {
     int paid = 0;
     for (auto step = steps.begin(); step != steps.end(); ++step) {
         if (IsBlank(step->id)) return "Every step must have a stable id.";
-        if (std::ranges::find(steps.begin(), step, step->id, &EndlessOfferStep::id) != step) return "Step ids must be unique.";
-        if (!step->reward.IsPositiveAndNonNegative()) return "Every step needs a positive reward bundle without negative values.";
+        if (std::ranges::find(steps.begin(), step, step->id, &EndlessOfferStep::id) != step)
+            return "Step ids must be unique.";
+        if (!step->reward.IsPositiveAndNonNegative())
+            return "Every step needs a positive reward bundle without negative values.";
         if (step->IsFree()) {
             if (!step->sku.empty()) return "Free steps must not define a SKU.";
         } else if (!step->IsPaid()) return "Step type must be Free or Paid.";
-        else if (++paid > EndlessOfferDefinition::PaidStepCount || step->sku != EndlessOfferDefinition::GetExpectedSku(paid))
+        else if (++paid > EndlessOfferDefinition::PaidStepCount ||
+                 step->sku != EndlessOfferDefinition::GetExpectedSku(paid))
             return "Paid steps must use sequential Endless1 through Endless6 SKUs.";
     }
     return paid == EndlessOfferDefinition::PaidStepCount ? nullptr : "Catalog must contain exactly six paid steps.";

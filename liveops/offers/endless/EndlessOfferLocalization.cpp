@@ -8,7 +8,8 @@ std::string EndlessOfferLocalization::Get(std::string_view key, std::string_view
 
 std::string EndlessOfferLocalization::FormatRemainingSeconds(int64_t seconds) {
     if (seconds < 1) return "--";
-    return TimeFormatter::FormatDynamicTime(TimeSpan::FromSeconds(double(seconds)), Get(DayUnitKey, "d"), Get(HourUnitKey, "h"), Get(MinuteUnitKey, "m"), Get(SecondUnitKey, "s"));
+    return TimeFormatter::FormatDynamicTime(TimeSpan::FromSeconds(double(seconds)), Get(DayUnitKey, "d"),
+        Get(HourUnitKey, "h"), Get(MinuteUnitKey, "m"), Get(SecondUnitKey, "s"));
 }
 
 std::string EndlessOfferLocalization::FormatInfiniteLifeMinutes(int minutes) {

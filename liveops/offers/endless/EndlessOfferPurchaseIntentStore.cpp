@@ -32,7 +32,8 @@ static bool Read(const std::string& key, Intent& intent) {
         intent = *stored;
         return true;
     } catch (const std::exception& error) {
-        LogWarning("[EndlessOfferPurchaseIntentStore] Intent preserved for manual review: {0}", ReadableName(typeid(error)));
+        LogWarning(
+            "[EndlessOfferPurchaseIntentStore] Intent preserved for manual review: {0}", ReadableName(typeid(error)));
         return false;
     }
 }
@@ -53,7 +54,9 @@ bool Store::TrySave(const Intent& intent) {
 
 bool Store::TryBeginSameIntentRetry(const Intent& expected) {
     Intent intent;
-    if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() || !HasSamePurchase(intent, expected)) return false;
+    if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() ||
+        !HasSamePurchase(intent, expected))
+        return false;
     intent.retryAllowed = false;
     Save(intent);
     return true;
@@ -68,7 +71,9 @@ void Store::AllowSameIntentRetry(const std::string& productId) {
 
 bool Store::TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent) {
     Intent stored;
-    if (transactionKey.empty() || IsQuarantined(productId, transactionKey) || !TryLoad(stored) || stored.productId != productId) return false;
+    if (transactionKey.empty() || IsQuarantined(productId, transactionKey) || !TryLoad(stored) ||
+        stored.productId != productId)
+        return false;
     if (!stored.transactionKey.empty() && stored.transactionKey != transactionKey) return false;
     stored.transactionKey = transactionKey;
     Save(stored);
@@ -112,7 +117,8 @@ bool Store::IsQuarantined(const std::string& productId, const std::string& trans
 }
 
 bool Store::QuarantineUnmatchedTransaction(const std::string& productId, const std::string& transactionKey) {
-    if (!OfferIapIds::IsEndlessProduct(productId) || transactionKey.empty() || IsQuarantined(productId, transactionKey)) return false;
+    if (!OfferIapIds::IsEndlessProduct(productId) || transactionKey.empty() || IsQuarantined(productId, transactionKey))
+        return false;
     Preferences::SetInt(GetQuarantineKey(productId, transactionKey), 1);
     Preferences::Save();
     return true;

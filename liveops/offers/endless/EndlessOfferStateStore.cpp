@@ -21,7 +21,8 @@ struct ParsedSave {
 };
 }
 
-RECORD_TABLE(EndlessOfferEventState, FIELD(eventId), FIELD(startUnix), FIELD(endUnix), FIELD(definition), FIELD(nextStepIndex));
+RECORD_TABLE(
+    EndlessOfferEventState, FIELD(eventId), FIELD(startUnix), FIELD(endUnix), FIELD(definition), FIELD(nextStepIndex));
 RECORD_TABLE(EndlessOfferStateSave, FIELD(schemaVersion), FIELD(maximumActivatedStartUnix), FIELD(state));
 
 using Store = EndlessOfferStateStore;
@@ -58,14 +59,16 @@ static const EndlessOfferStateSave* TryReadSave() {
         parsed->text = std::move(text);
     }
     int64_t maximumStart = 0;
-    const bool isReadable = parsed->save && TryReadMaximumStart(maximumStart) && parsed->save->maximumActivatedStartUnix == maximumStart;
+    const bool isReadable =
+        parsed->save && TryReadMaximumStart(maximumStart) && parsed->save->maximumActivatedStartUnix == maximumStart;
     return isReadable ? &*parsed->save : nullptr;
 }
 
 static bool TryPersist(const EndlessOfferEventState& state, int64_t maximumStart) {
     if (!Store::IsValidState(state) || maximumStart < state.startUnix) return false;
     Preferences::SetText(Store::MaximumActivatedStartPlayerPrefsKey, std::to_string(maximumStart));
-    Preferences::SetText(Store::StatePlayerPrefsKey, ToJson(EndlessOfferStateSave{.maximumActivatedStartUnix = maximumStart, .state = state}));
+    Preferences::SetText(Store::StatePlayerPrefsKey,
+        ToJson(EndlessOfferStateSave{.maximumActivatedStartUnix = maximumStart, .state = state}));
     try {
         Preferences::Save();
     } catch (const std::exception& error) {  // both keys still agree in memory, and the next save takes them along
@@ -80,7 +83,8 @@ bool EndlessOfferStateStore::IsValidState(const EndlessOfferEventState& state) {
 }
 
 // Of windows that overlap, the one that began last.
-bool EndlessOfferStateStore::TryFindActiveWindow(const std::vector<int>& hoursByWeekday, int64_t nowUnix, int64_t& start, int64_t& end) {
+bool EndlessOfferStateStore::TryFindActiveWindow(
+    const std::vector<int>& hoursByWeekday, int64_t nowUnix, int64_t& start, int64_t& end) {
     if (hoursByWeekday.size() != 7 || nowUnix < 0 || nowUnix > LastDateUnix) return false;
     if (std::ranges::any_of(hoursByWeekday, [](int hours) { return hours < 0 || hours > 168; })) return false;
     for (int daysBack = 0; daysBack < 7; daysBack++) {
@@ -105,7 +109,8 @@ bool EndlessOfferStateStore::TryLoad(EndlessOfferEventState& state) {
     return saved;
 }
 
-bool EndlessOfferStateStore::TryGetCurrent(const OfferPopupConfig* config, int64_t nowUnix, int playerLevel, EndlessOfferEventState& state) {
+bool EndlessOfferStateStore::TryGetCurrent(
+    const OfferPopupConfig* config, int64_t nowUnix, int playerLevel, EndlessOfferEventState& state) {
     if (Preferences::HasKey(StatePlayerPrefsKey)) {
         const EndlessOfferEventState* saved = Peek();
         if (!saved) return false;
@@ -115,7 +120,8 @@ bool EndlessOfferStateStore::TryGetCurrent(const OfferPopupConfig* config, int64
     if (!TryReadMaximumStart(maximumStart) || !config) return false;
     const EndlessOfferDefinition& chain = config->endlessOffer;
     if (!chain.IsAvailable() || playerLevel < chain.unlockLevel) return false;
-    if (!TryFindActiveWindow(chain.startDurationHoursMondayToSunday, nowUnix, start, end) || start <= maximumStart) return false;
+    if (!TryFindActiveWindow(chain.startDurationHoursMondayToSunday, nowUnix, start, end) || start <= maximumStart)
+        return false;
 
     const std::string id = "sched_Endless_" + DateTime::FromUnixSeconds(start).ToText("yyyyMMddHHmm");
     const EndlessOfferEventState opened{.eventId = id, .startUnix = start, .endUnix = end, .definition = chain};

@@ -26,15 +26,18 @@ public:
     static PerRun<Event<>> Changed;  // an event has opened, or a step was taken
 
     // The event that runs at this trusted time; opens and saves it when its window has begun.
-    static bool TryGetCurrent(const OfferPopupConfig* config, int64_t nowUnix, int playerLevel, EndlessOfferEventState& state);
+    static bool TryGetCurrent(
+        const OfferPopupConfig* config, int64_t nowUnix, int playerLevel, EndlessOfferEventState& state);
     static bool TryLoad(EndlessOfferEventState& state);  // the saved one, whatever the time
     static const EndlessOfferEventState* Peek();  // the same without a copy; gone with the next change
-    static bool TryAdvanceDeliveredStep(const std::string& eventId, int stepIndex);  // also true when that was done before
+    static bool TryAdvanceDeliveredStep(
+        const std::string& eventId, int stepIndex);  // also true when that was done before
 
     static std::string GetRewardScope(const std::string& eventId, int stepIndex);  // empty for what is no step
     static bool IsActiveAt(const EndlessOfferEventState* state, int64_t nowUnix) {
         return state && state->startUnix <= nowUnix && nowUnix < state->endUnix;
     }
     static bool IsValidState(const EndlessOfferEventState& state);
-    static bool TryFindActiveWindow(const std::vector<int>& hoursByWeekday, int64_t nowUnix, int64_t& start, int64_t& end);
+    static bool TryFindActiveWindow(
+        const std::vector<int>& hoursByWeekday, int64_t nowUnix, int64_t& start, int64_t& end);
 };

@@ -1,0 +1,179 @@
+// What a paid product turns into. Each grant checks all that it needs before it gives anything.
+#include "app/menu/MainMenu.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/purchases/IAPManager.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Scenes.h"
+#include "app/startup/remote/BoosterRecords.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/PlayerChanges.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/OfferPopupStateStore.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
+#include "sdk/Dravik.h"
+
+// Reports and redrawing must not break a grant off half-way.
+template <class Work> static void BesideTheGrant(Work work) {
+    try {
+        work();
+    } catch (const std::exception&) {
+        LogCaughtException(nullptr, "beside the grant of a purchase");
+    }
+}
+
+static void ReportItem(ItemIAP item, int amount, int cost, Placement placement) {
+    if (PuzzleAnalytics::Instance)
+        BesideTheGrant(
+            [&] { PuzzleAnalytics::Instance->OnItemTransaction(item, amount, cost, placement, ItemIAP::iap); });
+}
+
+static void CountPurchase(bool isConsumable) {
+    if (PuzzleAnalytics::Instance) BesideTheGrant([&] { PuzzleAnalytics::Instance->IAPPurchaseEvent(isConsumable); });
+}
+
+static void Own(const char* key) {
+    Preferences::SetInt(key, 1);
+    Preferences::Save();
+    if (IAPManager::Instance) IAPManager::Instance->OnEntitlementsChanged();
+}
+
+// The store answers before the settings from afar do, and they say what a product brings.
+static bool IsStillBooting() { return Scenes::ActiveName() == "Initializer"; }
+
+bool IAPManager::AreGrantServicesReady() {
+    return !IsStillBooting() && (GameManager::instance || DataManager::instance) && LifeSystem::Instance &&
+           BoosterManager::instance;
+}
+
+bool IAPManager::CanGrant(const std::optional<ProductReward>& reward, const std::string& productId) {
+    const auto notReady = [&](const char* what) {
+        LogWarning("[IAPManager] {0} is not ready for {1}; keeping purchase pending before granting any reward.", what,
+            productId == OfferIapIds::BuyAllMaster ? "Buy All master" : productId);
+        return false;
+    };
+    if (IsStillBooting()) return false;
+    if (!reward || !(reward->HasAmounts() || reward->grantsNoAds)) {
+        LogError("IAPManager: No reward configuration found for product ID: {0}", productId);
+        return false;
+    }
+    if (reward->lifeMinute > 0 && !LifeSystem::Instance) return notReady("LifeSystem");
+    for (int slot = int(BoosterManager::Catalogue().Boosters().size()); slot < ProductReward::BoosterSlots; slot++)
+        if (reward->BoosterAmount(slot) > 0) return notReady("Booster configuration");
+    if (reward->HasBoosters() && !BoosterManager::instance) return notReady("BoosterManager");
+    if (reward->coinAmount <= 0 || GameManager::instance || DataManager::instance) return true;
+    LogWarning("[IAPManager] Failed to add {0} coins for {1}. Player data not ready.", reward->coinAmount, productId);
+    return false;
+}
+
+bool IAPManager::GrantProduct(const std::string& productId) {
+    SavesTogether saves;
+    if (productId == ProductCatalogue::SeasonPass) return GrantSeasonPass();
+    if (productId == OfferIapIds::BuyAllMaster) return GrantBuyAllMasterAggregatedRewards();
+    const bool isBundle = productId == ProductCatalogue::NoAdsPopup;
+    if (!isBundle && productId != ProductCatalogue::NoAds && productId != ProductCatalogue::NewNoAds &&
+        productId != ProductCatalogue::ConveyorSpeed)
+        return GrantRewardProduct(productId);
+
+    GrantRestoredEntitlementsOnly(productId);
+    if (isBundle) {  // the ads stop at once, even where the rest must wait
+        Preferences::SetInt(NoAdsRetroFixedKey, 1);
+        Preferences::Save();
+        if (!GrantRewardProduct(productId)) return false;
+    }
+    ReportItem(ItemIAP::NonConsumable, 1, 0, ReturnPlacement(productId));
+    CountPurchase(false);
+    return true;
+}
+
+bool IAPManager::GrantRestoredEntitlementsOnly(const std::string& productId) {
+    if (productId == ProductCatalogue::SeasonPass) return GrantSeasonPass();
+    if (productId == ProductCatalogue::ConveyorSpeed) Own(ConveyorSpeedOfferProduct::PlayerPrefsKey);
+    else if (productId == ProductCatalogue::NoAds || productId == ProductCatalogue::NewNoAds ||
+             productId == ProductCatalogue::NoAdsPopup)
+        ApplyNoAdsFromIapOffer();
+    else {
+        LogInfo("IAPManager: Restore ignored for consumable or unknown product: {0}", productId);
+        return false;
+    }
+    return true;
+}
+
+bool IAPManager::GrantRewardProduct(const std::string& productId) {
+    const std::optional<ProductReward> reward = GetProductReward(productId);
+    if (!CanGrant(reward, productId)) return false;
+    GrantAmounts(*reward, ReturnPlacement(productId));
+    OfferPopupStateStore::MarkPurchased(productId);
+    if (productId != ProductCatalogue::NoAdsPopup) CountPurchase(true);
+    if (productId == ProductCatalogue::OnceStarterPack) {
+        Own(FirstPurchaseDoneKey);
+        PlayerChanges::Tell(PlayerValue::StarterBundle);
+    }
+    return true;
+}
+
+bool IAPManager::GrantBuyAllMasterAggregatedRewards() {
+    const std::optional<ProductReward> reward = BuildBuyAllMasterVisualSnapshot();
+    if (!CanGrant(reward, OfferIapIds::BuyAllMaster)) return false;
+    GrantAmounts(*reward, Placement::offer_buyall_master_zubrik);
+    OfferPopupStateStore::MarkBuyAllMasterComplete();
+    CountPurchase(true);
+    return true;
+}
+
+void IAPManager::GrantAmounts(const ProductReward& reward, Placement placement) {
+    AddCoins(reward.coinAmount, placement);
+    for (int slot = 0; slot < ProductReward::BoosterSlots; slot++) {
+        const int amount = reward.BoosterAmount(slot);
+        if (amount <= 0) continue;
+        AddBooster(BoosterManager::Catalogue().Boosters()[size_t(slot)], amount);
+        ReportItem(ItemIAP(int(ItemIAP::booster_1) + slot), amount, 0, placement);
+    }
+    if (reward.lifeMinute > 0) LifeSystem::Instance->AddEndlessMinute(reward.lifeMinute);
+    if (reward.grantsNoAds) ApplyNoAdsFromIapOffer();
+    LogInfo("IAPManager: Granted {0}: {1} coins, boosters {2}, {3}, {4}", reward.productId, reward.coinAmount,
+        reward.extraSlotAmount, reward.moveBlockedBucketAmount, reward.fillABucketAmount);
+}
+
+bool IAPManager::AddCoins(int amount, Placement placement) {
+    if (amount <= 0) return true;
+    if (GameManager::instance) GameManager::instance->AddMoney(amount, true);
+    else if (DataManager* data = DataManager::instance) {
+        data->SetMoney(data->money + amount);
+        BusSystem::CallCoinAdded();
+    } else {
+        LogWarning("[IAPManager] AddCoins failed: GameManager and DataManager are unavailable.");
+        return false;
+    }
+    ReportItem(ItemIAP::Coins, amount, 1, placement);
+    if (GamePanel* hud = UIManager::Hud()) BesideTheGrant([&] { hud->SyncCoinHudWithGameState(true); });
+    return true;
+}
+
+void IAPManager::AddBooster(BoosterTypes type, int amount) {
+    if (!BoosterManager::instance)
+        return LogWarning(
+            "IAPManager: BoosterManager instance not found, cannot add {0} {1} booster(s)", amount, EnumName(type));
+    BoosterManager::instance->AddBooster(type, amount);
+    LogInfo("IAPManager: Added {0} {1} booster(s)", amount, EnumName(type));
+}
+
+void IAPManager::ApplyNoAdsFromIapOffer() {
+    Own(NO_ADS_KEY);
+    Dravik::EnablePremium();
+    if (MainMenu::instance) BesideTheGrant([] { MainMenu::instance->RefreshNoAdsOffer(); });
+}
+
+// ---- the season pass. Without a running season it stays pending: stored for another one, the payment would be lost.
+
+// unbuilt: PassPurchaseManager's TrySetPurchased("battle_pass"); without that manager PersistPurchasedForSeason of the timer's season
+bool IAPManager::GrantSeasonPass() { return false; }
+// unbuilt: the timer's season is 0 or more, and PassPurchaseManager has loaded that one
+bool IAPManager::IsSeasonPassLoaded() { return false; }

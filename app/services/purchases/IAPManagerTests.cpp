@@ -1,0 +1,267 @@
+#include "app/services/purchases/PurchasePopups.h"
+#include "engine/base/LogWatch.h"
+#include "engine/platform/Files.h"
+#include "engine/platform/Preferences.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/offers/OfferIapContext.h"
+#include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/OfferPopupStateStore.h"
+#include "sdk/Dravik.h"
+#include "sdk/PlatformUtils.h"
+#include "sdk/standin/StandInRemote.h"
+#include "tests/play/PurchaseTest.h"
+
+static bool ShowsLoading() { return FindFirst<IAPLoadingPopup>(); }
+static bool ShowsError() { return FindFirst<IAPErrorPopup>(); }
+static void StartCampaign(OfferCampaignTrack track) {
+    OfferPopupStateStore::SetCampaign(track, "test", OfferPopupStateStore::UnixNow() + 3600);
+}
+
+TEST_CASE("purchase: each product of the catalogue brings what its row says, once") {
+    PurchaseTest game;
+    for (const ProductCatalogue::Entry& product : ProductCatalogue::All()) {
+        const std::string id = product.id;
+        if (id == ProductCatalogue::SeasonPass) continue;  // needs a season
+        CAPTURE(id);
+        const ProductReward reward = game.Store().GetOfferVisualSnapshot(id).value_or(ProductReward());
+        const int coins = game.CoinsGained(), seconds = LifeSystem::Instance->RestOfTime();
+        const int boosters[] = {game.BoostersAt(0), game.BoostersAt(1), game.BoostersAt(2)};
+        REQUIRE(game.Store().BuyProduct(id));
+        CHECK_FALSE(game.Store().BuyProduct(id));  // pressed twice
+        CHECK(ShowsLoading());
+        REQUIRE(game.RunUntil([] { return !ShowsLoading(); }, 2));
+        game.Store().GrantPendingOfferProductIfAny();
+        REQUIRE(game.Settle());
+        CHECK(game.Told() == (OfferIapIds::IsManagedOfferProduct(id) ? "offer:yes no " : "yes "));
+        CHECK(game.CoinsGained() == coins + reward.coinAmount);
+        for (int place = 0; place < 3; place++)
+            CHECK(game.BoostersAt(place) == boosters[place] + reward.BoosterAmount(place));
+        CHECK(std::abs(LifeSystem::Instance->RestOfTime() - seconds - reward.lifeMinute * 60) <= 3);
+    }
+    game.KillAndReturn();
+    for (const char* key :
+        {"NoAdsPurchased", "FirstPurchaseDone", "Noads_Retro_Fixed", "ConveyorSpeedOfferPurchased_v1"})
+        CHECK(Preferences::GetInt(key) == 1);
+    CHECK(Dravik::IsPremiumOrHasOngoingSubscriptions());
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("purchase: killed at any moment, the player gets what was paid for once, and nothing else") {
+    PurchaseTest game;
+    int paid = 0;
+    for (int frames = 0; frames < 9; frames++) {
+        CAPTURE(frames);
+        StandIns::Store().answerSeconds = StandInValidator::Get().answerSeconds = 0.04;
+        const int boosters = game.BoostersAt(2), coins = game.CoinsGained();
+        REQUIRE(game.Store().BuyProduct("new_smallbundle_zubrik"));
+        for (int i = 0; i < frames; i++) game.Frame();
+        const bool hasPaid = game.CoinsGained() > coins || game.Is("unconfirmed 1");
+        paid += hasPaid;
+        game.KillAndReturn();
+        REQUIRE(game.Settle());
+        CHECK(game.CoinsGained() == paid * 8000);
+        CHECK(game.BoostersAt(2) == boosters + hasPaid * 4);
+    }
+    CHECK((paid > 3 && paid < 9));
+}
+
+TEST_CASE("purchase: one that was granted but never confirmed is only confirmed") {
+    PurchaseTest game;
+    game.Do("purchase coin1_zubrik");
+    REQUIRE(game.RunUntil("unconfirmed 1", 1));
+    const std::string books = game.SaveFolder() + "/store.json", whilePaid = Files::Read(books);
+    REQUIRE(game.Settle());
+    game.End(true);
+    Files::Write(books, whilePaid);
+    game.Arrive();
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 1000);
+    CHECK(StandInValidator::Get().requests == 0);
+}
+
+TEST_CASE("purchase: what is left from the last run waits for the table from afar") {
+    PurchaseTest game;
+    game.Do("purchase coin1_zubrik");
+    REQUIRE(game.RunUntil("unconfirmed 1", 1));
+    game.End(true);
+    const std::string before = StandInRemote::Chosen(), file = game.SaveFolder() + "/remote.json";
+    Files::Write(
+        file, R"({"RemoteShop": {"jsonShop": {"productRewards": [{"productId": "coin1_zubrik", "coinAmount": 7}]}}})");
+    StandInRemote::Choose(file);
+    game.Start();
+    StandInRemote::Choose(before);
+    StandInValidator::Get().answerSeconds = 0;
+    game.Arrive();
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 7);
+}
+
+TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
+    PurchaseTest game;
+    SUBCASE("cancelled") {
+        game.Do("payment cancel");
+        CHECK(game.Buy("coin1_zubrik"));
+        CHECK(game.Told() == "no ");
+        CHECK((ShowsError() && !ShowsLoading()));
+        CHECK(game.RunUntil([] { return !ShowsError(); }, 2.1f));
+        CHECK(IAPManager::QaLastCallbackResult() == "Failure callback - UserCancelled");
+        CHECK(game.CoinsGained() == 0);
+    }
+    SUBCASE("put off") {
+        game.Do("payment defer");
+        game.Do("purchase coin1_zubrik");
+        game.Wait(26);
+        CHECK((game.Is("purchasing") && !ShowsLoading()));
+        StandIns::Store().PayDeferred();
+        CHECK(game.Settle());
+        CHECK(game.Told() == "yes ");
+        CHECK(game.CoinsGained() == 1000);
+    }
+    SUBCASE("paid after the time-out: in silence") {
+        StandIns::Store().answerSeconds = 26;
+        CHECK(game.Store().BuyProduct("coin1_zubrik"));
+        game.Wait(25.5f);
+        CHECK(game.Told() == "no ");
+        CHECK((ShowsError() && !game.Is("purchasing")));
+        game.Wait(1.5f);
+        CHECK(game.Told() == "");
+        CHECK(game.CoinsGained() == 1000);
+        CHECK(game.Is("unconfirmed 0"));
+    }
+}
+
+TEST_CASE("purchase: nothing is granted or confirmed before the receipt is accepted") {
+    PurchaseTest game;
+    const LogWatch log;
+    SUBCASE("refused, each time that the store offers it") {
+        game.Do("validator refuse");
+        game.Do("purchase coin1_zubrik");
+        REQUIRE(game.RunUntil("not purchasing", 2));
+        CHECK(game.Told() == "no ");
+        for (int offers = 0; offers < 3; offers++) {
+            Dravik::SendPendingPurchases(game.Store());
+            game.Wait(0.3f);
+        }
+        CHECK_FALSE(game.Is("purchasing"));
+        CHECK(StandInValidator::Get().requests == 1);
+    }
+    SUBCASE("garbled") {
+        game.Do("validator garbled");
+        game.Do("purchase coin1_zubrik");
+        game.Wait(2);
+        CHECK(log.Has("can't be used"));
+    }
+    CHECK(game.CoinsGained() == 0);
+    CHECK(game.Is("unconfirmed 1"));
+
+    game.KillAndReturn();  // the service has come to its senses
+    const ProductReceivedInfo forged{.productId = "coin6_zubrik", .token = "made up", .transactionID = "TEST.1"};
+    CHECK_FALSE(game.Store().OnPurchaseComplete(forged));
+    CHECK(game.Settle());
+    CHECK_FALSE(game.Store().OnPurchaseComplete(forged));
+    CHECK(game.CoinsGained() == 1000);
+}
+
+TEST_CASE("purchase: a grant is all or nothing, and one that can never be made doesn't close the shop") {
+    PurchaseTest game;
+    const LogWatch log;
+    SUBCASE("a service is missing") {
+        const Ref<LifeSystem> lives = std::exchange(*LifeSystem::Instance, nullptr);
+        game.Do("purchase smallbundle_zubrik");
+        game.Wait(1);
+        CHECK(game.Told() == "no ");
+        CHECK((game.CoinsGained() == 0 && game.Is("purchasing")));
+        LifeSystem::Instance = lives;
+        game.Store().RetryPendingPurchasesAfterEconomyHydration();
+        CHECK(game.Settle());
+        CHECK(game.CoinsGained() == 8000);
+    }
+    SUBCASE("bad tables") {
+        for (const char* bad : {"{{", "{}", R"({"productRewards": 5})"}) game.Store().SetNewProducts(bad);
+        CHECK(log.lines == "Error Json\nError Json\nError Json\n");
+        CHECK(game.Store().GetProductByID("coin1_zubrik"));
+
+        game.Store().SetNewProducts(R"({"productRewards": [{"productId": "coin2_zubrik", "coinAmount": 5},
+            {"productId": "coin2_zubrik", "coinAmount": 6}, {"productId": "happyhour_zubrik", "grantsNoAds": true}]})");
+        for (const char* id : {"coin1_zubrik", "new_coin2_zubrik", "happyhour_zubrik"}) {
+            CHECK(game.Store().BuyProduct(id));
+            game.Wait(1);
+        }
+        CHECK(game.Told() == "no yes yes ");
+        CHECK((game.CoinsGained() == 5 && IAPManager::NoAds() && game.Is("unconfirmed 1")));
+        game.KillAndReturn();
+        CHECK(game.Settle());
+        CHECK(game.CoinsGained() == 1005);
+    }
+}
+
+TEST_CASE("purchase: a paid offer waits for its claim, and comes once whatever happens then") {
+    PurchaseTest game;
+    StartCampaign(OfferCampaignTrack::PoLow);
+    game.Store().BuyProduct(OfferIapIds::PoLow);
+    game.Wait(1);
+    Dravik::SendPendingPurchases(game.Store());
+    CHECK(game.Told() == "offer:yes no ");
+    SUBCASE("claimed, twice") {
+        CHECK((game.CoinsGained() == 0 && game.Is("purchasing") && game.Is("unconfirmed 1")));
+        game.Store().GrantPendingOfferProductIfAny();
+        game.Store().GrantPendingOfferProductIfAny();
+    }
+    SUBCASE("killed") { game.KillAndReturn(); }
+    SUBCASE("the menu is left") { game.Do("level Level_1"); }
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 2000);
+    CHECK_FALSE(OfferIapContext::HasUnclaimedPendingOffer());
+    CHECK_FALSE(game.Store().BuyProduct(OfferIapIds::PoLow));
+    CHECK(IAPManager::QaLastRequestStatus() == "Not sent - offer already purchased in this campaign");
+}
+
+TEST_CASE("purchase: after a new installation what was bought for good comes back, without its coins") {
+    PurchaseTest game;
+    REQUIRE((game.Buy("noadspopup_zubrik") && game.Buy(ProductCatalogue::ConveyorSpeed)));
+    for (const char* key : {"NoAdsPurchased", "ConveyorSpeedOfferPurchased_v1", IAPManager::RewardedTransactionIdsKey})
+        Preferences::DeleteKey(key);
+    Preferences::Save();
+    game.KillAndReturn();
+    CHECK_FALSE(IAPManager::NoAds());
+    game.Store().RestorePurchases();
+    game.Wait(1);
+    CHECK(IAPManager::NoAds());
+    CHECK(Preferences::GetInt("ConveyorSpeedOfferPurchased_v1") == 1);
+    CHECK(game.CoinsGained() == 2000);
+
+    using enum IAPManager::NoAdsPopupPurchaseDisposition;
+    const auto of = [](const char* id, std::optional<bool> isRestoration, bool isEditor = false,
+                        bool isFulfilled = false) {
+        return IAPManager::ResolveNoAdsPopupPurchaseDisposition(
+            id, PurchaseProductType::NonConsumable, isRestoration, isEditor, isFulfilled);
+    };
+    CHECK(of("noadspopup_zubrik", false) == GrantProduct);
+    CHECK(of("noadspopup_zubrik", std::nullopt) == RestoreEntitlementOnly);
+    CHECK(of("noadspopup_zubrik", std::nullopt, true) == GrantProduct);
+    CHECK(of("noads_zubrik", std::nullopt) == GrantProduct);
+    CHECK(of("noads_zubrik", true, false, true) == AlreadyFulfilled);
+}
+
+TEST_CASE("purchase: the no-ads bundle is made up for once, from a certain day on") {
+    for (const auto& [bought, owed] : {std::pair("2026-05-17T23:59:00Z", 0), std::pair("2026-05-18T00:00:00Z", 2000)}) {
+        PurchaseTest game({.now = bought});
+        REQUIRE(game.Buy("noadspopup_zubrik"));
+        Preferences::DeleteKey(IAPManager::NoAdsRetroFixedKey);
+        game.Store().RetroactiveCompensationRoutine();
+        game.Store().RetroactiveCompensationRoutine();
+        CHECK(game.CoinsGained() == 2000 + owed);
+        CHECK(Preferences::GetInt(IAPManager::NoAdsRetroFixedKey) == 1);
+    }
+}
+
+TEST_CASE("purchase: a price is the store's, else the table's") {
+    PurchaseTest game;
+    game.Store().SetNewProducts(R"({"productRewards": [{"productId": "coin1_zubrik", "defaultPriceString": "2"},
+        {"productId": "unlisted", "defaultPriceString": "3"}]})");
+    CHECK(game.Store().GetProductPriceString("coin1_zubrik") == "€1.99");
+    CHECK(game.Store().GetProductPriceString("new_unlisted") == "3");
+    CHECK(game.Store().GetProductPriceString("unknown") == "Fiyat Yok");
+    PlatformUtils::PretendPlatform(RuntimePlatform::IPhonePlayer);
+    CHECK(game.Store().GetProductPriceString("unlisted") == "");
+}

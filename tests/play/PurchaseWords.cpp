@@ -1,0 +1,20 @@
+// Words for purchases: what the store and the receipt validation do next, and what is still open.
+#include "app/services/purchases/IAPManager.h"
+#include "app/services/purchases/StandInValidator.h"
+#include "engine/base/EnumName.h"
+#include "sdk/standin/StandInStore.h"
+#include "sdk/standin/StandIns.h"
+#include "tests/play/PlayWords.h"
+
+template <class Answer> static void Choose(PlayWords& words, Answer& answer) {
+    if (!ParseEnum(words.Text(), answer, true)) throw WrongWords("there is no such answer");
+}
+
+PLAY_WORD(payment, "pay|cancel|decline|defer|silent") { Choose(words, StandIns::Store().nextAnswer); }  // the next one
+PLAY_WORD(validator, "check|refuse|pending|garbled") { Choose(words, StandInValidator::Get().answer); }  // from now on
+PLAY_WORD(purchase, "PRODUCT") { IAPManager::Instance->BuyProduct(words.Text()); }
+
+PLAY_CONDITION(purchasing, "") { return IAPManager::Instance->IsPurchaseBusy(); }
+PLAY_CONDITION(unconfirmed, "") {
+    return StandIns::Store().Unconfirmed().size();
+}  // paid, and still open with the store
