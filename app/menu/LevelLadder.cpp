@@ -16,11 +16,11 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(tubs), FIELD(numbers));
+TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(heap), FIELD(tubs), FIELD(numbers));
 
 void LevelLadder::OnStart() {
     Aim();
-    if (!frontTub) return;
+    if (!heap) return;
     // Three full layers and a loose one on top; the same ones each time.
     int64_t seed = 5;
     const auto chance = [&] { return double(seed = seed * 16807 % 2147483647) / 2147483647; };
@@ -32,12 +32,18 @@ void LevelLadder::OnStart() {
                 if (isLoose && (isAtWall || chance() < 0.3)) continue;
                 const double shift = isLoose ? chance() * 0.04 - 0.02 : 0;
                 const Material* color = LoadAsset<Material>(std::string("balls/") + colors[int(chance() * 8)]);
-                auto* ball = Object::Create("Ball", frontTub)->AddComponent<MeshRenderer>();
+                auto* ball = Object::Create("Ball", heap)->AddComponent<MeshRenderer>();
                 ball->mesh = Mesh::Find("ball");
                 ball->materials = {color};
                 ball->object->SetLocalPosition(
                     {float((column - 2) * 0.14 + shift), 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
             }
+}
+
+void LevelLadder::Raise(float pixels) {
+    lift += pixels;
+    for (Object* number : numbers) number->SetLocalPosition(number->LocalPosition() + Vector3(0, pixels, 0));
+    aimedFor = Vector4(-1);
 }
 
 // ---- the next level comes
@@ -116,7 +122,7 @@ void LevelLadder::Aim() {
     const float focal = height / 2 / std::tan(opening / 2);
     const Vector3 foot = Vector3(0, 0.04f, -0.6f) - object->Position();
     const float footBesideMiddle = focal * glm::dot(foot, object->Up()) / glm::dot(foot, object->Forward());
-    const Vector2 middle{pageAt, now.z + (footAboveSafeEdge - footBesideMiddle) * scale};
+    const Vector2 middle{pageAt, now.z + (footAboveSafeEdge + lift - footBesideMiddle) * scale};
 
     // A picture around that middle which is large enough to fill the display.
     const Vector2 half = glm::max(middle, display - middle);

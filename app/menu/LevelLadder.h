@@ -6,10 +6,12 @@
 class LevelLadder : public Component {
 public:
     Ref<RectTransform> page;                    // that it belongs to; swiped away, the picture goes along
-    Ref<Object> frontTub;                       // gets its balls here
+    Ref<Object> frontTub;
+    Ref<Object> heap;                           // in it; gets its balls here
     std::vector<Ref<Object>> tubs;              // from the front one on
     std::vector<Ref<Object>> numbers;           // the levels' numbers on them, of the interface
 
+    void Raise(float pixels);                   // with its numbers
     void Advance();                             // a level was won: the next tub comes to the front and opens
 
 protected:
@@ -20,5 +22,6 @@ protected:
 private:
     void Aim();
     void OpenFrontTub();
+    float lift = 0;
     Vector4 aimedFor{-1};                       // display size, lower edge of the safe area, place of the page
 };

@@ -30,17 +30,20 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/missions/QuestUI.h"
+#include "liveops/foundation/ui/EventButton.h"
 
 TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1),
     FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton), FIELD(playBtnDifficultText),
     FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
     FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(getMoreLifePanelGroupB),
     FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB), FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB),
-    FIELD(getLifeAdsGroupB), FIELD(noAdsBaloon), FIELD(infoText), METHOD(OnPlayButtonClicked),
-    METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife),
-    METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel),
-    METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
+    FIELD(getLifeAdsGroupB), FIELD(noAdsBaloon), FIELD(questButton), FIELD(questUI), FIELD(coreStreak), FIELD(infoText),
+    METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
+    METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked),
+    METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel), METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
 
 PerRun<Ref<MainMenu>> MainMenu::instance;
 
@@ -70,13 +73,15 @@ void MainMenu::OnEnable() {
     ScheduleOfferPopupPresentation();
 }
 
-void MainMenu::OnStart() {                      // unbuilt: missions
+void MainMenu::OnStart() {
     if (!Hub()) return;
     _levelBoxesInitialized = true;
     UpdateLevelBoxes();
+    ShowStreak();
     ShowProgress();
     CallLater(0.1f, [this] { UpdateBaloons(); });
     GiveDefualtValueToPlayer();
+    QuestTimerUpdate();
     RefreshOfferHud();
     ApplyPendingOfferClaimAfterIapIfNeeded();
     ScheduleOfferPopupPresentation();
@@ -128,6 +133,16 @@ void MainMenu::UpdateLevelBoxes() {
     RefreshPlayButtonInteractable();
 }
 
+// The plate of the win streak takes Play's place; Play and the belt make room.
+void MainMenu::ShowStreak() {
+    constexpr float room = 108;
+    if (!coreStreak) return;
+    coreStreak->Begin();
+    if (!coreStreak->object->IsActiveSelf()) return;
+    if (ladder) ladder->Raise(room);
+    if (playButton) playButton->object->SetLocalPosition(playButton->object->LocalPosition() + Vector3(0, room, 0));
+}
+
 // Levels won since the menu was last seen move the belt on.
 void MainMenu::ShowProgress() {
     static PerRun<int> levelSeen;
@@ -177,6 +192,11 @@ void MainMenu::UpdatePlayButtonSprite() {
 }
 
 // ---- into the level
+
+bool MainMenu::IsBusy() const {
+    const Popup* lives = Chosen(getMoreLifePanel, getMoreLifePanelGroupB);
+    return _playTransitionInProgress || (lives && lives->object->IsActive());
+}
 
 void MainMenu::BeginPlayTransition() {
     _playTransitionInProgress = true;
@@ -279,7 +299,11 @@ void MainMenu::AdsAddLife() {
 
 // ---- pages and messages
 
-void MainMenu::ShowShopPanel() {}               // unbuilt: ShopPanel::CheckNoAds, the count of visits and its event
+void MainMenu::ShowShopPanel() {                // unbuilt: ShopPanel::CheckNoAds
+    if (!PuzzleAnalytics::Instance) return;
+    PuzzleAnalytics::Instance->IncrementShopOpen();
+    PuzzleAnalytics::Instance->ShopCustomEvent();
+}
 
 void MainMenu::OnShopButtonWithScrollClicked() {
     ShowShopPanel();

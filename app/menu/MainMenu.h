@@ -6,21 +6,26 @@
 class CoinPanel;
 class IAPErrorPopup;
 class IAPLoadingPopup;
+class CoreStreakMainMenu;
+class EventButton;
 class LevelLadder;
 class LifePanel;
 class LocalizedText;
 class MainMenuFakeBallAnimation;
 class Plate;
 class Popup;
+class QuestUI;
 
 // The screen between levels: the next levels, Play, lives and coins, the ways to everything else. One for each visit;
 // without the start-up's hub it loads the first scene.
 class MainMenu : public Component {
 public:
     static PerRun<Ref<MainMenu>> instance;
+    static PerRun<bool> shownQuestPanel;        // the missions have opened by themselves in this run
 
     void UpdateLevelBoxes();
     static bool IsRemotePolishGroupB();         // the player has the second look
+    bool IsBusy() const;                        // it offers lives, or leads into a level
     void RefreshOfferHud();
     void RefreshNoAdsOffer() { UpdateBaloons(); }
     void AddMoney(int amount);                  // for developers
@@ -38,6 +43,11 @@ public:
     void CloseGetmoreLivesPanel();
     void BuyRefillLifes();
     void AdsAddLife();
+
+    // Daily missions.
+    void QuestTimerUpdate();
+    void OpenQuestOnClick();
+    void OpenAutoQuest();                       // when a reward waits
 
     // Pages.
     void ShowShopPanel();                       // gets the shop ready and counts the visit; the scroller moves there
@@ -68,6 +78,9 @@ public:
     Ref<Object> lifeOffers, lifeOffersGroupB;   // both ways to buy; nobody needs them with full lives
     Ref<Object> getLifeAds, getLifeAdsGroupB;
     Ref<Object> noAdsBaloon;
+    Ref<EventButton> questButton;
+    Ref<QuestUI> questUI;
+    Ref<CoreStreakMainMenu> coreStreak;
     Ref<Label> infoText;
     Ref<IAPLoadingPopup> iapLoadingPopup;
     Ref<IAPErrorPopup> iapErrorPopup;
@@ -85,6 +98,7 @@ protected:
 private:
     void GiveDefualtValueToPlayer();
     void OnProgressionChanged(int, int) { UpdateLevelBoxes(); }
+    void ShowStreak();
     void ShowProgress();
     void UpdatePlayButtonSprite();
     void UpdateGetMoreLivesUI();
@@ -98,4 +112,5 @@ private:
     Routine startSequence;
     bool _playTransitionInProgress = false;
     bool _levelBoxesInitialized = false;
+    bool multiClick = false;                    // the locked missions are still saying so
 };

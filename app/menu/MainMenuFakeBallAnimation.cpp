@@ -1,6 +1,7 @@
 #include "app/menu/MainMenuFakeBallAnimation.h"
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
@@ -10,16 +11,22 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
 
-TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(bucketObj), FIELD(cover), FIELD(playButton),
-    FIELD(onLastBallJumped), METHOD(StartAnimation));
+TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(tub), FIELD(bucketObj), FIELD(bucketNewObj),
+    FIELD(cover), FIELD(playButton), FIELD(onLastBallJumped), METHOD(StartAnimation));
+
+void MainMenuFakeBallAnimation::OnStart() {
+    const bool isNewArt = InitializeManager::instance && InitializeManager::instance->remoteGameArt.useNewArt;
+    if (bucketObj) bucketObj->SetActive(!isNewArt);
+    if (bucketNewObj) bucketNewObj->SetActive(isNewArt);
+}
 
 void MainMenuFakeBallAnimation::StartAnimation() {
     MainMenu* menu = MainMenu::instance;
     if (!menu || menu->IsPlayTransitionInProgress() || MainMenu::IsPlayBlocked()) return;
     if (!LifeSystem::Instance || !LifeSystem::Instance->HasLives()) return menu->OpenGetMoreLivesPanel();
-    if (!bucketObj || balls.empty()) return LogError("MainMenuFakeBallAnimation: Play animation could not start.");
+    if (!tub || balls.empty()) return LogError("MainMenuFakeBallAnimation: Play animation could not start.");
     menu->BeginPlayTransition();
-    Tweens::Complete(bucketObj);                // it may still be on its way to the front
+    Tweens::Complete(tub);                // it may still be on its way to the front
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics();
     if (playButton) UiMoves::PopOut(playButton);
     if (cover) {
@@ -30,7 +37,7 @@ void MainMenuFakeBallAnimation::StartAnimation() {
     }
 
     places.clear();
-    const Vector3 mouth = bucketObj->Position() + Vector3(0, 0.75f, 0);
+    const Vector3 mouth = tub->Position() + Vector3(0, 0.75f, 0);
     Sequence& hops = Tweens::NewSequence();
     for (size_t i = 0; i < balls.size(); i++) {
         Object* ball = balls[i];
@@ -52,8 +59,8 @@ void MainMenuFakeBallAnimation::OnBallStartJump() {
 }
 
 void MainMenuFakeBallAnimation::PlayBoxAnimator() {
-    Tweens::Kill(bucketObj, true);
-    Tweens::PunchScale(bucketObj, {0.06f, -0.08f, 0.06f}, 0.2f, 2);
+    Tweens::Kill(tub, true);
+    Tweens::PunchScale(tub, {0.06f, -0.08f, 0.06f}, 0.2f, 2);
 }
 
 void MainMenuFakeBallAnimation::OnLastBallJumped() { onLastBallJumped(); }

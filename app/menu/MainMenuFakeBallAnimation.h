@@ -11,13 +11,15 @@ public:
 
     // Set in the scene file.
     std::vector<Ref<Object>> balls;
-    Ref<Object> bucketObj;                      // the tub
+    Ref<Object> tub;
+    Ref<Object> bucketObj, bucketNewObj;        // what it has in the old art, and in the new
     Ref<Object> cover;                          // lies over the menu until the level is there
     Ref<Object> playButton;
     Event<> onLastBallJumped;
 
 protected:
     friend struct TypeTableOf<MainMenuFakeBallAnimation>;
+    void OnStart() override;
 
 private:
     void OnBallStartJump();

@@ -4,7 +4,7 @@
 
 TYPE_TABLE(PolishUIVariant, Component, FIELD(fallbackIsGroupB), FIELD(applyOnEnable));
 TYPE_TABLE(RemotePolishUIVariantSwitcher, PolishUIVariant, FIELD(groupBObject), FIELD(controlObject));
-// unbuilt: no scene holds it yet
+// In no scene: the menu has only one pair to switch.
 TYPE_TABLE(RemotePolishUIVariantSwitcherList, PolishUIVariant, FIELD(activeWhenGroupB), FIELD(activeWhenControl));
 
 void PolishUIVariant::OnEnable() {

@@ -20,6 +20,7 @@
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 #include "sdk/PlatformUtils.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(boosterPanel),
     FIELD(tutorialPanel), FIELD(successCamera));
@@ -83,17 +84,21 @@ void UIManager::PayLifeForAttempt() {
     if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();  // else the pause has paid for it
 }
 
-void UIManager::OnPause(bool paused) {  // unbuilt: race and win streak pause, too
+void UIManager::OnPause(bool paused) {  // unbuilt: the race pauses, too
     if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
     LifeSystem* lives = LifeSystem::Instance;
     if (!lives || DidWin) return;
     if (paused) {
         if (AdsManager::Instance && AdsManager::Instance->ShouldSuppressLifeLossOnPause()) return;
+        CoreStreakConfig::SetPause(true);
         if (isUsed || hasPaid || !lives->HasLives() || lives->IsEndlessLives()) return;
         LogInfo("<color=red>Application quitting, using a life.</color>");
         isUsed = true;
         lives->UseLife();
-    } else if (std::exchange(isUsed, false)) {
+        return;
+    }
+    CoreStreakConfig::SetPause(false);
+    if (std::exchange(isUsed, false)) {
         LogInfo("<color=green>Application back add life.</color>");
         lives->AddLives(1);
     }

@@ -28,10 +28,10 @@
 #include "liveops/foundation/core_streak/CoreStreakInGame.h"
 
 TYPE_TABLE(LevelManager, Component, FIELD(startEvent), FIELD(endGameEvent), FIELD(fader), FIELD(raycastController),
-    OPTIONAL_FIELD(coreStreak) /* unbuilt */, FIELD(ground), FIELD(itemAreaRenderer), FIELD(wallParent),
-    FIELD(metaLevelRaw), FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent),
-    FIELD(ballPrefab), FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew),
-    FIELD(bucketPrefab), FIELD(bucketPrefabNew), FIELD(numberOfLooping));
+    FIELD(coreStreak), FIELD(ground), FIELD(itemAreaRenderer), FIELD(wallParent), FIELD(metaLevelRaw),
+    FIELD(metaLevelRawNew), FIELD(affirmTexts), FIELD(affirmText), FIELD(affirmTextParent), FIELD(ballPrefab),
+    FIELD(ballPrefabNew), FIELD(fakeBallPrefab), FIELD(levelBasePrefab), FIELD(levelBasePrefabNew), FIELD(bucketPrefab),
+    FIELD(bucketPrefabNew), FIELD(numberOfLooping));
 
 PerRun<Ref<LevelManager>> LevelManager::instance;
 

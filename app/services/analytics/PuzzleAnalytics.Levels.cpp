@@ -8,6 +8,7 @@
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/analytics/AnalyticsEvents.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
 
 namespace {
 constexpr const char* funnelName = "Mavrin Formula";
@@ -22,11 +23,13 @@ JsonValue CollectionBarTokens(bool) {
     return nullptr;
 }  // unbuilt: the joined bar's lastLevelEarnedTokens, 0 for a loss
 
-void AddCoreStreak(JsonValue& context) {  // unbuilt: the core streak's figures
-    context.Set("core_streak_rockets", 0);
-    context.Set("core_streak_at_finish", 0);
-    context.Set("max_core_streak", 0);
-    context.Set("on_fire", false);
+void AddCoreStreak(JsonValue& context) {
+    const CoreStreakConfig* streak = CoreStreakConfig::InUse();
+    const int before = CoreStreakConfig::prevProgress;
+    context.Set("core_streak_rockets", streak ? streak->GetRocketCount(before) : 0);
+    context.Set("core_streak_at_finish", CoreStreakConfig::Progress());
+    context.Set("max_core_streak", CoreStreakConfig::MaxReachedProgress());
+    context.Set("on_fire", streak && streak->IsUnlocked() && before >= streak->completeStep);
 }
 
 bool HasFourthBooster() {

@@ -1,13 +1,213 @@
 #include "liveops/foundation/missions/QuestManager.h"
-#include "engine/base/TypeTable.h"
+#include "app/menu/MainMenu.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/DateTime.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Format.h"
+#include "engine/base/Json.h"
+#include "engine/platform/Preferences.h"
+#include "game/flow/GameManager.h"
+#include "liveops/foundation/missions/QuestUI.h"
+#include <algorithm>
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(QuestManager, Component);
 
 PerRun<Ref<QuestManager>> QuestManager::instance;
 
+static std::optional<QuestData> TryRead(const std::string& text) {
+    try {
+        return FromJson<QuestData>(text);
+    } catch (const FormatException&) {
+        return std::nullopt;
+    }
+}
+
+static bool AreAllClaimed(const QuestData& record) { return std::ranges::all_of(record.Quests, &Quest::IsClaim); }
+
+template <class Goal> static bool IsClaimable(const Goal& goal) { return goal.IsCompleted() && !goal.IsClaim; }
+
+template <class Goal> static void CopyProgress(const Goal& from, Goal& to) {
+    to.levelWinsAchieved = from.levelWinsAchieved;
+    to.IsClaim = from.IsClaim;
+}
+
 void QuestManager::OnWake() {
-    if (!instance) instance = this;
-}     // unbuilt: the missions
-void QuestManager::InitCurrentQuest(const std::string&) {}          // unbuilt
-int QuestManager::ReturnToMainMenu() const { return 16; }           // unbuilt: the missions' own
+    if (instance) return object->Destroy();
+    instance = this;
+    object->KeepAcrossScenes();
+}
+
+void QuestManager::OnStart() {
+    Tick();
+    CalculateTimer();
+    BusSystem::OnLevelComplete->Add(this, &QuestManager::OnLevelComplete);
+}
+
+// ---- the player's record
+
+void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
+    currentQuestData = FromJson<QuestData>(questDataJson).value();
+    playerQuestData.reset();
+    QuestIDName = Format("{0}-{1}", currentQuestData->QuestName, currentQuestData->QuestID);
+    UpdateAvailability();
+    CalculateTimer();
+    if (!Preferences::HasKey(QuestIDName)) return CreateRecord();
+    const std::string text = Preferences::GetText(QuestIDName);
+    if (text.empty()) return;
+    if (const std::optional<QuestData> saved = TryRead(text)) Resume(*saved);
+    else CreateRecord();
+}
+
+// The goals may have changed since: the progress goes over to them, place by place.
+void QuestManager::Resume(const QuestData& saved) {
+    QuestData& record = playerQuestData.emplace(*currentQuestData);
+    for (size_t i = 0; i < std::min(record.Quests.size(), saved.Quests.size()); i++)
+        CopyProgress(saved.Quests[i], record.Quests[i]);
+    CopyProgress(saved.Streak, record.Streak);
+    record.QuestIdDay = std::clamp<int64_t>(saved.QuestIdDay, 0, 253402214400);     // a date can be made of it
+    record.QuestIdDay = record.QuestEndOfStoredDayInSeconds();
+    if (record.QuestIdDay < CurrentTimeStampUTCNow()) ResetDay();
+    else Save();
+}
+
+void QuestManager::CreateRecord() {
+    playerQuestData = currentQuestData;
+    playerQuestData->QuestIdDay = currentQuestData->QuestEndOfDayInSeconds();
+    Save();
+}
+
+void QuestManager::ResetDay() {
+    for (Quest& mission : currentQuestData->Quests) CopyProgress(Quest(), mission);
+    CopyProgress(Streak(), currentQuestData->Streak);
+    CreateRecord();
+}
+
+void QuestManager::Save() const {
+    Preferences::SetText(QuestIDName, ToJson(*playerQuestData, true));
+    Preferences::Save();
+}
+
+std::string QuestManager::ReturnJson() const { return currentQuestData ? ToJson(*currentQuestData, true) : ""; }
+
+// ---- whether they run
+
+bool QuestManager::UpdateAvailability() {
+    const InitializeManager* hub = InitializeManager::instance;
+    if (!currentQuestData || !hub) return false;
+    return currentQuestData->IsQuestAvailable = currentQuestData->QuestID == hub->enableQuest.QuestID;
+}
+
+bool QuestManager::IsQuestActive() {
+    if (!UpdateAvailability()) return false;
+    const int64_t now = CurrentTimeStampUTCNow();
+    return now < currentQuestData->QuestEndDateInSeconds() && currentQuestData->QuestStartOfDayInSeconds() < now &&
+           now < currentQuestData->QuestEndOfDayInSeconds();
+}
+
+bool QuestManager::IsLockedByLevel() const {
+    return !currentQuestData || !GameManager::instance ||
+           GameManager::instance->level < currentQuestData->lockedByLevel;
+}
+
+int QuestManager::ReturnToMainMenu() const {
+    return currentQuestData ? currentQuestData->returnToMainMenu : QuestData().returnToMainMenu;
+}
+
+// ---- levels
+
+void QuestManager::OnLevelComplete(bool isWin) {
+    if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
+    if (!IsQuestActive()) {
+        if (isWin && currentQuestData) playerQuestData = QuestData();       // the next tick starts a day afresh
+        return;
+    }
+    if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {
+        if (isWin) ResetDay();
+        return;
+    }
+    if (!isWin) BreakStreak();
+    else if (!IsLockedByLevel()) CountWin();
+}
+
+void QuestManager::CountWin() {
+    for (Quest& mission : playerQuestData->Quests)
+        mission.levelWinsAchieved = std::min(mission.levelWinsAchieved + !mission.IsClaim, mission.levelWinsRequired);
+    Streak& streak = playerQuestData->Streak;
+    if (AreAllClaimed(*playerQuestData))
+        streak.levelWinsAchieved = std::min(streak.levelWinsAchieved + 1, streak.levelWinsRequired);
+    Save();
+}
+
+void QuestManager::BreakStreak() {
+    if (!AreAllClaimed(*playerQuestData) || playerQuestData->Streak.IsCompleted()) return;
+    playerQuestData->Streak.levelWinsAchieved = 0;
+    Save();
+}
+
+// ---- claims
+
+int QuestManager::ClaimableCount() const {
+    if (!playerQuestData) return 0;
+    return int(std::ranges::count_if(playerQuestData->Quests, IsClaimable<Quest>)) +
+           IsClaimable(playerQuestData->Streak);
+}
+
+// What is stored decides about a claim.
+void QuestManager::ReadBack() {
+    if (std::optional<QuestData> saved = TryRead(Preferences::GetText(QuestIDName))) playerQuestData = std::move(saved);
+    if (!playerQuestData) CreateRecord();
+}
+
+bool QuestManager::ClaimQuest(int index) {
+    if (!currentQuestData) return false;
+    ReadBack();
+    std::vector<Quest>& missions = playerQuestData->Quests;
+    if (index < 0 || index >= int(missions.size()) || !IsClaimable(missions[size_t(index)])) return false;
+    missions[size_t(index)].IsClaim = true;
+    Save();
+    return true;
+}
+
+bool QuestManager::ClaimStreak() {
+    if (!currentQuestData) return false;
+    ReadBack();
+    if (!IsClaimable(playerQuestData->Streak)) return false;
+    playerQuestData->Streak.IsClaim = true;
+    Save();
+    return true;
+}
+
+// ---- time
+
+Routine QuestManager::Tick() {
+    for (;;) {
+        co_await Seconds(1);
+        if (!currentQuestData) continue;
+        UpdateAvailability();
+        CalculateTimer();
+        if (playerQuestData && playerQuestData->QuestIdDay < currentTimer) {
+            ResetDay();
+            if (QuestUI::instance) QuestUI::instance->UpdateQuest();
+        }
+        if (MainMenu::instance) MainMenu::instance->QuestTimerUpdate();
+        if (QuestUI::instance) QuestUI::instance->UpdateTimerText(true);
+    }
+}
+
+void QuestManager::CalculateTimer() {
+    if (!currentQuestData) return;
+    endTimer = currentQuestData->QuestEndOfDayInSeconds();
+    currentTimer = CurrentTimeStampUTCNow();
+    questTimer = endTimer - currentTimer;
+    fullEndTime = DateTime::FromUnixSeconds(endTimer).ToText();
+}
+
+std::string QuestManager::FormatTimer(int64_t timeLeft) {
+    timeLeft = std::max<int64_t>(timeLeft, 0);
+    const int64_t days = timeLeft / 86400, hours = timeLeft / 3600 % 24, minutes = timeLeft / 60 % 60,
+                  seconds = timeLeft % 60;
+    if (days > 0) return hours > 0 ? Format("{0}d {1:D2}h", days, hours) : Format("{0}", days);
+    if (hours > 0) return Format("{0}h {1:D2}m", hours, minutes);
+    return minutes > 0 ? Format("{0}m {1:D2}s", minutes, seconds) : Format("{0}s", seconds);
+}

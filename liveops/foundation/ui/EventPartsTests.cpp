@@ -117,7 +117,7 @@ TEST_CASE("any number of event buttons stays clear of the tabs, and a hidden one
     for (int i = 0; i < 9; i++) buttons.push_back(game.Add<EventButton>("Events/Button", "RightWidgets"));
     game.Wait(0.1f);
     const float second = buttons[1]->Position().y, first = buttons[0]->Position().y;
-    CHECK(buttons.back()->Position().y > FindObject("PlayButton")->Position().y);
+    CHECK(buttons.back()->Position().y > 2 * FindObject("Tabs")->Position().y + 100);
     for (size_t i = 0; i < 8; i++) buttons[i]->SetPresentation(false);
     game.Wait(0.1f);
     CHECK(std::abs(buttons.back()->Position().y - first) < (first - second) / 2);

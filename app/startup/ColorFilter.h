@@ -1,0 +1,14 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// Tints a picture as it starts; it stays as clear as it was.
+class ColorFilter : public Component {
+public:
+    void ApplyColorFilter(Color filter);
+
+    Ref<Image> targetRawImage;
+    Color filterColor{1, 0, 1, 1};
+
+protected:
+    void OnStart() override { ApplyColorFilter(filterColor); }
+};

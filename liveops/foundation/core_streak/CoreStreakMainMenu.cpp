@@ -1,0 +1,149 @@
+#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Format.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/ProgressBar.h"
+#include "engine/ui/Texts.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "sdk/debugger/CustomDebugger.h"
+#include <algorithm>
+
+TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(unlockedObj), FIELD(onFireObj),
+    FIELD(onFireScaleLoop), FIELD(lowerTextObj), FIELD(rocketArea), FIELD(noRocketArea), FIELD(dotParent),
+    FIELD(rocketCountText), FIELD(progressFiller), FIELD(mainParticle), FIELD(levelText), FIELD(playBtnObj));
+TYPE_TABLE(CoreStreakInfoPopup, Component, FIELD(plate), METHOD(OpenPopup), METHOD(ClosePopup));
+
+namespace {
+
+constexpr int MostDots = 30;
+constexpr float StepSeconds = 0.4f;
+
+const CoreStreakConfig& Config() {
+    const CoreStreakConfig* config = CoreStreakConfig::InUse();
+    if (!config) throw InvalidOperationException("Core streak won't work without InitializeManager!");
+    return *config;
+}
+
+// It grows into view or shrinks out of it; with no time it is just there or not.
+void Pop(Object* part, bool isShown, float seconds) {
+    if (!part) return;
+    Tweens::Kill(part, true);
+    if (part->IsActiveSelf() == isShown) return;
+    part->SetActive(isShown || seconds > 0);
+    part->SetLocalScale(isShown && seconds > 0 ? 0 : 1);
+    if (seconds <= 0) return;
+    Tweens::Scale(part, isShown ? 1 : 0, seconds).SetEase(isShown ? Ease::OutBack : Ease::InBack).OnComplete([=] {
+        part->SetActive(isShown);
+    });
+}
+
+class CoreStreakDebugger : public CustomDebugger {
+    std::string GetTitle() const override { return "Core Streak"; }
+    int GetOrderIndex() const override { return 105; }
+    bool CanDisplay() const override { return CoreStreakConfig::InUse() != nullptr; }
+    bool ReSetupScreenOnShown() const override { return true; }
+    void SetupScreen(Screen& screen) override {
+        screen.Label(Format("is enabled: {0}", Config().isEnabled));
+        screen.Label(Format("is EGP enabled: {0}", Config().isEGPDiscountEnabled));
+        screen.Label(Format("Total Step: {0}", Config().completeStep));
+        screen.Separator(10);
+        screen.Label("Progress", [] { return std::to_string(CoreStreakConfig::Progress()); });
+        screen.Button("+1 Progress", [&screen] { Set(screen, CoreStreakConfig::Progress() + 1); });
+        screen.Button("+3 Progress", [&screen] { Set(screen, CoreStreakConfig::Progress() + 3); });
+        screen.Button("Reset Progress", [&screen] { Set(screen, 0); });
+    }
+    static void Set(Screen& screen, int progress) {
+        Config().SetProgress(progress, true);
+        screen.RefreshWidgets();
+        if (auto* plate = FindFirst<CoreStreakMainMenu>()) plate->Refresh();
+    }
+};
+DebuggerPage<CoreStreakDebugger> page;
+
+}
+
+void CoreStreakMainMenu::Begin() {
+    object->SetActive(Config().isEnabled);
+    if (!Config().isEnabled) return;
+    if (!Tweens::IsTweening(onFireScaleLoop))
+        Tweens::Scale(onFireScaleLoop, 1.1f, 0.4f).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+    Refresh();
+    if (!Config().IsUnlocked() || GameManager::instance->lastSceneName != "SampleScene") return;
+    AnimateProgress(1);
+    CoreStreakConfig::SetPause(false);
+}
+
+void CoreStreakMainMenu::Refresh() {
+    Tweens::Kill(this);
+    if (ShowLock()) return;
+    if (marks.empty()) SetStreakDots();
+    SetupProgress(CoreStreakConfig::Progress());
+}
+
+bool CoreStreakMainMenu::ShowLock() {
+    const bool isLocked = !Config().IsUnlocked();
+    lockedObj->SetActive(isLocked);
+    unlockedObj->SetActive(!isLocked);
+    levelText->SetVariable(Config().unlockLevel);
+    return isLocked;
+}
+
+void CoreStreakMainMenu::SetStreakDots() {
+    marks.clear();
+    while (dotParent->ChildCount() > 0) dotParent->Child(0)->DestroyNow();
+    const int count = std::clamp(Config().completeStep, 0, MostDots);
+    for (int i = 0; i < count; i++) {
+        const bool hasRocket = std::ranges::count(Config().rocketsPerStep, i + 1) > 0;
+        Object* dot = LoadAsset<Template>(hasRocket ? "Events/StreakRocketDot" : "Events/StreakDot")->Create(dotParent);
+        const Vector2 anchor{count > 1 ? float(i) / float(count - 1) : 0.5f, 0.5f};
+        RectTransform::Of(dot)->SetAnchors(anchor, anchor);
+        marks.push_back(dot->Find("Mark"));
+    }
+}
+
+void CoreStreakMainMenu::Show(int progress, float seconds) {
+    const int dots = int(marks.size()), reached = std::min(progress, dots), rockets = Config().GetRocketCount(progress);
+    for (int i = 0; i < dots; i++) Pop(marks[size_t(i)], i < reached, seconds);
+    progressFiller->Set(dots > 1 ? float(reached - 1) / float(dots - 1) : float(reached), seconds);
+    Pop(rocketArea, rockets > 0, seconds);
+    Pop(noRocketArea, rockets == 0, seconds);
+    rocketCountText->SetText(rockets > 0 ? Format("x{0}", rockets) : "");
+    const bool isOnFire = progress >= Config().completeStep;
+    Pop(onFireObj, isOnFire, seconds);
+    Pop(playBtnObj, isOnFire, seconds);
+    Pop(lowerTextObj, !isOnFire, seconds);
+}
+
+void CoreStreakMainMenu::AnimateProgress(float delay) {
+    const int top = int(marks.size()), from = std::clamp(*CoreStreakConfig::prevProgress, 0, top),
+              to = std::clamp(CoreStreakConfig::Progress(), 0, top), way = to > from ? 1 : -1;
+    Tweens::Kill(this);
+    SetupProgress(from == to ? CoreStreakConfig::Progress() : from);
+    if (from == to) return;
+    Sequence& steps = Tweens::NewSequence();
+    steps.AppendInterval(delay).AppendCallback([this, way] {
+        Tweens::PunchScale(object, Vector3(-0.2f), 0.7f, 5, 0.3f);
+        if (way > 0) mainParticle->Restart();
+    });
+    for (int step = from + way; step != to + way; step += way) {
+        steps.AppendCallback([this, step] {
+            Show(step, StepSeconds);
+            SoundManager::Play("Collect", 0.9f + 0.05f * float(step));
+        });
+        steps.AppendInterval(StepSeconds);
+    }
+    steps.SetTarget(this);
+}
+
+void CoreStreakInfoPopup::OpenPopup() {
+    Get<Popup>()->Open();
+    plate->Refresh();
+}
+void CoreStreakInfoPopup::ClosePopup() { Get<Popup>()->Close(); }

@@ -1,0 +1,124 @@
+// The win streak and its rockets.
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/boosters/InputHold.h"
+#include "game/level/LevelBase.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/foundation/core_streak/CoreStreakInGame.h"
+#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
+#include "tests/play/DailyGame.h"
+#include <doctest/doctest.h>
+
+static CoreStreakConfig& Streak() { return *CoreStreakConfig::InUse(); }
+static bool IsFiring() { return FindFirst<CoreStreakInGame>()->IsFiring(); }
+static int Buckets(TestGame& game) { return std::stoi(game.Print("buckets")); }
+
+TEST_CASE("the streak begins at its level, climbs to the top with each win and falls with a loss") {
+    for (const bool hasGift : {false, true}) {
+        DailyGame game;
+        Streak().unlockLevel = 32;
+        Streak().enableEndowment = hasGift;
+        Streak().isEGPDiscountEnabled = true;
+        Streak().egpDiscountAmount = 50;
+        game.EndLevel(true);
+        CHECK(Streak().GetRocketCount(7) == 0);
+        game.EndLevel(true);
+        CHECK(Streak().Progress() == int(hasGift));
+        std::string rockets;
+        while (!Streak().IsOnFire()) {
+            CHECK(Streak().EGPDiscount() == 0);
+            game.EndLevel(true);
+            rockets += std::to_string(Streak().GetRocketCount(Streak().Progress()));
+        }
+        CHECK(rockets == (hasGift ? "011223" : "0011223"));
+        CHECK(Streak().EGPDiscount() == 50);
+        game.EndLevel(true);
+        CHECK(game.Is("streak 7"));
+        game.EndLevel(false);
+        CHECK(game.Is("streak 0"));
+        CHECK(Streak().MaxReachedProgress() == 7);
+    }
+}
+
+TEST_CASE("a level that is killed in the background costs the streak; one that the player comes back to doesn't") {
+    for (const bool comesBack : {true, false}) {
+        DailyGame game;
+        Streak().SetProgress(2, true);
+        game.Do("level Level_10");
+        game.Do("pause");
+        if (comesBack) game.Do("resume");
+        game.Kill();
+        game.OpenMenu();
+        CHECK(Streak().Progress() == (comesBack ? 2 : 0));
+        CHECK(!Streak().IsPaused());
+    }
+}
+
+TEST_CASE("back from a level the plate plays what has changed, and bears any number of steps") {
+    DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
+    Streak().SetProgress(6, true);
+    for (const bool isWon : {true, false}) {
+        game.Do("scene SampleScene");
+        game.EndLevel(isWon);
+        game.Do("scene MainMenu");
+        CHECK(game.Is("visible PlayButton/Flame") == !isWon);
+        game.Wait(4.5f);
+        CHECK(game.Is("visible PlayButton/Flame") == isWon);
+        CHECK(game.Is("visible Streak/Open/Rockets/Count") == isWon);
+    }
+    for (const int steps : {1, 0, -4, 1000000}) {
+        Streak().completeStep = steps;
+        Streak().rocketsPerStep = {-1, 0, 1, 99};
+        game.EndLevel(true);
+        game.Do("scene MainMenu");
+        FindFirst<CoreStreakMainMenu>()->AnimateProgress(0);
+        game.Wait(1);
+    }
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
+    struct Case {
+        const char* level;
+        int rockets;
+    };
+    for (const Case& c : {Case{"Level_10", 3}, Case{"Level_10", 40}, Case{"Movers_3", 3}, Case{"Holders_4", 3}}) {
+        CAPTURE(c.level);
+        CAPTURE(c.rockets);
+        DailyGame game;
+        Streak().rocketsPerStep.assign(size_t(c.rockets), 1);
+        Streak().SetProgress(1, true);
+        game.Do(std::string("level ") + c.level);
+        REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
+        CHECK(InputHold::IsHeld());
+        const int before = Buckets(game);
+        REQUIRE(game.RunUntil([] { return !InputHold::IsHeld(); }, 20));
+        game.Wait(4);
+        if (c.level == std::string("Level_10") && c.rockets == 3) CHECK(Buckets(game) == before - 3);
+        else CHECK(Buckets(game) < before);
+        for (const Bucket* bucket : LevelBase::instance->buckets) CHECK((!bucket || !bucket->isOnArea));
+        game.Do("solve within 200");
+        CHECK(game.Errors() == "");
+    }
+}
+
+TEST_CASE(
+    "a bucket that became free while its rocket flew can still be tapped; without any target the level just begins") {
+    DailyGame game;
+    Streak().SetProgress(7, true);
+    game.Do("level Level_10");
+    REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
+    const int before = Buckets(game);
+    while (IsFiring()) {
+        for (Bucket* bucket : LevelBase::instance->buckets) bucket->SetClickabe(true);
+        game.Frame();
+    }
+    game.Wait(3);
+    CHECK(Buckets(game) == before);
+    for (const Bucket* bucket : LevelBase::instance->buckets) CHECK(!bucket->isOnArea);
+
+    game.Do("scene SampleScene");
+    for (Bucket* bucket : LevelBase::instance->buckets) bucket->hidden.isHidden = true;
+    game.Wait(0.2f);
+    CHECK(!IsFiring());
+    CHECK(!InputHold::IsHeld());
+}

@@ -1,0 +1,131 @@
+// The daily missions as a player meets them.
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Json.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "liveops/foundation/missions/QuestManager.h"
+#include "liveops/foundation/missions/QuestUI.h"
+#include "tests/play/DailyGame.h"
+#include <doctest/doctest.h>
+
+// "1* 2 | 0": the wins of each mission and of the streak; a star for a claim.
+static std::string Progress() {
+    const auto text = [](const auto& goal) {
+        return std::to_string(goal.levelWinsAchieved) + (goal.IsClaim ? "*" : "");
+    };
+    const QuestData& record = QuestManager::instance->playerQuestData.value();
+    std::string all;
+    for (const Quest& mission : record.Quests) all += text(mission) + " ";
+    return all + "| " + text(record.Streak);
+}
+
+TEST_CASE("wins fill the missions; once all are claimed they fill the streak, which a loss empties until it is full") {
+    DailyGame game;
+    QuestManager& quests = **QuestManager::instance;
+    game.EndLevel(true);
+    CHECK(!quests.ClaimQuest(1));
+    CHECK(!quests.ClaimQuest(2));
+    CHECK(!quests.ClaimStreak());
+    game.EndLevel(false);
+    game.EndLevel(true);
+    game.EndLevel(true);
+    CHECK(Progress() == "1 2 | 0");
+    CHECK((quests.ClaimQuest(0) && quests.ClaimQuest(1)));
+    game.EndLevel(true);
+    CHECK(Progress() == "1* 2* | 1");
+    game.EndLevel(false);
+    CHECK(Progress() == "1* 2* | 0");
+    for (const bool isWon : {true, true, true, false}) game.EndLevel(isWon);
+    game.Kill();
+    game.OpenMenu();
+    CHECK(Progress() == "1* 2* | 2");
+}
+
+TEST_CASE("a reward that waits opens the missions, and pays once however often it is pressed or the game is killed") {
+    DailyGame game;
+    game.EndLevel(true);
+    game.EndLevel(true);
+    game.Do("scene MainMenu");
+    game.Do("until text MissionsButton/Badge 2 within 1");
+    game.Do("press Mission2/Claim");
+    FindObject("Mission2")->Get<QuestItemUI>()->ClaimOnClick();
+    CHECK(game.Is("coins 550"));
+    game.Kill();
+    game.OpenMenu();
+    CHECK(game.Is("coins 550"));
+    CHECK(!game.Is("visible Mission2/Claim"));
+    game.Do("press Mission1/Claim");
+    CHECK(game.RunUntil("visible Bonus/Streak/Title", 4));
+    CHECK(game.Is("text Bonus/Streak/Bar \"0/2\""));
+
+    game.EndLevel(true);
+    game.EndLevel(true);
+    game.Do("scene MainMenu");
+    const int fills = BoosterManager::instance->GetBoosterCount(BoosterTypes::FillABucket);
+    game.Do("press Bonus/Gift");
+    game.Do("press MissionsBonus/Card/Close");
+    game.Do("press Bonus/Gift");
+    game.Do("press MissionsBonus/Card/Claim");
+    FindFirst<QuestRewardUI>(true)->ClaimStreak();
+    game.Kill();
+    game.OpenMenu();
+    CHECK(game.Is("coins 770"));
+    CHECK(BoosterManager::instance->GetBoosterCount(BoosterTypes::FillABucket) == fills + 2);
+    CHECK(!game.Is("visible MissionsButton/Icon"));
+    CHECK(!game.Is("visible Missions/Card"));
+}
+
+TEST_CASE("a new day starts from nothing, whoever notices it first") {
+    DailyGame game;
+    game.EndLevel(true);
+    QuestManager::instance->ClaimQuest(0);
+    game.Do("press MissionsButton");
+    game.Do("now 2039-01-06T00:00:05Z");
+    SUBCASE("the timer") {
+        game.Wait(1.1f);
+        CHECK(game.Is("text Mission1/Bar \"0/1\""));
+    }
+    SUBCASE("a win before the timer") { game.EndLevel(true); }
+    SUBCASE("the next start") {
+        game.Kill();
+        game.OpenMenu();
+    }
+    CHECK(Progress() == "0 0 | 0");
+    game.EndLevel(true);
+    CHECK(Progress() == "1 1 | 0");
+}
+
+TEST_CASE("other goals keep the day's progress, and a damaged record starts anew") {
+    DailyGame game;
+    QuestManager& quests = **QuestManager::instance;
+    game.EndLevel(true);
+    quests.ClaimQuest(0);
+    QuestData goals = *quests.currentQuestData;
+    goals.Quests.emplace_back();
+    quests.InitCurrentQuest(ToJson(goals));
+    CHECK(Progress() == "1* 1 0 | 0");
+    CHECK_THROWS(quests.InitCurrentQuest("{ broken"));
+    CHECK(Progress() == "1* 1 0 | 0");
+    Preferences::SetText("Daily Mission-1", "{ broken");
+    quests.InitCurrentQuest(ToJson(goals));
+    CHECK(Progress() == "0 0 0 | 0");
+}
+
+TEST_CASE("missions count nothing before their level, and their button says when they open") {
+    DailyGame game;
+    QuestManager::instance->currentQuestData->lockedByLevel = 40;
+    game.EndLevel(true);
+    CHECK(Progress() == "0 0 | 0");
+    CHECK(game.RunUntil("text MissionsButton/Timer \"Lv. 40\"", 2));
+    game.Do("press MissionsButton");
+    CHECK(game.RunUntil("visible \"Opens at level 40\"", 1));
+    InitializeManager::instance->enableQuest.QuestID = 2;
+    CHECK(game.RunUntil("not visible MissionsButton/Icon", 2));
+}
+
+TEST_CASE("the missions' countdown names its two largest units") {
+    for (const auto& [seconds, text] : std::initializer_list<std::pair<int, std::string>>{
+             {90061, "1d 01h"}, {86400, "1"}, {3661, "1h 01m"}, {61, "1m 01s"}, {59, "59s"}, {-3, "0s"}})
+        CHECK(QuestManager::FormatTimer(seconds) == text);
+}

@@ -1,0 +1,280 @@
+#include "liveops/foundation/missions/QuestUI.h"
+#include "app/menu/MainMenu.h"
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "engine/base/Format.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Popup.h"
+#include "engine/ui/ProgressBar.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/coins/CoinAnimationUI.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
+#include "liveops/foundation/missions/QuestManager.h"
+#include "liveops/foundation/ui/EventReward.h"
+#include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include <algorithm>
+
+TYPE_TABLE(QuestItemUI, Component, FIELD(titleText), FIELD(Slider), FIELD(persantageText), FIELD(rewardText),
+    FIELD(rewardText2), FIELD(mainObject), FIELD(claimObject), FIELD(checkObject), METHOD(ClaimOnClick));
+TYPE_TABLE(QuestUI, Component, FIELD(rewardUI), FIELD(timerText), FIELD(textClaimed), FIELD(textStreak), FIELD(rows),
+    FIELD(sliderClaimed), FIELD(sliderStreak), FIELD(textDescStreak), FIELD(rewardIcon), FIELD(lockIcon),
+    FIELD(bonusHand), FIELD(steakRewardNotification), METHOD(ClaimStreak), METHOD(CloseOnClick));
+TYPE_TABLE(
+    QuestRewardUI, Component, FIELD(panel), FIELD(things), FIELD(gift), METHOD(ClaimStreak), METHOD(CloseOnClick));
+
+PerRun<Ref<QuestUI>> QuestUI::instance;
+
+namespace {
+
+constexpr size_t MostRows = 6;                  // that the display has room for
+constexpr EventRewardKind bonusKinds[] = {
+    EventRewardKind::Coins, EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3};
+
+const QuestData& Goals() { return QuestManager::instance->currentQuestData.value(); }
+const QuestData& Progress() {
+    return QuestManager::instance->playerQuestData ? *QuestManager::instance->playerQuestData : Goals();
+}
+int ClaimedCount() { return int(std::ranges::count_if(Progress().Quests, &Quest::IsClaim)); }
+bool AreAllClaimed() { return ClaimedCount() >= int(Goals().Quests.size()); }
+
+// Of each kind only the first reward counts.
+EventReward StreakBonus() {
+    const auto first = [](QuestRewardType type) {
+        const std::vector<QuestReward>& rewards = Goals().Streak.rewards;
+        const auto found = std::ranges::find(rewards, type, &QuestReward::rewardType);
+        return found == rewards.end() ? 0 : std::max(found->rewardAmount, 0);
+    };
+    return {.coins = first(QuestRewardType::Coin),
+        .booster1 = first(QuestRewardType::ExtraSlot),
+        .booster2 = first(QuestRewardType::MoveBlockedBucket),
+        .booster3 = first(QuestRewardType::FillABucket)};
+}
+
+void ShowBonus(Object* row, const char* form) {
+    while (row->ChildCount() > 0) row->Child(0)->DestroyNow();
+    const EventReward bonus = StreakBonus();
+    for (EventRewardKind kind : bonusKinds) {
+        if (bonus.Of(kind) <= 0) continue;
+        const Object* thing = LoadAsset<Template>(form)->Create(row);
+        thing->GetInChildren<Image>(true)->sprite = EventRewardIcon(kind);
+        thing->GetInChildren<Label>(true)->SetText(AmountText(kind, bonus.Of(kind)));
+    }
+}
+
+void ShowCount(ProgressBar* bar, Label* text, int count, int total, float seconds = 0) {
+    bar->Set(total > 0 ? float(count) / float(total) : 0, seconds);
+    text->SetText(Format("{0}/{1}", count, total));
+}
+
+void SetTitle(LocalizedText* title, const char* key, int levels) {
+    title->variable = levels;
+    title->SetKey("UIs", levels == 1 ? "Win a level" : key);
+}
+
+void PayCoins(int amount, Object* from) {
+    if (amount <= 0) return;
+    if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(from, nullptr);
+    GameManager::instance->AddMoney(amount, true);
+}
+
+void Report(ItemIAP item, int amount, Placement placement) {
+    if (PuzzleAnalytics::Instance && amount > 0)
+        PuzzleAnalytics::Instance->OnItemTransaction(item, amount, item == ItemIAP::Coins, placement, ItemIAP::Coins);
+}
+
+}
+
+// ---- one mission
+
+void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
+    SetTitle(titleText, "Win {0} levels", mission.levelWinsRequired);
+    ShowCount(Slider, persantageText, playerMission.levelWinsAchieved, mission.levelWinsRequired);
+    rewardCoin = mission.rewards.empty() ? 0 : mission.rewards[0].rewardAmount;
+    for (Label* text : {rewardText, rewardText2})
+        text->SetText("<sprite=coin 60><space=8>" + ThousandsApart(rewardCoin));
+
+    const bool isClaimed = playerMission.IsClaim,
+               isDue = !isClaimed && playerMission.levelWinsAchieved >= mission.levelWinsRequired;
+    mainObject->SetActive(!isClaimed && !isDue);
+    claimObject->SetActive(isDue);
+    checkObject->SetActive(isClaimed);
+    Get<Plate>()->SetStyle(isClaimed ? "row.done" : isDue ? "row.own" : "row");
+    Slider->object->Find("Fill")->Get<Plate>()->SetStyle(isClaimed ? "bar.done" : "bar.reward");
+    titleText->Get<Label>()->look.color = Styles::Colour(isClaimed ? "soft" : "ink");
+}
+
+void QuestItemUI::ClaimOnClick() {
+    {
+        SavesTogether saves;                    // the claim and its coins, or neither
+        if (!QuestManager::instance->ClaimQuest(index)) return;
+        PayCoins(rewardCoin, rewardText2->object);
+    }
+    if (index < 3) Report(ItemIAP::Coins, rewardCoin, Placement(int(Placement::coin_quest_1) + index));
+    QuestUI::instance->ShowAfterClaim();
+    UiMoves::Hop(checkObject);
+}
+
+// ---- the card
+
+bool QuestUI::IsShowingOnMainMenu() const { return object->IsActive() || rewardUI->object->IsActive(); }
+
+bool QuestUI::WantsToOpenOnMainMenu() const {
+    QuestManager* quests = QuestManager::instance;
+    return quests && !quests->IsLockedByLevel() && quests->IsQuestActive() && quests->ClaimableCount() > 0;
+}
+
+void QuestUI::CheckOnMainMenu() { MainMenu::instance->OpenAutoQuest(); }
+
+void QuestUI::Show() { Get<Popup>()->Open(); }
+void QuestUI::CloseOnClick() { Get<Popup>()->Close(); }
+
+void QuestUI::OnEnable() {
+    if (!QuestManager::instance || !QuestManager::instance->currentQuestData) return;
+    steakRewardNotification->SetActive(false);
+    InitializeTexts();
+    UpdateTimerText(false);
+}
+
+void QuestUI::OnDisable() { Tweens::Kill(this, true); }
+
+void QuestUI::InitializeTexts() {
+    const std::vector<Quest>&missions = Goals().Quests, &own = Progress().Quests;
+    while (questItemUIs.size() < std::min(missions.size(), MostRows)) {
+        auto* row = LoadAsset<Template>("Menu/MissionRow")->CreateAs<QuestItemUI>(rows);
+        row->index = int(questItemUIs.size());
+        row->object->name = Format("Mission{0}", row->index + 1);
+        questItemUIs.push_back(row);
+    }
+    for (size_t i = 0; i < std::min(questItemUIs.size(), missions.size()); i++)
+        questItemUIs[i]->Initialize(missions[i], i < own.size() ? own[i] : missions[i]);
+}
+
+void QuestUI::UpdateTimerText(bool byTimer) {
+    timerText->SetText("<sprite=clock 38><space=10>" + QuestManager::FormatTimer(QuestManager::instance->questTimer));
+    if (!byTimer) ShowBars();
+}
+
+void QuestUI::UpdateQuest() {
+    afterClaim.Stop();
+    Tweens::Kill(this, true);
+    InitializeTexts();
+    ShowBars();
+    if (rewardUI->object->IsActive()) rewardUI->CloseOnClick();     // that was yesterday's
+}
+
+void QuestUI::ShowBars() {
+    const Streak& streak = Progress().Streak;
+    const bool isOpen = AreAllClaimed();
+    ShowCount(sliderClaimed, textClaimed, ClaimedCount(), int(Goals().Quests.size()));
+    ShowCount(sliderStreak, textStreak, streak.levelWinsAchieved, Goals().Streak.levelWinsRequired);
+    SetTitle(textDescStreak, "Win {0} levels in a row", Goals().Streak.levelWinsRequired);
+    sliderClaimed->object->Parent()->SetActive(!isOpen);
+    sliderStreak->object->Parent()->SetActive(isOpen);
+    lockIcon->SetActive(!isOpen);
+    lockIcon->SetLocalPosition(Vector3(0));
+    lockIcon->SetLocalEuler(Vector3(0));
+    rewardIcon->SetActive(!streak.IsClaim);
+    ShowHand(isOpen && streak.IsCompleted() && !streak.IsClaim);
+}
+
+void QuestUI::ShowHand(bool isShown) {
+    Tweens::Kill(bonusHand);
+    bonusHand->SetActive(isShown);
+    bonusHand->SetLocalPosition(Vector3(0));
+    bonusHand->SetLocalEuler(Vector3(0));
+    if (!isShown) return;
+    Sequence& tap = Tweens::NewSequence();
+    tap.Append(Tweens::LocalMove(bonusHand, {20, 30, 0}, 1).SetEase(Ease::InQuad));
+    tap.Join(Tweens::LocalRotate(bonusHand, {0, 0, -15}, 1).SetEase(Ease::InQuad));
+    tap.Append(Tweens::LocalMove(bonusHand, Vector3(0), 0.5f).SetEase(Ease::OutQuart));
+    tap.Join(Tweens::LocalRotate(bonusHand, Vector3(0), 0.5f).SetEase(Ease::OutQuart));
+    tap.SetLoops(-1).SetTarget(bonusHand);
+}
+
+void QuestUI::ShowAfterClaim() {
+    InitializeTexts();
+    MainMenu::instance->QuestTimerUpdate();
+    afterClaim.Stop();
+    afterClaim = OnClaimLastOne();
+}
+
+// Once the coins have landed the bar moves on; after the last mission the padlock falls off the gift.
+Routine QuestUI::OnClaimLastOne() {
+    co_await Seconds(1.3f);
+    ShowCount(sliderClaimed, textClaimed, ClaimedCount(), int(Goals().Quests.size()), 0.5f);
+    co_await Seconds(0.5f);
+    if (!AreAllClaimed()) co_return;
+    SoundManager::Play("Unlock");
+    Sequence& fall = Tweens::NewSequence();
+    fall.Append(Tweens::LocalJump(lockIcon, {100, 0, 0}, 100, 1, 0.5f).SetEase(Ease::Linear));
+    fall.Join(Tweens::LocalRotate(lockIcon, {0, 0, -90}, 0.5f));
+    fall.Append(Tweens::LocalMoveY(lockIcon, -1600, 1).SetEase(Ease::Linear)).SetTarget(this);
+    co_await Finished(fall);
+    ShowBars();
+}
+
+void QuestUI::ClaimStreak() {
+    const Streak& streak = Progress().Streak;
+    if (!streak.IsCompleted()) return ShowPreview();
+    if (streak.IsClaim) return Shake(0.5f, 0);
+    CloseOnClick();
+    rewardUI->Get<Popup>()->Open();
+}
+
+void QuestUI::ShowPreview() {
+    Object* balloon = steakRewardNotification;
+    Tweens::Kill(balloon);
+    balloon->SetActive(true);
+    ShowBonus(balloon->Find("Things"), "UI/Thing");
+    balloon->SetLocalScale(0);
+    Sequence& show = Tweens::NewSequence();
+    show.Append(Tweens::Scale(balloon, 1, 0.1f).SetEase(Ease::Linear)).AppendInterval(2);
+    show.Append(Tweens::Scale(balloon, 0, 0.1f)).SetTarget(balloon).OnComplete([balloon] {
+        balloon->SetActive(false);
+    });
+}
+
+void QuestUI::ShakeReward() { Shake(1, 1); }
+
+void QuestUI::Shake(float seconds, float delay) {
+    Object* gift = rewardIcon->Parent();
+    Tweens::Kill(gift, true);
+    Tweens::ShakePosition(gift, seconds, {10, 10, 0}, 20).SetDelay(delay);
+}
+
+// ---- the bonus
+
+void QuestRewardUI::OnEnable() {
+    if (QuestManager::instance && QuestManager::instance->currentQuestData) ShowBonus(things, "Menu/BonusThing");
+}
+
+void QuestRewardUI::CloseOnClick() {
+    Get<Popup>()->Close();
+    panel->Show();
+}
+
+void QuestRewardUI::ClaimStreak() {
+    if (GameManager::instance->IsQaReplayActive()) return;
+    Get<Popup>()->Close();
+    const EventReward bonus = StreakBonus();
+    {
+        SavesTogether saves;                    // the claim and all that it brings, or nothing
+        if (!QuestManager::instance->ClaimStreak()) return;
+        PayCoins(bonus.coins, gift);
+        for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
+            if (bonus.Of(kind) > 0) BoosterManager::instance->AddBooster(BoosterOfReward(kind), bonus.Of(kind));
+    }
+    Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
+    for (int place = 0; place < 3; place++)
+        Report(ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
+    for (const Object* thing : things->Children())
+        GlimraPass::PassClaimFloatingReward::Instance->ShowFloatingRewardFromSource(RectTransform::Of(thing));
+    MainMenu::instance->QuestTimerUpdate();
+}
