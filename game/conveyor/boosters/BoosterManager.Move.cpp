@@ -106,6 +106,7 @@ static void CutRope(Bucket* bucket) {
 static void Release(Bucket* bucket) {
     if (bucket->toggle.isToggle) bucket->toggle.Remove();
     CutRope(bucket);
+    bucket->RevealHiddenBucket();               // before it paints its slot
     if (bucket->bomb.isBomb) bucket->bomb.DefuseBomb();
     if (bucket->key.isKey) bucket->key.FindAndUnlock();
     if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();

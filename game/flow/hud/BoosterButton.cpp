@@ -15,7 +15,7 @@
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(BoosterButton, Component, FIELD(boosterType), FIELD(btn), FIELD(addBtn), FIELD(countText), FIELD(costText),
+TYPE_TABLE(BoosterButton, Component, FIELD(boosterType), FIELD(btn), FIELD(addBtn), OPTIONAL_FIELD(arrowBtn), FIELD(countText), FIELD(costText),
     FIELD(levelText), FIELD(coinParent), FIELD(coinAdd), FIELD(countParent), FIELD(lockedObj), FIELD(unlockedObj),
     FIELD(lockIcon), FIELD(lockBG), FIELD(fadeGroup), FIELD(icon));
 
@@ -31,8 +31,9 @@ void BoosterButton::Initialize(BoosterPanel* panel) {
     const bool isUnlocked = boosters.IsBoosterUnlocked(boosterType);
     lockedObj->SetActive(!isUnlocked);
     unlockedObj->SetActive(isUnlocked);
-    for (Button* button : {btn.Get(), addBtn.Get()})
+    for (Button* button : {btn.Get(), arrowBtn.Get(), addBtn.Get()})
         if (button) button->onClick.Add(this, &BoosterButton::OnClicked);
+    if (arrowBtn) arrowBtn->object->SetActive(isUnlocked);
     SetChosen(false);
     if (!isUnlocked) {
         for (Object* badge : {coinParent.Get(), coinAdd.Get(), countParent.Get()}) badge->SetActive(false);
@@ -53,6 +54,7 @@ bool BoosterButton::IsInteractable() const { return btn->interactable; }
 
 void BoosterButton::SetInteractable(bool isInteractable) {
     btn->interactable = isInteractable;
+    if (arrowBtn) arrowBtn->interactable = isInteractable;
     SetFade(isInteractable || isChosen);
 }
 

@@ -21,6 +21,7 @@ public:
     // Set in the scene file.
     BoosterTypes boosterType{};
     Ref<Button> btn, addBtn;
+    Ref<Button> arrowBtn;                       // for a look with a second place to press
     Ref<Label> countText, costText, levelText;
     Ref<Object> coinParent, coinAdd, countParent;               // the badges: price, plus, count
     Ref<Object> lockedObj, unlockedObj, lockIcon, lockBG;

@@ -33,6 +33,8 @@ public:
     void TapAnim(const Object* target, bool isWorldObject);
     void DragAnim(const Object* start, bool isStartInWorld, const Object* target, bool isTargetInWorld);
     void DragAnim(Vector2 start, Vector2 target);
+    void PinchInAnim() {}                       // a pinch takes two hands: see HandManager
+    void PinchOutAnim() {}
     void StopAnim();
     Vector2 PointOf(const Object* target, bool isWorldObject) const;
 

@@ -87,7 +87,8 @@ TEST_CASE("holding the screen is taught in level 2 and recalled later, where it 
         game.Do("level 3");
         const auto reminds = [] { return FindObject("Reminder/Hint") != nullptr; };
         CHECK(game.RunUntil(reminds, 31) == canHold);
-        game.Do("press Conveyor/Surface");
+        game.Do("drag 60 500 to 60 500");      // beside the board
+        CHECK_FALSE(reminds());
         CHECK_FALSE(game.RunUntil(reminds, 31));
     }
 }
