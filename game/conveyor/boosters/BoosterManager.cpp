@@ -125,7 +125,8 @@ bool BoosterManager::BuyBooster(BoosterTypes type) {
 
 void BoosterManager::UpdateIAPPrice() {
     if (!IAPManager::Instance) return LogWarning("IAPManager is null!");
-    LogInfo("Manually updating IAP price...");  // unbuilt: UpdateProductPrice("coin2_zubrik")
+    LogInfo("Manually updating IAP price...");
+    IAPManager::Instance->UpdateProductPrice("coin2_zubrik");
 }
 
 // ---- unlock levels

@@ -25,6 +25,8 @@
 
 using Stage = VroskTemplate::TutorialStage;
 
+static constexpr Vector3 Upright{0, 0, -30};     // the glove leans by itself
+
 static TutorialPanel* Overlay() { return UIManager::instance ? UIManager::instance->tutorialPanel.Get() : nullptr; }
 static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
 static std::string PassedKey(int level) { return "Passed" + std::to_string(level); }
@@ -190,5 +192,5 @@ void TutorialManager::UpdateHandPosition() {
     const Vector2 target = panel->hand->ParentRect()->ToLocal(TargetOnDisplay(*stage));
     panel->circleVisual->SetAnchoredPosition(target);
     panel->hand->SetAnchoredPosition(target + HandOffset(*stage));
-    panel->hand->object->SetLocalEuler(PointsAtAddSlotButton() ? Vector3(0) : stage->handRotation);
+    panel->hand->object->SetLocalEuler(PointsAtAddSlotButton() ? Upright : stage->handRotation);
 }
