@@ -77,7 +77,8 @@ PLAY_CONDITION(tutorial, "") { return UIManager::IsTutorialShown(); }
 // Mostly one that is marked.
 static void TapSomeTarget(TestGame& game, BoosterTypes type) {
     std::vector<Ref<Bucket>> buckets = LevelBase::instance->buckets;
-    if (Random::Value() < 0.8f) std::erase_if(buckets, [](const Bucket* each) { return !each || !each->isAnimationUp; });
+    if (Random::Value() < 0.8f)
+        std::erase_if(buckets, [](const Bucket* each) { return !each || !each->isAnimationUp; });
     const Bucket* bucket = buckets.empty() ? nullptr : buckets[size_t(Random::Range(0, int(buckets.size())))].Get();
     if (type == BoosterTypes::FillABucket)
         game.Do(Format("tap slot {0}", Random::Range(0, int(BucketAreas::instance->waitingAreas.size()))));

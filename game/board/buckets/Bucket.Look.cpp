@@ -196,7 +196,8 @@ void Bucket::PrepareMultibucketForFill() {
     if (!inner) return;
     const auto copyPlace = [&](const Component* from, const char* name) {
         Object* copy = Object::Create(name, inner->object);
-        copy->SetPose(from->object->Position(), from->object->Rotation());
+        copy->SetLocalPosition(from->object->LocalPosition());
+        copy->SetLocalRotation(from->object->LocalRotation());
         copy->SetLocalScale(from->object->LocalScale());
         return copy;
     };

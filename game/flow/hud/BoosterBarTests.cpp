@@ -2,6 +2,7 @@
 #include "engine/base/Format.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/RectTransform.h"
+#include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterButton.h"
@@ -104,4 +105,27 @@ TEST_CASE("an arrow hints at a booster when the player hesitates with one slot l
     CHECK(game.RunUntil(hints, 5));
     game.Do("press SettingsButton");
     CHECK_FALSE(game.RunUntil(hints, 5));
+}
+
+TEST_CASE("what boosters say fits in every language") {
+    TestGame game;
+    game.Do("boosters 1");
+    StartLevel(game, Board);
+    const auto read = [&game] {
+        game.Wait(0.6f);
+        CHECK(game.Print("texts") == "fine");
+    };
+    for (const std::string& language : Texts::Languages()) {
+        Texts::Select(language);
+        Texts::FinishLoading();
+        for (BoosterTypes type : {MoveBlockedBucket, FillABucket}) {
+            BoosterManager::instance->UseBooster(type);
+            read();
+        }
+        for (int type = 0; type < BoosterTypesCount; type++) {
+            UIManager::instance->boosterPanel->OpenAddBoosterPopup(BoosterTypes(type));
+            read();
+        }
+        game.Do("press AddBooster/Card/Close");
+    }
 }

@@ -15,9 +15,9 @@
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(BoosterButton, Component, FIELD(boosterType), FIELD(btn), FIELD(addBtn), OPTIONAL_FIELD(arrowBtn), FIELD(countText), FIELD(costText),
-    FIELD(levelText), FIELD(coinParent), FIELD(coinAdd), FIELD(countParent), FIELD(lockedObj), FIELD(unlockedObj),
-    FIELD(lockIcon), FIELD(lockBG), FIELD(fadeGroup), FIELD(icon));
+TYPE_TABLE(BoosterButton, Component, FIELD(boosterType), FIELD(btn), FIELD(addBtn), OPTIONAL_FIELD(arrowBtn),
+    FIELD(countText), FIELD(costText), FIELD(levelText), FIELD(coinParent), FIELD(coinAdd), FIELD(countParent),
+    FIELD(lockedObj), FIELD(unlockedObj), FIELD(lockIcon), FIELD(lockBG), FIELD(fadeGroup), FIELD(icon));
 
 bool BoosterButton::IsOnBoardInstead() const {
     return boosterType == BoosterTypes::ExtraSlot && InitializeManager::instance &&

@@ -3,6 +3,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Image.h"
+#include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/tutorial/FTUEFocus.h"
@@ -30,7 +31,12 @@ TEST_CASE("who taps where the hand shows has used the level's booster, whatever 
             game.Do(std::string("remote ") + remote);
             Reach(game, level);
             REQUIRE(game.Is("tutorial"));
-            game.Do("expect texts fine");
+            for (const std::string& language : Texts::Languages()) {
+                Texts::Select(language);
+                Texts::FinishLoading();
+                game.Frame();
+                CHECK(game.Print("texts") == "fine");
+            }
             game.Do("follow");
             CHECK(BoosterManager::instance->GetStoredBoosterCount(place) == 1);
             CHECK(Preferences::HasKey(Format("Passed{0}", level)));
