@@ -1,6 +1,9 @@
 #include "backend/core/GrpcChannel.h"
 
+#include "backend/core/ScriptedCalls.h"
+#include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
+#include "engine/async/MainThreadQueue.h"
 #include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
@@ -20,6 +23,14 @@ static bool CanBeSent(const std::string& headerValue) {
 
 // ---- Cookies
 
+// A cookie for "example.com" belongs to that host and to those below it.
+static bool IsWithin(const std::string& host, std::string_view domain) {
+    if (domain.starts_with('.')) domain.remove_prefix(1);
+    const bool isNumeric = host.find_first_not_of("0123456789.") == host.npos;
+    return domain.empty() || EqualsIgnoringCase(host, domain) ||
+           (!isNumeric && Contains(domain, ".") && EndsWithIgnoringCase(host, "." + std::string(domain)));
+}
+
 void CookieJar::Store(std::string_view setCookie, const std::string& path) {
     const std::vector<std::string> parts = Split(setCookie, ";");
     const size_t equals = parts[0].find('=');
@@ -33,6 +44,8 @@ void CookieJar::Store(std::string_view setCookie, const std::string& path) {
         const std::string_view key = Trim(std::string_view(parts[i]).substr(0, at)),
                                value = at < parts[i].size() ? Trim(std::string_view(parts[i]).substr(at + 1)) : "";
         int64_t seconds = 0;
+        if (EqualsIgnoringCase(key, "secure") && !isEncrypted) return;
+        if (EqualsIgnoringCase(key, "domain") && !IsWithin(host, value)) return;
         if (EqualsIgnoringCase(key, "path") && value.starts_with('/')) cookie.path = value;
         if (EqualsIgnoringCase(key, "expires") && !cookie.expires)
             if (auto date = DateTime::TryParse(value)) cookie.expires = date->ToUtc();
@@ -67,6 +80,13 @@ struct CallState {
     TaskSource<std::shared_ptr<const Message>> responseSource;
     TaskSource<NakamaMetadata> headersSource;
     CancellationCallback onCancel;
+    uint64_t scriptedId = 0;                    // see ScriptedCalls; 0 in real time
+    std::atomic<bool> isOverdue = false;        // by the held clock
+
+    void Cancel() {
+        ScriptedCalls::Cancelled(scriptedId);
+        context.TryCancel();                    // may end the call right here
+    }
 
     std::mutex lock;                            // of what follows
     std::optional<RpcStatus> status;
@@ -75,6 +95,7 @@ struct CallState {
 
 // What the channel and its calls share; callbacks of gRPC come from its own threads.
 struct Shared {
+    explicit Shared(CookieJar cookies) : cookies(std::move(cookies)) {}
     std::mutex lock;
     CookieJar cookies;
     std::set<std::shared_ptr<CallState>> underWay;
@@ -99,8 +120,7 @@ struct Shared {
             cancelled = underWay;
             if (underWay.empty()) drained.TrySetResult();
         }
-        for (const std::shared_ptr<CallState>& call : cancelled)
-            call->context.TryCancel();     // may end the call right here
+        for (const std::shared_ptr<CallState>& call : cancelled) call->Cancel();
     }
 };
 }
@@ -111,22 +131,26 @@ static NakamaMetadata ToMetadata(const std::multimap<grpc::string_ref, grpc::str
     return metadata;
 }
 
+// A missing or cut-off message isn't an empty one: that would read as a record of defaults.
+static bool ReadAnswer(CallState& call) {
+    if (!call.answer.Valid()) return false;
+    grpc::Slice bytes;
+    return call.answer.Length() == 0 || (call.answer.DumpToSingleSlice(&bytes).ok() &&
+                                            call.response->ParseFromArray(bytes.begin(), int(bytes.size())));
+}
+
 static void End(CallState& call, const grpc::Status& status, Shared& shared, const std::string& method) {
     const NakamaMetadata headers = ToMetadata(call.context.GetServerInitialMetadata()),
                          trailers = ToMetadata(call.context.GetServerTrailingMetadata());
     {
         std::lock_guard guard(shared.lock);
-        for (const NakamaMetadata::Entry& entry : headers.Entries())
-            if (EqualsIgnoringCase(entry.key, "set-cookie")) shared.cookies.Store(entry.value, method);
+        for (const NakamaMetadata* part : {&headers, &trailers})        // a bare refusal has trailers only
+            for (const NakamaMetadata::Entry& entry : part->Entries())
+                if (EqualsIgnoringCase(entry.key, "set-cookie")) shared.cookies.Store(entry.value, method);
     }
     RpcStatus end{StatusCode(status.error_code()), status.error_message()};
-    if (status.ok()) {
-        grpc::Slice bytes;
-        const bool isRead =
-            call.answer.Length() == 0 || (call.answer.DumpToSingleSlice(&bytes).ok() &&
-                                             call.response->ParseFromArray(bytes.begin(), int(bytes.size())));
-        if (!isRead) end = {StatusCode::Internal, "The server's answer can't be read."};
-    }
+    if (status.ok() && !ReadAnswer(call)) end = {StatusCode::Internal, "The server's answer can't be read."};
+    if (call.isOverdue && end.code == StatusCode::Cancelled) end = {StatusCode::DeadlineExceeded, "Deadline Exceeded"};
     {
         std::lock_guard guard(call.lock);
         call.status = end;
@@ -145,8 +169,7 @@ static AsyncUnaryCall HandleOf(const std::shared_ptr<CallState>& call) {
     };
     return {call->responseSource.Task(), call->headersSource.Task(),
         [ended] { return ended([](const CallState& call) { return *call.status; }); },
-        [ended] { return ended([](const CallState& call) { return call.trailers; }); },
-        [call] { call->context.TryCancel(); }};
+        [ended] { return ended([](const CallState& call) { return call.trailers; }); }, [call] { call->Cancel(); }};
 }
 
 // A call that ends before anything is sent.
@@ -155,6 +178,18 @@ static AsyncUnaryCall Refused(const std::shared_ptr<CallState>& call, const RpcS
     call->headersSource.TrySetResult(NakamaMetadata());
     call->responseSource.TrySetException(RpcException(status));
     return HandleOf(call);
+}
+
+static void SetTimeLimit(const std::shared_ptr<CallState>& call, double seconds) {
+    if (!DelayClock::IsHeld())
+        return call->context.set_deadline(
+            std::chrono::system_clock::now() + std::chrono::microseconds(int64_t(seconds * 1e6)));
+    MainThreadQueue::CallAt(DelayClock::Now() + seconds, [weak = std::weak_ptr(call)] {
+        if (const auto running = weak.lock()) {
+            running->isOverdue = true;
+            running->Cancel();
+        }
+    });
 }
 
 // ---- Channels
@@ -170,13 +205,17 @@ struct Address {
         if (colon == target.npos || target.ends_with(']')) target += isEncrypted ? ":443" : ":80";
         isLocal = target.starts_with("localhost:") || target.starts_with("127.") || target.starts_with("[::1]:");
     }
+    std::string Host() const { return target.substr(0, target.rfind(':')); }
     std::string target;
     bool isEncrypted, isLocal;
 };
 
 class GrpcChannel final : public INakamaChannel {
 public:
-    explicit GrpcChannel(const Address& address) : channel(MakeChannel(address)), stub(channel) {}
+    explicit GrpcChannel(const Address& address)
+        : address(address), shared(std::make_shared<Shared>(CookieJar(address.Host(), address.isEncrypted))) {
+        Open();
+    }
     ~GrpcChannel() override { shared->Shutdown(); }
 
     void OnConnectivityChanged(NetworkState state) {
@@ -185,6 +224,7 @@ public:
 
     AsyncUnaryCall AsyncUnary(UnaryCall request) override {
         const auto call = std::make_shared<CallState>();
+        if (request.token.IsCancelled()) return Refused(call, {StatusCode::Cancelled, "CANCELLED"});
         call->response = request.newResponse();
         for (const NakamaMetadata::Entry& header : request.headers.Entries()) {
             if (!CanBeSent(header.value))
@@ -197,23 +237,24 @@ public:
             if (const std::string cookies = shared->cookies.HeaderFor(request.method); !cookies.empty())
                 call->context.AddMetadata("cookie", cookies);
         }
-        if (request.timeoutSeconds)
-            call->context.set_deadline(
-                std::chrono::system_clock::now() + std::chrono::microseconds(int64_t(*request.timeoutSeconds * 1e6)));
+        if (request.timeoutSeconds) SetTimeLimit(call, *request.timeoutSeconds);
         grpc::Slice bytes(request.request->SerializeAsString());
         call->request = grpc::ByteBuffer(&bytes, 1);
 
         if (!shared->Enter(call))
             return Refused(call, {StatusCode::Unavailable, "The channel was shut down."});     // nobody cancelled it
-        stub.UnaryCall(&call->context, request.method, {}, &call->request, &call->answer,
+        if (DelayClock::IsHeld()) BeginScripted(*call);
+        grpc::GenericStub(channel).UnaryCall(&call->context, request.method, {}, &call->request, &call->answer,
             [held = call, shared = shared, method = request.method](grpc::Status status) mutable {
+                const uint64_t scriptedId = held->scriptedId;
                 End(*held, status, *shared, method);
                 shared->Leave(held);
-                MainThread::Post([last = std::move(held)] {
-                });      // with it may go the channel, which mustn't end on a thread of its own
+                // With the call may go the channel, which mustn't end on a thread of its own.
+                MainThread::Post([last = std::move(held)] {});
+                ScriptedCalls::Ended(scriptedId);
             });
         call->onCancel = request.token.OnCancel([weak = std::weak_ptr(call)] {
-            if (auto running = weak.lock()) running->context.TryCancel();
+            if (auto running = weak.lock()) running->Cancel();
         });
         return HandleOf(call);
     }
@@ -224,16 +265,30 @@ public:
     }
 
 private:
-    static std::shared_ptr<grpc::Channel> MakeChannel(const Address& address) {
+    void Open() {
+        standInLife = ScriptedCalls::StandInLife(address.target);
         grpc::ChannelArguments arguments;
         arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 5000);          // who calls has a back-off of his own
+        arguments.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);       // with them, an answer without a status ends the process
         if (address.isLocal) arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-        return grpc::CreateCustomChannel(address.target,
+        if (DelayClock::IsHeld()) arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+        channel = grpc::CreateCustomChannel(address.target,
             address.isEncrypted ? grpc::SslCredentials({}) : grpc::InsecureChannelCredentials(), arguments);
     }
+
+    // gRPC notices a lost server, and tries it again, in real time; a scripted run can't wait for that.
+    void BeginScripted(CallState& call) {
+        if (standInLife != ScriptedCalls::StandInLife(address.target) ||
+            channel->GetState(false) == GRPC_CHANNEL_TRANSIENT_FAILURE)
+            Open();
+        call.scriptedId = ScriptedCalls::Began();
+        if (standInLife) call.context.AddMetadata(ScriptedCalls::idHeader, std::to_string(call.scriptedId));
+    }
+
+    Address address;
+    std::shared_ptr<Shared> shared;
     std::shared_ptr<grpc::Channel> channel;
-    grpc::GenericStub stub;
-    std::shared_ptr<Shared> shared = std::make_shared<Shared>();
+    uint64_t standInLife = 0;
 };
 }
 

@@ -13,6 +13,7 @@ public:
 // The cookies of one server, as it sets them. From any thread.
 class CookieJar {
 public:
+    CookieJar(std::string host, bool isEncrypted) : host(std::move(host)), isEncrypted(isEncrypted) {}
     void Store(std::string_view setCookie, const std::string& path);        // "id=7; Path=/; Max-Age=60"
     std::string HeaderFor(const std::string& path) const;                   // "id=7; theme=dark", or empty
 
@@ -21,6 +22,8 @@ private:
         std::string name, value, path;
         std::optional<DateTime> expires;
     };
+    std::string host;
+    bool isEncrypted;
     std::vector<Cookie> cookies;
 };
 

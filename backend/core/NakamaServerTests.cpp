@@ -42,7 +42,7 @@ TEST_CASE("who asks for the server that is being started joins, another server w
     game.server->PrepareForReinitialization();
     REQUIRE(game.Connect());                    // in the middle of a run
     REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
-    CHECK(game.backend.Calls("Echo").size() <= 1);          // on a busy machine the first one may end on its way
+    CHECK(game.backend.Calls("Echo").size() == 1);
 }
 
 namespace {
@@ -122,7 +122,7 @@ TEST_CASE("a shutdown doesn't hang on calls under way, nor on a start") {
     game.backend.Hold("Echo");
     std::vector<Task<EchoResponse>> calls;
     for (int i = 0; i < 20; i++) calls.push_back(game.Client<INakamaApiClient>()->EchoAsync());
-    REQUIRE(MainThread::PumpUntil([&] { return game.backend.WaitingCalls() == 20; }));
+    REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() == 20; }));
 
     game.server->RegisterClient(std::make_shared<SlowClient>());
     game.server->PrepareForReinitialization();
@@ -155,15 +155,15 @@ TEST_CASE("under load, a cut connection fails its calls and the next ones work a
     game.backend.Hold("Echo");
     std::vector<Task<EchoResponse>> delayed;
     for (int i = 0; i < 50; i++) delayed.push_back(client->EchoAsync());
-    REQUIRE(MainThread::PumpUntil([&] { return game.backend.WaitingCalls() == 50; }));
+    REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() == 50; }));
     game.backend.Release();
     for (const Task<EchoResponse>& call : delayed) CHECK((Ends(call) && call.IsSucceeded()));
     game.backend.Stop();
     CHECK(ask(10) == 0);
     game.backend.Start();
     StandIns::SetOnline(false);
-    StandIns::SetOnline(true);                  // the network is back: no waiting for gRPC's own next try
-    CHECK(MainThread::PumpUntil([&] { return ask(1) == 1; }, 3));
+    CHECK(ask(1) == 0);
+    StandIns::SetOnline(true);
     CHECK(ask(200) == 200);
 }
 
@@ -186,9 +186,50 @@ TEST_CASE("cookies of the server come back to it, on the same connection only") 
     game.backend.SetCookie("seat=4");
     cookieOfNextCall();
     CHECK(cookieOfNextCall() == "seat=4");
+    game.backend.SetCookie("seat=5");
+    game.backend.Refuse("Echo", StatusCode::Unavailable);
+    cookieOfNextCall();
+    CHECK(cookieOfNextCall() == "seat=5");      // also that of a refusal
     game.server->PrepareForReinitialization();
     REQUIRE(game.Connect());
     CHECK(cookieOfNextCall() == "none");
+}
+
+TEST_CASE("a cookie stays with its own domain, and a secure one with encrypted connections") {
+    const std::tuple<const char*, bool, bool> cases[] = {{"Secure", true, true}, {"Secure", false, false},
+        {"Domain=.Example.com", false, true}, {"Domain=api.example.com", true, true}, {"Domain=ample.com", true, false},
+        {"Domain=other.org", true, false}, {"Domain=com", true, false}};
+    for (const auto& [attribute, isEncrypted, isKept] : cases) {
+        CookieJar jar("api.example.com", isEncrypted);
+        jar.Store(std::string("id=7; Path=/; ") + attribute, "/a/b");
+        CHECK_MESSAGE(jar.HeaderFor("/a/b") == (isKept ? "id=7" : ""), std::string(attribute));
+    }
+}
+
+TEST_CASE("an answer without a message fails, an empty message doesn't") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    const auto check = [&] {
+        return ResultOf(game.Client<IUpdateCheckClient>()->UpdateCheck(MobilePlatform::Android, "1"));
+    };
+    game.backend.AnswerWithoutMessage("UpdateCheck/UpdateCheck");
+    CHECK_THROWS_WITH(check(), doctest::Contains("Internal"));
+    game.backend.OnBytes("UpdateCheck/UpdateCheck", [](const ReceivedCall&) { return std::string(); });
+    CHECK(check().action == UpdateCheckAction::Force);
+}
+
+TEST_CASE("a call that is cancelled beforehand is never sent") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
+    CancellationSource source;
+    source.Cancel();
+    for (int i = 0; i < 20; i++) {
+        auto echo = game.Client<INakamaApiClient>()->EchoAsync(source.Token());
+        REQUIRE(Ends(echo));
+        CHECK(GrpcCallCancellation::IsCancellation(echo.Error()));
+    }
+    CHECK(game.backend.Calls().size() == 1);
 }
 
 TEST_CASE("a call gives up at its time limit, and an encrypted address isn't spoken to in the clear") {
@@ -199,7 +240,7 @@ TEST_CASE("a call gives up at its time limit, and an encrypted address isn't spo
     call.method = "/nakama.api.Nakama/Echo";
     call.request = std::make_shared<nakama::api::ServerTime>();
     call.newResponse = []() -> std::shared_ptr<Message> { return std::make_shared<nakama::api::EchoResponse>(); };
-    call.timeoutSeconds = 0.05;
+    call.timeoutSeconds = 30;
     const AsyncUnaryCall running = game.server->Channel()(call);
     CHECK_THROWS_AS(running.getStatus(), InvalidOperationException);
     REQUIRE(Ends(running.response));
@@ -210,7 +251,7 @@ TEST_CASE("a call gives up at its time limit, and an encrypted address isn't spo
     const AsyncUnaryCall refused = encrypted->AsyncUnary(call);
     REQUIRE(Ends(refused.response));
     CHECK(refused.getStatus().code == StatusCode::Unavailable);
-    CHECK(game.backend.Calls("Echo").size() <= 1);          // on a busy machine the first one may end on its way
+    CHECK(game.backend.Calls("Echo").size() == 1);
 }
 
 TEST_CASE("a damaged token or cookie fails its call at most, not the game") {
@@ -224,7 +265,7 @@ TEST_CASE("a damaged token or cookie fails its call at most, not the game") {
         "RpcException: Status(StatusCode=\"Internal\", Detail=\"The header 'authorization' has characters that can't be sent.\")");
     CHECK(game.backend.Calls().empty());
 
-    CookieJar jar;
+    CookieJar jar("example.com", true);
     jar.Store("name=J\xC3\xB6rg; Path=/", "/nakama.api.Nakama/Echo");
     CHECK(jar.HeaderFor("/nakama.api.Nakama/Echo") == "");
 }

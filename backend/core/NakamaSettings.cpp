@@ -93,6 +93,15 @@ void NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly() {
 static StartupHook applyChoice(StartupPhase::Earliest, -850, "chosen backend server",
     &NakamaDebuggerEnvironmentSession::ApplyPersistedEnvironmentEarly);
 
+// Without a server nobody tries to sign in. Scripted runs are so unless they ask for one.
+static StartupHook playOffline(StartupPhase::Earliest, -830, "no backend server", [] {
+    const std::shared_ptr<NakamaSettingsAsset> settings = NakamaSettings::Load();
+    if (!settings || !settings->EnvironmentDefinition().IsEmpty()) return;
+    settings->autoAuth = false;
+    if (!Run::Current()->Options().isHeadless)
+        LogWarning("[Backend] No server address is set: the game plays offline.");
+});
+
 // ---- Missing settings
 
 std::string SettingsLoadGuard::BuildMissingSettingsMessage(const std::type_info* settingsType,

@@ -106,7 +106,7 @@ TEST_CASE("each operation sends its request with the headers of its kind") {
     };
     for (const Case& expected : cases) {
         const AnyTask task = expected.act();
-        REQUIRE(MainThread::PumpUntil([&] { return task.IsCompleted(); }));
+        REQUIRE(Ends(task));
         const ReceivedCall call = game.backend.Calls().back();
         CHECK(call.method == std::string("/nakama.api.") + expected.method);
         CHECK_MESSAGE(call.Header("authorization") == expected.authorization, expected.method);
@@ -147,6 +147,7 @@ TEST_CASE("wrong arguments are refused before anything is sent, the first one fi
 
 TEST_CASE("answers become records, what is absent stays absent") {
     OnlineTest game;
+    game.SignIn("u");
     REQUIRE(game.Connect());
     game.backend.On<google::protobuf::Empty, wire::Account>(
         "AccountService/GetAccount", [](const auto&, wire::Account& answer, const auto&) {
@@ -212,7 +213,7 @@ TEST_CASE("a refused link is logged as loud as it is surprising") {
     for (const auto& [method, code, act, log] : cases) {
         game.backend.Refuse(std::string("AccountService/") + method, code, "why");
         const AnyTask task = act();
-        REQUIRE(MainThread::PumpUntil([&] { return task.IsCompleted(); }));
+        REQUIRE(Ends(task));
         CHECK(TypeNameOfError(task.Error()) == "RpcException");
         CHECK(game.Problems() == log);
     }

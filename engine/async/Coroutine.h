@@ -3,6 +3,7 @@
 #include "engine/scene/ComponentWork.h"
 #include <coroutine>
 #include <cstdint>
+#include <memory>
 #include <type_traits>
 
 template <class T> class Ref;
@@ -79,4 +80,11 @@ template <class First, class... Rest> Component* ComponentOf(const First& first,
             std::is_empty_v<First>, "a coroutine outlives what its lambda holds: hand it over as parameters instead");
         return ComponentOf(rest...);
     } else return nullptr;
+}
+
+// The same for an object that is shared and knows it, by std::enable_shared_from_this.
+inline std::shared_ptr<const void> SharedOwnerOf() { return nullptr; }
+template <class First, class... Rest> std::shared_ptr<const void> SharedOwnerOf(const First& first, const Rest&...) {
+    if constexpr (requires { first.weak_from_this(); }) return first.weak_from_this().lock();
+    else return nullptr;
 }

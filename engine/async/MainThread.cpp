@@ -104,6 +104,8 @@ void MainThreadQueue::RunAll() {
     }
 }
 
+bool MainThreadQueue::IsEmpty() { return TheQueue().ready.empty() && !TheQueue().hasArrivals; }
+
 void MainThreadQueue::Clear() {
     Queue& queue = TheQueue();
     std::vector<Item> arrivals;

@@ -23,10 +23,7 @@ void TaskState::End(TaskStatus how, std::exception_ptr newError) {
         return;
     }
     Retain();
-    MainThread::Post([this] {
-        WakeWaiters();
-        Release();
-    });
+    MainThread::Post([held = TaskHold(this)] { held->WakeWaiters(); });
 }
 
 void TaskState::Fail(std::exception_ptr newError) {

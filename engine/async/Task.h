@@ -96,7 +96,8 @@ template <class T> class TaskPromise;
 // An answer that takes time. It starts at the call, many can await it, and it ends with a value, an
 // error or a cancellation; who awaits it runs on from the main-thread queue, never inside the code that
 // ends it. One that is a component's member function goes on while its object is hidden and ends as
-// cancelled when the component dies.
+// cancelled when the component dies. One of a shared object with std::enable_shared_from_this keeps that
+// object alive until it ends.
 //
 //     Task<int> Wallet::Ask(std::string currency) { co_await Seconds(1); co_return 7; }
 //     auto answer = wallet->Ask("coins");      // a task has a name before it is awaited,
@@ -218,12 +219,13 @@ public:
     void unhandled_exception() noexcept { error = std::current_exception(); }
 
 protected:
-    TaskPromiseBase(std::coroutine_handle<> self, Component* component)
-        : Coroutine(self, component, Ends::WithLife), state(new TaskValue<T>) {}
+    TaskPromiseBase(std::coroutine_handle<> self, Component* component, std::shared_ptr<const void> owner)
+        : Coroutine(self, component, Ends::WithLife), owner(std::move(owner)), state(new TaskValue<T>) {}
     ~TaskPromiseBase() override {
         if (error) state->Fail(std::move(error));
         else state->End(state->value ? TaskStatus::Succeeded : TaskStatus::Cancelled);
     }
+    std::shared_ptr<const void> owner;
     TaskHold<TaskValue<T>> state;
     std::exception_ptr error;
 };
@@ -231,13 +233,15 @@ template <class T> class TaskPromise : public TaskPromiseBase<T> {
 public:
     template <class... Args>
     explicit TaskPromise(const Args&... args)
-        : TaskPromiseBase<T>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
+        : TaskPromiseBase<T>(
+              std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...), SharedOwnerOf(args...)) {}
     template <class U = T> void return_value(U&& value) { this->state->value.emplace(std::forward<U>(value)); }
 };
 template <> class TaskPromise<void> : public TaskPromiseBase<void> {
 public:
     template <class... Args>
     explicit TaskPromise(const Args&... args)
-        : TaskPromiseBase<void>(std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...)) {}
+        : TaskPromiseBase<void>(
+              std::coroutine_handle<TaskPromise>::from_promise(*this), ComponentOf(args...), SharedOwnerOf(args...)) {}
     void return_void() { state->value.emplace(); }
 };

@@ -4,7 +4,9 @@
 #include "engine/async/Task.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/LogWatch.h"
+#include "engine/base/PerRun.h"
 #include <doctest/doctest.h>
+#include <thread>
 
 static std::string trace;
 static std::string Taken() { return std::exchange(trace, ""); }
@@ -207,4 +209,33 @@ TEST_CASE("a flow's value follows its task and stays unseen outside") {
     CHECK(a.IsSucceeded());
     CHECK(Taken() == "3 1 2 1 ");
     CHECK(depth.Get() == 0);
+}
+
+namespace {
+struct SharedService : std::enable_shared_from_this<SharedService> {
+    Task<std::string> NameAfter(Task<void> gate) {
+        co_await gate;
+        co_return name.name;
+    }
+    CleanUp name{"service"};
+};
+}
+
+TEST_CASE("a shared service lives as long as its tasks, and no longer") {
+    Taken();
+    TaskSource<void> gate;
+    auto name = std::make_shared<SharedService>()->NameAfter(gate.Task());
+    MainThread::Pump();
+    CHECK(Taken() == "");
+    gate.TrySetResult();
+    MainThread::Pump();
+    CHECK(name.Result() == "service");
+    CHECK(Taken() == "~service ");
+}
+
+TEST_CASE("a task that another thread ends goes with the run") {
+    Taken();
+    std::thread([] { TaskSource<CleanUp>().TrySetResult("value"); }).join();
+    BeginNewRun();
+    CHECK(Taken() == "~value ");
 }

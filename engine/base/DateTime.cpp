@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cmath>
 #include <ctime>
+#include <mutex>
 
 static constexpr int64_t lastTick = 3'155'378'975'999'999'999;
 static constexpr std::string_view monthNames[] = {"January", "February", "March", "April", "May", "June", "July",
@@ -25,7 +26,15 @@ static Callback<int(int64_t)>& Zone() {
     static auto& zone = *new Callback<int(int64_t)>;
     return zone;
 }
-void SetDeviceClock(Callback<int64_t()> utcTicks) { Clock() = std::move(utcTicks); }
+static constinit std::mutex clockLock;          // other threads ask for the time while one run follows another
+static Callback<int64_t()> CurrentClock() {
+    std::lock_guard guard(clockLock);
+    return Clock();
+}
+void SetDeviceClock(Callback<int64_t()> utcTicks) {
+    std::lock_guard guard(clockLock);
+    Clock() = std::move(utcTicks);
+}
 void SetDeviceZone(Callback<int(int64_t)> secondsEastOfUtc) { Zone() = std::move(secondsEastOfUtc); }
 
 static int64_t OffsetAt(int64_t utcTicks) {
@@ -99,7 +108,7 @@ DateTime::DateTime(int year, int month, int day, int hour, int minute, int secon
 }
 
 DateTime DateTime::UtcNow() {
-    if (Clock()) return DateTime(Clock()(), DateKind::Utc);
+    if (const auto clock = CurrentClock()) return DateTime(clock(), DateKind::Utc);
     const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
     return DateTime(
         UnixEpochTicks + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100, DateKind::Utc);

@@ -37,48 +37,31 @@ private:
     Handlers& Change();
 };
 
-// Raised over a snapshot of its handlers, in order of subscription. A handler is an object and a
-// method, or a free function: removing and adding again leaves exactly one, removing an unknown
-// one does nothing. One of a destroyed object is skipped; a throwing one is logged, the rest run.
-template <class... Args> class Event : public EventCore {
+// How handlers that answer with R come and go. A handler is an object and a method, or a free function:
+// removing and adding again leaves exactly one, removing an unknown one does nothing.
+template <class R, class... Args> class EventOf : public EventCore {
 public:
-    template <class T, class Base> void Add(T* owner, void (Base::*method)(Args...)) {
-        AddHandler(Make(owner, method));
-    }
-    template <class T, class Base> void Remove(T* owner, void (Base::*method)(Args...)) {
+    template <class T, class Base> void Add(T* owner, R (Base::*method)(Args...)) { AddHandler(Make(owner, method)); }
+    template <class T, class Base> void Remove(T* owner, R (Base::*method)(Args...)) {
         RemoveHandler(Make(owner, method));
     }
-    template <class T, class Base> void Add(const std::shared_ptr<T>& owner, void (Base::*method)(Args...)) {
+    template <class T, class Base> void Add(const std::shared_ptr<T>& owner, R (Base::*method)(Args...)) {
         EventHandler handler = Make(owner.get(), method);
         handler.shared = owner;
         handler.isShared = true;
         AddHandler(std::move(handler));
     }
-    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, void (Base::*method)(Args...)) {
+    template <class T, class Base> void Remove(const std::shared_ptr<T>& owner, R (Base::*method)(Args...)) {
         RemoveHandler(Make(owner.get(), method));
     }
-    void Add(void (*function)(Args...)) { AddHandler(Make(function)); }
-    void Remove(void (*function)(Args...)) { RemoveHandler(Make(function)); }
+    void Add(R (*function)(Args...)) { AddHandler(Make(function)); }
+    void Remove(R (*function)(Args...)) { RemoveHandler(Make(function)); }
 
-    void Raise(Args... args) const {
-        std::shared_ptr<Handlers> snapshot = handlers;
-        if (!snapshot) return;
-        for (const EventHandler& handler : *snapshot) {
-            if (!CanRun(handler)) continue;
-            std::shared_ptr<void> keepAlive = handler.isShared ? handler.shared.lock() : nullptr;
-            try {
-                reinterpret_cast<Caller>(handler.call)(handler, args...);
-            } catch (...) {
-                ReportCaughtException(handler);
-            }
-        }
-    }
-    void operator()(Args... args) const { Raise(args...); }
+protected:
+    using Caller = R (*)(const EventHandler&, Args...);
 
 private:
-    using Caller = void (*)(const EventHandler&, Args...);
-
-    template <class T, class Base> static EventHandler Make(T* owner, void (Base::*method)(Args...)) {
+    template <class T, class Base> static EventHandler Make(T* owner, R (Base::*method)(Args...)) {
         static_assert(sizeof method <= sizeof EventHandler::method);
         EventHandler handler;
         Base* base = owner;
@@ -91,20 +74,40 @@ private:
         handler.call = reinterpret_cast<void (*)()>(&CallMethod<Base>);
         return handler;
     }
-    template <class Base> static void CallMethod(const EventHandler& self, Args... args) {
-        void (Base::*target)(Args...);
+    template <class Base> static R CallMethod(const EventHandler& self, Args... args) {
+        R (Base::*target)(Args...);
         std::memcpy(&target, self.method, sizeof target);
-        (static_cast<Base*>(self.owner)->*target)(args...);
+        return (static_cast<Base*>(self.owner)->*target)(args...);
     }
-    static EventHandler Make(void (*function)(Args...)) {
+    static EventHandler Make(R (*function)(Args...)) {
         EventHandler handler;
         std::memcpy(handler.method, &function, sizeof function);
         Caller caller = [](const EventHandler& self, Args... args) {
-            void (*target)(Args...);
+            R (*target)(Args...);
             std::memcpy(&target, self.method, sizeof target);
-            target(args...);
+            return target(args...);
         };
         handler.call = reinterpret_cast<void (*)()>(caller);
         return handler;
     }
+};
+
+// Raised over a snapshot of its handlers, in order of subscription. One of a destroyed object is skipped;
+// a throwing one is logged, the rest run.
+template <class... Args> class Event : public EventOf<void, Args...> {
+public:
+    void Raise(Args... args) const {
+        std::shared_ptr<EventCore::Handlers> snapshot = this->handlers;
+        if (!snapshot) return;
+        for (const EventHandler& handler : *snapshot) {
+            if (!EventCore::CanRun(handler)) continue;
+            std::shared_ptr<void> keepAlive = handler.isShared ? handler.shared.lock() : nullptr;
+            try {
+                reinterpret_cast<typename Event::Caller>(handler.call)(handler, args...);
+            } catch (...) {
+                EventCore::ReportCaughtException(handler);
+            }
+        }
+    }
+    void operator()(Args... args) const { Raise(args...); }
 };

@@ -1,6 +1,8 @@
 #include "engine/base/Json.h"
 
+#include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
+#include "engine/base/FieldAccess.h"
 #include "engine/base/JsonWriter.h"
 #include "engine/base/Log.h"
 #include <algorithm>
@@ -8,7 +10,7 @@
 #include <charconv>
 #include <cmath>
 
-static const TypeInfo* TableOf(const ValueType& type) {
+const TypeInfo* TableOf(const ValueType& type) {
     std::atomic_ref<const TypeInfo*> known(type.table);
     const TypeInfo* table = known.load(std::memory_order_relaxed);
     if (!table) {
@@ -32,7 +34,7 @@ static std::string_view PartsOf(ValueKind kind) {
     }
 }
 
-static int64_t LoadInteger(const void* field, const ValueType& type) {
+int64_t LoadInteger(const void* field, const ValueType& type) {
     switch (type.size) {
         case 1: return type.isSigned ? *static_cast<const int8_t*>(field) : *static_cast<const uint8_t*>(field);
         case 2: return type.isSigned ? *static_cast<const int16_t*>(field) : *static_cast<const uint16_t*>(field);
@@ -40,6 +42,33 @@ static int64_t LoadInteger(const void* field, const ValueType& type) {
             return type.isSigned ? *static_cast<const int32_t*>(field) : int64_t(*static_cast<const uint32_t*>(field));
         default: return *static_cast<const int64_t*>(field);
     }
+}
+
+bool StoreInteger(const JsonValue& source, const ValueType& type, void* field) {
+    const bool isHuge = type.size == 8 && !type.isSigned;
+    const auto get = [&](int fallback) {
+        return isHuge ? int64_t(source.AsUInt64(uint64_t(fallback))) : source.AsInt64(fallback);
+    };
+    const int64_t number = get(0);
+    const int64_t high = type.size == 8 ? INT64_MAX : (int64_t(1) << (type.size * 8 - type.isSigned)) - 1;
+    const bool fits = isHuge || (number <= high && number >= (type.isSigned ? -high - 1 : 0));
+    if (!fits || number != get(1)) return false;
+    switch (type.size) {
+        case 1: *static_cast<int8_t*>(field) = int8_t(number); break;
+        case 2: *static_cast<int16_t*>(field) = int16_t(number); break;
+        case 4: *static_cast<int32_t*>(field) = int32_t(number); break;
+        default: *static_cast<int64_t*>(field) = number;
+    }
+    return true;
+}
+
+JsonValue NumberIn(std::string_view text) {
+    try {
+        JsonValue number = JsonValue::Parse(text);
+        if (number.IsNumber()) return number;
+    } catch (const FormatException&) {
+    }
+    return {};
 }
 
 // ---- reading
@@ -80,6 +109,19 @@ public:
                 else *static_cast<std::string*>(field) = value.ToText();
                 break;
             case ValueKind::List: ReadList(value, type, field, place); break;
+            case ValueKind::Set: ReadSet(value, type, field, place); break;
+            case ValueKind::Map: ReadMap(value, type, field, place); break;
+            case ValueKind::Optional:
+            case ValueKind::Shared:
+                if (value.IsNull()) type.container->clear(field);
+                else Read(value, *type.element, type.container->add(field, nullptr), place);
+                break;
+            case ValueKind::Date:
+                if (const auto date = DateTime::TryParseIso(value.AsText())) *static_cast<DateTime*>(field) = *date;
+                else Refuse(value, "a date", place);
+                break;
+            case ValueKind::Json: *static_cast<JsonValue*>(field) = value; break;
+            case ValueKind::Converted: ReadConverted(value, type, field, place); break;
             case ValueKind::Record:
                 if (const TypeInfo* table = TableOf(type)) ReadRecord(value, *table, field, place);
                 break;
@@ -98,6 +140,7 @@ public:
         for (const JsonMember& entry : value.Members()) {
             const bool isNext = next && next->name && entry.key == next->name;
             const MemberInfo* member = isNext ? next : table.Find(entry.key);
+            if (member && member->compute) continue;
             if (!member || !member->type) {
                 if (reading.onProblem) Report("unknown field of " + std::string(table.name), {&place, entry.key});
                 continue;
@@ -123,20 +166,7 @@ private:
         const JsonValue& source = value.IsNumber() ? value : digits;
         if (!source.IsNumber() || value.IsNull() || value.IsList() || value.IsObject())
             return Refuse(value, "a whole number", place);
-        const bool isHuge = type.size == 8 && !type.isSigned;
-        const auto get = [&](int fallback) {
-            return isHuge ? int64_t(source.AsUInt64(uint64_t(fallback))) : source.AsInt64(fallback);
-        };
-        const int64_t number = get(0);
-        const int64_t high = type.size == 8 ? INT64_MAX : (int64_t(1) << (type.size * 8 - type.isSigned)) - 1;
-        const bool fits = isHuge || (number <= high && number >= (type.isSigned ? -high - 1 : 0));
-        if (!fits || number != get(1)) return Refuse(value, "a smaller number", place);
-        switch (type.size) {
-            case 1: *static_cast<int8_t*>(field) = int8_t(number); break;
-            case 2: *static_cast<int16_t*>(field) = int16_t(number); break;
-            case 4: *static_cast<int32_t*>(field) = int32_t(number); break;
-            default: *static_cast<int64_t*>(field) = number;
-        }
+        if (!StoreInteger(source, type, field)) Refuse(value, "a smaller number", place);
     }
 
     template <class Number> void ReadNumber(const JsonValue& value, Number* field, const Place& place) {
@@ -146,12 +176,29 @@ private:
         else Refuse(value, "a number", place);
     }
 
-    // Some services send their numbers as texts.
-    static JsonValue NumberIn(std::string_view text) {
+    void ReadSet(const JsonValue& value, const ValueType& type, void* set, const Place& place) {
+        if (!value.IsList() && !value.IsNull()) return Refuse(value, "a list", place);
+        type.container->clear(set);
+        for (int i = 0; i < value.Count(); i++)
+            type.container->add(set, [&](void* key) { Read(value[i], *type.element, key, {&place, {}, i}); });
+    }
+
+    void ReadMap(const JsonValue& value, const ValueType& type, void* map, const Place& place) {
+        if (!value.IsObject() && !value.IsNull()) return Refuse(value, "an object", place);
+        type.container->clear(map);
+        for (const JsonMember& entry : value.Members()) {
+            const Place inner{&place, entry.key};
+            void* added =
+                type.container->add(map, [&](void* key) { Read(entry.key, *type.container->key, key, inner); });
+            Read(entry.value, *type.element, added, inner);
+        }
+    }
+
+    void ReadConverted(const JsonValue& value, const ValueType& type, void* field, const Place& place) {
         try {
-            return JsonValue::Parse(text);
-        } catch (const FormatException&) {
-            return {};
+            type.read(value, field);
+        } catch (const Exception& error) {
+            if (reading.onProblem) Report(error.Message(), place);
         }
     }
 
@@ -260,6 +307,13 @@ static bool IsSame(const ValueType& type, const void* a, const void* b) {
             const TypeInfo* table = TableOf(type);
             return !table || AreMembersSame(*table, a, b);
         }
+        case ValueKind::Map:
+        case ValueKind::Set:
+        case ValueKind::Optional:
+        case ValueKind::Shared:
+        case ValueKind::Date:
+        case ValueKind::Json:
+        case ValueKind::Converted: return WriteJson(type, a) == WriteJson(type, b);
         case ValueKind::Reference:
         case ValueKind::Asset:
         case ValueKind::Event: break;
@@ -299,6 +353,21 @@ public:
                 WriteRecord(type, field, changesOnly && table && table->blank ? table->blank() : nullptr);
                 break;
             }
+            case ValueKind::Map:
+            case ValueKind::Set: WriteEntries(type, field); break;
+            case ValueKind::Optional:
+            case ValueKind::Shared:
+                if (const void* value = type.container->held(field)) Write(*type.element, value);
+                else writer.json += "null";
+                break;
+            case ValueKind::Date: AppendJsonText(writer.json, static_cast<const DateTime*>(field)->ToText()); break;
+            case ValueKind::Json: static_cast<const JsonValue*>(field)->Write(writer); break;
+            case ValueKind::Converted: {
+                JsonValue json;
+                type.write(field, json);
+                json.Write(writer);
+                break;
+            }
             case ValueKind::Reference:
             case ValueKind::Asset:
             case ValueKind::Event: writer.json += "null"; break;
@@ -317,6 +386,19 @@ private:
         writer.json += std::isfinite(value) ? NumberText(value) : "0";
     }
 
+    void WriteEntries(const ValueType& type, const void* container) {
+        const bool isMap = type.kind == ValueKind::Map;
+        const ValueType& keyType = *type.container->key;
+        writer.Open(isMap ? '{' : '[');
+        type.container->forEach(container, [&](const void* key, const void* value) {
+            if (!isMap) writer.Item();
+            else if (keyType.kind == ValueKind::Text) writer.Key(*static_cast<const std::string*>(key));
+            else writer.Key(WriteJson(keyType, key));
+            Write(*type.element, value);
+        });
+        writer.Close(isMap ? '}' : ']');
+    }
+
     void WriteParts(const ValueType& type, const void* field) {
         const std::string_view parts = PartsOf(type.kind);
         writer.Open('{');
@@ -332,6 +414,10 @@ private:
         if (const TypeInfo* base = table.Base()) WriteMembers(*base, record, original);
         for (const MemberInfo& member : table.members) {
             const void* field = static_cast<const char*>(record) + member.offset;
+            if (member.compute && !changesOnly) {
+                writer.Key(member.name);
+                Write(*member.computedType, member.compute(record).get());
+            }
             if (!member.type || !HasText(*member.type)) continue;
             if (original && IsSame(*member.type, field, static_cast<const char*>(original) + member.offset)) continue;
             writer.Key(member.name);

@@ -6,7 +6,11 @@
 //
 // Plain records name no base:   RECORD_TABLE(LevelInfo, FIELD(id), FIELD(difficulty))
 // A class with private fields in its table says   friend struct TypeTableOf<WaitingSlot>;
+//
+// Beside numbers, texts, vectors and records a field may be a std::vector, std::set, std::map (by text, number
+// or enumeration), std::optional, std::shared_ptr of a record, DateTime or JsonValue.
 #pragma once
+#include "engine/base/Callback.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Event.h"
 #include "engine/base/Math.h"
@@ -19,6 +23,8 @@
 #include <typeinfo>
 #include <vector>
 
+class DateTime;
+class JsonValue;
 struct TypeInfo;
 template <class T> struct TypeTableOf;          // specialised by the macros below
 
@@ -39,7 +45,24 @@ enum class ValueKind : uint8_t {
     Record,
     Reference,
     Asset,
-    Event
+    Event,
+    Map,
+    Set,
+    Optional,
+    Shared,
+    Date,
+    Json,
+    Converted           // whatever its converter makes of it
+};
+
+// The way into a Map, Set, Optional or Shared. A set has keys only, the last two have one value at most.
+struct ContainerAccess {
+    const struct ValueType* key = nullptr;
+    void (*clear)(void* container) = nullptr;
+    void (*forEach)(const void* container, Callback<void(const void* key, const void* value)> visit) = nullptr;
+    void* (*add)(
+        void* container, Callback<void(void* key)> readKey) = nullptr;  // gives a new value, in place of an old one
+    const void* (*held)(const void* container) = nullptr;   // Optional and Shared: the value, or none
 };
 
 // How values of one C++ type are stored; shared by all fields of that type.
@@ -49,7 +72,7 @@ struct ValueType {
     bool isSigned = false;
     const std::type_info* type =
         nullptr;       // of the value; for List of the element, for Reference and Asset of the target
-    const ValueType* element = nullptr;         // of a List
+    const ValueType* element = nullptr;         // of a List, Set, Optional or Shared; the values of a Map
     int (*count)(const void* list) = nullptr;
     void (*resize)(void* list, int count) = nullptr;        // new elements start from their constructor
     void* (*at)(void* list, int index) = nullptr;
@@ -60,6 +83,11 @@ struct ValueType {
     EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method,
         bool argument) = nullptr;  // Event: a listener named in a file
     const char* (*enumerators)() = nullptr;     // Enumeration: the compiler's list of their names, see EnumName.h
+    int64_t (*defaultEnumerator)() = nullptr;   // Enumeration: what unknown names stand for, when it says so
+    bool (*findAlias)(std::string_view name, int& value) = nullptr;
+    const ContainerAccess* container = nullptr;
+    void (*write)(const void* field, JsonValue& json) = nullptr;            // Converted
+    void (*read)(const JsonValue& json, void* field) = nullptr;
     mutable const TypeInfo* table = nullptr;    // of a Record, once somebody has looked it up
 };
 
@@ -70,6 +98,9 @@ struct MemberInfo {
     void (*call)(void* self) = nullptr;         // a method that files may name
     void (*callWithBool)(void* self, bool argument) = nullptr;
     bool mayBeUnset = false;                    // a reference that no file has to set
+    bool isLocal = false;                       // left out of what leaves the device
+    const ValueType* computedType = nullptr;    // of a member that is written but never read
+    std::shared_ptr<const void> (*compute)(const void* self) = nullptr;
 };
 
 struct TypeInfo {
@@ -158,14 +189,101 @@ template <class... Args> struct EventValue<Event<Args...>> {
     static constexpr auto bind = &BindListener<Args...>;
 };
 
+template <class T>
+concept IsSet = requires { typename T::key_compare; } && std::is_same_v<typename T::key_type, typename T::value_type>;
+template <class T>
+concept IsMap = requires(T map, typename T::key_type key) {
+    typename T::key_compare;
+    map[key];
+};
+template <class T>
+concept IsOptional = requires(T optional) { optional.has_value(), optional.emplace(), optional.reset(); };
+template <class T> struct IsShared : std::false_type {};
+template <class T> struct IsShared<std::shared_ptr<T>> : std::true_type {};
+template <class T>
+concept HoldsOthers = !std::is_class_v<T> || requires { typename T::value_type; } ||
+                      requires { typename T::element_type; } || requires { typename T::first_type; } ||
+                      requires(T range) { range.begin(); } || requires(T variant) { variant.valueless_by_exception(); };
+
+template <class T> const ContainerAccess* AccessOf() {
+    static const ContainerAccess access = [] {
+        ContainerAccess made;
+        made.clear = [](void* container) { *static_cast<T*>(container) = T(); };
+        if constexpr (IsMap<T> || IsSet<T>) {
+            made.key = &ValueTypeOf<typename T::key_type>();
+            made.forEach = [](const void* container, Callback<void(const void*, const void*)> visit) {
+                for (const auto& entry : *static_cast<const T*>(container)) {
+                    if constexpr (IsMap<T>) visit(&entry.first, &entry.second);
+                    else visit(&entry, &entry);
+                }
+            };
+            made.add = [](void* container, Callback<void(void*)> readKey) -> void* {
+                typename T::key_type key{};
+                readKey(&key);
+                if constexpr (IsMap<T>) return &((*static_cast<T*>(container))[key] = typename T::mapped_type());
+                else static_cast<T*>(container)->insert(std::move(key));
+                return nullptr;
+            };
+        } else {
+            made.held = [](const void* container) -> const void* {
+                const T& holder = *static_cast<const T*>(container);
+                return holder ? &*holder : nullptr;
+            };
+            made.add = [](void* container, Callback<void(void*)>) -> void* {
+                T& holder = *static_cast<T*>(container);
+                if constexpr (IsShared<T>::value) {
+                    const auto value = std::make_shared<std::remove_const_t<typename T::element_type>>();
+                    holder = value;
+                    return value.get();
+                } else return &holder.emplace();
+            };
+        }
+        return made;
+    }();
+    return &access;
+}
+template <class T, class Element> ValueType MakeContainerType(ValueKind kind) {
+    ValueType type{kind};
+    type.type = &typeid(Element);
+    type.element = &ValueTypeOf<std::remove_const_t<Element>>();
+    type.container = AccessOf<T>();
+    return type;
+}
+
+// An enumeration may say, in functions beside it, what unknown names stand for and which other names it has:
+//     constexpr Provider DefaultEnumerator(Provider) { return Provider::Unknown; }
+//     bool FindAlias(std::string_view name, Provider& value);
+template <class T> ValueType MakeEnumerationType() {
+    ValueType type{ValueKind::Enumeration, sizeof(T), std::is_signed_v<std::underlying_type_t<T>>, &typeid(T)};
+    if constexpr (!std::is_convertible_v<T, int>)
+        type.enumerators = [] { return EnumeratorList<T>(std::make_integer_sequence<int, 160>()); };
+    if constexpr (requires { DefaultEnumerator(T()); })
+        type.defaultEnumerator = [] { return int64_t(DefaultEnumerator(T())); };
+    if constexpr (requires(T value) { FindAlias(std::string_view(), value); })
+        type.findAlias = [](std::string_view name, int& number) {
+            T value{};
+            const bool isFound = FindAlias(name, value);
+            if (isFound) number = int(value);
+            return isFound;
+        };
+    return type;
+}
+
+// A converter has   static JsonValue WriteJson(const T&);   and   static T ReadJson(const JsonValue&);
+template <class T, class Converter, class Json = JsonValue> const ValueType& ConvertedTypeOf() {
+    static const ValueType type = [] {
+        ValueType made{ValueKind::Converted, 0, false, &typeid(T)};
+        made.write = [](const void* field, Json& json) { json = Converter::WriteJson(*static_cast<const T*>(field)); };
+        made.read = [](const Json& json, void* field) { *static_cast<T*>(field) = Converter::ReadJson(json); };
+        return made;
+    }();
+    return type;
+}
+
 template <class T> ValueType MakeValueType() {
     if constexpr (std::is_same_v<T, bool>) return {ValueKind::Bool, 1};
-    else if constexpr (std::is_enum_v<T>) {
-        ValueType type{ValueKind::Enumeration, sizeof(T), std::is_signed_v<std::underlying_type_t<T>>, &typeid(T)};
-        if constexpr (!std::is_convertible_v<T, int>)
-            type.enumerators = [] { return EnumeratorList<T>(std::make_integer_sequence<int, 160>()); };
-        return type;
-    } else if constexpr (std::is_integral_v<T>) return {ValueKind::Integer, sizeof(T), std::is_signed_v<T>};
+    else if constexpr (std::is_enum_v<T>) return MakeEnumerationType<T>();
+    else if constexpr (std::is_integral_v<T>) return {ValueKind::Integer, sizeof(T), std::is_signed_v<T>};
     else if constexpr (std::is_same_v<T, float>) return {ValueKind::Float, 4};
     else if constexpr (std::is_same_v<T, double>) return {ValueKind::Double, 8};
     else if constexpr (std::is_same_v<T, std::string>) return {ValueKind::Text};
@@ -175,6 +293,16 @@ template <class T> ValueType MakeValueType() {
     else if constexpr (std::is_same_v<T, Vector2Int>) return {ValueKind::Vector2Int};
     else if constexpr (std::is_same_v<T, Quaternion>) return {ValueKind::Quaternion};
     else if constexpr (std::is_same_v<T, Color>) return {ValueKind::Color};
+    else if constexpr (std::is_same_v<T, DateTime>) return {ValueKind::Date};
+    else if constexpr (std::is_same_v<T, JsonValue>) return {ValueKind::Json};
+    else if constexpr (IsSet<T>) return MakeContainerType<T, typename T::key_type>(ValueKind::Set);
+    else if constexpr (IsMap<T>) {
+        using Key = typename T::key_type;
+        static_assert(std::is_same_v<Key, std::string> || std::is_integral_v<Key> || std::is_enum_v<Key>,
+            "the keys of a map are texts, whole numbers or enumerators");
+        return MakeContainerType<T, typename T::mapped_type>(ValueKind::Map);
+    } else if constexpr (IsOptional<T>) return MakeContainerType<T, typename T::value_type>(ValueKind::Optional);
+    else if constexpr (IsShared<T>::value) return MakeContainerType<T, typename T::element_type>(ValueKind::Shared);
     else if constexpr (IsList<T>::value) {
         using Element = typename T::value_type;
         static_assert(!std::is_same_v<Element, bool>, "a list of flags: use std::vector<uint8_t>");
@@ -210,7 +338,11 @@ template <class T> ValueType MakeValueType() {
         type.event = [](void* field) -> EventCore& { return *static_cast<T*>(field); };
         type.bind = EventValue<T>::bind;
         return type;
-    } else return {ValueKind::Record, 0, false, &typeid(T)};
+    } else {
+        static_assert(
+            !HoldsOthers<T>, "tables don't know this container: see the top of this file, or use a converter");
+        return {ValueKind::Record, 0, false, &typeid(T)};
+    }
 }
 template <class T> const ValueType& ValueTypeOf() {
     static const ValueType type = MakeValueType<T>();
@@ -222,6 +354,16 @@ template <class T, auto method> MemberInfo MakeMethod(const char* name) {
     if constexpr (std::is_invocable_v<decltype(method), T&>)
         member.call = [](void* self) { (static_cast<T*>(self)->*method)(); };
     else member.callWithBool = [](void* self, bool argument) { (static_cast<T*>(self)->*method)(argument); };
+    return member;
+}
+
+template <class T, auto getter> MemberInfo MakeComputed(const char* name) {
+    using Value = std::remove_cvref_t<std::invoke_result_t<decltype(getter), const T&>>;
+    MemberInfo member{name};
+    member.computedType = &ValueTypeOf<Value>();
+    member.compute = [](const void* self) -> std::shared_ptr<const void> {
+        return std::make_shared<Value>((static_cast<const T*>(self)->*getter)());
+    };
     return member;
 }
 
@@ -273,4 +415,9 @@ template <class T, class Base> TypeInfo MakeTypeInfo(std::string_view name, std:
         .name = #field, .offset = offsetof(Self, field), .type = &ValueTypeOf<decltype(Self::field)>(), \
         .mayBeUnset = true                                                                              \
     }
+#define FIELD_WITH(field, name, Converter) \
+    MemberInfo { name, offsetof(Self, field), &ConvertedTypeOf<decltype(Self::field), Converter>() }
+#define LOCAL_FIELD(field, name) \
+    MemberInfo { name, offsetof(Self, field), &ValueTypeOf<decltype(Self::field)>(), nullptr, nullptr, false, true }
+#define COMPUTED(getter, name) MakeComputed<Self, &Self::getter>(name)  // written, never read
 #define METHOD(method) MakeMethod<Self, &Self::method>(#method)

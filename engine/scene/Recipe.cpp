@@ -262,7 +262,7 @@ struct Recipe::Copier {
                     if (member.type)
                         Copy(*member.type, static_cast<const char*>(from) + member.offset,
                             static_cast<char*>(to) + member.offset);
-        }
+        } else if (type.kind != ValueKind::Event) ReadJson(JsonValue::Parse(WriteJson(type, from)), type, to);
     }
 };
 

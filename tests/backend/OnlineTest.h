@@ -5,21 +5,16 @@
 #include "backend/session/NakamaApiClient.h"
 #include "backend/session/ServerClients.h"
 #include "engine/async/MainThread.h"
-#include "engine/base/Log.h"
 #include "sdk/DravikServices.h"
-#include "sdk/SdkTest.h"
 #include "sdk/TrustedTimeService.h"
-#include "tests/backend/StandInBackend.h"
+#include "sdk/standin/StandIns.h"
+#include "tests/backend/AccountTest.h"
 
 namespace Nakama {
 
-// Waits for a task's end, in real time.
-template <class T> bool Ends(const Task<T>& task, double seconds = 10) {
-    return MainThread::PumpUntil([&] { return task.IsCompleted(); }, seconds);
-}
-
-// For tests: a game without scenes, a stand-in backend, and a connection to it with the core clients.
-struct OnlineTest : SdkTest {
+// For tests below the sign-in: a connection of the test's own, with the core clients and a player who is set by hand.
+// Each start makes a new one, and connects it when the last one was connected.
+struct OnlineTest : AccountTest {
     struct Player final : ISessionProvider {
         std::string UserId() const override { return userId; }
         std::optional<std::string> AuthToken() const override { return token; }
@@ -29,39 +24,45 @@ struct OnlineTest : SdkTest {
         std::optional<std::string> token;
     };
 
-    OnlineTest()
-        : server(std::make_shared<NakamaServer>(
-              std::make_shared<GrpcChannelFactory>(), DravikServices::Get<ITrustedTimeService>())) {
-        server->SetSessionProvider(player);
-        server->RegisterClient<INakamaApiClient>(MakeNakamaApiClient());
-        server->RegisterClient<IAccountClient>(MakeAccountClient());
-        server->RegisterClient<IUpdateCheckClient>(MakeUpdateCheckClient());
-        server->RegisterClient<IUserClient>(MakeUserClient());
-        server->RegisterClient<IOmbrelClient>(MakeOmbrelClient());
-        SetLogHandler([this](const LogEntry& entry) {
-            if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n";
-        });
-    }
-    ~OnlineTest() {
-        Ends(server->ShutdownAsync());
-        SetLogHandler(nullptr);
+    OnlineTest() : AccountTest({.hasServer = false, .starts = false}) { Start(); }
+    ~OnlineTest() override {
+        if (run) Ends(server->ShutdownAsync());
+        End();
     }
     static NakamaEnvironmentDefinition At(const StandInBackend& backend) {
         return {backend.Address(), StandInBackend::serverKey};
     }
     bool Connect() {
         auto started = server->InitializeAsync(At(backend));
-        return Ends(started) && started.IsSucceeded();
+        return isConnected = Ends(started) && started.IsSucceeded();
+    }
+    void SignIn(const std::string& userId) {
+        player->userId = userId;
+        player->token = backend.MakeToken(userId, 365 * 86400);
     }
     template <class T> std::shared_ptr<T> Client() { return server->GetClient<T>(); }
-    std::string Problems() { return std::exchange(problems, ""); }
 
-    StandInBackend backend;
     std::shared_ptr<Player> player = std::make_shared<Player>();
     std::shared_ptr<NakamaServer> server;
+    Callback<void(INakamaServer&)> addClients;  // those of the test, for the connections of later starts
+
+protected:
+    void OnStarted() override {
+        server = std::make_shared<NakamaServer>(
+            std::make_shared<GrpcChannelFactory>(), DravikServices::Get<ITrustedTimeService>());
+        server->SetSessionProvider(player);
+        server->RegisterClient<INakamaApiClient>(MakeNakamaApiClient());
+        server->RegisterClient<IAccountClient>(MakeAccountClient());
+        server->RegisterClient<IUpdateCheckClient>(MakeUpdateCheckClient());
+        server->RegisterClient<IUserClient>(MakeUserClient());
+        server->RegisterClient<IOmbrelClient>(MakeOmbrelClient());
+        if (addClients) addClients(*server);
+        if (isConnected) Connect();
+    }
+    void OnEnding() override { server = nullptr; }
 
 private:
-    std::string problems;
+    bool isConnected = false;
 };
 
 }

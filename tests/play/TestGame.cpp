@@ -1,5 +1,7 @@
 #include "tests/play/TestGame.h"
 
+#include "backend/core/ScriptedCalls.h"
+#include "backend/standin/StandInBackend.h"
 #include "engine/async/Worker.h"
 #include "engine/base/DateTime.h"
 #include "engine/scene/Object.h"
@@ -24,6 +26,11 @@ static StartupHook prepare(StartupPhase::Earliest, -999, "preparation of a test"
 });
 
 static std::string remoteBefore;                // the word "remote" counts for one game only
+
+static Nakama::StandInBackend* server = nullptr;
+static StartupHook serve(StartupPhase::Earliest, -845, "server of a test", [] {
+    if (server) std::exchange(server, nullptr)->ServeThisRun();
+});
 
 TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
     errors.lines.clear();
@@ -54,6 +61,7 @@ std::string TestGame::Errors() const {
 void TestGame::Start() {
     if (run) return;
     preparation = std::exchange(options.prepare, nullptr);
+    server = options.server.get();
     run = std::make_unique<Run>(RunOptions{.firstScene = options.scene,
         .saveFolder = SaveFolder(),
         .isHeadless = true,
@@ -65,8 +73,15 @@ void TestGame::Start() {
 void TestGame::End(bool killed) {
     if (!run) return;
     options.now = DateTime::UtcNow().ToText();  // the next run follows at once
+    Nakama::ScriptedCalls::Wait();              // what was sent arrives, each time
     if (killed) run->Kill();
     run = nullptr;
+    Worker::WaitUntilIdle(10);
+}
+void TestGame::SwitchTo(int device) {
+    End();
+    options.saveFolder = device == 0 ? folder.path : otherDevices.path + "/" + std::to_string(device);
+    Files::MakeFolder(SaveFolder());
 }
 void TestGame::Restart() {
     End();

@@ -5,6 +5,10 @@
 #include "engine/scene/Run.h"
 #include <memory>
 
+namespace Nakama {
+class StandInBackend;
+}
+
 // How a game under test begins. The same options and the same steps give the same game.
 struct TestGameOptions {
     std::string scene = "Initializer";          // the first one; none: an empty scene
@@ -14,6 +18,7 @@ struct TestGameOptions {
     std::string saveFolder;                     // none: one of its own, which goes with the game
     bool showsLog = false;                      // all of it, not only warnings and errors
     Callback<void()> prepare;  // at the first start, when preferences can be set and the game hasn't begun
+    std::shared_ptr<Nakama::StandInBackend> server;  // to sign in to; none: the game plays offline
 };
 
 // The whole game without a display, as tests and plays use it: it starts, time passes as told, and a player
@@ -31,6 +36,8 @@ public:
     void Restart();  // the player closes the game and opens it again
     void Kill();  // the same, but the system ends it with no time to save
     void End(bool killed = false);  // until the next Start
+    void SwitchTo(
+        int device);  // ends the game; the next start is there, with saved data of its own. The first one is 0
     bool IsRunning() const { return run != nullptr; }
     Run& TheRun();  // starts it where that is due
 
@@ -53,7 +60,7 @@ public:
     TestGameOptions options;
 
 private:
-    TestFolder folder;
+    TestFolder folder, otherDevices;
     std::unique_ptr<Run> run;
     LogHandler logHandler;  // from before this game
 };

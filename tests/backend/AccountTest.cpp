@@ -1,0 +1,91 @@
+#include "tests/backend/AccountTest.h"
+
+#include "backend/core/ScriptedCalls.h"
+#include "engine/async/DelayClock.h"
+#include "engine/async/MainThread.h"
+#include "engine/async/Worker.h"
+
+namespace Nakama {
+
+static constexpr float frameSeconds = 0.05f;
+
+bool RunUntil(Callback<bool()> condition, double seconds) {
+    if (!Run::Current() || !DelayClock::IsHeld()) return MainThread::PumpUntil(condition);
+    for (int frames = int(seconds / frameSeconds + 0.5);; frames--) {
+        MainThread::Pump();
+        ScriptedCalls::Settle();
+        if (condition()) return true;
+        if (frames <= 0) return false;
+        Run::Current()->Frame(frameSeconds);
+    }
+}
+
+static AccountTest* starting = nullptr;
+static StartupHook prepare(StartupPhase::Earliest, -845, "preparation of a test of the account", [] {
+    AccountTest* test = std::exchange(starting, nullptr);
+    if (!test) return;
+    if (test->options.hasServer) test->backend.ServeThisRun();
+    else test->backend.FollowNetworkOfThisRun();
+    if (test->options.prepare) test->options.prepare();
+});
+
+AccountTest::AccountTest(AccountTestOptions newOptions) : options(std::move(newOptions)) {
+    logHandler = SetLogHandler([this](const LogEntry& entry) {
+        std::lock_guard guard(problemsLock);
+        if (entry.level >= LogLevel::Warning) problems += entry.Text() + "\n";
+    });
+    if (options.starts) Start();
+}
+
+AccountTest::~AccountTest() {
+    End();
+    SetLogHandler(logHandler);
+}
+
+void AccountTest::Start() {
+    if (run) return;
+    starting = this;
+    run.emplace(RunOptions{.firstScene = options.scene,
+        .saveFolder = SaveFolder(),
+        .isHeadless = true,
+        .seed = 1,
+        .startTicks = now.Ticks()});
+    OnStarted();
+}
+
+void AccountTest::End(bool killed) {
+    if (!run) return;
+    ScriptedCalls::Wait();
+    now = DateTime::UtcNow();
+    if (killed) run->Kill();
+    OnEnding();
+    run.reset();
+    // What was in hand reaches the disk before the next run looks at it.
+    ScriptedCalls::Wait();
+    Worker::WaitUntilIdle(20);
+}
+
+void AccountTest::Restart() {
+    End();
+    Start();
+}
+void AccountTest::Kill() {
+    End(true);
+    Start();
+}
+void AccountTest::SwitchTo(int newDevice) {
+    End();
+    device = newDevice;
+    Start();
+}
+
+void AccountTest::Pass(double seconds) {
+    RunUntil([] { return false; }, seconds);
+}
+
+std::string AccountTest::Problems() {
+    std::lock_guard guard(problemsLock);
+    return std::exchange(problems, "");
+}
+
+}
