@@ -58,6 +58,8 @@ def component_problems(sources):
     created = set(re.findall(r'"(?:\w+::)*([A-Z]\w*)":', "".join(path.read_text() for path in files)))
     created |= set(re.findall(r"(?:Add\w*|Create\w*|Ensure\w*)<(?:\w+::)*(\w+)>", code))
     created |= set(re.findall(r"[:,]\s+public (?:\w+::)*(\w+)", code))
+    # Stored records are no components: the storage creates them by their tables.
+    created |= set(re.findall(r"TYPE_TABLE\(\s*(?:\w+::)*(\w+),\s*(?:\w+::)*(?:StorageObject|BaseStorageKeyValueStore)\b", code))
     for name, text in game.items():
         for above, component in re.findall(r"^((?://.*\n)*)TYPE_TABLE\(\s*(?:\w+::)*(\w+),", text, re.M):
             if component not in created and "In no scene" not in above and "unbuilt" not in above:
