@@ -75,9 +75,13 @@ public:
     Task<SessionPtr> AuthenticateWithPlatformAsyncFromAuthInfo(
         NakamaAuthenticatorInfo info, CancellationToken token = {});
 
-    // Installs and announces it; ends when all hooks have. Without an override the previous user is the present one.
-    Task<void> ProcessAuthenticationResult(
-        SessionPtr newSession, bool recovered, std::string previousUserIdOverride = "");
+    // Installs and announces it; ends when all hooks have.
+    Task<void> ProcessAuthenticationResult(SessionPtr newSession, bool recovered) {
+        return ProcessAuthenticationResultCoreAsync(std::move(newSession), recovered);
+    }
+    // With an expected session, that one was installed before, and whichever is installed by now is announced.
+    Task<void> ProcessAuthenticationResultCoreAsync(SessionPtr newSession, bool recovered,
+        std::string previousUserIdOverride = "", SessionPtr expectedCurrentSession = nullptr);
     void SaveSessionInfo(SessionPtr newSession);  // installs it, or none, and tells only the server
     void ReplaceSession(SessionPtr newSession);  // installs it and tells nobody
 
@@ -120,13 +124,13 @@ private:
     using Authenticate = Callback<Task<SessionPtr>(CancellationToken)>;
     struct RecoveryFlight;
     struct RecoveryOutcome;
-    struct FailedAttempt;
 
     // NakamaAuthenticationHandler.cpp
     std::shared_ptr<INakamaApiEvents> Events() const;
     std::shared_ptr<INakamaApiClient> GetApiClient() const;  // throws while it isn't ready
     int InitTimeoutMs() const { return NakamaSettings::ResolveInitTimeoutMs(settings->initTimeoutMs); }
     bool IsOffline() const;
+    static bool IsUsableSession(const SessionPtr& given) { return given && !given->token.empty() && !given->userId.empty(); }
     void WarnProviderManagerUnavailableOnce(const std::string& reason);
 
     // .Start.cpp
@@ -135,7 +139,7 @@ private:
     Task<InitResult> InitializeInternalAsync(CancellationToken token);
     Task<void> ConnectAsync(CancellationToken token);
     Task<void> StartServerAsync(CancellationToken token);
-    Task<void> WarmUpAsync(CancellationToken token);
+    Task<InitResult> CheckForUpdateAndSignInAsync(std::shared_ptr<IUpdateCheckResolver> resolver, CancellationToken token);
     InitResult ReportConnectionFailure(const std::exception_ptr& error, bool wasCancelled) const;
     Task<InitResult> CheckForUpdateAsync(std::shared_ptr<IUpdateCheckResolver> resolver, CancellationToken token);
     InitResult ReportSignInFailure(const std::exception_ptr& error) const;
@@ -148,19 +152,21 @@ private:
     void OnConnectivityChangedForReconnectRetry(NetworkState state);
 
     // .SignIn.cpp
-    Task<void> RunOrJoinSignInAsync(CancellationToken token, CancellationToken flowToken);
     Task<void> StartAuthentificationCoreAsync(CancellationToken token);
     Task<void> EnsureStickyIdReadyAsync(CancellationToken token);
     Task<SessionPtr> TryRestoreStoredSessionAsync(
         std::string accessToken, std::string refreshToken, CancellationToken token);
+    Task<SessionPtr> RefreshAsync(std::string refreshToken, CancellationToken token);
     Task<void> MigrateAndInstallAsync(SessionPtr obtained, bool recovered, CancellationToken token);
     Task<SessionPtr> ResolveLegacyMigrationAsync(SessionPtr provisional, CancellationToken token);
     Task<SessionPtr> RunAuthenticationLoopAsync(bool withLegacyId, CancellationToken token);
-    FailedAttempt ReportFailedAttempt(const std::exception_ptr& error, int retryCount);
+    void ReportFailedAttempt(const std::exception_ptr& error, int retryCount);
     Task<void> AwaitConnectivityAsync(DateTime cycleDeadlineUtc, CancellationToken token);
-    [[noreturn]] void GiveUp(const FailedAttempt& last, int attempts, int maxRetries);
-    Task<SessionPtr> AuthenticateWithDeviceAsync(
-        std::shared_ptr<INakamaAuthenticator> authenticator, CancellationToken token);
+    [[noreturn]] void GiveUp(const std::exception_ptr& lastFailure, int attempts, int maxRetries);
+    std::shared_ptr<INakamaAuthenticator> RequirePlatformAuthenticator();
+    Authenticate SignInWith(std::shared_ptr<INakamaAuthenticator> authenticator) const;
+    Authenticate SignInWithLegacyId() const;
+    Task<SessionPtr> AuthenticateWithDeviceAsync(Authenticate authenticate, CancellationToken token);
     Task<SessionPtr> AuthenticateDeviceOperationAsync(Authenticate authenticate, CancellationToken token);
     Task<SessionPtr> AuthenticateLegacyMigrationDeviceOperationAsync(
         Authenticate authenticate, CancellationToken token);
@@ -173,32 +179,30 @@ private:
     void DropSession();
     void SaveSessionInfoCore(SessionPtr newSession, bool ownsAnnouncement);
     void ClearProvisionalMigrationSession(const SessionPtr& expectedSession);
-    Task<void> ProcessAuthenticationResultCoreAsync(
-        SessionPtr newSession, bool recovered, std::string previousUserIdOverride, SessionPtr expectedCurrentSession);
     bool ClaimAnnouncement(const SessionPtr& expectedSession);
     Task<void> InitSessionAsync();
-    void ClearPlayerProfileCache();
     bool IsAmbientUser(const std::string& expectedUserId) const { return session && session->userId == expectedUserId; }
     CancellationToken StartPostAuthScope(const std::string& userId);
     void CancelPostAuthScope();
-    Task<void> NotifyPostAuthenticationAsync(bool recovered, SessionPtr expectedSession);
+    Task<void> NotifyPostAuthenticationAsync(bool recovered, std::string userId);
 
     // .Recovery.cpp
     using Flight = std::shared_ptr<RecoveryFlight>;
+    Task<void> PostRecoveryStart(Flight flight);
     void AbandonRecovery();
-    void PostRecoveryStart(const Flight& flight);
     Task<void> CompleteRecoveryAsync(Flight flight);
-    Task<void> AnnounceRecoveredUserAsync(Flight flight, RecoveryOutcome outcome);
     Task<RecoveryOutcome> RecoverSessionCoreAsync(Flight flight);
     Task<std::optional<RecoveryOutcome>> RecoverByRefreshAsync(Flight flight, std::string refreshToken);
     Task<RecoveryOutcome> RecoverByDeviceAsync(Flight flight);
     std::optional<RecoveryOutcome> GetDeviceAuthBlockedOutcome(const RecoveryFlight& flight) const;
     RecoveryOutcome InstallRecoveredSession(
         const RecoveryFlight& flight, SessionPtr recovered, SessionRecoveryDebugPath path);
-    void ForgetPreviousUser(const std::string& previousUserId, const SessionPtr& recovered);
+    void ForgetPreviousUser(const std::string& previousUserId);
+    Task<RecoveryOutcome> AnnounceRecoveredUserAsync(Flight flight, RecoveryOutcome outcome);
     bool IsRecoveryCurrent(const RecoveryFlight& flight) const;
     RecoveryOutcome SupersededOutcome(const RecoveryFlight& flight) const;
-    RecoveryOutcome FailedOutcome(const RecoveryFlight& flight, std::string reason, const std::string& warning) const;
+    RecoveryOutcome FailedOutcome(
+        const RecoveryFlight& flight, const std::string& reason, const std::string& warning = "") const;
     void ResolveRecovery(const RecoveryFlight& flight, const RecoveryOutcome& outcome);
     void DetachRecoveryFlight(const RecoveryFlight& flight);
 
@@ -226,7 +230,6 @@ private:
     CancellationSource signInLifetime;  // cancelled and replaced by each logout
     Task<void> authLoopTask;
     std::shared_ptr<NativeDeviceAuthCalls> deviceAuthCalls;
-    double authStartedAt = 0;  // by the DelayClock
     int authDurationMs = 0;  // until the last sign-in had its session
     std::shared_ptr<NakamaAuthProviderManager> providerManager;
     bool providerManagerNotReadyLogged = false;

@@ -156,7 +156,9 @@ Task<bool> SessionRecoveryInterceptor::RecoverAndReplayAsync(Call call) {
     SessionPtr recovered;
     try {
         const CancellationSource wait = CreateRecoveryWaitCancellation(*call);
-        if (const std::shared_ptr<ISessionRecovery> recovery = sessionRecovery.lock()) {
+        const std::shared_ptr<ISessionRecovery> recovery = sessionRecovery.lock();
+        const std::shared_ptr<ISessionProvider> player = sessionProvider.lock();
+        if (recovery && player && player->IsAuthenticated()) {  // a refusal that comes after a logout signs nobody in
             auto fresh = recovery->EnsureFreshSessionAsync(wait.Token());
             recovered = co_await fresh;
         }
