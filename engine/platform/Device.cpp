@@ -65,7 +65,8 @@ void Device::SetClipboard(std::string text) {
 }
 
 bool Device::OpenAddress(const std::string& address) {
-    if (!StartsWithIgnoringCase(address, "https://") && !StartsWithIgnoringCase(address, "http://")) {
+    const auto hasScheme = [&](const char* scheme) { return StartsWithIgnoringCase(address, scheme); };
+    if (!hasScheme("https://") && !hasScheme("http://") && !hasScheme("market://") && !hasScheme("itms-apps://")) {
         LogWarning("[Device] Not a web address: {0}", address);
         return false;
     }
