@@ -31,26 +31,30 @@ public:
     Event<AccountMergeOption> onAccountMerged;
 
 private:
-    Task<AccountConflictIncomingPreview> Preview(LinkInfoPtr explicitExpectedLinkInfo, CancellationToken token);
+    // .Preview.cpp
+    LinkInfoPtr PendingConflictForPreview(const LinkInfoPtr& expected);  // throws when it isn't the expected one
+    Task<AccountConflictIncomingPreview> Preview(LinkInfoPtr conflict, CancellationToken token);
     Task<AccountConflictIncomingPreview> BuildIncomingPreviewAsync(
         SessionPtr session, bool invalidateOnAuthFailure, CancellationToken token);
     SessionPtr TryGetCachedPreviewSession(const std::string& fingerprint);
+    static bool HasLinkConflictChanged(const LinkInfoPtr& before, const LinkInfoPtr& after);
+    // These four answer none in place of a session without token or user.
+    Task<SessionPtr> Refresh(SessionPtr session, CancellationToken token);
     Task<SessionPtr> TryRefreshPreviewSessionAsync(SessionPtr cached, CancellationToken token);
     Task<SessionPtr> AuthenticateWithPlatformForMergeAsync(LinkInfoPtr conflict, CancellationToken token);
-    Task<SessionPtr> ResolveMergeSessionAsync(CancellationToken token);
-    static bool HasLinkConflictChanged(const LinkInfoPtr& before, const LinkInfoPtr& after);
+    Task<SessionPtr> ResolveMergeSessionAsync(LinkInfoPtr conflict, CancellationToken token);
 
     Task<AccountMergeResult> Merge(std::shared_ptr<INakamaAccountMergeHandler> mergeHandler, std::string oldToken,
         CancellationToken token, LinkInfoPtr expectedLinkInfo);
     Task<AccountMergeResult> CarryOut(
         AccountMergeOption decision, LinkInfoPtr conflict, std::string oldToken, CancellationToken token);
     Task<std::string> EnsureCurrentSessionFreshAsync(std::string fallbackToken, CancellationToken token);
-    Task<AccountMergeResult> KeepCurrent(SessionPtr other, NakamaLoginType loginType, CancellationToken token);
-    Task<AccountMergeResult> KeepOther(
-        SessionPtr other, std::string currentToken, NakamaLoginType loginType, CancellationToken token);
-    AccountMergeResult EndCancelled(std::string message);
+    Task<AccountMergeResult> KeepCurrent(SessionPtr other, LinkInfoPtr conflict, CancellationToken token);
+    Task<AccountMergeResult> KeepOther(SessionPtr other, std::string currentToken, LinkInfoPtr conflict, CancellationToken token);
+    Task<void> SwitchTo(SessionPtr other, std::string mergedUserId, NakamaLoginType loginType);
+    AccountMergeResult EndCancelled();
     AccountMergeResult EndChanged(AccountMergeOption decision);
-    AccountMergeResult EndWithError(const std::exception_ptr& error, const char* step, MergeFailureReason reason);
+    AccountMergeResult EndWithError(const char* line, MergeFailureReason reason);  // within a catch block
     void RaiseMergeCompleted(AccountMergeOption option);
     void CancelArmedWait();
 
