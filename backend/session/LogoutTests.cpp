@@ -9,7 +9,7 @@
 using namespace Nakama;
 using Handler = NakamaAuthenticationHandler;
 
-static const char* const unlinkDevice = "AccountService/UnlinkDevice";
+static const char* const unlinkDevice = "AccountService/UnlinkDeviceV2";
 static std::string DeviceId() { return NakamaPackage::LegacyMigrationDebugService()->CurrentDeviceId(); }
 
 TEST_CASE("after a logout the device is a stranger to the account") {

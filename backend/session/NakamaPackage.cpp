@@ -183,13 +183,13 @@ void NakamaPackage::Compose() {
 Task<void> NakamaPackage::ShutdownCompletion() { return lifecycle->shutdownCompletion; }
 
 void NakamaPackage::Shutdown() {
-    const auto ignore = [](const char* reason) {
-        NakamaLogger::Server().InfoFormat("NakamaPackage.Shutdown ignored because {0}.", reason);
-    };
+    LogCategory& log = NakamaLogger::Server();
     switch (state) {
-        case State::Idle: return ignore("this instance does not own the current registrations");
-        case State::Initializing: return ignore("initialization is still running");
-        case State::TearingDown: return ignore("teardown is already running");
+        case State::Idle:
+            return log.Info("NakamaPackage.Shutdown ignored because this instance does not own the current registrations.");
+        case State::Initializing:
+            return log.Info("NakamaPackage.Shutdown ignored because initialization is still running.");
+        case State::TearingDown: return log.Info("NakamaPackage.Shutdown ignored because teardown is already running.");
         case State::Running: return BeginOwnedShutdown();
     }
 }
