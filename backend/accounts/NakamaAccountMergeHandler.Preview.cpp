@@ -27,7 +27,9 @@ bool NakamaAccountMergeHandler::HasLinkConflictChanged(const LinkInfoPtr& before
     return first.empty() || second.empty() ? before != after : first != second;
 }
 
-static bool IsUsable(const SessionPtr& session) { return session && !session->token.empty() && !session->userId.empty(); }
+static bool IsUsable(const SessionPtr& session) {
+    return session && !session->token.empty() && !session->userId.empty();
+}
 
 Task<SessionPtr> NakamaAccountMergeHandler::Refresh(SessionPtr session, CancellationToken token) {
     auto refresh = ReadyClient<INakamaApiClient>(*server)->SessionRefreshAsync(session->refreshToken, token);
@@ -55,28 +57,36 @@ Task<SessionPtr> NakamaAccountMergeHandler::TryRefreshPreviewSessionAsync(Sessio
         auto refresh = Refresh(cached, token);
         const SessionPtr& fresh = co_await refresh;
         if (fresh && fresh->userId == cached->userId) co_return fresh;
-        Log.Warn("SessionRefreshAsync returned an unusable session for Incoming preview; will fall back to platform re-auth.");
+        Log.Warn(
+            "SessionRefreshAsync returned an unusable session for Incoming preview; will fall back to platform re-auth.");
     } catch (...) {
         if (CaughtCancellation()) throw;
-        Log.Warn("SessionRefreshAsync failed for Incoming preview ({0}); will fall back to platform re-auth.", CaughtMessage());
+        Log.Warn("SessionRefreshAsync failed for Incoming preview ({0}); will fall back to platform re-auth.",
+            CaughtMessage());
     }
     co_return nullptr;
 }
 
 // With the credentials of the conflict that was asked about, whichever is pending by now.
-Task<SessionPtr> NakamaAccountMergeHandler::AuthenticateWithPlatformForMergeAsync(LinkInfoPtr conflict, CancellationToken token) {
+Task<SessionPtr> NakamaAccountMergeHandler::AuthenticateWithPlatformForMergeAsync(
+    LinkInfoPtr conflict, CancellationToken token) {
     const std::string name = EnumName(conflict->loginType);
     if (conflict->token.empty())
-        Log.Info("Token refresh required for merge re-auth ({0}); authenticator will fetch a fresh token from Identity.", name);
+        Log.Info(
+            "Token refresh required for merge re-auth ({0}); authenticator will fetch a fresh token from Identity.",
+            name);
     else Log.Info("Merge re-auth with existing {0} token.", name);
     try {
         auto signIn = authHandler->AuthenticateWithPlatformAsyncFromAuthInfo(*conflict, token);
         const SessionPtr& session = co_await signIn;
-        Log.Info("Merge re-auth platform authentication completed for {0} (session: {1}).", name, session ? "obtained" : "null");
+        Log.Info("Merge re-auth platform authentication completed for {0} (session: {1}).", name,
+            session ? "obtained" : "null");
         co_return IsUsable(session) ? session : nullptr;
     } catch (...) {
         if (CaughtCancellation()) Log.Warn("Merge re-auth cancelled for {0}.", name);
-        else Log.Exception(std::current_exception(), "Merge re-auth failed for {0} (token refresh or platform authentication error).", name);
+        else
+            Log.Exception(std::current_exception(),
+                "Merge re-auth failed for {0} (token refresh or platform authentication error).", name);
         throw;
     }
 }
@@ -98,7 +108,8 @@ Task<SessionPtr> NakamaAccountMergeHandler::ResolveMergeSessionAsync(LinkInfoPtr
 
 // ---- The preview
 
-Task<AccountConflictIncomingPreview> NakamaAccountMergeHandler::PreviewConflictingAccountAsync(CancellationToken token) {
+Task<AccountConflictIncomingPreview> NakamaAccountMergeHandler::PreviewConflictingAccountAsync(
+    CancellationToken token) {
     return PreviewConflictingAccountAsync(nullptr, std::move(token));
 }
 
@@ -123,7 +134,8 @@ LinkInfoPtr NakamaAccountMergeHandler::PendingConflictForPreview(const LinkInfoP
     if (expected && HasLinkConflictChanged(expected, pending))
         throw InvalidOperationException(
             "The pending link conflict has changed since this AccountConflict was built (a concurrent Link*Async replaced it, and the merge attempt this conflict belonged to has already finished). Refusing to preview a different account under this conflict's label.");
-    if (!expected && inFlightAttemptExpectedLinkInfo && HasLinkConflictChanged(inFlightAttemptExpectedLinkInfo, pending))
+    if (!expected && inFlightAttemptExpectedLinkInfo &&
+        HasLinkConflictChanged(inFlightAttemptExpectedLinkInfo, pending))
         throw InvalidOperationException(
             "The pending link conflict changed since the in-flight merge decision started (a concurrent Link*Async replaced it). Refusing to preview a different account under the original conflict's label; the merge attempt will abort with MergeFailureReason.ConflictChanged.");
     return pending;
@@ -150,7 +162,8 @@ Task<AccountConflictIncomingPreview> NakamaAccountMergeHandler::Preview(LinkInfo
     if (!session)
         throw InvalidOperationException(
             "Merge preview re-authentication failed: no usable platform session. See logs for the platform token refresh failure.");
-    if (fingerprint.empty()) Log.Warn("Incoming preview not cached: LastLinkInfo has empty UserId and Email (degenerate fingerprint).");
+    if (fingerprint.empty())
+        Log.Warn("Incoming preview not cached: LastLinkInfo has empty UserId and Email (degenerate fingerprint).");
     else if (!HasLinkConflictChanged(conflict, linkingHandler->lastLinkInfo)) {
         previewMergeSession = session;
         previewLinkFingerprint = fingerprint;
@@ -169,9 +182,11 @@ Task<AccountConflictIncomingPreview> NakamaAccountMergeHandler::BuildIncomingPre
     } catch (...) {
         if (CaughtCancellation()) throw;
         const std::exception_ptr error = std::current_exception();
-        const bool isAuthFailure = HasStatus(error, StatusCode::PermissionDenied) || HasStatus(error, StatusCode::Unauthenticated);
+        const bool isAuthFailure =
+            HasStatus(error, StatusCode::PermissionDenied) || HasStatus(error, StatusCode::Unauthenticated);
         if (invalidateOnAuthFailure && isAuthFailure) {
-            Log.Warn("Incoming preview metadata fetch failed with auth error (invalidating preview session): {0}", MessageOf(error));
+            Log.Warn("Incoming preview metadata fetch failed with auth error (invalidating preview session): {0}",
+                MessageOf(error));
             throw PreviewSessionAuthException(MessageOf(error), error);
         }
         Log.Warn("Incoming preview metadata fetch failed (continuing with UserId/Token only): {0}", MessageOf(error));

@@ -27,8 +27,9 @@ NakamaAccountMergeHandler::NakamaAccountMergeHandler(std::shared_ptr<INakamaServ
 
 // ---- One merge
 
-Task<AccountMergeResult> NakamaAccountMergeHandler::MergeAccountsAsync(std::shared_ptr<INakamaAccountMergeHandler> mergeHandler,
-    std::string oldToken, CancellationToken token, LinkInfoPtr expectedLinkInfo) {
+Task<AccountMergeResult> NakamaAccountMergeHandler::MergeAccountsAsync(
+    std::shared_ptr<INakamaAccountMergeHandler> mergeHandler, std::string oldToken, CancellationToken token,
+    LinkInfoPtr expectedLinkInfo) {
     if (mergeInFlightDepth > 0 && mergeAttemptId != mergePublishedAttemptId) {
         Log.Warn("Overlapping MergeAccountsAsync rejected: a merge is already in progress. Serialize your calls.");
         co_return AccountMergeResult::Failed(
@@ -64,7 +65,8 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::Merge(std::shared_ptr<INakam
 
     Option decision = Option::Cancel;
     try {
-        auto asked = mergeHandler->MergeAccounts({authHandler->UserId(), oldToken}, {});  // nobody knows the other one yet
+        auto asked =
+            mergeHandler->MergeAccounts({authHandler->UserId(), oldToken}, {});  // nobody knows the other one yet
         decision = co_await asked;
     } catch (...) {
         co_return EndWithError("Account merge failed while resolving the merge decision", Reason::Unknown);
@@ -120,22 +122,26 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::CarryOut(
         throw;
     } catch (...) {
         if (CaughtCancellation())
-            throw OperationCanceledException("Account merge cancelled during or after the merge RPC.", std::current_exception());
+            throw OperationCanceledException(
+                "Account merge cancelled during or after the merge RPC.", std::current_exception());
         co_return EndWithError("Account merge failed while executing the merge RPC", Reason::MergeRpcFailed);
     }
 }
 
 // The player may have thought for long, and the server won't merge with a token that has run out.
-Task<std::string> NakamaAccountMergeHandler::EnsureCurrentSessionFreshAsync(std::string fallbackToken, CancellationToken token) {
+Task<std::string> NakamaAccountMergeHandler::EnsureCurrentSessionFreshAsync(
+    std::string fallbackToken, CancellationToken token) {
     const SessionPtr ambient = authHandler->Session();
     const std::string ambientToken = ambient && !ambient->token.empty() ? ambient->token : fallbackToken;
     if (!ambient || ambient->refreshToken.empty()) co_return ambientToken;
     try {
         auto refresh = Refresh(ambient, token);
         const SessionPtr& fresh = co_await refresh;
-        if (!fresh) Log.Warn("Current-session SessionRefreshAsync returned an unusable session; using ambient AuthToken.");
+        if (!fresh)
+            Log.Warn("Current-session SessionRefreshAsync returned an unusable session; using ambient AuthToken.");
         else if (fresh->userId != ambient->userId)
-            Log.Warn("Current-session refresh returned a different userId ({0} vs {1}); ignoring refresh and using ambient AuthToken.",
+            Log.Warn(
+                "Current-session refresh returned a different userId ({0} vs {1}); ignoring refresh and using ambient AuthToken.",
                 fresh->userId, ambient->userId);
         else if (authHandler->UserId() == ambient->userId) {
             authHandler->ReplaceSession(fresh);
@@ -149,7 +155,8 @@ Task<std::string> NakamaAccountMergeHandler::EnsureCurrentSessionFreshAsync(std:
     co_return ambientToken;
 }
 
-Task<AccountMergeResult> NakamaAccountMergeHandler::KeepCurrent(SessionPtr other, LinkInfoPtr conflict, CancellationToken token) {
+Task<AccountMergeResult> NakamaAccountMergeHandler::KeepCurrent(
+    SessionPtr other, LinkInfoPtr conflict, CancellationToken token) {
     Log.Info("Executing KeepCurrent merge (merge other account into the current session).");
     const std::string userId = authHandler->UserId();
     auto merge = ReadyClient<IAccountClient>(*server)->MergeAccountAsync(other->token, std::nullopt, token);
@@ -180,7 +187,8 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::KeepOther(
         co_await switching;
     } catch (...) {
         if (CaughtCancellation())
-            Log.Warn("KeepOther merge RPC succeeded but post-merge processing was cancelled; session is already switched to the merged account.");
+            Log.Warn(
+                "KeepOther merge RPC succeeded but post-merge processing was cancelled; session is already switched to the merged account.");
         else
             Log.Exception(std::current_exception(),
                 "KeepOther merge RPC succeeded but post-merge processing failed; session is already switched to the merged account.");

@@ -50,7 +50,8 @@ private:
         AccountMergeOption decision, LinkInfoPtr conflict, std::string oldToken, CancellationToken token);
     Task<std::string> EnsureCurrentSessionFreshAsync(std::string fallbackToken, CancellationToken token);
     Task<AccountMergeResult> KeepCurrent(SessionPtr other, LinkInfoPtr conflict, CancellationToken token);
-    Task<AccountMergeResult> KeepOther(SessionPtr other, std::string currentToken, LinkInfoPtr conflict, CancellationToken token);
+    Task<AccountMergeResult> KeepOther(
+        SessionPtr other, std::string currentToken, LinkInfoPtr conflict, CancellationToken token);
     Task<void> SwitchTo(SessionPtr other, std::string mergedUserId, NakamaLoginType loginType);
     AccountMergeResult EndCancelled();
     AccountMergeResult EndChanged(AccountMergeOption decision);

@@ -17,7 +17,8 @@ namespace {
 class AccountConflictResolverAdapter final : public INakamaAccountMergeHandler,
                                              public std::enable_shared_from_this<AccountConflictResolverAdapter> {
 public:
-    AccountConflictResolverAdapter(std::shared_ptr<IAccountConflictResolver> resolver, AccountConflict conflict, CancellationToken token)
+    AccountConflictResolverAdapter(
+        std::shared_ptr<IAccountConflictResolver> resolver, AccountConflict conflict, CancellationToken token)
         : resolver(std::move(resolver)), conflict(std::move(conflict)), token(std::move(token)) {}
 
     Task<AccountMergeOption> MergeAccounts(MergeClientData oldClient, MergeClientData newClient) override {
@@ -48,9 +49,11 @@ AccountConflictResolverLookup AccountConflictResolverProvider::TryGet(
     resolver = AccountConflictResolverRegistry::Resolver();
     if (resolver) return AccountConflictResolverLookup::Found;
     if (!settings) settings = NakamaSettings::Load();
-    if (!settings || settings->accountConflictResolverClass.empty()) return AccountConflictResolverLookup::NotConfigured;
-    errorMessage = "AccountConflictResolverClass '" + settings->accountConflictResolverClass +
-                   "' is set but no resolver was registered for the player build. Register it with AccountConflictResolverRegistry::Register early during start-up.";
+    if (!settings || settings->accountConflictResolverClass.empty())
+        return AccountConflictResolverLookup::NotConfigured;
+    errorMessage =
+        "AccountConflictResolverClass '" + settings->accountConflictResolverClass +
+        "' is set but no resolver was registered for the player build. Register it with AccountConflictResolverRegistry::Register early during start-up.";
     return AccountConflictResolverLookup::LoadFailed;
 }
 
@@ -70,7 +73,9 @@ static LinkOrMergeResult FromMerge(const AccountMergeResult& merge) {
     const auto choice = merge.option == AccountMergeOption::KeepOther ? AccountConflictChoice::SwitchToIncomingAccount
                                                                       : AccountConflictChoice::KeepCurrentAccount;
     if (merge.success) return LinkOrMergeResult::Merged(choice, merge.resultSession);
-    const auto failed = [&](Code code) { return LinkOrMergeResult::Failed(code, merge.errorMessage, merge.resultSession); };
+    const auto failed = [&](Code code) {
+        return LinkOrMergeResult::Failed(code, merge.errorMessage, merge.resultSession);
+    };
     switch (merge.failureReason) {
         case Cancelled: return LinkOrMergeResult::Aborted();
         case NoPendingConflict: return failed(Code::NoPendingConflict);
@@ -79,14 +84,18 @@ static LinkOrMergeResult FromMerge(const AccountMergeResult& merge) {
         case MergeInProgress: return failed(Code::MergeInProgress);
         case ConflictChanged: return failed(Code::ConflictChanged);
         case PostMergeAuthFailed:
-            return LinkOrMergeResult::Failed(Code::PostMergeAuthFailed, merge.errorMessage, merge.resultSession, choice);
+            return LinkOrMergeResult::Failed(
+                Code::PostMergeAuthFailed, merge.errorMessage, merge.resultSession, choice);
         default: return failed(Code::Unknown);
     }
 }
 
-NakamaLinkOrMergeCoordinator::NakamaLinkOrMergeCoordinator(std::shared_ptr<INakamaServer> newServer, INakamaSettings newSettings,
-    std::shared_ptr<NakamaLinkingHandler> linking, std::shared_ptr<NakamaAccountMergeHandler> merging)
-    : server(std::move(newServer)), settings(std::move(newSettings)), linkingHandler(std::move(linking)),
+NakamaLinkOrMergeCoordinator::NakamaLinkOrMergeCoordinator(std::shared_ptr<INakamaServer> newServer,
+    INakamaSettings newSettings, std::shared_ptr<NakamaLinkingHandler> linking,
+    std::shared_ptr<NakamaAccountMergeHandler> merging)
+    : server(std::move(newServer)),
+      settings(std::move(newSettings)),
+      linkingHandler(std::move(linking)),
       mergeHandler(std::move(merging)) {
     if (!server) throw ArgumentNullException("server");
     if (!settings) throw ArgumentNullException("settings");
@@ -94,8 +103,10 @@ NakamaLinkOrMergeCoordinator::NakamaLinkOrMergeCoordinator(std::shared_ptr<INaka
     if (!mergeHandler) throw ArgumentNullException("mergeHandler");
 }
 
-Task<LinkOrMergeResult> NakamaLinkOrMergeCoordinator::LinkOrMergePlatformAccountAsync(Resolver resolver, CancellationToken token) {
-    return LinkOrMergeAccountAsync(NakamaAuthenticatorBuilder::GetPlatformLoginType(), std::move(resolver), std::move(token));
+Task<LinkOrMergeResult> NakamaLinkOrMergeCoordinator::LinkOrMergePlatformAccountAsync(
+    Resolver resolver, CancellationToken token) {
+    return LinkOrMergeAccountAsync(
+        NakamaAuthenticatorBuilder::GetPlatformLoginType(), std::move(resolver), std::move(token));
 }
 
 Task<LinkOrMergeResult> NakamaLinkOrMergeCoordinator::LinkOrMergeAccountAsync(
@@ -120,7 +131,8 @@ Task<LinkOrMergeResult> NakamaLinkOrMergeCoordinator::LinkOrMergeAsync(
     Callback<Task<LinkResult>()> linkCall, NakamaAuthenticatorInfo asked, Resolver resolver, CancellationToken token) {
     if (!resolver) {
         std::string errorMessage;
-        const AccountConflictResolverLookup lookup = AccountConflictResolverProvider::TryGet(settings, resolver, errorMessage);
+        const AccountConflictResolverLookup lookup =
+            AccountConflictResolverProvider::TryGet(settings, resolver, errorMessage);
         if (!resolver) co_return WithoutResolver(lookup, errorMessage);
     }
     LinkResult result = LinkResult::Fail;
@@ -161,8 +173,9 @@ Task<LinkOrMergeResult> NakamaLinkOrMergeCoordinator::ResolveConflictAsync(
     conflict.previewIncomingHook = [merging = mergeHandler, conflictLinkInfo](CancellationToken previewToken) {
         return merging->PreviewConflictingAccountAsync(conflictLinkInfo, std::move(previewToken));
     };
-    auto merge = mergeHandler->MergeAccountsAsync(std::make_shared<AccountConflictResolverAdapter>(resolver, conflict, token),
-        server->AuthToken().value_or(""), token, conflictLinkInfo);
+    auto merge =
+        mergeHandler->MergeAccountsAsync(std::make_shared<AccountConflictResolverAdapter>(resolver, conflict, token),
+            server->AuthToken().value_or(""), token, conflictLinkInfo);
     const AccountMergeResult& merged = co_await merge;
     co_return FromMerge(merged);
 }

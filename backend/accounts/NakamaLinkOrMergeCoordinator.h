@@ -30,7 +30,8 @@ public:
 private:
     Task<LinkOrMergeResult> LinkOrMergeAsync(Callback<Task<LinkResult>()> linkCall, NakamaAuthenticatorInfo asked,
         Resolver resolver, CancellationToken token);  // asked: the method and, for e-mail, the address
-    Task<LinkOrMergeResult> ResolveConflictAsync(Resolver resolver, LinkInfoPtr conflictLinkInfo, CancellationToken token);
+    Task<LinkOrMergeResult> ResolveConflictAsync(
+        Resolver resolver, LinkInfoPtr conflictLinkInfo, CancellationToken token);
     Task<AccountSide> BuildCurrentSideAsync(std::string userId, CancellationToken token);
 
     std::shared_ptr<INakamaServer> server;

@@ -51,7 +51,8 @@ std::string AuthNetworkFailureClassifier::Summarize(const std::exception_ptr& er
     if (!error) return "Unknown";
     const std::exception_ptr root = GetRootCause(error);
     const std::string message = MessageOf(root);
-    return CutToUtf16(TypeNameOfError(root) + ": " + message.substr(0, message.find_first_of("\r\n")), MaxSummaryLength);
+    return CutToUtf16(
+        TypeNameOfError(root) + ": " + message.substr(0, message.find_first_of("\r\n")), MaxSummaryLength);
 }
 
 std::string AuthNetworkFailureClassifier::NormalizeErrorCode(const std::exception_ptr& error) {

@@ -85,8 +85,9 @@ bool NakamaApiService::SetLegacyMigrationComplete(bool complete) {
         LogMigratorFailure(*migrator, "SetMigrationComplete");
         return false;
     }
-    NakamaLogger::Auth().InfoFormat("[Debug] Migration-complete flag set to {0} via {1}; takes effect on the next launch.",
-        complete, ShortName(typeid(*migrator)));
+    NakamaLogger::Auth().InfoFormat(
+        "[Debug] Migration-complete flag set to {0} via {1}; takes effect on the next launch.", complete,
+        ShortName(typeid(*migrator)));
     return true;
 }
 
@@ -98,7 +99,8 @@ bool NakamaApiService::SetLegacyDeviceId(const std::string& deviceId) {
         LogMigratorFailure(*migrator, "SetLegacyDeviceId");
         return false;
     }
-    NakamaLogger::Auth().InfoFormat("[Debug] Legacy device id seeded via {0} with '{1}'; takes effect on the next launch.",
+    NakamaLogger::Auth().InfoFormat(
+        "[Debug] Legacy device id seeded via {0} with '{1}'; takes effect on the next launch.",
         ShortName(typeid(*migrator)), SecretLogFormat::Describe(deviceId));
     return true;
 }
@@ -106,7 +108,8 @@ bool NakamaApiService::SetLegacyDeviceId(const std::string& deviceId) {
 // Finds or makes the account of that device, beside the present session.
 Task<std::string> NakamaApiService::EnsureAccountForDeviceIdAsync(std::string deviceId, CancellationToken token) {
     if (IsBlank(deviceId)) throw ArgumentException("Device id cannot be null or empty.", "deviceId");
-    auto signedIn = parts.nakamaApiClient->AuthenticateDeviceAsync(deviceId, parts.identityService->GetMavrinId(), token);
+    auto signedIn =
+        parts.nakamaApiClient->AuthenticateDeviceAsync(deviceId, parts.identityService->GetMavrinId(), token);
     const SessionPtr session = co_await signedIn;
     const std::string userId = session ? session->userId : "";
     NakamaLogger::Auth().Info(

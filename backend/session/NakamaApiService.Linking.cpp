@@ -12,7 +12,8 @@ namespace Nakama {
 
 void NakamaApiService::CreateAccountHandlers() {
     linkingHandler = std::make_shared<NakamaLinkingHandler>(
-        parts.server, [handler = parts.authHandler] { return handler->TryGetProviderManager(); }, parts.trackerRegistry);
+        parts.server, [handler = parts.authHandler] { return handler->TryGetProviderManager(); },
+        parts.trackerRegistry);
     mergeHandler = std::make_shared<NakamaAccountMergeHandler>(parts.server, parts.authHandler, linkingHandler);
     linkOrMergeCoordinator =
         std::make_shared<NakamaLinkOrMergeCoordinator>(parts.server, parts.settings, linkingHandler, mergeHandler);
@@ -24,7 +25,8 @@ void NakamaApiService::CreateAccountHandlers() {
 // ---- When the user changes
 
 void NakamaApiService::OnAuthenticationCompleted(const std::string& userId, bool) {
-    if (!lastAuthenticatedUserIdForCache.empty() && lastAuthenticatedUserIdForCache != userId) ResetSessionScopedState();
+    if (!lastAuthenticatedUserIdForCache.empty() && lastAuthenticatedUserIdForCache != userId)
+        ResetSessionScopedState();
     lastAuthenticatedUserIdForCache = userId;
     MoveGoogleLinkAsync(userId, googleMoves.Token()).Forget("Move of the Google link");
 }
@@ -56,7 +58,8 @@ static void LogGoogleMove(const GoogleMigrationResult& result) {
             Format("Google link converged onto {0} (from {1}, accountChanged={2}).", to, from, result.accountChanged));
     else if (result.status == GoogleMigrationStatus::Deferred)
         NakamaLogger::Auth().InfoTag("NakamaApiService",
-            Format("Google link migration deferred ({0} -> {1}); call MigrateGoogleProviderAsync() when ready.", from, to));
+            Format("Google link migration deferred ({0} -> {1}); call MigrateGoogleProviderAsync() when ready.", from,
+                to));
 }
 
 // Once for each user; only one that failed is tried again at the next sign-in.

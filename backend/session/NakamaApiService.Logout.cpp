@@ -84,9 +84,11 @@ Task<void> NakamaApiService::UnlinkDeviceForLogoutAsync() {
     } catch (...) {
         const std::exception_ptr error = std::current_exception();
         if (GrpcCallCancellation::IsCancellation(error))
-            NakamaLogger::Auth().Info(
-                "ForceUnlinkDeviceAsync cancelled or timed out during logout; proceeding (" + TypeNameOfError(error) + ")");
-        else NakamaLogger::Auth().Exception(error, "ForceUnlinkDeviceAsync failed during logout, proceeding with logout");
+            NakamaLogger::Auth().Info("ForceUnlinkDeviceAsync cancelled or timed out during logout; proceeding (" +
+                                      TypeNameOfError(error) + ")");
+        else
+            NakamaLogger::Auth().Exception(
+                error, "ForceUnlinkDeviceAsync failed during logout, proceeding with logout");
     }
 }
 

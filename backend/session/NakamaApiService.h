@@ -103,8 +103,8 @@ public:
     Task<LinkOrMergeResult> LinkOrMergeEmailAccountWithCodeAsync(
         std::string email, Resolver resolver, std::optional<std::string> code, CancellationToken token) override;
     Task<AccountConflictIncomingPreview> PreviewConflictingAccountAsync(CancellationToken token) override;
-    Task<AccountMergeResult> MergeAccountsAsync(
-        std::shared_ptr<INakamaAccountMergeHandler> decisionMaker, std::string oldToken, CancellationToken token) override;
+    Task<AccountMergeResult> MergeAccountsAsync(std::shared_ptr<INakamaAccountMergeHandler> decisionMaker,
+        std::string oldToken, CancellationToken token) override;
     Task<AccountMergeOption> WaitForMergeCompletedAsync(CancellationToken token) override;
     void SignalMergeCompleted(AccountMergeOption option) override;
 

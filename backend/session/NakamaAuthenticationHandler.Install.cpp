@@ -112,13 +112,15 @@ Task<void> NakamaAuthenticationHandler::ProcessAuthenticationResultCoreAsync(
 // Takes on announcing the installed session, which need no longer be the expected one.
 bool NakamaAuthenticationHandler::ClaimAnnouncement(const SessionPtr& expectedSession) {
     if (!session) {
-        NakamaLogger::Auth().Info("Authentication result was superseded by logout; skipping stale install and announce.");
+        NakamaLogger::Auth().Info(
+            "Authentication result was superseded by logout; skipping stale install and announce.");
         return false;
     }
     if (session != expectedSession) {
         if (announcementOwnerSession == session) {
-            NakamaLogger::Auth().Info("Authentication result was superseded by a session whose announcement is "
-                                      "already owned; skipping stale install and duplicate announce.");
+            NakamaLogger::Auth().Info(
+                "Authentication result was superseded by a session whose announcement is "
+                "already owned; skipping stale install and duplicate announce.");
             return false;
         }
         NakamaLogger::Auth().Info(
@@ -155,7 +157,8 @@ static Task<void> ObservePostAuthenticationTask(
     }
     auto ended = WhenEnded(hook.task);
     co_await ended;
-    if (hook.task.IsFailed()) NakamaLogger::Auth().Exception(hook.task.Error(), "Failed to invoke OnPostAuthentication");
+    if (hook.task.IsFailed())
+        NakamaLogger::Auth().Exception(hook.task.Error(), "Failed to invoke OnPostAuthentication");
 }
 
 Task<void> NakamaAuthenticationHandler::NotifyPostAuthenticationAsync(bool recovered, std::string userId) {

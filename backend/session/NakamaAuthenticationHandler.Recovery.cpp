@@ -168,7 +168,8 @@ Task<NakamaAuthenticationHandler::RecoveryOutcome> NakamaAuthenticationHandler::
         co_return FailedOutcome(*flight, DeviceAuthStillRunningFailureReason,
             "Session recovery device-auth drain timed out: " + timeout.Message());
     } catch (const std::exception& error) {
-        co_return FailedOutcome(*flight, error.what(), std::string("Session recovery device auth failed: ") + error.what());
+        co_return FailedOutcome(
+            *flight, error.what(), std::string("Session recovery device auth failed: ") + error.what());
     }
 }
 

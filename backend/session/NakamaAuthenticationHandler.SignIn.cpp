@@ -64,8 +64,9 @@ Task<void> NakamaAuthenticationHandler::StartAuthentificationCoreAsync(Cancellat
     if (!obtained) {
         const bool withLegacyId = legacyMigration->IsPending();
         if (withLegacyId)
-            NakamaLogger::Auth().Info("Legacy device id found and migration not yet recorded as complete — "
-                                      "authenticating with the legacy device id.");
+            NakamaLogger::Auth().Info(
+                "Legacy device id found and migration not yet recorded as complete — "
+                "authenticating with the legacy device id.");
         auto signedIn = RunAuthenticationLoopAsync(withLegacyId, token);
         obtained = co_await signedIn;
         recovered = withLegacyId && !isFirstLaunch;
@@ -90,8 +91,9 @@ Task<void> NakamaAuthenticationHandler::EnsureStickyIdReadyAsync(CancellationTok
     } catch (const TimeoutException&) {
     }
     token.ThrowIfCancelled();
-    NakamaLogger::Auth().ErrorFormat("Sticky id store still not readable after {0} s; device authentication aborted "
-                                     "for this launch. No id is minted while the store cannot be read.",
+    NakamaLogger::Auth().ErrorFormat(
+        "Sticky id store still not readable after {0} s; device authentication aborted "
+        "for this launch. No id is minted while the store cannot be read.",
         timeoutSeconds);
     throw StickyIdStoreNotReadyException(
         "Sticky id store not readable; device authentication aborted. Retry on the next launch.");
@@ -263,7 +265,8 @@ Task<void> NakamaAuthenticationHandler::AwaitConnectivityAsync(DateTime cycleDea
 }
 
 void NakamaAuthenticationHandler::GiveUp(const std::exception_ptr& lastFailure, int attempts, int maxRetries) {
-    if (attempts > 1) NakamaLogger::Auth().WarnFormat("Maximum auth retry attempts ({0}) reached, giving up", maxRetries);
+    if (attempts > 1)
+        NakamaLogger::Auth().WarnFormat("Maximum auth retry attempts ({0}) reached, giving up", maxRetries);
     const std::string summary = lastFailure ? Classifier::Summarize(lastFailure) : "";
     if (Classifier::IsTransient(lastFailure))
         NakamaLogger::Auth().WarnFormat(
@@ -295,8 +298,9 @@ NakamaAuthenticationHandler::Authenticate NakamaAuthenticationHandler::SignInWit
 }
 
 NakamaAuthenticationHandler::Authenticate NakamaAuthenticationHandler::SignInWithLegacyId() const {
-    return
-        [this](CancellationToken token) { return legacyMigration->AuthenticateAsync(GetApiClient(), std::move(token)); };
+    return [this](CancellationToken token) {
+        return legacyMigration->AuthenticateAsync(GetApiClient(), std::move(token));
+    };
 }
 
 Task<SessionPtr> NakamaAuthenticationHandler::AuthenticateWithDeviceAsync(

@@ -130,7 +130,9 @@ private:
     std::shared_ptr<INakamaApiClient> GetApiClient() const;  // throws while it isn't ready
     int InitTimeoutMs() const { return NakamaSettings::ResolveInitTimeoutMs(settings->initTimeoutMs); }
     bool IsOffline() const;
-    static bool IsUsableSession(const SessionPtr& given) { return given && !given->token.empty() && !given->userId.empty(); }
+    static bool IsUsableSession(const SessionPtr& given) {
+        return given && !given->token.empty() && !given->userId.empty();
+    }
     void WarnProviderManagerUnavailableOnce(const std::string& reason);
 
     // .Start.cpp
@@ -139,7 +141,8 @@ private:
     Task<InitResult> InitializeInternalAsync(CancellationToken token);
     Task<void> ConnectAsync(CancellationToken token);
     Task<void> StartServerAsync(CancellationToken token);
-    Task<InitResult> CheckForUpdateAndSignInAsync(std::shared_ptr<IUpdateCheckResolver> resolver, CancellationToken token);
+    Task<InitResult> CheckForUpdateAndSignInAsync(
+        std::shared_ptr<IUpdateCheckResolver> resolver, CancellationToken token);
     InitResult ReportConnectionFailure(const std::exception_ptr& error, bool wasCancelled) const;
     Task<InitResult> CheckForUpdateAsync(std::shared_ptr<IUpdateCheckResolver> resolver, CancellationToken token);
     InitResult ReportSignInFailure(const std::exception_ptr& error) const;

@@ -166,15 +166,17 @@ void NakamaPackage::Compose() {
     AddOwnedService<IPlayerProfileDebugService>(profiles);
     AddOwnedService<ILegacyMigrationDebugService>(api);
     AddOwnedService<ISessionRecoveryDebugService>(api);
-    const auto presence = std::make_shared<PresenceService>(server->GetClient<IPresenceClient>(), identity, settings, api);
+    const auto presence =
+        std::make_shared<PresenceService>(server->GetClient<IPresenceClient>(), identity, settings, api);
     AddOwnedService<IPresenceService>(presence);
     apiService = api;
     profileService = profiles;
     presenceService = presence;
 
     if (settings->enableFcm)
-        NakamaLogger::Fcm().Warn("'Enable FCM' is on in NakamaSettings but WITH_FIREBASE_MESSAGING is not defined "
-                                 "for this build; the FCM services are not compiled in");
+        NakamaLogger::Fcm().Warn(
+            "'Enable FCM' is on in NakamaSettings but WITH_FIREBASE_MESSAGING is not defined "
+            "for this build; the FCM services are not compiled in");
     api->onLogout.Add(&OnLogout);
 }
 
@@ -186,7 +188,8 @@ void NakamaPackage::Shutdown() {
     LogCategory& log = NakamaLogger::Server();
     switch (state) {
         case State::Idle:
-            return log.Info("NakamaPackage.Shutdown ignored because this instance does not own the current registrations.");
+            return log.Info(
+                "NakamaPackage.Shutdown ignored because this instance does not own the current registrations.");
         case State::Initializing:
             return log.Info("NakamaPackage.Shutdown ignored because initialization is still running.");
         case State::TearingDown: return log.Info("NakamaPackage.Shutdown ignored because teardown is already running.");
@@ -248,11 +251,12 @@ Task<void> NakamaPackage::ShutdownInDependencyOrderAsync() {
         liveOps.push_back(StartModuleShutdown(name));
     auto stopped = AwaitAndLogFailures(liveOps, "LiveOps module shutdown failed; continuing storage/server teardown");
     co_await stopped;
-    stopped =
-        AwaitAndLogFailures({StartModuleShutdown(Storage)}, "StorageModule shutdown failed; continuing server teardown");
+    stopped = AwaitAndLogFailures(
+        {StartModuleShutdown(Storage)}, "StorageModule shutdown failed; continuing server teardown");
     co_await stopped;
     if (!server) co_return;
-    stopped = AwaitAndLogFailures({server->ShutdownAsync()}, "INakamaServer shutdown failed; package teardown continues");
+    stopped =
+        AwaitAndLogFailures({server->ShutdownAsync()}, "INakamaServer shutdown failed; package teardown continues");
     co_await stopped;
 }
 
@@ -262,8 +266,8 @@ Task<void> NakamaPackage::StartModuleShutdown(ModuleName name) const {
         const Task<void> stopping = module != modules.end() ? module->shutdown() : Task<void>();
         return stopping.IsSet() ? stopping : Task<void>::FromResult();
     } catch (...) {
-        return Task<void>::FromException(
-            InvalidOperationException(EnumName(name) + "Module shutdown threw synchronously.", std::current_exception()));
+        return Task<void>::FromException(InvalidOperationException(
+            EnumName(name) + "Module shutdown threw synchronously.", std::current_exception()));
     }
 }
 

@@ -99,7 +99,8 @@ TEST_CASE("a returning player keeps the account of his old device id") {
 TEST_CASE("modules start in their order and stop in theirs, storage and server last, whoever fails") {
     using enum ModuleName;
     SessionTest game;
-    CHECK_THROWS_WITH(RunningPackage()->Initialize(), "This NakamaPackage instance is already initializing or initialized.");
+    CHECK_THROWS_WITH(
+        RunningPackage()->Initialize(), "This NakamaPackage instance is already initializing or initialized.");
     const auto package = std::make_shared<NakamaPackage>(&NakamaSettings::Load,
         std::vector<NakamaModule>{Modules::Sound<Gifts>(), Modules::Sound<FeatureInstance>(), Modules::Sound<Storage>(),
             {BattlePass, &Modules::Start<BattlePass>, []() -> Task<void> { throw Exception("at once"); }},
@@ -134,7 +135,8 @@ TEST_CASE("a start that fails leaves nothing registered, and who took the facade
     ShutDown(*RunningPackage());
     Modules::Done();
     SUBCASE("no settings") {
-        const auto package = std::make_shared<NakamaPackage>([] { return nullptr; }, std::vector{Modules::Sound<Storage>()});
+        const auto package =
+            std::make_shared<NakamaPackage>([] { return nullptr; }, std::vector{Modules::Sound<Storage>()});
         CHECK_THROWS_WITH(package->Initialize(), doctest::Contains("Mavrin > Nakama"));
         ResultOf(NakamaPackage::ShutdownCompletion());
         CHECK(Modules::Done() == "-Storage");

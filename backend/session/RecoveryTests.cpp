@@ -268,7 +268,8 @@ TEST_CASE("only calls with the session's own token are recovered, and never thos
         {"/nakama.api.Nakama/Echo", own, "T", false},
         {"/nakama.api.Nakama/Echo", HeadersOf({{"authorization", "Bearer "}}), "", false},
         {"/nakama.api.Nakama/Echo", HeadersOf({{"authorization", "Basic t"}}), "t", false},
-        {"/nakama.api.Nakama/Echo", HeadersOf({{"authorization", "Bearer t"}, {"Authorization", "Bearer t"}}), "t", false},
+        {"/nakama.api.Nakama/Echo", HeadersOf({{"authorization", "Bearer t"}, {"Authorization", "Bearer t"}}), "t",
+            false},
         {"/nakama.api.Nakama/Echo", {}, "t", false},
         {"", own, "t", false},
     };

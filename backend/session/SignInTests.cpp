@@ -140,9 +140,10 @@ TEST_CASE("a sign-in that keeps failing is tried six times, and says why") {
         NakamaInitResult result;
         std::string errorCode;
     };
-    for (const Case& known : {Case{StatusCode::Unavailable, "", NakamaInitResult::ConnectionFailed, "NetworkUnavailable"},
-             Case{StatusCode::Internal, "DNS is down", NakamaInitResult::ConnectionFailed, "DnsLookupFailed"},
-             Case{StatusCode::PermissionDenied, "banned", NakamaInitResult::AuthenticationFailed, "AuthFailed"}}) {
+    for (const Case& known :
+        {Case{StatusCode::Unavailable, "", NakamaInitResult::ConnectionFailed, "NetworkUnavailable"},
+            Case{StatusCode::Internal, "DNS is down", NakamaInitResult::ConnectionFailed, "DnsLookupFailed"},
+            Case{StatusCode::PermissionDenied, "banned", NakamaInitResult::AuthenticationFailed, "AuthFailed"}}) {
         CAPTURE(known.errorCode);
         SessionTest game([](NakamaSettingsAsset& settings) { settings.authRetryBaseDelayMs = 200; });
         game.api->onAuthenticationFailed.Add(+[](const std::string&) { throw Exception("a faulty listener"); });

@@ -104,8 +104,9 @@ std::string UpdateCheckGate::StartForcedUpdateResolver(const Resolver& resolver,
     if (*wallUrl == response.updateUrl)
         NakamaLogger::Auth().Debug("Force update resolver is already running; reusing its update wall.");
     else
-        NakamaLogger::Auth().Warn("Force update URL changed while its resolver UI was still running; "
-                                  "the existing wall and its URL remain authoritative for this attempt.");
+        NakamaLogger::Auth().Warn(
+            "Force update URL changed while its resolver UI was still running; "
+            "the existing wall and its URL remain authoritative for this attempt.");
     return *wallUrl;
 }
 

@@ -138,9 +138,9 @@ TEST_CASE("a remembered decision is fresh for the shorter of the two lifetimes, 
         int writtenUnder, now, age;
         bool isFresh;
     };
-    for (const Case& known : {Case{60, 60, 59, true}, Case{60, 60, 60, false}, Case{60, 10, 11, false},
-             Case{10, 60, 11, false}, Case{0, 60, 59, true}, Case{-5, 0, 9999, true}, Case{60, 0, 0, false},
-             Case{60, 60, -500, true}}) {
+    for (const Case& known :
+        {Case{60, 60, 59, true}, Case{60, 60, 60, false}, Case{60, 10, 11, false}, Case{10, 60, 11, false},
+            Case{0, 60, 59, true}, Case{-5, 0, 9999, true}, Case{60, 0, 0, false}, Case{60, 60, -500, true}}) {
         Cache::Persist("1.0", {"", UpdateCheckAction::Recommend}, known.writtenUnder);
         game.AgeCache(known.age);
         CHECK(Cache::TryRead("1.0")->IsFresh(known.now) == known.isFresh);

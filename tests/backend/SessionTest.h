@@ -78,7 +78,9 @@ public:
         return userId;
     }
     int Count(const std::string& method) const { return int(backend.Calls(method).size()); }
-    bool WaitsAtServer(int calls = 1) { return RunUntil([&] { return backend.WaitingCalls() == calls; }); }
+    bool WaitsAtServer(int calls = 1) {
+        return RunUntil([&] { return backend.WaitingCalls() == calls; });
+    }
     static std::string Stored(const char* key) { return DravikServices::Get<IKeychainService>()->GetString(key); }
     bool Logged(std::string_view text) {
         std::lock_guard guard(logLock);
@@ -98,7 +100,8 @@ protected:
         api->onAuthenticationCompleted.Add(listener, &AccountListener::OnCompleted);
         api->onAuthenticationFailed.Add(listener, &AccountListener::OnFailed);
         api->SubscribeOnInitCompleted(listener.get(), &AccountListener::OnResult);
-        DravikServices::Get<ISessionRecovery>()->onSessionRecoveryFailed.Add(listener, &AccountListener::OnRecoveryFailed);
+        DravikServices::Get<ISessionRecovery>()->onSessionRecoveryFailed.Add(
+            listener, &AccountListener::OnRecoveryFailed);
         DravikServices::Get<NakamaTrackerRegistry>()->Register(listener);
     }
     void OnEnding() override { api = nullptr; }
