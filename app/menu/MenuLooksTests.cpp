@@ -1,0 +1,39 @@
+// The menu's second look, and what hangs over its tabs.
+#include "app/menu/MainMenu.h"
+#include "app/menu/ScrollSnapRect.h"
+#include "app/services/ads/AdsManager.h"
+#include "engine/platform/Preferences.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "tests/play/DailyGame.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("in the second look the tabs lead to their pages, and lives are sold on a card of its own") {
+    DailyGame game(R"({ "RemotePolishUI": { "isGroupB": true } })");
+    CHECK(!FindObject("/Canvas/Tabs"));
+    const std::pair<std::string, int> tabs[] = {{"SettingsButton", 2}, {"ShopButton", 0}, {"HomeButton", 1}};
+    for (const auto& [tab, page] : tabs) {
+        game.Do("press " + tab);
+        game.Wait(0.5f);
+        CHECK(ScrollSnapRect::instance->CurrentPage() == page);
+        for (const auto& [other, _] : tabs) CHECK((FindObject(other + "/selected") != nullptr) == (other == tab));
+    }
+
+    MainMenu::instance->AddMoney(400);
+    LifeSystem::Instance->UseLife();
+    game.Do("press TopBar/Lives");
+    game.Do("press \"Lives [Polish]/Card/Offers/Refill/Buy\"");
+    CHECK(game.Is("coins 0"));
+    CHECK(game.Is("lives 5"));
+    CHECK(game.RunUntil("visible PlayButton", 3));
+}
+
+TEST_CASE("the balloon against ads is there from the first ad until they are bought off") {
+    DailyGame game;
+    CHECK(!game.Is("visible NoAdsBalloon/Body"));
+    AdsManager::Instance->totalShownInterstitial = 1;
+    game.Do("scene MainMenu");
+    CHECK(game.RunUntil("visible NoAdsBalloon/Body", 1));
+    Preferences::SetInt(AdsManager::NO_ADS_KEY, 1);
+    MainMenu::instance->RefreshNoAdsOffer();
+    CHECK(!game.Is("visible NoAdsBalloon/Body"));
+}
