@@ -88,6 +88,7 @@ TEST_CASE("a player who switches is the other account from then on, for every mo
     const auto profiles = DravikServices::Get<IPlayerProfileService>();
     CHECK(ResultOf(profiles->GetPlayerProfileAsync()).Value()->id == game.guest);
     const auto wait = game.api->WaitForMergeCompletedAsync();
+    game.api->onAccountMerged.Add(+[](Option) { throw IOException("a faulty listener"); });
     const auto outcome = game.Ask();
     game.Choose(Choice::SwitchToIncomingAccount);
     CHECK(ResultOf(outcome).choice == Choice::SwitchToIncomingAccount);
@@ -95,6 +96,7 @@ TEST_CASE("a player who switches is the other account from then on, for every mo
     CHECK(game.Survivors() == "bob");
     CHECK(game.listener->Heard() == Format("hook {0} new, completed {0}", game.bob));
     CHECK(ResultOf(wait) == Option::KeepOther);
+    CHECK(game.Logged("subscriber threw while handling the 'KeepOther' merge completion"));
     CHECK(game.player->merged == std::vector{Option::KeepOther});
     CHECK(game.api->IsLinked(NakamaLoginType::EmailPassword));
     CHECK(game.api->GetCachedLinkedProviders().IsLinked(NakamaLoginType::EmailPassword));

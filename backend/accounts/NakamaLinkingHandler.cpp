@@ -247,9 +247,13 @@ Task<bool> NakamaLinkingHandler::Unlink(
 Task<bool> NakamaLinkingHandler::IsLinkedAsync(NakamaLoginType loginType, CancellationToken token) {
     const Authenticator authenticator = GetAuthenticatorOrComplain(loginType);
     if (!authenticator) co_return false;
+    const int generation = sessionGeneration;
     try {
         auto check = authenticator->IsLinkedAsync(ReadyClient<IAccountClient>(*server), token);
-        co_return co_await check;
+        const bool isLinked = co_await check;
+        if (generation == sessionGeneration) co_return isLinked;
+        authenticator->InvalidateLinkedCache();  // it spoke of the user before
+        co_return false;
     } catch (...) {
         Log().Error("IsLinked check failed for {0}: {1}", EnumName(loginType), DescribeFully(std::current_exception()));
         co_return false;

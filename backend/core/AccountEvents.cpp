@@ -1,11 +1,28 @@
 #include "backend/core/AccountEvents.h"
 
+#include "backend/core/AccountConflict.h"
 #include "backend/core/NakamaLogger.h"
+#include "engine/base/EnumName.h"
 
 namespace Nakama {
 
 void LogListenerFailure(const char* eventName) {
     NakamaLogger::Auth().Exception(std::current_exception(), std::string(eventName) + " subscriber threw");
+}
+
+void LogLinkListenerFailure(LinkResult result) {
+    NakamaLogger::Linking().ExceptionTag("NakamaLinkingHandler", std::current_exception(),
+        Format("An OnAccountLinked subscriber threw while handling '{0}'. The link result itself is unaffected.", EnumName(result)));
+}
+
+void LogUnlinkListenerFailure(bool success) {
+    NakamaLogger::Linking().ExceptionTag("NakamaLinkingHandler", std::current_exception(),
+        Format("An OnAccountUnlinked subscriber threw while handling '{0}'. The unlink result itself is unaffected.", success));
+}
+
+void LogMergeListenerFailure(AccountMergeOption option) {
+    NakamaLogger::Accounts().ExceptionTag("NakamaAccountMergeHandler", std::current_exception(),
+        Format("An OnAccountMerged subscriber threw while handling the '{0}' merge completion. The merge outcome itself is unaffected.", EnumName(option)));
 }
 
 void PostAuthenticationEvent::NameNewest(const std::source_location& from) {

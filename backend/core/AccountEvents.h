@@ -6,12 +6,20 @@
 
 namespace Nakama {
 
-void LogListenerFailure(const char* eventName);  // within a catch block
+enum class LinkResult;
+enum class AccountMergeOption;
+
+// Within a catch block. Those with an outcome are for the events of linking, unlinking and merging.
+void LogListenerFailure(const char* eventName);
+void LogLinkListenerFailure(LinkResult result);
+void LogUnlinkListenerFailure(bool success);
+void LogMergeListenerFailure(AccountMergeOption option);
 
 // An Event that names itself in the log when a listener throws; the next one is still told.
 template <class... Args> class NamedEvent : public Event<Args...> {
 public:
     explicit NamedEvent(const char* name) : name(name) {}
+    explicit NamedEvent(void (*logFailure)(Args...)) : logFailure(logFailure) {}  // in words of its own
 
     void Raise(Args... args) const {
         const auto snapshot = this->handlers;
@@ -22,14 +30,15 @@ public:
             try {
                 reinterpret_cast<void (*)(const EventHandler&, Args...)>(handler.call)(handler, args...);
             } catch (...) {
-                LogListenerFailure(name);
+                logFailure ? logFailure(args...) : LogListenerFailure(name);
             }
         }
     }
     void operator()(Args... args) const { Raise(args...); }
 
 private:
-    const char* name;
+    const char* name = nullptr;
+    void (*logFailure)(Args...) = nullptr;
 };
 
 // The hooks that run after a sign-in: (user id, recovered, token of the user's session).

@@ -269,9 +269,9 @@ public:
         "OnAuthenticationCompleted"};
     // After each failed attempt, and when they are used up.
     NamedEvent<const std::string& /*error*/> onAuthenticationFailed{"OnAuthenticationFailed"};
-    Event<LinkResult> onAccountLinked;
-    Event<bool> onAccountUnlinked;
-    Event<AccountMergeOption> onAccountMerged;
+    NamedEvent<LinkResult> onAccountLinked{&LogLinkListenerFailure};
+    NamedEvent<bool> onAccountUnlinked{&LogUnlinkListenerFailure};
+    NamedEvent<AccountMergeOption> onAccountMerged{&LogMergeListenerFailure};
     NamedEvent<const LegacyMigrationDiagnostics&> onLegacyMigrationAttempted{"OnLegacyMigrationAttempted"};
     TaskEvent<CancellationToken> onPreLogout;  // has five seconds
     TaskEvent<> onLogout, onClearLocalData;
