@@ -2,7 +2,12 @@
 
 #include "backend/accounts/NakamaAuthProviderMapping.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/TypeTable.h"
 #include <algorithm>
+
+TYPE_TABLE(Nakama::LinkedAuthProvidersCache, Nakama::StorageObject, FIELD_AS(knownProviders, "KnownProviders"),
+    FIELD_AS(linkedGroups, "LinkedGroups"), FIELD_AS(lastGoogleId, "LastGoogleId"),
+    FIELD_AS(googleReconcileCompleted, "GoogleReconcileCompleted"));
 
 namespace Nakama {
 

@@ -1,11 +1,12 @@
 #pragma once
 #include "backend/core/NakamaApi.h"
+#include "backend/storage/StorageObject.h"
 
 namespace Nakama {
 
 // Through which methods this device linked the account's identities, and which identities the account has.
 // One for each account, kept encrypted on the device and never sent. Each edit says whether it changed anything.
-struct LinkedAuthProvidersCache {  // unbuilt: a local-only record of the synced storage, "linkedauthproviders"
+struct LinkedAuthProvidersCache final : StorageObject {
     std::vector<std::string> knownProviders;    // names of NakamaLoginType
     std::vector<std::string> linkedGroups;      // names of AuthIdentityGroup
     std::optional<std::string> lastGoogleId;

@@ -22,7 +22,8 @@ namespace {
 struct WithGoogle final : NakamaAuthProviderManager {
     WithGoogle() : NakamaAuthProviderManager(NakamaSettings::Load(), IdentityPackage::IdentityService()) {
         for (Type type : {Type::GooglePlayGames, Type::GoogleSignIn})
-            google[type] = NakamaAuthenticatorFactory::Create(type, NakamaSettings::Load(), IdentityPackage::IdentityService());
+            google[type] =
+                NakamaAuthenticatorFactory::Create(type, NakamaSettings::Load(), IdentityPackage::IdentityService());
     }
     AuthenticatorPtr GetAuthenticator(Type type) const override {
         return google.contains(type) ? google.at(type) : NakamaAuthProviderManager::GetAuthenticator(type);
@@ -46,7 +47,8 @@ struct LinkListener final : INakamaEventTracker {
 // A signed-in player, and a linking handler of the test's own that knows Google.
 struct LinkingTest : SessionTest {
     explicit LinkingTest(std::shared_ptr<ScriptedProvider> provider = std::make_shared<ScriptedProvider>("Google"))
-        : SessionTest([provider](NakamaSettingsAsset&) { IdentityPackage::RegisterAuthProvider(provider); }), platform(provider) {
+        : SessionTest([provider](NakamaSettingsAsset&) { IdentityPackage::RegisterAuthProvider(provider); }),
+          platform(provider) {
         platform->SignInAs("ann-token");
         Open();
     }
@@ -55,7 +57,8 @@ struct LinkingTest : SessionTest {
         const auto trackers = std::make_shared<NakamaTrackerRegistry>();
         trackers->Register(links);
         const std::shared_ptr<NakamaAuthProviderManager> methods = std::make_shared<WithGoogle>();
-        linking = std::make_shared<NakamaLinkingHandler>(DravikServices::Get<INakamaServer>(), [methods] { return methods; }, trackers);
+        linking = std::make_shared<NakamaLinkingHandler>(
+            DravikServices::Get<INakamaServer>(), [methods] { return methods; }, trackers);
         linking->onAccountLinked.Add(links, &LinkListener::OnLinked);
         linking->onAccountUnlinked.Add(links, &LinkListener::OnUnlinked);
     }
@@ -83,16 +86,20 @@ TEST_CASE("each outcome of a link has its event, its tracker call, its pending c
         LinkResult result;
         const char* heard;
     } cases[] = {{StatusCode::AlreadyExists, AnotherAccountAlreadyExists, "AnotherAccountAlreadyExists"},
-        {StatusCode::Cancelled, Cancel, "Cancel"}, {StatusCode::Internal, Fail, "-{0} Fail"}, {StatusCode::OK, Success, "+{0} Success"}};
+        {StatusCode::Cancelled, Cancel, "Cancel"}, {StatusCode::Internal, Fail, "-{0} Fail"},
+        {StatusCode::OK, Success, "+{0} Success"}};
     LinkingTest game;
     for (Type type : {Type::GooglePlayGames, Type::EmailPassword, Type::EmailCode})
         for (const auto& row : cases) {
             CAPTURE(EnumName(type) + " " + row.heard);
-            const std::string method = type == Type::GooglePlayGames ? "GoogleWithCode" : type == Type::EmailCode ? "EmailVerifyCode" : "Email";
+            const std::string method = type == Type::GooglePlayGames ? "GoogleWithCode"
+                                       : type == Type::EmailCode     ? "EmailVerifyCode"
+                                                                     : "Email";
             if (row.answer != StatusCode::OK) game.backend.Refuse("AccountService/Link" + method, row.answer);
             const auto link = type == Type::GooglePlayGames ? game.linking->LinkAccountAsync(type)
-                              : type == Type::EmailCode     ? game.linking->LinkEmailAccountWithCodeAsync("ann@example.com", "123456")
-                                                            : game.linking->LinkEmailAccountAsync("ann@example.com", "hunter2");
+                              : type == Type::EmailCode
+                                  ? game.linking->LinkEmailAccountWithCodeAsync("ann@example.com", "123456")
+                                  : game.linking->LinkEmailAccountAsync("ann@example.com", "hunter2");
             CHECK(ResultOf(link) == row.result);
             CHECK(game.Heard() == Format(row.heard, EnumName(type)));
             CHECK(game.linking->GetCachedLinkedProviders().IsLinked(type) == (row.result == Success));
@@ -100,13 +107,15 @@ TEST_CASE("each outcome of a link has its event, its tracker call, its pending c
             REQUIRE((conflict != nullptr) == (row.result == AnotherAccountAlreadyExists));
             if (!conflict) continue;
             CHECK(conflict->token + conflict->verificationCode == "");  // spent
-            CHECK(conflict->userId + conflict->email == (type == Type::GooglePlayGames ? "owner of ann" : "ann@example.com"));
+            CHECK(conflict->userId + conflict->email ==
+                  (type == Type::GooglePlayGames ? "owner of ann" : "ann@example.com"));
             CHECK(conflict->password == (type == Type::EmailPassword ? "hunter2" : ""));
         }
     for (const char* secret : {"hunter2", "123456", "ann-token"}) CHECK(!game.Logged(secret));
 }
 
-TEST_CASE("a link that can't be tried raises nothing; a platform's screen that is closed does, and keeps the conflict") {
+TEST_CASE(
+    "a link that can't be tried raises nothing; a platform's screen that is closed does, and keeps the conflict") {
     LinkingTest game;
     const LinkInfoPtr conflict = game.linking->lastLinkInfo = std::make_shared<NakamaAuthenticatorInfo>();
     for (Type type : {Type::Device, Type::EmailPassword, Type::EmailCode, Type::Apple}) {
@@ -256,7 +265,8 @@ TEST_CASE("the account service changes one thing at a time, and a deleted accoun
     CHECK(user.displayName + " " + user.avatarUrl == "Ann ann.png");
 
     const std::string other = game.backend.Service<StandInAccounts>().FindOrCreate({"email", "old@example.com"});
-    CHECK(ResultOf(service->MergeFromAccountAsync(game.backend.MakeToken(other, 60))).account->email == "old@example.com");
+    CHECK(ResultOf(service->MergeFromAccountAsync(game.backend.MakeToken(other, 60))).account->email ==
+          "old@example.com");
     StickyIdDeviceMigrator(IdentityPackage::IdentityService(), NakamaSettings::Load()).NotePendingUnlink("old", userId);
     CHECK(ResultOf(service->DeleteCurrentAccountAsync()).success);
     CHECK(StickyIdDeviceMigrator::PendingUnlink() == "");

@@ -20,7 +20,9 @@ struct Chooser final : IAccountConflictResolver, INakamaAccountMergeHandler {
         conflict = std::move(shown);
         return choice.Task();
     }
-    Task<Option> MergeAccounts(MergeClientData, MergeClientData) override { return Task<Option>::FromResult(Option::KeepCurrent); }
+    Task<Option> MergeAccounts(MergeClientData, MergeClientData) override {
+        return Task<Option>::FromResult(Option::KeepCurrent);
+    }
     void OnMerged(Option option) { merged.push_back(option); }
 
     std::optional<AccountConflict> conflict;
@@ -46,7 +48,8 @@ struct MergeTest : SessionTest {
     void Choose(Choice choice) { player->choice.TrySetResult(choice); }
     std::string Survivors() const {
         std::vector<std::string> names;
-        for (const auto& [userId, account] : accounts.state.accounts) names.push_back(userId == bob ? "bob" : userId == guest ? "guest" : userId);
+        for (const auto& [userId, account] : accounts.state.accounts)
+            names.push_back(userId == bob ? "bob" : userId == guest ? "guest" : userId);
         return Join(names, " ");
     }
 
@@ -78,7 +81,8 @@ TEST_CASE("a player who keeps this account gets the other one's address, with on
     CHECK(game.listener->Heard() == "");
     CHECK(game.api->GetCachedLinkedProviders().IsLinked(NakamaLoginType::EmailPassword));
     CHECK(game.player->merged == std::vector{Option::KeepCurrent});
-    CHECK(ResultOf(game.api->MergeAccountsAsync(game.player, "")).failureReason == MergeFailureReason::NoPendingConflict);
+    CHECK(
+        ResultOf(game.api->MergeAccountsAsync(game.player, "")).failureReason == MergeFailureReason::NoPendingConflict);
     CHECK(!game.Logged("hunter2"));
     CHECK(!game.Logged(*game.api->AuthToken()));
 }
@@ -112,13 +116,15 @@ TEST_CASE("with the connection cut at any step, a merge does what was chosen or 
         bool isCarriedOut;
         Code code;
     } cuts[] = {{"AccountService/LinkEmail", false, Code::LinkFailed}, {"AccountService/GetAccount", false, Code::None},
-        {"AuthenticateEmail", true, Code::ReAuthFailed}, {"SessionRefresh", true, Code::None}, {mergeCall, false, Code::MergeRpcFailed},
-        {mergeCall, true, Code::MergeRpcFailed}, {"OnSessionInit", false, Code::None}};
+        {"AuthenticateEmail", true, Code::ReAuthFailed}, {"SessionRefresh", true, Code::None},
+        {mergeCall, false, Code::MergeRpcFailed}, {mergeCall, true, Code::MergeRpcFailed},
+        {"OnSessionInit", false, Code::None}};
     for (Choice choice : {Choice::KeepCurrentAccount, Choice::SwitchToIncomingAccount})
         for (const auto& cut : cuts) {
             CAPTURE(EnumName(choice) + " " + cut.method);
             MergeTest game;
-            cut.isCarriedOut ? game.backend.LoseAnswer(cut.method) : game.backend.Refuse(cut.method, StatusCode::Unavailable);
+            cut.isCarriedOut ? game.backend.LoseAnswer(cut.method)
+                             : game.backend.Refuse(cut.method, StatusCode::Unavailable);
             game.Choose(choice);
             CHECK(ResultOf(game.Ask()).errorCode == cut.code);
             const bool isMerged = cut.code == Code::None || (cut.method == mergeCall && cut.isCarriedOut);
@@ -253,7 +259,9 @@ TEST_CASE("a preview signs in again when its session is no longer good, and goes
 
 TEST_CASE("nothing is linked without a resolver; the registered one serves, and a spent code is asked for anew") {
     MergeTest game;
-    const auto link = [&](const char* email) { return ResultOf(game.api->LinkOrMergeEmailAccountWithCodeAsync(email, nullptr, "123456")); };
+    const auto link = [&](const char* email) {
+        return ResultOf(game.api->LinkOrMergeEmailAccountWithCodeAsync(email, nullptr, "123456"));
+    };
     CHECK(link("bob@example.com").errorCode == Code::ResolverRequired);
     NakamaSettings::Load()->accountConflictResolverClass = "ConflictScreen";
     CHECK(link("bob@example.com").errorCode == Code::ResolverLoadFailed);

@@ -4,20 +4,52 @@
 #include "backend/accounts/NakamaAuthProviderMapping.h"
 #include "backend/accounts/NakamaLinkingHandler.h"
 #include "backend/session/AccountClient.h"
+#include "backend/storage/IStorageService.h"
 #include "engine/base/EnumName.h"
+#include "sdk/DravikServices.h"
 
 namespace Nakama {
 
-Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken) {
-    if (!providersCache) providersCache = std::make_shared<LinkedAuthProvidersCache>();
-    co_return false;  // unbuilt: load it through the synced storage
+// After a sign-in the storage starts anew, and refuses calls for a moment.
+static constexpr double secondLoadDelaySeconds = 0.5;
+
+Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
+    const int generation = sessionGeneration;
+    std::shared_ptr<LinkedAuthProvidersCache> stored;
+    if (const auto storage = DravikServices::TryGet<IStorageService>()) {
+        try {
+            auto load = storage->LoadAsync<LinkedAuthProvidersCache>(token);
+            stored = co_await load;
+        } catch (...) {
+            token.ThrowIfCancelled();
+            Log().Warn("Failed to load linked providers cache: {0}", CaughtMessage());
+        }
+    }
+    ThrowIfSessionChanged(generation);
+    if (stored) providersCache = stored;
+    else if (!providersCache) providersCache = std::make_shared<LinkedAuthProvidersCache>();
+    co_return stored != nullptr;
 }
 
+// A record that couldn't be read is read once more. If that fails too, the edit stays in memory: what is
+// stored is never written over by a record that doesn't know it.
 Task<void> NakamaLinkingHandler::EditCacheAsync(
     Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
+    const int generation = sessionGeneration;
+    const auto storage = DravikServices::TryGet<IStorageService>();
     auto load = LoadCacheAsync(token);
-    co_await load;
-    edit(*providersCache);  // unbuilt: flush it through the synced storage
+    bool isStored = co_await load;
+    if (storage && !isStored) {
+        auto pause = Delay(secondLoadDelaySeconds, token);
+        co_await pause;
+        ThrowIfSessionChanged(generation);
+        auto again = LoadCacheAsync(token);
+        isStored = co_await again;
+    }
+    ThrowIfSessionChanged(generation);
+    if (!edit(*providersCache) || !storage || !isStored) co_return;
+    auto flush = storage->Flush(providersCache, token);
+    co_await flush;
 }
 
 Task<void> NakamaLinkingHandler::RecordLinkedProviderAsync(NakamaLoginType loginType, CancellationToken token) {

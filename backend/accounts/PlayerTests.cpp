@@ -11,12 +11,14 @@ using namespace Nakama;
 namespace wire = nakama::api;
 
 namespace {
-const char *const ownCall = "PlayerProfile/GetPlayerProfile", *const othersCall = "PlayerProfile/GetPlayerProfilesWithFallback",
+const char *const ownCall = "PlayerProfile/GetPlayerProfile",
+                  *const othersCall = "PlayerProfile/GetPlayerProfilesWithFallback",
                   *const updateCall = "PlayerProfile/UpdatePlayerProfile", *const pingCall = "Presence/PresencePing";
 
 struct ProfileTest : SessionTest {
     explicit ProfileTest(int ttlSeconds = 5)
-        : SessionTest([ttlSeconds](NakamaSettingsAsset& settings) { settings.playerProfileCacheTtlSeconds = ttlSeconds; }) {}
+        : SessionTest(
+              [ttlSeconds](NakamaSettingsAsset& settings) { settings.playerProfileCacheTtlSeconds = ttlSeconds; }) {}
     std::string Add(const std::string& name) {
         StandInAccounts& accounts = backend.Service<StandInAccounts>();
         const std::string userId = accounts.FindOrCreate({"device", name});
@@ -28,7 +30,8 @@ struct ProfileTest : SessionTest {
 };
 
 struct PresenceTest : SessionTest {
-    explicit PresenceTest(bool beats = true) : SessionTest([beats](NakamaSettingsAsset& settings) { settings.enableAutoPresence = beats; }) {}
+    explicit PresenceTest(bool beats = true)
+        : SessionTest([beats](NakamaSettingsAsset& settings) { settings.enableAutoPresence = beats; }) {}
     void Hint(int64_t seconds) {
         backend.On<wire::PresencePingReq, wire::PresencePingResp>(
             pingCall, [seconds](auto&, auto& answer, auto&) { answer.set_next_ping_in_secs(seconds); });
@@ -63,7 +66,8 @@ TEST_CASE("those who ask for the own profile share one fetch, which ends only wh
     game.Problems();
     game.backend.Hold(ownCall);
     const CancellationSource one, two;
-    const auto first = game.profiles->GetPlayerProfileAsync(one.Token()), second = game.profiles->GetPlayerProfileAsync(two.Token());
+    const auto first = game.profiles->GetPlayerProfileAsync(one.Token()),
+               second = game.profiles->GetPlayerProfileAsync(two.Token());
     REQUIRE(game.WaitsAtServer());
     one.Cancel();
     SUBCASE("one") {
@@ -95,7 +99,8 @@ TEST_CASE("an old answer never overwrites a newer profile, nor fills a cache tha
     ResultOf(game.profiles->UpdatePlayerProfileAsync({.displayName = "Ann"}));
     game.backend.Release();
     CHECK(ResultOf(overtaken).Value()->displayName == "Ann");
-    CHECK(ResultOf(game.profiles->UpdatePlayerProfileAsync({.displayName = ""})).Value().result == UpdatePlayerProfileResult::InvalidDisplayName);
+    CHECK(ResultOf(game.profiles->UpdatePlayerProfileAsync({.displayName = ""})).Value().result ==
+          UpdatePlayerProfileResult::InvalidDisplayName);
     CHECK(game.OwnName() == "Ann");
     CHECK(game.Count(ownCall) == 2);
 
@@ -128,7 +133,8 @@ TEST_CASE("profiles of others, and that somebody has none, are remembered for th
     CHECK(ResultOf(game.profiles->GetPlayerProfilesForUsersAsync({ann, bob})).Value().at(ann).badge->tier == 2);
     CHECK(!Contains(game.backend.Calls(othersCall).back().request, bob));
     game.Pass(6);
-    const auto again = game.profiles->GetPlayerProfileForUserAsync("nobody"), joined = game.profiles->GetPlayerProfileForUserAsync("nobody");
+    const auto again = game.profiles->GetPlayerProfileForUserAsync("nobody"),
+               joined = game.profiles->GetPlayerProfileForUserAsync("nobody");
     Ends(again);
     CHECK(game.Count(othersCall) == 3);
 }
@@ -154,11 +160,12 @@ TEST_CASE("without a lifetime nothing of others is kept; blank ids and a dispose
 TEST_CASE("numbers in a profile that this build doesn't know count as the plain case") {
     ProfileTest game;
     game.SignIn();
-    game.backend.On<wire::GetPlayerProfilesReq, wire::GetPlayerProfilesResp>("PlayerProfile/GetPlayerProfiles", [](auto&, auto& answer, auto&) {
-        wire::PlayerData& player = (*answer.mutable_player_profiles())["unasked"];
-        player.set_subscription_type(wire::SubscriptionType(7));
-        player.mutable_presence()->set_status(wire::PresenceStatus(9));
-    });
+    game.backend.On<wire::GetPlayerProfilesReq, wire::GetPlayerProfilesResp>(
+        "PlayerProfile/GetPlayerProfiles", [](auto&, auto& answer, auto&) {
+            wire::PlayerData& player = (*answer.mutable_player_profiles())["unasked"];
+            player.set_subscription_type(wire::SubscriptionType(7));
+            player.mutable_presence()->set_status(wire::PresenceStatus(9));
+        });
     const auto client = DravikServices::Get<INakamaServer>()->GetClient<IPlayerProfileClient>();
     const PlayerData player = ResultOf(client->GetPlayerProfilesAsync({"ann"})).at("unasked");
     CHECK(player.subscriptionType == SubscriptionType::NoSub);
@@ -189,7 +196,8 @@ TEST_CASE("presence beats from the sign-in, an explicit ping postpones it, and i
 TEST_CASE("the next beat comes a little before the server wants it, within bounds") {
     PresenceTest game(false);
     game.SignIn();
-    const std::pair<int64_t, int64_t> delays[] = {{0, 20}, {-5, 20}, {1, 1}, {3, 1}, {30, 28}, {62, 60}, {INT64_MAX, 60}};
+    const std::pair<int64_t, int64_t> delays[] = {
+        {0, 20}, {-5, 20}, {1, 1}, {3, 1}, {30, 28}, {62, 60}, {INT64_MAX, 60}};
     for (const auto& [hint, delay] : delays) {
         game.Hint(hint);
         ResultOf(game.Presence()->PingNowAsync(PresenceStatus(9)));
@@ -236,7 +244,8 @@ TEST_CASE("others see who is there and with which app, and a second installation
     game.SignIn();
     CHECK(ResultOf(game.Presence()->PingNowAsync(PresenceStatus::Online)).Value().installationMutexStatus ==
           PresenceInstallationMutexStatus::Conflict);
-    const PlayerData seen = *ResultOf(DravikServices::Get<IPlayerProfileService>()->GetPlayerProfileForUserAsync(userId)).Value();
+    const PlayerData seen =
+        *ResultOf(DravikServices::Get<IPlayerProfileService>()->GetPlayerProfileForUserAsync(userId)).Value();
     CHECK(seen.online);
     CHECK(seen.presence->metadata.at("level") == "7");
     UserService users(DravikServices::Get<INakamaServer>());

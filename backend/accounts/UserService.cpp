@@ -12,7 +12,8 @@ std::shared_ptr<IUserClient> UserService::ClientFor(const std::string& userId) c
     if (userId.empty()) throw ArgumentException("User ID cannot be null or empty", "userId");
     auto client = server->GetClient<IUserClient>();
     if (!client->IsReady())
-        throw InvalidOperationException("IUserClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
+        throw InvalidOperationException(
+            "IUserClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
     return client;
 }
 

@@ -12,17 +12,21 @@ void LogListenerFailure(const char* eventName) {
 
 void LogLinkListenerFailure(LinkResult result) {
     NakamaLogger::Linking().ExceptionTag("NakamaLinkingHandler", std::current_exception(),
-        Format("An OnAccountLinked subscriber threw while handling '{0}'. The link result itself is unaffected.", EnumName(result)));
+        Format("An OnAccountLinked subscriber threw while handling '{0}'. The link result itself is unaffected.",
+            EnumName(result)));
 }
 
 void LogUnlinkListenerFailure(bool success) {
     NakamaLogger::Linking().ExceptionTag("NakamaLinkingHandler", std::current_exception(),
-        Format("An OnAccountUnlinked subscriber threw while handling '{0}'. The unlink result itself is unaffected.", success));
+        Format("An OnAccountUnlinked subscriber threw while handling '{0}'. The unlink result itself is unaffected.",
+            success));
 }
 
 void LogMergeListenerFailure(AccountMergeOption option) {
     NakamaLogger::Accounts().ExceptionTag("NakamaAccountMergeHandler", std::current_exception(),
-        Format("An OnAccountMerged subscriber threw while handling the '{0}' merge completion. The merge outcome itself is unaffected.", EnumName(option)));
+        Format(
+            "An OnAccountMerged subscriber threw while handling the '{0}' merge completion. The merge outcome itself is unaffected.",
+            EnumName(option)));
 }
 
 void PostAuthenticationEvent::NameNewest(const std::source_location& from) {

@@ -29,19 +29,22 @@ struct AuthenticatorTest : OnlineTest {
     }
     std::string Methods() {  // that were called since the last question
         std::vector<std::string> names;
-        for (const auto calls = backend.Calls(); seen < calls.size(); seen++) names.push_back(Split(calls[seen].method, "/").back());
+        for (const auto calls = backend.Calls(); seen < calls.size(); seen++)
+            names.push_back(Split(calls[seen].method, "/").back());
         return Join(names, " ");
     }
 
     StandInAccounts& accounts = backend.Service<StandInAccounts>();
     std::shared_ptr<NakamaSettingsAsset> settings = std::make_shared<NakamaSettingsAsset>();
     std::shared_ptr<ScriptedProvider> platform = std::make_shared<ScriptedProvider>("Google");
-    std::shared_ptr<IIdentityService> identity = std::make_shared<IdentityService>(platform, DravikServices::Get<IKeychainService>());
+    std::shared_ptr<IIdentityService> identity =
+        std::make_shared<IdentityService>(platform, DravikServices::Get<IKeychainService>());
     size_t seen = 0;
 };
 
 struct Custom final : DeviceNakamaAuthenticator {
-    Custom(std::string id, AuthenticatorTest& game) : DeviceNakamaAuthenticator(game.settings, game.identity), id(std::move(id)) {}
+    Custom(std::string id, AuthenticatorTest& game)
+        : DeviceNakamaAuthenticator(game.settings, game.identity), id(std::move(id)) {}
     std::string AuthenticatorId() const override { return id; }
     void InvalidateLinkedCache() override {
         invalidations++;
@@ -71,7 +74,8 @@ TEST_CASE("the registry has the built-in methods, and a custom one replaces its 
     const std::vector<AuthenticatorPtr> customs{school, nullptr, std::make_shared<Custom>("", game), code, device};
     const NakamaAuthProviderManager manager(game.settings, game.identity, customs);
     CHECK(manager.GetAvailableAuthenticatorIds() == Ids{"EmailPassword", "EmailCode", "School"});
-    CHECK(NakamaAuthProviderManager::AvailableAuthenticatorIdsForPlatform(customs) == manager.GetAvailableAuthenticatorIds());
+    CHECK(NakamaAuthProviderManager::AvailableAuthenticatorIdsForPlatform(customs) ==
+          manager.GetAvailableAuthenticatorIds());
     CHECK(manager.GetAuthenticator(Type::EmailCode) == code);
     CHECK(manager.GetAuthenticator("EmailCode") == code);
     CHECK(manager.GetPlatformAuthenticator() == device);
@@ -87,12 +91,14 @@ TEST_CASE("no method is built while the device has no id") {
     AuthenticatorTest game;
     DravikServices::Add<IDeviceBridge>(std::make_shared<Locked>());
     const auto identity = std::make_shared<IdentityService>(DravikServices::Get<IKeychainService>());
-    CHECK_THROWS_WITH_AS(NakamaAuthProviderManager(game.settings, identity), "Sticky Device Id is missing", MissingDeviceIdException);
+    CHECK_THROWS_WITH_AS(
+        NakamaAuthProviderManager(game.settings, identity), "Sticky Device Id is missing", MissingDeviceIdException);
     game.settings->useStickyId = false;
     CHECK_NOTHROW(NakamaAuthProviderManager(game.settings, identity));
 }
 
-TEST_CASE("the device signs in by its id, which never reaches the log, and won't turn a platform's token into a guest") {
+TEST_CASE(
+    "the device signs in by its id, which never reaches the log, and won't turn a platform's token into a guest") {
     AuthenticatorTest game;
     const LogWatch log(LogLevel::Debug);
     const AuthenticatorPtr device = game.Make(Type::Device);
@@ -108,7 +114,8 @@ TEST_CASE("the device signs in by its id, which never reaches the log, and won't
 TEST_CASE("both e-mail methods know when one of them has linked or unlinked the address") {
     AuthenticatorTest game;
     const NakamaAuthProviderManager manager(game.settings, game.identity);
-    const AuthenticatorPtr password = manager.GetAuthenticator(Type::EmailPassword), code = manager.GetAuthenticator(Type::EmailCode);
+    const AuthenticatorPtr password = manager.GetAuthenticator(Type::EmailPassword),
+                           code = manager.GetAuthenticator(Type::EmailCode);
     const auto client = game.Client<IAccountClient>();
     game.accounts.FindOrCreate({"email", "taken@example.com"});
     CHECK(ResultOf(game.Link(password, Info::ForEmail("ann@example.com", ""))) == Fail);
@@ -119,7 +126,8 @@ TEST_CASE("both e-mail methods know when one of them has linked or unlinked the 
 
     CHECK(ResultOf(game.Link(password, Info::ForEmail("ann@example.com", "secret"))) == Success);
     CHECK(code->IsLinked());
-    CHECK(ResultOf(game.Authenticate(password, Info::ForEmail("ann@example.com", "secret")))->userId == game.player->userId);
+    CHECK(ResultOf(game.Authenticate(password, Info::ForEmail("ann@example.com", "secret")))->userId ==
+          game.player->userId);
     const AuthenticatorPtr apart = game.Make(Type::EmailCode);
     CHECK(!apart->IsLinked());
     CHECK(ResultOf(apart->IsLinkedAsync(client, {})));
@@ -148,7 +156,8 @@ TEST_CASE("a code that isn't given is mailed and asked of the player, who may gi
 
     player->code = game.accounts.emailCode;
     CHECK(ResultOf(game.Link(method, noCode)) == Success);
-    CHECK(ResultOf(game.Authenticate(method, Info::ForEmailCode("ann@example.com", player->code)))->userId == game.player->userId);
+    CHECK(ResultOf(game.Authenticate(method, Info::ForEmailCode("ann@example.com", player->code)))->userId ==
+          game.player->userId);
     CHECK(game.Methods() == "LinkEmailRequestCode LinkEmailVerifyCode AuthenticateEmailVerifyCode");
     game.backend.Refuse("AuthenticateEmailVerifyCode", StatusCode::Cancelled);
     CHECK(ErrorOf(game.Authenticate(method, noCode)) == "OperationCanceledException: Email verification cancelled.");
@@ -185,7 +194,8 @@ TEST_CASE("a Google token that is refused in one form is tried once in the other
             if (row.asCode != OK) game.backend.Refuse(verb + "GoogleWithCode", row.asCode);
         }
         const auto forms = [&](const std::string& verb) {
-            return Replace(Replace(Replace(game.Methods(), verb + "GoogleWithCode", "C"), verb + "Google", "T"), " ", "");
+            return Replace(
+                Replace(Replace(game.Methods(), verb + "GoogleWithCode", "C"), verb + "Google", "T"), " ", "");
         };
         const AuthenticatorPtr method = game.Make(row.type);
         const auto link = game.Link(method, {.token = "g-1"});
@@ -206,7 +216,8 @@ TEST_CASE("a Google method without a token asks the platform, whose refusal ends
         CHECK(ResultOf(game.Link(method, {})) == Cancel);
         game.platform->answer = UserAuthInfoResult::Failed("No network");
         CHECK(ResultOf(game.Link(method, {})) == Fail);
-        CHECK(Contains(ErrorOf(game.Authenticate(method, {})), "Failed to refresh platform token for merge: No network"));
+        CHECK(
+            Contains(ErrorOf(game.Authenticate(method, {})), "Failed to refresh platform token for merge: No network"));
         game.platform->SignInAs("");
         CHECK(ResultOf(game.Link(method, {})) == Fail);
         CHECK(Contains(ErrorOf(game.Authenticate(method, {})), "empty platform token"));

@@ -39,9 +39,11 @@ struct MigrationTest : OnlineTest {
     }
     std::string Owner(const std::string& deviceId) const { return accounts.UserOf({"device", deviceId}); }
     void Begin(bool hasStoredSession) {
-        migration = std::make_shared<LegacyAccountMigration>(server, NakamaSettings::Load(), IdentityPackage::IdentityService(),
+        migration = std::make_shared<LegacyAccountMigration>(server, NakamaSettings::Load(),
+            IdentityPackage::IdentityService(),
             [this](LegacyAccountMigration::Authentication signIn, CancellationToken token) {
-                return timesOut ? Task<SessionPtr>::FromException(LegacyDeviceAuthenticationTimeoutException(nullptr)) : signIn(token);
+                return timesOut ? Task<SessionPtr>::FromException(LegacyDeviceAuthenticationTimeoutException(nullptr))
+                                : signIn(token);
             });
         migration->NoteLaunch(hasStoredSession);
     }
@@ -51,7 +53,8 @@ struct MigrationTest : OnlineTest {
         const auto session = std::make_shared<Session>(Session{*player->token, "", storedUserId});
         const LegacyMigrationDecision decision = ResultOf(migration->ResolveAsync(session, token));
         if (decision.survivingSession) SignIn(decision.survivingSession->userId);
-        const LegacyMigrationResult result = decision.shouldFinish ? ResultOf(migration->FinishAsync(token)) : *decision.result;
+        const LegacyMigrationResult result =
+            decision.shouldFinish ? ResultOf(migration->FinishAsync(token)) : *decision.result;
         ResultOf(migration->EnsureLegacyStickyIdUnlinkedAsync(token));
         return result;
     }
@@ -136,10 +139,12 @@ TEST_CASE("the built-in transition never merges: an account without the old id i
     }
     for (const bool hasCurrent : {true, false}) {
         SUBCASE(hasCurrent ? "the new id" : "neither") {
-            const std::string other = game.AccountWith({game.legacy}), own = game.AccountWith({hasCurrent ? game.current : "tablet"});
+            const std::string other = game.AccountWith({game.legacy}),
+                              own = game.AccountWith({hasCurrent ? game.current : "tablet"});
             CHECK(game.Launch(own) == Aborted);
-            CHECK(game.migration->LastAttempt()->conflictReason == (hasCurrent ? LegacyAccountConflictReason::DeviceIdOwnedByAnotherAccount
-                                                                               : LegacyAccountConflictReason::LegacyAccountNotActive));
+            CHECK(game.migration->LastAttempt()->conflictReason ==
+                  (hasCurrent ? LegacyAccountConflictReason::DeviceIdOwnedByAnotherAccount
+                              : LegacyAccountConflictReason::LegacyAccountNotActive));
             CHECK(game.Owner(game.legacy) == other);
             CHECK(game.Launch(own) == NotNeeded);
         }
@@ -151,8 +156,9 @@ TEST_CASE("the game's migrator decides which account survives a conflict") {
         std::optional<Choice> choice;
         LegacyMigrationResult result;
         const char *ownerOfOld, *ownerOfCurrent;
-    } cases[] = {{Choice::KeepLegacyAccount, Migrated, "user-1", "user-1"}, {Choice::KeepActiveAccount, Migrated, "user-2", "user-2"},
-        {Choice::Abort, Aborted, "user-1", "user-2"}, {std::nullopt, Failed, "user-1", "user-2"}};
+    } cases[] = {{Choice::KeepLegacyAccount, Migrated, "user-1", "user-1"},
+        {Choice::KeepActiveAccount, Migrated, "user-2", "user-2"}, {Choice::Abort, Aborted, "user-1", "user-2"},
+        {std::nullopt, Failed, "user-1", "user-2"}};
     for (const auto& row : cases) {
         MigrationTest game;
         const auto migrator = game.UseGameMigrator();

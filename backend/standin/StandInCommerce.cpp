@@ -20,7 +20,8 @@ public:
     }
     JsonValue Save() const override {
         return JsonValue::Object({{"inventories", SaveMessages(inventories)}, {"itemTypes", SaveMessages(itemTypes)},
-            {"checkouts", SaveMessages(checkouts)}, {"buyers", ToStoredJson(buyers)}, {"receipts", ToStoredJson(receipts)}});
+            {"checkouts", SaveMessages(checkouts)}, {"buyers", ToStoredJson(buyers)},
+            {"receipts", ToStoredJson(receipts)}});
     }
     void Load(const JsonValue& json) override {
         LoadMessages(json["inventories"], inventories);
@@ -49,18 +50,22 @@ private:
     }
 
     void AddCheckouts() {
-        OnCheckout<wire::CreateAppStoreCheckoutSessionReq, wire::CreateAppStoreCheckoutSessionResp>("CreateAppStoreCheckoutSession");
-        OnCheckout<wire::CreatePlayStoreCheckoutSessionReq, wire::CreatePlayStoreCheckoutSessionResp>("CreatePlayStoreCheckoutSession");
-        OnCheckout<wire::CreateStripeCheckoutSessionReq, wire::CreateStripeCheckoutSessionResp>("CreateStripeCheckoutSession");
-        backend.On<wire::GetStripeProductsReq, wire::GetStripeProductsResp>("InAppPurchase/GetStripeProducts", [](auto&, auto& answer, auto&) {
-            wire::StripeProductInfo& product = *answer.add_products();
-            product.set_sku("coins");
-            product.set_price_id("price-coins");
-            product.set_title("Coins");
-            product.set_description("A bag of coins");
-            product.set_unit_amount(199);
-            product.set_currency("eur");
-        });
+        OnCheckout<wire::CreateAppStoreCheckoutSessionReq, wire::CreateAppStoreCheckoutSessionResp>(
+            "CreateAppStoreCheckoutSession");
+        OnCheckout<wire::CreatePlayStoreCheckoutSessionReq, wire::CreatePlayStoreCheckoutSessionResp>(
+            "CreatePlayStoreCheckoutSession");
+        OnCheckout<wire::CreateStripeCheckoutSessionReq, wire::CreateStripeCheckoutSessionResp>(
+            "CreateStripeCheckoutSession");
+        backend.On<wire::GetStripeProductsReq, wire::GetStripeProductsResp>(
+            "InAppPurchase/GetStripeProducts", [](auto&, auto& answer, auto&) {
+                wire::StripeProductInfo& product = *answer.add_products();
+                product.set_sku("coins");
+                product.set_price_id("price-coins");
+                product.set_title("Coins");
+                product.set_description("A bag of coins");
+                product.set_unit_amount(199);
+                product.set_currency("eur");
+            });
     }
 
     bool IsPaid(const std::string& checkoutId) const {
@@ -73,17 +78,20 @@ private:
     std::string CheckoutOf(const std::string& receipt, const std::string& userId, const std::string& productId) {
         if (receipts.contains(receipt)) return receipts[receipt];
         for (const auto& [id, purchase] : checkouts)
-            if (buyers[id] == userId && !IsPaid(id) && (productId.empty() || purchase.store_product_id() == productId)) return id;
+            if (buyers[id] == userId && !IsPaid(id) && (productId.empty() || purchase.store_product_id() == productId))
+                return id;
         return "";
     }
 
     static void AddToBundle(const wire::PurchaseItems& items, wire::InventoryBundle& bundle) {
-        for (const auto& [id, item] : items.consumables()) AddQuantity((*bundle.mutable_consumables())[id], id, item.quantity());
+        for (const auto& [id, item] : items.consumables())
+            AddQuantity((*bundle.mutable_consumables())[id], id, item.quantity());
         for (const auto& [id, item] : items.expiring()) {
             (*bundle.mutable_expiring())[id].set_item_type_id(id);
             (*bundle.mutable_expiring())[id].set_duration_seconds(item.duration_seconds());
         }
-        for (const auto& entry : items.permanent()) (*bundle.mutable_permanent())[entry.first].set_item_type_id(entry.first);
+        for (const auto& entry : items.permanent())
+            (*bundle.mutable_permanent())[entry.first].set_item_type_id(entry.first);
     }
 
     Validation Validate(const std::string& userId, const std::string& checkoutId, const std::string& receipt) {
@@ -121,10 +129,13 @@ private:
             });
         OnValidation<wire::ValidatePlayStoreReceiptReq, wire::ValidatePlayStoreReceiptResp>(
             "ValidatePlayStoreReceipt", [this](auto& request, auto& userId) {
-                return Validate(userId, CheckoutOf(request.purchase_token(), userId, request.store_product_id()), request.purchase_token());
+                return Validate(userId, CheckoutOf(request.purchase_token(), userId, request.store_product_id()),
+                    request.purchase_token());
             });
-        OnValidation<wire::ValidateStripeReceiptReq, wire::ValidateStripeReceiptResp>("ValidateStripeReceipt",
-            [this](auto& request, auto& userId) { return Validate(userId, request.checkout_session_id(), request.checkout_session_id()); });
+        OnValidation<wire::ValidateStripeReceiptReq, wire::ValidateStripeReceiptResp>(
+            "ValidateStripeReceipt", [this](auto& request, auto& userId) {
+                return Validate(userId, request.checkout_session_id(), request.checkout_session_id());
+            });
         OnValidation<wire::InAppPurchaseValidateReceiptDebugReq, wire::InAppPurchaseValidateReceiptDebugResp>(
             "ValidateReceiptDebug", [this](auto& request, auto& userId) {
                 if (request.simulated_status() <= request.SUCCESS)
@@ -143,8 +154,10 @@ private:
     }
 
     template <class Items> static void AddLasting(const Items& items, wire::InventoryOwned& owned) {
-        for (const auto& [id, entry] : items.consumables()) AddQuantity((*owned.mutable_consumables())[id], id, entry.item().quantity());
-        for (const auto& entry : items.permanent()) (*owned.mutable_permanent())[entry.first].set_item_type_id(entry.first);
+        for (const auto& [id, entry] : items.consumables())
+            AddQuantity((*owned.mutable_consumables())[id], id, entry.item().quantity());
+        for (const auto& entry : items.permanent())
+            (*owned.mutable_permanent())[entry.first].set_item_type_id(entry.first);
     }
 
     void Deliver(const wire::InventoryBundle& bundle, wire::InventoryOwned& owned) const {
@@ -152,13 +165,15 @@ private:
         for (const auto& [id, item] : bundle.expiring()) {
             wire::OwnedExpiringInventoryItem& entry = (*owned.mutable_expiring())[id];
             entry.set_item_type_id(id);
-            entry.set_expires_at_unix(std::max(entry.expires_at_unix(), backend.Now().UnixSeconds()) + item.duration_seconds());
+            entry.set_expires_at_unix(
+                std::max(entry.expires_at_unix(), backend.Now().UnixSeconds()) + item.duration_seconds());
         }
     }
 
     void Acknowledge(wire::InventorySyncResp& inventory, const std::string& ackId) const {
         auto& pending = *inventory.mutable_pending_deliveries()->mutable_purchases();
-        const auto delivery = std::find_if(pending.begin(), pending.end(), [&](auto& one) { return one.ack_id() == ackId; });
+        const auto delivery =
+            std::find_if(pending.begin(), pending.end(), [&](auto& one) { return one.ack_id() == ackId; });
         if (delivery == pending.end()) return;
         Deliver(delivery->bundle(), *inventory.mutable_owned());
         pending.erase(delivery);
@@ -167,14 +182,16 @@ private:
     void AddInventory() {
         backend.On<wire::InventorySyncReq, wire::InventorySyncResp>(
             "Inventory/Sync", [this](auto&, auto& answer, auto& call) { answer = inventories[call.userId]; });
-        backend.On<wire::InventoryAckDeliveryReq, wire::InventoryAckDeliveryResp>("Inventory/AckDelivery", [this](auto& request, auto&, auto& call) {
-            for (const std::string& ackId : request.ack_ids()) Acknowledge(inventories[call.userId], ackId);
-        });
+        backend.On<wire::InventoryAckDeliveryReq, wire::InventoryAckDeliveryResp>(
+            "Inventory/AckDelivery", [this](auto& request, auto&, auto& call) {
+                for (const std::string& ackId : request.ack_ids()) Acknowledge(inventories[call.userId], ackId);
+            });
         backend.On<wire::AddInventoryItemsDebugReq, wire::AddInventoryItemsDebugResp>(
             "Inventory/AddInventoryItemsDebug", [this](auto& request, auto&, auto& call) {
                 wire::InventorySyncResp& inventory = inventories[call.userId];
                 AddLasting(request.owned(), *inventory.mutable_owned());
-                for (const auto& [id, item] : request.owned().expiring()) (*inventory.mutable_owned()->mutable_expiring())[id] = item;
+                for (const auto& [id, item] : request.owned().expiring())
+                    (*inventory.mutable_owned()->mutable_expiring())[id] = item;
                 inventory.mutable_pending_deliveries()->MergeFrom(request.pending_deliveries());
             });
         // This server never locks a delivery to an installation.
@@ -182,9 +199,10 @@ private:
     }
 
     void AddItemTypes() {
-        backend.On<wire::InventoryGetItemTypesReq, wire::InventoryGetItemTypesResp>("Inventory/GetItemTypes", [this](auto&, auto& answer, auto&) {
-            for (const auto& [id, type] : itemTypes) *answer.add_item_types() = type;
-        });
+        backend.On<wire::InventoryGetItemTypesReq, wire::InventoryGetItemTypesResp>(
+            "Inventory/GetItemTypes", [this](auto&, auto& answer, auto&) {
+                for (const auto& [id, type] : itemTypes) *answer.add_item_types() = type;
+            });
         backend.On<wire::InventoryAddItemTypeDebugReq, wire::InventoryAddItemTypeDebugResp>(
             "Inventory/AddInventoryItemTypeDebug", [this](auto& request, auto&, auto&) {
                 for (const wire::InventoryItemType& type : request.item_types()) itemTypes[type.id()] = type;

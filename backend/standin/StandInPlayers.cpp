@@ -38,7 +38,8 @@ private:
     int Now() const { return int(backend.Now().UnixSeconds()); }
     auto& Accounts() { return backend.Service<StandInAccounts>().state.accounts; }
     bool IsOnline(const wire::PlayerData& profile) const {
-        return profile.presence().status() != wire::PRESENCE_STATUS_OFFLINE && Now() - profile.last_active_unix() <= 2 * pingSeconds;
+        return profile.presence().status() != wire::PRESENCE_STATUS_OFFLINE &&
+               Now() - profile.last_active_unix() <= 2 * pingSeconds;
     }
 
     wire::PlayerData ProfileOf(const std::string& userId) {
@@ -52,7 +53,8 @@ private:
 
     Update::UpdatePlayerProfileResult Change(const std::string& userId, const wire::UpdatePlayerProfileReq& change) {
         const std::string& name = change.display_name().value();
-        if (change.has_display_name() && (IsBlank(name) || CountLetters(name) > longestName)) return Update::INVALID_DISPLAY_NAME;
+        if (change.has_display_name() && (IsBlank(name) || CountLetters(name) > longestName))
+            return Update::INVALID_DISPLAY_NAME;
         if (change.has_country_code() && change.country_code().value().size() != 2) return Update::INVALID_COUNTRY_CODE;
         wire::PlayerData& profile = profiles[userId];
         if (change.has_display_name()) Accounts()[userId].displayName = name;
@@ -68,14 +70,17 @@ private:
         backend.On<wire::GetPlayerProfileReq, wire::GetPlayerProfileResp>("PlayerProfile/GetPlayerProfile",
             [this](auto&, auto& answer, auto& call) { *answer.mutable_player_profile() = ProfileOf(call.userId); });
         for (const char* method : {"PlayerProfile/GetPlayerProfiles", "PlayerProfile/GetPlayerProfilesWithFallback"})
-            backend.On<wire::GetPlayerProfilesReq, wire::GetPlayerProfilesResp>(method, [this](auto& request, auto& answer, auto&) {
-                for (const std::string& userId : request.user_ids())
-                    if (Accounts().contains(userId)) (*answer.mutable_player_profiles())[userId] = ProfileOf(userId);
+            backend.On<wire::GetPlayerProfilesReq, wire::GetPlayerProfilesResp>(
+                method, [this](auto& request, auto& answer, auto&) {
+                    for (const std::string& userId : request.user_ids())
+                        if (Accounts().contains(userId))
+                            (*answer.mutable_player_profiles())[userId] = ProfileOf(userId);
+                });
+        backend.On<wire::UpdatePlayerProfileReq, Update>(
+            "PlayerProfile/UpdatePlayerProfile", [this](auto& request, auto& answer, auto& call) {
+                answer.set_result(Change(call.userId, request));
+                *answer.mutable_player_profile() = ProfileOf(call.userId);
             });
-        backend.On<wire::UpdatePlayerProfileReq, Update>("PlayerProfile/UpdatePlayerProfile", [this](auto& request, auto& answer, auto& call) {
-            answer.set_result(Change(call.userId, request));
-            *answer.mutable_player_profile() = ProfileOf(call.userId);
-        });
         backend.On<wire::UpdatePlayerProfileBadgeReq, wire::UpdatePlayerProfileBadgeResp>(
             "PlayerProfile/DebugUpdateBadge", [this](auto& request, auto&, auto&) {
                 wire::Badge& badge = *profiles[request.user_id()].mutable_badge();
@@ -88,18 +93,19 @@ private:
 
     // The installation that came online first holds the account until it leaves or falls silent.
     void AddPresence() {
-        backend.On<wire::PresencePingReq, wire::PresencePingResp>("Presence/PresencePing", [this](auto& ping, auto& answer, auto& call) {
-            answer.set_next_ping_in_secs(pingSeconds);
-            wire::PlayerData& profile = profiles[call.userId];
-            std::string& holder = installations[call.userId];
-            if (IsOnline(profile) && !holder.empty() && holder != ping.installation_id_mutex())
-                return answer.set_installation_mutex_status(wire::INSTALLATION_MUTEX_STATUS_CONFLICT);
-            holder = ping.installation_id_mutex();
-            profile.set_last_active_unix(Now());
-            profile.mutable_presence()->set_status(ping.status());
-            *profile.mutable_presence()->mutable_metadata() = ping.metadata();
-            NoteApp(call);
-        });
+        backend.On<wire::PresencePingReq, wire::PresencePingResp>(
+            "Presence/PresencePing", [this](auto& ping, auto& answer, auto& call) {
+                answer.set_next_ping_in_secs(pingSeconds);
+                wire::PlayerData& profile = profiles[call.userId];
+                std::string& holder = installations[call.userId];
+                if (IsOnline(profile) && !holder.empty() && holder != ping.installation_id_mutex())
+                    return answer.set_installation_mutex_status(wire::INSTALLATION_MUTEX_STATUS_CONFLICT);
+                holder = ping.installation_id_mutex();
+                profile.set_last_active_unix(Now());
+                profile.mutable_presence()->set_status(ping.status());
+                *profile.mutable_presence()->mutable_metadata() = ping.metadata();
+                NoteApp(call);
+            });
     }
 
     void NoteApp(const ReceivedCall& call) {
@@ -120,7 +126,8 @@ private:
         backend.On<wire::GetUserLastActiveTimeReq, wire::GetUserLastActiveTimeResp>(
             "UserService/GetUserLastActiveTime", [this](auto& request, auto& answer, auto&) {
                 answer.set_user_id(request.user_id());
-                if (profiles.contains(request.user_id())) answer.set_last_active_time_unix(profiles[request.user_id()].last_active_unix());
+                if (profiles.contains(request.user_id()))
+                    answer.set_last_active_time_unix(profiles[request.user_id()].last_active_unix());
             });
     }
 

@@ -15,7 +15,8 @@ public:
         AddPushes();
     }
     JsonValue Save() const override {
-        return JsonValue::Object({{"tokens", SaveMessages(tokens)}, {"pushes", SaveMessages(pushes)}, {"histories", SaveMessages(histories)}});
+        return JsonValue::Object({{"tokens", SaveMessages(tokens)}, {"pushes", SaveMessages(pushes)},
+            {"histories", SaveMessages(histories)}});
     }
     void Load(const JsonValue& json) override {
         LoadMessages(json["tokens"], tokens);
@@ -39,21 +40,24 @@ private:
     }
 
     void AddTokens() {
-        backend.On<wire::FcmTokenGetReq, wire::FcmTokenGetResp>("Fcm/FcmTokenGet", [this](auto&, auto& answer, auto& call) {
-            if (tokens.contains(call.userId)) *answer.mutable_data() = tokens[call.userId];
-        });
-        backend.On<wire::FcmTokenUpdateReq, wire::FcmTokenUpdateResp>("Fcm/FcmTokenUpdate", [this](auto& request, auto& answer, auto& call) {
-            const bool isKnown = tokens[call.userId].token().token() == request.token();
-            wire::FcmTokenData& data = Note(call.userId, isKnown ? Action::RESEND : Action::CREATE);
-            data.mutable_token()->set_token(request.token());
-            data.mutable_token()->set_platform(request.platform());
-            if (!isKnown) data.mutable_token()->set_created_unix(Now());
-            *answer.mutable_data() = data;
-        });
-        backend.On<wire::FcmTokenDeleteReq, wire::FcmTokenDeleteResp>("Fcm/FcmTokenDelete", [this](auto&, auto& answer, auto& call) {
-            Note(call.userId, Action::DELETE).clear_token();
-            *answer.mutable_data() = tokens[call.userId];
-        });
+        backend.On<wire::FcmTokenGetReq, wire::FcmTokenGetResp>(
+            "Fcm/FcmTokenGet", [this](auto&, auto& answer, auto& call) {
+                if (tokens.contains(call.userId)) *answer.mutable_data() = tokens[call.userId];
+            });
+        backend.On<wire::FcmTokenUpdateReq, wire::FcmTokenUpdateResp>(
+            "Fcm/FcmTokenUpdate", [this](auto& request, auto& answer, auto& call) {
+                const bool isKnown = tokens[call.userId].token().token() == request.token();
+                wire::FcmTokenData& data = Note(call.userId, isKnown ? Action::RESEND : Action::CREATE);
+                data.mutable_token()->set_token(request.token());
+                data.mutable_token()->set_platform(request.platform());
+                if (!isKnown) data.mutable_token()->set_created_unix(Now());
+                *answer.mutable_data() = data;
+            });
+        backend.On<wire::FcmTokenDeleteReq, wire::FcmTokenDeleteResp>(
+            "Fcm/FcmTokenDelete", [this](auto&, auto& answer, auto& call) {
+                Note(call.userId, Action::DELETE).clear_token();
+                *answer.mutable_data() = tokens[call.userId];
+            });
     }
 
     wire::FcmSendEvent Send(const wire::FcmDebugSendPushReq& request) {
@@ -90,13 +94,14 @@ private:
     }
 
     void AddPushes() {
-        backend.On<wire::FcmDebugSendPushReq, wire::FcmDebugSendPushResp>(
-            "Fcm/FcmDebugSendPush", [this](auto& request, auto& answer, auto&) { *answer.mutable_event() = Send(request); });
-        backend.On<wire::FcmDebugUserEventsGetReq, wire::FcmDebugUserEventsGetResp>(
-            "Fcm/FcmDebugUserEventsGet", [this](auto& request, auto& answer, auto&) { answer = histories[request.user_id()]; });
-        backend.On<wire::FcmDebugPushGetReq, wire::FcmDebugPushGetResp>("Fcm/FcmDebugPushGet", [this](auto& request, auto& answer, auto&) {
-            if (pushes.contains(request.push_id())) *answer.mutable_push() = pushes[request.push_id()];
-        });
+        backend.On<wire::FcmDebugSendPushReq, wire::FcmDebugSendPushResp>("Fcm/FcmDebugSendPush",
+            [this](auto& request, auto& answer, auto&) { *answer.mutable_event() = Send(request); });
+        backend.On<wire::FcmDebugUserEventsGetReq, wire::FcmDebugUserEventsGetResp>("Fcm/FcmDebugUserEventsGet",
+            [this](auto& request, auto& answer, auto&) { answer = histories[request.user_id()]; });
+        backend.On<wire::FcmDebugPushGetReq, wire::FcmDebugPushGetResp>(
+            "Fcm/FcmDebugPushGet", [this](auto& request, auto& answer, auto&) {
+                if (pushes.contains(request.push_id())) *answer.mutable_push() = pushes[request.push_id()];
+            });
         backend.On<wire::FcmNotificationConsumedReq, wire::FcmNotificationConsumedResp>(
             "Fcm/FcmNotificationConsumed", [this](auto& request, auto&, auto& call) { Consume(call.userId, request); });
         backend.On<wire::FcmNotificationsConsumedReq, wire::FcmNotificationsConsumedResp>(

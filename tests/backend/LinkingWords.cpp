@@ -19,8 +19,9 @@ struct FixedChoice final : IAccountConflictResolver {
 // Prints the five ids by their fingerprints.
 PLAY_WORD(ids, "") {
     const auto identity = IdentityPackage::IdentityService();
-    const std::pair<const char*, std::string> ids[] = {{"analytics", identity->GetMavrinId()}, {"installation", identity->GetInstallationId()},
-        {"non-sticky", identity->GetNonStickyId()}, {"sticky", identity->GetStickyId()}, {"legacy", identity->GetLegacyStickyId()}};
+    const std::pair<const char*, std::string> ids[] = {{"analytics", identity->GetMavrinId()},
+        {"installation", identity->GetInstallationId()}, {"non-sticky", identity->GetNonStickyId()},
+        {"sticky", identity->GetStickyId()}, {"legacy", identity->GetLegacyStickyId()}};
     for (const auto& [name, id] : ids) std::printf("%-13s%s\n", name, SecretLogFormat::Describe(id).c_str());
 }
 

@@ -7,7 +7,9 @@ namespace Nakama {
 // A provider that answers what the test has set.
 struct ScriptedProvider final : IUserAuthProvider {
     explicit ScriptedProvider(std::string id) : id(std::move(id)) {}
-    void SignInAs(const std::string& token) { answer = UserAuthInfoResult::Succeeded({"owner of " + token.substr(0, 3), token}); }
+    void SignInAs(const std::string& token) {
+        answer = UserAuthInfoResult::Succeeded({"owner of " + token.substr(0, 3), token});
+    }
 
     std::string ProviderId() const override { return id; }
     bool IsAuthenticated() const override { return false; }
@@ -27,7 +29,9 @@ struct ScriptedProvider final : IUserAuthProvider {
 
 // A player who types this code; with none, one who gives up.
 struct ScriptedVerifier final : IEmailCodeVerifier {
-    Task<std::string> GetVerificationCodeAsync(std::string, CancellationToken) override { return Task<std::string>::FromResult(code); }
+    Task<std::string> GetVerificationCodeAsync(std::string, CancellationToken) override {
+        return Task<std::string>::FromResult(code);
+    }
     std::string code;
 };
 

@@ -11,7 +11,8 @@ static void Require(bool holds, const char* message, const char* parameter) {
     if (!holds) throw ArgumentException(message, parameter);
 }
 [[noreturn]] static void ThrowContractViolation(const std::string& what) {
-    throw InvalidOperationException("Server returned " + what + ". This is a server contract violation and should never happen.");
+    throw InvalidOperationException(
+        "Server returned " + what + ". This is a server contract violation and should never happen.");
 }
 
 // ---- Item sets on their way out. Purchases, owned items and bundles obey the same rules.
@@ -46,8 +47,10 @@ static void Fill(const OwnedExpiringItem& item, wire::OwnedExpiringInventoryItem
     entry.set_expires_at_unix(item.expiresAtUnix);
 }
 
-template <class Expiring, class Wire> static void MapItemSet(const ItemSet<Expiring>& items, Wire& made, const char* parameter) {
-    static constexpr const char* oneListOnly = "An item type id must appear in only one of the Consumables, Expiring, or Permanent lists";
+template <class Expiring, class Wire>
+static void MapItemSet(const ItemSet<Expiring>& items, Wire& made, const char* parameter) {
+    static constexpr const char* oneListOnly =
+        "An item type id must appear in only one of the Consumables, Expiring, or Permanent lists";
     for (const ConsumableItem& item : items.consumables) {
         Require(!item.itemTypeId.empty(), "Consumable.ItemTypeId cannot be null or empty", parameter);
         Require(item.quantity > 0, "Consumable.Quantity must be greater than 0", parameter);
@@ -62,7 +65,8 @@ template <class Expiring, class Wire> static void MapItemSet(const ItemSet<Expir
     }
     for (const PermanentItem& item : items.permanent) {
         Require(!item.itemTypeId.empty(), "Permanent.ItemTypeId cannot be null or empty", parameter);
-        Require(!made.consumables().contains(item.itemTypeId) && !made.expiring().contains(item.itemTypeId), oneListOnly, parameter);
+        Require(!made.consumables().contains(item.itemTypeId) && !made.expiring().contains(item.itemTypeId),
+            oneListOnly, parameter);
         [[maybe_unused]] auto& entry = (*made.mutable_permanent())[item.itemTypeId];
         if constexpr (!std::is_same_v<Wire, wire::PurchaseItems>) entry.set_item_type_id(item.itemTypeId);
     }
@@ -77,7 +81,9 @@ static ConsumableItem ItemOf(const wire::ConsumableInventoryItem& entry) {
 static PendingExpiringItem ItemOf(const wire::PendingExpiringInventoryItem& entry) {
     return {entry.item_type_id(), entry.duration_seconds()};
 }
-static OwnedExpiringItem ItemOf(const wire::OwnedExpiringInventoryItem& entry) { return {entry.item_type_id(), entry.expires_at_unix()}; }
+static OwnedExpiringItem ItemOf(const wire::OwnedExpiringInventoryItem& entry) {
+    return {entry.item_type_id(), entry.expires_at_unix()};
+}
 static PermanentItem ItemOf(const wire::PendingPermanentInventoryItem& entry) { return {entry.item_type_id()}; }
 static PermanentItem ItemOf(const wire::OwnedPermanentInventoryItem& entry) { return {entry.item_type_id()}; }
 
@@ -106,13 +112,15 @@ static std::vector<PendingDeliveryBundle> MapPendingDeliveries(
     return made;
 }
 
-static void MapPendingDeliveryBundle(const PendingDeliveryBundle& delivery, wire::InventoryPendingDeliveryBundle& made) {
+static void MapPendingDeliveryBundle(
+    const PendingDeliveryBundle& delivery, wire::InventoryPendingDeliveryBundle& made) {
     MapItemSet(delivery.bundle, *made.mutable_bundle(), "bundle");
     made.set_source(SameArgument(delivery.source, wire::InventoryPendingDeliveryBundle::SOURCE_GIFT, "source"));
     made.set_source_reference_id(delivery.sourceReferenceId);
     made.set_ack_id(delivery.ackId);
     if (delivery.storeTransactionId) made.set_store_transaction_id(*delivery.storeTransactionId);
-    Require(!delivery.bundle.IsEmpty(), "PendingDeliveryBundle.Bundle must contain at least one Consumables, Expiring, or Permanent item",
+    Require(!delivery.bundle.IsEmpty(),
+        "PendingDeliveryBundle.Bundle must contain at least one Consumables, Expiring, or Permanent item",
         "pendingDeliveryBundle");
 }
 
@@ -132,8 +140,8 @@ static void MapItemType(const ItemType& type, wire::InventoryItemType& made) {
     Require(!type.id.empty(), "ItemType.Id cannot be null or empty", "inventoryItemType");
     made.set_id(type.id);
     made.set_description(type.description);
-    made.set_consumption_type(
-        SameArgument(type.consumptionType, wire::InventoryItemType::CONSUMPTION_TYPE_NON_CONSUMABLE, "consumptionType"));
+    made.set_consumption_type(SameArgument(
+        type.consumptionType, wire::InventoryItemType::CONSUMPTION_TYPE_NON_CONSUMABLE, "consumptionType"));
 }
 
 // ---- Purchases
@@ -143,14 +151,17 @@ static void MapInAppPurchaseIntent(const InAppPurchaseIntent& intent, wire::InAp
     if (intent.kind == PurchaseKind::Subscription) {
         Require(intent.oneTimePurchase.IsEmpty(), "Subscription intent must not set OneTimePurchase", "intent");
         made.set_kind(wire::PURCHASE_KIND_SUBSCRIPTION);
-        MapItemSet(subscription.renewableItems, *made.mutable_subscription_purchase()->mutable_renewable_items(), "items");
+        MapItemSet(
+            subscription.renewableItems, *made.mutable_subscription_purchase()->mutable_renewable_items(), "items");
         MapItemSet(subscription.bonusItems, *made.mutable_subscription_purchase()->mutable_bonus_items(), "items");
-        Require(!subscription.renewableItems.IsEmpty(), "SubscriptionPurchase must contain at least one RenewableItem", "intent");
+        Require(!subscription.renewableItems.IsEmpty(), "SubscriptionPurchase must contain at least one RenewableItem",
+            "intent");
     } else if (intent.kind == PurchaseKind::OneTime) {
         Require(subscription.renewableItems.IsEmpty() && subscription.bonusItems.IsEmpty(),
             "OneTime intent must not set SubscriptionPurchase", "intent");
         MapItemSet(intent.oneTimePurchase, *made.mutable_one_time_purchase()->mutable_items(), "items");
-        Require(!intent.oneTimePurchase.IsEmpty(), "OneTimePurchase must contain at least one Consumables, Expiring, or Permanent item", "intent");
+        Require(!intent.oneTimePurchase.IsEmpty(),
+            "OneTimePurchase must contain at least one Consumables, Expiring, or Permanent item", "intent");
     } else throw ArgumentOutOfRangeException("intent", Format("Unsupported Kind: {0}", intent.kind));
 }
 
@@ -191,7 +202,8 @@ static void MapMetadataData(const VerificationData& data, wire::Metadata& made) 
 }
 
 template <class Request, class Purchase>
-static Request CheckoutRequest(const std::string& installationId, const Purchase& purchase, const std::optional<CheckoutSessionData>& eventData) {
+static Request CheckoutRequest(
+    const std::string& installationId, const Purchase& purchase, const std::optional<CheckoutSessionData>& eventData) {
     Request request;
     request.set_installation_id(installationId);
     MapPurchaseData(purchase, *request.mutable_purchase());
@@ -210,13 +222,15 @@ template <class Answer> static ValidationResponseData MapValidationResponseData(
     if (!answer.has_validation_response_data())
         ThrowContractViolation("a receipt-validation response with no ValidationResponseData payload");
     const wire::ValidationResponseData& data = answer.validation_response_data();
-    return {SameAnswer(data.status(), ValidationStatus::Delayed, "status"), MapPendingDeliveries(data.reward_data().pending())};
+    return {SameAnswer(data.status(), ValidationStatus::Delayed, "status"),
+        MapPendingDeliveries(data.reward_data().pending())};
 }
 
 static std::vector<StripeProductInfo> MapStripeProducts(const wire::GetStripeProductsResp& answer) {
     std::vector<StripeProductInfo> products;
     for (const wire::StripeProductInfo& product : answer.products())
-        products.push_back({product.sku(), product.price_id(), product.title(), product.description(), product.unit_amount(), product.currency()});
+        products.push_back({product.sku(), product.price_id(), product.title(), product.description(),
+            product.unit_amount(), product.currency()});
     return products;
 }
 
@@ -235,16 +249,20 @@ public:
         return Checkout<wire::CreatePlayStoreCheckoutSessionReq, wire::CreatePlayStoreCheckoutSessionResp>(
             "CreatePlayStoreCheckoutSession", installationId, purchase, eventData, token);
     }
-    Task<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(std::string installationId, StripePurchaseData purchase,
-        std::optional<CheckoutSessionData> eventData, InAppPurchasePlatform platform, CancellationToken token) override {
+    Task<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(std::string installationId,
+        StripePurchaseData purchase, std::optional<CheckoutSessionData> eventData, InAppPurchasePlatform platform,
+        CancellationToken token) override {
         return FailingAsTask([&] {
             auto request = CheckoutRequest<wire::CreateStripeCheckoutSessionReq>(installationId, purchase, eventData);
             request.set_platform(MapInAppPurchasePlatform(platform));
-            return SendAsUser<wire::CreateStripeCheckoutSessionResp>("CreateStripeCheckoutSession", request, token,
-                [](const auto& answer) { return StripeCheckoutSessionResponse{answer.checkout_session_id(), answer.checkout_url()}; });
+            return SendAsUser<wire::CreateStripeCheckoutSessionResp>(
+                "CreateStripeCheckoutSession", request, token, [](const auto& answer) {
+                    return StripeCheckoutSessionResponse{answer.checkout_session_id(), answer.checkout_url()};
+                });
         });
     }
-    Task<ValidationResponseData> ValidateAppStoreReceipt(std::string jwsTransaction, std::string installationId, CancellationToken token) override {
+    Task<ValidationResponseData> ValidateAppStoreReceipt(
+        std::string jwsTransaction, std::string installationId, CancellationToken token) override {
         wire::ValidateAppStoreReceiptReq request;
         request.set_jws_transaction(jwsTransaction);
         request.set_installation_id(installationId);
@@ -261,13 +279,15 @@ public:
             return Validate<wire::ValidatePlayStoreReceiptResp>("ValidatePlayStoreReceipt", request, token);
         });
     }
-    Task<ValidationResponseData> ValidateStripeReceipt(std::string checkoutSessionId, std::string installationId, CancellationToken token) override {
+    Task<ValidationResponseData> ValidateStripeReceipt(
+        std::string checkoutSessionId, std::string installationId, CancellationToken token) override {
         wire::ValidateStripeReceiptReq request;
         request.set_checkout_session_id(checkoutSessionId);
         request.set_installation_id(installationId);
         return Validate<wire::ValidateStripeReceiptResp>("ValidateStripeReceipt", request, token);
     }
-    Task<std::vector<StripeProductInfo>> GetStripeProducts(InAppPurchasePlatform platform, CancellationToken token) override {
+    Task<std::vector<StripeProductInfo>> GetStripeProducts(
+        InAppPurchasePlatform platform, CancellationToken token) override {
         return FailingAsTask([&] {
             wire::GetStripeProductsReq request;
             request.set_platform(MapInAppPurchasePlatform(platform));
@@ -279,7 +299,8 @@ public:
         return FailingAsTask([&] {
             wire::InAppPurchaseValidateReceiptDebugReq request;
             request.set_checkout_session_id(checkoutSessionId);
-            request.set_simulated_status(SameArgument(status, wire::InAppPurchaseValidateReceiptDebugReq::DELAYED, "status"));
+            request.set_simulated_status(
+                SameArgument(status, wire::InAppPurchaseValidateReceiptDebugReq::DELAYED, "status"));
             return Validate<wire::InAppPurchaseValidateReceiptDebugResp>("ValidateReceiptDebug", request, token);
         });
     }
@@ -293,7 +314,9 @@ private:
                 [](const Answer& answer) { return answer.checkout_session_id(); });
         });
     }
-    template <class Answer> Task<ValidationResponseData> Validate(const char* method, const Message& request, const CancellationToken& token) const {
+    template <class Answer>
+    Task<ValidationResponseData> Validate(
+        const char* method, const Message& request, const CancellationToken& token) const {
         return SendAsUser<Answer>(method, request, token, &MapValidationResponseData<Answer>);
     }
 };
@@ -303,7 +326,8 @@ public:
     GrpcInventoryClient() : GrpcClient("nakama.api.Inventory") {}
 
     Task<std::vector<ItemType>> GetItemTypes(CancellationToken token) override {
-        return SendAsUser<wire::InventoryGetItemTypesResp>("GetItemTypes", wire::InventoryGetItemTypesReq(), token, &MapItemTypes);
+        return SendAsUser<wire::InventoryGetItemTypesResp>(
+            "GetItemTypes", wire::InventoryGetItemTypesReq(), token, &MapItemTypes);
     }
     Task<SyncResponse> Sync(std::string installationId, CancellationToken token) override {
         wire::InventorySyncReq request;
@@ -315,14 +339,15 @@ public:
         for (const std::string& id : acknowledgedIds) request.add_ack_ids(id);
         return SendAsUser<wire::InventoryAckDeliveryResp>("AckDelivery", request, token);
     }
-    Task<void> AddItemsDebug(std::string installationId, Owned ownedItems, std::vector<PendingDeliveryBundle> deliveries,
-        CancellationToken token) override {
+    Task<void> AddItemsDebug(std::string installationId, Owned ownedItems,
+        std::vector<PendingDeliveryBundle> deliveries, CancellationToken token) override {
         return FailingAsTask([&] {
             wire::AddInventoryItemsDebugReq request;
             request.set_installation_id(installationId);
             MapItemSet(ownedItems, *request.mutable_owned(), "owned");
             wire::InventoryPendingDeliveries& pending = *request.mutable_pending_deliveries();
-            for (const PendingDeliveryBundle& delivery : deliveries) MapPendingDeliveryBundle(delivery, *pending.add_purchases());
+            for (const PendingDeliveryBundle& delivery : deliveries)
+                MapPendingDeliveryBundle(delivery, *pending.add_purchases());
             Require(!ownedItems.IsEmpty() || !deliveries.empty(),
                 "ownedItems and pendingDeliveryBundles cannot both be empty: you should have at least 1 owned item or pending delivery",
                 "ownedItems");

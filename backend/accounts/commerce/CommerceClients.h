@@ -13,15 +13,17 @@ public:
         std::optional<CheckoutSessionData> eventData, CancellationToken token = {}) = 0;
     virtual Task<std::string> CreatePlayStoreCheckoutSession(std::string installationId, InAppPurchaseData purchase,
         std::optional<CheckoutSessionData> eventData, CancellationToken token = {}) = 0;
-    virtual Task<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(std::string installationId, StripePurchaseData purchase,
-        std::optional<CheckoutSessionData> eventData, InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
+    virtual Task<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(std::string installationId,
+        StripePurchaseData purchase, std::optional<CheckoutSessionData> eventData, InAppPurchasePlatform platform,
+        CancellationToken token = {}) = 0;
     virtual Task<ValidationResponseData> ValidateAppStoreReceipt(
         std::string jwsTransaction, std::string installationId, CancellationToken token = {}) = 0;
     virtual Task<ValidationResponseData> ValidatePlayStoreReceipt(std::string purchaseToken, std::string storeProductId,
         std::string installationId, PurchaseKind kind, CancellationToken token = {}) = 0;
     virtual Task<ValidationResponseData> ValidateStripeReceipt(
         std::string checkoutSessionId, std::string installationId, CancellationToken token = {}) = 0;
-    virtual Task<std::vector<StripeProductInfo>> GetStripeProducts(InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
+    virtual Task<std::vector<StripeProductInfo>> GetStripeProducts(
+        InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
     virtual Task<ValidationResponseData> ValidateReceiptDebug(
         std::string checkoutSessionId, SimulatedValidationStatus status, CancellationToken token = {}) = 0;
 };
@@ -29,7 +31,8 @@ public:
 class IInventoryClient : public INakamaClient {
 public:
     virtual Task<std::vector<ItemType>> GetItemTypes(CancellationToken token = {}) = 0;
-    virtual Task<SyncResponse> Sync(std::string installationId, CancellationToken token = {}) = 0;  // items by their ids
+    virtual Task<SyncResponse> Sync(
+        std::string installationId, CancellationToken token = {}) = 0;  // items by their ids
     virtual Task<void> AcknowledgeDelivery(std::vector<std::string> acknowledgedIds, CancellationToken token = {}) = 0;
     virtual Task<void> AddItemsDebug(std::string installationId, Owned ownedItems,
         std::vector<PendingDeliveryBundle> pendingDeliveryBundles, CancellationToken token = {}) = 0;

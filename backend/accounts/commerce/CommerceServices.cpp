@@ -18,7 +18,8 @@ public:
     }
     std::string RequireInstallationId(IIdentityService& identity) {
         const std::string id = refusal ? "" : identity.GetInstallationId();
-        Require(!id.empty(), "Installation ID is not available. The Identity service may not be initialized.", Code::NotReady);
+        Require(!id.empty(), "Installation ID is not available. The Identity service may not be initialized.",
+            Code::NotReady);
         return id;
     }
 
@@ -33,7 +34,8 @@ private:
         try {
             if (!self.client->IsReady())
                 throw InvalidOperationException(
-                    ShortName(typeid(Client)) + " is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
+                    ShortName(typeid(Client)) +
+                    " is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
             auto answer = call();
             co_await answer;
             if constexpr (std::is_same_v<Outcome, Result<Code>>) co_return Outcome::Success();
@@ -62,7 +64,8 @@ using InventoryOperation = Operation<InventoryError, IInventoryClient>;
 
 // ---- Purchases
 
-static void RequirePurchase(IapOperation& operation, const InAppPurchaseData& purchase, const CheckoutSessionData& eventData) {
+static void RequirePurchase(
+    IapOperation& operation, const InAppPurchaseData& purchase, const CheckoutSessionData& eventData) {
     operation.Require(purchase.intent.has_value(), "Purchase data or intent cannot be null");
     operation.Require(!eventData.purchaseTraceId.empty(),
         "Checkout session event data cannot be null and must contain a valid purchase trace ID");
@@ -86,8 +89,8 @@ IapService::IapService(std::shared_ptr<IIapClient> newClient, std::shared_ptr<II
     if (!identityService) throw ArgumentNullException("identityService");
 }
 
-IapTask<std::string> IapService::CreateCheckoutSession(
-    InAppPurchaseData purchase, CheckoutSessionData eventData, InAppPurchasePlatform platform, CancellationToken token) {
+IapTask<std::string> IapService::CreateCheckoutSession(InAppPurchaseData purchase, CheckoutSessionData eventData,
+    InAppPurchasePlatform platform, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error creating checkout session", token);
     RequirePurchase(operation, purchase, eventData);
     const std::string installationId = operation.RequireInstallationId(*identityService);
@@ -99,8 +102,8 @@ IapTask<std::string> IapService::CreateCheckoutSession(
     }));
 }
 
-IapTask<StripeCheckoutSessionResponse> IapService::CreateStripeCheckoutSession(
-    StripePurchaseData purchase, CheckoutSessionData eventData, InAppPurchasePlatform platform, CancellationToken token) {
+IapTask<StripeCheckoutSessionResponse> IapService::CreateStripeCheckoutSession(StripePurchaseData purchase,
+    CheckoutSessionData eventData, InAppPurchasePlatform platform, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error creating stripe checkout session", token);
     RequirePurchase(operation, purchase, eventData);
     RequirePlatform(operation, platform);
@@ -109,11 +112,13 @@ IapTask<StripeCheckoutSessionResponse> IapService::CreateStripeCheckoutSession(
         [&] { return client->CreateStripeCheckoutSession(installationId, purchase, eventData, platform, token); });
 }
 
-IapTask<ValidationResponseData> IapService::ValidateAppStoreReceipt(std::string jwsTransaction, CancellationToken token) {
+IapTask<ValidationResponseData> IapService::ValidateAppStoreReceipt(
+    std::string jwsTransaction, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error validating app store receipt", token);
     operation.Require(!jwsTransaction.empty(), "JWS Token cannot be null or empty");
     const std::string installationId = operation.RequireInstallationId(*identityService);
-    return operation.Run<ValidationResponseData>([&] { return client->ValidateAppStoreReceipt(jwsTransaction, installationId, token); });
+    return operation.Run<ValidationResponseData>(
+        [&] { return client->ValidateAppStoreReceipt(jwsTransaction, installationId, token); });
 }
 
 IapTask<ValidationResponseData> IapService::ValidatePlayStoreReceipt(
@@ -126,14 +131,17 @@ IapTask<ValidationResponseData> IapService::ValidatePlayStoreReceipt(
         [&] { return client->ValidatePlayStoreReceipt(purchaseToken, storeProductId, installationId, kind, token); });
 }
 
-IapTask<ValidationResponseData> IapService::ValidateStripeReceipt(std::string checkoutSessionId, CancellationToken token) {
+IapTask<ValidationResponseData> IapService::ValidateStripeReceipt(
+    std::string checkoutSessionId, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error validating stripe receipt", token);
     operation.Require(!checkoutSessionId.empty(), "Checkout session ID cannot be null or empty");
     const std::string installationId = operation.RequireInstallationId(*identityService);
-    return operation.Run<ValidationResponseData>([&] { return client->ValidateStripeReceipt(checkoutSessionId, installationId, token); });
+    return operation.Run<ValidationResponseData>(
+        [&] { return client->ValidateStripeReceipt(checkoutSessionId, installationId, token); });
 }
 
-IapTask<std::vector<StripeProductInfo>> IapService::GetStripeProducts(InAppPurchasePlatform platform, CancellationToken token) {
+IapTask<std::vector<StripeProductInfo>> IapService::GetStripeProducts(
+    InAppPurchasePlatform platform, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error getting stripe products", token);
     RequirePlatform(operation, platform);
     return operation.Run<std::vector<StripeProductInfo>>([&] { return client->GetStripeProducts(platform, token); });
@@ -143,7 +151,8 @@ IapTask<ValidationResponseData> IapService::ValidateReceiptDebug(
     std::string checkoutSessionId, SimulatedValidationStatus status, CancellationToken token) {
     IapOperation operation(client, NakamaLogger::Iap(), "Error validating debug receipt", token);
     operation.Require(!checkoutSessionId.empty(), "Checkout session ID cannot be null or empty");
-    return operation.Run<ValidationResponseData>([&] { return client->ValidateReceiptDebug(checkoutSessionId, status, token); });
+    return operation.Run<ValidationResponseData>(
+        [&] { return client->ValidateReceiptDebug(checkoutSessionId, status, token); });
 }
 
 // ---- The inventory
@@ -153,7 +162,8 @@ static void RequireIds(InventoryOperation& operation, const std::vector<std::str
     operation.Require(std::ranges::count(ids, "") == 0, name + " cannot contain a null or empty entry");
 }
 
-InventoryService::InventoryService(std::shared_ptr<IInventoryClient> newClient, std::shared_ptr<IIdentityService> identity)
+InventoryService::InventoryService(
+    std::shared_ptr<IInventoryClient> newClient, std::shared_ptr<IIdentityService> identity)
     : client(std::move(newClient)), identityService(std::move(identity)) {
     if (!client) throw ArgumentNullException("client");
     if (!identityService) throw ArgumentNullException("identityService");
@@ -170,7 +180,8 @@ InventoryTask<SyncResponse> InventoryService::SyncInventoryAsync(CancellationTok
     return operation.Run<SyncResponse>([&] { return client->Sync(installationId, token); });
 }
 
-InventoryTask<> InventoryService::AcknowledgePendingDeliveryAsync(std::vector<std::string> ackIds, CancellationToken token) {
+InventoryTask<> InventoryService::AcknowledgePendingDeliveryAsync(
+    std::vector<std::string> ackIds, CancellationToken token) {
     InventoryOperation operation(client, NakamaLogger::Inventory(), "Error acknowledging pending delivery", token);
     RequireIds(operation, ackIds, "Ack IDs");
     return operation.Run([&] { return client->AcknowledgeDelivery(ackIds, token); });
@@ -181,7 +192,8 @@ InventoryTask<> InventoryService::AddItemsDebug(
     InventoryOperation operation(client, NakamaLogger::Inventory(), "Error adding debug inventory items", token);
     operation.Require(ownedItems || !deliveries.empty(), "You should have at least 1 owned item or pending delivery");
     const std::string installationId = operation.RequireInstallationId(*identityService);
-    return operation.Run([&] { return client->AddItemsDebug(installationId, ownedItems.value_or(Owned()), deliveries, token); });
+    return operation.Run(
+        [&] { return client->AddItemsDebug(installationId, ownedItems.value_or(Owned()), deliveries, token); });
 }
 
 InventoryTask<> InventoryService::AddItemTypeDebug(std::vector<ItemType> itemTypes, CancellationToken token) {

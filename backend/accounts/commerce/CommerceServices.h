@@ -24,11 +24,14 @@ public:
         InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
     virtual IapTask<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(StripePurchaseData purchase,
         CheckoutSessionData eventData, InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
-    virtual IapTask<ValidationResponseData> ValidateAppStoreReceipt(std::string jwsTransaction, CancellationToken token = {}) = 0;
+    virtual IapTask<ValidationResponseData> ValidateAppStoreReceipt(
+        std::string jwsTransaction, CancellationToken token = {}) = 0;
     virtual IapTask<ValidationResponseData> ValidatePlayStoreReceipt(
         std::string purchaseToken, std::string storeProductId, PurchaseKind kind, CancellationToken token = {}) = 0;
-    virtual IapTask<ValidationResponseData> ValidateStripeReceipt(std::string checkoutSessionId, CancellationToken token = {}) = 0;
-    virtual IapTask<std::vector<StripeProductInfo>> GetStripeProducts(InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
+    virtual IapTask<ValidationResponseData> ValidateStripeReceipt(
+        std::string checkoutSessionId, CancellationToken token = {}) = 0;
+    virtual IapTask<std::vector<StripeProductInfo>> GetStripeProducts(
+        InAppPurchasePlatform platform, CancellationToken token = {}) = 0;
 };
 
 class IIapDebugService {
@@ -46,11 +49,14 @@ public:
         InAppPurchasePlatform platform, CancellationToken token = {}) override;
     IapTask<StripeCheckoutSessionResponse> CreateStripeCheckoutSession(StripePurchaseData purchase,
         CheckoutSessionData eventData, InAppPurchasePlatform platform, CancellationToken token = {}) override;
-    IapTask<ValidationResponseData> ValidateAppStoreReceipt(std::string jwsTransaction, CancellationToken token = {}) override;
-    IapTask<ValidationResponseData> ValidatePlayStoreReceipt(
-        std::string purchaseToken, std::string storeProductId, PurchaseKind kind, CancellationToken token = {}) override;
-    IapTask<ValidationResponseData> ValidateStripeReceipt(std::string checkoutSessionId, CancellationToken token = {}) override;
-    IapTask<std::vector<StripeProductInfo>> GetStripeProducts(InAppPurchasePlatform platform, CancellationToken token = {}) override;
+    IapTask<ValidationResponseData> ValidateAppStoreReceipt(
+        std::string jwsTransaction, CancellationToken token = {}) override;
+    IapTask<ValidationResponseData> ValidatePlayStoreReceipt(std::string purchaseToken, std::string storeProductId,
+        PurchaseKind kind, CancellationToken token = {}) override;
+    IapTask<ValidationResponseData> ValidateStripeReceipt(
+        std::string checkoutSessionId, CancellationToken token = {}) override;
+    IapTask<std::vector<StripeProductInfo>> GetStripeProducts(
+        InAppPurchasePlatform platform, CancellationToken token = {}) override;
     IapTask<ValidationResponseData> ValidateReceiptDebug(
         std::string checkoutSessionId, SimulatedValidationStatus status, CancellationToken token = {}) override;
 
@@ -65,7 +71,8 @@ public:
     virtual bool IsReady() const = 0;
     virtual InventoryTask<std::vector<ItemType>> GetItemTypes(CancellationToken token = {}) = 0;
     virtual InventoryTask<SyncResponse> SyncInventoryAsync(CancellationToken token = {}) = 0;
-    virtual InventoryTask<> AcknowledgePendingDeliveryAsync(std::vector<std::string> ackIds, CancellationToken token = {}) = 0;
+    virtual InventoryTask<> AcknowledgePendingDeliveryAsync(
+        std::vector<std::string> ackIds, CancellationToken token = {}) = 0;
 };
 
 class IInventoryDebugService {
@@ -84,9 +91,10 @@ public:
     bool IsReady() const override { return client->IsReady(); }
     InventoryTask<std::vector<ItemType>> GetItemTypes(CancellationToken token = {}) override;
     InventoryTask<SyncResponse> SyncInventoryAsync(CancellationToken token = {}) override;
-    InventoryTask<> AcknowledgePendingDeliveryAsync(std::vector<std::string> ackIds, CancellationToken token = {}) override;
-    InventoryTask<> AddItemsDebug(std::optional<Owned> ownedItems, std::vector<PendingDeliveryBundle> pendingDeliveryBundles,
-        CancellationToken token = {}) override;
+    InventoryTask<> AcknowledgePendingDeliveryAsync(
+        std::vector<std::string> ackIds, CancellationToken token = {}) override;
+    InventoryTask<> AddItemsDebug(std::optional<Owned> ownedItems,
+        std::vector<PendingDeliveryBundle> pendingDeliveryBundles, CancellationToken token = {}) override;
     InventoryTask<> AddItemTypeDebug(std::vector<ItemType> itemTypes, CancellationToken token = {}) override;
     InventoryTask<> DeleteItemTypeDebug(std::vector<std::string> itemTypeIds, CancellationToken token = {}) override;
     InventoryTask<> UnlockPendingDeliveriesDebug(std::string targetUserId, CancellationToken token = {}) override;

@@ -49,7 +49,8 @@ template <class T> std::string Outcome(const Task<T>& task) {
 
 TEST_CASE("a purchase waits as a delivery until it is acknowledged, and pays once though its answer was lost") {
     CommerceTest game;
-    CHECK(Outcome(game.Checkout({.oneTimePurchase = {{{"gem", 5}, {"coin", 100}}, {{"lives", 1, 3600}}, {{"no_ads"}}}})) == "ok");
+    CHECK(Outcome(game.Checkout(
+              {.oneTimePurchase = {{{"gem", 5}, {"coin", 100}}, {{"lives", 1, 3600}}, {{"no_ads"}}}})) == "ok");
     CHECK(game.Sent().installation_id() == IdentityPackage::IdentityService()->GetInstallationId());
     const auto validate = [&] { return game.iap.ValidatePlayStoreReceipt("receipt", "coins", PurchaseKind::OneTime); };
     game.backend.LoseAnswer("InAppPurchase/ValidatePlayStoreReceipt");
@@ -81,14 +82,16 @@ TEST_CASE("the other stores and the testers' calls reach the server too") {
     const StripeCheckoutSessionResponse web =
         ResultOf(game.iap.CreateStripeCheckoutSession({{product.sku, someCoins}, product.priceId}, trace, Ios)).Value();
     CHECK(web.checkoutUrl.ends_with(web.checkoutSessionId));
-    CHECK(ResultOf(game.iap.ValidateReceiptDebug(web.checkoutSessionId, SimulatedValidationStatus::Pending)).Value().status ==
-          Commerce::ValidationStatus::Pending);
+    CHECK(ResultOf(game.iap.ValidateReceiptDebug(web.checkoutSessionId, SimulatedValidationStatus::Pending))
+              .Value()
+              .status == Commerce::ValidationStatus::Pending);
     CHECK(ResultOf(game.iap.ValidateStripeReceipt(web.checkoutSessionId)).Value().pending.size() == 1);
 
     ResultOf(game.inventory.AddItemTypeDebug({{"coin"}, {"no_ads", "No ads", ConsumptionType::NonConsumable}}));
     ResultOf(game.inventory.DeleteItemTypeDebug({"coin"}));
     CHECK(ResultOf(game.inventory.GetItemTypes()).Value().at(0).consumptionType == ConsumptionType::NonConsumable);
-    ResultOf(game.inventory.AddItemsDebug(std::nullopt, {{{.permanent = {{"hat"}}}, Source::Gift, "friend", "ack", ""}}));
+    ResultOf(
+        game.inventory.AddItemsDebug(std::nullopt, {{{.permanent = {{"hat"}}}, Source::Gift, "friend", "ack", ""}}));
     CHECK(Outcome(game.inventory.UnlockPendingDeliveriesDebug("ann")) == "ok");
     const PendingDeliveryBundle gift = ResultOf(game.inventory.SyncInventoryAsync()).Value().pendingDeliveries.back();
     CHECK(gift.source == Source::Gift);
@@ -96,7 +99,8 @@ TEST_CASE("the other stores and the testers' calls reach the server too") {
 }
 
 TEST_CASE("item sets of purchases, owned items and bundles must be well formed, or nothing is sent") {
-    const char* const oneList = "An item type id must appear in only one of the Consumables, Expiring, or Permanent lists";
+    const char* const oneList =
+        "An item type id must appear in only one of the Consumables, Expiring, or Permanent lists";
     const struct {
         Bundle items;
         std::string error;
@@ -120,23 +124,27 @@ TEST_CASE("item sets of purchases, owned items and bundles must be well formed, 
         const std::string expected = error.empty() ? "ok" : "InvalidParameter: " + error;
         CHECK(Outcome(game.Checkout({.oneTimePurchase = bought})) == expected);
         CHECK(Outcome(game.inventory.AddItemsDebug(std::nullopt, {{items}})) == expected);
-        CHECK(Outcome(game.inventory.AddItemsDebug(owned, {})) == Replace(expected, "DurationSeconds", "ExpiresAtUnix"));
+        CHECK(
+            Outcome(game.inventory.AddItemsDebug(owned, {})) == Replace(expected, "DurationSeconds", "ExpiresAtUnix"));
     }
     CHECK(game.backend.Calls().size() == 3);
 }
 
 TEST_CASE("a checkout sends empty texts as present and leaves unset blocks out; quantities add up in 64 bits") {
     CommerceTest game;
-    ResultOf(game.Checkout({.kind = PurchaseKind::Subscription, .subscriptionPurchase = {{{{"coin", 2'000'000'000}, {"coin", 2'000'000'000}}}}},
+    ResultOf(game.Checkout({.kind = PurchaseKind::Subscription,
+                               .subscriptionPurchase = {{{{"coin", 2'000'000'000}, {"coin", 2'000'000'000}}}}},
         {VerificationData{.price = 1}, "t"}));
     const wire::SubscriptionPurchaseData subscription = game.Sent().purchase().intent().subscription_purchase();
     CHECK(subscription.renewable_items().consumables().at("coin").quantity() == 4'000'000'000);
     CHECK(subscription.has_bonus_items());
     CHECK(!game.Sent().purchase().intent().has_one_time_purchase());
     using namespace std::string_literals;
-    CHECK(game.Sent().checkout_session_event_data().metadata().SerializeAsString() == "\x0a\0\x15\0\0\0\0\x1a\0\x49\0\0\0\0\0\0\xf0\x3f"s);
+    CHECK(game.Sent().checkout_session_event_data().metadata().SerializeAsString() ==
+          "\x0a\0\x15\0\0\0\0\x1a\0\x49\0\0\0\0\0\0\xf0\x3f"s);
 
-    ResultOf(game.Checkout(someCoins, {VerificationData{.ombrelSessionData = OmbrelSessionData(), .context = AnyValue::Dict{{"level", 7}}}, "t"}));
+    ResultOf(game.Checkout(someCoins,
+        {VerificationData{.ombrelSessionData = OmbrelSessionData(), .context = AnyValue::Dict{{"level", 7}}}, "t"}));
     const wire::Metadata metadata = game.Sent().checkout_session_event_data().metadata();
     CHECK(metadata.ombrel_session_data().SerializeAsString() == "\x0a\0\x12\0\x1a\0\x22\0\x2a\0"s);
     CHECK(metadata.context().fields().at("level").number_value() == 7);
@@ -144,7 +152,8 @@ TEST_CASE("a checkout sends empty texts as present and leaves unset blocks out; 
 
 TEST_CASE("what is wrong with a commerce call is told by its code, and nothing is sent") {
     CommerceTest game(false);
-    CHECK(Outcome(game.Checkout(someCoins)) == "NotReady: IIapClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
+    CHECK(Outcome(game.Checkout(someCoins)) ==
+          "NotReady: IIapClient is not initialized. Call NakamaPackage.InitializeServerAsync() first.");
     CHECK(Outcome(game.inventory.GetItemTypes()).starts_with("NotReady: IInventoryClient is not initialized."));
     game.Connect();
     const CancellationSource giveUp;
@@ -154,18 +163,27 @@ TEST_CASE("what is wrong with a commerce call is told by its code, and nothing i
 
     const std::pair<std::string, std::string> cases[] = {
         {Outcome(game.iap.CreateCheckoutSession({"coins"}, {}, Ios)), "Purchase data or intent cannot be null"},
-        {Outcome(game.Checkout(someCoins, {})), "Checkout session event data cannot be null and must contain a valid purchase trace ID"},
-        {Outcome(game.Checkout({})), "OneTimePurchase must contain at least one Consumables, Expiring, or Permanent item"},
-        {Outcome(game.Checkout({PurchaseKind::Subscription})), "SubscriptionPurchase must contain at least one RenewableItem"},
-        {Outcome(game.Checkout({PurchaseKind::Subscription, someCoins.oneTimePurchase})), "Subscription intent must not set OneTimePurchase"},
-        {Outcome(game.Checkout({.subscriptionPurchase = {{}, someCoins.oneTimePurchase}})), "OneTime intent must not set SubscriptionPurchase"},
-        {Outcome(game.iap.CreateStripeCheckoutSession({{"coins", someCoins}}, {{}, "t"}, Ios)), "PriceId cannot be null or empty"},
+        {Outcome(game.Checkout(someCoins, {})),
+            "Checkout session event data cannot be null and must contain a valid purchase trace ID"},
+        {Outcome(game.Checkout({})),
+            "OneTimePurchase must contain at least one Consumables, Expiring, or Permanent item"},
+        {Outcome(game.Checkout({PurchaseKind::Subscription})),
+            "SubscriptionPurchase must contain at least one RenewableItem"},
+        {Outcome(game.Checkout({PurchaseKind::Subscription, someCoins.oneTimePurchase})),
+            "Subscription intent must not set OneTimePurchase"},
+        {Outcome(game.Checkout({.subscriptionPurchase = {{}, someCoins.oneTimePurchase}})),
+            "OneTime intent must not set SubscriptionPurchase"},
+        {Outcome(game.iap.CreateStripeCheckoutSession({{"coins", someCoins}}, {{}, "t"}, Ios)),
+            "PriceId cannot be null or empty"},
         {Outcome(game.iap.ValidatePlayStoreReceipt("receipt", "coins", PurchaseKind(2))), "Unsupported kind value: 2"},
-        {Outcome(game.inventory.AcknowledgePendingDeliveryAsync({"a", ""})), "Ack IDs cannot contain a null or empty entry"},
-        {Outcome(game.inventory.AddItemsDebug(std::nullopt, {})), "You should have at least 1 owned item or pending delivery"},
+        {Outcome(game.inventory.AcknowledgePendingDeliveryAsync({"a", ""})),
+            "Ack IDs cannot contain a null or empty entry"},
+        {Outcome(game.inventory.AddItemsDebug(std::nullopt, {})),
+            "You should have at least 1 owned item or pending delivery"},
         {Outcome(game.inventory.AddItemTypeDebug({ItemType()})), "ItemType.Id cannot be null or empty"}};
     for (const auto& [outcome, message] : cases) CHECK(outcome == "InvalidParameter: " + message);
-    CHECK(Outcome(game.iap.GetStripeProducts(InAppPurchasePlatform(2))) == "UnsupportedPlatform: Unsupported platform: 2");
+    CHECK(Outcome(game.iap.GetStripeProducts(InAppPurchasePlatform(2))) ==
+          "UnsupportedPlatform: Unsupported platform: 2");
     CHECK(game.backend.Calls().empty());
 }
 
@@ -173,7 +191,8 @@ TEST_CASE("an answer that breaks the contract is a failed request, never a good 
     CommerceTest game;
     wire::ValidateStripeReceiptResp validation;
     game.AnswerWith("InAppPurchase/ValidateStripeReceipt", validation);
-    CHECK(Outcome(game.iap.ValidateStripeReceipt("id")).starts_with("RequestFailed: Server returned a receipt-validation response with no"));
+    CHECK(Outcome(game.iap.ValidateStripeReceipt("id"))
+              .starts_with("RequestFailed: Server returned a receipt-validation response with no"));
     CHECK(Contains(game.Problems(), "Error validating stripe receipt"));
     validation.mutable_validation_response_data()->set_status(wire::ValidationResponseData::ValidationStatus(4));
     game.AnswerWith("InAppPurchase/ValidateStripeReceipt", validation);
@@ -184,7 +203,8 @@ TEST_CASE("an answer that breaks the contract is a failed request, never a good 
     wire::InventorySyncResp sync;
     wire::ConsumableInventoryItem& entry = (*sync.mutable_owned()->mutable_consumables())["key"];
     game.AnswerWith("Inventory/Sync", sync);
-    CHECK(Outcome(game.inventory.SyncInventoryAsync()).starts_with("RequestFailed: Server returned a consumable inventory item with no"));
+    CHECK(Outcome(game.inventory.SyncInventoryAsync())
+              .starts_with("RequestFailed: Server returned a consumable inventory item with no"));
     entry.mutable_item()->set_item_type_id("coin");
     game.AnswerWith("Inventory/Sync", sync);
     CHECK(ResultOf(game.inventory.SyncInventoryAsync()).Value().owned.consumables.at(0).itemTypeId == "coin");

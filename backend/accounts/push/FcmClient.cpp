@@ -22,7 +22,8 @@ template <class Answer> static std::optional<FcmTokenData> MapTokenData(const An
     }
     if (answer.data().has_token()) {
         const wire::FcmToken& token = answer.data().token();
-        data.token = {token.token(), SameArgument(token.platform(), MobilePlatform::Ios, "platform"), token.created_unix()};
+        data.token = {
+            token.token(), SameArgument(token.platform(), MobilePlatform::Ios, "platform"), token.created_unix()};
     }
     return data;
 }
@@ -36,23 +37,27 @@ template <class Answer> static std::optional<FcmTokenData> MapTokenDataSafe(cons
     }
 }
 
-template <class Wire> static void MapNotificationConsumption(const FcmNotificationConsumption& consumption, Wire& made) {
+template <class Wire>
+static void MapNotificationConsumption(const FcmNotificationConsumption& consumption, Wire& made) {
     made.set_message_id(consumption.messageId);
     made.set_opened_unix(consumption.openedUnix);
     made.set_consumption_type(SameArgument(consumption.consumptionType, wire::APP_ALREADY_OPEN, "consumptionType"));
 }
 
 static FcmSendEvent MapSendEvent(const wire::FcmSendEvent& event) {
-    return {SameArgument(event.status(), FcmSendStatus::Revoked, "status"), event.unix(), event.msg_id(), event.user_id()};
+    return {
+        SameArgument(event.status(), FcmSendStatus::Revoked, "status"), event.unix(), event.msg_id(), event.user_id()};
 }
 
 static FcmPushEvent MapPushEvent(const wire::FcmPushEvent& event) {
     FcmPushEvent made{.pushId = event.push_id()};
-    if (event.has_queue_event()) made.queueEvent = {event.queue_event().enqueued_unix(), event.queue_event().scheduled_unix()};
+    if (event.has_queue_event())
+        made.queueEvent = {event.queue_event().enqueued_unix(), event.queue_event().scheduled_unix()};
     if (event.has_send_event()) made.sendEvent = MapSendEvent(event.send_event());
     if (event.has_consumed_event()) {
         const wire::FcmConsumedEvent& consumed = event.consumed_event();
-        made.consumedEvent = {SameArgument(consumed.consumption_type(), FcmConsumptionType::AppAlreadyOpen, "consumptionType"),
+        made.consumedEvent = {
+            SameArgument(consumed.consumption_type(), FcmConsumptionType::AppAlreadyOpen, "consumptionType"),
             consumed.server_unix(), consumed.client_unix()};
     }
     return made;
@@ -68,7 +73,8 @@ static std::optional<FcmPush> MapPush(const wire::FcmDebugPushGetResp& answer) {
     if (!answer.has_push()) return std::nullopt;
     const auto texts = [](const auto& map) { return FcmTexts(map.begin(), map.end()); };
     const wire::FcmPush& push = answer.push();
-    return FcmPush{push.id(), texts(push.titles()), texts(push.contents()), texts(push.data()), push.notification_type()};
+    return FcmPush{
+        push.id(), texts(push.titles()), texts(push.contents()), texts(push.data()), push.notification_type()};
 }
 
 namespace {
@@ -80,7 +86,8 @@ public:
         using Answer = wire::FcmTokenGetResp;
         return SendAsUser<Answer>("FcmTokenGet", wire::FcmTokenGetReq(), token, &MapTokenData<Answer>);
     }
-    Task<std::optional<FcmTokenData>> UpdateToken(std::string pushToken, MobilePlatform platform, CancellationToken token) override {
+    Task<std::optional<FcmTokenData>> UpdateToken(
+        std::string pushToken, MobilePlatform platform, CancellationToken token) override {
         return FailingAsTask([&] {
             wire::FcmTokenUpdateReq request;
             request.set_token(NotEmpty(pushToken, "token"));
@@ -91,8 +98,8 @@ public:
     Task<std::optional<FcmTokenData>> DeleteToken(CancellationToken token) override {
         return ChangeToken<wire::FcmTokenDeleteResp>("FcmTokenDelete", wire::FcmTokenDeleteReq(), token);
     }
-    Task<void> NotificationConsumed(
-        std::string messageId, int64_t openedUnix, FcmConsumptionType consumptionType, CancellationToken token) override {
+    Task<void> NotificationConsumed(std::string messageId, int64_t openedUnix, FcmConsumptionType consumptionType,
+        CancellationToken token) override {
         return FailingAsTask([&] {
             wire::FcmNotificationConsumedReq request;
             MapNotificationConsumption({NotEmpty(messageId, "messageId"), openedUnix, consumptionType}, request);
@@ -103,9 +110,10 @@ public:
         std::vector<FcmNotificationConsumption> consumptions, CancellationToken token) override {
         return FailingAsTask([&] {
             wire::FcmNotificationsConsumedReq request;
-            for (const FcmNotificationConsumption& one : consumptions) MapNotificationConsumption(one, *request.add_consumptions());
-            return SendAsUser<wire::FcmNotificationsConsumedResp>(
-                "FcmNotificationsConsumed", request, token, [](const auto& answer) { return ToList(answer.acked_message_ids()); });
+            for (const FcmNotificationConsumption& one : consumptions)
+                MapNotificationConsumption(one, *request.add_consumptions());
+            return SendAsUser<wire::FcmNotificationsConsumedResp>("FcmNotificationsConsumed", request, token,
+                [](const auto& answer) { return ToList(answer.acked_message_ids()); });
         });
     }
     Task<std::optional<FcmSendEvent>> SendPushDebug(
@@ -138,7 +146,8 @@ public:
 
 private:
     template <class Answer>
-    Task<std::optional<FcmTokenData>> ChangeToken(const char* method, const Message& request, const CancellationToken& token) const {
+    Task<std::optional<FcmTokenData>> ChangeToken(
+        const char* method, const Message& request, const CancellationToken& token) const {
         return CancelledAsCancellation(SendAsUser<Answer>(method, request, token, &MapTokenDataSafe<Answer>), token);
     }
 };

@@ -61,8 +61,8 @@ public:
     virtual Task<std::optional<FcmTokenData>> UpdateToken(
         std::string pushToken, MobilePlatform platform, CancellationToken token = {}) = 0;
     virtual Task<std::optional<FcmTokenData>> DeleteToken(CancellationToken token = {}) = 0;
-    virtual Task<void> NotificationConsumed(
-        std::string messageId, int64_t openedUnix, FcmConsumptionType consumptionType, CancellationToken token = {}) = 0;
+    virtual Task<void> NotificationConsumed(std::string messageId, int64_t openedUnix,
+        FcmConsumptionType consumptionType, CancellationToken token = {}) = 0;
     virtual Task<std::vector<std::string>> NotificationsConsumed(
         std::vector<FcmNotificationConsumption> consumptions, CancellationToken token = {}) = 0;  // the ids it took
     virtual Task<std::optional<FcmSendEvent>> SendPushDebug(

@@ -18,7 +18,8 @@ void FcmVerboseLoggingPrefs::SetEnabled(bool isEnabled) {
     Preferences::Save();
 }
 
-FcmTokenLifecycle::FcmTokenLifecycle(std::shared_ptr<IFcmClient> newClient, std::shared_ptr<INakamaApiEvents> events, MobilePlatform platform)
+FcmTokenLifecycle::FcmTokenLifecycle(
+    std::shared_ptr<IFcmClient> newClient, std::shared_ptr<INakamaApiEvents> events, MobilePlatform platform)
     : client(std::move(newClient)), apiEvents(std::move(events)), platform(platform) {
     if (!client) throw ArgumentNullException("client");
     if (!apiEvents) throw ArgumentNullException("apiEvents");
@@ -46,7 +47,8 @@ std::string FcmTokenLifecycle::Describe() const {
 void FcmTokenLifecycle::TokenReceived(const std::string& token) {
     if (disposed || token.empty() || (token == lastToken && pendingToken.empty())) return;
     lastToken = pendingToken = token;
-    Trace(Format("FCM registration token received (authenticated={0}, clientReady={1})", isAuthenticated, client->IsReady()));
+    Trace(Format(
+        "FCM registration token received (authenticated={0}, clientReady={1})", isAuthenticated, client->IsReady()));
     stateChanged();
     TrySend();
 }
@@ -95,13 +97,15 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
 
 void FcmTokenLifecycle::OnSendFailed(const std::exception_ptr& error) {
     if (ErrorAs<OperationCanceledException>(error))
-        return Log().InfoFormat("FCM token update timed out after {0:0.###}s; will retry on next trigger", SendTimeoutSeconds);
+        return Log().InfoFormat(
+            "FCM token update timed out after {0:0.###}s; will retry on next trigger", SendTimeoutSeconds);
     if (disposed) return Log().Info("FCM token update failed during shutdown: " + MessageOf(error));
     if (!HasStatus(error, StatusCode::Unimplemented))
         return Log().Exception(error, "Failed to update FCM token on server: " + MessageOf(error));
     pendingToken.clear();
     serverFcmUnsupported = true;
-    Log().Info("FCM token update returned Unimplemented; server has no FCM service. Disabling token sync for this process.");
+    Log().Info(
+        "FCM token update returned Unimplemented; server has no FCM service. Disabling token sync for this process.");
     stateChanged();
 }
 
@@ -125,7 +129,8 @@ Task<void> FcmTokenLifecycle::OnPreLogout(CancellationToken token) {
     } catch (...) {
         if (HasStatus(std::current_exception(), StatusCode::Unimplemented)) {
             serverFcmUnsupported = true;
-            Log().Info("FCM token delete returned Unimplemented; server has no FCM service. Disabling FCM RPCs for this process.");
+            Log().Info(
+                "FCM token delete returned Unimplemented; server has no FCM service. Disabling FCM RPCs for this process.");
         } else Log().Exception(std::current_exception(), "Failed to delete FCM token on server: " + CaughtMessage());
     }
 }

@@ -16,13 +16,16 @@ struct FcmVerboseLoggingPrefs {
 class FcmTokenLifecycle final : public IDisposable, public std::enable_shared_from_this<FcmTokenLifecycle> {
 public:
     static constexpr double SendTimeoutSeconds = 30;
-    FcmTokenLifecycle(std::shared_ptr<IFcmClient> client, std::shared_ptr<INakamaApiEvents> apiEvents, MobilePlatform platform);
+    FcmTokenLifecycle(
+        std::shared_ptr<IFcmClient> client, std::shared_ptr<INakamaApiEvents> apiEvents, MobilePlatform platform);
     ~FcmTokenLifecycle() override { Dispose(); }
     void Dispose() override;
 
     void TokenReceived(const std::string& token);
     bool HasToken() const { return !lastToken.empty(); }
-    bool IsTokenRegistered() const { return HasToken() && !serverFcmUnsupported && isAuthenticated && pendingToken.empty(); }
+    bool IsTokenRegistered() const {
+        return HasToken() && !serverFcmUnsupported && isAuthenticated && pendingToken.empty();
+    }
     const std::string& LastToken() const { return lastToken; }
     std::string Describe() const;               // without the token
 

@@ -69,7 +69,9 @@ TEST_CASE("a push token that isn't taken waits for the next occasion; a server w
         CHECK(game.Count(updateCall) + game.Count(deleteCall) == 1);
         return;
     }
-    CHECK(game.push->Describe() == "hasToken=True authenticated=True clientReady=True pendingSend=True sending=False serverFcmUnsupported=False");
+    CHECK(
+        game.push->Describe() ==
+        "hasToken=True authenticated=True clientReady=True pendingSend=True sending=False serverFcmUnsupported=False");
     CHECK(game.Count(updateCall) == 1);
     game.backend.Heal();
     FcmVerboseLoggingPrefs::SetEnabled(true);
@@ -84,7 +86,8 @@ TEST_CASE("a push can be sent, looked up and reported as opened") {
     PushTest game;
     const std::string userId = game.SignIn();
     ResultOf(game.client->UpdateToken("t", MobilePlatform::Android));
-    const FcmSendEvent sent = *ResultOf(game.client->SendPushDebug(userId, "Lives", "They are full", {{"screen", "menu"}}));
+    const FcmSendEvent sent =
+        *ResultOf(game.client->SendPushDebug(userId, "Lives", "They are full", {{"screen", "menu"}}));
     CHECK(sent.status == FcmSendStatus::Success);
     CHECK(ResultOf(game.client->NotificationsConsumed({{"unknown"}, {sent.messageId}})) == std::vector{sent.messageId});
     ResultOf(game.client->NotificationConsumed(sent.messageId, 77, FcmConsumptionType::AppAlreadyOpen));
@@ -102,7 +105,8 @@ TEST_CASE("wrong arguments of push calls aren't sent, and an unknown platform in
     const size_t calls = game.backend.Calls().size();
     CHECK_THROWS_WITH(ResultOf(game.client->UpdateToken("", MobilePlatform::Ios)), "token cannot be null or empty");
     CHECK_THROWS_WITH(ResultOf(game.client->UpdateToken("t", MobilePlatform(2))), "Unsupported platform value: 2");
-    CHECK_THROWS_WITH(ResultOf(game.client->NotificationConsumed("m", 0, FcmConsumptionType(2))), "Unsupported consumptionType value: 2");
+    CHECK_THROWS_WITH(ResultOf(game.client->NotificationConsumed("m", 0, FcmConsumptionType(2))),
+        "Unsupported consumptionType value: 2");
     CHECK(game.backend.Calls().size() == calls);
     for (const char* method : {"Fcm/FcmTokenGet", deleteCall})
         game.backend.OnBytes(method, [](const ReceivedCall&) { return std::string("\x0a\x04\x12\x02\x10\x02"); });
