@@ -4,6 +4,8 @@
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/shop_ui/NoAdsPanel.h"
+#include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "app/startup/StartupDiagnostics.h"
@@ -40,7 +42,7 @@ TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelB
     FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
     FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(getMoreLifePanelGroupB),
     FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB), FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB),
-    FIELD(getLifeAdsGroupB), FIELD(noAdsBaloon), FIELD(questButton), FIELD(questUI), FIELD(coreStreak), FIELD(infoText),
+    FIELD(getLifeAdsGroupB), FIELD(shopPanel), FIELD(noAdsPanel), FIELD(noAdsBaloon), FIELD(questButton), FIELD(questUI), FIELD(coreStreak), FIELD(infoText),
     METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
     METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked),
     METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel), METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
@@ -80,6 +82,7 @@ void MainMenu::OnStart() {
     ShowStreak();
     ShowProgress();
     CallLater(0.1f, [this] { UpdateBaloons(); });
+    if (noAdsPanel) noAdsPanel->OnPanelClose.Add(this, &MainMenu::UpdateBaloons);
     GiveDefualtValueToPlayer();
     QuestTimerUpdate();
     RefreshOfferHud();
@@ -269,7 +272,9 @@ void MainMenu::BuyRefillLifes() {
     const int price = Hub()->baseEconomy.refillLife;
     if (!game->HasMoney(price)) {
         LogInfo("Yeterli para yok!");
-        return OnShopButtonWithScrollClicked();     // unbuilt: ShopPanel::Scroller brings its coin packs into view
+        OnShopButtonWithScrollClicked();
+        if (shopPanel && ScrollSnapRect::instance) shopPanel->Scroller(ScrollSnapRect::instance->snapSpeed + 0.1f);
+        return;
     }
     const Label* priceText = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB);
     FlyHeartsFrom(priceText ? priceText->object : nullptr);
@@ -299,7 +304,9 @@ void MainMenu::AdsAddLife() {
 
 // ---- pages and messages
 
-void MainMenu::ShowShopPanel() {                // unbuilt: ShopPanel::CheckNoAds
+void MainMenu::ShowShopPanel() {
+    if (!shopPanel) return;
+    shopPanel->CheckNoAds();
     if (!PuzzleAnalytics::Instance) return;
     PuzzleAnalytics::Instance->IncrementShopOpen();
     PuzzleAnalytics::Instance->ShopCustomEvent();
@@ -321,7 +328,7 @@ void MainMenu::CloseSettingsPanel() {
 }
 
 // Who has seen an ad between levels is shown the way to be rid of them.
-void MainMenu::UpdateBaloons() {                // unbuilt: also when NoAdsPanel closes
+void MainMenu::UpdateBaloons() {
     if (!noAdsBaloon) return;
     const AdsManager* ads = AdsManager::Instance.Get();
     const bool isShown = ads && !ads->NoAds() && ads->totalShownInterstitial >= 1;

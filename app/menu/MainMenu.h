@@ -12,9 +12,11 @@ class LevelLadder;
 class LifePanel;
 class LocalizedText;
 class MainMenuFakeBallAnimation;
+class NoAdsPanel;
 class Plate;
 class Popup;
 class QuestUI;
+class ShopPanel;
 
 // The screen between levels: the next levels, Play, lives and coins, the ways to everything else. One for each visit;
 // without the start-up's hub it loads the first scene.
@@ -77,6 +79,8 @@ public:
     Ref<Label> currentLifeTextGroupB, timerTextGroupB, getMoreLifePriceTextGroupB;
     Ref<Object> lifeOffers, lifeOffersGroupB;   // both ways to buy; nobody needs them with full lives
     Ref<Object> getLifeAds, getLifeAdsGroupB;
+    Ref<ShopPanel> shopPanel;
+    Ref<NoAdsPanel> noAdsPanel;
     Ref<Object> noAdsBaloon;
     Ref<EventButton> questButton;
     Ref<QuestUI> questUI;

@@ -1,4 +1,5 @@
 #include "app/menu/RemotePolishUIVariantSwitcher.h"
+#include "app/services/shop_ui/HeaderShopUI.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 
@@ -11,9 +12,10 @@ void PolishUIVariant::OnEnable() {
     if (applyOnEnable) Apply();
 }
 
-void PolishUIVariant::Apply() {                 // unbuilt: a HeaderShopUI above it binds its lives anew
+void PolishUIVariant::Apply() {
     const InitializeManager* hub = InitializeManager::instance;
     Show(hub ? hub->remotePolishUI.isGroupB : fallbackIsGroupB);
+    if (auto* header = object->GetInParents<HeaderShopUI>()) header->RefreshLifeUiAfterVariantSwitch();
 }
 
 void RemotePolishUIVariantSwitcher::Show(bool isGroupB) {

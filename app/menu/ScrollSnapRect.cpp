@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), OPTIONAL_FIELD(topBar), FIELD(startingPage),
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(startingPage),
     FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
     FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
 

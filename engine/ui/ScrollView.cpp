@@ -79,7 +79,16 @@ static float Stretch(float beyond, float view) {
     return beyond < 0 ? -pulled : pulled;
 }
 
+// A list on a page that is swiped sideways leaves such drags to the pages.
+ScrollView* ScrollView::OuterViewFor(const PointerEvent& event) const {
+    const Vector2 moved = glm::abs(event.position - event.pressPosition);
+    const auto follows = [&](const ScrollView* view) { return moved.x > moved.y ? view->horizontal : view->vertical; };
+    ScrollView* outer = object->Parent() ? object->Parent()->GetInParents<ScrollView>() : nullptr;
+    return !follows(this) && outer && outer->IsEnabled() && follows(outer) ? outer : nullptr;
+}
+
 void ScrollView::OnDragBegin(const PointerEvent& event) {
+    if ((handedTo = OuterViewFor(event))) return handedTo->OnDragBegin(event);
     finger = event.id;
     fingerStart = event.pressPosition;
     dragStart = lastOffset = Offset();
@@ -89,6 +98,7 @@ void ScrollView::OnDragBegin(const PointerEvent& event) {
 }
 
 void ScrollView::OnDrag(const PointerEvent& event) {
+    if (handedTo) return handedTo->OnDrag(event);
     if (event.id != finger) return;
     const Vector2 moved = (event.position - fingerStart) / Canvas::Scale() * Vector2(-1, 1);
     Vector2 offset = dragStart + moved;
@@ -99,6 +109,7 @@ void ScrollView::OnDrag(const PointerEvent& event) {
 }
 
 void ScrollView::OnDragEnd(const PointerEvent& event) {
+    if (handedTo) return handedTo->OnDragEnd(event);
     if (event.id != finger) return;
     finger = -1;
     onDragEnd();

@@ -40,6 +40,7 @@ private:
     void SetOffset(Vector2 offset);
     Vector2 Beyond(Vector2 offset) const;       // how far an offset leaves the ends
 
+    ScrollView* OuterViewFor(const PointerEvent& event) const;
     void RunOn(float seconds);
 
     Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
@@ -47,4 +48,5 @@ private:
     float slideSeconds = 0, slidePassed = 0;
     bool isSliding = false;
     int finger = -1;
+    Ref<ScrollView> handedTo;                   // has the present drag, which runs across this view
 };

@@ -1,5 +1,6 @@
 #include "game/flow/GameManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/shop_ui/ShopPanelInGame.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
@@ -13,6 +14,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
 #include <algorithm>
@@ -129,9 +131,10 @@ void GameManager::OnFrame() {
     if (std::exchange(pendingRewardedAdClose, false)) FinishRewardedAd();
 }
 
-void GameManager::FinishRewardedAd() {          // unbuilt: the shop's blocker, the popups after a loss
+void GameManager::FinishRewardedAd() {          // unbuilt: the popups after a loss
     if (instance != this) return;
     if (Time::Scale() <= 0) Time::SetScale(1);
+    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame) ui->shopPanelInGame->IAPBlocker->SetActive(false);
     if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
 }
 

@@ -3,6 +3,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/purchases/PurchasePopups.h"
+#include "app/services/shop_ui/ShopPanelInGame.h"
 #include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -22,7 +23,7 @@
 #include "sdk/PlatformUtils.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(boosterPanel),
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame), FIELD(boosterPanel),
     FIELD(tutorialPanel), FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
@@ -53,6 +54,7 @@ void UIManager::StartGame() {
 void UIManager::EndGame(bool success) {
     for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
+    if (shopPanelInGame) shopPanelInGame->ClosePanel();
     if (gamePanel) gamePanel->CloseTargetPanels();
     if (tutorialPanel) tutorialPanel->Active(false);
     if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);  // a loss leaves the level in view
@@ -112,7 +114,7 @@ bool UIManager::IsCoinPurchaseShown() { return false; }  // unbuilt
 bool UIManager::IsTutorialShown() {
     return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive();
 }
-bool UIManager::IsShopShown() { return false; }  // unbuilt
+bool UIManager::IsShopShown() { return instance && instance->shopPanelInGame && instance->shopPanelInGame->object->IsActive(); }
 
 // ---- purchases
 

@@ -1,4 +1,7 @@
 #include "sdk/standin/StandInStore.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
 
 #include "engine/async/Task.h"
 #include "engine/base/DateTime.h"
@@ -34,6 +37,19 @@ void StandInStore::Buy(const std::string& productId) {
     Serve(shared_from_this(), productId, std::exchange(nextAnswer, Answer::Pay)).Forget("Stand-in store");
 }
 
+static Task<bool> AskToPay(const Template* form, StoreProduct product) {
+    const Ref<Object> screen = form->Create();
+    screen->KeepAcrossScenes();
+    screen->Find("Payment/Card/Product")->Get<Label>()->SetText(product.name);
+    screen->Find("Payment/Card/Pay")->Get<Label>()->SetText(product.price.formattedPrice);
+    const Ref<Popup> card = screen->GetInChildren<Popup>(true);
+    card->Open();
+    co_await Until([card] { return !card || !card->object->IsActiveSelf(); });
+    if (!screen) co_return false;
+    screen->Destroy();
+    co_return screen->Find("Paid")->IsActiveSelf();
+}
+
 Task<void> StandInStore::Serve(std::shared_ptr<StandInStore> self, std::string productId, Answer answer) {
     auto moment = Delay(self->answerSeconds);
     co_await moment;
@@ -47,6 +63,13 @@ Task<void> StandInStore::Serve(std::shared_ptr<StandInStore> self, std::string p
                 "The player has it already.");
             co_return;
         }
+    const auto product = std::ranges::find(self->products, productId, &StoreProduct::id);
+    const bool asks = self->asksPlayer && self->isReachable && answer == Answer::Pay && product != self->products.end();
+    if (const Template* form = asks ? LoadAsset<Template>("StandIns/Payment") : nullptr) {
+        auto choice = AskToPay(form, *product);
+        const bool pays = co_await choice;
+        if (!pays) answer = Answer::Cancel;
+    }
     if (!self->isReachable) fail(MavrinPurchaseFailureReason::StoreNotConnected, "The store can't be reached.");
     else if (answer == Answer::Pay) self->TakeMoney(productId);
     else if (answer == Answer::Cancel)

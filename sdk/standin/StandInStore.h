@@ -14,6 +14,7 @@ public:
     Answer nextAnswer = Answer::Pay;
     double answerSeconds = 0.3;                 // real time between the request and the answer
     bool isReachable = true;
+    bool asksPlayer = false;                    // on a card, whether to pay
     void PayDeferred();                         // the player pays what was put off
     bool HasSold(const std::string& productId, const std::string& transactionId, const std::string& token) const;
 

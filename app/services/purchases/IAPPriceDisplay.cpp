@@ -4,7 +4,6 @@
 #include "engine/ui/Label.h"
 #include "sdk/PlatformUtils.h"
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(IAPPriceDisplay, Component, FIELD(priceText), OPTIONAL_FIELD(currencyText), FIELD(productId),
     FIELD(defaultPriceText), FIELD(maxRetryAttempts), FIELD(retryInterval), FIELD(enableAutoRetry));
 

@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/base/Event.h"
+#include "game/flow/Panel.h"
+
+class ProductItemUI;
+
+// Offers a game without ads, with a bundle on top. From the template Shop/NoAdsPanel, on the menu and after a level.
+class NoAdsPanel : public Panel {
+public:
+    void OpenPanel();
+    void ClosePanel();
+    void BuyNoAds();
+
+    Event<> OnPanelClose;  // once for each opening, bought or not, before it fades
+
+    // Set in the template.
+    Ref<RectTransform> noAdsIcon, closeBtn, buyBtn;
+    Ref<ProductItemUI> productItem;
+
+protected:
+    void OnEnable() override;
+    void OnStart() override;
+    void OnDisable() override;
+
+private:
+    void OnPurchaseResult(bool isSuccess);
+    bool isOpen = false;
+};

@@ -1,0 +1,54 @@
+#include "app/services/shop_ui/ProductItemUI.h"
+#include "app/services/purchases/IAPManager.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/base/TypeTable.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "liveops/offers/OfferBoosterIconResolver.h"
+#include "liveops/offers/OfferPopupLocalization.h"
+
+TYPE_TABLE(ProductItemUI, Component, FIELD(productID), FIELD(coinText), FIELD(lifeText), FIELD(extraText), FIELD(moveText),
+    FIELD(fillText), FIELD(extraImg), FIELD(moveImg), FIELD(fillImg), FIELD(useSpaceInCoin), FIELD(hidesWhatIsLacking), METHOD(BuyProduct));
+
+void ProductItemUI::OnEnable() {
+    BusSystem::OnLocalizationChange->Add(this, &ProductItemUI::OnLocalizationChanged);
+    RefreshProductTexts();
+}
+
+void ProductItemUI::OnDisable() { BusSystem::OnLocalizationChange->Remove(this, &ProductItemUI::OnLocalizationChanged); }
+
+std::string ProductItemUI::ReturnMinuteLife(int minutes) {
+    return minutes < 60 ? OfferPopupLocalization::FormatInfiniteLifeMinutes(minutes, "m") : Format("{0}h", minutes / 60);
+}
+
+void ProductItemUI::Write(Label* label, const std::string& text) const {
+    if (!label) return;
+    label->SetText(text);
+    if (hidesWhatIsLacking) label->object->Parent()->SetActive(!text.empty());
+}
+
+void ProductItemUI::RefreshProductTexts() {
+    const ProductReward* product = IAPManager::Instance ? IAPManager::Instance->GetProductByID(productID) : nullptr;
+    if (!product) return;
+    const int coins = product->coinAmount;
+    Write(coinText, coins < 1 ? "" : useSpaceInCoin ? Replace(Format("{0:N0}", coins), ",", " ") : std::to_string(coins));
+    Write(lifeText, ReturnMinuteLife(product->lifeMinute));
+    Label* const amounts[] = {extraText, moveText, fillText};
+    Image* const icons[] = {extraImg, moveImg, fillImg};
+    for (int slot = 0; slot < ProductReward::BoosterSlots; slot++) {
+        const int amount = product->BoosterAmount(slot);
+        Write(amounts[slot], amount < 1 ? "" : Format("{0}x", amount));
+        if (Image* icon = icons[slot]) icon->sprite = OfferBoosterIconResolver::Resolve(slot, icon->sprite);
+    }
+    ApplyAddSlotIconOverride();
+}
+
+void ProductItemUI::ApplyAddSlotIconOverride() { ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object); }
+
+void ProductItemUI::BuyProduct() {
+    LogInfo("ProductItemUI: Buying product {0}", productID);
+    if (IAPManager::Instance) IAPManager::Instance->BuyProduct(productID);
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// The card of one product: shows what it brings, from the purchase service's table, and can buy it.
+class ProductItemUI : public Component {
+public:
+    void RefreshProductTexts();  // a product that isn't in the table leaves the card as it is
+    void BuyProduct();
+    void ApplyAddSlotIconOverride();
+    static std::string ReturnMinuteLife(int minutes);  // "45m"; from 60 on whole hours, "1h"
+
+    // Set in the scene file; any text or picture may be missing.
+    std::string productID;
+    Ref<Label> coinText, lifeText, extraText, moveText, fillText;
+    Ref<Image> extraImg, moveImg, fillImg;  // of the boosters, by place in the bar
+    bool useSpaceInCoin = false;
+    bool hidesWhatIsLacking = false;  // an empty text takes its parent, and so its picture, away
+
+protected:
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    void OnLocalizationChanged(std::string) { RefreshProductTexts(); }
+    void Write(Label* label, const std::string& text) const;
+};

@@ -1,0 +1,15 @@
+#pragma once
+#include "app/services/shop_ui/ShopPanelBase.h"
+
+// The shop's page of the menu. The settings from afar choose its layout; MainMenu counts the visits.
+class ShopPanel : public ShopPanelBase {
+public:
+    Ref<Object> contentCover;  // the list: it comes into view once its layout is chosen
+    Ref<Object> firstPurchaseObjA, noadsPanelObjA;
+
+protected:
+    void ChooseLayout() override;
+    void AimRewards(const std::string& productId, Object* button) override;
+    void ShowNoAdsCard(bool isShown) override;
+    void HideFirstPurchaseCard() override;
+};

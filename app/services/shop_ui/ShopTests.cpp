@@ -1,0 +1,122 @@
+#include "app/menu/MainMenu.h"
+#include "app/services/ads/AdsManager.h"
+#include "app/services/shop_ui/ProductItemUI.h"
+#include "app/services/shop_ui/ShopPanel.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/LogWatch.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Scenes.h"
+#include "engine/ui/UiTest.h"
+#include "sdk/PlatformUtils.h"
+#include "tests/play/PurchaseTest.h"
+
+namespace {
+struct ShopTest : PurchaseTest {
+    using PurchaseTest::PurchaseTest;
+    void OpenShop() {
+        Do("press Tabs/Shop");
+        Wait(0.5f);
+    }
+    void ReloadMenu() {
+        Scenes::Load("MainMenu");
+        Wait(0.1f);
+    }
+    static bool Has(const char* card) { return UiTest::Find(card)->IsActive(); }
+    static bool IsBlocked() { return FindFirst<ShopPanel>()->IAPBlocker->IsActiveSelf(); }
+};
+}
+
+TEST_CASE("shop: each layout sells its own products, and the new starter bundle only once") {
+    ShopTest game;
+    game.OpenShop();
+    game.Do("press LayoutB/Starter/Buy");
+    REQUIRE(game.Settle());
+    CHECK(IAPManager::QaLastRequestedProductId() == "new_oncestarterpack_zubrik");
+    CHECK(game.CoinsGained() == 5000);
+    CHECK_FALSE(game.Has("LayoutB/Starter"));
+
+    Preferences::DeleteKey(IAPManager::FirstPurchaseDoneKey);
+    InitializeManager::instance->remoteShop.enableNewShop = false;
+    game.ReloadMenu();
+    game.OpenShop();
+    game.Do("press LayoutA/Starter/Buy");
+    REQUIRE(game.Settle());
+    CHECK(IAPManager::QaLastRequestedProductId() == "starterpack_zubrik");
+    CHECK((game.Has("LayoutA/Starter") && !game.Has("LayoutB")));
+
+    // Its coin packs lie far down.
+    CHECK_FALSE(UiTest::IsVisible("LayoutA/Coins/Coin5/Buy"));
+    FindFirst<ShopPanel>()->Scroller(0);
+    game.Wait(0.5f);
+    CHECK((UiTest::IsVisible("LayoutA/Coins/Coin2/Buy") && UiTest::IsVisible("LayoutA/Coins/Coin5/Buy")));
+}
+
+TEST_CASE("shop: no ads is offered to who has seen an ad and can see more") {
+    ShopTest game;
+    const struct {
+        bool areAdsOn;
+        int seen, owned;
+        bool isOffered;
+    } cases[] = {{true, 0, 0, false}, {true, 1, 0, true}, {false, 1, 0, false}, {true, 1, 1, false}};
+    for (const auto& player : cases) {
+        InitializeManager::instance->config.Boolean = player.areAdsOn;
+        AdsManager::Instance->totalShownInterstitial = player.seen;
+        Preferences::SetInt(IAPManager::NO_ADS_KEY, player.owned);
+        MainMenu::instance->ShowShopPanel();
+        CHECK(game.Has("LayoutB/NoAds") == player.isOffered);
+    }
+    CHECK(Preferences::GetInt("nb_shop_open") == 4);
+}
+
+TEST_CASE("shop: it is never left locked") {
+    ShopTest game;
+    game.OpenShop();
+    for (const char* answer : {"cancel", "silent", "defer"}) {
+        CAPTURE(std::string(answer));
+        game.Do(std::string("payment ") + answer);
+        game.Do("press LayoutB/Coins/Coin1/Buy");
+        CHECK(game.IsBlocked());
+        CHECK(game.RunUntil([&] { return !game.IsBlocked(); }, 26));
+    }
+    game.Do("press LayoutB/Coins/Coin2/Buy");  // while the last one is put off nothing is sent
+    CHECK_FALSE(game.IsBlocked());
+    game.Do("press Tabs/Home");
+}
+
+TEST_CASE("shop: opened without a network, it gets its prices when the store comes") {
+    ShopTest game;
+    game.Do("remote empty_offline");
+    game.Arrive();
+    game.OpenShop();
+    game.Do("press LayoutB/Coins/Coin1/Buy");
+    CHECK(game.Told() == "no ");
+    CHECK((game.Has("LayoutB/Coins/Coin1/Buy/Loading") && !game.IsBlocked()));
+    game.Do("online");
+    game.Wait(2.1f);
+    CHECK_FALSE(game.Has("LayoutB/Coins/Coin1/Buy/Loading"));
+    game.Do("press LayoutB/Coins/Coin1/Buy");
+    CHECK((game.Settle() && game.CoinsGained() == 1000));
+}
+
+TEST_CASE("shop: cards tell what their product brings") {
+    ShopTest game;
+    game.Store().SetNewProducts(R"({"productRewards": [{"productId": "new_smallbundle_zubrik", "coinAmount": 12500,
+        "moveBlockedBucketAmount": 3, "lifeMinute": 119}, {"productId": "new_coin1_zubrik", "coinAmount": 999}]})");
+    game.ReloadMenu();
+    CHECK(UiTest::TextOf("LayoutB/Small/Things/Coins/Text") == "12 500");
+    CHECK(UiTest::TextOf("LayoutB/Small/Things/Lives/Text") == "1h");
+    CHECK(UiTest::TextOf("LayoutB/Small/Things/Second/Text") == "3x");
+    CHECK_FALSE(game.Has("LayoutB/Small/Things/First"));
+    CHECK(UiTest::TextOf("LayoutB/Coins/Coin1/Amount") == "999");
+    CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
+    CHECK(ProductItemUI::ReturnMinuteLife(0) == "");
+}
+
+TEST_CASE("shop: on iOS it looks whether all prices have come") {
+    ShopTest game;
+    const LogWatch log(LogLevel::Info);
+    PlatformUtils::PretendPlatform(RuntimePlatform::IPhonePlayer);
+    game.ReloadMenu();
+    game.Wait(2.5f);
+    CHECK(log.Has("All iOS prices loaded successfully"));
+}

@@ -1,0 +1,101 @@
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/platform/Preferences.h"
+#include "engine/ui/UiTest.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/level/LevelBase.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedIngameOfferController.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
+#include "tests/play/PurchaseTest.h"
+
+using Product = ConveyorSpeedOfferProduct;
+
+namespace {
+struct SpeedTest : PurchaseTest {
+    void Enter(RemoteConveyorOffer offer, bool isUnlocked = true) {
+        InitializeManager::instance->remoteConveyorOffer = offer;
+        InitializeManager::instance->remoteConveyor.useLevel = GameManager::instance->level + !isUnlocked;
+        Do("level Level_3");
+        Wait(0.4f);
+    }
+    static std::string Shown() {
+        std::string shown;
+        for (const char* part : {"Buttons/Offer", "Toggle/Off", "Toggle/On", "Hands/SwitchOn", "Hands/SwitchOff"})
+            if (FindObject("SpeedUp")->Find(part[0] == 'T' ? std::string("Buttons/") + part : part)->IsActive()) shown += std::string(part) + " ";
+        return shown;
+    }
+    static bool IsBoardBlocked() { return UIManager::Hud()->isConveyorSpeedUpTutorialOpen || UIManager::Hud()->isConveyorSpeedOfferPopupOpen; }
+};
+constexpr RemoteConveyorOffer forFree{true, false}, forSale{true, true};
+}
+
+TEST_CASE("faster belt: who gets the button, who the offer and who nothing") {
+    SpeedTest game;
+    Preferences::SetInt(Product::SpeedUpTutorialDoneKey, 1);  // learnt in an older game
+    const struct {
+        RemoteConveyorOffer offer;
+        bool isUnlocked, isBought;
+        const char* shown;
+    } cases[] = {{forSale, false, true, ""}, {{false, false}, true, true, ""}, {forFree, true, false, "Toggle/Off "},
+        {forSale, true, false, "Buttons/Offer "}, {{false, true}, true, true, "Toggle/Off "}};
+    for (const auto& player : cases) {
+        Preferences::SetInt(Product::PlayerPrefsKey, player.isBought);
+        game.Enter(player.offer, player.isUnlocked);
+        CHECK(game.Shown() == player.shown);
+        CHECK_FALSE(game.IsBoardBlocked());
+    }
+}
+
+TEST_CASE("faster belt: the hand has it switched on and off once, also over two levels") {
+    SpeedTest game;
+    game.Enter(forFree);
+    const float slow = LevelBase::instance->conveyorSpeed;
+    CHECK(game.Shown() == "Toggle/Off Hands/SwitchOn ");
+    CHECK(game.IsBoardBlocked());
+    game.Do("press Buttons/Toggle");
+    CHECK(LevelBase::instance->conveyorSpeed > slow);
+
+    game.Enter(forFree);
+    CHECK(game.Shown() == "Toggle/On Hands/SwitchOff ");
+    CHECK(LevelBase::instance->conveyorSpeed > slow);
+    BusSystem::OnTutorialStart->Raise();  // the level's own comes first
+    CHECK_FALSE(game.IsBoardBlocked());
+    BusSystem::OnTutorialDone->Raise();
+    game.Wait(0.9f);
+    CHECK(game.Shown() == "Toggle/On ");
+    game.Wait(0.2f);
+    game.Do("press Buttons/Toggle");
+    CHECK(LevelBase::instance->conveyorSpeed == slow);
+    game.Do("press Buttons/Toggle");
+    CHECK(game.Shown() == "Toggle/On ");
+    CHECK_FALSE(game.IsBoardBlocked());
+}
+
+TEST_CASE("faster belt: bought in either look, the button takes the offer's place") {
+    SpeedTest game;
+    std::string panel = "ConveyorSpeedup_OfferPanel";
+    SUBCASE("first look") {}
+    SUBCASE("second look") {
+        InitializeManager::instance->remotePolishUI.isGroupB = true;
+        panel += "-[Polish]";
+    }
+    game.Enter(forSale);
+    const auto press = [&](const char* button) { game.Do("press " + panel + "/MainPanel/Card/" + button); };
+    game.Do("press Buttons/Offer");
+    CHECK(game.IsBoardBlocked());
+    CHECK(UiTest::TextOf(panel + "/MainPanel/Card/PurchaseButton") == "€9.99");
+    press("Exit");
+    CHECK_FALSE(game.IsBoardBlocked());
+
+    game.Do("press Buttons/Offer");
+    CHECK(game.Is("sent offer_shown 2"));
+    game.Do("payment cancel");
+    for (const char* shown : {"Buttons/Offer ", "Toggle/Off Hands/SwitchOn "}) {
+        press("PurchaseButton");
+        REQUIRE(game.Settle());
+        CHECK(game.Shown() == shown);
+    }
+    CHECK_FALSE(UIManager::Hud()->isConveyorSpeedOfferPopupOpen);
+    CHECK(game.Errors() == "");
+}
