@@ -67,7 +67,7 @@ Routine IAPManager::DelayedPriceUpdate() {
 void IAPManager::UpdateAllProductPrices() {
     if (!IsInitialized()) return LogWarning("IAPManager: The store isn't ready, so prices can't be updated");
     LogInfo("IAPManager: Updating prices for {0} products", ProductCatalogue::All().size());
-    for (const ProductCatalogue::Entry& product : ProductCatalogue::All()) UpdateProductPrice(product.id);
+    for (const std::string& productId : ProductIds()) UpdateProductPrice(productId);
 }
 
 Routine IAPManager::RetryProductPrice(std::string productId) {

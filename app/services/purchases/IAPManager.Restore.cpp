@@ -12,6 +12,8 @@
 using Disposition = IAPManager::NoAdsPopupPurchaseDisposition;
 
 void IAPManager::RestorePurchases() { Dravik::RestorePurchases(); }
+void IAPManager::ShowRestoreSuccessUI() { LogInfo("[IAPManager] Purchases were restored."); }
+void IAPManager::ShowRestoreFailUI() { LogWarning("[IAPManager] Purchases could not be restored."); }
 
 // The no-ads bundle is bought for good, but its coins and boosters come only once.
 Disposition IAPManager::ResolveNoAdsPopupPurchaseDisposition(const std::string& productId, PurchaseProductType type,
@@ -57,6 +59,11 @@ bool IAPManager::TrySettleRestoration(const Purchase& purchase, const Validation
 }
 
 // ---- retries
+
+Routine IAPManager::RetryPurchaseAfterDelay(std::string productId) {
+    co_await Seconds(1);
+    LogInfo("[IAPManager] Store ready for {0}: {1}", productId, IsInitialized());
+}
 
 void IAPManager::RetryPendingPurchasesAfterEconomyHydration() {
     if (!IsInitialized()) return;

@@ -170,6 +170,12 @@ bool IAPManager::IsPureCoinReward(const ProductReward& reward) {
     return reward.coinAmount > 0 && !reward.HasBoosters() && reward.lifeMinute <= 0 && !reward.grantsNoAds;
 }
 
+std::vector<std::string> IAPManager::ProductIds() {
+    std::vector<std::string> ids;
+    for (const ProductCatalogue::Entry& product : ProductCatalogue::All()) ids.push_back(product.id);
+    return ids;
+}
+
 std::string IAPManager::GetProductMaster(const std::string& productId) {
     const ProductCatalogue::Entry* product = ProductCatalogue::Find(productId);
     return product ? product->master : "";

@@ -53,6 +53,9 @@ public:
     bool BuyProduct(std::string productId);
     void RestorePurchases();
     static bool NoAds();
+    Routine RetryPurchaseAfterDelay(std::string productId);  // only looks at the store again: money is never asked for twice
+    static void ShowRestoreSuccessUI();  // both only log
+    static void ShowRestoreFailUI();
 
     Event<const std::string&> OnPurchaseStarted;
     Event<bool> OnPurchaseResult;
@@ -69,6 +72,7 @@ public:
         const std::string& productId) const;  // Buy All: its three tiers together
     bool ShopProductGrantsLifeMinutes(const std::string& productId) const;
     void SetNewProducts(const std::string& shopJson);  // the table from afar; a bad one changes nothing
+    static std::vector<std::string> ProductIds();  // of the catalogue
     static std::string GetProductMaster(const std::string& productId);  // empty: none
     static Placement ReturnPlacement(const std::string& productId);
     static bool IsConsumableProduct(const ProductReceivedInfo& purchase) {

@@ -224,7 +224,8 @@ TEST_CASE("purchase: after a new installation what was bought for good comes bac
     Preferences::Save();
     game.KillAndReturn();
     CHECK_FALSE(IAPManager::NoAds());
-    game.Store().RestorePurchases();
+    game.Do("press Tabs/Settings");
+    game.Do("press \"Restore purchases\"");
     game.Wait(1);
     CHECK(IAPManager::NoAds());
     CHECK(Preferences::GetInt("ConveyorSpeedOfferPurchased_v1") == 1);

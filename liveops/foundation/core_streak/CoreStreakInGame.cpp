@@ -20,13 +20,15 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedIngameOfferController.h"
+#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 
 TYPE_TABLE(CoreStreakRocket, Component, FIELD(visuals), FIELD(impactParticle));
 TYPE_TABLE(CoreStreakInGame, Component, FIELD(rocketPrefab), FIELD(group), FIELD(textRectT), FIELD(rocketParent),
-    FIELD(rocketCountText));
+    FIELD(rocketCountText), FIELD(conveyorSpeedOffer));
 
 static bool StandsOnItsCell(const Bucket* bucket) { return bucket->grid && bucket->grid->bucket() == bucket; }
 
@@ -113,7 +115,12 @@ Routine CoreStreakInGame::Fire(Ref<LevelBase> level, int rockets) {
     {
         const InputHold hold;
         co_await EndOfFrame();
-        co_await EndOfFrame();  // unbuilt: after the tutorial of the faster belt, and without the hold
+        co_await EndOfFrame();
+    }
+    if (conveyorSpeedOffer && conveyorSpeedOffer->IsAnyTutorialActive())
+        co_await Until([] { return ConveyorSpeedOfferProduct::SpeedUpTutorialFullyComplete(); });
+    {
+        const InputHold hold;
         if (level) Launch(level, rockets);
         if (!IsFiring()) co_return;
         while (IsFiring()) co_await NextFrame();

@@ -2,6 +2,8 @@
 #include "engine/scene/Component.h"
 #include "game/fwd.h"
 
+class ConveyorSpeedIngameOfferController;
+
 // One rocket of the win streak: it flies in from beyond the display and fills its bucket. From Prefabs/StreakRocket.
 class CoreStreakRocket : public Component {
 public:
@@ -30,6 +32,7 @@ public:
     Ref<CanvasGroup> group;                     // the banner
     Ref<Object> textRectT, rocketParent;
     Ref<Label> rocketCountText;
+    Ref<ConveyorSpeedIngameOfferController> conveyorSpeedOffer;  // its tutorial comes first
 
 private:
     Routine Fire(Ref<LevelBase> level, int rockets);

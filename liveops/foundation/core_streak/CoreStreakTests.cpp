@@ -122,3 +122,13 @@ TEST_CASE(
     CHECK(!IsFiring());
     CHECK(!InputHold::IsHeld());
 }
+
+TEST_CASE("rockets wait until the speed button has been learnt") {
+    DailyGame game(R"({"RemoteConveyor": {"useLevel": 1}})");
+    Streak().SetProgress(7, true);
+    game.Do("level Level_10");
+    CHECK_FALSE(game.RunUntil([] { return IsFiring(); }, 2));
+    game.Do("press Buttons/Toggle");
+    game.Do("press Buttons/Toggle");
+    CHECK(game.RunUntil([] { return IsFiring(); }, 1));
+}

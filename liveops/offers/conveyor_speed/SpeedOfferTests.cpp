@@ -50,15 +50,15 @@ TEST_CASE("faster belt: who gets the button, who the offer and who nothing") {
 TEST_CASE("faster belt: the hand has it switched on and off once, also over two levels") {
     SpeedTest game;
     game.Enter(forFree);
-    const float slow = LevelBase::instance->conveyorSpeed;
+    const float slow = LevelBase::instance->followerSpeed;
     CHECK(game.Shown() == "Toggle/Off Hands/SwitchOn ");
     CHECK(game.IsBoardBlocked());
     game.Do("press Buttons/Toggle");
-    CHECK(LevelBase::instance->conveyorSpeed > slow);
+    CHECK(LevelBase::instance->followerSpeed > slow);
 
     game.Enter(forFree);
     CHECK(game.Shown() == "Toggle/On Hands/SwitchOff ");
-    CHECK(LevelBase::instance->conveyorSpeed > slow);
+    CHECK(LevelBase::instance->followerSpeed > slow);
     BusSystem::OnTutorialStart->Raise();  // the level's own comes first
     CHECK_FALSE(game.IsBoardBlocked());
     BusSystem::OnTutorialDone->Raise();
@@ -66,7 +66,7 @@ TEST_CASE("faster belt: the hand has it switched on and off once, also over two 
     CHECK(game.Shown() == "Toggle/On ");
     game.Wait(0.2f);
     game.Do("press Buttons/Toggle");
-    CHECK(LevelBase::instance->conveyorSpeed == slow);
+    CHECK(LevelBase::instance->followerSpeed == slow);
     game.Do("press Buttons/Toggle");
     CHECK(game.Shown() == "Toggle/On ");
     CHECK_FALSE(game.IsBoardBlocked());
