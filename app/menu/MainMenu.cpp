@@ -42,10 +42,11 @@ TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelB
     FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
     FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(getMoreLifePanelGroupB),
     FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB), FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB),
-    FIELD(getLifeAdsGroupB), FIELD(shopPanel), FIELD(noAdsPanel), FIELD(noAdsBaloon), FIELD(questButton), FIELD(questUI), FIELD(coreStreak), FIELD(infoText),
-    METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
-    METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked),
-    METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel), METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
+    FIELD(getLifeAdsGroupB), FIELD(shopPanel), FIELD(noAdsPanel), FIELD(noAdsBaloon), FIELD(questButton),
+    FIELD(questUI), FIELD(coreStreak), FIELD(infoText), METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked),
+    METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife),
+    METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel),
+    METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
 
 PerRun<Ref<MainMenu>> MainMenu::instance;
 

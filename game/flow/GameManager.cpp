@@ -134,7 +134,8 @@ void GameManager::OnFrame() {
 void GameManager::FinishRewardedAd() {          // unbuilt: the popups after a loss
     if (instance != this) return;
     if (Time::Scale() <= 0) Time::SetScale(1);
-    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame) ui->shopPanelInGame->IAPBlocker->SetActive(false);
+    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame)
+        ui->shopPanelInGame->IAPBlocker->SetActive(false);
     if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
 }
 

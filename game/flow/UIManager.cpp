@@ -23,8 +23,8 @@
 #include "sdk/PlatformUtils.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame), FIELD(boosterPanel),
-    FIELD(tutorialPanel), FIELD(successCamera));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
+    FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -114,7 +114,9 @@ bool UIManager::IsCoinPurchaseShown() { return false; }  // unbuilt
 bool UIManager::IsTutorialShown() {
     return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive();
 }
-bool UIManager::IsShopShown() { return instance && instance->shopPanelInGame && instance->shopPanelInGame->object->IsActive(); }
+bool UIManager::IsShopShown() {
+    return instance && instance->shopPanelInGame && instance->shopPanelInGame->object->IsActive();
+}
 
 // ---- purchases
 

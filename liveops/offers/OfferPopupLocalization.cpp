@@ -8,7 +8,9 @@ static std::string Entry(const char* key, std::string_view fallback) {
     return std::string(Trim(IsBlank(text) ? fallback : text));
 }
 
-std::string OfferPopupLocalization::GetMinutesSuffix(std::string_view fallback) { return Entry(MinutesSuffixKey, fallback); }
+std::string OfferPopupLocalization::GetMinutesSuffix(std::string_view fallback) {
+    return Entry(MinutesSuffixKey, fallback);
+}
 
 std::string OfferPopupLocalization::FormatInfiniteLifeMinutes(int minutes, std::string_view fallbackSuffix) {
     return minutes < 1 ? "" : Format("{0}{1}", minutes, GetMinutesSuffix(fallbackSuffix));

@@ -18,7 +18,8 @@ public:
         screen.Toggle("Online", StandIns::IsOnline(), &StandIns::SetOnline, &StandIns::IsOnline);
         screen.Toggle("Asks for consent", StandIns::Privacy().asksPlayer,
             [](bool asks) { StandIns::Privacy().asksPlayer = asks; });
-        screen.Toggle("Asks before paying", StandIns::Store().asksPlayer, [](bool asks) { StandIns::Store().asksPlayer = asks; });
+        screen.Toggle(
+            "Asks before paying", StandIns::Store().asksPlayer, [](bool asks) { StandIns::Store().asksPlayer = asks; });
         screen.Label("The next ad", [] { return EnumName(StandIns::Ads().nextAnswer); });
         for (Ad answer : {Ad::Watched, Ad::Closed, Ad::RewardedLate, Ad::Fails, Ad::Silent})
             screen.Button("Ad: " + EnumName(answer), [&screen, answer] {

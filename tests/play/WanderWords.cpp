@@ -67,7 +67,8 @@ private:
     static std::vector<Touch> ExitsAmong(std::vector<Touch> touches) {
         std::erase_if(touches, [](const Touch& touch) {
             const std::string name = touch.name.substr(touch.name.rfind('/') + 1);
-            for (const char* word : {"Close", "Exit", "Toggle", "Home", "Leave", "Done", "Continue", "GiveUp", "SettingsButton"})
+            for (const char* word :
+                {"Close", "Exit", "Toggle", "Home", "Leave", "Done", "Continue", "GiveUp", "SettingsButton"})
                 if (name.find(word) != name.npos) return false;
             return true;
         });

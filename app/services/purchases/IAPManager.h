@@ -53,7 +53,8 @@ public:
     bool BuyProduct(std::string productId);
     void RestorePurchases();
     static bool NoAds();
-    Routine RetryPurchaseAfterDelay(std::string productId);  // only looks at the store again: money is never asked for twice
+    Routine RetryPurchaseAfterDelay(
+        std::string productId);  // only looks at the store again: money is never asked for twice
     static void ShowRestoreSuccessUI();  // both only log
     static void ShowRestoreFailUI();
 

@@ -29,7 +29,9 @@ void ButtonEntrance::Shrink() {
     for (Object* button : buttons) button->SetLocalScale(0);
 }
 
-void ButtonEntrance::Pop(Object* button) const { Tweens::Scale(button, 1, animationDuration).SetEase(Ease::OutBack).SetUnscaled(); }
+void ButtonEntrance::Pop(Object* button) const {
+    Tweens::Scale(button, 1, animationDuration).SetEase(Ease::OutBack).SetUnscaled();
+}
 
 Routine AnimationButtons::Play() {
     EnableObj(false);

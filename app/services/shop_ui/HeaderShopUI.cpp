@@ -8,8 +8,8 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
 
-TYPE_TABLE(HeaderShopUI, Component, FIELD(coinIcon), FIELD(lifeIcon), FIELD(coinText), FIELD(lifeText), FIELD(lifeCountText),
-    FIELD(autoRebindLifeTextsWhenTargetsInactive), FIELD(lifeGroupObjectName));
+TYPE_TABLE(HeaderShopUI, Component, FIELD(coinIcon), FIELD(lifeIcon), FIELD(coinText), FIELD(lifeText),
+    FIELD(lifeCountText), FIELD(autoRebindLifeTextsWhenTargetsInactive), FIELD(lifeGroupObjectName));
 
 void HeaderShopUI::OnEnable() {
     if (LifeSystem* lives = LifeSystem::Instance) {
@@ -62,7 +62,8 @@ Object* HeaderShopUI::LifeTarget() const { return lifeIcon ? lifeIcon->object : 
 
 void HeaderShopUI::OnLocalizationChangeLife(std::string) {
     if (const LocalizationManager* languages = LocalizationManager::Instance)
-        for (Label* label : {lifeCountText.Get(), lifeText.Get()}) languages->ApplyFontToTMP(label, languages->CurrentLanguage());
+        for (Label* label : {lifeCountText.Get(), lifeText.Get()})
+            languages->ApplyFontToTMP(label, languages->CurrentLanguage());
     EnsureLifeTextBindingsAndRefresh();
 }
 

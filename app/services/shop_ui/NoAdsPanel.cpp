@@ -6,7 +6,8 @@
 #include "engine/ui/UiMoves.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 
-TYPE_TABLE(NoAdsPanel, Panel, FIELD(noAdsIcon), FIELD(closeBtn), FIELD(buyBtn), FIELD(productItem), METHOD(OpenPanel), METHOD(ClosePanel), METHOD(BuyNoAds));
+TYPE_TABLE(NoAdsPanel, Panel, FIELD(noAdsIcon), FIELD(closeBtn), FIELD(buyBtn), FIELD(productItem), METHOD(OpenPanel),
+    METHOD(ClosePanel), METHOD(BuyNoAds));
 
 static constexpr float FadeSeconds = 0.3f;
 
@@ -18,7 +19,11 @@ void NoAdsPanel::OnDisable() {
 }
 
 void NoAdsPanel::OnStart() {
-    UiMoves::AnchoredMove(noAdsIcon, {0, -30}, 1).SetRelative().SetEase(Ease::OutSine).SetLoops(-1, Loop::Yoyo).SetUnscaled();
+    UiMoves::AnchoredMove(noAdsIcon, {0, -30}, 1)
+        .SetRelative()
+        .SetEase(Ease::OutSine)
+        .SetLoops(-1, Loop::Yoyo)
+        .SetUnscaled();
 }
 
 void NoAdsPanel::OpenPanel() {

@@ -10,18 +10,22 @@
 #include "liveops/offers/OfferBoosterIconResolver.h"
 #include "liveops/offers/OfferPopupLocalization.h"
 
-TYPE_TABLE(ProductItemUI, Component, FIELD(productID), FIELD(coinText), FIELD(lifeText), FIELD(extraText), FIELD(moveText),
-    FIELD(fillText), FIELD(extraImg), FIELD(moveImg), FIELD(fillImg), FIELD(useSpaceInCoin), FIELD(hidesWhatIsLacking), METHOD(BuyProduct));
+TYPE_TABLE(ProductItemUI, Component, FIELD(productID), FIELD(coinText), FIELD(lifeText), FIELD(extraText),
+    FIELD(moveText), FIELD(fillText), FIELD(extraImg), FIELD(moveImg), FIELD(fillImg), FIELD(useSpaceInCoin),
+    FIELD(hidesWhatIsLacking), METHOD(BuyProduct));
 
 void ProductItemUI::OnEnable() {
     BusSystem::OnLocalizationChange->Add(this, &ProductItemUI::OnLocalizationChanged);
     RefreshProductTexts();
 }
 
-void ProductItemUI::OnDisable() { BusSystem::OnLocalizationChange->Remove(this, &ProductItemUI::OnLocalizationChanged); }
+void ProductItemUI::OnDisable() {
+    BusSystem::OnLocalizationChange->Remove(this, &ProductItemUI::OnLocalizationChanged);
+}
 
 std::string ProductItemUI::ReturnMinuteLife(int minutes) {
-    return minutes < 60 ? OfferPopupLocalization::FormatInfiniteLifeMinutes(minutes, "m") : Format("{0}h", minutes / 60);
+    return minutes < 60 ? OfferPopupLocalization::FormatInfiniteLifeMinutes(minutes, "m")
+                        : Format("{0}h", minutes / 60);
 }
 
 void ProductItemUI::Write(Label* label, const std::string& text) const {
@@ -34,7 +38,9 @@ void ProductItemUI::RefreshProductTexts() {
     const ProductReward* product = IAPManager::Instance ? IAPManager::Instance->GetProductByID(productID) : nullptr;
     if (!product) return;
     const int coins = product->coinAmount;
-    Write(coinText, coins < 1 ? "" : useSpaceInCoin ? Replace(Format("{0:N0}", coins), ",", " ") : std::to_string(coins));
+    Write(coinText, coins < 1        ? ""
+                    : useSpaceInCoin ? Replace(Format("{0:N0}", coins), ",", " ")
+                                     : std::to_string(coins));
     Write(lifeText, ReturnMinuteLife(product->lifeMinute));
     Label* const amounts[] = {extraText, moveText, fillText};
     Image* const icons[] = {extraImg, moveImg, fillImg};

@@ -18,10 +18,11 @@
 #include "game/flow/lives/LifeAnimationUI.h"
 #include "sdk/PlatformUtils.h"
 
-TYPE_TABLE(ShopPanelBase, Component, FIELD(scrollbar), FIELD(contentATransform), FIELD(contentBTransform), FIELD(firstPurchaseObj),
-    FIELD(noadsPanelObj), FIELD(targetPos), FIELD(IAPBlocker), FIELD(header), FIELD(lifeAnimation), FIELD(iosPriceLoadDelay),
-    FIELD(maxIOSRetryAttempts), OPTIONAL_FIELD(testIconAddSlotSprite), OPTIONAL_FIELD(testIconComboSprite),
-    OPTIONAL_FIELD(testIconIconsetNewSprite), OPTIONAL_FIELD(testIconItemsNewSprite));
+TYPE_TABLE(ShopPanelBase, Component, FIELD(scrollbar), FIELD(contentATransform), FIELD(contentBTransform),
+    FIELD(firstPurchaseObj), FIELD(noadsPanelObj), FIELD(targetPos), FIELD(IAPBlocker), FIELD(header),
+    FIELD(lifeAnimation), FIELD(iosPriceLoadDelay), FIELD(maxIOSRetryAttempts), OPTIONAL_FIELD(testIconAddSlotSprite),
+    OPTIONAL_FIELD(testIconComboSprite), OPTIONAL_FIELD(testIconIconsetNewSprite),
+    OPTIONAL_FIELD(testIconItemsNewSprite));
 
 class ShopPanelBase::BuyListener {
 public:
@@ -40,7 +41,8 @@ private:
 static bool IsStoreReady() { return IAPManager::Instance && IAPManager::Instance->IsInitialized(); }
 
 void ShopPanelBase::OnStart() {
-    ExtraSlotIconOverrideUtility::SetOverrideSprites(testIconAddSlotSprite, testIconComboSprite, testIconIconsetNewSprite, testIconItemsNewSprite);
+    ExtraSlotIconOverrideUtility::SetOverrideSprites(
+        testIconAddSlotSprite, testIconComboSprite, testIconIconsetNewSprite, testIconItemsNewSprite);
     ChooseLayout();
     InitializeDictionaries();
     if (IAPManager* store = IAPManager::Instance) {
@@ -64,7 +66,8 @@ void ShopPanelBase::InitializeDictionaries() {
         priceDisplays[id]->UpdatePriceDisplay();
         loadingIndicators[id] = buy->Find("Loading");
         buyButtons[id] = buy->Get<Button>();
-        buyButtons[id]->onClick.Add(buyListeners.emplace_back(std::make_shared<BuyListener>(this, id)), &BuyListener::OnClick);
+        buyButtons[id]->onClick.Add(
+            buyListeners.emplace_back(std::make_shared<BuyListener>(this, id)), &BuyListener::OnClick);
     }
 }
 
@@ -99,7 +102,9 @@ void ShopPanelBase::Scroller(float delay) { WaitTheScroller(delay); }
 
 Routine ShopPanelBase::WaitTheScroller(float delay) {
     co_await UnscaledSeconds(delay);
-    const auto heightOf = [&](const std::string& id) { return priceDisplays[ShowsLayoutB() ? "new_" + id : id]->Position().y; };
+    const auto heightOf = [&](const std::string& id) {
+        return priceDisplays[ShowsLayoutB() ? "new_" + id : id]->Position().y;
+    };
     const float way = targetPos->Position().y - (heightOf("coin2_zubrik") + heightOf("coin5_zubrik")) / 2;
     Object* list = scrollbar->content->object;
     const Vector3 now = list->Position();
@@ -130,7 +135,8 @@ void ShopPanelBase::OnBuyButtonClicked(const std::string& productId) {
 
 // What was aimed and didn't come must not fly with the next coins or lives from elsewhere.
 void ShopPanelBase::OnPurchaseResult(bool) {
-    if (IAPBlocker->IsActiveSelf() && CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
+    if (IAPBlocker->IsActiveSelf() && CoinAnimationUI::Instance)
+        CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
     lifeAnimation->SetStarterAndTargeter(nullptr, nullptr);
     ReleaseBlocker();
 }
@@ -146,7 +152,8 @@ void ShopPanelBase::OnPriceUpdated(const std::string& productId, const IAPManage
     loadingIndicators[productId]->SetActive(false);
     priceDisplays[productId]->UpdatePriceDisplay();
     buyButtons[productId]->interactable = true;
-    if (PlatformUtils::IsIPhone()) LogInfo("ShopPanel: iOS price updated for {0} - {1}", productId, priceInfo.localizedPriceString);
+    if (PlatformUtils::IsIPhone())
+        LogInfo("ShopPanel: iOS price updated for {0} - {1}", productId, priceInfo.localizedPriceString);
 }
 
 void ShopPanelBase::ShowAllLoadingIndicators() {

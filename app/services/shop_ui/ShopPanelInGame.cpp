@@ -34,7 +34,9 @@ void ShopPanelInGame::ClosePanel() {
     auto* group = Get<CanvasGroup>();
     if (!object->IsActiveSelf() || !std::exchange(group->interactable, false)) return;
     Tweens::Kill(group);
-    UiMoves::Fade(group, 0, FadeSeconds).SetEase(Ease::Linear).SetUnscaled().OnComplete([this] { object->SetActive(false); });
+    UiMoves::Fade(group, 0, FadeSeconds).SetEase(Ease::Linear).SetUnscaled().OnComplete([this] {
+        object->SetActive(false);
+    });
 }
 
 Object* ShopPanelInGame::ResolveInGameCoinFlyTargetTransform() const {
@@ -43,10 +45,12 @@ Object* ShopPanelInGame::ResolveInGameCoinFlyTargetTransform() const {
 }
 
 void ShopPanelInGame::AimRewards(const std::string& productId, Object* button) {
-    if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(button, ResolveInGameCoinFlyTargetTransform());
+    if (CoinAnimationUI::Instance)
+        CoinAnimationUI::Instance->SetStarterAndTargeter(button, ResolveInGameCoinFlyTargetTransform());
     AimLives(productId, button);
 }
 
 void ShopPanelInGame::OnBuyButtonClicked(const std::string& productId) {
-    if (!GameManager::instance || !GameManager::instance->IsQaReplayActive()) ShopPanelBase::OnBuyButtonClicked(productId);
+    if (!GameManager::instance || !GameManager::instance->IsQaReplayActive())
+        ShopPanelBase::OnBuyButtonClicked(productId);
 }

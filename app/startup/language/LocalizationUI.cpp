@@ -8,6 +8,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
+#include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
 
 // In no scene: labels are bound by LocalizedText; this is for those that code makes.
@@ -36,6 +37,7 @@ void LanguageButton::Pick() {
 }
 
 void LocalizationUI::OnEnable() {
+    UiMoves::PopIn(object);                     // its close button leaves the card clear and deaf
     if (CanvasGroup* group = Get<CanvasGroup>()) group->alpha = 0;
     Fade(1);
 }

@@ -16,7 +16,8 @@ using Product = ConveyorSpeedOfferProduct;
 
 static bool IsFeatureLevelTutorialInProgress() {
     const TutorialManager* tutorial = LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-    return tutorial && !tutorial->stages.empty() && !Preferences::HasKey("Passed" + std::to_string(tutorial->saveCount));
+    return tutorial && !tutorial->stages.empty() &&
+           !Preferences::HasKey("Passed" + std::to_string(tutorial->saveCount));
 }
 
 static bool HasCompassFeatureInCurrentLevel() {
@@ -24,7 +25,9 @@ static bool HasCompassFeatureInCurrentLevel() {
                                       [](const Compass* compass) { return compass && compass->object->IsActive(); });
 }
 
-bool Controller::IsFeatureTutorialBlockActive() const { return _featureTutorialPostDelayBlock || IsFeatureLevelTutorialInProgress(); }
+bool Controller::IsFeatureTutorialBlockActive() const {
+    return _featureTutorialPostDelayBlock || IsFeatureLevelTutorialInProgress();
+}
 
 void Controller::OnSampleFeatureTutorialStarted() {
     CancelFeatureTutorialPostDelay();
@@ -45,7 +48,8 @@ void Controller::CancelFeatureTutorialPostDelay() {
 
 Routine Controller::CoRefreshAfterFeatureTutorialEndedDelay() {
     const float wait = afterFeatureTutorialDelaySeconds;
-    const float compassWait = compassAfterFeatureTutorialDelaySeconds > 0 ? compassAfterFeatureTutorialDelaySeconds : wait;
+    const float compassWait =
+        compassAfterFeatureTutorialDelaySeconds > 0 ? compassAfterFeatureTutorialDelaySeconds : wait;
     if (wait > 0) co_await Seconds(wait);
     if (compassWait > 0 && HasCompassFeatureInCurrentLevel()) co_await Seconds(compassWait);
     _featureTutorialPostDelayBlock = false;
@@ -70,10 +74,12 @@ bool Controller::IsAnyTutorialActive() const {
 }
 
 void Controller::TryShowOrHideSpeedUpTutorial() {
-    const bool isEligible = conveyorSpeedUpButtonRoot->IsActive() && !_lastFinishSpeedLocked && !_lastSampleUiBlocksCanvas &&
-                            !Product::SpeedUpTutorialFullyComplete() && !IsFeatureTutorialBlockActive() && MayUseSpeedButton() && !IsAnyOfferPanelOpen();
+    const bool isEligible = conveyorSpeedUpButtonRoot->IsActive() && !_lastFinishSpeedLocked &&
+                            !_lastSampleUiBlocksCanvas && !Product::SpeedUpTutorialFullyComplete() &&
+                            !IsFeatureTutorialBlockActive() && MayUseSpeedButton() && !IsAnyOfferPanelOpen();
     if (isEligible && Product::SpeedBoostOn()) Product::SetSpeedUpTutorialOnPhaseDone(true);
-    const bool isDue = Product::SpeedBoostOn() ? !Product::SpeedUpTutorialOffPhaseDone() : !Product::SpeedUpTutorialOnPhaseDone();
+    const bool isDue =
+        Product::SpeedBoostOn() ? !Product::SpeedUpTutorialOffPhaseDone() : !Product::SpeedUpTutorialOnPhaseDone();
     if (isEligible && isDue) StartSpeedUpTutorialPresentation();
     else StopSpeedUpTutorialPresentation();
 }

@@ -23,9 +23,10 @@ TYPE_TABLE(ConveyorSpeedIngameOfferController, Component, FIELD(mechanicVisibili
     FIELD(conveyorSpeedUpButtonRoot), FIELD(conveyorOfferButton), FIELD(conveyorSpeedUpButton), FIELD(speedUpVisualOff),
     FIELD(speedUpVisualOn), FIELD(controlOfferPanelShell), FIELD(offerPanelRoot), FIELD(polishOfferPanelShell),
     FIELD(polishOfferPanelRoot), FIELD(offerPurchaseButton), FIELD(offerExitButton), FIELD(polishOfferPurchaseButton),
-    FIELD(polishOfferExitButton), FIELD(offerPriceText), FIELD(polishOfferPriceText), FIELD(inputBlocker), FIELD(rootCanvasGroup),
-    FIELD(speedTutorialStepOn), FIELD(speedTutorialStepOff), FIELD(afterFeatureTutorialDelaySeconds),
-    FIELD(compassAfterFeatureTutorialDelaySeconds), FIELD(speedButtonAppearDuration), FIELD(speedButtonAppearEase));
+    FIELD(polishOfferExitButton), FIELD(offerPriceText), FIELD(polishOfferPriceText), FIELD(inputBlocker),
+    FIELD(rootCanvasGroup), FIELD(speedTutorialStepOn), FIELD(speedTutorialStepOff),
+    FIELD(afterFeatureTutorialDelaySeconds), FIELD(compassAfterFeatureTutorialDelaySeconds),
+    FIELD(speedButtonAppearDuration), FIELD(speedButtonAppearEase));
 
 using Controller = ConveyorSpeedIngameOfferController;
 using Product = ConveyorSpeedOfferProduct;
@@ -35,10 +36,13 @@ using Product = ConveyorSpeedOfferProduct;
 bool Controller::IsMechanicEnabled() {
     const InitializeManager* hub = InitializeManager::instance;
     return hub && GameManager::instance &&
-           hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(&hub->remoteConveyorOffer, GameManager::instance->level);
+           hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(
+               &hub->remoteConveyorOffer, GameManager::instance->level);
 }
 
-static bool IsOnSale() { return Controller::IsMechanicEnabled() && InitializeManager::instance->remoteConveyorOffer.isOfferActive; }
+static bool IsOnSale() {
+    return Controller::IsMechanicEnabled() && InitializeManager::instance->remoteConveyorOffer.isOfferActive;
+}
 
 bool Controller::CanShowOfferFlow() { return IsOnSale() && !Product::IsPurchased(); }
 bool Controller::MayUseSpeedButton() { return IsMechanicEnabled() && !CanShowOfferFlow(); }
@@ -63,8 +67,10 @@ void Controller::OnWake() {
     _speedBoostActive = Product::SpeedBoostOn();
     conveyorOfferButton->onClick.Add(this, &Controller::OnOfferEntryClicked);
     conveyorSpeedUpButton->onClick.Add(this, &Controller::OnSpeedToggleClicked);
-    for (Button* buy : {offerPurchaseButton.Get(), polishOfferPurchaseButton.Get()}) buy->onClick.Add(this, &Controller::OnPurchaseClicked);
-    for (Button* exit : {offerExitButton.Get(), polishOfferExitButton.Get()}) exit->onClick.Add(this, &Controller::OnOfferExitClicked);
+    for (Button* buy : {offerPurchaseButton.Get(), polishOfferPurchaseButton.Get()})
+        buy->onClick.Add(this, &Controller::OnPurchaseClicked);
+    for (Button* exit : {offerExitButton.Get(), polishOfferExitButton.Get()})
+        exit->onClick.Add(this, &Controller::OnOfferExitClicked);
     SyncOfferPanelShells();
 }
 
@@ -83,7 +89,9 @@ void Controller::OnDisable() {
 }
 
 void Controller::Listen(bool isListening) {
-    const auto listen = [&](auto& event, auto method) { isListening ? event.Add(this, method) : event.Remove(this, method); };
+    const auto listen = [&](auto& event, auto method) {
+        isListening ? event.Add(this, method) : event.Remove(this, method);
+    };
     listen(*BusSystem::OnTutorialStart, &Controller::OnSampleFeatureTutorialStarted);
     listen(*BusSystem::OnTutorialDone, &Controller::OnSampleFeatureTutorialEnded);
     if (!IAPManager::Instance) return;
@@ -95,7 +103,8 @@ void Controller::Listen(bool isListening) {
 // Nothing is shown before the level stands: it may bring a tutorial.
 Routine Controller::CoRefreshOnceWhenDepsReady() {
     co_await NextFrame();
-    for (int frames = 1; frames < 120 && !(LevelBase::instance && InitializeManager::instance && GameManager::instance); frames++)
+    for (int frames = 1; frames < 120 && !(LevelBase::instance && InitializeManager::instance && GameManager::instance);
+         frames++)
         co_await NextFrame();
     _speedBoostActive = Product::SpeedBoostOn();
     UpdateCanvasVisibilityForSampleUi(true);
@@ -148,7 +157,8 @@ void Controller::SetSpeedButtonRootVisible(bool isVisible) {
     root->SetLocalScale(isVisible ? Vector3(0) : _speedButtonRootDefaultScale);
     if (!isVisible) return;
     const float seconds = std::max(speedButtonAppearDuration, 0.05f);
-    _speedButtonAppearTween = &Tweens::Scale(root, _speedButtonRootDefaultScale, seconds).SetEase(speedButtonAppearEase).SetUnscaled();
+    _speedButtonAppearTween =
+        &Tweens::Scale(root, _speedButtonRootDefaultScale, seconds).SetEase(speedButtonAppearEase).SetUnscaled();
 }
 
 void Controller::UpdateSpeedButtonVisual() {
@@ -180,8 +190,12 @@ void Controller::OnSpeedToggleClicked() {
 
 // ---- the offer
 
-Object* Controller::GetActiveOfferPanelRoot() const { return UIManager::IsRemotePolishGroupB() ? polishOfferPanelRoot : offerPanelRoot; }
-bool Controller::IsAnyOfferPanelOpen() const { return offerPanelRoot->IsActiveSelf() || polishOfferPanelRoot->IsActiveSelf(); }
+Object* Controller::GetActiveOfferPanelRoot() const {
+    return UIManager::IsRemotePolishGroupB() ? polishOfferPanelRoot : offerPanelRoot;
+}
+bool Controller::IsAnyOfferPanelOpen() const {
+    return offerPanelRoot->IsActiveSelf() || polishOfferPanelRoot->IsActiveSelf();
+}
 
 void Controller::SyncOfferPanelShells() {
     _lastRemotePolishGroupB = UIManager::IsRemotePolishGroupB();
@@ -196,7 +210,8 @@ void Controller::OnOfferEntryClicked() {
     UiMoves::PopIn(GetActiveOfferPanelRoot());
     inputBlocker->SetActive(true);
     RequestPriceRefresh();
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->TrackOfferShown(OfferShownKind, "", OfferShownPresentationSource);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->TrackOfferShown(OfferShownKind, "", OfferShownPresentationSource);
     SyncOfferPopupGameplayBlock(true);
     TryShowOrHideSpeedUpTutorial();
 }
@@ -220,7 +235,8 @@ void Controller::OnIapResult(bool isSuccess) {
 }
 
 void Controller::UpdatePriceLabel() {
-    const std::string price = IAPManager::Instance ? IAPManager::Instance->GetProductPriceString(Product::ProductId) : "$9.99";
+    const std::string price =
+        IAPManager::Instance ? IAPManager::Instance->GetProductPriceString(Product::ProductId) : "$9.99";
     offerPriceText->SetText(price);
     polishOfferPriceText->SetText(price);
 }
@@ -236,7 +252,8 @@ void Controller::RequestPriceRefresh() {
 
 Routine Controller::CoPriceRefresh() {
     co_await NextFrame();
-    for (int waits = 0; waits < 30 && IAPManager::Instance && !IAPManager::Instance->IsInitialized(); waits++) co_await UnscaledSeconds(0.25);
+    for (int waits = 0; waits < 30 && IAPManager::Instance && !IAPManager::Instance->IsInitialized(); waits++)
+        co_await UnscaledSeconds(0.25);
     if (IAPManager::Instance) IAPManager::Instance->UpdateProductPrice(Product::ProductId);
     UpdatePriceLabel();
 }

@@ -22,10 +22,13 @@ struct SpeedTest : PurchaseTest {
     static std::string Shown() {
         std::string shown;
         for (const char* part : {"Buttons/Offer", "Toggle/Off", "Toggle/On", "Hands/SwitchOn", "Hands/SwitchOff"})
-            if (FindObject("SpeedUp")->Find(part[0] == 'T' ? std::string("Buttons/") + part : part)->IsActive()) shown += std::string(part) + " ";
+            if (FindObject("SpeedUp")->Find(part[0] == 'T' ? std::string("Buttons/") + part : part)->IsActive())
+                shown += std::string(part) + " ";
         return shown;
     }
-    static bool IsBoardBlocked() { return UIManager::Hud()->isConveyorSpeedUpTutorialOpen || UIManager::Hud()->isConveyorSpeedOfferPopupOpen; }
+    static bool IsBoardBlocked() {
+        return UIManager::Hud()->isConveyorSpeedUpTutorialOpen || UIManager::Hud()->isConveyorSpeedOfferPopupOpen;
+    }
 };
 constexpr RemoteConveyorOffer forFree{true, false}, forSale{true, true};
 }
