@@ -15,6 +15,7 @@ TEST_CASE("whatever is pressed, nothing breaks and nothing is won or lost twice"
         REQUIRE(game.RunUntil("scene MainMenu", 5));
         int level = 1;
         for (int step = 0; step < 400; step++) {
+            game.Do("payment cancel");  // so the shop must give nothing
             const int what = chance.Range(0, 100);
             if (what == 0) game.Kill();
             else if (what < 3) {
