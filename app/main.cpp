@@ -4,6 +4,7 @@
 #include "engine/render/Gpu.h"
 #include "engine/scene/Run.h"
 #include "sdk/standin/StandInStore.h"
+#include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"
 #include <chrono>
 #include <cstdio>
@@ -30,7 +31,8 @@ private:
 // True when it is to be started over.
 static bool Play(bool hasWindow) {
     Run game{RunOptions()};
-    if (StandIns::AreComplete()) StandIns::Privacy().asksPlayer = StandIns::Store().asksPlayer = hasWindow;
+    if (StandIns::AreComplete())
+        StandIns::Privacy().asksPlayer = StandIns::Store().asksPlayer = StandIns::Ads().isOnScreen = hasWindow;
     FrameLimiter frames(1.0 / 60);
     while (!game.WantsToQuit()) {
         HandleWindowEvents(game);

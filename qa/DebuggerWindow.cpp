@@ -1,82 +1,101 @@
-// Shows the in-game debugger to testers: F1, or four fingers at once, opens it. Development builds only.
-#ifdef DEVELOPMENT
+// Shows the in-game debugger to testers: F1, or four fingers at once, opens it. Players' builds lack this folder.
+#include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/input/Input.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/ui/DebugWindow.h"
 #include "sdk/debugger/Debugger.h"
 
-static void Draw(DebugWidget& widget) {
+static DebuggerHost host;
+
+static void DrawAll(const std::vector<std::unique_ptr<DebugWidget>>& widgets, Ref<DebugWidget>& pressed);
+
+static void DrawPair(DebugTextPair& pair, Ref<DebugWidget>& pressed) {
+    const bool isHeading = pair.text.empty() && !pair.CanCopy();
+    const std::string line = isHeading || !pair.ShowsLabel()
+                                 ? pair.label + pair.text
+                                 : "<color=#9FB3D1>" + pair.label + "</color>  " + pair.text;
+    if (!pair.CanCopy()) DebugWindow::Text(line);
+    else if (DebugWindow::Row(line + "  <color=#66D9FF>[copy]</color>")) pressed = &pair;
+}
+
+static void Draw(DebugWidget& widget, Ref<DebugWidget>& pressed) {
     using Kind = DebugWidget::Kind;
-    const std::string label = WithoutTags(widget.label);
     switch (widget.kind) {
-        case Kind::Pair:
-            if (!label.empty()) DebugWindow::Pair(label, WithoutTags(widget.text));
-            else DebugWindow::Text(WithoutTags(widget.text));
-            if (static_cast<DebugTextPair&>(widget).CanCopy()) {
-                DebugWindow::SameLine();
-                if (DebugWindow::Button("Copy")) widget.Press();
-            }
-            break;
+        case Kind::Pair: DrawPair(static_cast<DebugTextPair&>(widget), pressed); break;
         case Kind::Button:
-            if (DebugWindow::Button(label)) widget.Press();
+            if (DebugWindow::Row(widget.label)) pressed = &widget;
             break;
         case Kind::Input:
-            DebugWindow::Field(widget.text.empty() ? widget.placeholder : "", widget.text);
-            if (DebugWindow::Button(label)) widget.Type(std::string(widget.text));
+            if (DebugWindow::Entry(widget.label, widget.placeholder, widget.text)) pressed = &widget;
             break;
         case Kind::Toggle:
-            if (bool isOn = widget.isOn; DebugWindow::Toggle(label, isOn)) widget.Switch(isOn);
+            if (bool isOn = widget.isOn; DebugWindow::Toggle(WithoutTags(widget.label), isOn)) pressed = &widget;
             break;
         case Kind::Foldout:
-            if (DebugWindow::Button((widget.isOn ? "- " : "+ ") + label)) widget.Press();
-            else if (widget.isOn)
-                for (size_t i = 0; i < widget.children.size(); i++) Draw(*widget.children[i]);
+            if (DebugWindow::Row((widget.isOn ? "▼ " : "► ") + widget.label)) pressed = &widget;
+            if (widget.isOn) DrawAll(widget.children, pressed);
             break;
         case Kind::Separator: DebugWindow::Separator(); break;
     }
 }
 
-// A press may build the screen anew, so it ends this frame's list.
-static void DrawPage(Screen& screen) {
-    const std::vector<std::unique_ptr<DebugWidget>>& widgets = screen.Widgets();
-    for (size_t i = 0; i < widgets.size(); i++) {
-        const Ref<DebugWidget> widget = widgets[i].get();
-        Draw(*widget);
-        if (!widget) return;
+static void DrawAll(const std::vector<std::unique_ptr<DebugWidget>>& widgets, Ref<DebugWidget>& pressed) {
+    for (const auto& widget : widgets) Draw(*widget, pressed);
+}
+
+// A press may build the screen anew or fail, so it waits until all is drawn.
+static void DrawPage(const Screen& screen) {
+    if (DebugWindow::Button("Back")) return Debugger::Back();
+    DebugWindow::SameLine();
+    DebugWindow::Text(Debugger::ShownTitle());
+    DebugWindow::BeginList(Debugger::ShownTitle());
+    Ref<DebugWidget> pressed;
+    DrawAll(screen.Widgets(), pressed);
+    DebugWindow::EndList();
+    try {
+        if (pressed) pressed->Press();
+    } catch (...) {
+        LogCaughtException(nullptr, "debugger");
     }
 }
 
 static void DrawMenu() {
-    for (const std::string& title : Debugger::Titles())
-        if (DebugWindow::Button(title)) return void(Debugger::Show(title));
+    DebugWindow::Text("Debugger");
+    DebugWindow::BeginList("menu");
+    for (const std::string& title : Debugger::Titles()) {
+        const Screen* page = Debugger::Preview(title);
+        if (DebugWindow::MenuRow(title, page->image, page->imageColor)) Debugger::Show(title);
+    }
+    DebugWindow::EndList();
+}
+
+static void DrawPopup(const Debugger::Popup& popup) {
+    if (!popup.title.empty()) DebugWindow::Text("<color=yellow>" + popup.title + "</color>");
+    const bool isRead = DebugWindow::Row("Ok");
+    DebugWindow::BeginList("popup");
+    DebugWindow::Text(popup.message);
+    DebugWindow::EndList();
+    if (isRead) Debugger::ClosePopup();
+}
+
+static void DrawWindow() {
+    if (const Debugger::Popup* popup = Debugger::ShownPopup()) return DrawPopup(*popup);
+    if (DebugWindow::Button("Close")) return Debugger::Close();
+    DebugWindow::SameLine();
+    if (const Screen* page = Debugger::Shown()) DrawPage(*page);
+    else DrawMenu();
 }
 
 static FrameStep drawDebugger(FramePhase::Frame, 100, "debugger", [] {
-    if (Input::KeyWentDown(KeyCode::F1) || Input::PointersDown() >= 4)
-        Debugger::IsOpen() ? Debugger::Close() : Debugger::Open();
+    static PerRun<bool> hadFourFingers, wasWanted;
+    const bool hasFourFingers = Input::PointersDown() >= 4;
+    const bool didFingersLand = !std::exchange(*hadFourFingers, hasFourFingers) && hasFourFingers;
+    if (Input::KeyWentDown(KeyCode::F1) || didFingersLand) Debugger::IsOpen() ? Debugger::Close() : Debugger::Open();
+
     const bool isWanted = Debugger::IsOpen() || Debugger::ShownPopup();
-    static PerRun<bool> wasWanted;
-    if (isWanted != *wasWanted) DebugWindow::SetOpen(isWanted);
-    wasWanted = isWanted;
-    if (Debugger::IsOpen() && DebugWindow::Begin("Debugger")) {
-        if (DebugWindow::Button("Close")) Debugger::Close();
-        else if (Screen* page = Debugger::Shown()) {
-            DebugWindow::SameLine();
-            if (DebugWindow::Button("Back")) Debugger::Back();
-            else {
-                DebugWindow::Text(Debugger::ShownTitle());
-                DebugWindow::Separator();
-                DrawPage(*page);
-            }
-        } else DrawMenu();
-        DebugWindow::End();
-    }
-    if (const Debugger::Popup* popup = Debugger::ShownPopup(); popup && DebugWindow::Begin("Message")) {
-        if (!popup->title.empty()) DebugWindow::Text(popup->title);
-        DebugWindow::Text(popup->message);
-        if (DebugWindow::Button("Ok")) Debugger::ClosePopup();
-        DebugWindow::End();
-    }
+    if (std::exchange(*wasWanted, isWanted) != isWanted) DebugWindow::SetOpen(isWanted);
+    if (!isWanted || !DebugWindow::Begin("Debugger")) return;
+    DrawWindow();
+    DebugWindow::End();
 });
-#endif

@@ -32,7 +32,7 @@ TEST_CASE("four fingers open the debugger, and what lies under it feels nothing"
     for (int finger = 0; finger < 4; finger++) InputSource::PointerCancel(finger, {200.0f + 200 * float(finger), 400});
     for (int i = 0; i < 3; i++) run.Frame(0.02f);
     presses = 0;
-    for (float y = 1760; y > 1000 && !Debugger::Shown(); y -= 20) tap({40, y});  // down the menu until a page is there
+    for (float y = 1800; y > 1000 && !Debugger::Shown(); y -= 20) tap({40, y});  // down the menu until a page is there
     CHECK(Debugger::Shown());
     CHECK(presses == 0);
     Debugger::Close();

@@ -3,7 +3,10 @@
 #include "engine/async/Task.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
+#include "sdk/ads/network/IYeltPlugin.h"
+#include "sdk/ads/network/YeltWrapper.h"
 #include "sdk/analytics/AnalyticsEvents.h"
+#include "sdk/analytics/AnalyticsManager.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
@@ -73,8 +76,12 @@ static Task<void> FetchItems(std::shared_ptr<Sdk> sdk) {
 }
 
 static Task<bool> StartAds(bool isPersonalised) {
-    auto ads = DravikServices::TryGet<IAdMediation>();
-    if (!ads) co_return false;
+    using namespace Mavrin::YELT;
+    if (DravikServices::IsRegistered<IAdMediation>()) YeltWrapper::Setup(YeltSetupMode::WithMediation, isPersonalised);
+    else if (DravikServices::IsRegistered<IYeltPlugin>())
+        DravikServices::Add<IAdMediation>(YeltWrapper::CreateStandaloneAdapter());
+    else co_return false;
+    auto ads = DravikServices::Get<IAdMediation>();
     auto ready = ads->Initialize(isPersonalised);
     auto first = WhenAny(ready, Delay(longestWait));
     co_await first;
@@ -99,8 +106,8 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
     Blackboard::Set("analyticsConsentGiven", consent.analytics);
 
     auto items = FetchItems(sdk);
-    auto ads = StartAds(consent.ads);
     co_await items;
+    auto ads = StartAds(consent.ads);           // they have remote settings, too
     result.adsInitializedSuccessfully = co_await ads;
     result.analyticsProvidersInitializedSuccessfully = !result.isEmbargoCountry;
 
@@ -119,6 +126,7 @@ public:
     int Priority() const override { return 0; }
     void Initialize() override {
         SdkSession::Begin();
+        AnalyticsManager::Initialize();
         Start(TheSdk()).Forget("The SDK's start");
     }
 };
@@ -201,8 +209,9 @@ void OnGameStarted(const GameStartedParameters& parameters) {
 
 void OnGameFinished(const GameFinishedParameters& parameters) {
     SdkSession::CountGameFinished(parameters.status, parameters.score);
-    JsonValue data = JsonValue::Object(
-        {{"level", parameters.level}, {"status", parameters.status}, {"game_duration", parameters.gameDuration},
+    const int seconds = parameters.gameDuration ? parameters.gameDuration : SdkSession::SecondsInGame();
+    JsonValue data =
+        JsonValue::Object({{"level", parameters.level}, {"status", parameters.status}, {"game_duration", seconds},
             {"score", parameters.score}, {"level_definition_id", parameters.levelDefinitionID}});
     SetIfKnown(data, "game_end_reason", parameters.gameEndReason);
     SetIfKnown(data, "nb_stars", parameters.nbStars);

@@ -13,6 +13,7 @@
 #include "sdk/AppServices.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
+#include "sdk/PhoneServices.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/SettingsAsset.h"
 #include <algorithm>
@@ -23,6 +24,8 @@ constexpr const char* sdkVersion = "7.4.0";
 
 struct SessionRecord {
     int sessionsCount = 0, activityDays = 0;
+    int renewals = 0;                           // sessions that began without a start of the app
+    int interstitialsShown = 0, videosShown = 0;
     int gamesStarted = 0, gamesFinished = 0, gamesWon = 0;
     double bestScore = 0, secondsPlayed = 0;
     std::string level;
@@ -34,14 +37,16 @@ struct Session {
     SessionRecord record;
     std::string id = Crypto::NewGuid();
     int64_t awaySeconds = 0;                    // between the last session and this one
-    const double start = DelayClock::Now();
+    double start = DelayClock::Now();
     double countedUntil = start;
+    std::optional<double> gameStart;
 };
 PerRun<Session> session;
 }
-RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(gamesStarted), FIELD(gamesFinished),
-    FIELD(gamesWon), FIELD(bestScore), FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt),
-    FIELD(userId), FIELD(advertisingId), FIELD(developerDeviceId));
+RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(renewals), FIELD(interstitialsShown),
+    FIELD(videosShown), FIELD(gamesStarted), FIELD(gamesFinished), FIELD(gamesWon), FIELD(bestScore),
+    FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt), FIELD(userId), FIELD(advertisingId),
+    FIELD(developerDeviceId));
 
 static void Store() {
     session->record.lastActiveAt = DateTime::UtcNow().UnixSeconds();
@@ -51,6 +56,11 @@ static void Store() {
 static void CountTime() {
     const double now = DelayClock::Now();
     session->record.secondsPlayed += now - std::exchange(session->countedUntil, now);
+}
+
+static void PublishSession() {
+    Blackboard::Set("sessionId", session->id);
+    Blackboard::Set("sessionCount", session->record.sessionsCount + session->record.renewals);
 }
 
 void SdkSession::Begin() {
@@ -70,8 +80,7 @@ void SdkSession::Begin() {
     record.sessionsCount++;
     Store();
 
-    Blackboard::Set("sessionId", session->id);
-    Blackboard::Set("sessionCount", record.sessionsCount);
+    PublishSession();
     Blackboard::Set("userId", record.userId);
     Blackboard::Set("idfa", record.advertisingId);
     Blackboard::Set("idfv", record.developerDeviceId);
@@ -85,7 +94,25 @@ void SdkSession::Begin() {
     });
 }
 
+void SdkSession::Renew() {
+    session->id = Crypto::NewGuid();
+    session->start = DelayClock::Now();
+    session->record.renewals++;
+    Store();
+    PublishSession();
+}
+
+static int& ShownOf(AdKind kind) {
+    return kind == AdKind::Interstitial ? session->record.interstitialsShown : session->record.videosShown;
+}
+
+void SdkSession::CountAdShown(AdKind kind) {
+    ShownOf(kind)++;
+    Store();
+}
+
 void SdkSession::CountGameStarted(const std::string& level) {
+    session->gameStart = DelayClock::Now();
     CountTime();
     session->record.gamesStarted++;
     session->record.level = level;
@@ -100,6 +127,12 @@ void SdkSession::CountGameFinished(bool wasWon, double score) {
     Store();
 }
 
+int SdkSession::AdsShown(AdKind kind) { return ShownOf(kind); }
+int SdkSession::AppOpenCount() { return session->record.sessionsCount; }
+DateTime SdkSession::InstalledAt() { return DateTime::FromUnixSeconds(session->record.installedAt); }
+const std::string& SdkSession::Level() { return session->record.level; }
+int SdkSession::SecondsInGame() { return session->gameStart ? int(DelayClock::Now() - *session->gameStart + 0.5) : 0; }
+int SdkSession::GamesStarted() { return session->record.gamesStarted; }
 int SdkSession::GamesFinished() { return session->record.gamesFinished; }
 double SdkSession::SecondsPlayed() { return session->record.secondsPlayed; }
 

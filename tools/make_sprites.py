@@ -24,6 +24,9 @@ EMOJI = """trophy wrapped-gift star ticket locked unlocked bell alarm-clock cale
 GLYPHS = """play-fill house-fill storefront-fill gear-six-fill speaker-high-fill music-notes-fill vibrate-fill
     flag-checkered-fill clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold
     arrow-counter-clockwise-bold""".split()
+DEBUGGER = {"zubrik": "puzzle-piece", "qa_bug_tests": "bug", "glimra_pass": "ticket", "glimra_race": "flag-checkered",
+            "glimra_rush": "trophy", "glimra_journey": "map-trifold", "collection_bar": "basket",
+            "offer_popups": "tag", "weekly_objectives": "calendar-check"}      # the testers' pages
 GREY = """trophy wrapped-gift ticket rocket bullseye basket world-map crown gem-stone four-leaf-clover key
     chest gift""".split()                                  # also drawn without colour: locked, or not yet found
 LARGE = {"ticket": 480, "chest": 400, "chequered-flag": 400, "trophy": 360, "wrapped-gift": 320, "coin": 320}
@@ -113,6 +116,7 @@ def bleed(image):
 
 def save(name, image):
     file = OUT / f"{name}.png"
+    file.parent.mkdir(exist_ok=True)
     bleed(image).save(file)
     subprocess.run(["optipng", "-quiet", "-o3", file], check=True)
 
@@ -180,6 +184,9 @@ def recipes():
     for name in GLYPHS:
         body = glyphs["icons"][name]["body"].replace("currentColor", "#fff")
         draw[name.rsplit("-", 1)[0]] = picture(body, "0 0 256 256", GLYPH_SIZE)
+    for name, glyph in DEBUGGER.items():
+        body = glyphs["icons"][glyph + "-fill"]["body"].replace("currentColor", "#fff")
+        draw["DebuggerIcons/" + name] = picture(body, "0 0 256 256", 96)
     for name, photograph in toys().items():
         draw[name] = lambda photograph=photograph: photograph
     for name in GREY:

@@ -1,6 +1,7 @@
 #include "engine/input/WindowEvents.h"
 
 #include "engine/input/Input.h"
+#include "engine/input/TypedText.h"
 #include "engine/platform/Display.h"
 #include "engine/scene/Run.h"
 #include <SDL.h>
@@ -76,6 +77,7 @@ static void Handle(const SDL_Event& event, Run& run) {
         case SDL_KEYUP:
             if (!event.key.repeat) InputSource::Key(KeyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
             return;
+        case SDL_TEXTINPUT: return TypedText::Add(event.text.text);
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP: {
             if (event.button.button != SDL_BUTTON_LEFT || event.button.which == SDL_TOUCH_MOUSEID) return;

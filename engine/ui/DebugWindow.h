@@ -12,7 +12,17 @@ public:
 
     static bool Begin(std::string_view title);  // false: closed or folded, then no End
     static void End();
+    // What stands between these two scrolls with a finger; each name keeps its own place.
+    static void BeginList(std::string_view name);
+    static void EndList();
+
+    // These four wrap their texts, and show <color=red>…</color> and <color=#00BFFF>…</color>.
     static void Text(std::string_view text);
+    static bool Row(std::string_view label);    // a button of the whole width
+    static bool MenuRow(std::string_view label, const Sprite* icon, Color tint);
+    static bool Entry(
+        std::string_view label, std::string_view placeholder, std::string& value);   // true: its button, or Enter
+
     static void Pair(std::string_view label, std::string_view value);
     static bool Button(std::string_view label);
     static bool Toggle(std::string_view label, bool& value);

@@ -1,5 +1,6 @@
 #include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
+#include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
@@ -131,7 +132,13 @@ void EndPanel::Appear(float duration) {
 }
 
 void EndPanel::OnPressRestart() {
-    if (LockContinue()) FlyCoinsThenGoOn();     // unbuilt: an interstitial first
+    if (!LockContinue()) return;
+    const InitializeManager* hub = InitializeManager::instance;
+    if (!hub || !hub->remoteValues.winFS) return FlyCoinsThenGoOn();
+    InterstitialFailsafeRunner::ShowRoutine(    // unbuilt: after the 1st, 3rd and 10th the offer to remove ads
+        this, AdsManager::FS_TYPE_WIN, [this](bool) { FlyCoinsThenGoOn(); },
+        InterstitialFailsafeRunner::DefaultTimeoutSeconds,
+        [] { LogWarning("[EndPanel] Interstitial failsafe: forcing progression after ad timeout."); });
 }
 
 void EndPanel::FlyCoinsThenGoOn() {

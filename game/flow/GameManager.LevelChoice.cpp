@@ -250,8 +250,9 @@ static const LevelData* WithinBounds(const LevelData* level) {
 }
 
 const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {
-    rank = level;
-    isInLoop = false;
+    rank = _isQaReplayActive ? QaReplayResolvedLayoutRank() : level;
+    isInLoop = QaReplayIsLoop();
+    if (_isQaReplayActive) return WithinBounds(QaReplayData());
     const InitializeManager* hub = InitializeManager::instance.Get();
     if (hub && hub->debugLevelData) return WithinBounds(hub->debugLevelData);
     const LevelConfig* config = hub ? hub->LoadedConfig() : nullptr;

@@ -4,6 +4,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -41,6 +42,7 @@ void GameManager::OnStart() {
 void GameManager::OnActiveSceneChanged(Scene* scene) {
     lastSceneName = currentSceneName;
     currentSceneName = scene->Name();
+    if (_isQaReplayActive) TidyQaReplayAfterLoad();
 }
 
 // ---- coins
@@ -138,14 +140,6 @@ void GameManager::FinishRewardedAd() {          // unbuilt: the popups after a l
         ui->shopPanelInGame->IAPBlocker->SetActive(false);
     if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
 }
-
-// ---- a tester's replay
-
-bool GameManager::IsQaReplayFinished() const { return false; }  // unbuilt
-void GameManager::CompleteQaReplay(bool) {}  // unbuilt
-bool GameManager::TryStartQaReplay(int, std::string&) { return false; }  // unbuilt
-bool GameManager::RestartQaReplay() { return false; }  // unbuilt
-bool GameManager::ExitQaReplay() { return false; }  // unbuilt
 
 void GameManager::OnDestroy() {
     if (instance != this) return;

@@ -45,6 +45,11 @@ public:
     bool TryStartQaReplay(int rank, std::string& error);
     bool RestartQaReplay();
     bool ExitQaReplay();
+    int QaReplayResolvedLayoutRank() const;
+    bool QaReplayIsLoop() const;
+    const std::string& QaReplayOutcome() const { return _qaReplayOutcome; }
+    std::string QaReplayStatus() const;
+    std::string GetActiveConfigName() const;  // of the loop table in use
 
     // Set in the scene file.
     bool autoLevel = false;  // levels come from the level list
@@ -64,6 +69,15 @@ private:
     void OnActiveSceneChanged(Scene* scene);
     void FinishRewardedAd();
 
+    // GameManager.QaReplay.cpp
+    struct QaReplayTarget;
+    std::shared_ptr<QaReplayTarget> TryResolveQaReplayTarget(int rank, std::string& error) const;
+    const LevelData* QaReplayData() const;
+    Routine TidyQaReplayAfterLoad();
+    void ClearQaReplay();
+
+    std::shared_ptr<QaReplayTarget> _qaReplay;
+    std::shared_ptr<QaReplayTarget> _qaReplayRetired;  // after a restart: the old scene still reads it
     bool _isQaReplayActive = false;
     int _qaReplayLevel = 0;
     std::string _qaReplayOutcome = "None";  // "In Progress", "Won" or "Lost" during a replay

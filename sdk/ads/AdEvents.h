@@ -3,11 +3,15 @@
 #include <optional>
 #include <string>
 
+enum class AdKind;
+
 // What every report about a full-screen ad tells. The tag is the type that the ad was shown for.
 struct AdEventAnalyticsInfo {
     std::string adTag;
     std::string adUnit, adNetwork, waterfall, creative;
     double loadTime = 0;                        // seconds
+    std::string impressionId;                   // the same from the request to the close
+    std::optional<double> revenue;
 };
 struct AdShownEventAnalyticsInfo : AdEventAnalyticsInfo {};
 struct AdClosedEventAnalyticsInfo : AdEventAnalyticsInfo {
@@ -22,6 +26,10 @@ struct AdShowFailedEventAnalyticsInfo : AdEventAnalyticsInfo {
 
 // Reports about the full-screen ads of one kind, on the main thread; one object each for a run.
 struct AdEvents {
+    static AdEvents& Of(AdKind kind);
+
+    Event<const AdEventAnalyticsInfo&> onLoadRequested, onLoaded, onClicked, onRevenuePaid;
+    Event<const AdEventAnalyticsInfo&, const std::string&> onReviewed;      // with the review's creative id
     Event<const AdShownEventAnalyticsInfo&> onShowSuccess;
     Event<const AdShowFailedEventAnalyticsInfo&> onShowFailed;
     Event<const AdClosedEventAnalyticsInfo&> onClosed;

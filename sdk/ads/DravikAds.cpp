@@ -9,6 +9,7 @@
 #include "sdk/DravikServices.h"
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkSession.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 
 RECORD_TABLE(AdFrequencyConfiguration, FIELD(cumulativeDelayInSecondsBeforeFirstInterstitialAd),
     FIELD(delayInSecondsBeforeFirstInterstitialAd), FIELD(delayInSecondsBeforeSessionFirstInterstitialAd),
@@ -33,13 +34,42 @@ const std::shared_ptr<Pace>& ThePace() {
     if (!*current) *current = std::make_shared<Pace>();
     return *current;
 }
-StartupHook beginPace(StartupPhase::PackagesStart, 0, "pace of ads", [] { ThePace(); });
 PerRun<InterstitialEvents> interstitialEvents;
 PerRun<RewardedEvents> rewardedEvents;
 }
 
 InterstitialEvents& InterstitialEvents::Instance() { return interstitialEvents; }
 RewardedEvents& RewardedEvents::Instance() { return rewardedEvents; }
+
+AdEvents& AdEvents::Of(AdKind kind) {
+    return kind == AdKind::Interstitial ? static_cast<AdEvents&>(*interstitialEvents) : *rewardedEvents;
+}
+
+static void Report(AdKind kind, const char* what, const AdEventAnalyticsInfo& ad) {
+    const bool isInterstitial = kind == AdKind::Interstitial;
+    Dravik::AnalyticsEvents()({.name = std::string(isInterstitial ? "fs_" : "rv_") + what,
+        .data = JsonValue::Object({{isInterstitial ? "interstitial_type" : "rewarded_type", ad.adTag},
+            {"ad_network", ad.adNetwork}, {"impression_id", ad.impressionId}})});
+}
+
+template <AdKind kind> static void ReportAds() {
+    AdEvents& events = AdEvents::Of(kind);
+    events.onShowSuccess.Add(+[](const AdShownEventAnalyticsInfo& ad) {
+        SdkSession::CountAdShown(kind);
+        Report(kind, "shown", ad);
+    });
+    events.onClicked.Add(+[](const AdEventAnalyticsInfo& ad) { Report(kind, "click", ad); });
+    events.onShowFailed.Add(+[](const AdShowFailedEventAnalyticsInfo& ad) { Report(kind, "failed", ad); });
+    events.onClosed.Add(+[](const AdClosedEventAnalyticsInfo& ad) {
+        if (ad.adReward.value_or(true)) Report(kind, "watched", ad);
+    });
+}
+
+static StartupHook beginAds(StartupPhase::PackagesStart, -1, "ads", [] {
+    ThePace();                                  // its time counts from now
+    ReportAds<AdKind::Interstitial>();
+    ReportAds<AdKind::Rewarded>();
+});
 
 static bool IsLoaded(AdKind kind) {
     auto ads = DravikServices::TryGet<IAdMediation>();

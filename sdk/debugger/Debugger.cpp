@@ -6,6 +6,7 @@
 #include <deque>
 
 constinit DebuggerPageBase* DebuggerPageBase::first = nullptr;
+constinit bool DebuggerHost::exists = false;
 
 namespace {
 struct Page {
@@ -42,6 +43,7 @@ static std::vector<std::unique_ptr<Page>> MakePages() {
 }
 
 void Debugger::Open() {
+    if (!DebuggerHost::exists) return;
     if (state->pages.empty()) state->pages = MakePages();
     state->isOpen = true;
 }
@@ -60,22 +62,35 @@ std::vector<std::string> Debugger::Titles() {
     return titles;
 }
 
+static Page* Offered(std::string_view title) {
+    for (const auto& page : state->pages)
+        if (page->title == title && page->content->CanDisplay()) return page.get();
+    return nullptr;
+}
+
+static void Build(Page& page) {
+    page.wasBuilt = true;
+    page.screen.Clear();
+    try {
+        page.content->SetupScreen(page.screen);
+    } catch (...) {
+        Log().Exception(std::current_exception(), "Page '" + page.title + "' is incomplete");
+    }
+}
+
 bool Debugger::Show(std::string_view title) {
     if (!IsOpen()) Open();
-    for (const auto& page : state->pages) {
-        if (page->title != title || !page->content->CanDisplay()) continue;
-        state->shown = page.get();
-        if (page->wasBuilt && !page->content->ReSetupScreenOnShown()) return true;
-        page->wasBuilt = true;
-        page->screen.Clear();
-        try {
-            page->content->SetupScreen(page->screen);
-        } catch (...) {
-            Log().Exception(std::current_exception(), "Page '" + page->title + "' is incomplete");
-        }
-        return true;
-    }
-    return false;
+    Page* page = Offered(title);
+    if (!page) return false;
+    state->shown = page;
+    if (!page->wasBuilt || page->content->ReSetupScreenOnShown()) Build(*page);
+    return true;
+}
+
+const Screen* Debugger::Preview(std::string_view title) {
+    Page* page = Offered(title);
+    if (page && !page->wasBuilt) Build(*page);
+    return page ? &page->screen : nullptr;
 }
 
 Screen* Debugger::Shown() { return state->shown ? &state->shown->screen : nullptr; }

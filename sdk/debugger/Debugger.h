@@ -5,12 +5,13 @@
 // Pages are made when it first opens and stay for the run.
 class Debugger {
 public:
-    static void Open();
+    static void Open();                         // does nothing in a build without a DebuggerHost
     static void Close();
     static bool IsOpen();
 
     static std::vector<std::string> Titles();   // of the pages offered now, in the menu's order
     static bool Show(std::string_view title);   // false when no such page is offered
+    static const Screen* Preview(std::string_view title);       // for its icon; builds a page that wasn't yet
     static Screen* Shown();                     // the screen of the page that is shown, or none in the menu
     static std::string_view ShownTitle();
     static void Back();                         // to the menu
@@ -27,4 +28,10 @@ public:
     static bool Press(std::string_view path);
     static bool Type(std::string_view path, const std::string& text);
     static bool TextOf(std::string_view path, std::string& text);
+};
+
+// One static object, in what shows the debugger. The pages give coins and wins, so nothing else may open it.
+struct DebuggerHost {
+    DebuggerHost() { exists = true; }
+    static constinit bool exists;
 };

@@ -1,14 +1,24 @@
 #include "sdk/standin/StandInAds.h"
 
 #include "engine/async/Worker.h"
-#include "sdk/ads/AdEvents.h"
+#include "engine/async/DelayClock.h"
+#include "engine/platform/Crypto.h"
+#include "sdk/standin/StandInAdScreen.h"
 
-static AdEvents& EventsOf(AdKind kind) {
-    return kind == AdKind::Interstitial ? static_cast<AdEvents&>(InterstitialEvents::Instance())
-                                        : RewardedEvents::Instance();
+Task<bool> StandInAds::Initialize(bool) {
+    if (!hasAds) return Task<bool>::FromResult(false);
+    for (AdKind kind : {AdKind::Interstitial, AdKind::Rewarded}) {
+        RequestNext(kind);
+        AdEvents::Of(kind).onLoaded(next[int(kind)]);
+    }
+    return Task<bool>::FromResult(true);
 }
 
-Task<bool> StandInAds::Initialize(bool) { return Task<bool>::FromResult(hasAds); }
+void StandInAds::RequestNext(AdKind kind) {
+    next[int(kind)] = {
+        .adUnit = "stand-in", .adNetwork = "stand-in", .impressionId = Crypto::NewGuid(), .revenue = 0.01};
+    AdEvents::Of(kind).onLoadRequested(next[int(kind)]);
+}
 
 void StandInAds::SetHasAds(bool has) {
     hasAds = has;
@@ -28,28 +38,30 @@ void StandInAds::Report(const Callback<void(bool)>& onDone, bool result) const {
 Task<void> StandInAds::Play(
     std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer) {
     co_await Yield();
-    AdEventAnalyticsInfo info;
+    AdEventAnalyticsInfo info = self->next[int(kind)];
     info.adTag = adTag;
-    info.adUnit = info.adNetwork = "stand-in";
     if (answer == Answer::Fails) {
-        EventsOf(kind).onShowFailed({info, 1, 0, "no ad to show", ""});
+        AdEvents::Of(kind).onShowFailed({info, 1, 0, "no ad to show", ""});
         self->Report(onDone, false);
         co_return;
     }
     self->isLoaded[int(kind)] = false;
     self->onLoadedChanged(kind, false);
     self->shown[int(kind)]++;
-    EventsOf(kind).onShowSuccess({info});
+    AdEvents::Of(kind).onShowSuccess({info});
+    AdEvents::Of(kind).onRevenuePaid(info);
     if (answer == Answer::Silent) {
         Load(self, kind).Forget("Stand-in ad");
         co_return;
     }
 
-    auto end = Delay(self->seconds);
-    co_await end;
+    const double start = DelayClock::Now();
+    auto end = Watch(self, kind);
+    const bool sawEnd = co_await end;
+    if (!sawEnd) answer = Answer::Closed;
     const bool wasWatched = answer != Answer::Closed;
     self->watched[int(kind)] += wasWatched;
-    EventsOf(kind).onClosed({info, self->shown[int(kind)], self->watched[int(kind)], self->seconds,
+    AdEvents::Of(kind).onClosed({info, self->shown[int(kind)], self->watched[int(kind)], DelayClock::Now() - start,
         kind == AdKind::Rewarded ? std::optional(wasWatched) : std::nullopt});
     const bool result = answer == Answer::Watched || kind == AdKind::Interstitial;
     self->Report(onDone, result);
@@ -61,9 +73,23 @@ Task<void> StandInAds::Play(
     Load(self, kind).Forget("Stand-in ad");
 }
 
+Task<bool> StandInAds::Watch(std::shared_ptr<StandInAds> self, AdKind kind) {
+    if (!self->isOnScreen) {
+        auto end = Delay(self->seconds);
+        co_await end;
+        co_return true;
+    }
+    const Ref<StandInAdScreen> screen = StandInAdScreen::Show(kind == AdKind::Rewarded);
+    co_await Until([&] { return screen->IsClosed(); });
+    screen->object->Destroy();
+    co_return screen->WasWatched();
+}
+
 Task<void> StandInAds::Load(std::shared_ptr<StandInAds> self, AdKind kind) {
+    self->RequestNext(kind);
     auto ready = Delay(self->loadSeconds);
     co_await ready;
     self->isLoaded[int(kind)] = true;
+    AdEvents::Of(kind).onLoaded(self->next[int(kind)]);
     self->onLoadedChanged(kind, self->IsLoaded(kind));
 }

@@ -1,7 +1,8 @@
 #pragma once
 #include "sdk/PhoneServices.h"
+#include "sdk/ads/AdEvents.h"
 
-// Full-screen ads that behave like real ones, without a picture: they last a while, reward late, are
+// Full-screen ads that behave like real ones: they last a while, reward late, are
 // closed early, fail, or never answer. One for each run.
 class StandInAds final : public IAdMediation, public std::enable_shared_from_this<StandInAds> {
 public:
@@ -15,6 +16,7 @@ public:
 
     // For scripts and testers: what becomes of the next ad; then ads are watched again.
     Answer nextAnswer = Answer::Watched;
+    bool isOnScreen = false;                    // the player sees it, and decides when it ends
     double seconds = 0.5;                       // that an ad stays
     double loadSeconds = 0.5;                   // until the next one is ready
     bool answersFromThread = false;             // the callback comes from another thread
@@ -29,8 +31,11 @@ private:
     static Task<void> Play(
         std::shared_ptr<StandInAds> self, AdKind kind, std::string adTag, Callback<void(bool)> onDone, Answer answer);
     static Task<void> Load(std::shared_ptr<StandInAds> self, AdKind kind);
+    static Task<bool> Watch(std::shared_ptr<StandInAds> self, AdKind kind);        // whether to its end
+    void RequestNext(AdKind kind);
     void Report(const Callback<void(bool)>& onDone, bool result) const;
 
+    AdEventAnalyticsInfo next[2];
     bool isLoaded[2] = {true, true};
     int shown[2] = {0, 0}, watched[2] = {0, 0};
 };

@@ -20,6 +20,8 @@ public:
             [](bool asks) { StandIns::Privacy().asksPlayer = asks; });
         screen.Toggle(
             "Asks before paying", StandIns::Store().asksPlayer, [](bool asks) { StandIns::Store().asksPlayer = asks; });
+        screen.Toggle(
+            "Ads are seen", StandIns::Ads().isOnScreen, [](bool isSeen) { StandIns::Ads().isOnScreen = isSeen; });
         screen.Label("The next ad", [] { return EnumName(StandIns::Ads().nextAnswer); });
         for (Ad answer : {Ad::Watched, Ad::Closed, Ad::RewardedLate, Ad::Fails, Ad::Silent})
             screen.Button("Ad: " + EnumName(answer), [&screen, answer] {

@@ -10,6 +10,7 @@
 #include "sdk/DravikServices.h"
 #include "sdk/standin/FileKeychain.h"
 #include "sdk/standin/PackedFiles.h"
+#include "sdk/standin/StandInAdPlugin.h"
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandInRemote.h"
 #include "sdk/standin/StandInStore.h"
@@ -65,6 +66,7 @@ void StandIns::Register() {
     AddIfMissing<ICompressedFileSystem>(std::make_shared<PackedFiles>(DravikServices::Get<IKeychainService>()));
     AddIfMissing<IStore>(std::make_shared<StandInStore>(folder));
     AddIfMissing<IAdMediation>(std::make_shared<StandInAds>());
+    AddIfMissing<Mavrin::YELT::IYeltPlugin>(std::make_shared<StandInAdPlugin>());
     AddIfMissing<IPrivacyScreen>(std::make_shared<StandInPrivacyScreen>());
     if (remote->SaysOffline()) SetOnline(false);
 }
@@ -78,6 +80,7 @@ template <class T, class Interface> static T& Get() {
 }
 StandInStore& StandIns::Store() { return Get<StandInStore, IStore>(); }
 StandInAds& StandIns::Ads() { return Get<StandInAds, IAdMediation>(); }
+StandInAdPlugin& StandIns::AdPlugin() { return Get<StandInAdPlugin, Mavrin::YELT::IYeltPlugin>(); }
 StandInRemote& StandIns::Remote() { return Get<StandInRemote, IRemoteConfiguration>(); }
 StandInPrivacyScreen& StandIns::Privacy() { return Get<StandInPrivacyScreen, IPrivacyScreen>(); }
 

@@ -4,6 +4,7 @@
 
 class StandInStore;
 class StandInAds;
+class StandInAdPlugin;
 class StandInRemote;
 
 // A network state that somebody sets.
@@ -37,6 +38,7 @@ public:
     static bool AreComplete();                  // no real service took a place
     static StandInStore& Store();
     static StandInAds& Ads();
+    static StandInAdPlugin& AdPlugin();
     static StandInRemote& Remote();
     static StandInPrivacyScreen& Privacy();
     static void SetOnline(bool isOnline);       // network, store, ads and remote configuration together

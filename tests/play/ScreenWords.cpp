@@ -2,6 +2,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Text.h"
 #include "engine/input/Input.h"
+#include "engine/input/TypedText.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/RectTransform.h"
@@ -64,6 +65,11 @@ PLAY_WORD(key, "NAME") {
     InputSource::Key(key, true);
     game.Frame();
     InputSource::Key(key, false);
+    game.Frame();
+}
+
+PLAY_WORD(type, "\"TEXT\"") {
+    TypedText::Add(words.Text());
     game.Frame();
 }
 

@@ -7,6 +7,8 @@
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 #include "sdk/DravikServices.h"
 #include "sdk/ads/AdQuality.h"
 #include <doctest/doctest.h>
@@ -205,6 +207,19 @@ TEST_CASE("ads: a silent interstitial is given up, also when the screen that ask
     CHECK(game.Ads().IsAdPending());
     CHECK(game.RunUntilAdIsOver(2));
     CHECK(game.answers == "");
+}
+
+TEST_CASE("ads: an interstitial that never answers keeps nobody in a level that they leave") {
+    AdsTest game("Level_1");
+    const auto ads = HandAds::Install();
+    UIManager::Hud()->ExitPanelConfirmButton();
+    REQUIRE(game.RunUntil("scene MainMenu", 5));
+    CHECK(ads->reports.size() == 1);
+
+    GameManager::instance->OpenScene("SampleScene");
+    REQUIRE(game.RunUntil("playing", 10));
+    UIManager::Hud()->ExitPanelConfirmButton();
+    CHECK(game.RunUntil("scene MainMenu", 0.5f));       // after a time-out none is tried
 }
 
 TEST_CASE("ads: daily caps count each kind and all together, outlive a restart and end at midnight") {

@@ -1,6 +1,7 @@
 #include "app/services/ads/MavrinAdButtonController.h"
 #include "app/services/ads/AdsManager.h"
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Button.h"
 #include "sdk/Dravik.h"
@@ -9,15 +10,8 @@
 TYPE_TABLE(MavrinAdButtonController, Component);
 
 namespace {
-std::string LowerCaseName(const Object* object) {
-    std::string name = object->name;
-    for (char& letter : name) letter = char(std::tolower(static_cast<unsigned char>(letter)));
-    return name;
-}
-
 bool NameHas(const Object* object, std::initializer_list<const char*> parts) {
-    const std::string name = LowerCaseName(object);
-    return std::ranges::any_of(parts, [&](const char* part) { return name.find(part) != std::string::npos; });
+    return std::ranges::any_of(parts, [&](const char* part) { return ContainsIgnoringCase(object->name, part); });
 }
 
 bool IsAdPending() { return AdsManager::Instance && AdsManager::Instance->IsAdPending(); }
@@ -73,7 +67,7 @@ void MavrinAdButtonController::UpdateState(bool isAdReady) {
 // Never that of another button.
 Object* MavrinAdButtonController::FindLoadingCircle(const Object* below) const {
     for (Object* child : below->Children()) {
-        if (LowerCaseName(child) == "loadingcircle") return child;
+        if (EqualsIgnoringCase(child->name, "LoadingCircle")) return child;
         if (child != object && child->Get<Button>()) continue;
         if (Object* circle = FindLoadingCircle(child)) return circle;
     }

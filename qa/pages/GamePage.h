@@ -1,0 +1,26 @@
+#pragma once
+#include "sdk/debugger/CustomDebugger.h"
+
+// Base of the game's own pages in the debugger: each is always offered, and reads the game anew when it is shown.
+class GamePage : public CustomDebugger {
+public:
+    bool ReSetupScreenOnShown() const final { return true; }
+    std::string GetTitle() const final { return title; }
+    int GetOrderIndex() const final { return orderIndex; }
+    void SetupScreen(Screen& newScreen) final;
+
+protected:
+    GamePage(std::string title, int orderIndex, std::string iconKey)
+        : title(std::move(title)), iconKey(std::move(iconKey)), orderIndex(orderIndex) {}
+    virtual void Build() = 0;
+
+    // An input that acts on whole numbers only; anything else gets a message. Afterwards the page is refreshed.
+    void NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act);
+    static void RefuseInput(const std::string& typed);
+
+    Screen* screen = nullptr;                   // the page's own, from its first build on
+
+private:
+    const std::string title, iconKey;
+    const int orderIndex;
+};

@@ -1,0 +1,65 @@
+#pragma once
+#include "engine/base/Callback.h"
+#include "engine/base/JsonValue.h"
+#include "sdk/SettingsAsset.h"
+#include <map>
+
+namespace Mavrin::YELT::ContextSDK {
+
+// The settings file holds the defaults; a remote record replaces all three values.
+struct YeltContextSDKConfig : SettingsAsset<YeltContextSDKConfig> {
+    static constexpr int DefaultDelay = 150;
+    static YeltContextSDKConfig Current();
+
+    bool enabled = true;
+    std::string credential;                     // never logged
+    int delay = DefaultDelay;                   // milliseconds
+};
+
+namespace YeltContextSDKTriggerNames {
+constexpr const char* BeforeBidRequest = "before_bid_request";
+constexpr const char* AdLoadRequest = "ad_load_request";
+constexpr const char* AdLoaded = "ad_loaded";
+constexpr const char* AdShown = "ad_shown";
+constexpr const char* AdShowFailed = "ad_show_failed";
+constexpr const char* AdClicked = "ad_clicked";
+constexpr const char* AdClosed = "ad_closed";
+constexpr const char* Unknown = "unknown";      // in place of an ad's id
+}
+
+// Measures the device's context at moments in an ad's life. An empty placement is none.
+class IYeltContextSDK {
+public:
+    virtual ~IYeltContextSDK() = default;
+    virtual void Initialize(const std::string& credential, int delay) = 0;
+    virtual void GetSignals(const std::string& trigger, const std::string& adId, const std::string& placement,
+        Callback<void(JsonValue signals)> onSignals) = 0;       // answers from any thread, or never
+    virtual JsonValue GetLatestSignals() = 0;
+};
+
+// Tells the platform's context SDK of ads, and keeps what it last answered. The publisher signals own the one
+// that there is; no platform has such an SDK yet, so its signals stay empty.
+class YeltContextSDK {
+public:
+    YeltContextSDK();
+    void Initialize(const YeltContextSDKConfig& config);
+    void RefreshSignal(const std::string& trigger, const std::string& adId, const std::string& placement);
+    void RefreshBeforeBid();
+    JsonValue GetLatestSignals() const;
+
+    static bool IsSdkInitialized() { return false; }
+    static std::string SDKVersion() { return ""; }
+    static const YeltContextSDKConfig& LoadedContextSDKConfig();
+    static JsonValue LatestSignals();
+    static std::string LatestPlacement();
+
+private:
+    std::unique_ptr<IYeltContextSDK> platformSdk;
+    bool isInitialized = false;
+};
+
+namespace YeltContextSdkUtils {
+JsonValue ConvertToTypedValues(
+    const std::map<std::string, std::string>& texts);       // "TRUE", "42" and "1.5" lose their quotes
+}
+}

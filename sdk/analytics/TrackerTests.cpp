@@ -1,0 +1,179 @@
+#include "engine/async/MainThread.h"
+#include "engine/async/Worker.h"
+#include "engine/scene/Time.h"
+#include "sdk/Dravik.h"
+#include "sdk/SdkTest.h"
+#include "sdk/analytics/AnalyticsApi.h"
+#include "sdk/analytics/AnalyticsConfig.h"
+#include "sdk/analytics/AnalyticsEvents.h"
+#include "sdk/analytics/AnalyticsLogger.h"
+#include "sdk/analytics/AnalyticsManager.h"
+#include "sdk/analytics/KelEvent.h"
+#include "sdk/analytics/Tracker.h"
+#include "engine/platform/TestServer.h"
+#include <algorithm>
+#include <doctest/doctest.h>
+
+namespace {
+// An SDK that has started, and so has told of its installation and its opening.
+struct TrackerTest : SdkTest {
+    TrackerTest() { Pass(0.2); }
+
+    static void Track(int count = 1) {
+        for (int i = 0; i < count; i++) Dravik::TrackCustomEventWithContext("shop_open", nullptr);
+    }
+    static std::vector<int> LinesPerFile() {
+        Tracker::FlushPendingEvents();
+        std::vector<int> counts;
+        for (const FileInfo& file : Files::List(Tracker::SaveFolder()))
+            counts.push_back(int(std::ranges::count(Files::Read(Tracker::SaveFolder() + file.name), '\n')));
+        return counts;
+    }
+    // One period of the sender, with all that its threads hand to each other.
+    void Tick() {
+        run->Frame(5);
+        for (int i = 0; i < 4; i++) {
+            Worker::WaitUntilIdle(10);
+            MainThread::Pump();
+        }
+    }
+    void UseGateway() {
+        Tracker::Initialise({}, "", "https://gateway.test/events");
+        AnalyticsApi::SetHttpClient([this](HttpRequest request, CancellationToken) {
+            batches.push_back(JsonValue::Parse(request.body));
+            return Task<HttpResponse>::FromResult(HttpResponse{.status = status});
+        });
+    }
+
+    int status = 200;
+    std::vector<JsonValue> batches;
+};
+}
+
+TEST_CASE("an event is signed over its identity, in a fixed order and without what is unknown") {
+    TrackerTest sdk;
+    Time::SetDeviceUtc(DateTime::Parse("2026-01-05T08:00:00Z").ToUtc());
+    const KelEventBasicParameters basic{
+        .bundleId = "com.mavrin.zubrik", .developerDeviceId = "d", .platform = "android", .signingKey = "a key"};
+    const std::string line =
+        KelEvent::Create("game_start", basic, {"s", 3, 1}, JsonValue::Object({{"level", "4"}}), nullptr, "", "7")
+            .ToJson();
+    CHECK(
+        line ==
+        R"({"id":"7","name":"game_start","type":"app","created_at":"2026-01-05T08:00:00.000Z","session_id":"s",)"
+        R"("session_length":3,"session_count":1,"bundle_id":"com.mavrin.zubrik","app_open_count":0,"user_game_count":0,)"
+        R"("developer_device_id":"d","android_scope":0,"ads_consent_given":false,"analytics_consent_given":false,)"
+        R"("platform":"android","limit_ad_tracking":false,"tracking_id":"NmCbkTGGXjBhdpjdmI8eY4Dll6ZMIHu2Zvk8h4n6boc=",)"
+        R"("data":{"level":"4"}})");
+    CHECK(KelEvent::GetType("rv_click") == "impression");
+    CHECK(KelEvent::GetType("shop_open") == "custom");
+}
+
+TEST_CASE("an event's context keeps only plain values under plain names") {
+    const JsonValue given = JsonValue::Parse(R"({"a_1":1,"Big":2,"1st":3,"none":null,"list":[],"_b":"null"})");
+    CHECK(AnalyticsManager::ContextVariables(given).ToText() == R"({"a_1":1,"_b":"null"})");
+    CHECK(AnalyticsManager::ContextVariables(JsonValue::Object({{"none", nullptr}})).IsNull());
+}
+
+TEST_CASE("an event file takes 50 events or 300 seconds, and without a gateway only waits for its end") {
+    TrackerTest sdk;
+    sdk.Track(49);
+    CHECK(sdk.LinesPerFile() == std::vector{50, 1});
+    sdk.run->Frame(299);
+    sdk.Track();
+    sdk.run->Frame(1);
+    sdk.Track();
+    CHECK(sdk.LinesPerFile() == std::vector{50, 2, 1});
+
+    Tracker::Initialise({.enabledEvents = "game_start|game_finish"}, "", "");
+    sdk.Track();
+    Dravik::OnGameStarted({});
+    sdk.Tick();
+    CHECK(sdk.LinesPerFile() == std::vector{50, 2, 2});
+
+    Time::SetDeviceUtc(DateTime::UtcNow().AddDays(8));
+    for (int i = 0; i < 16; i++) sdk.Tick();
+    CHECK(sdk.LinesPerFile() == std::vector{2});        // the one in hand
+    CHECK(AnalyticsEventLogger::GetInstance().LastBatches().empty());
+}
+
+TEST_CASE("a failing gateway is asked ever more rarely; what it takes or rejects is deleted") {
+    TrackerTest sdk;
+    sdk.UseGateway();
+    sdk.status = 500;
+    std::vector<int> askedAt;
+    for (int tick = 1; tick <= 47; tick++) {
+        sdk.Tick();
+        if (sdk.batches.size() > askedAt.size()) askedAt.push_back(tick);
+    }
+    CHECK(askedAt == std::vector{1, 3, 7, 15, 31, 47});
+    CHECK(sdk.batches.back() == sdk.batches.front());
+
+    sdk.status = 200;
+    for (int tick = 0; tick < 16; tick++) sdk.Tick();
+    CHECK(sdk.LinesPerFile().empty());
+
+    sdk.status = 400;
+    for (int tick = 0; tick < 2; tick++) {
+        sdk.Track();
+        sdk.Tick();
+        CHECK(sdk.LinesPerFile().empty());
+    }
+    CHECK(sdk.batches.size() == 9);
+}
+
+TEST_CASE("events that were flushed outlive a kill, and a long pause begins a new session") {
+    TrackerTest sdk;
+    sdk.run->Pause(true);
+    sdk.run->Frame(300);
+    sdk.run->Pause(false);
+    sdk.Track();
+    sdk.run->Pause(true);
+    sdk.KillAndRestart();
+    sdk.Pass(0.2);
+    sdk.UseGateway();
+    sdk.Tick();
+    REQUIRE(sdk.batches.size() == 3);
+    CHECK(sdk.batches[0][0]["name"] == "app_install");
+    CHECK(sdk.batches[1][0]["session_count"] == 2);
+    CHECK(sdk.batches[1][0]["session_id"] != sdk.batches[0][0]["session_id"]);
+    CHECK(sdk.batches[2][0]["name"] == "app_open");
+}
+
+TEST_CASE("a player who refuses statistics leaves no events") {
+    SdkTest sdk("everything_on", [] {
+        StandIns::Privacy().region.mustAsk = true;
+        StandIns::Privacy().answer = {};
+    });
+    TrackerTest::Track();
+    sdk.Pass(0.5);
+    REQUIRE(Dravik::InitResult());
+    TrackerTest::Track();
+    CHECK(TrackerTest::LinesPerFile().empty());
+}
+
+TEST_CASE("a batch reaches a web server as one JSON list, and a refused connection has no status") {
+    TaskSource<std::string> received;
+    const TestServer server([received](const std::string& request) {
+        received.TrySetResult(request);
+        return std::string("HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n");
+    });
+    TrackerTest sdk;
+    Http::SetTransport(nullptr);
+    Tracker::Initialise({}, "", server.address + "/events");
+    sdk.Tick();
+    REQUIRE(MainThread::PumpUntil([] { return Files::List(Tracker::SaveFolder()).empty(); }));
+    const std::string request = received.Task().Result();
+    CHECK(request.starts_with("POST /events "));
+    for (const char* header :
+        {"Content-Type: application/json\r", "Charset: UTF-8\r", "X-Mavrin-App: com.mavrin.zubrik\r"})
+        CHECK(request.find(header) != request.npos);
+    CHECK(JsonValue::Parse(request.substr(request.find("\r\n\r\n")))[1]["name"] == "app_open");
+
+    TaskSource<bool> failedWithoutStatus;
+    AnalyticsApi::SetAnalyticsGatewayUrl("http://127.0.0.1:1/");
+    AnalyticsApi::SendEvents({"{}"}, "app",
+        [=](bool succeeded, std::optional<int> status) { failedWithoutStatus.TrySetResult(!succeeded && !status); });
+    REQUIRE(MainThread::PumpUntil([&] { return failedWithoutStatus.Task().IsCompleted(); }));
+    CHECK(failedWithoutStatus.Task().Result());
+}
