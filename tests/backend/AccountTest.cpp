@@ -42,6 +42,15 @@ AccountTest::~AccountTest() {
     SetLogHandler(logHandler);
 }
 
+// In memory, where the machine has such a place: these tests save thousands of times, and each save waits for the disk.
+const std::string& AccountTest::SaveFolder() {
+    const bool isNew = !devices.contains(device);
+    std::string& path = devices[device].path;
+    if (char inMemory[] = "/dev/shm/zubrik-test-XXXXXX"; isNew && mkdtemp(inMemory))
+        Files::DeleteFolder(std::exchange(path, inMemory));
+    return path;
+}
+
 void AccountTest::Start() {
     if (run) return;
     starting = this;

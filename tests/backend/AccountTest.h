@@ -38,7 +38,7 @@ public:
     void Kill();                                // the same with no time to save
     void SwitchTo(int device);                  // closes the game and opens it there; the first one is 0
     void Pass(double seconds);
-    const std::string& SaveFolder() { return devices[device].path; }
+    const std::string& SaveFolder();
     std::string Problems();                     // warnings and errors since the last question, line by line
 
     StandInBackend backend;

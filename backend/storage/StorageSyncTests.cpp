@@ -1,0 +1,333 @@
+#include "backend/storage/StorageTest.h"
+#include "engine/async/DelayClock.h"
+
+using namespace Nakama;
+using namespace StorageSamples;
+using enum FlushStatus;
+
+TEST_CASE("two devices take turns and lose nothing, however the server checks sequences") {
+    for (const bool wantsNextSequence : {false, true}) {
+        StorageTest game;
+        game.cloud.wantsNextSequence = wantsNextSequence;
+        for (int turn = 0; turn < 4; turn++) {
+            game.SwitchTo(turn % 2);
+            CHECK(game.Save(game.Load()->coins) != Failed);     // an early flush of an old state does no harm
+            game.SignIn();
+            if (turn == 1) CHECK(game.witness->Heard() == "UseRemote wallet");
+            CHECK(game.Load()->coins == turn * 10);
+            CHECK(game.Save(turn * 10 + 5) == Success);
+            CHECK(game.Save(turn * 10 + 10) == Success);
+            CHECK(game.CloudCoins() == turn * 10 + 10);
+        }
+        CHECK(game.witness->Heard() == "");
+    }
+}
+
+TEST_CASE("a device that becomes master keeps, takes or asks, record by record") {
+    using enum ConflictResolution;
+    enum Local { Unchanged, Changed, SameAsRemote, Ahead, Missing, Malformed, Damaged };
+    struct Case {
+        Local local;
+        int remote;                             // coins; both began with 10, and -1 can't be read
+        ConflictResolution resolution;
+        int expected;
+        const char* reason;
+    };
+    const Case cases[] = {{Unchanged, 10, UseLocal, 10, "ContentIdentical"},
+        {SameAsRemote, 30, UseLocal, 30, "ContentIdentical"}, {Unchanged, 30, UseLocal, 30, "AncestorFastForward"},
+        {Changed, 10, UseRemote, 20, "RemoteUnchangedSinceAncestor"}, {Changed, 30, UseRemote, 30, "RealConflict"},
+        {Changed, 30, UseLocal, 20, "RealConflict"}, {Ahead, 30, UseRemote, 20, ""}, {Missing, 30, UseRemote, 30, ""},
+        {Missing, 30, UseLocal, 30, ""}, {Malformed, 30, UseRemote, 30, ""}, {Malformed, 30, UseLocal, 30, ""},
+        {Damaged, 30, UseRemote, 30, ""}, {Changed, -1, UseRemote, 20, ""}, {Changed, -1, UseLocal, 20, ""}};
+    StorageTest game;
+    for (const Case& given : cases) {
+        CAPTURE(&given - cases);
+        game.SwitchTo(int(&given - cases));
+        game.User() = {};
+        game.SignIn();
+        game.Save(10);
+        game.Restart();
+        if (given.local == Ahead) game.Load()->sequence = 50;
+        if (given.local == Changed || given.local == Ahead || given.local == SameAsRemote)
+            game.Save(given.local == SameAsRemote ? 30 : 20);
+        if (given.local == Missing) Files::Delete(game.Path());
+        if (given.local == Malformed) game.WriteFile("{");
+        if (given.local == Damaged) Files::Write(game.Path(), "torn");
+        game.cloud.WriteAsOtherDevice(
+            "user-1", "wallet", given.remote < 0 ? JsonValue::Object({{"coins", true}}) : game.Coins(given.remote));
+        if (given.resolution == UseLocal && !*given.reason) {           // a conflict, so that the resolver is asked
+            const auto values = game.Load<StorageKeyValueStore>();
+            values->SetInt("mine", 1);
+            game.cloud.WriteAsOtherDevice("user-1", "kvstore", JsonValue::Parse(R"({"i":{"theirs":1}})"));
+        }
+        game.witness->resolution = given.resolution;
+        game.witness->lastReason.clear();
+        REQUIRE(game.SignIn() == SyncWaitResult::Synced);
+        if (*given.reason) CHECK(game.witness->lastReason == given.reason);
+        CHECK(game.Load()->coins == given.expected);
+        if (given.remote >= 0) CHECK(game.CloudCoins() == given.expected);
+        CHECK(game.Save(77) == Success);
+        CHECK(game.CloudCoins() == 77);
+    }
+}
+
+TEST_CASE("an override reaches the shared instance and the server, and is acknowledged") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    const auto wallet = game.Load();
+    game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}}));
+    game.cloud.AddOverride("user-1", "diary", JsonValue::Object({{"days", 2}}));
+    game.cloud.AddOverride("user-1", "unknown", JsonValue::Object());
+    SUBCASE("of the master") {}
+    SUBCASE("of a device that becomes it") { game.User().master = "tablet"; }
+    CHECK(game.Save(11) == SuccessAfterSync);
+    CHECK((wallet->coins == 11 && wallet->gems == 3));
+    CHECK(game.Load<Diary>()->days == 2);
+    CHECK(game.User().overrides.empty());
+    CHECK(game.User().records["wallet"].data == JsonValue::Parse(R"({"coins":11.0,"gems":3.0})"));
+    CHECK(game.Save(12) == Success);
+    CHECK(game.CloudCoins() == 12);
+}
+
+TEST_CASE("a synchronisation waits for another device's lock, but not for ever") {
+    StorageTest game;
+    game.storage->onSynced.Add(game.witness, &Witness::OnSynced);
+    game.storage->onSyncFailed.Add(game.witness, &Witness::OnSyncFailed);
+    game.User().syncing = "tablet";
+    game.User().syncDeadlineUnix = game.backend.Now().UnixSeconds() + 250;
+    const double start = DelayClock::Now();
+    CHECK(game.SignIn() == SyncWaitResult::Failed);
+    CHECK(DelayClock::Now() - start == doctest::Approx(180).epsilon(0.01));
+    CHECK(game.witness->Heard() == "SynchronizationFailed, failed");
+    CHECK(Contains(game.Problems(), "Aborting synchronization after 3 OtherDeviceSyncing waits (limit 3)"));
+
+    game.backend.Refuse(StandInStorage::synchronize, StatusCode::Unavailable, "", 2);
+    ResultOf(game.storage->SynchronizeAsync());
+    CHECK(game.witness->Heard() == "2 waits for tablet, synced");
+    game.storage->onSynced.Add(game.witness, &Witness::OnSynced);
+    CHECK(game.witness->Heard() == "synced");
+
+    game.backend.Refuse(StandInStorage::synchronize, StatusCode::Unavailable, "", 3);
+    CHECK_THROWS_AS(ResultOf(game.storage->ReSynchronizeAsync()), RpcException);
+    CHECK_FALSE(game.storage->IsSynced());
+}
+
+TEST_CASE("a decision is told once its synchronisation has completed, and never after one that failed") {
+    StorageTest game;
+    game.Save(1);
+    game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(2));
+    game.storage->onSynced.Add(game.witness, &Witness::OnSynced);
+    game.backend.Hold(StandInStorage::completeSync);
+    auto waiting = game.storage->WaitUntilSyncedAsync();
+    ResultOf(game.api->InitializeAsync());
+    REQUIRE(game.WaitsAtServer());
+    game.Pass(game.cloud.lockSeconds + 1);
+    game.backend.Release();
+    CHECK(ResultOf(waiting) == SyncWaitResult::Failed);
+    CHECK(Contains(game.Problems(), "Complete sync failed with status: FailureNotSyncing"));
+    CHECK(game.witness->Heard() == "SynchronizationFailed");
+
+    game.Save(3);
+    game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(4));
+    ResultOf(game.storage->SynchronizeAsync());
+    CHECK(game.witness->Heard() == "synced, UseRemote wallet");
+}
+
+TEST_CASE("a flush is not called saved until the server has it") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(1);
+    const int puts = game.Count(StandInStorage::put);
+    game.backend.Refuse(StandInStorage::put, StatusCode::Unavailable, "", 4);
+    CHECK(game.Save(2) == LocalSavedRemoteFailed);
+    CHECK(game.Count(StandInStorage::put) == puts + 4);
+
+    SUBCASE("the caller tries again") { CHECK(game.Save(2) == Success); }
+    SUBCASE("after a restart") {
+        game.Kill();
+        game.SignIn();
+        CHECK(game.Save(2) == Success);
+    }
+    SUBCASE("the network is back within the retries") {
+        StandIns::SetOnline(false);
+        auto flushing = game.storage->Flush(game.Load());
+        CHECK_FALSE(Ends(flushing, 8));
+        StandIns::SetOnline(true);
+        CHECK(Ends(flushing, 0.1));
+    }
+    SUBCASE("the synchronisation that is asked for carries nothing up") {
+        game.User().syncing = "tablet";
+        game.User().syncDeadlineUnix = game.backend.Now().UnixSeconds() + 5;
+        CHECK(game.Save(2) == SuccessAfterSync);
+    }
+    SUBCASE("another record of its put is refused") {
+        const auto values = game.Load<StorageKeyValueStore>();
+        values->SetInt("a", 1);
+        CHECK(ResultOf(game.storage->FlushMany({values, game.Load()})).status == Success);
+    }
+    CHECK(game.CloudCoins() == 2);
+}
+
+TEST_CASE("a put whose answer was lost is no conflict with what came after it") {
+    StorageTest game([](CloudStorageSettings& settings) { settings.maxFlushRetries = 0; });
+    game.SignIn();
+    game.Save(1);
+    game.backend.LoseAnswer(StandInStorage::put);
+    CHECK(game.Save(2) == LocalSavedRemoteFailed);
+    for (const int coins : {3, 1}) {
+        CHECK(game.Save(coins) == Success);
+        CHECK(game.CloudCoins() == coins);
+        game.backend.LoseAnswer(StandInStorage::put);
+        CHECK(game.Save(50) == LocalSavedRemoteFailed);
+    }
+    game.Kill();
+    game.SignIn();
+    CHECK(game.Save(60) == Success);
+    CHECK(game.CloudCoins() == 60);
+}
+
+TEST_CASE("a refused record takes the server's newer copy, and a default never replaces one unseen") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    Files::Delete(game.Path());
+    game.Restart();
+    const auto wallet = game.Load();
+    game.SignIn();                              // as master: nothing comes down
+    REQUIRE(wallet->IsDefault());
+
+    game.backend.Refuse(StandInStorage::get, StatusCode::Unavailable, "", 4);
+    CHECK(game.Save(1) == SequenceOutOfOrder);
+    CHECK(game.CloudCoins() == 10);
+    game.cloud.AddOverride("user-1", "kvstore", JsonValue::Object());
+    ResultOf(game.storage->ReSynchronizeAsync());
+    CHECK(game.CloudCoins() == 10);
+
+    CHECK(game.Save(1) == Skipped);
+    CHECK(game.witness->Heard() == "UseRemote wallet");
+    CHECK(wallet->coins == 10);
+
+    const auto stale = std::make_shared<Wallet>(*wallet);
+    game.Save(11);
+    CHECK(game.Flush(stale) == Skipped);
+    CHECK(game.witness->lastReason == "AncestorFastForward");
+    CHECK((stale->coins == 11 && game.CloudCoins() == 11));
+}
+
+TEST_CASE("a flush gives up on a server that refuses every sequence") {
+    StorageTest game;
+    game.SignIn();
+    game.backend.OnBytes(StandInStorage::put, [](const ReceivedCall&) { return std::string("\x08\x01"); });
+    CHECK(game.Save(1) == SequenceOutOfOrder);
+    CHECK(game.Count(StandInStorage::put) == 17);
+}
+
+TEST_CASE("what the game changes while a synchronisation writes the same content stays") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    const auto wallet = game.Load();
+    game.User().records.erase("kvstore");
+    game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(10));
+    game.files->onWrite = [&] { wallet->coins = 11; };
+    ResultOf(game.storage->ReSynchronizeAsync());
+    CHECK(wallet->coins == 11);
+    CHECK(game.Flush(wallet) == Success);
+    CHECK(game.CloudCoins() == 11);
+}
+
+TEST_CASE("a shutdown wins over a synchronisation, and its waiters wait for the next") {
+    StorageTest game;
+    game.backend.Hold(StandInStorage::synchronize);
+    const CancellationSource patience;
+    auto waiting = game.storage->WaitUntilSyncedAsync(),
+         impatient = game.storage->WaitUntilSyncedAsync(patience.Token());
+    ResultOf(game.api->InitializeAsync());
+    REQUIRE(game.WaitsAtServer());
+    ResultOf(game.storage->ShutdownAsync(false));
+    patience.Cancel();
+    game.backend.Release();
+    CHECK_FALSE(Ends(waiting, 5));
+    CHECK(impatient.IsCancelled());
+    CHECK_THROWS_WITH(game.Load(), "Storage service has been shut down. Call SynchronizeAsync to re-initialize.");
+    ResultOf(game.storage->EnsureSyncedAsync());
+    CHECK(ResultOf(waiting) == SyncWaitResult::Synced);
+
+    game.backend.Hold(StandInStorage::synchronize);
+    auto again = game.storage->ReSynchronizeAsync();
+    waiting = game.storage->WaitUntilSyncedAsync();
+    ResultOf(game.storage->ShutdownAsync(true));
+    game.Pass(1);
+    CHECK((waiting.IsCancelled() && again.IsCancelled()));
+    CHECK_FALSE(game.storage->IsSynced());
+}
+
+TEST_CASE("a session that is recovered in the middle of a flush locks nothing") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(1);
+    game.backend.RevokeTokens();
+    const auto wallet = game.Load();
+    wallet->coins = 2;
+    const double start = DelayClock::Now();
+    REQUIRE(Ends(game.storage->Flush(wallet)));
+    CHECK(ResultOf(game.storage->WaitUntilSyncedAsync()) == SyncWaitResult::Synced);
+    CHECK(DelayClock::Now() - start < 1);
+    game.Flush(wallet);
+    CHECK(game.CloudCoins() == 2);
+}
+
+TEST_CASE("a flush that another user's sign-in overtakes never reaches that user's account") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(5);
+    const auto wallet = game.Load();
+    wallet->coins = 6;
+    game.accounts.state.accounts.clear();       // so that the recovery signs this device in as somebody else
+    game.accounts.newDevicesJoin = "user-2";
+    game.backend.RevokeTokens(StandInBackend::TokenUse::Any);
+    auto retried = game.storage->Flush(wallet), queued = game.storage->Flush(std::make_shared<Wallet>(*wallet));
+    game.Pass(2);
+    CHECK((game.api->UserId() == "user-2" && game.storage->IsSynced()));
+    CHECK((retried.IsCancelled() && queued.IsCancelled()));
+    CHECK(game.Load()->coins == 0);
+    CHECK(game.cloud.users["user-2"].records["wallet"].data["coins"].AsInt() == 0);
+}
+
+TEST_CASE("a logout wipes the device, even in the middle of a flush, and the next player begins anew") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(5);
+    const auto wallet = game.Load();
+    wallet->coins = 6;
+    game.backend.Hold(StandInStorage::put);
+    auto flushing = game.storage->Flush(wallet);
+    REQUIRE(game.WaitsAtServer());
+    ResultOf(game.api->LogoutAsync());
+    game.backend.Release();
+    CHECK(flushing.IsCancelled());
+    CHECK(wallet->IsDeleted());
+    CHECK(game.witness->Heard() == "1 invalidated");
+    CHECK(Files::List(game.SaveFolder() + "/CloudStorage").empty());
+
+    game.accounts.newDevicesJoin = "user-2";
+    CHECK(game.SignIn() == SyncWaitResult::Synced);
+    CHECK(game.Load()->coins == 0);
+    game.Save(7);
+    CHECK(game.CloudCoins() == 5);
+
+    ResultOf(game.api->ClearAllLocalDataAsync());
+    CHECK(game.storage->IsSynced());
+    CHECK(game.Load()->coins == 7);
+}
+
+TEST_CASE("without the automatic start, sign-ins synchronise only once the game has") {
+    StorageTest game([](CloudStorageSettings& settings) { settings.autoSyncOnAuth = false; });
+    ResultOf(game.api->InitializeAsync());
+    game.Pass(1);
+    CHECK_FALSE(game.storage->IsSynced());
+    ResultOf(game.storage->SynchronizeAsync());
+    ResultOf(game.api->LogoutAsync());
+    CHECK(game.SignIn() == SyncWaitResult::Synced);
+}
