@@ -1,5 +1,6 @@
 #include "engine/async/Task.h"
 
+#include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/MainThreadQueue.h"
 #include "engine/base/Exceptions.h"
@@ -17,13 +18,17 @@ void TaskState::End(TaskStatus how, std::exception_ptr newError) {
     if (how == TaskStatus::Cancelled && !newError)
         newError = std::make_exception_ptr(OperationCanceledException("A task was canceled."));
     error = std::move(newError);
-    status.store(how, std::memory_order_release);
+    // A scripted run learns of it from the queue only, so that it goes the same way however quick the other thread is.
+    if (MainThread::IsCurrent() || !DelayClock::IsHeld()) status.store(how, std::memory_order_release);
     if (MainThread::IsCurrent()) {
         WakeWaiters();
         return;
     }
     Retain();
-    MainThread::Post([held = TaskHold(this)] { held->WakeWaiters(); });
+    MainThread::Post([held = TaskHold(this), how] {
+        held->status.store(how, std::memory_order_release);
+        held->WakeWaiters();
+    });
 }
 
 void TaskState::Fail(std::exception_ptr newError) {
