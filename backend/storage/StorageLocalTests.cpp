@@ -184,20 +184,18 @@ TEST_CASE("a mark made during a flush outlives it, and calls that come meanwhile
         wallet->coins++;
         game.storage->MarkDirty(wallet);
     };
-    const auto nextPut = [&] {
-        game.backend.Release();
-        game.backend.Hold(StandInStorage::put);
-        REQUIRE(game.WaitsAtServer());
-    };
     CHECK_THROWS_AS(game.storage->MarkDirty(std::make_shared<Wallet>()), InvalidOperationException);
     const int puts = game.Count(StandInStorage::put);
     earn();
+    game.backend.Hold(StandInStorage::put);
     auto first = game.storage->FlushDirtyNow();
-    nextPut();
+    REQUIRE(game.WaitsAtServer());
     earn();
     CHECK(game.storage->FlushDirtyNow() == first);
     CHECK(game.storage->FlushDirtyNow() == first);
-    nextPut();
+    game.backend.Release();
+    game.backend.Hold(StandInStorage::put);
+    REQUIRE(game.WaitsAtServer());
     CHECK(game.storage->IsDirty<Wallet>());
     earn();
     auto late = game.storage->FlushDirtyNow();
