@@ -7,6 +7,7 @@
 #include "backend/identity/IdentityPackage.h"
 #include "backend/identity/NakamaAuthProviderManager.h"
 #include "backend/standin/StandInAccounts.h"
+#include "backend/storage/StorageModule.h"
 #include "tests/backend/ScriptedSignIn.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
@@ -202,6 +203,31 @@ TEST_CASE("the record follows the account: groups come and go, and another Googl
     logins = {};
     CHECK(!ResultOf(game.linking->RefreshProviderTransitionAsync(Type::GoogleSignIn)).RequiresAttention());
     CHECK(ResultOf(game.linking->ShouldSkipAutoGoogleMigrationAsync(Type::GoogleSignIn)));
+}
+
+TEST_CASE("the record outlives a crash, stays on the device, and is never written over unread") {
+    LinkingTest game;
+    ResultOf(game.linking->LinkAccountAsync(Type::GooglePlayGames));
+    game.Kill();
+    game.Open();
+    ResultOf(StorageModule::Api()->WaitUntilSyncedAsync());
+    ResultOf(StorageModule::Api()->ShutdownAsync(false));
+    const auto link = game.linking->LinkEmailAccountAsync("ann@example.com", "secret");
+    REQUIRE(RunUntil([&] { return game.Logged("Failed to load linked providers cache"); }));
+    std::vector<Type> stored{Type::GooglePlayGames};
+    SUBCASE("readable at the second try") {
+        ResultOf(StorageModule::Api()->SynchronizeAsync());
+        stored.push_back(Type::EmailPassword);
+    }
+    SUBCASE("not readable") {}
+    CHECK(ResultOf(link) == Success);
+    CHECK(game.linking->GetCachedLinkedProviders().IsLinked(Type::EmailPassword));
+
+    game.Kill();
+    game.Open();
+    CHECK(ResultOf(game.linking->GetLinkedProvidersAsync(false)).Providers().empty());  // nothing has loaded it yet
+    CHECK(ResultOf(game.linking->GetLinkedProvidersAsync(true)).Providers() == stored);
+    for (const ReceivedCall& call : game.backend.Calls()) CHECK(!Contains(call.request, "KnownProviders"));
 }
 
 TEST_CASE("second names in a stored record are read and unknown ones skipped; an unset creation time is none") {

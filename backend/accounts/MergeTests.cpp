@@ -108,6 +108,7 @@ TEST_CASE("a player who switches is the other account from then on, for every mo
     game.player->conflict.reset();
     game.Kill();
     CHECK(game.SignIn() == game.bob);
+    CHECK(ResultOf(game.api->GetLinkedProvidersAsync()).IsLinked(NakamaLoginType::EmailPassword));
 }
 
 TEST_CASE("with the connection cut at any step, a merge does what was chosen or nothing") {

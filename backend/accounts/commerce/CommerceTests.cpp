@@ -70,6 +70,21 @@ TEST_CASE("a purchase waits as a delivery until it is acknowledged, and pays onc
     CHECK(synced.owned.permanent.at(0).itemTypeId == "no_ads");
 }
 
+TEST_CASE("a stand-in server with a file still knows a checkout after its own restart") {
+    CommerceTest game(false);
+    const auto visit = [&](auto call) {
+        StandInBackend backend(game.SaveFolder() + "/server.json");
+        game.server->PrepareForReinitialization();
+        ResultOf(game.server->InitializeAsync(game.At(backend)));
+        game.player->token = ResultOf(game.Client<INakamaApiClient>()->AuthenticateDeviceAsync("phone", ""))->token;
+        return ResultOf(call());
+    };
+    REQUIRE(visit([&] { return game.Checkout(someCoins); }).IsSuccess());
+    for (int i = 0; i < 2; i++)
+        CHECK(visit([&] { return game.iap.ValidateAppStoreReceipt("jws"); }).Value().pending.size() == 1);
+    CHECK(visit([&] { return game.inventory.SyncInventoryAsync(); }).Value().pendingDeliveries.size() == 1);
+}
+
 TEST_CASE("the other stores and the testers' calls reach the server too") {
     CommerceTest game;
     const CheckoutSessionData trace{.purchaseTraceId = "trace"};
