@@ -2,6 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include "game/flow/DataManager.h"
@@ -138,19 +139,23 @@ TEST_CASE("the level to play comes from the main list, then from the loop") {
         const char* what;
         int level, reached;
         bool hasTable;
-        const char* name;
+        std::string name;
         int rank;
         bool isInLoop;
         int count = 12;
     };
     const std::vector<std::string> table{"a2", "6", "x", "999"};
+    const std::vector<std::string>& builtIn = LoadAsset<RandomLevel>("LoopLevels")->levels;
     for (const Case& c : std::initializer_list<Case>{{"main list", 3, 3, false, "L3", 3, false},
              {"the list has grown since", 9, 5, false, "L5", 5, false},
              {"remote loop, extra level", 13, 13, true, "X3", 3, true},
              {"remote loop, main level", 14, 13, true, "L6", 6, true},
-             {"an entry that says nothing: the built-in loop", 15, 13, true, "X2", 2, true},
-             {"a level that isn't there: the built-in loop's", 604, 601, true, "L509", 509, true, 600},
-             {"the table repeats", 17, 13, true, "X3", 3, true}, {"built-in loop", 13, 13, false, "X1", 1, true},
+             {"an entry that says nothing: the built-in loop", 603, 601, true, "L" + builtIn[2], std::stoi(builtIn[2]),
+                 true, 600},
+             {"a level that isn't there: the built-in loop's", 604, 601, true, "L" + builtIn[3], std::stoi(builtIn[3]),
+                 true, 600},
+             {"the table repeats", 17, 13, true, "X3", 3, true},
+             {"built-in loop", 601, 601, false, "L" + builtIn[0], std::stoi(builtIn[0]), true, 600},
              {"its level isn't there: arithmetic", 14, 13, false, "L12", 12, true}}) {
         CAPTURE(c.what);
         Services services;

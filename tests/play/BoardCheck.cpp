@@ -111,7 +111,7 @@ std::string DescribeLeft() {
 
 // ---- a player without a plan
 
-static void TapAnywhere(TestGame& game) {
+static void TapAnywhere(TestGame& game, bool isWise) {
     const LevelBase& board = **LevelBase::instance;
     std::vector<const Bucket*> free, wanted;
     const auto findWanted = [&] {
@@ -125,8 +125,9 @@ static void TapAnywhere(TestGame& game) {
         return !wanted.empty() || !IsBeltAtWork(board);
     };
     const float mood = Random::Value();
-    game.RunUntil(findWanted, mood < 0.75f ? 20 : 0);
-    const auto& choice = mood < 0.75f && !wanted.empty() ? wanted : free;
+    const bool looksAtBelt = isWise && mood < 0.75f;
+    game.RunUntil(findWanted, looksAtBelt ? 20 : 0);
+    const auto& choice = looksAtBelt && !wanted.empty() ? wanted : free;
     const Bucket* bucket =
         mood < 0.85f && !choice.empty() ? choice[size_t(Random::Range(0, int(choice.size())))] : nullptr;
     const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()),
@@ -134,20 +135,22 @@ static void TapAnywhere(TestGame& game) {
     for (int taps = Random::Value() < 0.15f ? 2 : 1; taps > 0; taps--) game.Do(Format("tap {0} {1}", row, column));
 }
 
-// Mostly a bucket that the belt has balls for, now and then anything or twice; soon after one another, or after a look at the belt.
-// Boosters are used as far as the player has any.
+// Mostly any bucket that can go, now and then anything or twice; soon after one another, or after a pause.
+// "wisely" prefers buckets that the belt has balls for, and so gets much further. Boosters are used as far as the player has any.
 // Ends early with the level. At last the level must be won, lost, or able to go on.
-PLAY_WORD(random, "TAPS") {
+PLAY_WORD(random, "TAPS [wisely]") {
     const ErrorWatch errors(game);
     FollowTutorial(game);
     const MoveWatch moves;
     const UnitWatch units;
-    for (int taps = words.Int(); taps > 0; taps--) {
+    const int tapCount = words.Int();
+    const bool isWise = words.Accept("wisely");
+    for (int taps = tapCount; taps > 0; taps--) {
         const LevelManager* manager = LevelManager::instance.Get();
         if (!manager || !LevelBase::instance) throw PlayFailure("no level is played");
         if (manager->isSuccess) break;
         if (MaybeUseBooster(game)) units.ExpectNoneLost();
-        else if (!manager->isFailed) TapAnywhere(game);
+        else if (!manager->isFailed) TapAnywhere(game, isWise);
         else if (!game.RunUntil([manager] { return !manager->isFailed; }, 3)) break;  // a loss is looked at once more
         game.Wait(Random::Value() < 0.5f ? Random::Range(0.0f, 0.5f) : Random::Range(0.5f, 4.0f));
         errors.ExpectNone();

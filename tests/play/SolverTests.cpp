@@ -2,9 +2,10 @@
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
-TEST_CASE("a patient player wins every authored level") {
+TEST_CASE("a patient player wins every level that was drawn by hand") {
     for (const std::string& file : Content::List("levels", ".json")) {
         const std::string name = file.substr(7, file.size() - 12);          // without folder and ending
+        if (name.starts_with("Mixed_")) continue;                           // these have their stored solutions
         INFO(name);
         TestGame game;
         game.Do("level " + name);
