@@ -83,11 +83,11 @@ template <class T, class Test> static bool TextHolds(const std::string& json, Te
         return false;
     }
 }
-static bool IsUsableRush(const GlimraRushConfig& config) {
+static bool IsUsableRush(const GlimraRush::GlimraRushConfig& config) {
     return config.unlockLevel >= 1 && config.eventDuration >= 1;
 }
 bool InitializeManager::HasRushConfig(const RemoteGlimraRushConfig& record) {
-    return TextHolds<GlimraRushConfig>(record.jsonGlimraRushConfig, &IsUsableRush);
+    return TextHolds<GlimraRush::GlimraRushConfig>(record.jsonGlimraRushConfig, &IsUsableRush);
 }
 bool InitializeManager::HasWeeklyConfig(const RemoteWeeklyObjectivesConfig& record) {
     return TextHolds<WeeklyObjectivesConfig>(
@@ -279,17 +279,17 @@ void InitializeManager::LoadPass() {
 void InitializeManager::LoadRush() {
     glimraRushAB = Dravik::GetItemOrDefault<RemoteGlimraRushAB>();
     remoteGlimraRushConfig = LoadNonAbConfig(&HasRushConfig, remoteGlimraRushConfig);
-    std::optional<GlimraRushConfig> fromText;
+    std::optional<GlimraRush::GlimraRushConfig> fromText;
     try {
-        fromText = FromJson<GlimraRushConfig>(remoteGlimraRushConfig.jsonGlimraRushConfig);
+        fromText = FromJson<GlimraRush::GlimraRushConfig>(remoteGlimraRushConfig.jsonGlimraRushConfig);
     } catch (const FormatException& error) {
         LogError("[GlimraRush] Error parsing jsonGlimraRushConfig: {0}", error.what());
     }
     *glimraRush = fromText ? *fromText : LoadNonAbConfig(&IsUsableRush, *glimraRush);
     if (glimraRush->milestones.empty()) glimraRush->PopulateDefaults();
     if (glimraRush->leaderboardRewards.empty()) glimraRush->PopulateDefaultLeaderboardRewards();
-    if (glimraRush->multipliers.empty()) glimraRush->multipliers = GlimraRushConfig().multipliers;
-    if (GlimraRushManager* manager = GlimraRushManager::instance) manager->RefreshConfig();
+    if (glimraRush->multipliers.empty()) glimraRush->multipliers = GlimraRush::GlimraRushConfig().multipliers;
+    if (GlimraRush::GlimraRushManager* manager = GlimraRush::GlimraRushManager::instance) manager->RefreshConfig();
 }
 
 static std::string SourceLabel(int source) {

@@ -58,7 +58,7 @@ InitializeManager::InitializeManager()
       passConfig(std::make_unique<GlimraPass::PassConfig>()),
       passRewardTable(std::make_unique<GlimraPass::PassRewardTable>()),
       glimraRace(std::make_unique<GlimraRace::GlimraRaceConfig>()),
-      glimraRush(std::make_unique<GlimraRushConfig>()),
+      glimraRush(std::make_unique<GlimraRush::GlimraRushConfig>()),
       weeklyObjectives(std::make_unique<WeeklyObjectivesConfig>()),
       collectionBar(std::make_unique<CollectionBarConfig>()),
       glimraJourney(std::make_unique<GlimraJourney::GlimraJourneyConfig>()),

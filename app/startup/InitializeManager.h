@@ -18,7 +18,6 @@ class StartPicture;
 struct CollectionBarConfig;
 struct CoreStreakConfig;
 struct DailyBonusConfig;
-struct GlimraRushConfig;
 struct OfferPopupConfig;
 struct WeeklyObjectivesConfig;
 namespace GlimraJourney {
@@ -30,6 +29,9 @@ struct PassRewardTable;
 }
 namespace GlimraRace {
 struct GlimraRaceConfig;
+}
+namespace GlimraRush {
+struct GlimraRushConfig;
 }
 
 // Boots the game, and from then on holds the remote configuration, for all parts of the game.
@@ -83,7 +85,7 @@ public:
     const std::unique_ptr<GlimraRace::GlimraRaceConfig> glimraRace;
     RemoteGlimraRushAB glimraRushAB;
     RemoteGlimraRushConfig remoteGlimraRushConfig;
-    const std::unique_ptr<GlimraRushConfig> glimraRush;
+    const std::unique_ptr<GlimraRush::GlimraRushConfig> glimraRush;
     RemoteWeeklyObjectivesStatus weeklyObjectivesStatus;
     RemoteWeeklyObjectivesConfig remoteWeeklyObjectives;
     const std::unique_ptr<WeeklyObjectivesConfig> weeklyObjectives;

@@ -28,6 +28,8 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include "liveops/tournament/GlimraRushManager.h"
+#include "liveops/tournament/ui/GlimraRushLadder.h"
 #include <algorithm>
 #include <cmath>
 
@@ -116,6 +118,8 @@ void EndPanel::Success() {
     Show(success);
     Appear(0.5f);
     ShowFeatureProgress(level);
+    if (auto* ladder = success.self->GetInChildren<GlimraRush::GlimraRushSuccessMultiplier>(true))
+        ladder->SetupAndPlay();
 }
 
 // One after the other: the praise, the reward, the way on.
@@ -327,6 +331,9 @@ void EndPanel::Fail(FailType) {  // unbuilt: offers to go on
 void EndPanel::OnPressRestartNew() {
     if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return ReturnMenuOnHomeButton_TryAgainUI();
     if (!LockContinue()) return;
+    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance;
+        rush && !IsSuccessResultScreenActive())
+        rush->OnLevelFailedTryAgain();
     const auto restart = [] {
         if (GameManager::instance) GameManager::instance->RestartScene(false);
     };
@@ -336,6 +343,7 @@ void EndPanel::OnPressRestartNew() {
 
 void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
     if (std::exchange(isRestartButtonPressed, true)) return;
+    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
     SpawnCoinAndAnimate([] {
         if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
         Scenes::Load("MainMenu");

@@ -18,6 +18,7 @@
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
+#include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include <algorithm>
 #include <climits>
 
@@ -98,8 +99,9 @@ void GameManager::OpenScene(int buildIndex) {
     else LogError("[GameManager] There is no scene {0}", buildIndex);
 }
 
-bool GameManager::ShouldGoToMainMenuAfterWin(bool toMain) {     // unbuilt: a tournament's first win leads there, too
+bool GameManager::ShouldGoToMainMenuAfterWin(bool toMain) {
     if (!toMain || !instance) return false;
+    if (GlimraRush::GlimraRushMainMenuTutorialGate::IsTutorialDue()) return true;
     return instance->level >= (QuestManager::instance ? QuestManager::instance->ReturnToMainMenu() : 16);
 }
 

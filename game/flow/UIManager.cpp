@@ -22,6 +22,7 @@
 #include "game/level/LevelManager.h"
 #include "sdk/PlatformUtils.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/race_journey/race/GlimraRaceManager.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
     FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera));
@@ -86,19 +87,22 @@ void UIManager::PayLifeForAttempt() {
     if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();  // else the pause has paid for it
 }
 
-void UIManager::OnPause(bool paused) {  // unbuilt: the race pauses, too
+void UIManager::OnPause(bool paused) {
     if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
     LifeSystem* lives = LifeSystem::Instance;
     if (!lives || DidWin) return;
+    GlimraRace::GlimraRaceManager* race = GlimraRace::GlimraRaceManager::instance;
     if (paused) {
         if (AdsManager::Instance && AdsManager::Instance->ShouldSuppressLifeLossOnPause()) return;
         CoreStreakConfig::SetPause(true);
+        if (race) race->SetPause(true);
         if (isUsed || hasPaid || !lives->HasLives() || lives->IsEndlessLives()) return;
         LogInfo("<color=red>Application quitting, using a life.</color>");
         isUsed = true;
         lives->UseLife();
         return;
     }
+    if (race) race->SetPause(false);
     CoreStreakConfig::SetPause(false);
     if (std::exchange(isUsed, false)) {
         LogInfo("<color=green>Application back add life.</color>");

@@ -5,12 +5,15 @@
 
 RECORD_TABLE(RemoteGlimraRushAB, FIELD(isGroupB));
 RECORD_TABLE(RemoteGlimraRushConfig, FIELD(jsonGlimraRushConfig));
-RECORD_TABLE(MilestoneData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(booster1),
+RECORD_TABLE(GlimraRush::MilestoneData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(booster1),
     FIELD(booster2), FIELD(booster3), FIELD(lives));
-RECORD_TABLE(LeaderboardRewardData, FIELD(minRank), FIELD(maxRank), FIELD(coins), FIELD(booster1), FIELD(booster2),
-    FIELD(booster3), FIELD(lives));
-RECORD_TABLE(GlimraRushConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(eventDuration), FIELD(cooldownDuration),
-    FIELD(multipliers), FIELD(baseTokensPerWin), FIELD(milestones), FIELD(leaderboardRewards), FIELD(botNames));
+RECORD_TABLE(GlimraRush::LeaderboardRewardData, FIELD(minRank), FIELD(maxRank), FIELD(coins), FIELD(booster1),
+    FIELD(booster2), FIELD(booster3), FIELD(lives));
+RECORD_TABLE(GlimraRush::GlimraRushConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(eventDuration),
+    FIELD(cooldownDuration), FIELD(multipliers), FIELD(baseTokensPerWin), FIELD(milestones), FIELD(leaderboardRewards),
+    FIELD(botNames));
+
+namespace GlimraRush {
 
 static const GlimraRushConfig& BuiltIn() {
     static const GlimraRushConfig none;
@@ -24,3 +27,5 @@ void GlimraRushConfig::PopulateDefaults() {
     PopulateDefaultLeaderboardRewards();
 }
 void GlimraRushConfig::PopulateDefaultLeaderboardRewards() { leaderboardRewards = BuiltIn().leaderboardRewards; }
+
+}

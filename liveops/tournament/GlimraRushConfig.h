@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+namespace GlimraRush {
+
 struct MilestoneData {
     int milestoneIndex = 0;
     int tokensRequired = 0;                     // after the milestone before
@@ -32,3 +34,5 @@ struct GlimraRushConfig {
     void PopulateDefaults();                    // the built-in milestones, rewards and names
     void PopulateDefaultLeaderboardRewards();
 };
+
+}

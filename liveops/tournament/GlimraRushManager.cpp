@@ -1,12 +1,215 @@
 #include "liveops/tournament/GlimraRushManager.h"
-#include "engine/base/TypeTable.h"
+#include "app/services/analytics/LiveOpsRecords.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/scene/Scenes.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/StoredRecord.h"
 
-// unbuilt: no scene holds it yet
-TYPE_TABLE(GlimraRushManager, Component);
+TYPE_TABLE(GlimraRush::GlimraRushManager, Component);
+
+namespace GlimraRush {
 
 PerRun<Ref<GlimraRushManager>> GlimraRushManager::instance;
 
+// ---- life
+
 void GlimraRushManager::OnWake() {
-    if (!instance) instance = this;
-}            // unbuilt: the event itself
-void GlimraRushManager::RefreshConfig() {}                                      // unbuilt
+    if (instance) return Destroy();
+    instance = this;
+    config.PopulateDefaults();
+    isSourceResolved = true;
+    LoadData();
+    CheckStaleLevelSession();
+}
+
+void GlimraRushManager::OnStart() {
+    if (instance.Get() != this) return;
+    RefreshConfig();
+    OfferPopupTime::EnsureServerSyncStarted();
+    Tick();
+    BusSystem::OnLevelComplete->Add(this, &GlimraRushManager::OnLevelComplete);
+    Scenes::activeSceneChanged->Add(this, &GlimraRushManager::OnActiveSceneChanged);
+}
+
+void GlimraRushManager::RefreshConfig() {
+    if (const InitializeManager* hub = InitializeManager::instance) {
+        config = *hub->glimraRush;
+        config.isActive = config.isActive && hub->glimraRushAB.isGroupB;
+    }
+    EnsureMultipliersConfig();
+    if (config.isActive) LoadData();
+    else onDataUpdate(currentData);
+}
+
+void GlimraRushManager::LoadData() {
+    std::optional<GlimraRushData> stored = LoadStoredRecord<GlimraRushData>(SaveKey, "GlimraRush");
+    currentData = stored ? std::move(*stored) : GlimraRushData();
+    if (!stored) StartNewSeason();
+    if (currentData.leaderboard.empty()) {
+        InitializeLeaderboard();
+        SaveData();
+    }
+    ClampMultiplierIndexToConfig();
+    CloseSeasonIfOver();
+}
+
+void GlimraRushManager::SaveData() {  // unbuilt: with a bridge, its UI state instead
+    if (!isSourceResolved) return;
+    Preferences::SetText(SaveKey, ToJson(currentData));
+    Preferences::Save();
+    onDataUpdate(currentData);
+}
+
+Routine GlimraRushManager::Tick() {
+    for (;;) {
+        co_await Seconds(1);
+        int seconds = 0;
+        try {
+            CloseSeasonIfOver();
+        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
+            LogError("[GlimraRush] The season could not be saved: {0}", problem.what());
+        }
+        RemainTimeInSeconds(seconds);
+        onTimerUpdate(seconds);
+    }
+}
+
+// ---- where the season stands
+
+int64_t GlimraRushManager::CurrentTimeStampUTCNow() { return OfferPopupTime::UnixNowSeconds(); }
+int64_t GlimraRushManager::GetNextUTCMidnightUnix() { return (CurrentTimeStampUTCNow() / 86400 + 1) * 86400; }
+int GlimraRushManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }
+
+DateTime GlimraRushManager::GetRunDate() const {
+    return DateTime::FromUnixSeconds(currentData.endTime - config.eventDuration * int64_t(60));
+}
+
+bool GlimraRushManager::IsLockedByLevel() const {  // unbuilt: with a bridge, until it is ready and the level reached
+    if (!isSourceResolved) return true;
+    const bool takesPart = currentData.hasSeenTutorial || currentData.isStarted || currentData.tokens > 0 ||
+                           !currentData.claimedMilestones.empty();
+    return GameManager::instance && !takesPart && GameManager::instance->level < config.unlockLevel;
+}
+
+bool GlimraRushManager::IsActiveEventRunning() const {  // unbuilt: with a bridge, its running state
+    return config.isActive && !IsLockedByLevel() && CurrentTimeStampUTCNow() < currentData.endTime &&
+           !currentData.inCooldown;
+}
+
+bool GlimraRushManager::IsInCooldown() const {
+    return !UsesSorvan() && config.isActive && !IsLockedByLevel() && currentData.inCooldown &&
+           CurrentTimeStampUTCNow() < currentData.endTime;
+}
+
+bool GlimraRushManager::CanStartNewSeason() const {
+    return !UsesSorvan() && config.isActive && !IsLockedByLevel() && CurrentTimeStampUTCNow() >= currentData.endTime &&
+           !currentData.isFinishedPendingClaim;
+}
+
+bool GlimraRushManager::RemainTimeInSeconds(int& seconds) const {  // unbuilt: with a bridge, its time and readiness
+    seconds = int(currentData.endTime - CurrentTimeStampUTCNow());
+    return true;
+}
+
+// ---- from season to season
+
+void GlimraRushManager::JoinEvent() {  // unbuilt: with a bridge, its join
+    if (!isSourceResolved || currentData.isStarted) return;
+    currentData.isStarted = true;
+    Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
+    InitializeLeaderboard();
+    SaveData();
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->LiveOps_EventJoined(AnalyticsName, General(), {0, 0, "Progression", "null"},
+            {GetMultiplierValue(0), GetMaxMultiplierReached()}, Currency());
+    onDataUpdate(currentData);
+}
+
+void GlimraRushManager::EndEventSeason() {
+    if (UsesSorvan()) return;
+    if (currentData.isStarted) {
+        UpdateBotScores(true);
+        UpdatePlayerScoreInLeaderboard();
+        if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+            analytics->LiveOps_EventCompleted(AnalyticsName, General(), Progression(ReachedMilestone()), Multipliers(),
+                Currency(), ReachedMilestone(), MaxWinStreakEver(), PuzzleAnalytics::TrackStatus::Free, std::nullopt,
+                GetPlayerRank());
+        currentData.isFinishedPendingClaim = true;
+    }
+    currentData.End(currentData.endTime, false);
+    SaveData();
+}
+
+void GlimraRushManager::StartNewSeason() {
+    const SavesTogether saves;
+    currentData.Start(GetNextUTCMidnightUnix());
+    InitializeLeaderboard();
+    SaveData();
+}
+
+void GlimraRushManager::CloseSeasonIfOver() {
+    if (CurrentTimeStampUTCNow() < currentData.endTime) return;
+    if (currentData.isStarted) EndEventSeason();
+    else if (!currentData.isFinishedPendingClaim) StartNewSeason();
+}
+
+// A joined season whose end no tick has noticed yet is finished, not replaced: its reward is owed.
+void GlimraRushManager::CheckAndStartNewSeason() {
+    if (CanStartNewSeason()) CloseSeasonIfOver();
+}
+
+// ---- analytics
+
+void GlimraRushManager::TriggerImpression(ImpressionTrigger trigger) const {  // unbuilt: with a bridge, its impression
+    if (!PuzzleAnalytics::Instance || !IsActiveEventRunning()) return;
+    PuzzleAnalytics::Instance->LiveOps_Impressions(
+        AnalyticsName, General(), Progression(ReachedMilestone()), Multipliers(), Currency(), trigger);
+}
+
+PuzzleAnalytics::LOGeneral GlimraRushManager::General() const {
+    return {GameManager::instance ? GameManager::instance->level : 0, ParticipateCount() - 1, GetRunDate()};
+}
+PuzzleAnalytics::LOProgression GlimraRushManager::Progression(int milestoneLevel) const {
+    return {currentData.currentMultiplierIndex, milestoneLevel, "Progression", "null"};
+}
+PuzzleAnalytics::LOMultipliers GlimraRushManager::Multipliers() const {
+    return {GetMultiplierValue(currentData.currentMultiplierIndex), GetMaxMultiplierReached()};
+}
+PuzzleAnalytics::LOCurrency GlimraRushManager::Currency() {
+    return {DataManager::instance ? DataManager::instance->money : 0};
+}
+
+// ---- for testers
+
+void GlimraRushManager::DEBUG_ForceEndSeason() {
+    if (UsesSorvan()) return;
+    currentData.isStarted = true;
+    EndEventSeason();
+}
+
+void GlimraRushManager::DEBUG_AddTokens(int amount) {
+    if (UsesSorvan()) return;
+    currentData.isStarted = true;
+    currentData.tokens += amount;
+    UpdatePlayerScoreInLeaderboard();
+    CheckMilestonesOnWin(amount);
+    SaveData();
+}
+
+void GlimraRushManager::DEBUG_ResetAllData() {
+    if (UsesSorvan()) return;
+    for (const char* key : {SaveKey, ParticipateCountKey, MaxWinStreakKey}) Preferences::DeleteKey(key);
+    currentData = {};
+    StartNewSeason();
+}
+
+void GlimraRushManager::DEBUG_ResetLeaderboard() {
+    if (UsesSorvan()) return;
+    InitializeLeaderboard();
+    SaveData();
+}
+
+}

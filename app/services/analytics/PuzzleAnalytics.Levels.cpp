@@ -9,6 +9,7 @@
 #include "sdk/PlatformUtils.h"
 #include "sdk/analytics/AnalyticsEvents.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/tournament/GlimraRushManager.h"
 
 namespace {
 constexpr const char* funnelName = "Mavrin Formula";
@@ -18,7 +19,11 @@ const LevelData* PlayedLevel() { return LevelManager::instance ? LevelManager::i
 // What the level brought in each live event; null while that event isn't running for this player.
 JsonValue PassTokens(std::optional<int>) { return nullptr; }  // unbuilt: in a running season the given tokens, or 0
 JsonValue RewardTrack() { return nullptr; }  // unbuilt: in a running season "Premium" or "Free"
-JsonValue RushTokens(bool) { return nullptr; }  // unbuilt: the tournament's lastLevelEarnedTokens, 0 for a loss
+JsonValue RushTokens(bool isWin) {
+    const GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance;
+    if (!rush || !rush->IsActiveEventRunning()) return nullptr;
+    return isWin ? rush->lastLevelEarnedTokens : 0;
+}
 JsonValue CollectionBarTokens(bool) {
     return nullptr;
 }  // unbuilt: the joined bar's lastLevelEarnedTokens, 0 for a loss

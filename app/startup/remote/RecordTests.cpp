@@ -109,7 +109,7 @@ TEST_CASE("the built-in prizes of the events are whole") {
     CHECK(tokens == 2410);
     CHECK(week.milestones.size() == 4);
 
-    GlimraRushConfig rush;
+    GlimraRush::GlimraRushConfig rush;
     rush.PopulateDefaults();
     CHECK(rush.milestones.size() == 10);
     CHECK(rush.leaderboardRewards.size() == 7);

@@ -24,6 +24,8 @@
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
+#include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "liveops/tournament/GlimraRushManager.h"
 
 RECORD_TABLE(PanelTexts, FIELD(title), FIELD(description));
 TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish) /* unbuilt */,
@@ -165,10 +167,11 @@ void GamePanel::CloseExitPanel() {
     Show(exitPopupPolish, false);
 }
 
-void GamePanel::ExitPanelConfirmButton() {  // unbuilt: race and tournament hear of it
+void GamePanel::ExitPanelConfirmButton() {
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
     isLeaving = true;
     if (UIManager::instance) UIManager::instance->ReportLoss();
+    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
     isWaitingForAd = true;
@@ -186,6 +189,7 @@ void GamePanel::OnExitInterstitialDone(bool) {
 }
 
 Routine GamePanel::LoadMainMenuWithDelay() {
+    if (GlimraRace::GlimraRaceManager* race = GlimraRace::GlimraRaceManager::instance) race->ReturnToMainMenu();
     co_await UnscaledSeconds(0.1f);
     if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
     Scenes::Load("MainMenu");

@@ -12,7 +12,6 @@ TYPE_TABLE(StepOverlay, Component, OPTIONAL_FIELD(stepPanels), FIELD(stepSequenc
     FIELD(delayBeforeTapToContinue), FIELD(pauseBeforeStep), FIELD(stepFadeInDuration),
     FIELD(tapToContinueScaleUpDuration), FIELD(tapToContinueButton), FIELD(tapToContinueScaleTarget), FIELD(onFinished),
     METHOD(Begin), METHOD(Hide));
-// unbuilt: the rules of the events
 TYPE_TABLE(LayerSequence, Component, FIELD(layersRoot), OPTIONAL_FIELD(buttonToEnableAtEnd), FIELD(firstDelay),
     FIELD(interval), FIELD(layerAnimDuration));
 

@@ -1,0 +1,46 @@
+#include "liveops/race_journey/race/GlimraRaceData.h"
+#include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+RECORD_TABLE(GlimraRace::GlimraRaceData, FIELD(randomSeed), FIELD(endTime), FIELD(isStarted), FIELD(completedLevels),
+    FIELD(isClaimed), FIELD(wasStarted), FIELD(lastPaused));
+
+namespace GlimraRace {
+
+void GlimraRaceData::ResetSeed() { randomSeed = Random::Range(0, INT_MAX); }
+
+void GlimraRaceData::Start(int64_t endtime) {
+    *this = {};
+    endTime = endtime;
+    isStarted = true;
+}
+
+void GlimraRaceData::End(int64_t endtime) {
+    endTime = endtime;
+    wasStarted = isStarted && !isClaimed;
+    isStarted = false;
+}
+
+void GlimraRaceData::Claim() {
+    isClaimed = true;
+    wasStarted = false;
+}
+
+int GlimraRaceData::RemainParticipants(
+    int simulatedLevel, const std::vector<int>& min, const std::vector<int>& max) const {
+    const size_t wins = std::min({size_t(std::max(simulatedLevel, 0)), min.size(), max.size()});
+    if (wins == 0) return 100;
+    SeededRandom random(randomSeed);
+    int count = max[0];
+    for (size_t k = 0; k < wins; k++) {
+        const float share = float(random.Next(100)) / 100, low = float(min[k]), high = float(std::min(max[k], count));
+        const float above = share * (high - low);
+        count = int(std::lrint(low + above));
+    }
+    return count;
+}
+
+}

@@ -1,0 +1,359 @@
+#include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "app/services/analytics/LiveOpsRecords.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/ConstString.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Text.h"
+#include "engine/scene/Scenes.h"
+#include "game/flow/GameManager.h"
+#include "liveops/foundation/LiveOpsRewards.h"
+#include "liveops/foundation/LiveOpsScheduleManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/StoredRecord.h"
+#include "liveops/race_journey/EventConfigs.h"
+
+TYPE_TABLE(GlimraRace::GlimraRaceManager, Component);
+
+namespace GlimraRace {
+
+using namespace Zubrik::LiveOpsRewards;
+using Schedule = LiveOpsScheduleManager;
+
+constexpr const char* ParticipateCountKey = "GlimraRaceParticipateCount";
+constexpr const char* MaxWinStreakKey = "GlimraRaceMaxWinStreakEver";
+constexpr const char* AnalyticsName = "ruvo_dazar";
+
+PerRun<Ref<GlimraRaceManager>> GlimraRaceManager::instance;
+
+static const GlimraRaceConfig* Config() {
+    return InitializeManager::instance ? InitializeManager::instance->glimraRace.get() : nullptr;
+}
+static bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
+static int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
+
+// The races joined before this one.
+static PuzzleAnalytics::LOGeneral General() { return {PlayerLevel(), GlimraRaceManager::ParticipateCount() - 1}; }
+static PuzzleAnalytics::LOProgression Progression(int wins) { return {wins, wins, "Progression", "null"}; }
+
+// ---- life
+
+void GlimraRaceManager::OnWake() {
+    if (instance) return Destroy();
+    instance = this;
+}
+
+void GlimraRaceManager::OnStart() {
+    if (instance.Get() != this) return;
+    OfferPopupTime::EnsureServerSyncStarted();
+    LoadData();
+    KeepTicking();
+    BusSystem::OnLevelComplete->Add(this, &GlimraRaceManager::OnLevelComplete);
+    Scenes::activeSceneChanged->Add(this, &GlimraRaceManager::OnActiveSceneChanged);
+    Schedule::OnScheduleUpdated->Add(this, &GlimraRaceManager::OnScheduleChanged);
+    OfferPopupTime::OnServerTimeResynced->Add(this, &GlimraRaceManager::OnScheduleChanged);
+}
+
+void GlimraRaceManager::LoadData() {
+    const std::optional<GlimraRaceData> stored = LoadStoredRecord<GlimraRaceData>(SaveKey, "GlimraRace");
+    if (!stored) return;
+    currentData = *stored;
+    CheckScheduleExpiration();
+    if (!currentData.isStarted || (currentData.endTime >= CurrentTimeStampUTCNow() && !currentData.lastPaused)) return;
+    EndRace();
+    SaveData();
+}
+
+void GlimraRaceManager::SaveData() {
+    Preferences::SetText(SaveKey, ToJson(currentData));
+    Preferences::Save();
+    onDataUpdate(currentData);
+}
+
+Routine GlimraRaceManager::KeepTicking() {
+    for (;;) {
+        co_await UnscaledSeconds(1);
+        try {
+            Tick();
+        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
+            LogError("[GlimraRace] The race could not be saved: {0}", problem.what());
+        }
+    }
+}
+
+void GlimraRaceManager::Tick() {
+    OfferPopupTime::EnsureServerSyncStarted();
+    const bool isScheduled = Schedule::IsFeatureScheduledNow(Schedule::RACE), isAvailable = IsAvailableNow();
+    const bool hasChanged = (wasScheduled == true && !isScheduled) || wasAvailable != isAvailable;
+    CheckScheduleExpiration();
+    if (hasChanged) onDataUpdate(currentData);
+    wasScheduled = isScheduled;
+    wasAvailable = isAvailable;
+    if (currentData.isStarted && currentData.endTime < CurrentTimeStampUTCNow()) {
+        EndRace();
+        SaveData();
+    }
+    RecoverClaimedRaceReward();
+    onTimerUpdate(int(currentData.endTime - CurrentTimeStampUTCNow()));
+}
+
+void GlimraRaceManager::OnScheduleChanged() {
+    CheckScheduleExpiration();
+    onDataUpdate(currentData);
+}
+
+void GlimraRaceManager::OnActiveSceneChanged(Scene* scene) {
+    const bool leavesMenu = std::exchange(lastSceneName, scene->Name()) == ConstString::MAINMENU_SCENE;
+    if (!IsQaReplay() && leavesMenu) lastLevelStatus = LevelStatus::Cancel;
+    if (IsQaReplay() && lastSceneName == ConstString::MAINMENU_SCENE) onDataUpdate(currentData);
+}
+
+// ---- its settings
+
+int GlimraRaceManager::UnlockLevel() const { return Config() ? Config()->unlockLevel : 0; }
+int GlimraRaceManager::TotalLevels() const { return Config() ? Config()->TotalLevels() : 0; }
+int GlimraRaceManager::TotalParticipants() const { return Config() ? Config()->TotalParticipants() : 0; }
+int GlimraRaceManager::RewardAmount() const { return Config() ? Config()->RewardAmount() : 0; }
+
+int GlimraRaceManager::GetRemainingParticipants(int step) const {
+    const GlimraRaceConfig* config = Config();
+    if (!config || step < 1 || config->totalLevels > int(std::min(config->minWin.size(), config->maxWin.size())))
+        return TotalParticipants();
+    return std::clamp(currentData.RemainParticipants(step, config->minWin, config->maxWin), 1, TotalParticipants());
+}
+
+int GlimraRaceManager::SharedRewardAmount() const {
+    return TotalLevels() < 1 ? 0 : RewardAmount() / std::max(GetRemainingParticipants(TotalLevels()), 1);
+}
+
+// ---- where it stands
+
+int GlimraRaceManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }
+int GlimraRaceManager::MaxWinStreakEver() { return Preferences::GetInt(MaxWinStreakKey); }
+int64_t GlimraRaceManager::CurrentTimeStampUTCNow() { return OfferPopupTime::OfferUnixNowSeconds(); }
+
+bool GlimraRaceManager::RemainTimeInSeconds(int& seconds) const {
+    seconds = int(currentData.endTime - CurrentTimeStampUTCNow());
+    return true;
+}
+
+bool GlimraRaceManager::IsAvailableNow() const {
+    return Config() && Config()->isActive && Schedule::IsFeatureScheduledNow(Schedule::RACE);
+}
+
+bool GlimraRaceManager::IsAvailableForJourneyRacePresentationPreview() const {
+    int64_t time = 0;
+    return Schedule::TryGetJourneyRacePresentationUnixNow(time) && Config() && Config()->isActive &&
+           Schedule::GetScheduleWindowEndUnix(&Schedule::Config(), Schedule::RACE, time) != 0;
+}
+
+bool GlimraRaceManager::IsLockedByLevel() const {
+    return !IsAvailableNow() || IsLockedByLevelForJourneyRacePresentationPreview();
+}
+
+bool GlimraRaceManager::IsLockedByLevelForJourneyRacePresentationPreview() const {
+    if (!GameManager::instance || !Config()) return true;
+    const bool hasRaced =
+        currentData.isStarted || currentData.wasStarted || currentData.completedLevels > 0 || currentData.isClaimed;
+    return !hasRaced && PlayerLevel() < UnlockLevel();
+}
+
+bool GlimraRaceManager::IsActive() const {
+    return currentData.isStarted && IsAvailableNow() && CurrentTimeStampUTCNow() < currentData.endTime;
+}
+bool GlimraRaceManager::IsCompleted() const { return IsActive() && currentData.completedLevels >= TotalLevels(); }
+bool GlimraRaceManager::CanStart() const {
+    return !IsLockedByLevel() && !currentData.isStarted && !IsInSeasonCooldown();
+}
+bool GlimraRaceManager::IsInSeasonCooldown() const {
+    return !currentData.isStarted && CurrentTimeStampUTCNow() < currentData.endTime;
+}
+
+// ---- from joining to the end
+
+void GlimraRaceManager::StartRace() {
+    if (!CanStart()) return;
+    RecoverClaimedRaceReward();  // the next seed names another receipt
+    currentData.Start(AdvanceTimeStampUTCNow(Config()->eventDuration));
+    Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
+    SaveData();
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->LiveOps_EventJoined(AnalyticsName, General(), Progression(0), {}, {});
+}
+
+void GlimraRaceManager::OnLevelComplete(bool isWin) {
+    if (IsQaReplay() || IsLockedByLevel() || !currentData.isStarted) return;
+    if (!IsActive()) EndRace();  // the time is up, and no tick has noticed
+    else {
+        lastLevelStatus = isWin ? LevelStatus::Win : LevelStatus::Fail;
+        if (IsCompleted()) return SaveData();
+        if (isWin) CountWin();
+        else EndRace();
+    }
+    SaveData();
+}
+
+void GlimraRaceManager::CountWin() {
+    const int wins = ++currentData.completedLevels;
+    if (wins > MaxWinStreakEver()) Preferences::SetInt(MaxWinStreakKey, wins);
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->LiveOps_MilestoneCompleted(AnalyticsName, General(), Progression(wins), {}, {});
+}
+
+void GlimraRaceManager::SetPause(bool isPause) {
+    if (!IsActive() || IsCompleted()) return;
+    currentData.lastPaused = isPause;
+    SaveData();
+}
+
+// Who has lost or abandoned it must wait; after one whose time ran out the next can begin at once. The caller saves.
+void GlimraRaceManager::EndRace() {
+    ReportCompleted();
+    const int64_t now = CurrentTimeStampUTCNow();
+    const bool mustWait = currentData.isStarted && currentData.endTime >= now &&
+                          (lastLevelStatus == LevelStatus::Fail || currentData.lastPaused);
+    currentData.End(mustWait ? AdvanceTimeStampUTCNow(Config() ? Config()->failureCooldownDuration : 0) : now - 1);
+}
+
+void GlimraRaceManager::RacePreviewed() {
+    currentData.wasStarted = currentData.lastPaused = false;
+    lastLevelStatus = LevelStatus::None;
+    SaveData();
+}
+
+void GlimraRaceManager::CheckScheduleExpiration() {
+    if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
+    if (Schedule::IsScheduleTimeReady() && !Schedule::IsFeatureScheduledNow(Schedule::RACE)) ResetRaceOnScheduleEnd();
+}
+
+void GlimraRaceManager::ResetRaceOnScheduleEnd() {
+    RecoverClaimedRaceReward();  // while the claim is still known
+    if (currentData.isStarted) EndRace();
+    currentData.completedLevels = 0;
+    currentData.isClaimed = currentData.wasStarted = currentData.lastPaused = false;
+    SaveData();
+    LogInfo("[GlimraRace] Haftalık schedule penceresi bittiği için race progress sıfırlandı.");
+}
+
+// ---- the prize
+
+std::string GlimraRaceManager::ReceiptScope() const {
+    return "ombrel.glimra_race." + std::to_string(currentData.randomSeed);
+}
+
+bool GlimraRaceManager::CanClaim() const {
+    return Config() && !currentData.isClaimed && (IsActive() || currentData.completedLevels >= TotalLevels());
+}
+
+// The next race can be joined at this one's deadline, or a whole race's time after a late claim.
+void GlimraRaceManager::EndGrandPrizeSeason() {
+    ReportCompleted();
+    if (CurrentTimeStampUTCNow() < currentData.endTime) currentData.isStarted = currentData.lastPaused = false;
+    else currentData.End(AdvanceTimeStampUTCNow(Config()->eventDuration));
+}
+
+void GlimraRaceManager::MarkClaimed() {
+    if (currentData.completedLevels >= TotalLevels()) EndGrandPrizeSeason();
+    currentData.Claim();
+    SaveData();
+}
+
+void GlimraRaceManager::Claim() {
+    if (CanClaim()) MarkClaimed();
+}
+
+static void Grant(LiveOpsRewardReceipt& receipt, int coins) {
+    LiveOpsRewardReceiptStore::TryGrant(receipt, [coins] { GameManager::instance->AddMoney(coins, true); });
+}
+
+bool GlimraRaceManager::TryClaim(int& coinReward) {
+    coinReward = 0;
+    const int amount = SharedRewardAmount();
+    if (_isClaimInProgress || !CanClaim() || amount <= 0 || !GameManager::instance) return false;
+    LiveOpsRewardReceipt receipt;
+    try {
+        receipt = LiveOpsRewardReceiptStore::Prepare(ReceiptScope(), std::to_string(amount));
+        LiveOpsRewardReceiptStore::Confirm(receipt);
+    } catch (const std::exception& problem) {
+        LogError("[GlimraRace] Local reward receipt could not be prepared: {0}", problem.what());
+        return false;
+    }
+    _isClaimInProgress = true;
+    try {
+        SavesTogether saves;
+        MarkClaimed();
+        Grant(receipt, amount);
+        saves.Commit();
+        coinReward = amount;
+    } catch (const std::exception& problem) {
+        LogError("[GlimraRace] Local reward delivery needs review: {0}", problem.what());
+    }
+    _isClaimInProgress = false;
+    return coinReward > 0;
+}
+
+void GlimraRaceManager::RecoverClaimedRaceReward() {
+    if (!currentData.isClaimed || _isClaimInProgress || !GameManager::instance) return;
+    try {
+        std::optional<LiveOpsRewardReceipt> receipt = LiveOpsRewardReceiptStore::Load(ReceiptScope());
+        int amount = 0;
+        if (receipt && TryParseInt(receipt->reward, amount) && amount >= 0) Grant(*receipt, amount);
+    } catch (const std::exception& problem) {
+        LogError("[GlimraRace] Local reward recovery needs review: {0}", problem.what());
+    }
+}
+
+// ---- analytics
+
+void GlimraRaceManager::ReportCompleted() const {
+    if (!currentData.isStarted || !PuzzleAnalytics::Instance) return;
+    const int wins = currentData.completedLevels;
+    PuzzleAnalytics::Instance->LiveOps_EventCompleted(
+        AnalyticsName, General(), Progression(wins), {}, {}, wins, MaxWinStreakEver());
+}
+
+void GlimraRaceManager::ReportImpression(ImpressionTrigger trigger) const {
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->LiveOps_Impressions(AnalyticsName, {PlayerLevel(), ParticipateCount()},
+            Progression(currentData.completedLevels), {}, {}, trigger);
+}
+
+void GlimraRaceManager::ReportPrize(int coins) const {
+    PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
+    if (!analytics) return;
+    analytics->LiveOps_ItemTransaction(AnalyticsName, General(), currentData.completedLevels, "coin", "in", coins);
+    analytics->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::glimra_race, ItemIAP::Coins, PlayerLevel() - 1);
+}
+
+// ---- for testers
+
+static bool IsDebuggerOn() { return InitializeManager::instance && InitializeManager::instance->isDebuggerActive; }
+
+void GlimraRaceManager::DEBUG_ShortenTime(int minutes) {
+    if (!IsDebuggerOn()) return;
+    currentData.endTime -= minutes * int64_t(60);
+    SaveData();
+}
+
+void GlimraRaceManager::DEBUG_LevelComplete(bool isWin) {
+    if (IsDebuggerOn()) OnLevelComplete(isWin);
+}
+
+void GlimraRaceManager::DEBUG_CompleteRace() {
+    if (!IsDebuggerOn()) return;
+    currentData.completedLevels = TotalLevels();
+    SaveData();
+}
+
+void GlimraRaceManager::DEBUG_ResetRace() {
+    if (!IsDebuggerOn()) return;
+    currentData.End(CurrentTimeStampUTCNow() - 1);
+    SaveData();
+}
+
+void GlimraRaceManager::DEBUG_ClearData() {
+    if (!IsDebuggerOn()) return;
+    for (const char* key : {SaveKey, ParticipateCountKey, INTRO_SAVE, FIRST_SHOW_SAVE}) Preferences::DeleteKey(key);
+    Preferences::Save();
+}
+
+}

@@ -1,0 +1,134 @@
+// Milestones and the final rank. A reward and the mark that it was paid are saved as one.
+// unbuilt: the ledger's hooks ClaimSorvanPendingRewardsAsync, TryGrantSorvanRewardsLocally, CanGrantSorvanReward and
+// GrantSorvanReward
+#include "liveops/tournament/GlimraRushManager.h"
+#include "app/services/analytics/LiveOpsRecords.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/lives/LifeSystem.h"
+#include <algorithm>
+
+namespace GlimraRush {
+
+// ---- milestones
+
+// Rows add up in the order of the table, whatever their numbers are.
+int GlimraRushManager::GetCumulativeBoundary(int milestoneIndex) const {
+    if (milestoneIndex <= 0) return 0;
+    int sum = 0;
+    for (const MilestoneData& row : config.milestones) {
+        sum += row.tokensRequired;
+        if (row.milestoneIndex == milestoneIndex) break;
+    }
+    return sum;
+}
+
+int GlimraRushManager::ReachedMilestone() const {
+    int highest = 0;
+    for (const MilestoneData& row : config.milestones)
+        if (currentData.tokens >= GetCumulativeBoundary(row.milestoneIndex))
+            highest = std::max(highest, row.milestoneIndex);
+    return highest;
+}
+
+std::vector<MilestoneData> GlimraRushManager::GetClaimableMilestones() const {  // unbuilt: the ledger's pending ones
+    std::vector<MilestoneData> due;
+    for (const MilestoneData& row : config.milestones)
+        if (currentData.tokens >= GetCumulativeBoundary(row.milestoneIndex) &&
+            !currentData.HasClaimed(row.milestoneIndex))
+            due.push_back(row);
+    return due;
+}
+
+void GlimraRushManager::ClaimMilestone(int milestoneIndex) {  // unbuilt: with a bridge, its claim of milestones
+    const std::vector<MilestoneData> due = GetClaimableMilestones();
+    const auto row = std::ranges::find(due, milestoneIndex, &MilestoneData::milestoneIndex);
+    if (row == due.end()) return;
+    const SavesTogether saves;
+    GrantRewards(RewardOf(*row));
+    currentData.claimedMilestones.push_back(milestoneIndex);
+    SaveData();
+}
+
+void GlimraRushManager::AutoClaimUnclaimedMilestones() {  // unbuilt: with a bridge, its claim of milestones
+    const SavesTogether saves;
+    for (const MilestoneData& row : GetClaimableMilestones()) ClaimMilestone(row.milestoneIndex);
+}
+
+void GlimraRushManager::CheckMilestonesOnWin(int tokensEarned) const {
+    if (!PuzzleAnalytics::Instance) return;
+    for (const MilestoneData& row : config.milestones) {
+        const int boundary = GetCumulativeBoundary(row.milestoneIndex);
+        if (currentData.tokens >= boundary && currentData.tokens - tokensEarned < boundary)
+            PuzzleAnalytics::Instance->LiveOps_MilestoneCompleted(
+                AnalyticsName, General(), Progression(row.milestoneIndex), Multipliers(), Currency());
+    }
+}
+
+// ---- the final rank
+
+// unbuilt: with a bridge, the ledger's leaderboard reward comes first
+const LeaderboardRewardData* GlimraRushManager::GetLeaderboardRewardForRank(int rank) const {
+    for (const LeaderboardRewardData& row : config.leaderboardRewards)
+        if (row.minRank <= rank && rank <= row.maxRank) return &row;
+    return nullptr;
+}
+
+EventReward GlimraRushManager::CalculateCumulativeReward(int rank) const {
+    const LeaderboardRewardData* row = GetLeaderboardRewardForRank(rank);
+    return row ? RewardOf(*row) : EventReward();
+}
+
+void GlimraRushManager::ClaimLeaderboardReward() {  // unbuilt: with a bridge, its claim including the leaderboard
+    LogInfo("[GlimraRushDebug] ClaimLeaderboardReward called. isFinishedPendingClaim: {0}",
+        currentData.isFinishedPendingClaim);
+    if (!currentData.isFinishedPendingClaim) return;
+    const int rank = GetPlayerRank();
+    LogInfo("[GlimraRushDebug] Player final rank determined as: {0}", rank);
+    const EventReward reward = CalculateCumulativeReward(rank);
+    LogInfo("[GlimraRushDebug] Granting rank rewards: coins={0}, booster1={1}, booster2={2}, lives={3}", reward.coins,
+        reward.booster1, reward.booster2, reward.lifeMinutes);
+    const SavesTogether saves;
+    GrantRewards(reward);
+    StartNewSeason();
+    LogInfo(
+        "[GlimraRushDebug] ClaimLeaderboardReward complete. New season started with endTime: {0}", currentData.endTime);
+}
+
+// ---- paying
+
+void GlimraRushManager::GrantRewards(const EventReward& reward) const {
+    if (reward.coins > 0 && DataManager::instance) {
+        if (GameManager::instance) GameManager::instance->AddMoney(reward.coins, true);
+        else {
+            DataManager::instance->SetMoney(DataManager::instance->money + reward.coins);
+            BusSystem::CallCoinAdded();
+        }
+        if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+            analytics->OnItemTransaction(ItemIAP::Coins, reward.coins, 0, Placement::glimra_rush, ItemIAP::Coins);
+        LogBoosterTransaction("coins", reward.coins);
+    }
+    const char* boosterNames[] = {"booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
+    for (int place = 0; place < 3; place++) {
+        const EventRewardKind kind = BoosterRewardKind(place);
+        if (reward.Of(kind) <= 0 || !BoosterManager::instance) continue;
+        BoosterManager::instance->AddBooster(BoosterOfReward(kind), reward.Of(kind));
+        LogBoosterTransaction(boosterNames[place], reward.Of(kind));
+    }
+    if (reward.lifeMinutes > 0 && LifeSystem::Instance) {
+        LifeSystem::Instance->AddEndlessMinute(reward.lifeMinutes);
+        LogBoosterTransaction("infinite_lives", reward.lifeMinutes);
+    }
+}
+
+void GlimraRushManager::LogBoosterTransaction(const std::string& itemName, int count) const {
+    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
+        analytics->LiveOps_ItemTransaction(
+            AnalyticsName, General(), int(currentData.claimedMilestones.size()), itemName, "in", count);
+}
+
+}

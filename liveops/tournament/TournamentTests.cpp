@@ -1,0 +1,300 @@
+#include "app/startup/InitializeManager.h"
+#include "app/startup/language/LocalizationManager.h"
+#include "engine/platform/Preferences.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiTest.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/tournament/ui/GlimraRushCanvasController.h"
+#include "liveops/tournament/ui/GlimraRushLadder.h"
+#include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
+#include "liveops/tournament/ui/GlimraRushWidget.h"
+#include "tests/play/EventTest.h"
+
+namespace {
+
+using namespace GlimraRush;
+
+constexpr int Day = 24 * 60;
+
+GlimraRushManager& Rush() { return *GlimraRushManager::instance.Get(); }
+GlimraRushData& Data() { return Rush().currentData; }
+GlimraRushCanvasController& Popups() { return *GlimraRushCanvasController::Find(); }
+
+// A player who has joined, and knows the rules unless the test is about them.
+struct Tournament : EventTest {
+    explicit Tournament(bool knowsTheRules = true) : EventTest("tournament", 30) {
+        Data().hasSeenTutorial = knowsTheRules;
+        Rush().JoinEvent();
+    }
+    static std::vector<int> Earn(int wins) {
+        std::vector<int> earned;
+        for (int i = 0; i < wins; i++) {
+            Win();
+            earned.push_back(Rush().lastLevelEarnedTokens);
+        }
+        return earned;
+    }
+};
+
+// Another feature of the menu that wishes to open, or has.
+struct Rival : Component, IMainMenuFeature {
+    MenuFeature Feature() const override { return MenuFeature::Journey; }
+    bool IsShowingOnMainMenu() const override { return isShowing; }
+    bool WantsToOpenOnMainMenu() const override { return wants; }
+    bool isShowing = false, wants = true;
+
+    static Rival& Create() {
+        auto* rival = Object::Create("Rival")->AddComponent<Rival>();
+        MainMenuPopupCollision::Register(rival);
+        return *rival;
+    }
+};
+
+}
+
+TEST_CASE("tournament: wins climb the ladder, and one loss resets it once however often it is reported") {
+    Tournament game;
+    CHECK(game.Earn(1) == std::vector{1});
+    game.Lose();  // on the lowest step there is nothing to lose
+    CHECK(game.Earn(5) == std::vector{5, 10, 20, 100, 100});
+    game.Lose();
+    Rush().OnLevelFailed();
+    Rush().OnLevelFailedTryAgain();
+    CHECK(Rush().LastActiveMultiplierIndexBeforeReset == 4);
+    CHECK(game.Earn(2) == std::vector{1, 5});
+    CHECK(Rush().MaxWinStreakEver() == 5);
+    CHECK(game.Sent("live_ops_milestonecompleted") == 2);
+
+    Rush().config.multipliers = {1, 2, 3};
+    game.Lose();
+    CHECK(game.Earn(2) == std::vector{3, 3});
+}
+
+TEST_CASE("tournament: a level that is left or cut off costs the streak, and before the first token the place") {
+    Tournament game;
+    game.EnterLevel();
+    game.ReturnToMenu();
+    CHECK(!Data().isStarted);
+    CHECK(Rush().ParticipateCount() == 1);
+
+    Rush().JoinEvent();
+    game.Win(4);
+    game.Reopen();
+    CHECK(Data().currentMultiplierIndex == 3);
+    game.EnterLevel();
+    game.Reopen();
+    CHECK(Data().tokens == 36);
+    CHECK(game.Earn(1) == std::vector{1});
+}
+
+TEST_CASE("tournament: a joined season waits for its claim over many midnights, and pays it once") {
+    Tournament game;
+    const int64_t end = Data().endTime;
+    game.Win(13);  // 936 tokens: more than any bot can have
+    game.Skip(Day, false);
+    Rush().CheckAndStartNewSeason();  // before any tick
+    game.Win();
+    game.Skip(3 * Day);
+    game.Reopen();
+    REQUIRE(Data().isFinishedPendingClaim);
+    CHECK(Data().endTime == end);
+    CHECK(Data().tokens == 936);
+    CHECK(Rush().GetPlayerRank() == 1);
+
+    const int coins = game.Coins();
+    REQUIRE(game.Sees("Finished/Card/Claim", 3));
+    game.Press("Finished/Card/Claim");
+    game.Wait(2);
+    CHECK(game.TextOf("RankGift/Subtitle") == "You Placed 1st!");
+    game.Press("RankGift/Claim");
+    game.Wait(0.3f);
+    game.Reopen();  // while the rewards fly off
+    CHECK(game.Coins() == coins);
+    Popups().OpenRewardPopup();
+    game.Wait(2);
+    game.Press("RankGift/Claim");
+    UiTest::Press("RankGift/Claim");
+    game.Wait(1);
+    game.Reopen();
+    Rush().ClaimLeaderboardReward();
+    CHECK(game.Coins() == coins + 750 + 30 + 70);
+    CHECK(LifeSystem::Instance->IsEndlessLives());
+    CHECK(Data().endTime == end + 4 * 86400);
+
+    game.Skip(Day);  // nobody joined this one
+    CHECK(Data().endTime == end + 5 * 86400);
+    CHECK(!Data().isFinishedPendingClaim);
+}
+
+TEST_CASE("tournament: a season that ends inside the first level keeps its result") {
+    Tournament game;
+    game.EnterLevel();
+    game.Skip(Day);
+    game.ReturnToMenu();
+    CHECK(Data().isFinishedPendingClaim);
+    CHECK(Data().leaderboard.size() == 30);
+}
+
+TEST_CASE("tournament: while it is switched off, results are ignored and the season goes on") {
+    Tournament game;
+    game.Win(2);
+    InitializeManager::instance->glimraRushAB.isGroupB = false;
+    Rush().RefreshConfig();
+    game.Win();
+    CHECK(Data().isStarted);
+    CHECK(!game.Sees("RushButton"));
+    InitializeManager::instance->glimraRushAB.isGroupB = true;
+    Rush().RefreshConfig();
+    CHECK(game.Earn(1) == std::vector{10});
+}
+
+TEST_CASE("tournament: bots round to even, win ties, and stand by name") {
+    Tournament game;
+    Data().endTime = Rush().CurrentTimeStampUTCNow() + 43200;
+    Data().leaderboard = {{.name = "You", .score = 312, .isRealPlayer = true}, {.name = "amy", .botTargetScore = 625},
+        {.name = "Zed", .botTargetScore = 624}, {.name = "Max", .botTargetScore = 733}};
+    Rush().UpdateBotScores(false);
+    std::string list;
+    for (const GlimraRushPlayer& row : Data().leaderboard) list += row.name + std::to_string(row.score) + " ";
+    CHECK(list == "Max366 Zed312 amy312 You312 ");
+}
+
+TEST_CASE("tournament: milestones add up in the order of their table, and each is paid once") {
+    Tournament game;
+    Rush().config.milestones = {{2, 10, 7}, {1, 0, 100}, {3, 50, 1000}};
+    const int coins = game.Coins();
+    Rush().DEBUG_AddTokens(59);
+    CHECK(game.Sent("live_ops_milestonecompleted") == 2);
+    for (int index : {1, 1, 3, 9}) Rush().ClaimMilestone(index);
+    Rush().AutoClaimUnclaimedMilestones();
+    CHECK(game.Coins() == coins + 107);
+    CHECK(Data().claimedMilestones == std::vector{1, 2});
+}
+
+TEST_CASE("tournament: a damaged save is set aside, and a new season begins") {
+    Tournament game;
+    Preferences::SetText(GlimraRushManager::SaveKey, "{\"tokens\": 4");
+    game.Reopen(false);
+    CHECK(Preferences::GetText("GlimraRushPlayerPrefs.damaged") == "{\"tokens\": 4");
+    CHECK(Rush().IsActiveEventRunning());
+    CHECK(Data().leaderboard.size() == 30);
+}
+
+TEST_CASE("tournament: what its button says") {
+    using enum GlimraRushWidgetState;
+    const auto state = [](std::string_view facts, int remaining) {
+        const auto is = [&](char fact) { return facts.find(fact) != facts.npos; };
+        return GlimraRushWidgetStateResolver::Resolve(
+            is('r'), is('l'), is('j'), is('p'), is('m'), is('c'), remaining, is('s'));
+    };
+    const std::tuple<const char*, int, GlimraRushWidgetState> cases[] = {{"ljp", 9, Loading}, {"rlp", 0, Claim},
+        {"rlm", 9, Locked}, {"rjmc", 9, Claim}, {"rjc", 9, Cooldown}, {"rjs", 0, Waiting}, {"rj", 9, Running},
+        {"rjc", 0, Join}, {"r", 9, Join}};
+    for (const auto& [facts, remaining, expected] : cases) CHECK_MESSAGE(state(facts, remaining) == expected, facts);
+    for (const auto& [tokens, icons] : {std::pair(1, 1), {5, 3}, {10, 4}, {20, 6}, {100, 15}})
+        CHECK(GlimraRushTokenGainFlyAnimation::IconCount(tokens) == icons);
+}
+
+TEST_CASE("tournament: the tutorial holds Play back, waits ten seconds for a wish and for good for a popup") {
+    Tournament game(false);
+    game.Wait(2);
+    Rival& rival = Rival::Create();
+    game.Win();
+    CHECK(MainMenu::IsPlayBlocked());
+    Popups().CheckGlimraRush();
+    game.Wait(9);
+    CHECK(!Popups().IsGlimraRushUiOpen());
+    rival.isShowing = true;
+    game.Wait(5);
+    CHECK(!Popups().IsGlimraRushUiOpen());
+    CHECK(*GlimraRushManager::PendingTokenGainToShow == 1);
+    rival.isShowing = false;
+    CHECK(game.Sees("Rules/Card", 2));
+
+    rival.wants = false;
+    CHECK(game.RunUntil([] { return *GlimraRushManager::PendingTokenGainToShow == 0; }, 3));
+    game.Skip(Day);  // nothing is left to explain
+    Popups().Close();
+    CHECK(!MainMenu::IsPlayBlocked());
+}
+
+TEST_CASE("tournament: the finished popup waits for others, and once closed stays away for that season") {
+    Tournament game;
+    game.Wait(2);
+    game.Skip(Day);
+    Rival::Create();
+    Popups().CheckGlimraRush();
+    game.Wait(598);
+    CHECK(!Popups().IsGlimraRushUiOpen());
+    REQUIRE(game.Sees("Finished/Card/Close", 4));
+    game.Press("Finished/Card/Close");
+    game.ReturnToMenu();
+    CHECK(!game.Sees("Finished/Card", 2));
+
+    Rush().ClaimLeaderboardReward();
+    Rush().JoinEvent();
+    game.Skip(Day);
+    game.ReturnToMenu();
+    CHECK(game.Sees("Finished/Card", 2));
+}
+
+TEST_CASE("tournament: the finished popup has the player's row among the best three, or below them") {
+    Tournament game;
+    for (const auto& [rank, expected] : {std::pair(1, "*1 2 3 "), {2, "1 *2 3 "}, {3, "1 2 *3 "}, {12, "1 2 3 *12 "}}) {
+        Data().leaderboard.assign(30, {.name = "Bot"});
+        Data().leaderboard[size_t(rank - 1)].isRealPlayer = true;
+        Popups().OpenFinishedPopup();
+        std::string rows;
+        for (auto* row : UiTest::Find("Finished/Card/Rows")->GetAllInChildren<GlimraRushLeaderboardRow>())
+            rows += (row->object->name == "You" ? "*" : "") + std::to_string(row->Rank()) + " ";
+        CHECK(rows == expected);
+    }
+}
+
+TEST_CASE("tournament: the leaderboard keeps a low row in view, and gives way to the season's end") {
+    Tournament game;
+    game.Press("RushButton");
+    CHECK(game.Sees("Players/Ghost", 1));
+    Rush().DEBUG_AddTokens(5000);
+    game.Wait(2);
+    CHECK(!game.Sees("Players/Ghost"));
+    CHECK(game.Sees("Content/You/Medal"));
+    game.Skip(Day);
+    CHECK(game.Sees("Finished/Card", 1));
+}
+
+TEST_CASE("tournament: the win screen's light moves up a stair, and only for who takes part") {
+    Tournament game;
+    game.Win(2);
+    game.EnterLevel();
+    game.Do("outcome win");
+    REQUIRE(game.Sees("Stair2/bg_image_current", 3));
+    game.Wait(2);
+    CHECK(game.Sees("Stair3/bg_image_current"));
+    CHECK(!game.Sees("Stair2/bg_image_current"));
+
+    Rush().StartNewSeason();
+    game.ReturnToMenu();
+    game.EnterLevel();
+    game.Do("outcome win");
+    REQUIRE(game.Sees("WinScreen/Continue", 3));
+    CHECK(!game.Sees("RushLadder"));
+}
+
+TEST_CASE("tournament: its popups read well in every language") {
+    Tournament game;
+    Rush().DEBUG_AddTokens(250);
+    using Hub = GlimraRushCanvasController;
+    for (const std::string& language : Texts::Languages()) {
+        LocalizationManager::Instance->SetLanguage(language);
+        Texts::FinishLoading();
+        for (auto open : {&Hub::OpenStartOnboardingPopup, &Hub::OpenTutorial, &Hub::OpenOnboardingPopupAfterInfo,
+                 &Hub::OpenProgressRewardsPopup, &Hub::OpenPersonalProgressPopup, &Hub::OpenFinishedPopup,
+                 &Hub::OpenRewardPopup}) {
+            (Popups().*open)();
+            game.Wait(0.8f);
+            CHECK(game.Print("texts") == "fine");
+        }
+    }
+}

@@ -1,0 +1,231 @@
+#include "liveops/tournament/ui/GlimraRushCanvasController.h"
+#include "app/menu/MainMenu.h"
+#include "app/startup/InitializeManager.h"
+#include "app/startup/StartupDiagnostics.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
+#include "engine/ui/Popup.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/tournament/ui/GlimraRushPopup.h"
+#include "liveops/tournament/ui/GlimraRushProgressRewards.h"
+#include "liveops/tournament/ui/GlimraRushRewardPopup.h"
+#include "liveops/tournament/ui/GlimraRushSeasonPopups.h"
+#include <algorithm>
+
+TYPE_TABLE(GlimraRush::GlimraRushCanvasController, Component, FIELD(rushPopup), FIELD(infoPopup), FIELD(rewardPopup),
+    FIELD(personalProgressPopup), FIELD(progressRewardsPopup), FIELD(finishedPopup), FIELD(startOnboardingPopup),
+    FIELD(onboardingPopup), FIELD(backgroundRaycastBlocker));
+
+namespace GlimraRush {
+
+using Arbiter = MainMenuPopupCollision;
+using Gate = GlimraRushMainMenuTutorialGate;
+
+constexpr double MostSecondsOfWaiting = 600, MostSecondsOfTutorialWaiting = 10;
+
+static PerRun<bool> s_forceBlockPlay, s_loggedPendingTutorialBlock;
+
+static bool IsLeavingTheMenu() { return MainMenu::instance && MainMenu::instance->IsPlayTransitionInProgress(); }
+
+static void RecordBreadcrumb(const std::string& stage, const std::string& outcome) {
+    const InitializeManager* hub = InitializeManager::instance;
+    StartupDiagnostics::Record(stage, outcome, hub ? hub->ElapsedStartupSeconds() : 0);
+}
+
+// A card that is fading out has closed already.
+static bool IsOpen(const Component* popup) {
+    const Popup* card = popup->Get<Popup>();
+    return popup->object->IsActive() && (!card || card->IsOpen());
+}
+
+// ---- life
+
+GlimraRushCanvasController* GlimraRushCanvasController::Find() {
+    return dynamic_cast<GlimraRushCanvasController*>(Arbiter::Find(MenuFeature::Rush));
+}
+
+void GlimraRushCanvasController::OnStart() {
+    if (!GlimraRushManager::instance) return;
+    GlimraRushManager::instance->onDataUpdate.Add(this, &GlimraRushCanvasController::OnDataUpdate);
+    CheckAfterAFrame();
+}
+
+void GlimraRushCanvasController::OnDisable() {
+    if (backgroundRaycastBlocker) backgroundRaycastBlocker->SetActive(false);
+    s_forceBlockPlay = false;
+}
+
+// ---- what is open
+
+std::vector<Component*> GlimraRushCanvasController::Popups() const {
+    std::vector<Component*> all{rushPopup.Get(), infoPopup.Get(), rewardPopup.Get(), personalProgressPopup.Get(),
+        progressRewardsPopup.Get(), finishedPopup.Get(), startOnboardingPopup.Get(), onboardingPopup.Get()};
+    std::erase(all, nullptr);
+    return all;
+}
+
+bool GlimraRushCanvasController::IsGlimraRushUiOpen() const { return std::ranges::any_of(Popups(), &IsOpen); }
+bool GlimraRushCanvasController::IsTutorialUiActive() const {
+    return (infoPopup && IsOpen(infoPopup.Get())) || (onboardingPopup && IsOpen(onboardingPopup.Get()));
+}
+bool GlimraRushCanvasController::ShouldBlockMainMenuPlay() const { return Gate::ShouldBlockMainMenuPlay(); }
+
+void GlimraRushCanvasController::SyncInput() {
+    backgroundRaycastBlocker->SetActive(IsGlimraRushUiOpen());
+    Gate::RefreshMainMenuPlayButton();
+}
+
+void GlimraRushCanvasController::Show(Component* popup) {
+    for (Component* each : Popups()) each->object->SetActive(false);
+    if (Popup* card = popup->Get<Popup>()) card->Open();
+    else popup->object->SetActive(true);
+    SyncInput();
+}
+
+void GlimraRushCanvasController::Close() {
+    for (Component* popup : Popups()) {
+        if (Popup* card = popup->Get<Popup>()) card->Close();
+        else popup->object->SetActive(false);
+    }
+    s_forceBlockPlay = false;
+    SyncInput();
+}
+
+// ---- opening
+
+void GlimraRushCanvasController::Open(ImpressionTrigger trigger) {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    if (!rush || IsLeavingTheMenu()) return;
+    const GlimraRushData& data = rush->currentData;
+    LogInfo(
+        "[GlimraRushDebug] Open called. isFinishedPendingClaim: {0}, IsActiveEventRunning: {1}, finishedPopupIsNull: {2}",
+        data.isFinishedPendingClaim, rush->IsActiveEventRunning(), !finishedPopup);
+    if (data.isFinishedPendingClaim) OpenFinishedPopup();
+    else if (!rush->IsActiveEventRunning())
+        LogWarning("[GlimraRushDebug] Event is not active or running. Cannot open.");
+    else if (!data.isStarted) OpenStartOnboardingPopup();
+    else if (Gate::IsFirstWinTutorialPending(data)) OpenTutorial();  // unbuilt: not while a bridge doesn't know of it
+    else OpenMainPopup(trigger);
+}
+
+void GlimraRushCanvasController::OpenStartOnboardingPopup() {
+    Show(startOnboardingPopup.Get());
+    startOnboardingPopup->Initialize();
+}
+
+void GlimraRushCanvasController::OpenMainPopup(ImpressionTrigger trigger) {
+    if (!IsOpen(rushPopup.Get())) {  // it stays as it is after the steps that explained it
+        Show(rushPopup.Get());
+        rushPopup->Initialize();
+    }
+    if (GlimraRushManager::instance) GlimraRushManager::instance->TriggerImpression(trigger);
+    SyncInput();
+}
+
+void GlimraRushCanvasController::OpenTutorial() {  // unbuilt: the wait for a bridge's tutorial state
+    if (IsLeavingTheMenu()) return;
+    Show(infoPopup.Get());
+    infoPopup->ShowTutorial();
+}
+
+void GlimraRushCanvasController::OpenOnboardingPopupAfterInfo() {  // unbuilt: not while a bridge doesn't know of it
+    Show(rushPopup.Get());
+    rushPopup->Initialize();
+    onboardingPopup->Initialize();
+}
+
+void GlimraRushCanvasController::OpenRewardPopup() {
+    Show(rewardPopup.Get());
+    rewardPopup->Initialize();
+}
+
+void GlimraRushCanvasController::OpenPersonalProgressPopup() {
+    Show(personalProgressPopup.Get());
+    personalProgressPopup->Initialize();
+}
+
+void GlimraRushCanvasController::OpenFinishedPopup() {
+    Show(finishedPopup.Get());
+    finishedPopup->Initialize();
+}
+
+void GlimraRushCanvasController::OpenProgressRewardsPopup() {
+    Show(progressRewardsPopup.Get());
+    progressRewardsPopup->Initialize();
+}
+
+// ---- by itself
+
+Routine GlimraRushCanvasController::CheckAfterAFrame() {
+    co_await NextFrame();
+    CheckGlimraRush();
+}
+
+void GlimraRushCanvasController::CheckGlimraRush() {
+    if (!GlimraRushManager::instance) return;
+    GlimraRushManager::instance->CheckAndStartNewSeason();
+    check.Stop();
+    check = Arbiter::ShouldDeferGlimraRushOnMainMenu() ? DeferredCheck() : DelayedCheck();
+}
+
+// The tutorial holds Play back, so it yields to a mere wish for ten seconds only; but never opens over a popup.
+Routine GlimraRushCanvasController::DeferredCheck() {
+    co_await NextFrame();
+    const double since = Time::RealSinceStart();
+    while (Arbiter::ShouldDeferGlimraRushOnMainMenu()) {
+        const double waited = Time::RealSinceStart() - since;
+        if (Gate::IsTutorialDue()
+                ? waited >= MostSecondsOfTutorialWaiting && !Arbiter::HasActiveGlimraRushPopupBlocker()
+                : waited >= MostSecondsOfWaiting)
+            break;
+        co_await NextFrame();
+    }
+    if (!Arbiter::HasActiveGlimraRushPopupBlocker()) check = DelayedCheck();
+}
+
+Routine GlimraRushCanvasController::DelayedCheck() {
+    co_await Seconds(0.8f);
+    while (Arbiter::HasActiveGlimraRushPopupBlocker())
+        co_await NextFrame();  // the player has opened something meanwhile
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    if (!rush || IsGlimraRushUiOpen()) co_return;
+    if (IsLeavingTheMenu())
+        RecordBreadcrumb("Glimra Rush tutorial flow", "automatic popup deferred until next Main Menu visit");
+    else if (rush->currentData.isFinishedPendingClaim && !rush->IsLockedByLevel() &&
+             Preferences::GetInt(rush->currentData.FinishedPopupDismissedKey()) != 1)
+        OpenFinishedPopup();
+    else if (Gate::IsTutorialDue()) OpenTutorial();
+}
+
+// ---- the gate
+
+bool Gate::IsFirstWinTutorialPending(const GlimraRushData& data) {
+    return data.isStarted && !data.hasSeenTutorial && data.tokens > 0;
+}
+
+bool Gate::IsTutorialDue() {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    return rush && IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning();
+}
+
+bool Gate::ShouldBlockMainMenuPlay() {
+    const GlimraRushCanvasController* controller = GlimraRushCanvasController::Find();
+    if (!controller || !controller->IsTutorialUiActive()) s_forceBlockPlay = false;
+    const bool isPending = IsTutorialDue();
+    if (!std::exchange(*s_loggedPendingTutorialBlock, isPending) && isPending)
+        RecordBreadcrumb("Glimra Rush tutorial gate", "Play blocked: first-win tutorial pending");
+    return isPending || *s_forceBlockPlay || (controller && controller->IsGlimraRushUiOpen());
+}
+
+void Gate::SetForceBlockPlay(bool block) {
+    s_forceBlockPlay = block;
+    RefreshMainMenuPlayButton();
+}
+
+void Gate::RefreshMainMenuPlayButton() {
+    if (MainMenu::instance) MainMenu::instance->RefreshPlayButtonInteractable();
+}
+
+}

@@ -1,0 +1,138 @@
+#include "liveops/tournament/ui/GlimraRushLadder.h"
+#include "engine/base/TypeTable.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/GameManager.h"
+#include "liveops/tournament/GlimraRushManager.h"
+#include <algorithm>
+
+TYPE_TABLE(GlimraRush::GlimraRushLadder, Component, FIELD(multiplierHighlights), FIELD(startDelay), FIELD(fadeDuration),
+    FIELD(scaleDuration), FIELD(scaleEase));
+TYPE_TABLE(GlimraRush::GlimraRushSuccessMultiplier, GlimraRush::GlimraRushLadder, FIELD(glimraRushIcon), FIELD(title),
+    FIELD(stage), FIELD(jumpPower), FIELD(jumpDuration), FIELD(firstJumpDuration), FIELD(offscreenLeftOffset),
+    FIELD(iconTargetScale), FIELD(iconPositionYOffset));
+TYPE_TABLE(GlimraRush::GlimraRushFailMultiplier, GlimraRush::GlimraRushLadder, FIELD(frame), METHOD(SetupAndPlay));
+
+namespace GlimraRush {
+
+static const GlimraRushManager* JoinedRush() {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    return rush && rush->IsActiveEventRunning() && rush->currentData.isStarted ? rush : nullptr;
+}
+
+// ---- the light
+
+int GlimraRushLadder::StepOf(int index) const {
+    return std::max(0, std::min(index, int(multiplierHighlights.size()) - 1));
+}
+
+void GlimraRushLadder::Light(int step) {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    litStep = StepOf(step);
+    Tweens::Kill(this);
+    for (int i = 0; i < int(multiplierHighlights.size()); i++) {
+        Object* stair = multiplierHighlights[size_t(i)];
+        if (rush) {
+            stair->SetActive(i <= rush->GetMaxMultiplierIndex());
+            for (Label* label : stair->GetAllInChildren<Label>(true))
+                label->SetText("x" + std::to_string(rush->GetMultiplierValue(i)));
+        }
+        Object* light = LightOf(i);
+        light->SetActive(i == litStep);
+        light->SetLocalScale(1);
+        light->Get<CanvasGroup>()->alpha = 1;
+        if (i == litStep) stair->SetAsLastSibling();
+    }
+}
+
+void GlimraRushLadder::MoveLight(int from, int to) {
+    Light(from);
+    if (from == to) return;
+    litStep = to;
+    multiplierHighlights[size_t(to)]->SetAsLastSibling();
+    Object *old = LightOf(from), *next = LightOf(to);
+    next->SetActive(true);
+    next->SetLocalScale(0);
+    next->Get<CanvasGroup>()->alpha = 0;
+
+    const float nextDelay = startDelay + 0.4f * scaleDuration;
+    Sequence& move = Tweens::NewSequence();
+    move.Insert(startDelay, UiMoves::Fade(old->Get<CanvasGroup>(), 0, fadeDuration));
+    move.Insert(startDelay, Tweens::Scale(old, 0, scaleDuration).SetEase(Ease::InBack));
+    move.InsertCallback(startDelay + scaleDuration, [old] { old->SetActive(false); });
+    move.Insert(nextDelay, UiMoves::Fade(next->Get<CanvasGroup>(), 1, fadeDuration));
+    move.Insert(nextDelay, Tweens::Scale(next, 1, scaleDuration).SetEase(scaleEase)).SetTarget(this);
+}
+
+// ---- after a win
+
+void GlimraRushSuccessMultiplier::SetupAndPlay() {
+    const GlimraRushManager* rush = JoinedRush();
+    // The level's number has moved on already.
+    const bool isShown =
+        rush && (!GameManager::instance || GameManager::instance->level - 1 >= rush->config.unlockLevel);
+    object->SetActive(isShown);
+    if (!isShown) return;
+    MakeRoom();
+    const int from = StepOf(rush->LastActiveMultiplierIndexBeforeWin),
+              to = StepOf(rush->currentData.currentMultiplierIndex);
+    MoveLight(from, to);
+    Tweens::Kill(glimraRushIcon);
+    glimraRushIcon->SetLocalPosition(IconPlace(from));
+    glimraRushIcon->SetLocalScale(iconTargetScale);
+    if (from != to) JumpTo(to);
+    else if (to == 0) JumpIn();
+}
+
+void GlimraRushSuccessMultiplier::MakeRoom() {
+    RectTransform::Of(object)->LayOut();
+    if (std::exchange(hasRoom, true)) return;
+    title->SetLocalPosition(title->LocalPosition() + Vector3(0, 80, 0));
+    stage->SetLocalPosition(stage->LocalPosition() - Vector3(0, 135, 0));
+    stage->SetLocalScale(0.84f);
+}
+
+// The middle of a stair's upper edge.
+Vector3 GlimraRushSuccessMultiplier::IconPlace(int step) const {
+    Vector3 corners[4];
+    RectTransform::Of(multiplierHighlights[size_t(step)])->WorldCorners(corners);
+    return glimraRushIcon->Parent()->PointToLocal((corners[1] + corners[2]) / 2.0f) +
+           Vector3(0, iconPositionYOffset, 0);
+}
+
+void GlimraRushSuccessMultiplier::JumpTo(int step) {
+    const float half = jumpDuration / 2;
+    Sequence& hop = Tweens::NewSequence();
+    hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(step), jumpPower, 1, jumpDuration));
+    hop.Insert(startDelay, Tweens::Scale(glimraRushIcon, 1.3f * iconTargetScale, half));
+    hop.Insert(startDelay + half, Tweens::Scale(glimraRushIcon, iconTargetScale, half).SetEase(Ease::InQuad));
+    hop.SetUnscaled().SetTarget(glimraRushIcon);
+}
+
+void GlimraRushSuccessMultiplier::JumpIn() {
+    glimraRushIcon->SetLocalScale(0);
+    glimraRushIcon->SetLocalPosition(IconPlace(0) + Vector3(offscreenLeftOffset, 0, 0));
+    Sequence& hop = Tweens::NewSequence();
+    hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(0), jumpPower, 1, firstJumpDuration));
+    hop.Insert(
+        startDelay, Tweens::Scale(glimraRushIcon, iconTargetScale, 0.4f * firstJumpDuration).SetEase(Ease::OutBack));
+    hop.SetUnscaled().SetTarget(glimraRushIcon);
+}
+
+// ---- after a loss
+
+bool GlimraRushFailMultiplier::ShowIfJoined() {
+    const GlimraRushManager* rush = JoinedRush();
+    frame->SetActive(rush != nullptr);
+    if (rush) Light(rush->currentData.currentMultiplierIndex);
+    return rush != nullptr;
+}
+
+void GlimraRushFailMultiplier::SetupAndPlay() {
+    if (!ShowIfJoined()) return;
+    const int index = JoinedRush()->currentData.currentMultiplierIndex;
+    MoveLight(StepOf(index > 0 ? index : JoinedRush()->LastActiveMultiplierIndexBeforeReset), 0);
+}
+
+}

@@ -1,0 +1,60 @@
+#pragma once
+#include "engine/scene/Component.h"
+#include "engine/tween/Ease.h"
+
+namespace GlimraRush {
+
+// The stairs of the win streak, x1 to x100, of which one is lit. From the template Rush/Ladder.
+class GlimraRushLadder : public Component {
+public:
+    void Light(int step);  // at once; beyond the last stair, that one
+    int LitStep() const { return litStep; }
+
+    std::vector<Ref<Object>> multiplierHighlights;  // the stairs, lowest first; "bg_image_current" is the light of each
+    float startDelay = 0.8f, fadeDuration = 0.4f, scaleDuration = 0.5f;
+    Ease scaleEase = Ease::OutBack;
+
+protected:
+    void MoveLight(int from, int to);
+    int StepOf(int index) const;
+
+private:
+    Object* LightOf(int step) const { return multiplierHighlights[size_t(step)]->Find("bg_image_current"); }
+
+    int litStep = 0;
+};
+
+// On the win screen of a player who takes part: the light moves up, and the trophy hops onto it.
+class GlimraRushSuccessMultiplier : public GlimraRushLadder {
+public:
+    void SetupAndPlay();
+
+    Ref<Object> glimraRushIcon;
+    Ref<Object> title, stage;  // of the screen; they make room
+    float jumpPower = 150, jumpDuration = 0.8f, firstJumpDuration = 0.5f;
+    float offscreenLeftOffset = -800, iconTargetScale = 1, iconPositionYOffset = 0;
+
+private:
+    Vector3 IconPlace(int step) const;
+    void MakeRoom();
+    void JumpTo(int step);
+    void JumpIn();
+
+    bool hasRoom = false;
+};
+
+// On the card of a lost level, for a player who takes part.
+class GlimraRushFailMultiplier : public GlimraRushLadder {
+public:
+    void SetupAndPlay();  // the light falls back to the lowest stair
+
+    Ref<Object> frame;  // shown and hidden with it
+
+protected:
+    void OnEnable() override { ShowIfJoined(); }
+
+private:
+    bool ShowIfJoined();
+};
+
+}

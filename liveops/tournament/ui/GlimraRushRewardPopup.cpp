@@ -1,0 +1,140 @@
+#include "liveops/tournament/ui/GlimraRushRewardPopup.h"
+#include "app/menu/MainMenu.h"
+#include "engine/base/Log.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
+#include "game/flow/coins/CoinPanel.h"
+#include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "liveops/foundation/ui/GiftBox.h"
+#include "liveops/tournament/ui/GlimraRushCanvasController.h"
+#include "liveops/tournament/ui/GlimraRushTexts.h"
+
+TYPE_TABLE(GlimraRush::GlimraRushRewardPopup, Component);
+TYPE_TABLE(GlimraRush::GlimraRushPersonalProgressPopup, GlimraRush::GlimraRushRewardPopup);
+
+namespace GlimraRush {
+
+static EventReward ClaimableMilestoneRewards() {
+    EventReward sum;
+    for (const MilestoneData& milestone : GlimraRushManager::instance->GetClaimableMilestones())
+        sum = sum + RewardOf(milestone);
+    return sum;
+}
+
+// ---- showing
+
+void GlimraRushRewardPopup::OnWake() {
+    Get<GiftBox>()->onClaim.Add(this, &GlimraRushRewardPopup::OnClaimClicked);
+    Texts::onChanged->Add(this, &GlimraRushRewardPopup::Redraw);
+    if (GlimraRushManager::instance)
+        GlimraRushManager::instance->onDataUpdate.Add(this, &GlimraRushRewardPopup::OnDataUpdate);
+}
+
+void GlimraRushRewardPopup::Initialize() {
+    if (!GlimraRushManager::instance) return;
+    _claimInFlight = _claimErrorShown = false;
+    _claimStatusMessage.clear();
+    Get<GiftBox>()->Open(Reward(), RushAmounts(), IsLeaderboardClaim());
+    UpdateLocalizedTexts();
+}
+
+void GlimraRushRewardPopup::Redraw() {
+    if (_claimInFlight || !object->IsActive() || !GlimraRushManager::instance) return;
+    Get<GiftBox>()->SetReward(Reward(), RushAmounts());
+    UpdateLocalizedTexts();
+    ShowClaimStatus(_claimStatusMessage);
+}
+
+EventReward GlimraRushRewardPopup::Reward() const {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    return rush->CalculateCumulativeReward(rush->GetPlayerRank()) + ClaimableMilestoneRewards();
+}
+
+void GlimraRushRewardPopup::UpdateLocalizedTexts() {
+    Get<GiftBox>()->SetTexts(RushText(IsEmpty(Reward()) ? "Finished" : "Awesome!"),
+        RushText("You Placed") + " " + GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank()) + "!");
+}
+
+// ---- claiming
+
+void GlimraRushRewardPopup::
+    OnClaimClicked() {  // unbuilt: with a bridge, the claim intent and the wait for its delivery
+    if (_claimErrorShown) return CloseRewardView();
+    if (!GlimraRushManager::instance) return FailClaimUnavailable();
+    if (std::exchange(_claimInFlight, true)) return;
+    Get<GiftBox>()->FloatAway([this] { ExecuteClaimAndClose(); });
+}
+
+void GlimraRushRewardPopup::ExecuteClaimAndClose() {  // unbuilt: with a bridge, ClaimSorvanAndClose
+    GlimraRushManager* rush = GlimraRushManager::instance;
+    LogInfo("[GlimraRushDebug] ExecuteClaimAndClose called. GlimraRushManager.instance is null: {0}", !rush);
+    if (!rush) return FailClaimUnavailable();
+    const SavesTogether saves;
+    rush->AutoClaimUnclaimedMilestones();
+    rush->ClaimLeaderboardReward();
+    CloseRewardView();
+}
+
+void GlimraRushRewardPopup::RefreshCoins() {
+    if (MainMenu::instance && MainMenu::instance->coinPanel) {
+        LogInfo("[GlimraRushDebug] Updating main menu coin panel text.");
+        MainMenu::instance->coinPanel->UpdateCoinText();
+    }
+    CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
+}
+
+void GlimraRushRewardPopup::CloseRewardView() {
+    RefreshCoins();
+    GlimraRushCanvasController* controller = GlimraRushCanvasController::Find();
+    LogInfo("[GlimraRushDebug] Closing glimraRush. canvasController is null: {0}", !controller);
+    if (controller) controller->Close();
+    else object->SetActive(false);
+}
+
+// ---- when it can't be had
+
+void GlimraRushRewardPopup::ShowClaimStatus(const std::string& text) {
+    _claimStatusMessage = text;
+    if (!text.empty()) Get<GiftBox>()->subtitleText->SetText(RushText(text));
+}
+
+void GlimraRushRewardPopup::ShowClaimError(const std::string& text) {
+    _claimErrorShown = true;
+    ShowClaimStatus(text);
+    CloseShortly();
+}
+
+Routine GlimraRushRewardPopup::CloseShortly() {
+    co_await UnscaledSeconds(2.5f);
+    CloseRewardView();
+}
+
+void GlimraRushRewardPopup::FailClaimUnavailable() {
+    _claimInFlight = false;
+    ShowClaimError("Reward service is not ready. Closing shortly.");
+    Get<GiftBox>()->AllowClaim();
+}
+
+// ---- milestones alone
+
+EventReward GlimraRushPersonalProgressPopup::Reward() const { return ClaimableMilestoneRewards(); }
+
+void GlimraRushPersonalProgressPopup::UpdateLocalizedTexts() {
+    Get<GiftBox>()->SetTexts(RushText("Reward!"), RushText("You unlocked milestone rewards!"));
+}
+
+void GlimraRushPersonalProgressPopup::ExecuteClaimAndClose() {  // unbuilt: with a bridge, ClaimSorvanAndClose
+    LogInfo("[GlimraRushDebug] GlimraRushPersonalProgressPopup ExecuteClaimAndClose called.");
+    GlimraRushManager* rush = GlimraRushManager::instance;
+    if (!rush) return FailClaimUnavailable();
+    const SavesTogether saves;
+    for (const MilestoneData& milestone : rush->GetClaimableMilestones()) {
+        Preferences::SetInt(LocalLastSeenTokensKey, rush->GetCumulativeBoundary(milestone.milestoneIndex));
+        rush->ClaimMilestone(milestone.milestoneIndex);
+    }
+    CloseRewardView();
+}
+
+}

@@ -1,0 +1,61 @@
+#include "liveops/tournament/ui/GlimraRushTexts.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
+#include <algorithm>
+
+namespace GlimraRush {
+
+std::string RushText(std::string_view key) { return Texts::Find("GlimraRush", key, key); }
+
+// Every rank from the fourth on ends as the twentieth does.
+std::string GetLocalizedRank(int rank) {
+    if (rank >= 1 && rank <= 3) return RushText(rank == 1 ? "1st" : rank == 2 ? "2nd" : "3rd");
+    const std::string twentieth = RushText("20th");
+    return std::to_string(rank) + twentieth.substr(twentieth.starts_with("20") ? 2 : 0);
+}
+
+AmountStyle RushAmounts() {
+    AmountStyle style;
+    style.coinPrefix = style.boosterPrefix = "+";
+    style.minuteUnit = Texts::Find("GlimraRush", "m (Minute)", "m");
+    return style;
+}
+
+EventReward operator+(const EventReward& a, const EventReward& b) {
+    return {a.coins + b.coins, a.lifeMinutes + b.lifeMinutes, a.booster1 + b.booster1, a.booster2 + b.booster2,
+        a.booster3 + b.booster3};
+}
+
+bool IsEmpty(const EventReward& reward) {
+    return std::max({reward.coins, reward.lifeMinutes, reward.booster1, reward.booster2, reward.booster3}) <= 0;
+}
+
+int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
+    using enum EventRewardKind;
+    int shown = 0;
+    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3}) {
+        if (reward.Of(kind) <= 0 || shown == most) continue;
+        const Object* item = shown < holder->ChildCount() ? holder->Child(shown) : form->Create(holder);
+        item->Find("Icon")->Get<Image>()->sprite = EventRewardIcon(kind);
+        item->Find("Text")->Get<Label>()->SetText(AmountText(kind, reward.Of(kind), RushAmounts()));
+        shown++;
+    }
+    for (int i = 0; i < holder->ChildCount(); i++) holder->Child(i)->SetActive(i < shown);
+    return shown;
+}
+
+void StartPulse(Object* thing, float toScale) {
+    if (Tweens::IsTweening(thing)) return;
+    thing->SetLocalScale(1);
+    Tweens::Scale(thing, toScale, 0.6f).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
+}
+
+void StopPulse(Object* thing) {
+    Tweens::Kill(thing);
+    thing->SetLocalScale(1);
+}
+
+}
