@@ -35,6 +35,12 @@ def check(levels, measured):
                 yield f"{level.name} has {abs(spare)} {colour} balls too {'many' if spare > 0 else 'few'}"
 
 
+def camera_for(rows):
+    """A small board stands in the middle of the free height: the camera moves along its own upward axis."""
+    shift = 0.33 * (5 - rows)
+    return [0, round(11.44 + 0.643 * shift, 2), round(-7.51 + 0.766 * shift, 2)]
+
+
 def write_levels(levels, measured):
     for old in (CONTENT / "levels").glob("*.json"):
         old.unlink()
@@ -44,6 +50,8 @@ def write_levels(levels, measured):
             difficulty = measured[level.name].difficulty
             ground = HARD_GROUNDS.get(difficulty, GROUNDS[(level.place - 1) // 10 % len(GROUNDS)])
             more = dict(difficulty=difficulty, groundColor=ground)
+        if len(level.board) < 5 and level.place:
+            more["cameraPosition"] = camera_for(len(level.board))
         (CONTENT / "levels" / f"{level.name}.json").write_text(drawings.file_text(level, **more))
 
 

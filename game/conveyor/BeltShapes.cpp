@@ -7,7 +7,7 @@ using namespace shapes;
 
 static constexpr float BallDistance = 0.147f;   // between the balls of a row
 static constexpr float BallScale = 0.3f;        // of a ball's object on a belt
-static constexpr float ArmLength = 6;           // reaches beyond the top of the highest display
+static constexpr float ArmLength = 6;           // reaches beyond the side of any phone
 static const Material rail(0xfff9ef, 0xbdb3d6, .25f), floorColor(0x8c9cc4, -1, 0), beltColor(0x66769f, -1, 0);
 
 // A ball of the belt is a row of five across it.
@@ -54,4 +54,31 @@ static void AddStraightSurface(MeshBuilder& mesh, float length) {
     mesh.materials[0] = beltColor;
 }
 static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, ArmLength); });
+
+// The belt's round rails along an arm, which bend into a mouth over the belt's own rail. The belt lies towards `side`.
+static void AddArmRails(MeshBuilder& mesh, float side) {
+    constexpr float edge = BeltHalfWidth + BeltRailWidth / 2, lip = edge + .1f, inner = .06f, outer = -.62f;
+    const auto addRail = [&](Points points) {
+        for (Vector3& point : points) point.x *= side;
+        mesh.Add(Tube(points, BeltRailWidth * .58f));
+    };
+    Points far{{-edge, 0, -ArmLength}}, near{{edge, 0, -ArmLength}};
+    for (int step = 0; step <= 8; step++) {
+        const float angle = float(step) / 8 * Pi / 2, along = std::sin(angle), across = 1 - std::cos(angle);
+        far.push_back({-edge + .3f * across, 0, inner - .3f + .3f * along});
+        near.push_back({edge + (lip - edge) * across, 0, outer + (lip - edge) * along});
+    }
+    far.push_back({lip, 0, inner});
+    addRail(far);
+    addRail(near);
+    mesh.Add(Box(2 * edge + .08f, .2f, ArmLength, .3f, .05f), 0, -.22f, inner - ArmLength / 2);
+    mesh.Add(
+        Box(.4f, .02f, inner - outer, .02f, .005f).Wear(beltColor), side * (lip - .16f), -.012f, (inner + outer) / 2);
+    // In a wide window the queue comes out of a hood.
+    mesh.Add(Box(2 * edge + .2f, .62f, 10, .2f, .2f), 0, -.2f, -ArmLength - 4.7f);
+    mesh.materials[0] = rail;
+}
+static NamedMesh leftArmRails("left arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, -1); });
+static NamedMesh rightArmRails("right arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, 1); });
+
 static NamedMesh rampSurface("ramp surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, 1.15f); });

@@ -26,6 +26,9 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
+#include "engine/ui/Sprite.h"
+#include "game/level/LevelConfig.h"
+#include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/tournament/GlimraRushManager.h"
@@ -239,6 +242,14 @@ void EndPanel::ShowFeatureProgress(int level) {
     }).SetTarget(newFeaturePercentText);
 }
 
+// The element that this level teaches; none when it is no lesson.
+static const Sprite* PictureOfLesson(int level) {
+    const LevelConfig* catalogue = InitializeManager::instance ? InitializeManager::instance->LoadedConfig() : nullptr;
+    if (!catalogue || level < 1 || level > int(catalogue->levels.size())) return nullptr;
+    const LevelData* lesson = catalogue->levels[size_t(level - 1)];
+    return lesson ? static_cast<const Sprite*>(FindAsset(typeid(Sprite), "features/" + lesson->name)) : nullptr;
+}
+
 // That of the feature which has just opened, or of the next one, fills up from dark to bright.
 void EndPanel::ShowFeaturePicture(int level, float from, float to) {
     const auto place =
@@ -249,6 +260,10 @@ void EndPanel::ShowFeaturePicture(int level, float from, float to) {
         if (i < featureDarkImages.size() && featureDarkImages[i]) featureDarkImages[i]->object->SetActive(isShown);
         if (!filled) continue;
         filled->object->SetActive(isShown);
+        if (const Sprite* picture = place < featureLevels.size() ? PictureOfLesson(featureLevels[place]) : nullptr) {
+            filled->sprite = picture;
+            if (i < featureDarkImages.size() && featureDarkImages[i]) featureDarkImages[i]->sprite = picture;
+        }
         Tweens::Kill(filled);
         if (isShown)
             Tweens::Value(from, to, 0.5f, [filled](float part) { filled->fillAmount = part; }).SetTarget(filled);

@@ -13,6 +13,7 @@ static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f,
                        CellBelow =
                            0.4f;  // seen from the middle of a cell to the edge of the wall beside it, and below it
 static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;  // how high they are, as parts of the width of the display
+static constexpr float RoomForArms = 0.32f;  // they lie behind the belt, and would touch the top bar
 
 void LevelBase::FrameCamera() {
     if (cameraSetupCompleted) return;
@@ -51,7 +52,9 @@ void LevelBase::FitBoard(float aspect, float framedSize) {
     Object* camera = levelCamera->object;
     const Vector3 left = camera->PointToLocal(first->Position()), right = camera->PointToLocal(last->Position());
     const float widest = std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, bottom = right.y - CellBelow;
-    const float bars = 2 * std::min(aspect, UsualAspect), top = framedSize * (1 - TopBar * 2 * UsualAspect);
+    const float bars = 2 * std::min(aspect, UsualAspect);
+    const bool hasArms = conveyorarmsLeft || conveyorarmsRight;
+    const float top = framedSize * (1 - TopBar * 2 * UsualAspect) + (hasArms ? RoomForArms : 0);
 
     float& size = levelCamera->orthographicSize;
     size = std::max(size, widest / aspect);

@@ -14,7 +14,7 @@ TYPE_TABLE(WallPartManager, Component);
 
 PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 
-static constexpr int Margin = 6, LastRow = 16;  // of the wall beside and behind the board: more than any display shows
+static constexpr int Margin = 11, LastRow = 16;  // of the wall beside and behind the board: more than any display shows
 
 void WallPartManager::OnWake() { Instance = this; }
 void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }

@@ -183,10 +183,15 @@ static NamedMesh obstacleSocket("obstacle socket", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.545f, .545f, .05f,
         {{.01f, 0, 0, .7f}, {0, .05f, .03f}, {.005f, .31f, .035f}, {.06f, .33f, .01f}, {.075f, .33f, .01f},
             {.08f, .1f, 0, .5f}},
-        {.steps = 3, .cap = true}));
+        {.steps = 3}));
     for (const float x : {-.468f, .468f})
-        for (const float z : {-.468f, .468f})
-            mesh.Add(Box(.17f, .42f, .17f, .035f, .03f, {.paint = Tone(.78)}), x, 0, z);
+        for (const float z : {-.468f, .468f}) mesh.Add(Box(.2f, .7f, .2f, .035f, .03f, {.paint = Tone(.78)}), x, 0, z);
+    // Warning stripes at the height of the lids, where no neighbour hides them.
+    for (int side = 0; side < 4; side++)
+        for (int stripe = -2; stripe <= 2; stripe++)
+            mesh.Add(Box(.15f, .1f, .12f, .01f, .01f, {.steps = 1, .filletSteps = 1})
+                         .Wear(stripe % 2 ? Material(0x343a5e, -1, .2f) : Material(0xffd028, 0xd98a00, .2f)),
+                TurnY(float(side) * Pi / 2) * At(float(stripe) * .148f, .56f, .485f));
     mesh.materials[0] = stone;
 });
 

@@ -205,9 +205,12 @@ static NamedMesh cageArrow("cage arrow", [](MeshBuilder& mesh) {        // at 0 
         0, .045f, 0);
     mesh.materials[0] = Material(0x2f78f2, -1, .3f);
 });
-static NamedMesh dot("path dot", [](MeshBuilder& mesh) {
-    mesh.Add(Cylinder(.13f, .03f, .015f));
-    mesh.materials[0] = whiteDisc;
+static NamedMesh pathMark("path mark", [](MeshBuilder& mesh) {          // four corners round a cell
+    for (int corner = 0; corner < 4; corner++) {
+        const Points bracket = SmoothCurve({{.2f, 0, .49f}, {.38f, 0, .48f}, {.48f, 0, .38f}, {.49f, 0, .2f}}, .05f);
+        mesh.Add(Tube(bracket, .05f, {.sides = 8}), TurnY(float(corner) * Pi / 2));
+    }
+    mesh.materials[0] = Material(0x46527f, 0x252c52, .5f);
 });
 
 // ---- chain over two buckets

@@ -16,7 +16,7 @@ static MeshBuilder Obstacle(float blockHeight, float socketHeight) {
     return mesh;
 }
 static NamedMesh risingObstacle("rising obstacle", [](MeshBuilder& mesh) {
-    mesh = Obstacle(0, -.5f);
+    mesh = Obstacle(0, -.75f);
     mesh.BlendTo(Obstacle(-.62f, 0));
 });
 

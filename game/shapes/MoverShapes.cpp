@@ -6,7 +6,17 @@ using namespace shapes;
 
 static constexpr float Rim = .05f;
 
-// Four golden posts on a low rim: buckets of full size stand inside.
+// A round sign with two arrows upwards: more waits below.
+static MeshBuilder UpSign() {
+    MeshBuilder sign = Cylinder(.2f, .05f, .02f);
+    const Material ink(0x7a3f00, -1, 0);
+    for (const float z : {-.045f, .055f})
+        sign.Add(Tube({{-.09f, .055f, z + .04f}, {0, .055f, z - .05f}, {.09f, .055f, z + .04f}}, .025f, {.sides = 6})
+                     .Wear(ink));
+    return sign;
+}
+
+// Four golden posts on a low rim, and a railing as high as the lids: buckets of full size stand inside.
 template <int Across, int Deep> static void LiftFrame(MeshBuilder& mesh) {
     const float halfX = CellSize / 2 * Across, halfZ = CellSize / 2 * Deep;
     mesh.Add(Loft(
@@ -16,6 +26,10 @@ template <int Across, int Deep> static void LiftFrame(MeshBuilder& mesh) {
             mesh.Add(Tube({{x, .04f, z}, {x, .60f, z}}, .04f, {.sides = 8}));
             mesh.Add(Ball(.07f, Tone(.75), 12, 8), x, .64f, z);
         }
+    mesh.Add(Loft(halfX, halfZ, .16f, {{0, .57f}, {0, .66f, .03f}, {.1f, .66f, .03f}, {.1f, .57f}}, {.steps = 7}));
+    for (int column = 0; column < Across; column++)
+        for (int row = 0; row < Deep; row++)
+            mesh.Add(UpSign(), CellSize * (float(column) + .8f) - halfX, .68f, CellSize * (float(row) + .2f) - halfZ);
     mesh.materials[0] = Material(0xffc23c, 0xc9790f);
 }
 

@@ -120,13 +120,15 @@ static NamedMesh chestDisc("chest disc", [](MeshBuilder& mesh) {        // at 0 
     mesh.materials[0] = Material(white, 0xb9c7e2);
 });
 static NamedMesh fence("fence", [](MeshBuilder& mesh) {
-    const ContourWalk outline(RoundSquare(.525f, .235f));
+    const ContourWalk outline(RoundSquare(.495f, .2f));
     for (int k = 0; k < 20; ++k) {
         Vector2 along;
         const Vector2 place = outline.At((float(k) + .5f) / 20, &along);
-        InTurns(mesh, k, Box(.165f, .24f, .05f, .02f, .02f, {.steps = 2, .filletSteps = 2}),
-            At(place.x, 0, place.y, 0, -std::atan2(along.y, along.x)));
+        InTurns(mesh, k, Box(.19f, .1f, .115f, .02f, .02f, {.steps = 2, .filletSteps = 2}),
+            At(place.x, .56f, place.y, 0, -std::atan2(along.y, along.x)));
     }
+    for (const float x : {-.44f, .44f})         // it stands as high as the lids, where no neighbour hides it
+        for (const float z : {-.44f, .44f}) mesh.Add(Tube({{x, 0, z}, {x, .58f, z}}, .035f, {.sides = 8}));
     mesh.materials[0] = teal;
 });
 

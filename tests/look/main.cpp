@@ -208,7 +208,7 @@ static void Elements() {
         {{2,
              [](Object* g) {
                  Bucket("Orange", -S / 2, 0, g), Turned(Put("Cage", -S / 2, 0, g)->Find("Arrow"), 90),
-                     Put("PathDot", .35f, 0, g), Put("PathDot", .75f, 0, g);
+                     Put("PathMark", .55f, 0, g);
              }},
             {2, [](Object* g) { Put("Pin", 0, 0, g); }}},
         {{1, [](Object* g) { Bucket("Lilac", 0, 0, g), Put("TrafficLight", 0, 0, g); }},

@@ -51,6 +51,10 @@ void Bucket::OnStart() {
         boxCover->SetLocalScale(0);
     }
     AdjustIceCountTextPosition();
+    if (ice.isIce && ice.iceCountText && (key.isKey || lockObj.isLock)) {       // the lid is taken: on the front
+        ice.iceCountText->object->SetLocalPosition({0, 0.5f, -0.52f});
+        ice.iceCountText->object->SetLocalScale(0.8f);
+    }
 }
 
 void Bucket::InitializeModifiers() {

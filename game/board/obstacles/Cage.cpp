@@ -144,14 +144,18 @@ void Cage::InitializeIndicators(Grid* startGrid) {
     indicatorParent = Object::Create(
         Format("Cage_IndicatorParent_{0}_{1}", startGrid->row, startGrid->column), LevelBase::instance->bucketParent);
     indicatorParent->SetLocalPosition(Vector3(0));
-    const auto* prefab = LoadAsset<Template>("looks/PathDot");
+    const auto* prefab = LoadAsset<Template>("looks/PathMark");
     for (size_t i = 0; i < pathGrids.size() && prefab; i++) {
         if (std::find(pathGrids.begin(), pathGrids.begin() + ptrdiff_t(i), pathGrids[i]) !=
             pathGrids.begin() + ptrdiff_t(i))
             continue;
-        Object* mark = prefab->Create(indicatorParent);  // a stepping stone to the next cell
-        mark->SetPosition((pathGrids[i]->Position() + pathGrids[(i + 1) % pathGrids.size()]->Position()) * 0.5f +
-                          Vector3(0, 0.62f, 0));
+        const Vector3 cell = pathGrids[i]->Position(), way = pathGrids[(i + 1) % pathGrids.size()]->Position() - cell;
+        Object* mark = prefab->Create(cell + Vector3(0, 0.6f, 0), Quaternion(1, 0, 0, 0), indicatorParent);
+        Object* arrow = mark->Find("Arrow");
+        const float angle = std::atan2(-way.z, way.x);
+        arrow->SetLocalPosition({0.55f * std::cos(angle), 0.1f, -0.55f * std::sin(angle)});
+        arrow->SetLocalEuler({0, glm::degrees(angle), 0});
+        arrow->SetActive(pathGrids.size() > 1);
         spawnedIndicators.push_back(mark);
     }
     GamePanel* hud = UIManager::Hud();
