@@ -1,6 +1,8 @@
 #include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
-#include "app/services/ads/InterstitialFailsafeRunner.h"
+#include "app/services/ads/MavrinAdButtonController.h"
+#include "app/services/shop_ui/NoAdsPanel.h"
+#include "app/services/shop_ui/ProductItemUI.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
@@ -15,11 +17,14 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
-#include "engine/ui/Popup.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "engine/render/Camera.h"
+#include "game/end_of_level/PaymentRow.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
+#include "game/flow/lives/HeartRow.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -31,56 +36,69 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
-#include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include <algorithm>
 #include <cmath>
 
-RECORD_TABLE(EndPanelContainer, FIELD(self), FIELD(title), FIELD(continueButton));
-TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
+RECORD_TABLE(EndPanelContainer, FIELD(self), OPTIONAL_FIELD(title), OPTIONAL_FIELD(continueButton),
+    OPTIONAL_FIELD(failText), OPTIONAL_FIELD(timerText));
+TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
     FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature), FIELD(newFeatureText),
     FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint),
-    FIELD(flight), FIELD(featureFilledImages), FIELD(featureDarkImages), FIELD(tryAgainHearts), FIELD(timerText),
-    FIELD(featureLevels), METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew),
-    METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI));
+    FIELD(flight), FIELD(featureFilledImages), FIELD(featureDarkImages), FIELD(featureLevels), FIELD(failExtraSpace),
+    FIELD(failRemoveBlocker), FIELD(addSpaceButtonText), FIELD(addSpaceDescriptionText), FIELD(failRemoveBlockerText),
+    FIELD(addSpaceButtonImage), FIELD(fillABucketImage), FIELD(removeBlockerFeatures), FIELD(failPayments),
+    FIELD(failOffer), FIELD(coinFailSpawnPoint), FIELD(offerCoinLayer), FIELD(tryAgainHearts), FIELD(slotCamera),
+    FIELD(coinLoseText), FIELD(lifePanel), FIELD(noAdsPanel), FIELD(endPanelCoinPurchasePopup), METHOD(OnPressDouble2X),
+    METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI),
+    METHOD(OnPressAddSpace), METHOD(OnPressAddSpaceReward), METHOD(OnClickedOffer), METHOD(OnPressGiveUp));
 
 // ---- life
 
-void EndPanel::OnWake() { FullFeatureLevelsFromInitializer(); }
+// The first result is shown before the panel starts, so its price is set here.
+void EndPanel::OnWake() {
+    FullFeatureLevelsFromInitializer();
+    if (InitializeManager::instance) addSpaceCost = InitializeManager::instance->baseEconomy.playOn;
+}
+
+void EndPanel::OnEnable() { InitializeManager::OnAfterRemoteBaseEconomyApplied->Add(this, &EndPanel::ShowFailOffers); }
 
 void EndPanel::OnStart() {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub) return;
-    if (LifeSystem::Instance) {
-        LifeSystem::Instance->OnLivesChanged.Add(this, &EndPanel::UpdateHearts);
-        UpdateHearts(LifeSystem::Instance->GetCurrentLives());
-    }
     AdsManager* ads = AdsManager::Instance;
     const bool canDouble = hub->config.Boolean && hub->remoteValues.doubleRewardRV && GameManager::instance &&
                            GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads &&
                            ads->CanShowDoubleRewardRV();
     if (doublicateCoinButton) doublicateCoinButton->object->SetActive(canDouble);
+    if (doublicateCoinButton && !doublicateCoinButton->Get<MavrinAdButtonController>())
+        doublicateCoinButton->object->AddComponent<MavrinAdButtonController>();
 }
 
 void EndPanel::OnFrame() {
-    if (timerText && LifeSystem::Instance) timerText->SetText(LifeSystem::Instance->TimePillText());
+    if (tryAgain.timerText && tryAgain.self->IsActive() && LifeSystem::Instance) tryAgain.timerText->SetText(LifeSystem::Instance->TimePillText());
 }
 
 void EndPanel::OnDisable() {
     Panel::OnDisable();
+    InitializeManager::OnAfterRemoteBaseEconomyApplied->Remove(this, &EndPanel::ShowFailOffers);
+    StopInterstitialFailsafe();
+    StopRewardedFailsafe();
     CoinPanelPolishBinder::ForgetFlight();      // the next counters show what is stored
     UnlockEndLevelContinue();
 }
 
-void EndPanel::ResetForNewLevel() { activePanel = {}; }
+void EndPanel::ResetForNewLevel() {
+    hasFailedOnce = isOneTimeFailButton = false;
+    activePanel = {};
+}
 
 void EndPanel::Show(const EndPanelContainer& screen) {
     activePanel = screen;
-    for (const EndPanelContainer* other : {&success, &tryAgain})
+    for (const EndPanelContainer* other : {&success, &fail, &tryAgain})
         if (other->self && other->self != screen.self) other->self->SetActive(false);
     if (!screen.self) return;
-    if (Popup* popup = screen.self->Get<Popup>()) popup->Open();
-    else screen.self->SetActive(true);
+    screen.self->SetActive(true);
     SetContinueButtonInteractable(true);
 }
 
@@ -139,13 +157,11 @@ void EndPanel::Appear(float duration) {
 }
 
 void EndPanel::OnPressRestart() {
+    LogInfo("OnPressRestart");
     if (!LockContinue()) return;
-    const InitializeManager* hub = InitializeManager::instance;
-    if (!hub || !hub->remoteValues.winFS) return FlyCoinsThenGoOn();
-    InterstitialFailsafeRunner::ShowRoutine(    // unbuilt: after the 1st, 3rd and 10th the offer to remove ads
-        this, AdsManager::FS_TYPE_WIN, [this](bool) { FlyCoinsThenGoOn(); },
-        InterstitialFailsafeRunner::DefaultTimeoutSeconds,
-        [] { LogWarning("[EndPanel] Interstitial failsafe: forcing progression after ad timeout."); });
+    if (!IsSuccessResultScreenActive()) return Retry(true);
+    if (!InitializeManager::instance || !InitializeManager::instance->remoteValues.winFS) return FlyCoinsThenGoOn();
+    TryShowInterstitial([this](bool wasShown) { OnInterstitialDone(wasShown); }, AdsManager::FS_TYPE_WIN);
 }
 
 void EndPanel::FlyCoinsThenGoOn() {
@@ -160,25 +176,7 @@ void EndPanel::ReturnMenuWin() { Scenes::Load("MainMenu"); }
 
 void EndPanel::OnPressDouble2X() {
     if (!LockContinue()) return;
-    if (!AdsManager::Instance) return UnlockEndLevelContinue();
-    const int video = ++lastVideo;
-    FreeScreenFromVideo(video);
-    AdsManager::Instance->ShowRewardedVideo(
-        [panel = Ref(this), video](bool wasSeen) {
-            if (!panel || panel->lastVideo != video) return;
-            panel->lastVideo++;
-            panel->OnDoubled(wasSeen);
-        },
-        "x2RewardAds");
-}
-
-// Ads may never report back.
-Routine EndPanel::FreeScreenFromVideo(int video) {
-    co_await UnscaledSeconds(120);
-    if (lastVideo != video) co_return;
-    lastVideo++;
-    LogWarning("[EndPanel] Rewarded failsafe: forcing callback after ad timeout.");
-    OnDoubled(false);
+    ShowRewardedVideoWithFailsafe([this](bool wasSeen) { OnDoubled(wasSeen); }, "x2RewardAds");
 }
 
 void EndPanel::OnDoubled(bool wasSeen) {
@@ -310,7 +308,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
         CoinPanelPolishBinder::SetFlyCoinHudAnimating(true);
         BusSystem::OnCoinSimulate(from);
     }
-    flight.Fly(object, start, target, count, [=, panel = Ref(this)](int landed) {
+    flight.Fly(start == coinFailSpawnPoint ? offerCoinLayer.Get() : object, start, target, count, [=, panel = Ref(this)](int landed) {
         if (target) PulseCounter(target);
         if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
         if (landed == count) Tweens::DelayedCall(0.5f, finish);
@@ -324,56 +322,4 @@ void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int 
     if (hud) hud->UpdateMoneyText();
     if (hasRange) BusSystem::OnCoinSimulate(from + int(std::lrint(float(to - from) * float(landed) / float(total))));
     else CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
-}
-
-// ---- lost
-
-void EndPanel::Fail(FailType) {  // unbuilt: offers to go on
-    if (GameManager::instance) GameManager::instance->levelLoseCount++;
-    if (LevelBase::instance) LevelBase::instance->StopAllPoints();
-    if (UIManager::instance) {
-        UIManager::instance->ReportLoss();
-        UIManager::instance->PayLifeForAttempt();
-    }
-    Show(tryAgain);
-    if (tryAgain.continueButton) SetParentSpawnPoint(tryAgain.continueButton->object);
-    for (int i = 0; i < int(tryAgainHearts.size()); i++)  // they hop in a wave
-        Tweens::DelayedCall(0.35f + 0.07f * float(i), [heart = tryAgainHearts[size_t(i)]] {
-            if (heart) UiMoves::Hop(heart->object);
-        });
-}
-
-void EndPanel::OnPressRestartNew() {
-    if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return ReturnMenuOnHomeButton_TryAgainUI();
-    if (!LockContinue()) return;
-    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance;
-        rush && !IsSuccessResultScreenActive())
-        rush->OnLevelFailedTryAgain();
-    const auto restart = [] {
-        if (GameManager::instance) GameManager::instance->RestartScene(false);
-    };
-    if (IsSuccessResultScreenActive()) SpawnMultipleCoinsAndAnimate(4, restart);
-    else SpawnCoinAndAnimate(restart);
-}
-
-void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
-    if (std::exchange(isRestartButtonPressed, true)) return;
-    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
-    SpawnCoinAndAnimate([] {
-        if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-        Scenes::Load("MainMenu");
-    });
-}
-
-void EndPanel::UpdateHearts(int currentLives) {
-    const int most = LifeSystem::Instance ? LifeSystem::Instance->GetMaxLives() : LifeSystem::DefaultMaxLives;
-    const int shown = std::min({int(tryAgainHearts.size()), std::max(1, most), 8});
-    for (int i = 0; i < int(tryAgainHearts.size()); i++) {
-        Image* heart = tryAgainHearts[size_t(i)];
-        if (!heart) continue;
-        heart->object->SetActive(i < shown);
-        const std::string kind =
-            i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
-        heart->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
-    }
 }

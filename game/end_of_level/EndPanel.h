@@ -1,16 +1,30 @@
 #pragma once
+#include "engine/async/Routine.h"
+#include "game/flow/coins/AwaitedPurchase.h"
 #include "game/flow/coins/IconFlight.h"
 #include "game/flow/Panel.h"
 #include "game/level/FailType.h"
 
+class CoinPurchasePopup;
+class EGPController;
+class HeartRow;
 class LocalizedText;
+class NoAdsPanel;
+class PaymentRow;
+class ProductItemUI;
 class ProgressBar;
+enum class Placement : int32_t;
+
+// What lets a lost level go on.
+enum class ContinueKind { None, ExtraSlot, FillABox, RestoreBuckets, RemoveBlockers };
 
 // One of the end panel's screens.
 struct EndPanelContainer {
     Ref<Object> self;
     Ref<Object> title;
     Ref<Button> continueButton;
+    Ref<Label> failText;
+    Ref<Label> timerText;  // until the next life
 };
 
 // What the player sees after a level: the win with its coins, or the loss. UIManager::endPanel.
@@ -26,13 +40,42 @@ public:
     void OnPressRestart();  // go on: to the next level, or to the menu where the levels lead there
     void ReturnMenuWin();
 
-    // ---- lost
+    // ---- lost: EndPanel.Continues.cpp. The popups of EGPController make the offers, or else the panel's own screen.
     void Fail(FailType failType);
-    void OnPressRestartNew();  // try again; without lives to the menu, which offers some
+    FailType LastFailType() const { return lastFailType; }
+    static bool UseNewEgpFlow();
+    static bool IsFailRVEnabled();  // a video may pay for going on
+    bool IsExtraSpaceMode() const { return lastFailType == FailType::NoSpace; }
+    bool IsRemoveBlockerMode() const { return lastFailType == FailType::NoClickable; }
+    bool ShouldUseFillABoxForEgp() const;
+    ContinueKind NextContinue() const;  // the one that is due, or another where that one could do nothing
+    Placement GetPlacementForEgpTrySpendAddSpace() const;
+    void SyncAddSpaceCostWithRemoteBaseEconomy();  // only ever raises the price
+    int addSpaceCost = 250;  // coins, of every kind of continue
+    bool hasFailedOnce = false;  // boxes are filled from now on
+
+    // A loss is answered once: by one continue, or by giving up. These say whether the level goes on.
+    bool CanContinue() const { return !isOneTimeFailButton && NextContinue() != ContinueKind::None; }
+    void EndOffers() { isOneTimeFailButton = true; }
+    bool TrySpendAndApplyAddSpaceFromEgp(int cost);  // charges its own price less the discount, not that
+    bool TrySpendAndApplyRemoveBlockersFromEgp(int cost);
+    void ShowAddSpaceRewarded(Callback<void(bool)> onComplete);
+    void ApplyRemoveBlockersGameplayForEgp();
+    void OnOfferResult(bool isSuccess, const std::string& iapProductIdOverride);
+
+    // Buttons of its own screen.
+    void OnPressAddSpace();
+    void OnPressAddSpaceReward() { ShowAddSpaceRewarded(nullptr); }
+    void OnClickedOffer();
+    void OpenCoinPurchasePopup();
+
+    // ---- given up: EndPanel.Leaving.cpp
+    void OnPressGiveUp();
+    void OnPressRestartNew();  // try again; without lives it offers some
     void ReturnMenuOnHomeButton_TryAgainUI();
-    void UpdateHearts(int currentLives);
+    void ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish);  // reports no loss and takes no life
     bool giveUp = false;  // the HUD's next count is passed over
-    bool IsRefillLivesUIOpen() const { return false; }  // unbuilt
+    bool IsRefillLivesUIOpen() const { return lifePanel && lifePanel->IsActiveSelf(); }
 
     // Coins to the counter, then the completion: once, and after two seconds at the latest.
     void SpawnMultipleCoinsAndAnimate(int coinCount, Callback<void()> completion);
@@ -43,7 +86,7 @@ public:
     void SetParentSpawnPoint(Object* parent);  // coins come from there
 
     // Set in the scene file.
-    EndPanelContainer success, tryAgain;
+    EndPanelContainer success, fail, tryAgain;
     Ref<Label> levelText, normalAmountText, doubleAmountText;
     Ref<Button> doublicateCoinButton;
     Ref<Object> newFeature;  // how far the next new thing is
@@ -55,8 +98,20 @@ public:
     IconFlight flight;
     std::vector<Ref<Image>> featureFilledImages,
         featureDarkImages;  // a pair for each feature; the last one for all after it
-    std::vector<Ref<Image>> tryAgainHearts;
-    Ref<Label> timerText;  // until the next life
+    Ref<Object> failExtraSpace, failRemoveBlocker;  // of the fail screen, one for each kind of loss
+    Ref<Label> addSpaceButtonText, addSpaceDescriptionText, failRemoveBlockerText;
+    Ref<Image> addSpaceButtonImage;
+    Ref<Object> fillABucketImage;
+    std::vector<Ref<Object>> removeBlockerFeatures;  // barrier, compass, switch box, rainbow slider, cage
+    Ref<PaymentRow> failPayments;
+    Ref<ProductItemUI> failOffer;
+    Ref<Object> coinFailSpawnPoint, offerCoinLayer;  // the offer's coins fly on a layer that outlasts the panel
+    Ref<HeartRow> tryAgainHearts;
+    Ref<Camera> slotCamera;  // pictures the slots as the loss left them
+    Ref<Label> coinLoseText;  // its parent is the badge
+    Ref<Object> lifePanel;
+    Ref<NoAdsPanel> noAdsPanel;
+    Ref<CoinPurchasePopup> endPanelCoinPurchasePopup;
 
     // Levels at which something new opens, ascending; the remote list wins over the scene's.
     std::vector<int> featureLevels;
@@ -65,6 +120,7 @@ public:
 protected:
     friend struct TypeTableOf<EndPanel>;
     void OnWake() override;
+    void OnEnable() override;
     void OnStart() override;
     void OnFrame() override;
     void OnDisable() override;
@@ -79,12 +135,49 @@ private:
     void UnlockEndLevelContinue();
     void SetContinueButtonInteractable(bool isInteractable);
     void OnDoubled(bool wasSeen);
-    Routine FreeScreenFromVideo(int video);
     void FlyCoinsThenGoOn();
     void FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion);
     void OnLandedCoin(int landed, int total, bool hasRange, int from, int to);
 
+    // EndPanel.Ads.cpp
+    void TryShowInterstitial(Callback<void(bool)> done, const std::string& type);
+    void StopInterstitialFailsafe();
+    void OnInterstitialDone(bool isComplete);
+    void OfferNoAdsThen(bool wasAdShown, Callback<void()> next);
+    void OnNoAdsPanelClosed();
+    Routine WaitDelayThenRestart();
+    void ShowRewardedVideoWithFailsafe(Callback<void(bool)> completion, const std::string& placement);
+    Routine WatchRewardedVideo();
+    void DeliverRewardedResult(bool rewardGranted);
+    void StopRewardedFailsafe();
+
+    // EndPanel.Continues.cpp
+    void OpenPopupChain();
+    void OpenFailScreen();
+    void SetFailBlockerActiveness();
+    void ShowFailOffers();
+    bool TryBuyContinue(int price);
+    void AddSpaceInner(ContinueKind kind);
+    void RestoreExplodedBuckets();
+    void RaisePrice(bool mayDouble);
+    void LeaveFailScreen();
+    void SlideIn(const EndPanelContainer& screen);
+    void SlideOut(Callback<void()> then);
+    void ReturnToLevel(float seconds);
+
+    // EndPanel.Leaving.cpp
+    void PictureSlots();
+    void OpenTryAgain();
+    void Retry(bool toMain);
+    void GoHome();
+
     EndPanelContainer activePanel;
+    FailType lastFailType = FailType::NoSpace;
+    bool isOneTimeFailButton = false;  // the present loss has its answer
     bool isRestartButtonPressed = false;
-    int lastVideo = 0;  // counts on when one starts and when it has answered
+    AwaitedPurchase offerPurchase;
+    Routine interstitialGuard, rewardedGuard;
+    Callback<void(bool)> rewardedCompletion;  // none once it has been called
+    Callback<void()> afterNoAdsPanel;
+    int lastVideo = 0;  // tells the answer of an earlier one
 };

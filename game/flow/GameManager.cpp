@@ -14,6 +14,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/end_of_level/EGPController.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
@@ -135,11 +136,11 @@ void GameManager::OnFrame() {
     if (std::exchange(pendingRewardedAdClose, false)) FinishRewardedAd();
 }
 
-void GameManager::FinishRewardedAd() {          // unbuilt: the popups after a loss
+void GameManager::FinishRewardedAd() {
     if (instance != this) return;
     if (Time::Scale() <= 0) Time::SetScale(1);
-    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame)
-        ui->shopPanelInGame->IAPBlocker->SetActive(false);
+    if (EGPController::Instance) EGPController::Instance->SyncEgpInputRootRaycasts();
+    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame) ui->shopPanelInGame->IAPBlocker->SetActive(false);
     if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
 }
 

@@ -6,6 +6,7 @@
 #include "game/flow/GameManager.h"
 #include "game/level/FailType.h"
 #include "game/level/LevelManager.h"
+#include "liveops/race_journey/EventConfigs.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
@@ -61,8 +62,9 @@ TEST_CASE("coins fly after a win and after a loss that pays, in both variants of
         CHECK(game.Is("heard \"Collect Coin\" 4"));
 
         StartLevel(game, twoTaps);
+        InitializeManager::instance->newEGPFlow228.groupB = InitializeManager::instance->glimraRace->isActive = false;
         LevelManager::instance->FailWithoutSecondCheck(FailType::NoClickable);
-        for (const char* step : {"until visible TryAgain within 3", "wait 1", "press TryAgain", "wait 3"})
+        for (const char* step : {"wait 1", "press GiveUp", "until visible TryAgain within 3", "wait 1", "press TryAgain", "wait 3"})
             game.Do(step);
         CHECK(game.Is("heard \"Collect Coin\" 5"));
         CHECK_FALSE(game.Is("lost"));

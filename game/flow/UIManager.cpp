@@ -15,6 +15,7 @@
 #include "game/flow/MainPanel.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -24,8 +25,8 @@
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
-    FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame), FIELD(boosterPanel),
+    FIELD(tutorialPanel), FIELD(successCamera), FIELD(coinPurchasePopup), FIELD(coinPurchasePopupGroupB));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -56,6 +57,7 @@ void UIManager::EndGame(bool success) {
     for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
     if (shopPanelInGame) shopPanelInGame->ClosePanel();
+    if (CoinPurchasePopup* coins = GetActiveCoinPurchasePopup()) coins->ClosePopup();
     if (gamePanel) gamePanel->CloseTargetPanels();
     if (tutorialPanel) tutorialPanel->Active(false);
     if (gamePanel && success) gamePanel->ActiveSmooth(false, 0.5f);  // a loss leaves the level in view
@@ -113,8 +115,15 @@ void UIManager::OnPause(bool paused) {
 // ---- what lies over the level
 
 bool UIManager::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
-CoinPurchasePopup* UIManager::GetActiveCoinPurchasePopup() { return nullptr; }  // unbuilt
-bool UIManager::IsCoinPurchaseShown() { return false; }  // unbuilt
+CoinPurchasePopup* UIManager::GetActiveCoinPurchasePopup() {
+    const bool isSecond = IsRemotePolishGroupB() && coinPurchasePopupGroupB;
+    if (CoinPurchasePopup* other = isSecond ? coinPurchasePopup : coinPurchasePopupGroupB) other->object->SetActive(false);
+    return isSecond ? coinPurchasePopupGroupB : coinPurchasePopup;
+}
+bool UIManager::IsCoinPurchaseShown() {
+    const CoinPurchasePopup* popup = instance ? instance->GetActiveCoinPurchasePopup() : nullptr;
+    return popup && popup->object->IsActive();
+}
 bool UIManager::IsTutorialShown() {
     return instance && instance->tutorialPanel && instance->tutorialPanel->object->IsActive();
 }

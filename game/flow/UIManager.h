@@ -37,6 +37,7 @@ public:
     // Lost or left: an attempt counts as one loss and costs one life, whichever way it ends.
     void ReportLoss();
     void PayLifeForAttempt();
+    void QaForgetLoss() { hasLost = hasPaid = false; }
 
     CoinPurchasePopup* GetActiveCoinPurchasePopup();
     static bool IsRemotePolishGroupB();

@@ -1,9 +1,16 @@
 // Words for the live events, which care how a level ends and not how it was played.
+#include "game/end_of_level/EGPController.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/PlayWords.h"
 
 PLAY_WORD(outcome, "win | loss") {  // the level that is open ends so, at once
     if (!game.RunUntil("playing", 10)) throw PlayFailure("no level is being played");
-    if (words.Text() == "win") LevelManager::instance->Success();
-    else LevelManager::instance->OnFail(FailType());
+    if (words.Text() == "win") return LevelManager::instance->Success();
+    LevelManager::instance->OnFail(FailType());
+    if (!EGPController::IsAnyPopupOpen()) return UIManager::instance->endPanel->OnPressGiveUp();
+    EGPController::Instance->NotifyNoMoreReviveAndSendGameFinishIfNeeded();  // past all offers to go on
+    EGPController::Instance->OpenLevelFailedOutcomePopup();
+    game.Wait(0.4f);
 }

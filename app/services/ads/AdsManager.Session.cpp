@@ -5,6 +5,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Time.h"
+#include "game/end_of_level/EGPController.h"
 #include "game/flow/GameManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "sdk/ads/AdEvents.h"
@@ -208,7 +209,7 @@ void AdsManager::StopAllAdFlowRoutines() {
 void AdsManager::RestoreGameplayAfterAdClose(bool rewardGranted, PendingAdKind adKind) {
     if (Instance) Instance->lastAdClosedTime = Time::RealSinceStart();
     if (Time::Scale() <= 0) Time::SetScale(1);
-    // unbuilt: the popups after a loss take up their input lock again, EGPController::SyncEgpInputRootRaycasts
+    if (EGPController::Instance) EGPController::Instance->SyncEgpInputRootRaycasts();
     if (adKind == PendingAdKind::RewardedVideo && GameManager::instance)
         GameManager::instance->OnRewardedAdClosed(rewardGranted);
 }

@@ -6,9 +6,8 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
 
-// In no scene: unbuilt, the popups after a loss wear it.
-TYPE_TABLE(RVLayoutSetup, Component, FIELD(background), FIELD(defaultStyle), FIELD(defaultObjs), FIELD(discountStyle),
-    FIELD(discountArea), FIELD(discountObjs), FIELD(particle));
+TYPE_TABLE(RVLayoutSetup, Component, FIELD(background), FIELD(defaultStyle), OPTIONAL_FIELD(defaultObjs), FIELD(discountStyle),
+    FIELD(discountArea), FIELD(discountObjs), OPTIONAL_FIELD(particle));
 
 void RVLayoutSetup::Wear(bool isDiscount) {
     background->SetStyle(isDiscount ? discountStyle : defaultStyle);
@@ -27,5 +26,6 @@ void RVLayoutSetup::SetDiscount() {
         .Append(Tweens::Scale(background->object, 1, 0.3f).SetEase(Ease::OutBack))
         .Append(UiMoves::AnchoredMove(discountArea, {discountArea->AnchoredPosition().x, 50}, 0.5f)
                     .SetEase(Ease::OutBounce))
+        .SetUnscaled()
         .SetTarget(this);
 }

@@ -69,6 +69,11 @@ void Compass::OnGridBucketChanged(Grid* grid, Bucket* previousBucket) {
     if (grid != checkGrids[int(currentDirection)] && grid->bucket()) grid->bucket()->BlockByFeature(this);
 }
 
+void Compass::ReleaseGridBlockImmediate() {
+    if (currentGrid) currentGrid->isBarrier = false;
+    ReleaseAllBucketLocks();
+}
+
 void Compass::ReleaseAllBucketLocks() {
     for (const Grid* cell : checkGrids)
         if (Bucket* bucket = cell ? cell->bucket() : nullptr) {

@@ -13,6 +13,7 @@ class Compass : public Component, public IBucketBlocker {
 public:
     void Initialize(const CompassData& data, Grid* grid);
     void SwitchState();                         // with every move
+    void ReleaseGridBlockImmediate();           // its cell and its buckets; the caller then destroys it
     void ReleaseAllBucketLocks();               // may be called twice
     CompassData::Direction NextDirection(CompassData::Direction direction) const;
     float AngleFromDirection(CompassData::Direction direction) const;       // degrees round the vertical axis

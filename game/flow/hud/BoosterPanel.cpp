@@ -13,6 +13,7 @@
 #include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/hud/AddBoosterPopupUI.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/GamePanel.h"
@@ -191,9 +192,11 @@ void BoosterPanel::OpenAddBoosterPopup(BoosterTypes boosterType) {
 }
 
 void BoosterPanel::OpenCoinPurchasePopup() {
-    if (!UIManager::instance || !UIManager::instance->GetActiveCoinPurchasePopup())
-        return LogWarning("Coin Purchase Popup atanmamış!");
-    LogInfo("Coin satın alma popup'ı açıldı!");  // unbuilt: OpenPopup of that popup, then UpdateIAPPrice
+    CoinPurchasePopup* popup = UIManager::instance ? UIManager::instance->GetActiveCoinPurchasePopup() : nullptr;
+    if (!popup) return LogWarning("Coin Purchase Popup atanmamış!");
+    popup->OpenPopup();
+    UpdateIAPPrice();
+    LogInfo("Coin satın alma popup'ı açıldı!");
 }
 
 void BoosterPanel::UpdateIAPPrice() {

@@ -28,7 +28,7 @@
 #include "liveops/tournament/GlimraRushManager.h"
 
 RECORD_TABLE(PanelTexts, FIELD(title), FIELD(description));
-TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish) /* unbuilt */,
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish),
     FIELD(moveBlockedBucketPanel), FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel),
     FIELD(fillABucketPanelNew), FIELD(moveBlockedBucketTexts), FIELD(fillABucketTexts), METHOD(ExitPanelConfirmButton),
     METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
@@ -145,8 +145,17 @@ void GamePanel::CloseTargetPanels() {
 
 // ---- the way out
 
+Object* GamePanel::FindPolishExitPopup() const {
+    if (exitPopupPolish) return exitPopupPolish;
+    if (!_cachedPolishExitPopup)
+        for (const Popup* popup : FindAll<Popup>(true))
+            if (popup->object->name == PolishExitPopupSceneName) return _cachedPolishExitPopup = popup->object;
+    return _cachedPolishExitPopup;
+}
+
 Object* GamePanel::GetActiveExitPopup() const {
-    return IsRemotePolishGroupB() && exitPopupPolish ? exitPopupPolish : exitPopup;
+    Object* second = IsRemotePolishGroupB() ? FindPolishExitPopup() : nullptr;
+    return second ? second : exitPopup.Get();
 }
 
 static void Show(Object* popup, bool isShown) {
@@ -164,7 +173,7 @@ Object* GamePanel::OpenExitPopupForSettings() {
 }
 void GamePanel::CloseExitPanel() {
     Show(exitPopup, false);
-    Show(exitPopupPolish, false);
+    Show(FindPolishExitPopup(), false);
 }
 
 void GamePanel::ExitPanelConfirmButton() {

@@ -25,6 +25,7 @@ public:
     void CloseTargetPanels();                   // both
 
     // The popup that asks whether the player means to leave. Of two variants of the interface one is in use.
+    static constexpr const char* PolishExitPopupSceneName = "exit-popup-[Polish]";
     Object* GetActiveExitPopup() const;         // may be none
     Object* OpenExitPopupForSettings();
     void ExitPanelConfirmButton();              // leaves: the level is lost, and a life with it
@@ -56,7 +57,9 @@ private:
     void UpdateCoin() { SyncCoinHudWithGameState(false); }
     void OnExitInterstitialDone(bool);
     Routine LoadMainMenuWithDelay();
+    Object* FindPolishExitPopup() const;
 
+    mutable Ref<Object> _cachedPolishExitPopup;
     int inGameCurrency = 0;                     // as shown
     bool isLeaving = false, isWaitingForAd = false;
     Ref<Tween> tween;

@@ -1,0 +1,31 @@
+#include "game/end_of_level/EventsAtStake.h"
+#include "app/startup/InitializeManager.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "liveops/tournament/GlimraRushManager.h"
+
+static const GlimraRace::GlimraRaceManager* TheRace() { return GlimraRace::GlimraRaceManager::instance; }
+static GlimraRush::GlimraRushManager* Tournament() { return GlimraRush::GlimraRushManager::instance; }
+
+bool EventsAtStake::IsRaceDay() { return TheRace() && TheRace()->IsAvailableNow(); }
+bool EventsAtStake::IsRaceRunning() { return TheRace() && TheRace()->IsActive() && !TheRace()->IsCompleted(); }
+EventsAtStake::RaceProgress EventsAtStake::Race() {
+    return TheRace() ? RaceProgress{TheRace()->currentData.completedLevels, TheRace()->TotalLevels()} : RaceProgress();
+}
+
+bool EventsAtStake::IsStreakRunning() { return CoreStreakConfig::InUse() && CoreStreakConfig::InUse()->ShouldShowEGP(); }
+
+bool EventsAtStake::IsTournamentShown() {
+    const InitializeManager* hub = InitializeManager::instance;
+    return hub && hub->glimraRushAB.isGroupB && Tournament() && Tournament()->currentData.isStarted;
+}
+
+// unbuilt: the journey IsScheduledNow, its data IsStageGrindActive, and its eventEndTime is unset or after the trusted now
+bool EventsAtStake::IsJourneyStageRunning() { return false; }
+
+void EventsAtStake::TellLevelLeft() {
+    if (Tournament()) Tournament()->OnLevelFailed();
+}
+void EventsAtStake::TellLevelRetried() {
+    if (Tournament()) Tournament()->OnLevelFailedTryAgain();
+}

@@ -1,0 +1,55 @@
+#include "game/end_of_level/PaymentRow.h"
+#include "app/services/ads/RVLayoutSetup.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include "game/end_of_level/EndPanel.h"
+#include <algorithm>
+
+TYPE_TABLE(PaymentRow, Component, FIELD(rvLayoutSetup), FIELD(coinCostText), FIELD(discountCoinText), FIELD(buttonRV),
+    OPTIONAL_FIELD(actionTitleText), OPTIONAL_FIELD(actionIcon));
+TYPE_TABLE(BoardPeek, Component, FIELD(canvasGroup), FIELD(peekFadeDuration));
+
+const char* PaymentRow::TitleOf(ContinueKind kind) {
+    switch (kind) {
+        case ContinueKind::ExtraSlot: return "Add Slot";
+        case ContinueKind::FillABox: return "Fill a Box";
+        case ContinueKind::RemoveBlockers: return "Remove blockers";
+        default: return "Continue";
+    }
+}
+
+void PaymentRow::Show(ContinueKind kind, int price, int discount) {
+    object->SetActive(kind != ContinueKind::None);
+    discountCoinText->SetText(ThousandsApart(price));
+    coinCostText->SetText("<sprite=coin 82><space=10>" + ThousandsApart(std::max(price - discount, 0)));
+    if (discount > 0) rvLayoutSetup->SetDiscount();
+    else rvLayoutSetup->SetOriginal();
+    UpdateButtonRVStatus();
+    if (!actionTitleText) return;
+    actionTitleText->SetKey("UIs", TitleOf(kind));
+    actionIcon->sprite = LoadAsset<Sprite>(kind == ContinueKind::ExtraSlot ? "slot" : kind == ContinueKind::FillABox ? "fill" : "unlocked");
+    ExtraSlotIconOverrideUtility::TryReplaceImage(actionIcon);
+}
+
+void PaymentRow::UpdateButtonRVStatus() {
+    const bool hasVideo = EndPanel::IsFailRVEnabled();
+    buttonRV->SetActive(hasVideo);
+    const RectTransform* video = RectTransform::Of(buttonRV);
+    RectTransform::Of(rvLayoutSetup->object)->SetWidth(hasVideo ? video->width : video->ParentRect()->width);
+}
+
+void BoardPeek::FadeTo(float alpha) {
+    Tweens::Kill(this);
+    UiMoves::Fade(canvasGroup, alpha, peekFadeDuration).SetUnscaled().SetTarget(this);
+}
+
+void BoardPeek::OnDisable() {
+    Tweens::Kill(this);
+    if (canvasGroup) canvasGroup->alpha = 1;
+}

@@ -1,0 +1,21 @@
+#pragma once
+#include "game/end_of_level/popups/EGPPopup.h"
+
+class CoinPackCard;
+
+// Sells a pack of coins when another popup asked for more than there are, and returns to that one.
+class EGPCoinBuyPopup : public EGPPopup {
+public:
+    void OnClickBuy();
+    void OnClickClose();
+
+    Ref<CoinPackCard> pack;
+
+protected:
+    void OnDisable() override;
+
+private:
+    void ReleaseLock();
+
+    bool _egpPurchaseInputLockHeld = false;
+};

@@ -1,0 +1,100 @@
+#include "game/end_of_level/popups/EGPPopup.h"
+#include "app/services/ads/MavrinAdButtonController.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/TypeTable.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Label.h"
+#include "game/end_of_level/EGPDebug.h"
+#include "game/end_of_level/EndPanel.h"
+#include "game/end_of_level/PaymentRow.h"
+#include "game/flow/SoundManager.h"
+
+TYPE_TABLE(EGPPopup, Component, FIELD(popupRoot), OPTIONAL_FIELD(closeButton), FIELD(closePressScale), FIELD(closePressInDuration));
+TYPE_TABLE(EGPContinuePopup, EGPPopup, FIELD(payments), OPTIONAL_FIELD(offer), FIELD(idleScaleMin), FIELD(idleScaleMax),
+    FIELD(idleDuration), METHOD(OnClickContinueWithCoin), METHOD(OnClickRV), METHOD(OnClickedOffer));
+
+void EGPPopup::OnEnable() {
+    MavrinAdButtonController::AttachToAdButtons(this);
+    if (closeButton) closeButton->SetLocalScale(1);
+    Pop(popupRoot, 0);
+}
+
+// All that moves a popup has the popup as its target.
+void EGPPopup::OnDisable() {
+    Tweens::Kill(this);
+    _isCloseAnimating = false;
+}
+
+void EGPPopup::Pop(Object* part, float delay) {
+    part->SetLocalScale(0);
+    Tweens::NewSequence()
+        .AppendInterval(delay)
+        .Append(Tweens::Scale(part, 1.1f, 0.17f).SetEase(Ease::OutCubic))
+        .Append(Tweens::Scale(part, 1, 0.11f))
+        .SetUnscaled()
+        .SetTarget(this);
+}
+
+void EGPPopup::PressCloseThen(Callback<void()> next) {
+    SoundManager::Play("Popup");
+    if (!closeButton) return next();
+    if (std::exchange(_isCloseAnimating, true)) return;
+    Tweens::Scale(closeButton, closePressScale, closePressInDuration)
+        .SetEase(Ease::InQuad)
+        .SetUnscaled()
+        .SetTarget(this)
+        .OnComplete([this, next] {
+            closeButton->SetLocalScale(1);
+            _isCloseAnimating = false;
+            if (controller && !controller->IsPurchaseRunning()) next();  // one may have begun during the press
+        });
+}
+
+// ---- offers to go on
+
+void EGPContinuePopup::OnEnable() {
+    EGPPopup::OnEnable();
+    InitializeManager::OnAfterRemoteBaseEconomyApplied->Add(this, &EGPContinuePopup::RefreshCostText);
+    RefreshCostText();
+}
+
+void EGPContinuePopup::OnDisable() {
+    EGPPopup::OnDisable();
+    InitializeManager::OnAfterRemoteBaseEconomyApplied->Remove(this, &EGPContinuePopup::RefreshCostText);
+}
+
+void EGPContinuePopup::RefreshCostText() {
+    const ContinueKind kind = controller->ResolveEndPanel()->NextContinue();
+    int discount = 0;
+    EGPController::IsEGPDiscountAvailable(discount);
+    payments->Show(kind, controller->GetAddSpaceCost(), discount);
+    if (offer) offer->SetActive(kind != ContinueKind::None);
+}
+
+void EGPContinuePopup::Pulse(Object* target) {
+    target->SetLocalScale(std::min(idleScaleMin, idleScaleMax));
+    Tweens::Scale(target, std::max(idleScaleMin, idleScaleMax), idleDuration)
+        .SetDelay(0.35f)
+        .SetEase(Ease::InOutSine)
+        .SetLoops(-1, Loop::Yoyo)
+        .SetUnscaled()
+        .SetTarget(this);
+}
+
+void EGPContinuePopup::PulseBestPayment() {
+    Pulse(payments->buttonRV->IsActiveSelf() ? payments->buttonRV->Find("Text") : payments->coinCostText->object);
+}
+
+void EGPContinuePopup::OnClickContinueWithCoin() { controller->TryAddSpaceFromPopup(Id()); }
+
+void EGPContinuePopup::OnClickRV() {
+    controller->TryAddSpaceRVFromPopup(Id(), [row = payments](bool) {
+        if (row) row->UpdateButtonRVStatus();
+    });
+}
+
+void EGPContinuePopup::OnClickedOffer() {
+    EgpLastChanceIapLog::Milestone(OfferLogLine());
+    if (controller) controller->TryBuyLastChanceOfferFromEgp(Id());
+    else EgpLastChanceIapLog::Error("EGPController sahnede yok.");
+}

@@ -1,0 +1,43 @@
+#include "game/flow/lives/HeartRow.h"
+#include "engine/base/TypeTable.h"
+#include "engine/scene/Assets.h"
+#include "engine/tween/Tween.h"
+#include "engine/ui/Image.h"
+#include "game/flow/lives/LifeSystem.h"
+
+TYPE_TABLE(HeartRow, Component, FIELD(heartsWaveStartDelay), FIELD(heartsWaveStagger), FIELD(heartsWaveDuration),
+    FIELD(heartsWaveHeight));
+
+void HeartRow::OnEnable() {
+    LifeSystem* lives = LifeSystem::Instance;
+    if (lives) lives->OnLivesChanged.Add(this, &HeartRow::UpdateHearts);
+    UpdateHearts(lives ? lives->GetCurrentLives() : 0);
+}
+
+void HeartRow::OnDisable() {
+    if (LifeSystem::Instance) LifeSystem::Instance->OnLivesChanged.Remove(this, &HeartRow::UpdateHearts);
+    Tweens::Kill(this, true);
+}
+
+void HeartRow::UpdateHearts(int currentLives) {
+    const int most = LifeSystem::Instance ? LifeSystem::Instance->GetMaxLives() : 0;
+    Tweens::Kill(this, true);
+    for (int i = 0; i < object->ChildCount(); i++) {
+        Object* heart = object->Child(i);
+        heart->SetActive(i < (most < 1 ? LifeSystem::DefaultMaxLives : most));
+        const std::string kind = i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
+        heart->Get<Image>()->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
+    }
+    wave.Stop();
+    wave = Wave();
+}
+
+Routine HeartRow::Wave() {
+    co_await UnscaledSeconds(heartsWaveStartDelay);  // by then the layout has given them their places
+    for (int i = 0; i < object->ChildCount(); i++)
+        Tweens::LocalMoveY(object->Child(i), object->Child(i)->LocalPosition().y + heartsWaveHeight, heartsWaveDuration / 2)
+            .SetLoops(2, Loop::Yoyo)
+            .SetDelay(heartsWaveStagger * float(i))
+            .SetUnscaled()
+            .SetTarget(this);
+}

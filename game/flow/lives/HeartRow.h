@@ -1,0 +1,21 @@
+#pragma once
+#include "engine/async/Routine.h"
+#include "engine/scene/Component.h"
+
+// The lives as hearts, full or empty, on the template UI/Hearts. They hop in a wave when they appear or change.
+class HeartRow : public Component {
+public:
+    void UpdateHearts(int currentLives);
+
+    float heartsWaveStartDelay = 0.2f, heartsWaveStagger = 0.075f, heartsWaveDuration = 0.32f;  // seconds
+    float heartsWaveHeight = 40;
+
+protected:
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    Routine Wave();
+
+    Routine wave;
+};
