@@ -15,6 +15,8 @@ static void WinALevel(DailyGame& game) {
     game.Do("solve within 100");
     game.Do("until visible Continue within 6");
     game.Do("press Continue");
+    if (game.RunUntil("visible NoAds/Card", 3))  // after some of the interstitials
+        for (const char* step : {"wait 0.6", "press NoAds/Card/Close"}) game.Do(step);
     game.Do("until scene MainMenu within 6");
 }
 

@@ -36,12 +36,12 @@ Blockers Blockers::OnBoard() {
     if (!level) return {};
     return {.barrier = HasAny(level->barriers),
         .compass = HasAny(level->compasses),
-        .switchBox = MayRemoveSwitchBoxes() &&
-                     std::ranges::any_of(level->buckets, [](const Bucket* one) { return IsSwitchBox(one) && one->grid; }),
+        .switchBox = MayRemoveSwitchBoxes() && std::ranges::any_of(level->buckets,
+                                                   [](const Bucket* one) { return IsSwitchBox(one) && one->grid; }),
         .rainbow = HasAny(level->rainbowMoves),
         .cage = HasAny(level->cages),
-        .lockedObstacle =
-            std::ranges::any_of(level->obstacles, [](const ObstacleBlocker* one) { return one && one->IsLockActive(); }),
+        .lockedObstacle = std::ranges::any_of(
+            level->obstacles, [](const ObstacleBlocker* one) { return one && one->IsLockActive(); }),
         .other = HasAny(level->lightBlockers) || HasAny(level->arrowBoxes) || HasAny(level->obstacles) ||
                  HasAny(level->chainBoxRings) || HasAny(level->chainBoxLinks)};
 }

@@ -23,7 +23,9 @@ bool EGPController::IsEGPDiscountAvailable(int& discount) {
     return discount > 0;
 }
 
-bool EGPController::ShouldUseFillABoxInEgp() { return ResolveEndPanel() && endPanel->NextContinue() == ContinueKind::FillABox; }
+bool EGPController::ShouldUseFillABoxInEgp() {
+    return ResolveEndPanel() && endPanel->NextContinue() == ContinueKind::FillABox;
+}
 
 // The HUD and the boosters have stayed in view under the dim.
 void EGPController::RestoreGameplayUIFromEgp() {
@@ -75,11 +77,13 @@ void EGPController::OnRewardedComplete(bool isSuccess) {
 std::string EGPController::LastChanceProductId() const {
     if (endPanel->failOffer && !endPanel->failOffer->productID.empty()) return endPanel->failOffer->productID;
     if (egpLastChanceProductIdFallback.empty())
-        EgpLastChanceIapLog::Error("Last chance product ID yok. EndPanel’de failOffer + productID doldur veya "
-                                   "EGPController’da egpLastChanceProductIdFallback (ör. new_failoffer1_zubrik) ayarla.");
+        EgpLastChanceIapLog::Error(
+            "Last chance product ID yok. EndPanel’de failOffer + productID doldur veya "
+            "EGPController’da egpLastChanceProductIdFallback (ör. new_failoffer1_zubrik) ayarla.");
     else
-        EgpLastChanceIapLog::Milestone("endPanel.failOffer yok veya productID boş; egpLastChanceProductIdFallback kullanılıyor: \"" +
-                                       egpLastChanceProductIdFallback + "\"");
+        EgpLastChanceIapLog::Milestone(
+            "endPanel.failOffer yok veya productID boş; egpLastChanceProductIdFallback kullanılıyor: \"" +
+            egpLastChanceProductIdFallback + "\"");
     return egpLastChanceProductIdFallback;
 }
 
@@ -89,14 +93,17 @@ void EGPController::TryBuyLastChanceOfferFromEgp(EGPPopupId source) {
         offerPurchase.IsWaiting()));
     if (offerPurchase.IsWaiting())
         return Log::Warning("Bir last chance satın alması hâlâ işlemde (önceki çağrı tamamlanmamış olabilir).");
-    if (!ResolveEndPanel()) return Log::Warning("endPanel yok. EGPController → End Panel veya UIManager.endPanel atanmalı.");
+    if (!ResolveEndPanel())
+        return Log::Warning("endPanel yok. EGPController → End Panel veya UIManager.endPanel atanmalı.");
     const std::string productId = LastChanceProductId();
     if (productId.empty() || !endPanel->CanContinue()) return;
-    Log::Milestone(Format("Koşullar OK. endPanel={0} productID=\"{1}\" LastFailType={2}", endPanel->object->name, productId,
-        endPanel->IsRemoveBlockerMode() ? "NoClickable" : "NoSpace"));
-    if (!IAPManager::Instance) return Log::Warning("IAPManager.Instance null — IAP yüklenmemiş veya sahne yok (Editor'da sık).");
+    Log::Milestone(Format("Koşullar OK. endPanel={0} productID=\"{1}\" LastFailType={2}", endPanel->object->name,
+        productId, endPanel->IsRemoveBlockerMode() ? "NoClickable" : "NoSpace"));
+    if (!IAPManager::Instance)
+        return Log::Warning("IAPManager.Instance null — IAP yüklenmemiş veya sahne yok (Editor'da sık).");
     if (!IAPManager::Instance->IsInitialized())
-        Log::Warning("IAPManager IsInitialized() == false. BuyProduct erken dönebilir; abonelik hâlâ OnPurchaseResult(false) almalı.");
+        Log::Warning(
+            "IAPManager IsInitialized() == false. BuyProduct erken dönebilir; abonelik hâlâ OnPurchaseResult(false) almalı.");
     if (!AwaitedPurchase::CanStart()) return;
     _lastEgpLastChanceProductId = productId;
     Log::Step("BuyProduct " + productId);
@@ -109,7 +116,8 @@ void EGPController::OnEgpOfferPurchaseResult(bool isSuccess) {
     Log::Milestone(Format("OnEgpOfferPurchaseResult isSuccess={0}", isSuccess));
     if (!isSuccess || !endPanel || !endPanel->CanContinue()) {
         if (!isSuccess) Log::Warning("Satın alma başarısız / iptal (IAP yok, kullanıcı vazgeçti, doğrulama, vb.)");
-        else if (!endPanel) Log::Warning("OnEgpOfferPurchaseResult: endPanel null (sahne/panel referansı kaybolmuş olabilir).");
+        else if (!endPanel)
+            Log::Warning("OnEgpOfferPurchaseResult: endPanel null (sahne/panel referansı kaybolmuş olabilir).");
         return EndEgpPurchaseInputLock();
     }
     if (endPanel->NextContinue() == ContinueKind::RemoveBlockers) {

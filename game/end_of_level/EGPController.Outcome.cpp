@@ -18,7 +18,8 @@
 #include "game/level/LevelBase.h"
 
 void EGPController::BeginFailFlow() {
-    _gameFinishSentForCurrentFailFlow = _levelCompleteLoseSentForCurrentFailFlow = _failLifeDeductedForCurrentFlow = false;
+    _gameFinishSentForCurrentFailFlow = _levelCompleteLoseSentForCurrentFailFlow = _failLifeDeductedForCurrentFlow =
+        false;
 }
 
 bool EGPController::HasPlayableLife() {
@@ -34,7 +35,8 @@ void EGPController::OpenLevelFailedOutcomePopup() {
 }
 
 void EGPController::DeductFailLifeOnceIfNeeded() {
-    if (!std::exchange(_failLifeDeductedForCurrentFlow, true) && UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    if (!std::exchange(_failLifeDeductedForCurrentFlow, true) && UIManager::instance)
+        UIManager::instance->PayLifeForAttempt();
 }
 
 void EGPController::NotifyNoMoreReviveAndSendGameFinishIfNeeded() {
@@ -72,7 +74,8 @@ void EGPController::OnHappyHourPurchaseFromZeroHealth() {
     if (!AwaitedPurchase::CanStart()) return;
     LifePanelInGame* panel = ResolveLifePanelInGame();
     if (!panel && happyHourProductIdEgp.empty())
-        return LogWarning("[EGPController] Happy Hour: LifePanelInGame yok, Inspector’da EGP’ye Life Panel ekle veya happyHourProductIdEgp doldur.");
+        return LogWarning(
+            "[EGPController] Happy Hour: LifePanelInGame yok, Inspector’da EGP’ye Life Panel ekle veya happyHourProductIdEgp doldur.");
     BeginEgpPurchaseInputLock();
     const auto onResult = [chain = Ref(this)](bool isSuccess) {
         if (chain) chain->OnHappyHourEgpResult(isSuccess);
@@ -96,7 +99,8 @@ void EGPController::TryRestartFromLevelFailed() {
     _loseRestartInProgress = true;
     EventsAtStake::TellLevelRetried();
     if (!LoseInterstitialPolicy::ShouldAttemptFromCurrentGameState()) return CompleteLevelFailedRestart();
-    retryAfterAd = InterstitialFailsafeRunner::ShowRoutine(this, AdsManager::FS_TYPE_LOSE, [this](bool) { CompleteLevelFailedRestart(); });
+    retryAfterAd = InterstitialFailsafeRunner::ShowRoutine(
+        this, AdsManager::FS_TYPE_LOSE, [this](bool) { CompleteLevelFailedRestart(); });
 }
 
 void EGPController::CompleteLevelFailedRestart() {

@@ -20,12 +20,13 @@ TYPE_TABLE(EGPController, Component, FIELD(popups), OPTIONAL_FIELD(oldPopups), O
     OPTIONAL_FIELD(oldPopupsParent), OPTIONAL_FIELD(newPopupsParent), FIELD(endPanel), FIELD(lifePanelInGame),
     FIELD(egpInputRootCanvasGroup), FIELD(purse), FIELD(lastChanceIapFlowLogVerbose),
     FIELD(egpLastChanceProductIdFallback), FIELD(happyHourProductIdEgp), METHOD(OnAddSpaceFromOutOfSpaceAddSlotPrompt),
-    METHOD(OnCloseOutOfSpaceAddSlotPrompt), METHOD(OnAddSpaceFromFreeSpaceOffer), METHOD(OnCloseOutOfSpaceFreeSpaceOffer),
-    METHOD(OnAddSpaceFromLastLife), METHOD(OnCloseOutOfSpaceLastLife), METHOD(OnContinueRemoveBlockersFromBlockerFail),
-    METHOD(OnGiveUpFromBlockerFail), METHOD(OnTryAgainLevelFailed), METHOD(OnCloseLevelFailedToMainMenu),
-    METHOD(OnCloseLevelFailedZeroHealthToMainMenu), METHOD(OnRewardedLevelFailedZeroHealth),
-    METHOD(OnRefillLevelFailedZeroHealth), METHOD(OnHappyHourPurchaseFromZeroHealth),
-    METHOD(OnCloseLevelFailedGlimraJourneyToMainMenu), METHOD(OnCoinBuyClosed), METHOD(OnCoinBuyPurchaseCompleted));
+    METHOD(OnCloseOutOfSpaceAddSlotPrompt), METHOD(OnAddSpaceFromFreeSpaceOffer),
+    METHOD(OnCloseOutOfSpaceFreeSpaceOffer), METHOD(OnAddSpaceFromLastLife), METHOD(OnCloseOutOfSpaceLastLife),
+    METHOD(OnContinueRemoveBlockersFromBlockerFail), METHOD(OnGiveUpFromBlockerFail), METHOD(OnTryAgainLevelFailed),
+    METHOD(OnCloseLevelFailedToMainMenu), METHOD(OnCloseLevelFailedZeroHealthToMainMenu),
+    METHOD(OnRewardedLevelFailedZeroHealth), METHOD(OnRefillLevelFailedZeroHealth),
+    METHOD(OnHappyHourPurchaseFromZeroHealth), METHOD(OnCloseLevelFailedGlimraJourneyToMainMenu),
+    METHOD(OnCoinBuyClosed), METHOD(OnCoinBuyPurchaseCompleted));
 
 // ---- a popup's view
 
@@ -48,7 +49,9 @@ void EGPPopupView::ForceHide() {
     object->SetActive(false);
 }
 
-void EGPPopupView::SetInteractive(bool isInteractive) { canvasGroup->interactable = canvasGroup->blocksTouches = isInteractive; }
+void EGPPopupView::SetInteractive(bool isInteractive) {
+    canvasGroup->interactable = canvasGroup->blocksTouches = isInteractive;
+}
 
 void EGPPopupView::StartFade(float targetAlpha, bool deactivateOnEnd, float startDelay) {
     Tweens::Kill(canvasGroup);
@@ -190,7 +193,8 @@ void EGPController::ApplyEgpPurchaseInputLocked(bool locked) {
         egpInputRootCanvasGroup->interactable = !locked;
         egpInputRootCanvasGroup->blocksTouches = true;
     } else if (locked && !std::exchange(_warnedMissingEgpInputRoot, true))
-        LogWarning("[EGPController] egpInputRootCanvasGroup is missing: the popups stay open to taps during a purchase.");
+        LogWarning(
+            "[EGPController] egpInputRootCanvasGroup is missing: the popups stay open to taps during a purchase.");
 }
 
 // ---- for testers

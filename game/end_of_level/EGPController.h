@@ -74,7 +74,9 @@ public:
     void DeductFailLifeOnceIfNeeded();
     void NotifyNoMoreReviveAndSendGameFinishIfNeeded();
     static bool HasPlayableLife();
+    static bool HasPlayableLifePublic() { return HasPlayableLife(); }
     static int RefillCoinCost();
+    static int GetRefillCost() { return RefillCoinCost(); }
     void TryRewardedForLifeAndOpenFailed();
     void TryRefillFromZeroHealthAndOpenFailed();
     void OnHappyHourPurchaseFromZeroHealth();

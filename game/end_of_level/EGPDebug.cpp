@@ -11,7 +11,8 @@
 #include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(EGPRuntimeDebugger, Component, FIELD(enableRuntimeTools), FIELD(startWithPanelVisible), FIELD(showCornerToggle));
+TYPE_TABLE(
+    EGPRuntimeDebugger, Component, FIELD(enableRuntimeTools), FIELD(startWithPanelVisible), FIELD(showCornerToggle));
 
 PerRun<bool> EGPDebugTrace::Enabled, EgpLastChanceIapLog::MasterEnabled, EgpLastChanceIapLog::Verbose;
 static PerRun<std::vector<std::string>> traceLines;
@@ -79,9 +80,12 @@ std::string EGPRuntimeDebugger::BuildSnapshotText() {
     const EndPanel* end = UIManager::instance ? UIManager::instance->endPanel.Get() : nullptr;
     return Format("=== Anlık durum ===\n{0}\n{1}\n{2}\n{3}\nScene: {4}",
         chain ? chain->GetDebugStateLine() : "EGPController: YOK (sahneye ekle veya EGP_Canvas)",
-        !store ? "IAPManager: yok" : store->IsInitialized() ? "IAPManager: Initialized" : "IAPManager: HAYIR (mağaza çağrısı yok/bekle)",
+        !store                   ? "IAPManager: yok"
+        : store->IsInitialized() ? "IAPManager: Initialized"
+                                 : "IAPManager: HAYIR (mağaza çağrısı yok/bekle)",
         lives ? lives->GetDebugStateLine() : "LifePanelInGame: yok (gamePanel altı)",
-        end ? "EndPanel: " + end->object->name + "  failOffer=" + (end->failOffer ? "var id=" + end->failOffer->productID : "YOK")
+        end ? "EndPanel: " + end->object->name +
+                  "  failOffer=" + (end->failOffer ? "var id=" + end->failOffer->productID : "YOK")
             : "UIManager.endPanel: yok",
         Scenes::ActiveName());
 }

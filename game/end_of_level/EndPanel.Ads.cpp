@@ -65,7 +65,8 @@ void EndPanel::ShowRewardedVideoWithFailsafe(Callback<void(bool)> completion, co
     rewardedGuard = WatchRewardedVideo();
     AdsManager::Instance->ShowRewardedVideo(
         [panel = Ref(this), video = ++lastVideo](bool wasSeen) {
-            if (panel && panel->lastVideo == video && (wasSeen || !IsAdPending())) panel->DeliverRewardedResult(wasSeen);
+            if (panel && panel->lastVideo == video && (wasSeen || !IsAdPending()))
+                panel->DeliverRewardedResult(wasSeen);
         },
         placement);
 }

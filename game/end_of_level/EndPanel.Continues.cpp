@@ -133,7 +133,7 @@ void EndPanel::SlideIn(const EndPanelContainer& screen) {
 }
 
 void EndPanel::SlideOut(Callback<void()> then) {
-    RectTransform* rect = RectTransform::Of(fail.self);
+    RectTransform* rect = RectTransform::Of(ResolveFailAnimRect());
     Tweens::Kill(rect);
     UiMoves::AnchoredMove(rect, {SlideDistance, 0}, SlideSeconds)
         .SetEase(Ease::InCubic)
@@ -142,8 +142,25 @@ void EndPanel::SlideOut(Callback<void()> then) {
         .OnComplete(then);
 }
 
+Object* EndPanel::ResolveFailAnimRect() {
+    if (fail.self) return fail.self;
+    if (!_runtimeFailAnimProxy) {
+        _runtimeFailAnimProxy = Object::Create("FailAnimProxy", object);
+        _runtimeFailAnimProxy->AddComponent<RectTransform>();
+        _runtimeFailAnimProxy->SetActive(false);
+    }
+    return _runtimeFailAnimProxy;
+}
+
+EndPanelContainer EndPanel::GetFailContainerForAnim() {
+    EndPanelContainer screen = fail;
+    screen.self = ResolveFailAnimRect();
+    return screen;
+}
+
 void EndPanel::LeaveFailScreen() {
-    if (fail.self && fail.self->IsActive()) SlideOut([this] { ReturnToLevel(SlideSeconds); });
+    activePanel = GetFailContainerForAnim();
+    if (activePanel.self->IsActive()) SlideOut([this] { ReturnToLevel(SlideSeconds); });
     else ReturnToLevel(SlideSeconds);
 }
 
@@ -185,7 +202,8 @@ void EndPanel::RaisePrice(bool mayDouble) {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub) return;
     const int64_t factor = mayDouble && hub->baseEconomy.enableMultiplierplayOn ? 2 : 1;
-    addSpaceCost = int(std::min<int64_t>(addSpaceCost * factor + std::max(hub->baseEconomy.increasesPlayOn, 0), INT_MAX));
+    addSpaceCost =
+        int(std::min<int64_t>(addSpaceCost * factor + std::max(hub->baseEconomy.increasesPlayOn, 0), INT_MAX));
 }
 
 // ---- the continue itself
@@ -306,7 +324,8 @@ void EndPanel::OnOfferResult(bool isSuccess, const std::string& iapProductIdOver
     CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
 
     BoosterManager* boosters = BoosterManager::instance;
-    const ContinueKind kind = IsRemoveBlockerMode() ? NextContinue() : SlotOrFill(boosters && boosters->isExtraSlotUsedThisLevel);
+    const ContinueKind kind =
+        IsRemoveBlockerMode() ? NextContinue() : SlotOrFill(boosters && boosters->isExtraSlotUsedThisLevel);
     ClearFailed();
     if (kind == ContinueKind::ExtraSlot) boosters->ApplyExtraSlotEffect(false);
     else if (kind == ContinueKind::FillABox) boosters->FillABucket(BucketWorthFilling(), false);

@@ -20,7 +20,9 @@
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 
-static int LoseCoins() { return InitializeManager::instance ? InitializeManager::instance->baseEconomy.levelLoseCoin : 0; }
+static int LoseCoins() {
+    return InitializeManager::instance ? InitializeManager::instance->baseEconomy.levelLoseCoin : 0;
+}
 
 void EndPanel::ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish) {
     giveUp = true;
@@ -97,7 +99,8 @@ void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
     if (std::exchange(isRestartButtonPressed, true)) return;
     EventsAtStake::TellLevelLeft();
     if (!InitializeManager::instance || !InitializeManager::instance->remoteValues.exitFS) return GoHome();
-    TryShowInterstitial([this](bool wasShown) { OfferNoAdsThen(wasShown, [this] { GoHome(); }); }, AdsManager::FS_TYPE_EXIT);
+    TryShowInterstitial(
+        [this](bool wasShown) { OfferNoAdsThen(wasShown, [this] { GoHome(); }); }, AdsManager::FS_TYPE_EXIT);
 }
 
 void EndPanel::GoHome() {

@@ -76,7 +76,8 @@ void EndPanel::OnStart() {
 }
 
 void EndPanel::OnFrame() {
-    if (tryAgain.timerText && tryAgain.self->IsActive() && LifeSystem::Instance) tryAgain.timerText->SetText(LifeSystem::Instance->TimePillText());
+    if (tryAgain.timerText && tryAgain.self->IsActive() && LifeSystem::Instance)
+        tryAgain.timerText->SetText(LifeSystem::Instance->TimePillText());
 }
 
 void EndPanel::OnDisable() {
@@ -308,11 +309,12 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
         CoinPanelPolishBinder::SetFlyCoinHudAnimating(true);
         BusSystem::OnCoinSimulate(from);
     }
-    flight.Fly(start == coinFailSpawnPoint ? offerCoinLayer.Get() : object, start, target, count, [=, panel = Ref(this)](int landed) {
-        if (target) PulseCounter(target);
-        if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
-        if (landed == count) Tweens::DelayedCall(0.5f, finish);
-    });
+    flight.Fly(start == coinFailSpawnPoint ? offerCoinLayer.Get() : object, start, target, count,
+        [=, panel = Ref(this)](int landed) {
+            if (target) PulseCounter(target);
+            if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
+            if (landed == count) Tweens::DelayedCall(0.5f, finish);
+        });
 }
 
 void EndPanel::OnLandedCoin(int landed, int total, bool hasRange, int from, int to) {

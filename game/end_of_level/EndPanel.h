@@ -160,6 +160,8 @@ private:
     void AddSpaceInner(ContinueKind kind);
     void RestoreExplodedBuckets();
     void RaisePrice(bool mayDouble);
+    Object* ResolveFailAnimRect();  // the fail screen, or in a scene without one a stand-in that is never seen
+    EndPanelContainer GetFailContainerForAnim();
     void LeaveFailScreen();
     void SlideIn(const EndPanelContainer& screen);
     void SlideOut(Callback<void()> then);
@@ -172,6 +174,7 @@ private:
     void GoHome();
 
     EndPanelContainer activePanel;
+    Ref<Object> _runtimeFailAnimProxy;
     FailType lastFailType = FailType::NoSpace;
     bool isOneTimeFailButton = false;  // the present loss has its answer
     bool isRestartButtonPressed = false;

@@ -13,7 +13,9 @@ EventsAtStake::RaceProgress EventsAtStake::Race() {
     return TheRace() ? RaceProgress{TheRace()->currentData.completedLevels, TheRace()->TotalLevels()} : RaceProgress();
 }
 
-bool EventsAtStake::IsStreakRunning() { return CoreStreakConfig::InUse() && CoreStreakConfig::InUse()->ShouldShowEGP(); }
+bool EventsAtStake::IsStreakRunning() {
+    return CoreStreakConfig::InUse() && CoreStreakConfig::InUse()->ShouldShowEGP();
+}
 
 bool EventsAtStake::IsTournamentShown() {
     const InitializeManager* hub = InitializeManager::instance;

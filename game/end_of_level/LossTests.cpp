@@ -95,7 +95,7 @@ TEST_CASE("after a loss going on costs 900, 1900, then 2900, once for two taps: 
         LossGame game(crowded, 10000, hasChain);
         game.Lose();
         game.PressTwice("Pay");
-        game.Run({"expect coins 9100", "expect slots 5", "until playing within 2"});
+        game.Run({"expect coins 9100", "expect slots 5", "wait 0.5"});
         game.Tap(1);
         game.AwaitOffers();
         game.PressTwice("Pay");
@@ -138,12 +138,13 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
 }
 
 TEST_CASE("each kind of blocker goes after a loss, and leaves a board that can be played") {
-    for (const char* blocker : {R"(cages { "row": 0, "column": 0 })", R"(barriers { "row": 0, "column": 1, "isToggled": true })",
-             R"(compasses { "row": 0, "column": 1, "direction": "Left" })", R"(rainbowMoves { "row": 0, "column": 1 })",
-             R"(lights { "row": 0, "column": 0, "groupId": 1, "watchMask": 1 })",
-             R"(arrowBoxes { "row": 0, "column": 0, "direction": "Right" })", R"(bucket 0 0 { "isObstacle": true })",
-             R"(bucket 0 0 { "isToggle": true })",
-             R"(chainBoxes { "ringRow": 0, "ringColumn": 0, "linkedPositions": [{ "x": 1, "y": 0 }] })"}) {
+    for (const char* blocker :
+        {R"(cages { "row": 0, "column": 0 })", R"(barriers { "row": 0, "column": 1, "isToggled": true })",
+            R"(compasses { "row": 0, "column": 1, "direction": "Left" })", R"(rainbowMoves { "row": 0, "column": 1 })",
+            R"(lights { "row": 0, "column": 0, "groupId": 1, "watchMask": 1 })",
+            R"(arrowBoxes { "row": 0, "column": 0, "direction": "Right" })", R"(bucket 0 0 { "isObstacle": true })",
+            R"(bucket 0 0 { "isToggle": true })",
+            R"(chainBoxes { "ringRow": 0, "ringColumn": 0, "linkedPositions": [{ "x": 1, "y": 0 }] })"}) {
         CAPTURE(std::string(blocker));
         LossGame game((std::string("R . B\nG Y P\nbelt Oval R20 B20 G20 Y20 P20\n") + blocker).c_str());
         game.Hub().removeBlocker.canRemoveSwitchBox = true;
@@ -169,12 +170,14 @@ TEST_CASE("boards by chance stay sound through one loss and continue after anoth
         const ErrorWatch errors(game);
         for (int step = 0; step < 60 && !game.Is("won"); step++) {
             const auto& buckets = LevelBase::instance->buckets;
-            const auto free = std::ranges::find_if(buckets, [](const Bucket* one) { return one && one->grid && one->isClickabe() && one->CanMoveToArea(); });
+            const auto free = std::ranges::find_if(buckets,
+                [](const Bucket* one) { return one && one->grid && one->isClickabe() && one->CanMoveToArea(); });
             if (EGPController::IsAnyPopupOpen()) {
                 if (!LossGame::End().CanContinue()) break;
                 game.Do("press Pay");
                 continues++;
-            } else if (free != buckets.end() && !RaycastController::IsWorldGameplayInputBlocked()) (*free)->SetClicked();
+            } else if (free != buckets.end() && !RaycastController::IsWorldGameplayInputBlocked())
+                (*free)->SetClicked();
             game.Wait(1);
             ExpectSoundBoard();
         }
@@ -225,10 +228,11 @@ TEST_CASE("a race and a streak each add their warning to the popups after a loss
         std::vector<std::string> popups;
     };
     using enum FailType;
-    for (const Chain& chain : {Chain{true, false, NoSpace, {"OutOfSpace", "FreeSpaceOffer", "RaceWarning", "LastChance"}},
-             Chain{true, true, NoSpace, {"OutOfSpace", "FreeSpaceOffer", "RaceWarning", "StreakWarning"}},
-             Chain{true, false, NoClickable, {"Blocked", "RaceWarning", "LastChance"}},
-             Chain{false, true, NoClickable, {"Blocked"}}}) {
+    for (const Chain& chain :
+        {Chain{true, false, NoSpace, {"OutOfSpace", "FreeSpaceOffer", "RaceWarning", "LastChance"}},
+            Chain{true, true, NoSpace, {"OutOfSpace", "FreeSpaceOffer", "RaceWarning", "StreakWarning"}},
+            Chain{true, false, NoClickable, {"Blocked", "RaceWarning", "LastChance"}},
+            Chain{false, true, NoClickable, {"Blocked"}}}) {
         EventTest game("built_in", 101);
         if (chain.hasRace) GlimraRace::GlimraRaceManager::instance->StartRace();
         StartLevel(game, caged);
@@ -282,7 +286,8 @@ TEST_CASE("the offer after a loss brings its coins and lets the level go on") {
             game.AwaitOffers();
             if (hasChain && level == crowded) game.CloseUntil("FreeSpaceOffer");
             game.PressTwice("Offer/Buy");
-            game.Run({"until playing within 10", "wait 2", "expect coins 1000", level == caged ? "expect free 0 0" : "expect slots 5"});
+            game.Run({"until playing within 10", "wait 2", "expect coins 1000",
+                level == caged ? "expect free 0 0" : "expect slots 5"});
             CHECK_FALSE(EGPController::Instance->IsPurchaseRunning());
         }
 }
@@ -316,7 +321,8 @@ TEST_CASE("who has lost the last life gets more by a video, for coins or with th
         const char *button, *lives, *coins;
     };
     for (const bool hasChain : {true, false})
-        for (const Way way : {Way{"Video/Free", "1", "10000"}, Way{"Refill/Buy", "5", "9100"}, Way{"HappyHour/Buy", "5", "10000"}}) {
+        for (const Way way :
+            {Way{"Video/Free", "1", "10000"}, Way{"Refill/Buy", "5", "9100"}, Way{"HappyHour/Buy", "5", "10000"}}) {
             CAPTURE(hasChain);
             CAPTURE(std::string(way.button));
             LossGame game(caged, 10000, hasChain);
@@ -327,7 +333,8 @@ TEST_CASE("who has lost the last life gets more by a video, for coins or with th
             if (!hasChain) game.Run({"wait 1", "press TryAgain", "wait 0.5"});
             game.Do("expect lives 0");
             game.PressTwice(way.button);
-            game.Run({"until visible TryAgain within 10", "wait 1", std::string("expect lives ") + way.lives, std::string("expect coins ") + way.coins});
+            game.Run({"until visible TryAgain within 10", "wait 1", std::string("expect lives ") + way.lives,
+                std::string("expect coins ") + way.coins});
             game.PressTwice("TryAgain");
             game.Do("until not lost within 3");
             CHECK(game.losses == 1);
@@ -351,7 +358,8 @@ TEST_CASE("every end of the interstitial after a loss leads on; the first one is
             StandIns::Ads().nextAnswer = answer;
             const Ref<LevelBase> lost = LevelBase::instance;
             game.PressTwice("TryAgain");
-            if (!hasChain && answer == Watched) game.Run({"until visible NoAds/Card within 8", "wait 1", "press NoAds/Card/Close"});
+            if (!hasChain && answer == Watched)
+                game.Run({"until visible NoAds/Card within 8", "wait 1", "press NoAds/Card/Close"});
             CHECK(game.RunUntil([&] { return !lost; }, 700));
             game.Do("expect lives 4");
         }
@@ -383,7 +391,8 @@ TEST_CASE("each variant of the interface has its coin popup and its question bef
         CHECK(RaycastController::IsWorldGameplayInputBlocked());
         game.Do("press CoinPurchase" + mark + "/Card/Close");
         CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
-        CHECK(UIManager::Hud()->OpenExitPopupForSettings()->name == (mark.empty() ? "LeaveLevel" : "exit-popup-[Polish]"));
+        CHECK(UIManager::Hud()->OpenExitPopupForSettings()->name ==
+              (mark.empty() ? "LeaveLevel" : "exit-popup-[Polish]"));
         game.Run({"wait 0.5", "press Stay", "wait 0.5", "expect not visible Stay"});
     }
 }

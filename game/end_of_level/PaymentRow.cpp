@@ -33,7 +33,9 @@ void PaymentRow::Show(ContinueKind kind, int price, int discount) {
     UpdateButtonRVStatus();
     if (!actionTitleText) return;
     actionTitleText->SetKey("UIs", TitleOf(kind));
-    actionIcon->sprite = LoadAsset<Sprite>(kind == ContinueKind::ExtraSlot ? "slot" : kind == ContinueKind::FillABox ? "fill" : "unlocked");
+    actionIcon->sprite = LoadAsset<Sprite>(kind == ContinueKind::ExtraSlot  ? "slot"
+                                           : kind == ContinueKind::FillABox ? "fill"
+                                                                            : "unlocked");
     ExtraSlotIconOverrideUtility::TryReplaceImage(actionIcon);
 }
 

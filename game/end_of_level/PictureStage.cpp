@@ -70,7 +70,8 @@ void OfferClip::ShowAddSlot(float seconds) {
     const float jump = Part(seconds, 0.8f, 1.5f), squash = 0.15f * std::sin(Pi * Part(seconds, 1.5f, 1.75f));
     Object* newcomer = buckets[Last];
     newcomer->SetActive(jump > 0);
-    newcomer->SetLocalPosition(newcomer->LocalPosition() + Vector3(jump - 1, 1.8f * std::sin(Pi * jump), 3 * (jump - 1)));
+    newcomer->SetLocalPosition(
+        newcomer->LocalPosition() + Vector3(jump - 1, 1.8f * std::sin(Pi * jump), 3 * (jump - 1)));
     newcomer->SetLocalScale({1 + squash, 1 - squash, 1 + squash});
     for (Object* ball : fallingBalls) ball->SetActive(false);
 }
@@ -79,8 +80,10 @@ void OfferClip::ShowFill(float seconds) {
     for (size_t i = 0; i < fallingBalls.size(); i++) {
         const float start = 0.2f + 0.06f * float(i), left = 1 - Part(seconds, start, start + 0.45f);
         fallingBalls[i]->SetActive(left < 1 && seconds < 2.5f);
-        fallingBalls[i]->SetLocalPosition(BallPlace(int(i), 0.64f) + Vector3(-1.2f * left, 2.2f * left * (2 - left), 0));
+        fallingBalls[i]->SetLocalPosition(
+            BallPlace(int(i), 0.64f) + Vector3(-1.2f * left, 2.2f * left * (2 - left), 0));
     }
     const float gone = Smooth(Part(seconds, 1.9f, 2.2f)) - Smooth(Part(seconds, 2.7f, 3));
-    buckets[Filled]->SetLocalScale(std::max((1 + 0.15f * std::sin(Pi * Part(seconds, 1.55f, 1.9f))) * (1 - gone), 0.001f));
+    buckets[Filled]->SetLocalScale(
+        std::max((1 + 0.15f * std::sin(Pi * Part(seconds, 1.55f, 1.9f))) * (1 - gone), 0.001f));
 }

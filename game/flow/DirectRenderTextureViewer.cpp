@@ -13,7 +13,9 @@ namespace {
 Vector3 ToHsv(Color color) {
     const float most = std::max({color.r, color.g, color.b}), range = most - std::min({color.r, color.g, color.b});
     if (range <= 0) return {0, 0, most};
-    const float sixths = most == color.r ? (color.g - color.b) / range : most == color.g ? 2 + (color.b - color.r) / range : 4 + (color.r - color.g) / range;
+    const float sixths = most == color.r   ? (color.g - color.b) / range
+                         : most == color.g ? 2 + (color.b - color.r) / range
+                                           : 4 + (color.r - color.g) / range;
     return {glm::fract(sixths / 6), range / most, most};
 }
 
@@ -109,7 +111,9 @@ Routine DirectRenderTextureViewer::RemoveKeyColorNextFrame() {
 }
 
 bool DirectRenderTextureViewer::IsKeyColor(Color pixel) const {
-    const auto channels = [this](Color color) { return useHSVComparison ? ToHsv(color) : Vector3(color.r, color.g, color.b); };
+    const auto channels = [this](Color color) {
+        return useHSVComparison ? ToHsv(color) : Vector3(color.r, color.g, color.b);
+    };
     Vector3 distance = glm::abs(channels(pixel) - channels(magentaColorToRemove));
     if (useHSVComparison) distance.x = std::min(distance.x, 1 - distance.x);  // hues lie on a circle
     return std::max({distance.x, distance.y, distance.z}) <= colorTolerance;

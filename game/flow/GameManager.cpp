@@ -140,7 +140,8 @@ void GameManager::FinishRewardedAd() {
     if (instance != this) return;
     if (Time::Scale() <= 0) Time::SetScale(1);
     if (EGPController::Instance) EGPController::Instance->SyncEgpInputRootRaycasts();
-    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame) ui->shopPanelInGame->IAPBlocker->SetActive(false);
+    if (const UIManager* ui = UIManager::instance; ui && ui->shopPanelInGame)
+        ui->shopPanelInGame->IAPBlocker->SetActive(false);
     if (pendingRewardedAdCloseSuccess && boosterManager) boosterManager->LoadBoosterData();
 }
 

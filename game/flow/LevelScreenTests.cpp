@@ -64,7 +64,8 @@ TEST_CASE("coins fly after a win and after a loss that pays, in both variants of
         StartLevel(game, twoTaps);
         InitializeManager::instance->newEGPFlow228.groupB = InitializeManager::instance->glimraRace->isActive = false;
         LevelManager::instance->FailWithoutSecondCheck(FailType::NoClickable);
-        for (const char* step : {"wait 1", "press GiveUp", "until visible TryAgain within 3", "wait 1", "press TryAgain", "wait 3"})
+        for (const char* step :
+            {"wait 1", "press GiveUp", "until visible TryAgain within 3", "wait 1", "press TryAgain", "wait 3"})
             game.Do(step);
         CHECK(game.Is("heard \"Collect Coin\" 5"));
         CHECK_FALSE(game.Is("lost"));

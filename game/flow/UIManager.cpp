@@ -25,8 +25,9 @@
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
 
-TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame), FIELD(boosterPanel),
-    FIELD(tutorialPanel), FIELD(successCamera), FIELD(coinPurchasePopup), FIELD(coinPurchasePopupGroupB));
+TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
+    FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera), FIELD(coinPurchasePopup),
+    FIELD(coinPurchasePopupGroupB));
 
 PerRun<Ref<UIManager>> UIManager::instance;
 
@@ -117,7 +118,8 @@ void UIManager::OnPause(bool paused) {
 bool UIManager::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 CoinPurchasePopup* UIManager::GetActiveCoinPurchasePopup() {
     const bool isSecond = IsRemotePolishGroupB() && coinPurchasePopupGroupB;
-    if (CoinPurchasePopup* other = isSecond ? coinPurchasePopup : coinPurchasePopupGroupB) other->object->SetActive(false);
+    if (CoinPurchasePopup* other = isSecond ? coinPurchasePopup : coinPurchasePopupGroupB)
+        other->object->SetActive(false);
     return isSecond ? coinPurchasePopupGroupB : coinPurchasePopup;
 }
 bool UIManager::IsCoinPurchaseShown() {

@@ -6,8 +6,8 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
 
-TYPE_TABLE(RVLayoutSetup, Component, FIELD(background), FIELD(defaultStyle), OPTIONAL_FIELD(defaultObjs), FIELD(discountStyle),
-    FIELD(discountArea), FIELD(discountObjs), OPTIONAL_FIELD(particle));
+TYPE_TABLE(RVLayoutSetup, Component, FIELD(background), FIELD(defaultStyle), OPTIONAL_FIELD(defaultObjs),
+    FIELD(discountStyle), FIELD(discountArea), FIELD(discountObjs), OPTIONAL_FIELD(particle));
 
 void RVLayoutSetup::Wear(bool isDiscount) {
     background->SetStyle(isDiscount ? discountStyle : defaultStyle);

@@ -13,6 +13,7 @@
 #include "game/board/obstacles/Carrier.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EGPController.h"
+#include "game/end_of_level/EndPanel.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/SoundManager.h"
@@ -35,6 +36,8 @@ bool RaycastController::IsBoardCovered() {
     if (LevelBase::instance && LevelBase::instance->isSettingsOpen) return true;
     if (EGPController::IsAnyPopupOpen()) return true;
     if (!UIManager::instance) return false;
+    // Until it has faded: a second tap on the button that lets the level go on must move no bucket.
+    if (const EndPanel* end = UIManager::instance->endPanel; end && end->object->IsActive()) return true;
     if (UIManager::IsShopShown() || UIManager::IsCoinPurchaseShown()) return true;
     if (const BoosterPanel* bar = UIManager::instance->boosterPanel; bar && bar->IsAddBoosterPopupShown()) return true;
     const GamePanel* hud = UIManager::Hud();

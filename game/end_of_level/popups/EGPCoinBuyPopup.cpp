@@ -9,7 +9,8 @@ TYPE_TABLE(EGPCoinBuyPopup, EGPPopup, FIELD(pack), METHOD(OnClickBuy), METHOD(On
 
 void EGPCoinBuyPopup::OnClickBuy() {
     if (_egpPurchaseInputLockHeld || !AwaitedPurchase::CanStart()) return;
-    if (!IAPManager::Instance->IsInitialized()) return UIManager::instance->ShowIAPError(IAPManager::PurchaseFailedText);
+    if (!IAPManager::Instance->IsInitialized())
+        return UIManager::instance->ShowIAPError(IAPManager::PurchaseFailedText);
     _egpPurchaseInputLockHeld = true;
     controller->BeginEgpPurchaseInputLock();
     pack->Buy([this](bool isSuccess) {
@@ -21,6 +22,11 @@ void EGPCoinBuyPopup::OnClickBuy() {
 void EGPCoinBuyPopup::OnClickClose() {
     controller->OnCoinBuyClosed();
     SoundManager::Play("Popup");
+}
+
+void EGPCoinBuyPopup::SetCoinAnimationTargets(Object* start, Object* target) {
+    pack->start = start;
+    pack->target = target;
 }
 
 void EGPCoinBuyPopup::OnDisable() {

@@ -8,6 +8,7 @@ class EGPCoinBuyPopup : public EGPPopup {
 public:
     void OnClickBuy();
     void OnClickClose();
+    void SetCoinAnimationTargets(Object* start, Object* target);
 
     Ref<CoinPackCard> pack;
 

@@ -25,7 +25,8 @@ public:
     Ref<Object> wholeDim;  // while there is no row to leave out
     Vector3 slotHighlightWorldOffset{0};  // from the slots' floor to the middle of their buckets
     Vector2 ringMargin{0};  // units: beyond the outer slots' middles; above and below the row's
-    float areaShakeDuration = 1.05f, areaShakeStrength = 14, areaShakeRandomness = 65, areaShakePositionStrength = 0.085f;
+    float areaShakeDuration = 1.05f, areaShakeStrength = 14, areaShakeRandomness = 65,
+          areaShakePositionStrength = 0.085f;
     int areaShakeVibrato = 10;
     bool areaShakeFadeOut = true;
 
@@ -96,10 +97,14 @@ void EGPOutOfSpaceAddSlotPromptPopup::PlayAreaShake() {
         Tweens::Complete(slot);  // it may still be making room for another
         _areaShakeRestore.push_back({slot, slot->LocalPosition(), slot->LocalRotation()});
         Tweens::ShakeRotation(slot, areaShakeDuration, areaShakeStrength * Vector3(1, 1, 0.35f), areaShakeVibrato,
-            areaShakeRandomness, areaShakeFadeOut).SetUnscaled().SetTag(AreaShakeTweenId);
+            areaShakeRandomness, areaShakeFadeOut)
+            .SetUnscaled()
+            .SetTag(AreaShakeTweenId);
         if (areaShakePositionStrength > 0)
             Tweens::ShakePosition(slot, areaShakeDuration, areaShakePositionStrength * Vector3(1, 1, 0.5f),
-                areaShakeVibrato, areaShakeRandomness, areaShakeFadeOut).SetUnscaled().SetTag(AreaShakeTweenId);
+                areaShakeVibrato, areaShakeRandomness, areaShakeFadeOut)
+                .SetUnscaled()
+                .SetTag(AreaShakeTweenId);
     }
 }
 

@@ -9,7 +9,8 @@
 #include "game/end_of_level/PaymentRow.h"
 #include "game/flow/SoundManager.h"
 
-TYPE_TABLE(EGPPopup, Component, FIELD(popupRoot), OPTIONAL_FIELD(closeButton), FIELD(closePressScale), FIELD(closePressInDuration));
+TYPE_TABLE(EGPPopup, Component, FIELD(popupRoot), OPTIONAL_FIELD(closeButton), FIELD(closePressScale),
+    FIELD(closePressInDuration));
 TYPE_TABLE(EGPContinuePopup, EGPPopup, FIELD(payments), OPTIONAL_FIELD(offer), FIELD(idleScaleMin), FIELD(idleScaleMax),
     FIELD(idleDuration), METHOD(OnClickContinueWithCoin), METHOD(OnClickRV), METHOD(OnClickedOffer));
 

@@ -77,5 +77,6 @@ public:
 
 TYPE_TABLE(EGPHeartsPopup, EGPPopup, FIELD(healthDurationCounterText), METHOD(OnClickClose));
 TYPE_TABLE(EGPLevelFailedPopup, EGPHeartsPopup, FIELD(coreStreakPanel), METHOD(OnClickTryAgain));
-TYPE_TABLE(EGPLevelFailedZeroHealthPopup, EGPHeartsPopup, FIELD(refillCostText), METHOD(OnClickRewarded), METHOD(OnClickRefill));
+TYPE_TABLE(EGPLevelFailedZeroHealthPopup, EGPHeartsPopup, FIELD(refillCostText), METHOD(OnClickRewarded),
+    METHOD(OnClickRefill));
 TYPE_TABLE(EGPLevelFailedGlimraJourneyPopup, EGPPopup, METHOD(OnClickContinue), METHOD(OnClickClose));

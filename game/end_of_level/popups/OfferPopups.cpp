@@ -28,7 +28,9 @@ void AcceptLoss(EGPController* controller) {
 class EGPOutOfSpaceFreeSpaceOfferPopup : public EGPContinuePopup {
 public:
     void OnClickClose() {
-        PressCloseThen([this] { controller->OpenPopup(EventsAtStake::IsRaceRunning() ? EGPPopupId::GlimraRacePopup : LastWarning()); });
+        PressCloseThen([this] {
+            controller->OpenPopup(EventsAtStake::IsRaceRunning() ? EGPPopupId::GlimraRacePopup : LastWarning());
+        });
     }
 
     Ref<LocalizedText> actionTitleText;
@@ -36,7 +38,9 @@ public:
 
 protected:
     EGPPopupId Id() const override { return EGPPopupId::OutOfSpace_FreeSpaceOfferPopup; }
-    const char* OfferLogLine() const override { return "UI: OutOfSpace_FreeSpaceOfferPopup — buybutton / last chance tıklandı."; }
+    const char* OfferLogLine() const override {
+        return "UI: OutOfSpace_FreeSpaceOfferPopup — buybutton / last chance tıklandı.";
+    }
     void OnEnable() override {
         EGPContinuePopup::OnEnable();
         actionTitleText->SetKey("UIs", PaymentRow::TitleOf(controller->endPanel->NextContinue()));
@@ -139,8 +143,10 @@ protected:
 
 }
 
-TYPE_TABLE(EGPOutOfSpaceFreeSpaceOfferPopup, EGPContinuePopup, FIELD(actionTitleText), FIELD(offerClip), METHOD(OnClickClose));
-TYPE_TABLE(EGPOutOfSpaceLastLifePopup, EGPContinuePopup, FIELD(middleImage), FIELD(middleImageGlimraRush), METHOD(OnClickClose));
+TYPE_TABLE(
+    EGPOutOfSpaceFreeSpaceOfferPopup, EGPContinuePopup, FIELD(actionTitleText), FIELD(offerClip), METHOD(OnClickClose));
+TYPE_TABLE(EGPOutOfSpaceLastLifePopup, EGPContinuePopup, FIELD(middleImage), FIELD(middleImageGlimraRush),
+    METHOD(OnClickClose));
 TYPE_TABLE(EGPGlimraRacePopup, EGPContinuePopup, FIELD(stepCountText), FIELD(stepBar), METHOD(OnClickClose));
 TYPE_TABLE(EGPCoreStreakPopup, EGPContinuePopup, FIELD(coreStreakProgress), METHOD(OnClickClose));
 TYPE_TABLE(EGPBlockerFailPopup, EGPContinuePopup, FIELD(blockerInfoText), FIELD(blockerBarrier), FIELD(blockerCompass),

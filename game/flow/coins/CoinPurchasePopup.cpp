@@ -10,8 +10,8 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 
-TYPE_TABLE(CoinPackCard, Component, FIELD(iapProductId), FIELD(useNewPrefix), FIELD(defaultPriceText), FIELD(amountText),
-    FIELD(priceText), FIELD(start), FIELD(target));
+TYPE_TABLE(CoinPackCard, Component, FIELD(iapProductId), FIELD(useNewPrefix), FIELD(defaultPriceText),
+    FIELD(amountText), FIELD(priceText), FIELD(start), FIELD(target));
 TYPE_TABLE(CoinPurchasePopup, Panel, FIELD(pack), FIELD(buyButton), FIELD(cancelButton), METHOD(OnBuyButtonClicked),
     METHOD(ClosePopup));
 
@@ -32,7 +32,8 @@ void CoinPackCard::Buy(Callback<void(bool)> completion) {
     if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(start, target);
     purchase.Start(this, ProductId(), [completion](bool isSuccess) {
         if (!isSuccess && CoinAnimationUI::Instance)
-            CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);  // or the next coins would fly from here
+            CoinAnimationUI::Instance->SetStarterAndTargeter(
+                nullptr, nullptr);  // or the next coins would fly from here
         completion(isSuccess);
     });
 }

@@ -31,7 +31,9 @@ private:
 class CoinPurchasePopup : public Panel {
 public:
     void OpenPopup();
-    void OpenPopupSmooth(float duration, Callback<void()> onComplete = nullptr) { ActiveSmooth(true, duration, onComplete); }
+    void OpenPopupSmooth(float duration, Callback<void()> onComplete = nullptr) {
+        ActiveSmooth(true, duration, onComplete);
+    }
     void ClosePopup();
     void OnBuyButtonClicked();
     void OnPurchaseSuccessful();

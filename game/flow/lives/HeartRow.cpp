@@ -25,7 +25,8 @@ void HeartRow::UpdateHearts(int currentLives) {
     for (int i = 0; i < object->ChildCount(); i++) {
         Object* heart = object->Child(i);
         heart->SetActive(i < (most < 1 ? LifeSystem::DefaultMaxLives : most));
-        const std::string kind = i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
+        const std::string kind =
+            i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
         heart->Get<Image>()->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
     }
     wave.Stop();
@@ -35,7 +36,8 @@ void HeartRow::UpdateHearts(int currentLives) {
 Routine HeartRow::Wave() {
     co_await UnscaledSeconds(heartsWaveStartDelay);  // by then the layout has given them their places
     for (int i = 0; i < object->ChildCount(); i++)
-        Tweens::LocalMoveY(object->Child(i), object->Child(i)->LocalPosition().y + heartsWaveHeight, heartsWaveDuration / 2)
+        Tweens::LocalMoveY(
+            object->Child(i), object->Child(i)->LocalPosition().y + heartsWaveHeight, heartsWaveDuration / 2)
             .SetLoops(2, Loop::Yoyo)
             .SetDelay(heartsWaveStagger * float(i))
             .SetUnscaled()

@@ -55,7 +55,8 @@ void LifePanelInGame::RefillLives() {
 // ---- for coins
 
 int LifePanelInGame::RefillPrice() {
-    return std::max((InitializeManager::instance ? InitializeManager::instance->baseEconomy : BaseEconomy218()).refillLife, 0);
+    return std::max(
+        (InitializeManager::instance ? InitializeManager::instance->baseEconomy : BaseEconomy218()).refillLife, 0);
 }
 
 bool LifePanelInGame::TryBuyRefill() {
@@ -65,7 +66,8 @@ bool LifePanelInGame::TryBuyRefill() {
     const SavesTogether saves;
     game->AddMoney(-price, true);
     if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
+        PuzzleAnalytics::Instance->OnItemTransaction(
+            ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
     LifeSystem::Instance->RefillLives();
     return true;
 }
@@ -95,7 +97,8 @@ void LifePanelInGame::AdsAddLife() {
 // ---- the happy hour
 
 void LifePanelInGame::BuyHappyHour(Callback<void(bool)> completion) {
-    const std::string productId = happyHour && !happyHour->productID.empty() ? happyHour->productID : happyHourProductIdFallback;
+    const std::string productId =
+        happyHour && !happyHour->productID.empty() ? happyHour->productID : happyHourProductIdFallback;
     const auto finish = [this, completion](bool isSuccess) {
         EGPDebugTrace::Log("HH", Format("HappyHourPurchaseResult isSuccess={0}", isSuccess));
         if (completion) completion(isSuccess);
@@ -103,11 +106,13 @@ void LifePanelInGame::BuyHappyHour(Callback<void(bool)> completion) {
     };
     EGPDebugTrace::Log("HH", "BuyHappyHour " + GetDebugStateLine());
     if (!productId.empty()) return happyHourPurchase.Start(this, productId, finish);
-    LogWarning("[LifePanelInGame] Happy Hour: ne happyHour ne de happyHourProductIdFallback tanımlı; satın alma başlatılamadı.");
+    LogWarning(
+        "[LifePanelInGame] Happy Hour: ne happyHour ne de happyHourProductIdFallback tanımlı; satın alma başlatılamadı.");
     finish(false);
 }
 
 std::string LifePanelInGame::GetDebugStateLine() const {
     return Format("LifePanel happyHour={0} pid={1} fallback={2} btn={3} on {4}", happyHour ? "True" : "False",
-        happyHour ? happyHour->productID : "-", happyHourProductIdFallback, happyHourButton ? "True" : "False", object->name);
+        happyHour ? happyHour->productID : "-", happyHourProductIdFallback, happyHourButton ? "True" : "False",
+        object->name);
 }
