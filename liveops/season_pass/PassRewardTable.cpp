@@ -3,12 +3,8 @@
 #include "app/startup/remote/RemoteRecords.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
-
-namespace GlimraPass {
-struct PassRewardEntryList {
-    std::vector<PassRewardEntry> rewards;
-};
-}
+#include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
 
 RECORD_TABLE(GlimraPass::PassRewardEntry, FIELD(type), FIELD(amount));
 RECORD_TABLE(GlimraPass::PassTierData, FIELD(tierNumber), FIELD(levelsRequired), FIELD(tokensRequired),
@@ -21,7 +17,8 @@ namespace GlimraPass {
 template <class T> static std::optional<T> TryRead(const std::string& json) {
     try {
         return FromJson<T>(json);
-    } catch (const FormatException&) {
+    } catch (const FormatException& error) {
+        LogError("[GlimraPass] Remote rewards can't be read and are passed over: {0}", error.what());
         return std::nullopt;
     }
 }
@@ -39,6 +36,14 @@ void PassRewardTable::ApplyTier1PremiumOverride(const std::string& json) {
         tiers[0].premiumRewards = std::move(list->rewards);
 }
 std::string PassRewardTable::ExportToJson() const { return ToJson(*this, true); }
+
+void PassRewardTable::PopulateFromPDF() {
+    if (const auto* builtIn = LoadAsset<PassRewardTable>("SeasonPassRewards")) tiers = builtIn->tiers;
+}
+
+void PassRewardTable::AddTier(int number, int levelsRequired, int tokensRequired, PassRewards free, PassRewards premium) {
+    tiers.push_back({number, levelsRequired, tokensRequired, std::move(free), std::move(premium)});
+}
 
 void PassConfig::ApplyRemoteConfig(const RemotePassv225& record) {
     unlockLevel = record.unlockLevel;

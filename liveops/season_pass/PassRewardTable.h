@@ -14,11 +14,17 @@ struct PassRewardEntry {
     int amount = 0;                             // pieces, or minutes of endless lives
 };
 
+using PassRewards = std::vector<PassRewardEntry>;
+
+struct PassRewardEntryList {
+    PassRewards rewards;
+};
+
 struct PassTierData {
     int tierNumber = 0;
     int levelsRequired = 0;                     // not read
     int tokensRequired = 0;                     // after the tier before
-    std::vector<PassRewardEntry> freeRewards, premiumRewards;
+    PassRewards freeRewards, premiumRewards;
 };
 
 // The prizes of a season, built in as content/settings/SeasonPassRewards.json. A tier's place in the list is its number.
@@ -29,7 +35,12 @@ struct PassRewardTable {
     int TierCount() const { return int(tiers.size()); }
     void ApplyRemoteJson(const std::string& json);  // another table; one without tiers changes nothing
     void ApplyTier1PremiumOverride(const std::string& json);
+
+    // For authoring.
     std::string ExportToJson() const;
+    void PopulateFromPDF();  // the built-in tiers
+    void AddTier(int number, int levelsRequired, int tokensRequired, PassRewards free, PassRewards premium);
+    static PassRewardEntry R(PassRewardType type, int amount) { return {type, amount}; }
 };
 
 // The season's rules.

@@ -1,0 +1,44 @@
+#pragma once
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+
+namespace GlimraPass {
+
+// Whether the premium track of the loaded season is bought. The purchase service delivers to it. One for the run.
+class PassPurchaseManager : public Component {
+public:
+    static PerRun<Ref<PassPurchaseManager>> instance;
+    static bool HasPremium() { return instance && instance->IsPurchased(); }
+    static bool GetPurchasedForSeason(int season);
+    static bool PersistPurchasedForSeason(int season);  // false for no season
+
+    bool IsPurchased() const { return isPurchased; }
+    int LoadedSeasonIndex() const { return loadedSeasonIndex; }  // −1 while the season isn't known
+    void LoadSeason(int season);  // a purchase that waits in the store may be delivered within this call
+    void OnSeasonChanged(int season) { LoadSeason(season); }
+    bool TrySetPurchased(const std::string& placement);  // false without a season: the purchase has to wait
+    void SetPurchased(const std::string& placement) { TrySetPurchased(placement); }
+    void RefreshPremiumItems();
+    void RefreshNotification();
+    void ApplySorvanEntitlement() {}  // unbuilt: the server-backed mode calls it
+
+    // For testers.
+    void DebugPurchase() { TrySetPurchased("battle_pass"); }
+    void DebugResetPurchase();
+
+protected:
+    void OnWake() override;
+    void OnEnable() override;
+    void OnStart() override;
+    void OnDisable() override;
+
+private:
+    bool isPurchased = false;
+    int loadedSeasonIndex = -1;
+};
+
+struct GlimraPassPackVisibility {
+    static bool ShouldShowGlimraPassPack();  // in the game's shop; asking may itself record the first unlock
+};
+
+}
