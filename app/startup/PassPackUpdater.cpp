@@ -4,12 +4,12 @@
 #include "engine/ui/Image.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 
-// unbuilt: the pass's pack in the shop
-TYPE_TABLE(PassPackUpdater, Component, OPTIONAL_FIELD(background), OPTIONAL_FIELD(boosterIcon));
+TYPE_TABLE(PassPackUpdater, Component, FIELD(background), FIELD(boosterIcon));
 
 void PassPackUpdater::OnStart() {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub || !hub->remoteBoosterConfig || !hub->remoteBoosterConfig->IsConfigB()) return;
     if (background && hub->boosterIcons) background->sprite = hub->boosterIcons->passBG;
-    if (boosterIcon) boosterIcon->sprite = hub->remoteBoosterConfig->GetPassComboBigIcon();
+    const Sprite* special = hub->remoteBoosterConfig->GetPassComboBigIcon();
+    if (boosterIcon && special) boosterIcon->sprite = special;
 }

@@ -10,6 +10,8 @@
 #include "sdk/analytics/AnalyticsEvents.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/tournament/GlimraRushManager.h"
+#include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/PassTimer.h"
 
 namespace {
 constexpr const char* funnelName = "Mavrin Formula";
@@ -17,8 +19,12 @@ constexpr const char* funnelName = "Mavrin Formula";
 const LevelData* PlayedLevel() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
 
 // What the level brought in each live event; null while that event isn't running for this player.
-JsonValue PassTokens(std::optional<int>) { return nullptr; }  // unbuilt: in a running season the given tokens, or 0
-JsonValue RewardTrack() { return nullptr; }  // unbuilt: in a running season "Premium" or "Free"
+bool IsSeasonRunning() { return GlimraPass::PassTimer::instance && !GlimraPass::PassTimer::instance->IsCurrentSeasonExpired(); }
+JsonValue PassTokens(std::optional<int> won) { return IsSeasonRunning() ? JsonValue(won.value_or(0)) : JsonValue(); }
+JsonValue RewardTrack() {
+    if (!IsSeasonRunning()) return nullptr;
+    return GlimraPass::PassPurchaseManager::HasPremium() ? "Premium" : "Free";
+}
 JsonValue RushTokens(bool isWin) {
     const GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance;
     if (!rush || !rush->IsActiveEventRunning()) return nullptr;

@@ -19,6 +19,8 @@
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include "sdk/Dravik.h"
+#include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/PassTimer.h"
 
 // Reports and redrawing must not break a grant off half-way.
 template <class Work> static void BesideTheGrant(Work work) {
@@ -173,7 +175,20 @@ void IAPManager::ApplyNoAdsFromIapOffer() {
 
 // ---- the season pass. Without a running season it stays pending: stored for another one, the payment would be lost.
 
-// unbuilt: PassPurchaseManager's TrySetPurchased("battle_pass"); without that manager PersistPurchasedForSeason of the timer's season
-bool IAPManager::GrantSeasonPass() { return false; }
-// unbuilt: the timer's season is 0 or more, and PassPurchaseManager has loaded that one
-bool IAPManager::IsSeasonPassLoaded() { return false; }
+static int KnownSeason() {
+    const GlimraPass::PassTimer* timer = GlimraPass::PassTimer::instance.Get();
+    return timer && timer->IsSeasonKnown() ? timer->CurrentSeasonIndex() : -1;
+}
+
+bool IAPManager::GrantSeasonPass() {
+    using GlimraPass::PassPurchaseManager;
+    PassPurchaseManager* premium = PassPurchaseManager::instance;
+    const bool isGranted = premium ? premium->TrySetPurchased("battle_pass") : PassPurchaseManager::PersistPurchasedForSeason(KnownSeason());
+    if (isGranted) LogInfo("IAPManager: Glimra Pass premium satın alındı.");
+    return isGranted;
+}
+
+bool IAPManager::IsSeasonPassLoaded() {
+    const GlimraPass::PassPurchaseManager* premium = GlimraPass::PassPurchaseManager::instance.Get();
+    return premium && KnownSeason() >= 0 && premium->LoadedSeasonIndex() == KnownSeason();
+}

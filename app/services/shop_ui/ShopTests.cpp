@@ -103,10 +103,10 @@ TEST_CASE("shop: cards tell what their product brings") {
     game.Store().SetNewProducts(R"({"productRewards": [{"productId": "new_smallbundle_zubrik", "coinAmount": 12500,
         "moveBlockedBucketAmount": 3, "lifeMinute": 119}, {"productId": "new_coin1_zubrik", "coinAmount": 999}]})");
     game.ReloadMenu();
-    CHECK(UiTest::TextOf("LayoutB/Small/Things/Coins/Text") == "12 500");
-    CHECK(UiTest::TextOf("LayoutB/Small/Things/Lives/Text") == "1h");
-    CHECK(UiTest::TextOf("LayoutB/Small/Things/Second/Text") == "3x");
-    CHECK_FALSE(game.Has("LayoutB/Small/Things/First"));
+    CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Coins/Text") == "12 500");
+    CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Lives/Text") == "1h");
+    CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Second/Text") == "3x");
+    CHECK_FALSE(game.Has("LayoutB/Packs/Pages/Content/Small/Things/First"));
     CHECK(UiTest::TextOf("LayoutB/Coins/Coin1/Amount") == "999");
     CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
     CHECK(ProductItemUI::ReturnMinuteLife(0) == "");

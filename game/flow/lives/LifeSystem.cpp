@@ -30,7 +30,9 @@ void LifeSystem::OnWake() {
     OnLivesChanged.Raise(currentLives);
 }
 
-void LifeSystem::OnStart() {  // unbuilt: a season that ended while the game was closed takes its lives back
+void LifeSystem::OnStart() {
+    const GlimraPass::PassTimer* pass = GlimraPass::PassTimer::instance.Get();
+    if (pass && pass->SeasonAdvancedOnLoad && maxLives > DefaultMaxLives) SetMaxLives(DefaultMaxLives);
     lastTimerString = GetTimeToNextLife();
 }
 

@@ -4,7 +4,6 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
 
-// unbuilt: the cards of the pass and the offers
 TYPE_TABLE(GlimraPass::PopupScaleAnimation, Component, FIELD(scaleTarget), OPTIONAL_FIELD(canvasGroup),
     FIELD(openDuration), FIELD(openDelay), FIELD(closeDuration), FIELD(scaleEase));
 

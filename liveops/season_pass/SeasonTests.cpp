@@ -1,0 +1,177 @@
+// The model of the pass: seasons, tokens, the premium track and what is owed.
+#include "engine/platform/Preferences.h"
+#include "liveops/season_pass/PassFinishedRewardDelivery.h"
+#include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
+#include "tests/play/PassGame.h"
+
+namespace {
+
+using namespace GlimraPass;
+using Ledger = PassSeasonUnclaimedLedger;
+constexpr int64_t Begin = PassGame::Begin, Day = PassGame::Day;
+
+std::string RunStart(int64_t moment) { return "\"firstRunStartTimestamp\": " + std::to_string(moment); }
+
+struct Listener {
+    void OnTier(int count) { tiers.push_back(count); }
+    void OnTime() { ticks++; }
+    std::vector<int> tiers;
+    int ticks = 0;
+};
+
+}
+
+TEST_CASE("pass: a season includes its last second, and only the one that was played is closed") {
+    PassGame game(RunStart(Begin - Day) + R"(, "firstDuration": 10, "duration": 7)");
+    const struct {
+        int64_t elapsed;
+        int season;
+        int64_t secondsLeft;
+    } cases[] = {{10 * Day - 1, 0, 1}, {10 * Day, 0, 0}, {10 * Day + 1, 1, 7 * Day - 1}, {17 * Day, 1, 0}, {40 * Day, 5, 5 * Day}};
+    for (const auto& each : cases) {
+        game.SetClock(Begin - Day + each.elapsed);
+        game.Timer().UpdateSeasonState();
+        CHECK(game.Timer().CurrentSeasonIndex() == each.season);
+        CHECK(game.Timer().GetRemainingTime().TotalSeconds() == each.secondsLeft);
+        CHECK(game.Tokens().LoadedSeasonIndex() == each.season);
+    }
+    CHECK(Ledger::PendingEndClaimSeason() == 1);
+    CHECK(game.Is("sent live_ops_eventcompleted 2"));
+    CHECK(game.Timer().RemainingTimeDisplay() == "5d 0h");
+}
+
+TEST_CASE("pass: before the run starts it is locked at any level, and it opens by itself") {
+    PassGame game(RunStart(Begin + 100), 70);
+    CHECK_FALSE(game.Timer().HasFirstUnlockTimestampRecorded());
+    CHECK(game.Timer().GetCurrentSeasonEndTimestamp() == 0);
+    CHECK(UiTest::TextOf("PassButton/Timer") == "Lv. 60");
+    game.SetClock(Begin + 101);
+    game.Wait(1.1f);
+    CHECK(UiTest::TextOf("PassButton/Timer") == "13d 23h");
+
+    Listener heard;
+    game.Timer().OnTimeChanged.Add(&heard, &Listener::OnTime);
+    game.Wait(3);
+    CHECK((heard.ticks == 2 || heard.ticks == 3));
+    game.End();
+}
+
+TEST_CASE("pass: tokens become tiers and the way to the next") {
+    PassRewardTable table;
+    table.PopulateFromPDF();
+    REQUIRE(PassProgression::GetCumulativeBoundary(&table, 99) == 5490);
+    const auto at = [&](int tokens) {
+        const PassStanding standing = PassStanding::Of(&table, tokens);
+        return std::vector{standing.tier, standing.tokensInWindow, standing.windowSize};
+    };
+    CHECK(at(0) == std::vector{1, 0, 10});
+    CHECK(at(10) == std::vector{2, 0, 20});
+    CHECK(at(5489) == std::vector{35, 499, 500});
+    CHECK(at(9000) == std::vector{36, 500, 500});
+    table.tiers[0].tokensRequired = 8;
+    CHECK(at(2) == std::vector{0, 2, 8});
+}
+
+TEST_CASE("pass: a gain tells once of the tiers it completes, and counts for the badge") {
+    Listener heard;
+    PassGame game;
+    game.Tokens().OnTierCompleted.Add(&heard, &Listener::OnTier);
+    for (int gain : {5, 0, -3, 25}) game.Tokens().AddTokens(gain);
+    CHECK(heard.tiers == std::vector{3});
+    Preferences::SetText("GlimraPass_FreeClaimed_0", "1, x,,7");
+    game.Premium().DebugPurchase();
+    CHECK(game.Tokens().GetUnclaimedCountForTokenCount(12) == 3);
+    PassClaimSave::SaveFreeClaim(0, 2);
+    CHECK(Preferences::GetText("GlimraPass_FreeClaimed_0") == "1,7,2");
+}
+
+TEST_CASE("pass: tokens won before the first unlock outlive a kill and come once") {
+    PassGame game("", 59);
+    PassProgression::QueueDeferredTokensFromFirstUnlockWin(6);
+    game.Tokens().ApplyDeferredTokensFromFirstUnlockWin();
+    game.Do("set level 60");
+    Preferences::Save();
+    for (int launch = 0; launch < 2; launch++) {
+        game.ComeBack();
+        game.Press("PassButton");
+        CHECK(game.Tokens().TotalTokens() == 6);
+    }
+}
+
+TEST_CASE("pass: a purchase waits until there is a season, and belongs to that one only") {
+    PassGame game("", 59);
+    game.Do("purchase glimrapass_zubrik");
+    game.Wait(3);
+    CHECK_FALSE(PassPurchaseManager::GetPurchasedForSeason(0));
+    CHECK(game.Is("unconfirmed 1"));
+    game.Do("set level 60");
+    Preferences::Save();
+    game.ComeBack();
+    CHECK(game.RunUntil("premium", 5));
+    CHECK(game.RunUntil("unconfirmed 0", 5));
+
+    game.ComeBackOnDay(15);
+    CHECK_FALSE(game.Premium().IsPurchased());
+    CHECK(PassPurchaseManager::GetPurchasedForSeason(0));
+    CHECK(game.Print("reported live_ops_eventcompleted final_track_status") == "Premium");
+}
+
+TEST_CASE("pass: a tier is paid once for each season and track, and a grant that broke off never again") {
+    PassGame game;
+    using Delivery = PassFinishedRewardDelivery;
+    const PassRewards fifty{{PassRewardType::Coin, 50}};
+    const int before = game.Coins();
+    for (int launch = 0; launch < 2; launch++) {
+        CHECK(Delivery::TryGrant(0, 2, false, fifty));
+        CHECK(Delivery::TryGrant(0, 2, true, fifty));
+        CHECK(Delivery::TryGrant(1, 2, false, fifty));
+        game.ComeBack();
+        CHECK(game.Coins() == before + 150);
+    }
+    CHECK_FALSE(Delivery::TryGrant(-1, 2, false, fifty));
+    CHECK_FALSE(Delivery::TryGrantLive(0, 3, false, fifty, [] { throw IOException("broke off"); }));
+    CHECK_FALSE(Delivery::TryGrant(0, 3, false, fifty));
+    CHECK(Delivery::NeedsReview(0, 3, false, fifty));
+    CHECK(game.Coins() == before + 150);
+}
+
+TEST_CASE("pass: the claim popup waits for the next launch or a quarter of a minute") {
+    PassGame game;
+    game.Tokens().AddTokens(10);
+    game.ComeBackOnDay(15);
+    CHECK_FALSE(Ledger::CanShowEndSeasonClaimPopupNow());
+    SUBCASE("time") { game.Wait(15.5f); }
+    SUBCASE("launch") { game.ComeBack(); }
+    CHECK(Ledger::CanShowEndSeasonClaimPopupNow());
+    int season = -1;
+    const auto owed = Ledger::BuildDataForClaimPopup(season);
+    REQUIRE(owed);
+    CHECK(season == 0);
+    CHECK(owed->tiersFree.size() == 2);
+    CHECK(owed->tiers.empty());
+}
+
+TEST_CASE("pass: who never opened it is owed nothing for a season") {
+    PassGame game(RunStart(Begin - Day), 20);
+    game.ComeBackOnDay(15);
+    CHECK(game.Timer().CurrentSeasonIndex() == 1);
+    CHECK_FALSE(game.Timer().SeasonAdvancedOnLoad);
+    CHECK_FALSE(Ledger::HasUnclaimedForClaimPopup());
+}
+
+TEST_CASE("pass: a damaged save or table is logged and costs neither tokens nor premium") {
+    PassGame game(R"("passDataJson": "{ broken")");
+    CHECK(game.Tokens().Table()->TierCount() == 36);
+    game.ComeBackOnDay(15);
+    game.Tokens().AddTokens(12);
+    game.Premium().DebugPurchase();
+    Preferences::SetText("GlimraPass_FirstUnlockTimestamp", "soon");
+    Preferences::SetText("GlimraPass_UnclaimedLedger_1", "{ broken");
+    Preferences::Save();
+    game.ComeBack();
+    CHECK(game.Timer().CurrentSeasonIndex() == 1);
+    CHECK(game.Tokens().TotalTokens() == 12);
+    CHECK(game.Premium().IsPurchased());
+    CHECK(Ledger::HasStoredUnclaimed(1));
+    for (const char* told : {"Remote rewards", "first unlock", "UnclaimedLedger_1"}) CHECK(game.Errors().find(told) != std::string::npos);
+}

@@ -1,0 +1,177 @@
+#include "liveops/season_pass/ui/PassOnboarding.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Format.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/ScrollView.h"
+#include "game/conveyor/boosters/BoosterIconsData.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/ui/PassCanvasController.h"
+#include "liveops/season_pass/ui/PassLayerSpawner.h"
+#include "liveops/season_pass/ui/PopupVariants.h"
+
+TYPE_TABLE(GlimraPass::SeasonStartOnboarding, Component, FIELD(startButton));
+TYPE_TABLE(GlimraPass::ShopInfoClosedOnboarding, Component, FIELD(shopScrollRect), FIELD(litParts), FIELD(arrow),
+    FIELD(showEveryTimeForDebug), FIELD(firstTapClaimTier));
+TYPE_TABLE(GlimraPass::PassOnboardingManager, Component, FIELD(seasonStartOnboarding), FIELD(shopOnboarding),
+    FIELD(autoShowSeasonStartOnLoad), FIELD(autoShowDelaySeconds));
+TYPE_TABLE(GlimraPass::InfoPopupLayerSequence, LayerSequence, FIELD(unlockRewardsIcon));
+
+namespace GlimraPass {
+
+static int Season() { return PassTimer::instance ? PassTimer::instance->CurrentSeasonIndex() : -1; }
+static bool IsMarked(const char* key, int season) { return season >= 0 && PassStore::GetInt(Format(key, season)) == 1; }
+
+static bool Mark(const char* key, int season) {
+    if (season < 0) return false;
+    PassStore::SetInt(Format(key, season), 1);
+    Preferences::Save();
+    return true;
+}
+
+// ---- the start of a season
+
+bool SeasonStartOnboarding::IsCompleteForSeason(int season) { return IsMarked(KEY_DONE, season); }
+bool SeasonStartOnboarding::MarkCompleteForCurrentSeason() { return PersistCompleteForSeason(Season()); }
+bool SeasonStartOnboarding::PersistCompleteForSeason(int season, const std::string&) { return Mark(KEY_DONE, season); }
+
+void SeasonStartOnboarding::OnWake() { startButton->onClick.Add(this, &SeasonStartOnboarding::OnStartClicked); }
+
+void SeasonStartOnboarding::OnStartClicked() {
+    MarkCompleteForCurrentSeason();
+    Hide();
+    if (PassOnboardingManager::instance) PassOnboardingManager::instance->NotifySeasonStartOnboardingCompleted();
+    if (PassCanvasController::instance) PassCanvasController::instance->OpenShopFromSeasonStartOnboarding();
+}
+
+// ---- the steps
+
+bool ShopInfoClosedOnboarding::IsCompleteForSeason(int season) { return IsMarked(KEY_DISMISSED, season); }
+bool ShopInfoClosedOnboarding::HasShownForSeason(int season) { return IsMarked(KEY_SHOWN, season); }
+
+bool ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(int tier) {
+    const ShopInfoClosedOnboarding* steps = PassOnboardingManager::instance ? PassOnboardingManager::instance->shopOnboarding.Get() : nullptr;
+    return steps && steps->IsShowing() && steps->Get<StepOverlay>()->CurrentStep() == 0 && tier == steps->firstTapClaimTier;
+}
+
+void ShopInfoClosedOnboarding::OnWake() {
+    auto* steps = Get<StepOverlay>();
+    steps->onStepShown.Add(this, &ShopInfoClosedOnboarding::OnStepShown);
+    steps->onStepTapped.Add(this, &ShopInfoClosedOnboarding::OnTapToContinueClicked);
+    steps->onFinished.Add(this, &ShopInfoClosedOnboarding::Dismiss);
+}
+
+bool ShopInfoClosedOnboarding::IsDue() {
+    if (Season() >= 0 && (showEveryTimeForDebug || !IsCompleteForSeason(Season()))) return true;
+    RestoreCompletedFromLocal();
+    return false;
+}
+
+void ShopInfoClosedOnboarding::ShowRootDuringPassShopIntroScroll() {
+    if (!IsDue()) return;
+    SetRaycastBlockerVisible(true);
+    Get<StepOverlay>()->BlockTouches();
+}
+
+void ShopInfoClosedOnboarding::TryShowAfterInfoClosed() {
+    if (!IsDue()) return;
+    RectTransform::LayOutAll();
+    shopScrollRect->SetVerticalPosition(1);  // the steps point at the first rows
+    shopScrollRect->SetEnabled(false);
+    SetRaycastBlockerVisible(true);
+    Get<StepOverlay>()->Begin();
+    if (PassLayerSpawner::instance) PassLayerSpawner::instance->ForceTierFreeVisualUnclaimed(firstTapClaimTier);
+}
+
+void ShopInfoClosedOnboarding::SetRaycastBlockerVisible(bool isVisible) { Get<CanvasGroup>()->blocksTouches = isVisible; }
+
+void ShopInfoClosedOnboarding::OnStepShown(int step) {
+    Object* part = litParts.at(size_t(step));
+    Get<StepOverlay>()->Light(part);
+    RectTransform::LayOutAll();
+    arrow->SetPosition(part->PointToWorld({0, RectTransform::Of(part)->Size().y / 2 + 100, 0}));
+}
+
+void ShopInfoClosedOnboarding::OnTapToContinueClicked(int step) {
+    if (step == 0 && PassLayerSpawner::instance) PassLayerSpawner::instance->TryClaimTier(firstTapClaimTier, false);
+}
+
+void ShopInfoClosedOnboarding::Dismiss() {
+    RestoreCompletedFromLocal();
+    Mark(KEY_DISMISSED, Season());
+    if (PassOnboardingManager::instance) PassOnboardingManager::instance->NotifyShopOnboardingDismissed();
+    if (PassCanvasController::instance) PassCanvasController::instance->OpenInfoIfFirstTimeAfterShopOnboarding();
+}
+
+void ShopInfoClosedOnboarding::RestoreCompletedFromLocal() {
+    Get<StepOverlay>()->Hide();
+    shopScrollRect->SetEnabled(true);
+}
+
+// ---- which is due
+
+PerRun<Ref<PassOnboardingManager>> PassOnboardingManager::instance;
+
+void PassOnboardingManager::OnStart() {
+    ResolveSeasonStartVariantReference();
+    if (autoShowSeasonStartOnLoad) TryAutoShowSeasonStartAfterDelay();
+}
+
+void PassOnboardingManager::ResolveSeasonStartVariantReference() {
+    seasonStartOnboarding = PopupVariants::ResolvePopupVariant(object, seasonStartOnboarding->object)->GetInChildren<SeasonStartOnboarding>(true);
+}
+
+bool PassOnboardingManager::IsSeasonStartOnboardingComplete() const { return SeasonStartOnboarding::IsCompleteForSeason(Season()); }
+bool PassOnboardingManager::IsShopOnboardingComplete() const { return ShopInfoClosedOnboarding::IsCompleteForSeason(Season()); }
+
+bool PassOnboardingManager::IsSeasonStartStatePending() const {
+    return seasonStartOnboarding->object->IsActive() && !IsSeasonStartOnboardingComplete();
+}
+
+bool PassOnboardingManager::IsOnboardingComplete() const {
+    if (!PassTimer::instance) return false;
+    return !PassTimer::instance->IsCurrentSeasonUserFirstSeason() || (IsSeasonStartOnboardingComplete() && IsShopOnboardingComplete());
+}
+
+bool PassOnboardingManager::IsSeasonStartDue() const {
+    const PassTimer* timer = PassTimer::instance.Get();
+    return timer && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() && !timer->SeasonAdvancedOnLoad && !IsSeasonStartOnboardingComplete();
+}
+
+bool PassOnboardingManager::TryShowSeasonStartOnboarding() {
+    ResolveSeasonStartVariantReference();
+    if (!IsSeasonStartDue() || MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups()) return false;
+    seasonStartOnboarding->Show();
+    if (PassCanvasController::instance) PassCanvasController::instance->RevealSeasonStartOnboarding();
+    return true;
+}
+
+void PassOnboardingManager::TryShowNextIncompleteStep() {
+    if (!IsOnboardingComplete() && IsSeasonStartOnboardingComplete()) TryShowShopOnboarding();
+}
+
+void PassOnboardingManager::TryShowShopOnboarding() { shopOnboarding->TryShowAfterInfoClosed(); }
+
+Routine PassOnboardingManager::TryAutoShowSeasonStartAfterDelay() {
+    if (autoShowDelaySeconds > 0) co_await Seconds(autoShowDelaySeconds);
+    const double deadline = Time::RealSinceStart() + 600;
+    while (MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups() && Time::RealSinceStart() < deadline)
+        co_await NextFrame();
+    if (IsSeasonStartOnboardingComplete()) co_return;
+    TryShowSeasonStartOnboarding();
+    PassCanvasController::TryScheduleBattlePassChainIfMainMenu();
+}
+
+void InfoPopupLayerSequence::OnEnable() {
+    LayerSequence::OnEnable();
+    const InitializeManager* hub = InitializeManager::instance;
+    if (hub && hub->boosterIcons && hub->remoteBoosterConfig && hub->remoteBoosterConfig->IsConfigB())
+        unlockRewardsIcon->sprite = hub->boosterIcons->passRewardIcon;
+}
+
+}

@@ -1,0 +1,260 @@
+// The pass as a player meets it.
+#include "engine/platform/Preferences.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/ScrollView.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/ui/EventButton.h"
+#include "liveops/season_pass/PassFinishedRewardDelivery.h"
+#include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
+#include "liveops/season_pass/ui/PassCanvasController.h"
+#include "liveops/season_pass/ui/PassLayerSpawner.h"
+#include "liveops/season_pass/ui/PassShopPack.h"
+#include "tests/play/PassGame.h"
+
+namespace {
+
+using namespace GlimraPass;
+using Arbiter = MainMenuPopupCollision;
+
+float Arc() { return UiTest::Find("PassButton")->Get<EventButton>()->Fill(); }
+std::string Badge() { return UiTest::TextOf("PassButton/Badge"); }
+bool IsMenuFree() { return !Arbiter::IsPassMainMenuCanvasInteractivelyVisible() && !Arbiter::DoesBattlePassWantToOpen(); }
+
+}
+
+TEST_CASE("pass: the locked button names its level, and the remote switch takes it away") {
+    {
+        PassGame game(R"("unlockLevel": 130)", 20);
+        game.Press("PassButton");
+        CHECK(UiTest::TextOf("PassLocked") == "Glimra Pass will be activated at Level 130");
+        CHECK(game.RunUntil("not visible \"PassLocked\"", 1.2f));
+        CHECK(PassCanvasController::WithUnlockLevel("Level 130", 130) == "Level 130");
+        CHECK(PassCanvasController::WithUnlockLevel("Level 30", 160) == "Level 160");
+    }
+    PassGame game(R"("groupB": false)");
+    CHECK_FALSE(UiTest::IsVisible("PassButton"));
+    CHECK_FALSE(game.Timer().IsFirstUnlockDone());
+}
+
+TEST_CASE("pass: a won level brings tokens, which land on the button one by one") {
+    PassGame game(R"("tokenEasy": 9, "tokenMedium": 9, "tokenHard": 9, "tokenVeryHard": 9)");
+    game.Tokens().AddTokens(6);
+    game.Do("level Level_1");
+    game.Do("solve within 120");
+    REQUIRE(game.RunUntil("tickets 15", 5));
+    game.Do("scene MainMenu");
+    game.Arrive();
+    CHECK(Arc() == doctest::Approx(0.6f));
+    CHECK(Badge() == "1");
+    CHECK(game.RunUntil([] { return Badge() == "2"; }, 3));
+    game.Tokens().AddTokens(5);  // amid the flight
+    CHECK(Arc() == doctest::Approx(0.25f));
+    game.Wait(3);
+    CHECK(Arc() == doctest::Approx(0.5f));
+    CHECK(*PassProgression::PendingTokenGainToShow == 0);
+}
+
+TEST_CASE("pass: where no tokens can fly the arc ticks on from the old total") {
+    PassGame game;
+    UiTest::Find("PassButton/Tickets")->SetActive(false);
+    game.Tokens().AddTokens(28);
+    REQUIRE(game.RunUntil([] { return *PassProgression::PendingTokenGainToShow == 0; }, 6));
+    game.Tokens().AddTokens(5);
+    CHECK(Arc() == doctest::Approx(0.9f));
+    CHECK(game.RunUntil([] { return *PassProgression::PendingTokenGainToShow == 0; }, 1.3f));
+    CHECK(Arc() == doctest::Approx(0.1f));
+    CHECK(Badge() == "3");
+}
+
+TEST_CASE("pass: tiles pay once, premium ones only when bought, and the extra lives end with the season") {
+    PassGame game;
+    game.Tokens().AddTokens(10);
+    const int before = game.Coins();
+    game.Press("PassButton");
+    game.Press("Tier2/Free");
+    game.Press("Tier2/Free");
+    game.Press("Tier2/Premium");
+    CHECK(UiTest::IsVisible("Tier2/Premium/Hint/Bubble"));
+    CHECK(game.RunUntil("not visible \"Tier2/Premium/Hint/Bubble\"", 4.5f));
+    CHECK_FALSE(PassLayerSpawner::instance->TryClaimTier(3, false));
+    CHECK(game.Coins() == before + 20);
+
+    game.Press("GetPremium");
+    game.Press("Buy/Card/Price");
+    REQUIRE(game.RunUntil("premium", 5));
+    CHECK(game.RunUntil("not visible \"Buy/Card/Price\"", 1));
+    game.Wait(3);
+    game.Press("Tier1/Premium");
+    game.Do("press \"Tier2/Premium\"");
+    game.ComeBack();
+    CHECK(game.Coins() == before + 180);
+    CHECK(LifeSystem::Instance->GetMaxLives() == 8);
+    CHECK(Badge() == "1");
+
+    // An older build could be stopped between the payment and its record.
+    PassClaimSave::ClearSeason(0);
+    game.Press("PassButton");
+    game.Press("Tier2/Free");
+    CHECK(game.Coins() == before + 180);
+    CHECK(PassClaimSave::LoadFreeClaimed(0).Has(2));
+
+    game.ComeBackOnDay(15);
+    CHECK(LifeSystem::Instance->GetMaxLives() == 5);
+}
+
+TEST_CASE("pass: the first season explains itself once, and its first tap claims") {
+    PassGame game("", 60, false);
+    REQUIRE(game.Shows("Start"));
+    game.Press("Pass/Start/Card/Start");
+    for (int step = 0; step < 3; step++) {
+        REQUIRE(game.RunUntil("visible \"Onboarding/Tap/Hint\"", 3));
+        game.Wait(0.3f);
+        CHECK(PassClaimSave::LoadFreeClaimed(0).Has(1) == (step > 0));
+        game.Press("Onboarding/Tap");
+    }
+    game.Wait(1.6f);
+    game.Press("Info/Card/Continue");
+    game.Press("Tiers/Card/Close");
+    CHECK(IsMenuFree());
+    game.Press("PassButton");
+    CHECK(game.Shows("Tiers"));
+    CHECK(game.Is("sent live_ops_eventjoined 1"));
+    CHECK(game.Is("sent live_ops_impressions 2"));
+}
+
+TEST_CASE("pass: a season that ends before the player's eyes is shown, and its rewards follow unasked") {
+    PassGame game;
+    game.ComeBackOnDay(15);
+    Preferences::SetText("GlimraPass_FreeClaimed_0", "1");
+    PassSeasonUnclaimedLedger::RebuildForSeasonFromProgression(0);
+    game.Press("Finished/Card/Continue");
+    game.Press("Pass/Start/Card/Start");
+    game.Tokens().AddTokens(110);
+    const int before = game.Coins();
+
+    game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
+    REQUIRE(game.Shows("Finished", 2));
+    CHECK(PassSeasonUnclaimedLedger::PendingEndClaimSeason() == 1);
+    game.Wait(1);
+    game.Press("Finished/Card/Continue");
+    CHECK(game.Timer().CurrentSeasonIndex() == 2);
+    game.Press("Pass/Start/Card/Start");
+    game.Press("Tiers/Card/Close");
+    CHECK(UiTest::TextOf("PassButton/Timer") == "13d 23h");
+    REQUIRE(game.Shows("LeftOver", 15));
+    CHECK(UiTest::TextOf("Slots/Coin/Amount") == "55");
+    CHECK_FALSE(UiTest::IsVisible("Slots/FillABox"));
+    game.Do("press \"LeftOver/Card/Claim\"");
+    game.Press("LeftOver/Card/Claim");
+    CHECK(game.RunUntil(&IsMenuFree, 1));
+    CHECK(game.Coins() == before + 55);
+}
+
+TEST_CASE("pass: neither a blocked receipt nor a second absence costs the other rewards") {
+    PassGame game;
+    game.Tokens().AddTokens(110);
+    PassFinishedRewardDelivery::TryGrantLive(0, 2, false, {{PassRewardType::Coin, 20}}, [] { throw IOException("broke off"); });
+    const int before = game.Coins();
+    game.ComeBackOnDay(15);
+    game.Tokens().AddTokens(10);
+    game.ComeBackOnDay(50);
+    game.Press("Finished/Card/Continue");
+    for (int paid : {20, 55}) {
+        game.ComeBack();
+        REQUIRE(game.Shows("LeftOver"));
+        game.Press("LeftOver/Card/Claim");
+        CHECK(game.Shows("Start"));
+        CHECK(game.Coins() == before + paid);
+    }
+    CHECK_FALSE(PassSeasonUnclaimedLedger::HasUnclaimedForClaimPopup());
+}
+
+TEST_CASE("pass: without a service the claim popup lets go and keeps what is owed") {
+    PassGame game;
+    game.ComeBackOnDay(15);
+    game.Press("Finished/Card/Continue");
+    game.ComeBack();
+    REQUIRE(game.Shows("LeftOver"));
+    const Ref<LifeSystem> lives = std::exchange(*LifeSystem::Instance, nullptr);
+    game.Do("press \"LeftOver/Card/Claim\"");
+    LifeSystem::Instance = lives;
+    CHECK(game.Shows("Start"));
+    game.ComeBack();
+    CHECK(game.Shows("LeftOver"));
+}
+
+TEST_CASE("pass: its popups wait for the offers, and the canvas stays until its last panel closes") {
+    PassGame game;
+    PassCanvasController& screens = **PassCanvasController::instance;
+    screens.OpenNewSeasonOffer();
+    game.Press("Offer/Card/Activate");
+    screens.OpenShop("");
+    screens.CloseShop();
+    CHECK(game.Shows("Buy"));
+    CHECK(game.Is("texts fine"));
+    game.Press("Buy/Card/Close");
+    CHECK(IsMenuFree());
+
+    Arbiter::SetAutoOfferMainMenuSequentialGateActive(true);
+    game.Timer().DebugSkipDays(15);
+    CHECK_FALSE(game.Shows("Finished"));
+    Arbiter::SetAutoOfferMainMenuSequentialGateActive(false);
+    CHECK(game.Shows("Finished"));
+}
+
+TEST_CASE("pass: a remote table, other boosters and the second look are shown as they are") {
+    PassGame game(R"("passDataJson": { "tiers": [{ "tokensRequired": 5, "freeRewards": [{ "type": 1, "amount": 7 }, { "type": 2, "amount": 3 }],
+        "premiumRewards": [{ "type": 1, "amount": 1 }] }] })", 60, false,
+        R"("RemotePolishUI": { "isGroupB": true }, "RemoteBoosterConfig": { "activeBoosters": ["shuffle", "stash", "mania"] })");
+    REQUIRE(game.Shows("Start-[Polish]"));
+    game.Press("Start-[Polish]/Card/Start");
+    const PassLayerItem* row = PassLayerSpawner::instance->GetLayer(1);
+    CHECK_FALSE(PassLayerSpawner::instance->GetLayer(2));
+    CHECK_FALSE(row->freeItem->CanClaim());
+    CHECK(UiTest::TextOf("Tier1/Free/Rewards").starts_with("x3"));
+    const Object* icons = row->freeItem->rewardContentContainer->Child(0)->Find("Icons");
+    CHECK(icons->Find("AddSlot")->Get<Image>()->sprite->name == "shuffle");
+    CHECK_FALSE(icons->Find("FillABox")->IsActiveSelf());
+}
+
+TEST_CASE("pass: who joined late in a season gets its first tier with the first token") {
+    PassGame game("\"firstRunStartTimestamp\": " + std::to_string(PassGame::Begin - 2 * PassGame::Day));
+    Preferences::DeleteKey("GlimraPass_FirstUnlockSeasonIndex");
+    game.Press("PassButton");
+    CHECK(PassLayerSpawner::instance->GetUnclaimedCount() == 0);
+    CHECK_FALSE(PassLayerSpawner::instance->TryClaimFirstClaimable());
+    game.Tokens().AddTokens(1);
+    CHECK(PassLayerSpawner::instance->TryClaimFirstClaimable());
+}
+
+TEST_CASE("pass: the new shop's pages snap, let the list scroll, and lose the pass when it is bought") {
+    PassGame game("", 60, true, R"("RemoteShop": { "enableNewShop": true })");
+    game.Press("Tabs/Shop");
+    auto* pages = FindFirst<PassPackSnapController>();
+    REQUIRE(pages);
+    auto* list = pages->object->GetInParents<ScrollView>();
+    list->Show(RectTransform::Of(pages->object));
+    game.Frame();
+    const float cases[][3] = {{0, 0.19f, 0}, {0, 0.21f, 1}, {1, 0.81f, 1}, {1, 0.79f, 0}};  // from, let go at, ends at
+    for (const auto& [from, to, end] : cases) {
+        pages->SetNormalizedPosition(from, true);
+        pages->OnScrollBeginDrag();
+        pages->SetNormalizedPosition(to, true);
+        pages->OnScrollEndDrag();
+        game.Wait(0.4f);
+        CHECK(pages->HorizontalNormalizedPosition() == doctest::Approx(end));
+    }
+    game.Do("drag \"Small/Title\" to \"Small/Icon\"");
+    game.Wait(0.4f);
+    const float before = list->VerticalPosition();
+    game.Do("drag \"Pass/Text\" to \"Pass/Buy\"");
+    game.Wait(0.4f);
+    CHECK(list->VerticalPosition() > before);
+    CHECK(pages->HorizontalNormalizedPosition() == doctest::Approx(1));
+
+    game.Premium().DebugPurchase();
+    game.Wait(0.4f);
+    CHECK_FALSE(pages->IsGlimraPassPackVisible());
+    CHECK(UiTest::IsVisible("Small/Title"));
+}

@@ -1,0 +1,64 @@
+#include "liveops/season_pass/ui/PassTokenGainFlyAnimation.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
+#include "liveops/foundation/ui/TokenFlight.h"
+#include "liveops/season_pass/PassProgression.h"
+#include "liveops/season_pass/ui/SeasonButtonFillBar.h"
+#include <algorithm>
+
+TYPE_TABLE(GlimraPass::PassTokenGainFlyAnimation, Component, FIELD(fillBar), FIELD(landParticle));
+
+namespace GlimraPass {
+
+PerRun<Ref<PassTokenGainFlyAnimation>> PassTokenGainFlyAnimation::Instance;
+
+void PassTokenGainFlyAnimation::OnWake() {
+    if (!Instance) Instance = this;
+}
+
+bool PassTokenGainFlyAnimation::WillHandleTokenGain() {
+    return Instance && Instance->object->IsActive() && Instance->fillBar && Instance->Get<TokenFlight>()->targetPosition;
+}
+
+int PassTokenGainFlyAnimation::PendingGain() {
+    if (!PassProgression::instance) return 0;
+    return std::min(*PassProgression::PendingTokenGainToShow, PassProgression::instance->TotalTokens());
+}
+
+bool PassTokenGainFlyAnimation::IsHandling() const { return Get<TokenFlight>()->IsPlaying(); }
+
+void PassTokenGainFlyAnimation::TryPlayTokenGainAnimation() {
+    if (PendingGain() <= 0 || IsHandling() || !WillHandleTokenGain()) return;
+    tokensInFlight = PendingGain();
+    landedTokens = 0;
+    ShowWhatHasLanded();
+    Get<TokenFlight>()->WhenMenuIsClear([this] { Fly(); });
+}
+
+void PassTokenGainFlyAnimation::Fly() {
+    const Ref<PassTokenGainFlyAnimation> self = this;  // leaving the menu ends the flight, too
+    Get<TokenFlight>()->Play({.tokens = tokensInFlight, .icons = tokensInFlight, .text = std::to_string(tokensInFlight),
+        .onLanded = [self](int landed) { if (self) self->Land(landed); },
+        .onDone = [self] {
+            if (self) self->tokensInFlight = 0;
+            PassProgression::ClearPendingTokenGain();
+        }});
+}
+
+void PassTokenGainFlyAnimation::Land(int landed) {
+    landedTokens = landed;
+    if (!object->IsActive() || object->IsBeingDestroyed()) return;
+    ShowWhatHasLanded();
+    landParticle->Play();
+}
+
+void PassTokenGainFlyAnimation::ShowWhatHasLanded() {
+    if (tokensInFlight <= 0 || !fillBar || !PassProgression::instance) return;
+    const int shown = std::max(PassProgression::instance->TotalTokens() - tokensInFlight + landedTokens, 0);
+    fillBar->SetFillForTokenCount(shown);
+    fillBar->UpdateNotificationForTokenCount(shown);
+}
+
+void PassTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() { Get<TokenFlight>()->CompleteImmediately(); }
+
+}

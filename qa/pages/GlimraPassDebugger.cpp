@@ -1,0 +1,128 @@
+#include "engine/base/Format.h"
+#include "engine/base/Text.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/season_pass/PassProgression.h"
+#include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/ui/PassCanvasController.h"
+#include "qa/pages/GamePage.h"
+#include <functional>
+
+namespace {
+
+using namespace GlimraPass;
+using Screens = PassCanvasController;
+
+// What a service says, or "-" while it isn't there.
+template <class Service, class Ask> std::string Asked(Ask ask) {
+    const Service* service = Service::instance.Get();
+    return service ? Format("{0}", std::invoke(ask, *service)) : "-";
+}
+
+std::string FormatTimestamp(int64_t seconds) {
+    return seconds < 1 ? "-" : DateTime::FromUnixSeconds(seconds).ToText("yyyy-MM-dd HH:mm:ss 'UTC'");
+}
+
+std::string SeasonIndex() { return Asked<PassTimer>(&PassTimer::CurrentSeasonIndex); }
+std::string SeasonExpired() { return Asked<PassTimer>(&PassTimer::IsSeasonExpired); }
+std::string SeasonEnd() { return FormatTimestamp(PassTimer::instance ? PassTimer::instance->GetCurrentSeasonEndTimestamp() : 0); }
+std::string Remaining() { return Asked<PassTimer>(&PassTimer::RemainingTimeDisplay); }
+std::string Tokens() { return Asked<PassProgression>(&PassProgression::TotalTokens); }
+std::string Tier() { return Asked<PassProgression>(&PassProgression::CurrentTier); }
+std::string Purchased() { return Asked<PassPurchaseManager>(&PassPurchaseManager::IsPurchased); }
+
+std::string TierCount() {
+    return Asked<PassProgression>([](const PassProgression& pass) { return pass.Table() ? std::to_string(pass.Table()->TierCount()) : "-"; });
+}
+
+std::string Progress() {
+    return Asked<PassProgression>([](const PassProgression& pass) { return Format("{0}/{1}", pass.WinsInCurrentTier(), pass.WinsRequiredForCurrentTier()); });
+}
+
+std::string GetOverallStatus() {
+    if (!PassTimer::instance || !PassProgression::instance || !PassPurchaseManager::instance) return "WAIT — Pass runtime is not initialized";
+    if (!PassTimer::instance->passConfig || !PassProgression::instance->passConfig) return "FAIL — Pass config is missing";
+    return "PASS — Ombrel local Pass state is ready";
+}
+
+std::string BuildQaReport() {
+    return Join({"ZUBRIK - GLIMRA PASS / OMBREL QA REPORT", "Generated UTC: " + DateTime::UtcNow().ToText("yyyy-MM-dd HH:mm:ss"),
+        "Overall: " + GetOverallStatus(), "Season index: " + SeasonIndex(), "Season expired: " + SeasonExpired(),
+        "Season end UTC: " + SeasonEnd(), "Remaining: " + Remaining(), "Tokens: " + Tokens(), "Tier: " + Tier(),
+        "Premium purchased: " + Purchased()}, "\n");
+}
+
+// The testers' page of the season pass: its clock, tokens, premium track and screens.
+class GlimraPassDebugger : public GamePage {
+public:
+    GlimraPassDebugger() : GamePage("Glimra Pass", 100, "glimra_pass") {}
+
+private:
+    void Build() override {
+        Row("Overall / Genel", GetOverallStatus);
+        screen->Button("Refresh / Yenile", [this] { screen->RefreshWidgets(); });
+        screen->CopyToClipboard("Copy QA Report", "Tap to copy", [] { return BuildQaReport(); });
+        BuildSeason();
+        BuildProgression();
+
+        screen->OpenFoldout("Premium Pass", true);
+        Row("Purchased", Purchased);
+        Action("Buy Pass (debug)", &PassPurchaseManager::DebugPurchase);
+        Action("Reset purchase", &PassPurchaseManager::DebugResetPurchase);
+
+        screen->OpenFoldout("UI controls", true);
+        Action("Open Shop", &Screens::OpenShop, Screens::SeasonButtonSource);
+        Action("Close Shop", &Screens::CloseShop);
+        Action("Open Buy Chest", &Screens::OpenBuyChest);
+        Action("Close Buy Chest", &Screens::CloseBuyChest);
+        Action("Close All", &Screens::CloseAll);
+        screen->CloseFoldout();
+    }
+
+    void BuildSeason() {
+        screen->OpenFoldout("Local season / Yerel sezon", true);
+        Row("Season index", SeasonIndex);
+        Row("Season expired", SeasonExpired);
+        Row("Season end (UTC)", SeasonEnd);
+        Row("Remaining", Remaining);
+        Row("Shared QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
+        screen->Label("Time skip scope", std::string("Advances all LiveOps and can change saved season progress. Resetting the offset does not restore progress."));
+        Action("+15 min", &PassTimer::DebugSkipMinutes, 15);
+        Action("+1 hour", &PassTimer::DebugSkipHours, 1);
+        Action("+6 hours", &PassTimer::DebugSkipHours, 6);
+        Action("+1 day", &PassTimer::DebugSkipDays, 1);
+        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
+            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200 && PassTimer::instance)
+                PassTimer::instance->DebugSkipMinutes(minutes);
+        });
+        Action("Reset time offset", &PassTimer::DebugResetOffset);
+        Action("Reset local Pass season", &PassTimer::DebugResetAll);
+    }
+
+    void BuildProgression() {
+        screen->OpenFoldout("Progression", true);
+        Row("Tier count", TierCount);
+        Row("Current tier", Tier);
+        Row("Progress", Progress);
+        Row("Total tokens", Tokens);
+        Action("Recalculate", &PassProgression::DebugRecalculate);
+        for (int tokens : {3, 6, 10, 50}) Action(Format("Tokens +{0}", tokens), &PassProgression::DebugAddTokens, tokens);
+        Action("Reset progress", &PassProgression::DebugResetProgress);
+    }
+
+    void Row(const std::string& label, std::string (*value)()) {
+        screen->Label(label, Screen::Producer([value] { return value(); }));
+    }
+
+    template <class Service, class Method, class... Arguments>
+    void Action(const std::string& label, Method Service::*method, Arguments... arguments) {
+        screen->Button(label, [=, this] {
+            if (Service* service = Service::instance) (service->*method)(arguments...);
+            screen->RefreshWidgets();
+        });
+    }
+};
+
+DebuggerPage<GlimraPassDebugger> page;
+
+}
