@@ -16,7 +16,9 @@ using Analytics = GlimraPassLiveOpsAnalytics;
 std::string JoinedKey(int season) { return Format("GlimraPass_LiveOps_EventJoined_Season_{0}", season); }
 std::string CompletedKey(int season) { return Format("GlimraPass_LiveOps_EventCompleted_Season_{0}", season); }
 int Season() { return PassTimer::instance ? PassTimer::instance->CurrentSeasonIndex() : 0; }
-bool IsRunning() { return PassTimer::instance && PassProgression::instance && !PassTimer::instance->IsCurrentSeasonExpired(); }
+bool IsRunning() {
+    return PassTimer::instance && PassProgression::instance && !PassTimer::instance->IsCurrentSeasonExpired();
+}
 const char* TrackName(bool isPremium) { return isPremium ? "Premium" : "Free"; }
 
 bool IsFirstTime(const std::string& flagKey) {
@@ -58,7 +60,8 @@ JsonValue Analytics::BuildSharedContext() {
 }
 
 void Analytics::EnsureLiveOpsContextKeys(JsonValue& payload) {
-    if (!payload.Find("current_win_streak")) payload.Set("current_win_streak", Preferences::GetInt("current_win_streak"));
+    if (!payload.Find("current_win_streak"))
+        payload.Set("current_win_streak", Preferences::GetInt("current_win_streak"));
     for (const char* key : {"reward_track_type", "stage_number", "liveops_currency_collected", "liveops_currency_used"})
         if (!payload.Find(key)) payload.Set(key, nullptr);
 }
@@ -115,7 +118,8 @@ void Analytics::TrackIAPRewarded(const std::string& placement) {
     SendEvent("live_ops_iaprewarded", context);
 }
 
-void Analytics::TrackItemTransaction(int tier, bool isPremium, PassRewardType type, int units, std::optional<int> claimedSeason) {
+void Analytics::TrackItemTransaction(
+    int tier, bool isPremium, PassRewardType type, int units, std::optional<int> claimedSeason) {
     const char* item = GetItemNameForLiveOps(type);
     const std::optional<std::string> runId = claimedSeason ? GetRunIdForSeason(*claimedSeason) : std::nullopt;
     if (!item || (claimedSeason ? !runId : !IsRunning())) return;

@@ -12,8 +12,10 @@ public:
     static void TrackImpressions(const std::string& trigger = "Manual");
     static void TrackMilestoneCompleted(int tier, bool isPremium);
     static void TrackIAPRewarded(const std::string& placement = "battle_pass");
-    static void TrackItemTransaction(int tier, bool isPremium, PassRewardType type, int units, std::optional<int> claimedSeason = {});
-    static void TryTrackEventCompleted(std::optional<int> endedSeason = {});  // none: the current one, if it has expired
+    static void TrackItemTransaction(
+        int tier, bool isPremium, PassRewardType type, int units, std::optional<int> claimedSeason = {});
+    static void TryTrackEventCompleted(
+        std::optional<int> endedSeason = {});  // none: the current one, if it has expired
 
     static JsonValue BuildSharedContext();
     static void EnsureLiveOpsContextKeys(JsonValue& payload);

@@ -32,7 +32,8 @@ bool HasServiceFor(PassRewardType type) {
     if (type == EndlessLives) return bool(LifeSystem::Instance);
     if (type < AddSlot || type > FillABox) return true;
     const InitializeManager* hub = InitializeManager::instance;
-    return BoosterManager::instance && hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->Boosters().size() >= 3;
+    return BoosterManager::instance && hub && hub->remoteBoosterConfig &&
+           hub->remoteBoosterConfig->Boosters().size() >= 3;
 }
 
 void Report(ItemIAP item, int amount, int cost) {
@@ -65,7 +66,8 @@ std::optional<std::string> PassRewardReceiptScope::Current(const std::string& tr
 
 bool Delivery::CanDeliver(const PassRewards& rewards, bool requiresPremiumLifeUpgrade) {
     if (requiresPremiumLifeUpgrade && !LifeSystem::Instance) return false;
-    return std::ranges::all_of(rewards, [](const PassRewardEntry& each) { return each.amount <= 0 || HasServiceFor(each.type); });
+    return std::ranges::all_of(
+        rewards, [](const PassRewardEntry& each) { return each.amount <= 0 || HasServiceFor(each.type); });
 }
 
 void Delivery::GrantRewards(int tier, bool isPremium, const PassRewards& rewards, std::optional<int> endedSeason) {
@@ -80,7 +82,8 @@ bool Delivery::TryGrant(int season, int tier, bool isPremium, const PassRewards&
     return TryGrantLive(season, tier, isPremium, rewards, [&] { GrantRewards(tier, isPremium, rewards, season); });
 }
 
-bool Delivery::TryGrantLive(int season, int tier, bool isPremium, const PassRewards& rewards, const Callback<void()>& grant) {
+bool Delivery::TryGrantLive(
+    int season, int tier, bool isPremium, const PassRewards& rewards, const Callback<void()>& grant) {
     const std::optional<std::string> scope = ScopeOf(season, tier, isPremium);
     if (!scope || !grant) return false;
     try {
@@ -103,7 +106,8 @@ bool Delivery::NeedsReview(int season, int tier, bool isPremium, const PassRewar
     try {
         const auto stored = Receipts::Load(*scope);
         if (!stored || stored->delivery == State::Delivered) return false;
-        return !Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::CanBegin(&*stored) || stored->reward != SnapshotOf(rewards);
+        return !Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::CanBegin(&*stored) ||
+               stored->reward != SnapshotOf(rewards);
     } catch (const std::exception&) {  // the receipt is damaged
         return true;
     }

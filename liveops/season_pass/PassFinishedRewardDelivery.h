@@ -16,9 +16,11 @@ class PassFinishedRewardDelivery {
 public:
     // True: the player has it, now or from before.
     static bool TryGrant(int season, int tier, bool isPremium, const PassRewards& rewards);  // of an ended season
-    static bool TryGrantLive(int season, int tier, bool isPremium, const PassRewards& rewards, const Callback<void()>& grant);
+    static bool TryGrantLive(
+        int season, int tier, bool isPremium, const PassRewards& rewards, const Callback<void()>& grant);
     static bool CanDeliver(const PassRewards& rewards, bool requiresPremiumLifeUpgrade);  // its services are there
-    static bool NeedsReview(int season, int tier, bool isPremium, const PassRewards& rewards);  // asking again won't help
+    static bool NeedsReview(
+        int season, int tier, bool isPremium, const PassRewards& rewards);  // asking again won't help
 
     // The payment itself, with no receipt.
     static void GrantRewards(int tier, bool isPremium, const PassRewards& rewards, std::optional<int> endedSeason = {});

@@ -78,22 +78,27 @@ void PassPurchaseManager::DebugResetPurchase() {
 static std::string WhyPackIsHidden() {
     PassTimer* timer = PassTimer::instance;
     const GameManager* game = GameManager::instance;
-    if (InitializeManager::instance && !InitializeManager::instance->remotePassv225.groupB) return "The pass is switched off.";
+    if (InitializeManager::instance && !InitializeManager::instance->remotePassv225.groupB)
+        return "The pass is switched off.";
     if (timer && timer->IsRunNotStarted()) return "Run henüz başlamadı (global run start tarihinden önce).";
     if (PassPurchaseManager::HasPremium()) return "Pass zaten satın alınmış (IsPurchased=true).";
     if (!timer || timer->IsSeasonExpired())
-        return Format("PassTimer null veya sezon süresi dolmuş. PassTimer={0}, IsSeasonExpired={1}", timer != nullptr, timer ? "True" : "");
+        return Format("PassTimer null veya sezon süresi dolmuş. PassTimer={0}, IsSeasonExpired={1}", timer != nullptr,
+            timer ? "True" : "");
     if (!timer->passConfig || !game)
-        return Format("passConfig veya GameManager null. passConfig={0}, GameManager={1}", timer->passConfig != nullptr, game != nullptr);
+        return Format("passConfig veya GameManager null. passConfig={0}, GameManager={1}", timer->passConfig != nullptr,
+            game != nullptr);
     if (game->level < timer->UnlockLevel())
         return Format("Seviye yetersiz (pass henüz unlock değil). playerLevel={0}", game->level);
     if (!timer->IsFirstUnlockDone()) timer->CheckAndActivate(game->level);
     if (!timer->IsFirstUnlockDone())
-        return Format("First unlock henüz yapılmadı (CheckAndActivate sonrası hala false). playerLevel={0}", game->level);
+        return Format(
+            "First unlock henüz yapılmadı (CheckAndActivate sonrası hala false). playerLevel={0}", game->level);
     if (const std::optional<bool> isComplete = PassScreens::IsOnboardingComplete())
         return *isComplete ? "" : "Onboarding tamamlanmamış (PassOnboardingManager.IsOnboardingComplete=false).";
     if (PassScreens::IsShopOnboardingComplete(timer->CurrentSeasonIndex())) return "";
-    return Format("Bu sezon için ShopInfoClosedOnboarding tamamlanmamış. CurrentSeasonIndex={0}", timer->CurrentSeasonIndex());
+    return Format(
+        "Bu sezon için ShopInfoClosedOnboarding tamamlanmamış. CurrentSeasonIndex={0}", timer->CurrentSeasonIndex());
 }
 
 bool GlimraPassPackVisibility::ShouldShowGlimraPassPack() {
@@ -102,7 +107,8 @@ bool GlimraPassPackVisibility::ShouldShowGlimraPassPack() {
         LogWarning("{0} return false: {1}", tag, reason);
         return false;
     }
-    LogInfo("{0} return true: Tüm koşullar sağlandı. Satın alınmamış, sezon aktif, level={1}, firstUnlock done, onboarding complete.",
+    LogInfo(
+        "{0} return true: Tüm koşullar sağlandı. Satın alınmamış, sezon aktif, level={1}, firstUnlock done, onboarding complete.",
         tag, GameManager::instance->level);
     return true;
 }

@@ -41,7 +41,8 @@ void PassRewardTable::PopulateFromPDF() {
     if (const auto* builtIn = LoadAsset<PassRewardTable>("SeasonPassRewards")) tiers = builtIn->tiers;
 }
 
-void PassRewardTable::AddTier(int number, int levelsRequired, int tokensRequired, PassRewards free, PassRewards premium) {
+void PassRewardTable::AddTier(
+    int number, int levelsRequired, int tokensRequired, PassRewards free, PassRewards premium) {
     tiers.push_back({number, levelsRequired, tokensRequired, std::move(free), std::move(premium)});
 }
 

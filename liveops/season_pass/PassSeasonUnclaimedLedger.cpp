@@ -10,7 +10,8 @@
 
 RECORD_TABLE(GlimraPass::TierRow, FIELD(tier), FIELD(rewards));
 RECORD_TABLE(GlimraPass::UnclaimedAtEndData, FIELD(seasonIndex), FIELD(hadPremium), FIELD(tiers), FIELD(tiersFree));
-RECORD_TABLE(GlimraPass::PassSeasonUnclaimedLedger::LedgerFile, FIELD(seasonIndex), FIELD(hadPremium), FIELD(tiersFree), FIELD(tiersPremium));
+RECORD_TABLE(GlimraPass::PassSeasonUnclaimedLedger::LedgerFile, FIELD(seasonIndex), FIELD(hadPremium), FIELD(tiersFree),
+    FIELD(tiersPremium));
 
 namespace GlimraPass {
 
@@ -87,10 +88,12 @@ bool IsGateOpen() {
            shutAt < DateTime::UtcNow().UnixSeconds() - Ledger::EndClaimMinSecondsAfterSchedule;
 }
 
-StartupHook countLaunch(StartupPhase::AfterFirstScene, 0, "launches for the pass", &Ledger::BumpAppLaunchSequenceOncePerProcess);
+StartupHook countLaunch(
+    StartupPhase::AfterFirstScene, 0, "launches for the pass", &Ledger::BumpAppLaunchSequenceOncePerProcess);
 }
 
-std::vector<TierRow> UnclaimedTiers(const PassRewardTable* table, int reached, bool isPremium, const PassNumberSet& claimed) {
+std::vector<TierRow> UnclaimedTiers(
+    const PassRewardTable* table, int reached, bool isPremium, const PassNumberSet& claimed) {
     std::vector<TierRow> rows;
     for (int number = 1; table && number <= std::min(reached, table->TierCount()); number++) {
         const PassTierData& tier = *table->GetTier(number);
@@ -145,7 +148,8 @@ void Ledger::RebuildForSeasonFromProgression(int season) {
     LedgerFile ledger{season, PassPurchaseManager::GetPurchasedForSeason(season), {}, {}};
     ledger.tiersFree = UnclaimedTiers(progression->Table(), reached, false, PassClaimSave::LoadFreeClaimed(season));
     if (ledger.hadPremium)
-        ledger.tiersPremium = UnclaimedTiers(progression->Table(), reached, true, PassClaimSave::LoadPremiumClaimed(season));
+        ledger.tiersPremium =
+            UnclaimedTiers(progression->Table(), reached, true, PassClaimSave::LoadPremiumClaimed(season));
 
     // What was earned under another table stays owed.
     if (const auto stored = LoadRaw(season); stored && ledger.IsEmpty())
@@ -170,7 +174,8 @@ int Ledger::PendingEndClaimSeason() { return PassStore::GetInt(PendingKey, -1); 
 void Ledger::SetPendingEndClaimForSeason(int season) {
     if (season < 0) return;
     const int before = PendingEndClaimSeason();
-    if (before >= 0 && before != season && HasStoredUnclaimed(before)) PassClaimSave::SaveClaim(EarlierSeasonsKey, before);
+    if (before >= 0 && before != season && HasStoredUnclaimed(before))
+        PassClaimSave::SaveClaim(EarlierSeasonsKey, before);
     PassStore::SetInt(PendingKey, season);
     Preferences::Save();
 }

@@ -13,7 +13,8 @@ struct TierRow {
 using UnclaimedTierSnapshot = TierRow;
 
 // Those of one track, up to the tier that was reached, that give something and aren't claimed.
-std::vector<TierRow> UnclaimedTiers(const PassRewardTable* table, int reached, bool isPremium, const PassNumberSet& claimed);
+std::vector<TierRow> UnclaimedTiers(
+    const PassRewardTable* table, int reached, bool isPremium, const PassNumberSet& claimed);
 
 struct UnclaimedAtEndData {
     int seasonIndex = 0, hadPremium = 0;

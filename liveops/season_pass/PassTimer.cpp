@@ -69,7 +69,9 @@ int64_t PassTimer::GetGlobalRunStartTimestamp() const {
 
 int64_t PassTimer::GetFirstUnlockTimestamp() const {
     int64_t stored = 0;
-    return TryParseInt(Trim(PassStore::GetString(FirstUnlockKey)), stored) && stored > 0 && stored <= LastSecond ? stored : 0;
+    return TryParseInt(Trim(PassStore::GetString(FirstUnlockKey)), stored) && stored > 0 && stored <= LastSecond
+               ? stored
+               : 0;
 }
 
 int64_t PassTimer::Anchor() const {
@@ -232,7 +234,8 @@ void PassTimer::LoadCurrentSeason() {
 void PassTimer::LoadCurrentSeasonStateIfNeeded() {
     if (!isSeasonKnown) return;
     PassProgression* progression = PassProgression::instance;
-    if (progression && progression->LoadedSeasonIndex() != currentSeasonIndex) progression->LoadSeason(currentSeasonIndex);
+    if (progression && progression->LoadedSeasonIndex() != currentSeasonIndex)
+        progression->LoadSeason(currentSeasonIndex);
     PassPurchaseManager* premium = PassPurchaseManager::instance;
     if (premium && premium->LoadedSeasonIndex() != currentSeasonIndex) premium->LoadSeason(currentSeasonIndex);
 }
@@ -309,7 +312,8 @@ void PassTimer::DebugSetRunStartDaysAgo(int days) {
 
 void PassTimer::DebugResetAll() {
     OfferPopupTime::DebugResetTimeOffset();
-    for (const char* key : {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey, LastSeasonKey})
+    for (const char* key :
+        {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey, LastSeasonKey})
         PassStore::DeleteKey(key);
     Preferences::Save();
     isFirstUnlockDone = isSeasonKnown = false;

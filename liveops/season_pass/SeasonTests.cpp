@@ -27,7 +27,8 @@ TEST_CASE("pass: a season includes its last second, and only the one that was pl
         int64_t elapsed;
         int season;
         int64_t secondsLeft;
-    } cases[] = {{10 * Day - 1, 0, 1}, {10 * Day, 0, 0}, {10 * Day + 1, 1, 7 * Day - 1}, {17 * Day, 1, 0}, {40 * Day, 5, 5 * Day}};
+    } cases[] = {{10 * Day - 1, 0, 1}, {10 * Day, 0, 0}, {10 * Day + 1, 1, 7 * Day - 1}, {17 * Day, 1, 0},
+        {40 * Day, 5, 5 * Day}};
     for (const auto& each : cases) {
         game.SetClock(Begin - Day + each.elapsed);
         game.Timer().UpdateSeasonState();
@@ -173,5 +174,6 @@ TEST_CASE("pass: a damaged save or table is logged and costs neither tokens nor 
     CHECK(game.Tokens().TotalTokens() == 12);
     CHECK(game.Premium().IsPurchased());
     CHECK(Ledger::HasStoredUnclaimed(1));
-    for (const char* told : {"Remote rewards", "first unlock", "UnclaimedLedger_1"}) CHECK(game.Errors().find(told) != std::string::npos);
+    for (const char* told : {"Remote rewards", "first unlock", "UnclaimedLedger_1"})
+        CHECK(game.Errors().find(told) != std::string::npos);
 }

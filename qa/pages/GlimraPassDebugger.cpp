@@ -25,31 +25,40 @@ std::string FormatTimestamp(int64_t seconds) {
 
 std::string SeasonIndex() { return Asked<PassTimer>(&PassTimer::CurrentSeasonIndex); }
 std::string SeasonExpired() { return Asked<PassTimer>(&PassTimer::IsSeasonExpired); }
-std::string SeasonEnd() { return FormatTimestamp(PassTimer::instance ? PassTimer::instance->GetCurrentSeasonEndTimestamp() : 0); }
+std::string SeasonEnd() {
+    return FormatTimestamp(PassTimer::instance ? PassTimer::instance->GetCurrentSeasonEndTimestamp() : 0);
+}
 std::string Remaining() { return Asked<PassTimer>(&PassTimer::RemainingTimeDisplay); }
 std::string Tokens() { return Asked<PassProgression>(&PassProgression::TotalTokens); }
 std::string Tier() { return Asked<PassProgression>(&PassProgression::CurrentTier); }
 std::string Purchased() { return Asked<PassPurchaseManager>(&PassPurchaseManager::IsPurchased); }
 
 std::string TierCount() {
-    return Asked<PassProgression>([](const PassProgression& pass) { return pass.Table() ? std::to_string(pass.Table()->TierCount()) : "-"; });
+    return Asked<PassProgression>(
+        [](const PassProgression& pass) { return pass.Table() ? std::to_string(pass.Table()->TierCount()) : "-"; });
 }
 
 std::string Progress() {
-    return Asked<PassProgression>([](const PassProgression& pass) { return Format("{0}/{1}", pass.WinsInCurrentTier(), pass.WinsRequiredForCurrentTier()); });
+    return Asked<PassProgression>([](const PassProgression& pass) {
+        return Format("{0}/{1}", pass.WinsInCurrentTier(), pass.WinsRequiredForCurrentTier());
+    });
 }
 
 std::string GetOverallStatus() {
-    if (!PassTimer::instance || !PassProgression::instance || !PassPurchaseManager::instance) return "WAIT — Pass runtime is not initialized";
-    if (!PassTimer::instance->passConfig || !PassProgression::instance->passConfig) return "FAIL — Pass config is missing";
+    if (!PassTimer::instance || !PassProgression::instance || !PassPurchaseManager::instance)
+        return "WAIT — Pass runtime is not initialized";
+    if (!PassTimer::instance->passConfig || !PassProgression::instance->passConfig)
+        return "FAIL — Pass config is missing";
     return "PASS — Ombrel local Pass state is ready";
 }
 
 std::string BuildQaReport() {
-    return Join({"ZUBRIK - GLIMRA PASS / OMBREL QA REPORT", "Generated UTC: " + DateTime::UtcNow().ToText("yyyy-MM-dd HH:mm:ss"),
-        "Overall: " + GetOverallStatus(), "Season index: " + SeasonIndex(), "Season expired: " + SeasonExpired(),
-        "Season end UTC: " + SeasonEnd(), "Remaining: " + Remaining(), "Tokens: " + Tokens(), "Tier: " + Tier(),
-        "Premium purchased: " + Purchased()}, "\n");
+    return Join(
+        {"ZUBRIK - GLIMRA PASS / OMBREL QA REPORT",
+            "Generated UTC: " + DateTime::UtcNow().ToText("yyyy-MM-dd HH:mm:ss"), "Overall: " + GetOverallStatus(),
+            "Season index: " + SeasonIndex(), "Season expired: " + SeasonExpired(), "Season end UTC: " + SeasonEnd(),
+            "Remaining: " + Remaining(), "Tokens: " + Tokens(), "Tier: " + Tier(), "Premium purchased: " + Purchased()},
+        "\n");
 }
 
 // The testers' page of the season pass: its clock, tokens, premium track and screens.
@@ -86,7 +95,9 @@ private:
         Row("Season end (UTC)", SeasonEnd);
         Row("Remaining", Remaining);
         Row("Shared QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
-        screen->Label("Time skip scope", std::string("Advances all LiveOps and can change saved season progress. Resetting the offset does not restore progress."));
+        screen->Label("Time skip scope",
+            std::string(
+                "Advances all LiveOps and can change saved season progress. Resetting the offset does not restore progress."));
         Action("+15 min", &PassTimer::DebugSkipMinutes, 15);
         Action("+1 hour", &PassTimer::DebugSkipHours, 1);
         Action("+6 hours", &PassTimer::DebugSkipHours, 6);
@@ -106,7 +117,8 @@ private:
         Row("Progress", Progress);
         Row("Total tokens", Tokens);
         Action("Recalculate", &PassProgression::DebugRecalculate);
-        for (int tokens : {3, 6, 10, 50}) Action(Format("Tokens +{0}", tokens), &PassProgression::DebugAddTokens, tokens);
+        for (int tokens : {3, 6, 10, 50})
+            Action(Format("Tokens +{0}", tokens), &PassProgression::DebugAddTokens, tokens);
         Action("Reset progress", &PassProgression::DebugResetProgress);
     }
 

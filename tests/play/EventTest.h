@@ -14,6 +14,7 @@ struct EventTest : TestGame {
     explicit EventTest(const std::string& remote, int level) {
         Do("remote " + remote);
         Do("set \"level\" " + std::to_string(level));
+        Do("set GlimraPass_SeasonStartOnboardingDone_0 1");  // from level 60 the pass would come first
         Start();
         Arrive();
     }

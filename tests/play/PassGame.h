@@ -14,8 +14,10 @@ struct PassGame : TestGame {
     static constexpr int64_t Begin = 1767600000, Day = 86400;
 
     // The fields of the pass's remote record, and other records. The tutorial of the first season counts as seen.
-    explicit PassGame(const std::string& pass = "", int level = 60, bool knowsThePass = true, const std::string& others = "") {
-        const std::string remote = R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": {)" + pass + "}," + others + "}";
+    explicit PassGame(
+        const std::string& pass = "", int level = 60, bool knowsThePass = true, const std::string& others = "") {
+        const std::string remote =
+            R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": {)" + pass + "}," + others + "}";
         Files::Write(SaveFolder() + "/remote.json", JsonValue::ParseContent(remote).ToText());
         Do("remote " + SaveFolder() + "/remote.json");
         Do("set level " + std::to_string(level));
@@ -33,7 +35,9 @@ struct PassGame : TestGame {
         Kill();
         Arrive();
     }
-    void SetClock(int64_t unixSeconds) { Do("now " + DateTime::FromUnixSeconds(unixSeconds).ToText("yyyy-MM-dd'T'HH:mm:ss'Z'")); }
+    void SetClock(int64_t unixSeconds) {
+        Do("now " + DateTime::FromUnixSeconds(unixSeconds).ToText("yyyy-MM-dd'T'HH:mm:ss'Z'"));
+    }
     void ComeBackOnDay(int day) {
         SetClock(Begin + day * Day);
         ComeBack();
@@ -42,7 +46,9 @@ struct PassGame : TestGame {
         Do("press \"" + name + "\"");
         Wait(0.5f);
     }
-    bool Shows(const std::string& popup, float within = 1) { return RunUntil("visible \"Pass/" + popup + "/Card/Title\"", within); }
+    bool Shows(const std::string& popup, float within = 1) {
+        return RunUntil("visible \"Pass/" + popup + "/Card/Title\"", within);
+    }
 
     static GlimraPass::PassTimer& Timer() { return **GlimraPass::PassTimer::instance; }
     static GlimraPass::PassProgression& Tokens() { return **GlimraPass::PassProgression::instance; }

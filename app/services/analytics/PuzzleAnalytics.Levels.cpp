@@ -19,7 +19,9 @@ constexpr const char* funnelName = "Mavrin Formula";
 const LevelData* PlayedLevel() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
 
 // What the level brought in each live event; null while that event isn't running for this player.
-bool IsSeasonRunning() { return GlimraPass::PassTimer::instance && !GlimraPass::PassTimer::instance->IsCurrentSeasonExpired(); }
+bool IsSeasonRunning() {
+    return GlimraPass::PassTimer::instance && !GlimraPass::PassTimer::instance->IsCurrentSeasonExpired();
+}
 JsonValue PassTokens(std::optional<int> won) { return IsSeasonRunning() ? JsonValue(won.value_or(0)) : JsonValue(); }
 JsonValue RewardTrack() {
     if (!IsSeasonRunning()) return nullptr;

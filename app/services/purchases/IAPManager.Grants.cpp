@@ -183,7 +183,8 @@ static int KnownSeason() {
 bool IAPManager::GrantSeasonPass() {
     using GlimraPass::PassPurchaseManager;
     PassPurchaseManager* premium = PassPurchaseManager::instance;
-    const bool isGranted = premium ? premium->TrySetPurchased("battle_pass") : PassPurchaseManager::PersistPurchasedForSeason(KnownSeason());
+    const bool isGranted = premium ? premium->TrySetPurchased("battle_pass")
+                                   : PassPurchaseManager::PersistPurchasedForSeason(KnownSeason());
     if (isGranted) LogInfo("IAPManager: Glimra Pass premium satın alındı.");
     return isGranted;
 }

@@ -54,7 +54,8 @@ bool ClaimPopup::UpdateSlots() {
         slot->SetActive(AmountOf(type) > 0);
         showsAny |= slot->IsActiveSelf();
         slot->GetInChildren<Label>(true)->SetText(FormatAmount(type, AmountOf(type)));
-        if (const Sprite* other = PassRewardDisplay::OtherBoosterIcon(type)) slot->GetInChildren<Image>(true)->sprite = other;
+        if (const Sprite* other = PassRewardDisplay::OtherBoosterIcon(type))
+            slot->GetInChildren<Image>(true)->sprite = other;
     }
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object);
     return showsAny;
@@ -89,7 +90,8 @@ bool ClaimPopup::Deliver(const std::vector<TierRow>& rows, bool isPremium) {
         if (PassFinishedRewardDelivery::TryGrant(claimTargetSeason, row.tier, isPremium, row.rewards))
             (isPremium ? PassClaimSave::SavePremiumClaim : PassClaimSave::SaveFreeClaim)(claimTargetSeason, row.tier);
         else if (PassFinishedRewardDelivery::NeedsReview(claimTargetSeason, row.tier, isPremium, row.rewards))
-            LogError("[GlimraPass] Tier {0} of season {1} is passed over: its receipt needs review.", row.tier, claimTargetSeason);
+            LogError("[GlimraPass] Tier {0} of season {1} is passed over: its receipt needs review.", row.tier,
+                claimTargetSeason);
         else isSettled = false;
     }
     return isSettled;
@@ -101,7 +103,8 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
         const PassRewardEntry sum{slotTypes[size_t(i)], AmountOf(slotTypes[size_t(i)])};
         if (sum.amount <= 0) continue;
         Object* floating = overlay->ShowFloatingReward(GetIconRectForSlot(itemsContainer->Child(i)),
-            rewardTypeSprites->GetFloatingTemplate(sum.type), sum.amount, sum.type == PassRewardType::Coin ? sum.amount : 0);
+            rewardTypeSprites->GetFloatingTemplate(sum.type), sum.amount,
+            sum.type == PassRewardType::Coin ? sum.amount : 0);
         if (floating) PassRewardDisplay::ShowIcons(floating, {sum});
     }
 }

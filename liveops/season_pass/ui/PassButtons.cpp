@@ -12,7 +12,8 @@
 TYPE_TABLE(GlimraPass::PassInfoButton, Component);
 TYPE_TABLE(GlimraPass::PassInfoCloseButton, Component);
 TYPE_TABLE(GlimraPass::PassShopCloseButton, Component);
-TYPE_TABLE(GlimraPass::PassBuyPopupButton, Component, FIELD(idleScaleFrom), FIELD(idleScaleTo), FIELD(idleScaleDuration));
+TYPE_TABLE(
+    GlimraPass::PassBuyPopupButton, Component, FIELD(idleScaleFrom), FIELD(idleScaleTo), FIELD(idleScaleDuration));
 TYPE_TABLE(GlimraPass::PassBuyPopupCloseButton, Component);
 TYPE_TABLE(GlimraPass::PassPurchaseButton, Component);
 TYPE_TABLE(GlimraPass::PassNewSeasonOfferActivateButton, Component);
@@ -64,7 +65,10 @@ void PassBuyPopupButton::UpdateVisibility() {
     Tweens::Kill(object);
     object->SetLocalScale(button->interactable ? idleScaleFrom : 0);
     if (button->interactable)
-        Tweens::Scale(object, idleScaleTo, idleScaleDuration).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo).SetUnscaled();
+        Tweens::Scale(object, idleScaleTo, idleScaleDuration)
+            .SetEase(Ease::InOutSine)
+            .SetLoops(-1, Loop::Yoyo)
+            .SetUnscaled();
 }
 
 void PassBuyPopupButton::OnDisable() { Tweens::Kill(object); }
@@ -105,7 +109,8 @@ void PassPriceText::OnDisable() {
 void PassPriceText::UpdatePrice() {
     std::string price;
     if (IAPManager* store = IAPManager::Instance) {
-        if (const auto* known = store->GetProductPrice(PassPurchaseButton::PRODUCT_ID)) price = known->localizedPriceString;
+        if (const auto* known = store->GetProductPrice(PassPurchaseButton::PRODUCT_ID))
+            price = known->localizedPriceString;
         if (price.empty()) price = store->GetProductPriceString(PassPurchaseButton::PRODUCT_ID);
     }
     Get<Label>()->SetText(price.empty() || price == IAPManager::NoPriceText ? fallbackPrice : price);
@@ -118,7 +123,8 @@ void PassPriceText::OnPriceUpdated(const std::string& productId, const IAPManage
 void PassTimerText::Refresh() {
     const PassTimer* timer = PassTimer::instance.Get();
     if (!timer || !timer->IsFirstUnlockDone()) return Get<Label>()->SetText(prefix + fallbackText);
-    Get<Label>()->SetText(prefix + PassTimer::FormatTime(timer->IsSeasonExpired() ? TimeSpan() : timer->GetRemainingTime()));
+    Get<Label>()->SetText(
+        prefix + PassTimer::FormatTime(timer->IsSeasonExpired() ? TimeSpan() : timer->GetRemainingTime()));
 }
 
 }

@@ -29,7 +29,8 @@ bool OthersComeFirst() {
 
 bool EndedBeforeFirstUnlock(int season) {
     const PassTimer* timer = PassTimer::instance.Get();
-    return timer && season != Ledger::PendingEndClaimSeason() && timer->GetFirstUnlockTimestamp() > 0 && !timer->HadUnlockedBy(season);
+    return timer && season != Ledger::PendingEndClaimSeason() && timer->GetFirstUnlockTimestamp() > 0 &&
+           !timer->HadUnlockedBy(season);
 }
 }
 
@@ -38,7 +39,8 @@ void PassCanvasController::OnEnable() {
     if (PassTimer* timer = PassTimer::instance) {
         timer->OnNewSeason.Add(this, &PassCanvasController::OnSeasonChanged);
         timer->OnSeasonExpired.Add(this, &PassCanvasController::OnSeasonExpired);
-        timer->OnSeasonAdvancedWithUnclaimedReady.Add(this, &PassCanvasController::ScheduleMainMenuBattlePassPopupChain);
+        timer->OnSeasonAdvancedWithUnclaimedReady.Add(
+            this, &PassCanvasController::ScheduleMainMenuBattlePassPopupChain);
     }
     ScheduleMainMenuBattlePassPopupChain();
 }
@@ -95,7 +97,8 @@ void PassCanvasController::TryShowBattlePassPopupsOnMainMenu() {
             return ShowFinishedPopup("TryShowBattlePassPopupsOnMainMenu (1)");
         PassTimer::instance->ClearSeasonAdvancedOnLoad();
     }
-    if (HasEndedInGame()) return ShowFinishedPopup("TryShowBattlePassPopupsOnMainMenu (1, in-game ended not dismissed)");
+    if (HasEndedInGame())
+        return ShowFinishedPopup("TryShowBattlePassPopupsOnMainMenu (1, in-game ended not dismissed)");
     if (IsAnythingUp() || TryShowClaimPopup()) return;
     Get<PassOnboardingManager>()->TryShowSeasonStartOnboarding();
 }
@@ -107,7 +110,8 @@ bool PassCanvasController::TryShowClaimPopup() {
         return false;
     }
     ResolvePopupVariantReferences();
-    if (!battlePassFinishedClaimPopup->GetInChildren<BattlePassFinishedClaimPopupController>(true)->RefreshAndShow()) return false;
+    if (!battlePassFinishedClaimPopup->GetInChildren<BattlePassFinishedClaimPopupController>(true)->RefreshAndShow())
+        return false;
     Ledger::MarkEndClaimPopupShownThisSession();
     Open(battlePassFinishedClaimPopup);
     return true;
@@ -173,7 +177,8 @@ void PassCanvasController::ShowFinishedPopup(const char* cause) {
 }
 
 void PassCanvasController::CloseBattlePassFinishedPopup() {
-    if (BattlePassFinishedClaimPopupController::HasUnclaimedRewards()) Ledger::ScheduleEndClaimPopupAfterNextAppRestart();
+    if (BattlePassFinishedClaimPopupController::HasUnclaimedRewards())
+        Ledger::ScheduleEndClaimPopupAfterNextAppRestart();
     else {
         Ledger::ClearPendingEndClaimSeason();
         Ledger::ClearScheduleEndClaimPopupAfterRelaunch();

@@ -20,14 +20,17 @@
 #include "liveops/season_pass/ui/PopupVariants.h"
 
 TYPE_TABLE(GlimraPass::PassCanvasController, Component, FIELD(canvasGroup), FIELD(shopPanel), FIELD(infoPanel),
-    FIELD(buyChestPanel), FIELD(newSeasonOfferPanel), FIELD(battlePassFinishedPopup), FIELD(battlePassFinishedClaimPopup),
-    FIELD(shopInfoClosedOnboarding), FIELD(glimraPassLockedText), FIELD(fadeDuration), FIELD(shopPanelScaleStart),
-    FIELD(scaleToNormalDuration), FIELD(scrollToTopDuration), METHOD(OpenNewSeasonOffer));
+    FIELD(buyChestPanel), FIELD(newSeasonOfferPanel), FIELD(battlePassFinishedPopup),
+    FIELD(battlePassFinishedClaimPopup), FIELD(shopInfoClosedOnboarding), FIELD(glimraPassLockedText),
+    FIELD(fadeDuration), FIELD(shopPanelScaleStart), FIELD(scaleToNormalDuration), FIELD(scrollToTopDuration),
+    METHOD(OpenNewSeasonOffer));
 
 namespace GlimraPass {
 
 static bool IsFirstSeason() { return PassTimer::instance && PassTimer::instance->IsCurrentSeasonUserFirstSeason(); }
-static std::string InfoShownKey() { return Format("GlimraPass_InfoShown_{0}", PassTimer::instance->CurrentSeasonIndex()); }
+static std::string InfoShownKey() {
+    return Format("GlimraPass_InfoShown_{0}", PassTimer::instance->CurrentSeasonIndex());
+}
 
 static void ApplyDeferredTokens() {
     if (PassProgression::instance) PassProgression::instance->ApplyDeferredTokensFromFirstUnlockWin();
@@ -43,7 +46,8 @@ PerRun<Ref<PassCanvasController>> PassCanvasController::instance;
 void PassCanvasController::OnWake() { instance = this; }
 
 void PassCanvasController::ResolvePopupVariantReferences() {
-    for (Ref<Object>* popup : {&shopPanel, &infoPanel, &buyChestPanel, &newSeasonOfferPanel, &battlePassFinishedPopup, &battlePassFinishedClaimPopup})
+    for (Ref<Object>* popup : {&shopPanel, &infoPanel, &buyChestPanel, &newSeasonOfferPanel, &battlePassFinishedPopup,
+             &battlePassFinishedClaimPopup})
         *popup = PopupVariants::ResolvePopupVariant(object, *popup);
     PopupVariants::ApplyVariantVisibilityUnderRoot(shopPanel);
     Event<>& continuing = battlePassFinishedPopup->GetInChildren<Button>(true)->onClick;
@@ -90,7 +94,8 @@ bool PassCanvasController::IsPassRootCanvasBlockingConcurrentMainMenuUi() const 
 
 void PassCanvasController::Open(Ref<Object>& panel) {
     ResolvePopupVariantReferences();
-    if (auto* popping = panel->Get<PopupScaleAnimation>(); popping && panel->IsActiveSelf()) popping->PlayOpen();  // it may be closing
+    if (auto* popping = panel->Get<PopupScaleAnimation>(); popping && panel->IsActiveSelf())
+        popping->PlayOpen();  // it may be closing
     panel->SetActive(true);
     Reveal();
 }
@@ -205,7 +210,8 @@ void PassCanvasController::OpenInfoIfFirstTimeAfterShopOnboarding() {
 // Older translations name the level that was in force when they were written.
 std::string PassCanvasController::WithUnlockLevel(const std::string& text, int unlockLevel) {
     const std::string level = std::to_string(unlockLevel);
-    if (!Contains(text, "{0}")) return Contains(text, level) ? text : Replace(Replace(Replace(text, "30", "{0}"), "60", "{0}"), "{0}", level);
+    if (!Contains(text, "{0}"))
+        return Contains(text, level) ? text : Replace(Replace(Replace(text, "30", "{0}"), "60", "{0}"), "{0}", level);
     try {
         return Format(text, unlockLevel);
     } catch (const std::exception& error) {
@@ -217,14 +223,16 @@ std::string PassCanvasController::WithUnlockLevel(const std::string& text, int u
 void PassCanvasController::ShowGlimraPassLockedMessage(Object* lockObj, int unlockLevel) {
     if (lockedMessage) return;
     Tweens::PunchScale(lockObj, Vector3(-0.2f), 0.3f, 1, 1).SetUnscaled();
-    glimraPassLockedText->SetText(WithUnlockLevel(Texts::Find("UIs", "Pass locked", "Glimra Pass will be activated at Level {0}"), unlockLevel));
+    glimraPassLockedText->SetText(
+        WithUnlockLevel(Texts::Find("UIs", "Pass locked", "Glimra Pass will be activated at Level {0}"), unlockLevel));
     Object* notice = glimraPassLockedText->object;
     notice->SetActive(true);
     auto* group = notice->Get<CanvasGroup>();
     group->alpha = 0;
     const Vector3 home = notice->LocalPosition();
     Sequence& rise = Tweens::NewSequence();
-    rise.Append(Tweens::LocalMoveY(notice, home.y + 150, 1).SetEase(Ease::OutQuart)).Join(UiMoves::Fade(group, 1, 0.2f));
+    rise.Append(Tweens::LocalMoveY(notice, home.y + 150, 1).SetEase(Ease::OutQuart))
+        .Join(UiMoves::Fade(group, 1, 0.2f));
     rise.Insert(1.2f, UiMoves::Fade(group, 0, 0.2f));
     lockedMessage = &rise.SetUnscaled().SetTarget(notice).OnComplete([notice, home] {
         notice->SetLocalPosition(home);

@@ -4,12 +4,15 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/RectTransform.h"
 
-TYPE_TABLE(GlimraPass::PassButtonPressAnimation, Component, OPTIONAL_FIELD(animateRect), FIELD(pressScale), FIELD(duration), FIELD(ease));
-TYPE_TABLE(GlimraPass::ScaleUpDownLoop, Component, FIELD(fromScale), FIELD(toScale), FIELD(durationPerWay), FIELD(ease));
+TYPE_TABLE(GlimraPass::PassButtonPressAnimation, Component, OPTIONAL_FIELD(animateRect), FIELD(pressScale),
+    FIELD(duration), FIELD(ease));
+TYPE_TABLE(
+    GlimraPass::ScaleUpDownLoop, Component, FIELD(fromScale), FIELD(toScale), FIELD(durationPerWay), FIELD(ease));
 TYPE_TABLE(GlimraPass::OnboardingArrowPingPong, Component, FIELD(targetAnchoredPosition), OPTIONAL_FIELD(targetPoint),
     FIELD(durationPerWay), FIELD(ease));
 // In no scene: for a part that has to stand over another one of a different layout.
-TYPE_TABLE(GlimraPass::UIPositionFollowPairs, Component, OPTIONAL_FIELD(sources), OPTIONAL_FIELD(followers), FIELD(delayFrames));
+TYPE_TABLE(GlimraPass::UIPositionFollowPairs, Component, OPTIONAL_FIELD(sources), OPTIONAL_FIELD(followers),
+    FIELD(delayFrames));
 
 namespace GlimraPass {
 
@@ -20,7 +23,10 @@ void PassButtonPressAnimation::OnPointerDown(const PointerEvent&) {
 void PassButtonPressAnimation::Press(bool isDown) {
     if (std::exchange(isPressed, isDown) == isDown) return;
     Tweens::Kill(this);
-    Tweens::Scale(TargetRect(), normalScale * (isDown ? pressScale : 1), duration).SetEase(ease).SetUnscaled().SetTarget(this);
+    Tweens::Scale(TargetRect(), normalScale * (isDown ? pressScale : 1), duration)
+        .SetEase(ease)
+        .SetUnscaled()
+        .SetTarget(this);
 }
 
 void ScaleUpDownLoop::OnEnable() {

@@ -15,11 +15,11 @@
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 
-TYPE_TABLE(GlimraPass::PassItemBase, Component, FIELD(rewardContentContainer), FIELD(claimedState), FIELD(claimableState),
-    FIELD(lockedState), FIELD(detailPopup), FIELD(backgroundImage), FIELD(lockedTint), FIELD(claimButton),
-    FIELD(detailPopupOpenDuration), FIELD(detailPopupCloseDuration), FIELD(detailPopupAutoCloseDelay),
-    FIELD(detailPopupOpenEase), FIELD(detailPopupCloseEase), FIELD(claimScaleDownDuration),
-    FIELD(claimedStateOpenDuration), FIELD(claimedStateOpenEase));
+TYPE_TABLE(GlimraPass::PassItemBase, Component, FIELD(rewardContentContainer), FIELD(claimedState),
+    FIELD(claimableState), FIELD(lockedState), FIELD(detailPopup), FIELD(backgroundImage), FIELD(lockedTint),
+    FIELD(claimButton), FIELD(detailPopupOpenDuration), FIELD(detailPopupCloseDuration),
+    FIELD(detailPopupAutoCloseDelay), FIELD(detailPopupOpenEase), FIELD(detailPopupCloseEase),
+    FIELD(claimScaleDownDuration), FIELD(claimedStateOpenDuration), FIELD(claimedStateOpenEase));
 TYPE_TABLE(GlimraPass::PassItemFree, GlimraPass::PassItemBase);
 TYPE_TABLE(GlimraPass::PassItemPremium, GlimraPass::PassItemBase, FIELD(detailPopupPurchasedLocked));
 TYPE_TABLE(GlimraPass::PassItemDetailPopup, Component, OPTIONAL_FIELD(closeButton), FIELD(overlayCloseButton),
@@ -29,7 +29,8 @@ namespace GlimraPass {
 
 void PassItemBase::OnWake() { claimButton->onClick.Add(this, &PassItemBase::OnClaimButtonClicked); }
 
-void PassItemBase::Setup(int tier, const PassRewards& tierRewards, bool unlocked, bool claimable, bool claimed, const PassRewardTypeSprites* looks) {
+void PassItemBase::Setup(int tier, const PassRewards& tierRewards, bool unlocked, bool claimable, bool claimed,
+    const PassRewardTypeSprites* looks) {
     tierNumber = tier;
     rewards = tierRewards;
     isUnlocked = unlocked;
@@ -52,7 +53,8 @@ void PassItemBase::Setup(int tier, const PassRewards& tierRewards, bool unlocked
 
 const Template* PassItemBase::GetRewardDisplayTemplate() const {
     if (!rewardTypeSprites) return nullptr;
-    return IsTier1Premium() ? rewardTypeSprites->GetTier1PremiumTemplate() : rewardTypeSprites->GetTemplateForRewards(rewards, IsPremium());
+    return IsTier1Premium() ? rewardTypeSprites->GetTier1PremiumTemplate()
+                            : rewardTypeSprites->GetTemplateForRewards(rewards, IsPremium());
 }
 
 void PassItemBase::ApplyAddSlotIconOverride() { ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object); }
@@ -104,7 +106,8 @@ bool PassItemBase::TryClaim() {
 
 bool PassItemBase::CommitClaim() {
     const PassTimer* timer = PassTimer::instance.Get();
-    return timer && PassFinishedRewardDelivery::TryGrantLive(timer->CurrentSeasonIndex(), tierNumber, IsPremium(), rewards, [this] { OnClaimed(); });
+    return timer && PassFinishedRewardDelivery::TryGrantLive(
+                        timer->CurrentSeasonIndex(), tierNumber, IsPremium(), rewards, [this] { OnClaimed(); });
 }
 
 void PassItemBase::OnClaimed() { PassFinishedRewardDelivery::GrantRewards(tierNumber, IsPremium(), rewards); }
@@ -151,13 +154,18 @@ void PassItemBase::OpenDetailPopup() {
 void PassItemBase::ResetDetailPopupAutoCloseTimer() {
     if (autoClose) autoClose->Kill();
     if (!shownPopup || detailPopupAutoCloseDelay <= 0) return;
-    autoClose = &Tweens::DelayedCall(detailPopupAutoCloseDelay, [this] { CloseDetailPopupAnimated(); }, true).SetTarget(this);
+    autoClose = &Tweens::DelayedCall(
+        detailPopupAutoCloseDelay, [this] { CloseDetailPopupAnimated(); }, true)
+                     .SetTarget(this);
 }
 
 void PassItemBase::CloseDetailPopupAnimated() {
     if (!shownPopup) return;
     Tweens::Kill(shownPopup);
-    Tweens::Scale(shownPopup, 0, detailPopupCloseDuration).SetEase(detailPopupCloseEase).SetUnscaled().OnComplete([this] { CloseDetailPopup(); });
+    Tweens::Scale(shownPopup, 0, detailPopupCloseDuration)
+        .SetEase(detailPopupCloseEase)
+        .SetUnscaled()
+        .OnComplete([this] { CloseDetailPopup(); });
 }
 
 void PassItemBase::CloseDetailPopup() {
@@ -187,7 +195,8 @@ bool PassItemPremium::CanClaim() const { return PassItemBase::CanClaim() && Pass
 bool PassItemPremium::ShouldOpenDetailPopup() const { return !isUnlocked || !PassPurchaseManager::HasPremium(); }
 
 Object* PassItemPremium::GetDetailPopup() const {
-    return PassPurchaseManager::HasPremium() && !isUnlocked && detailPopupPurchasedLocked ? detailPopupPurchasedLocked : detailPopup;
+    return PassPurchaseManager::HasPremium() && !isUnlocked && detailPopupPurchasedLocked ? detailPopupPurchasedLocked
+                                                                                          : detailPopup;
 }
 
 void PassItemPremium::OnClaimed() {

@@ -11,7 +11,8 @@ namespace GlimraPass {
 // The tile of one tier on one track: a tap claims it, or tells in a bubble why it can't be claimed. Its row sets it up.
 class PassItemBase : public Component {
 public:
-    void Setup(int tier, const PassRewards& tierRewards, bool unlocked, bool claimable, bool claimed, const PassRewardTypeSprites* looks);
+    void Setup(int tier, const PassRewards& tierRewards, bool unlocked, bool claimable, bool claimed,
+        const PassRewardTypeSprites* looks);
     void SetUnlocked(bool unlocked);
     void SetClaimable(bool claimable);
     void RestoreClaimState(bool claimed);

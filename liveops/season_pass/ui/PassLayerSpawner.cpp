@@ -17,7 +17,8 @@
 TYPE_TABLE(GlimraPass::PassLayerItem, Component, FIELD(overlayImage), FIELD(middleFillBar), FIELD(tierBgUnlocked),
     FIELD(tierBgLocked), FIELD(freeItem), FIELD(premiumItem), FIELD(rewardTypeSprites));
 TYPE_TABLE(GlimraPass::PassLayerSpawner, Component, FIELD(layerTemplate), FIELD(existingLayer1), FIELD(existingLayer2),
-    FIELD(contentParent), FIELD(yellowLayerObject), FIELD(bottomLayer), FIELD(shopScrollRect), FIELD(progressBar), FIELD(progressText));
+    FIELD(contentParent), FIELD(yellowLayerObject), FIELD(bottomLayer), FIELD(shopScrollRect), FIELD(progressBar),
+    FIELD(progressText));
 
 namespace GlimraPass {
 
@@ -98,7 +99,8 @@ PassLayerItem* PassLayerSpawner::RowFor(int tier) {
 }
 
 void PassLayerSpawner::SetupLayer(PassLayerItem* row, int tier, const PassTierData& data) {
-    const bool freeClaimed = freeClaimedTiers.Has(tier) && !ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(tier);
+    const bool freeClaimed =
+        freeClaimedTiers.Has(tier) && !ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(tier);
     row->object->SetActive(!data.premiumRewards.empty());
     row->Setup(tier, IsReached(tier), freeClaimed, premiumClaimedTiers.Has(tier), data);
     row->freeItem->OnItemClaimed = [this](int claimed) { OnFreeItemClaimed(claimed); };
@@ -135,7 +137,8 @@ void PassLayerSpawner::ReloadClaimState() {
 // The marker stands above the first row that isn't reached.
 void PassLayerSpawner::UpdateYellowLayerPosition() {
     yellowLayerObject->SetAsLastSibling();
-    const auto locked = std::ranges::find_if(allLayers, [](PassLayerItem* row) { return !row->IsTierUnlocked() && row->HasOverlay(); });
+    const auto locked =
+        std::ranges::find_if(allLayers, [](PassLayerItem* row) { return !row->IsTierUnlocked() && row->HasOverlay(); });
     if (locked != allLayers.end()) yellowLayerObject->SetSiblingIndex((*locked)->object->SiblingIndex());
     bottomLayer->SetAsLastSibling();
 }
@@ -145,7 +148,8 @@ Routine PassLayerSpawner::ScrollToFirstClaimableNextFrame() {
     const PassLayerItem* row = GetLayer(GetFirstClaimableTier());
     if (!row || !shopScrollRect->IsEnabled()) co_return;  // the onboarding holds the list
     RectTransform::LayOutAll();
-    const float hidden = RectTransform::Of(contentParent)->Size().y - RectTransform::Of(shopScrollRect->object)->Size().y;
+    const float hidden =
+        RectTransform::Of(contentParent)->Size().y - RectTransform::Of(shopScrollRect->object)->Size().y;
     if (hidden <= 0) co_return;
     const RectTransform* rect = RectTransform::Of(row->object);
     const float above = -rect->AnchoredPosition().y - rect->Size().y / 2 - 20;
@@ -158,8 +162,9 @@ PassLayerItem* PassLayerSpawner::GetLayer(int tier) const {
 
 int PassLayerSpawner::GetFirstClaimableTier() const {
     for (int tier = 1; tier <= CurrentTier(); tier++) {
-        const bool isSettled = freeClaimedTiers.Has(tier) ? !PassPurchaseManager::HasPremium() || premiumClaimedTiers.Has(tier)
-                                                          : !IsReached(tier);
+        const bool isSettled = freeClaimedTiers.Has(tier)
+                                   ? !PassPurchaseManager::HasPremium() || premiumClaimedTiers.Has(tier)
+                                   : !IsReached(tier);
         if (!isSettled) return tier;
     }
     return 1;
@@ -176,7 +181,8 @@ int PassLayerSpawner::GetUnclaimedCount() const {
     PassNumberSet settled = freeClaimedTiers;
     if (IsTier1SkippedForLateJoiner()) settled.Add(1);
     size_t count = UnclaimedTiers(progression->Table(), reached, false, settled).size();
-    if (PassPurchaseManager::HasPremium()) count += UnclaimedTiers(progression->Table(), reached, true, premiumClaimedTiers).size();
+    if (PassPurchaseManager::HasPremium())
+        count += UnclaimedTiers(progression->Table(), reached, true, premiumClaimedTiers).size();
     return int(count);
 }
 

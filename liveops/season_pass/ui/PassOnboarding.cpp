@@ -55,8 +55,10 @@ bool ShopInfoClosedOnboarding::IsCompleteForSeason(int season) { return IsMarked
 bool ShopInfoClosedOnboarding::HasShownForSeason(int season) { return IsMarked(KEY_SHOWN, season); }
 
 bool ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(int tier) {
-    const ShopInfoClosedOnboarding* steps = PassOnboardingManager::instance ? PassOnboardingManager::instance->shopOnboarding.Get() : nullptr;
-    return steps && steps->IsShowing() && steps->Get<StepOverlay>()->CurrentStep() == 0 && tier == steps->firstTapClaimTier;
+    const ShopInfoClosedOnboarding* steps =
+        PassOnboardingManager::instance ? PassOnboardingManager::instance->shopOnboarding.Get() : nullptr;
+    return steps && steps->IsShowing() && steps->Get<StepOverlay>()->CurrentStep() == 0 &&
+           tier == steps->firstTapClaimTier;
 }
 
 void ShopInfoClosedOnboarding::OnWake() {
@@ -88,7 +90,9 @@ void ShopInfoClosedOnboarding::TryShowAfterInfoClosed() {
     if (PassLayerSpawner::instance) PassLayerSpawner::instance->ForceTierFreeVisualUnclaimed(firstTapClaimTier);
 }
 
-void ShopInfoClosedOnboarding::SetRaycastBlockerVisible(bool isVisible) { Get<CanvasGroup>()->blocksTouches = isVisible; }
+void ShopInfoClosedOnboarding::SetRaycastBlockerVisible(bool isVisible) {
+    Get<CanvasGroup>()->blocksTouches = isVisible;
+}
 
 void ShopInfoClosedOnboarding::OnStepShown(int step) {
     Object* part = litParts.at(size_t(step));
@@ -123,11 +127,16 @@ void PassOnboardingManager::OnStart() {
 }
 
 void PassOnboardingManager::ResolveSeasonStartVariantReference() {
-    seasonStartOnboarding = PopupVariants::ResolvePopupVariant(object, seasonStartOnboarding->object)->GetInChildren<SeasonStartOnboarding>(true);
+    seasonStartOnboarding = PopupVariants::ResolvePopupVariant(object, seasonStartOnboarding->object)
+                                ->GetInChildren<SeasonStartOnboarding>(true);
 }
 
-bool PassOnboardingManager::IsSeasonStartOnboardingComplete() const { return SeasonStartOnboarding::IsCompleteForSeason(Season()); }
-bool PassOnboardingManager::IsShopOnboardingComplete() const { return ShopInfoClosedOnboarding::IsCompleteForSeason(Season()); }
+bool PassOnboardingManager::IsSeasonStartOnboardingComplete() const {
+    return SeasonStartOnboarding::IsCompleteForSeason(Season());
+}
+bool PassOnboardingManager::IsShopOnboardingComplete() const {
+    return ShopInfoClosedOnboarding::IsCompleteForSeason(Season());
+}
 
 bool PassOnboardingManager::IsSeasonStartStatePending() const {
     return seasonStartOnboarding->object->IsActive() && !IsSeasonStartOnboardingComplete();
@@ -135,12 +144,14 @@ bool PassOnboardingManager::IsSeasonStartStatePending() const {
 
 bool PassOnboardingManager::IsOnboardingComplete() const {
     if (!PassTimer::instance) return false;
-    return !PassTimer::instance->IsCurrentSeasonUserFirstSeason() || (IsSeasonStartOnboardingComplete() && IsShopOnboardingComplete());
+    return !PassTimer::instance->IsCurrentSeasonUserFirstSeason() ||
+           (IsSeasonStartOnboardingComplete() && IsShopOnboardingComplete());
 }
 
 bool PassOnboardingManager::IsSeasonStartDue() const {
     const PassTimer* timer = PassTimer::instance.Get();
-    return timer && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() && !timer->SeasonAdvancedOnLoad && !IsSeasonStartOnboardingComplete();
+    return timer && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() && !timer->SeasonAdvancedOnLoad &&
+           !IsSeasonStartOnboardingComplete();
 }
 
 bool PassOnboardingManager::TryShowSeasonStartOnboarding() {

@@ -10,7 +10,8 @@
 #include "liveops/foundation/ui/EventReward.h"
 #include <algorithm>
 
-RECORD_TABLE(GlimraPass::PassRewardTypeTemplateEntry, FIELD(type), FIELD(templatePremium), FIELD(templateFloatingPremium));
+RECORD_TABLE(
+    GlimraPass::PassRewardTypeTemplateEntry, FIELD(type), FIELD(templatePremium), FIELD(templateFloatingPremium));
 RECORD_TABLE(GlimraPass::RewardCombinationEntry, FIELD(types), FIELD(templateFree), FIELD(templatePremium),
     FIELD(templateFloatingFree), FIELD(templateFloatingPremium));
 RECORD_TABLE(GlimraPass::PassRewardTypeSprites, FIELD(entries), FIELD(combinationEntries), FIELD(tier1PremiumTemplate),
@@ -67,8 +68,9 @@ const Template* PassRewardTypeSprites::GetFloatingTemplateForRewards(const PassR
     if (rewards.size() <= 1) return rewards.empty() ? nullptr : GetFloatingTemplate(rewards[0].type);
     const std::vector<PassRewardType> types = GetOrderedTypesFromRewards(rewards);
     for (const RewardCombinationEntry& row : combinationEntries) {
-        const Template* found = isPremium ? FirstOf({row.templateFloatingPremium, row.templatePremium, row.templateFree})
-                                          : FirstOf({row.templateFloatingFree, row.templateFree});
+        const Template* found = isPremium
+                                    ? FirstOf({row.templateFloatingPremium, row.templatePremium, row.templateFree})
+                                    : FirstOf({row.templateFloatingFree, row.templateFree});
         if (found && SameTypeSet(row.types, types)) return found;
     }
     return GetTemplateForRewards(rewards, isPremium);
@@ -97,7 +99,8 @@ static void ShowCombination(const Object* icons, const PassRewards& rewards) {
         if (!icon) continue;
         const auto type = PassRewardType(i + 1);
         icon->SetActive(!isPictured && std::ranges::find(rewards, type, &PassRewardEntry::type) != rewards.end());
-        if (const Sprite* other = ofAll ? ofAll : PassRewardDisplay::OtherBoosterIcon(type)) icon->Get<Image>()->sprite = other;
+        if (const Sprite* other = ofAll ? ofAll : PassRewardDisplay::OtherBoosterIcon(type))
+            icon->Get<Image>()->sprite = other;
         isPictured |= ofAll && icon->IsActiveSelf();
     }
 }
@@ -117,7 +120,8 @@ void PassRewardDisplay::ShowIcons(Object* display, const PassRewards& rewards) {
 void PassRewardDisplay::ShowAmounts(Object* display, const PassRewards& rewards) {
     const std::vector<Label*> texts = display->GetAllInChildren<Label>(true);
     if (texts.empty() || rewards.empty()) return;
-    texts[0]->SetText(rewards.size() == 1 ? FormatRewardText(rewards[0]) : Format("x{0}", GetMinAmountForDisplayRewards(rewards)));
+    texts[0]->SetText(
+        rewards.size() == 1 ? FormatRewardText(rewards[0]) : Format("x{0}", GetMinAmountForDisplayRewards(rewards)));
     if (rewards.size() == 1 || texts.size() < 2 || GetCoinAmount(rewards) < 1) return;
     texts[1]->SetText(std::to_string(GetCoinAmount(rewards)));
     texts[1]->object->SetActive(true);

@@ -32,7 +32,9 @@ struct PassRewardTypeSprites {
     const Template* GetTier1PremiumFloatingTemplate() const;
 
     static std::vector<PassRewardType> GetOrderedTypesFromRewards(const PassRewards& rewards);
-    static bool SameTypeSet(const std::vector<PassRewardType>& a, const std::vector<PassRewardType>& b) { return a == b; }
+    static bool SameTypeSet(const std::vector<PassRewardType>& a, const std::vector<PassRewardType>& b) {
+        return a == b;
+    }
 };
 
 // Fills an object that was made from one of those templates. One for several rewards has a picture for each type,

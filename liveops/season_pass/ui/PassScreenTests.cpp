@@ -19,7 +19,9 @@ using Arbiter = MainMenuPopupCollision;
 
 float Arc() { return UiTest::Find("PassButton")->Get<EventButton>()->Fill(); }
 std::string Badge() { return UiTest::TextOf("PassButton/Badge"); }
-bool IsMenuFree() { return !Arbiter::IsPassMainMenuCanvasInteractivelyVisible() && !Arbiter::DoesBattlePassWantToOpen(); }
+bool IsMenuFree() {
+    return !Arbiter::IsPassMainMenuCanvasInteractivelyVisible() && !Arbiter::DoesBattlePassWantToOpen();
+}
 
 }
 
@@ -154,7 +156,8 @@ TEST_CASE("pass: a season that ends before the player's eyes is shown, and its r
 TEST_CASE("pass: neither a blocked receipt nor a second absence costs the other rewards") {
     PassGame game;
     game.Tokens().AddTokens(110);
-    PassFinishedRewardDelivery::TryGrantLive(0, 2, false, {{PassRewardType::Coin, 20}}, [] { throw IOException("broke off"); });
+    PassFinishedRewardDelivery::TryGrantLive(
+        0, 2, false, {{PassRewardType::Coin, 20}}, [] { throw IOException("broke off"); });
     const int before = game.Coins();
     game.ComeBackOnDay(15);
     game.Tokens().AddTokens(10);
@@ -204,8 +207,10 @@ TEST_CASE("pass: its popups wait for the offers, and the canvas stays until its 
 }
 
 TEST_CASE("pass: a remote table, other boosters and the second look are shown as they are") {
-    PassGame game(R"("passDataJson": { "tiers": [{ "tokensRequired": 5, "freeRewards": [{ "type": 1, "amount": 7 }, { "type": 2, "amount": 3 }],
-        "premiumRewards": [{ "type": 1, "amount": 1 }] }] })", 60, false,
+    PassGame game(
+        R"("passDataJson": { "tiers": [{ "tokensRequired": 5, "freeRewards": [{ "type": 1, "amount": 7 }, { "type": 2, "amount": 3 }],
+        "premiumRewards": [{ "type": 1, "amount": 1 }] }] })",
+        60, false,
         R"("RemotePolishUI": { "isGroupB": true }, "RemoteBoosterConfig": { "activeBoosters": ["shuffle", "stash", "mania"] })");
     REQUIRE(game.Shows("Start-[Polish]"));
     game.Press("Start-[Polish]/Card/Start");

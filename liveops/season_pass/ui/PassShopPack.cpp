@@ -10,7 +10,8 @@
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/ui/PassOnboarding.h"
 
-TYPE_TABLE(GlimraPass::GlimraPassShopPackController, Component, FIELD(shopPack), FIELD(hideAnimDuration), FIELD(hideEase));
+TYPE_TABLE(
+    GlimraPass::GlimraPassShopPackController, Component, FIELD(shopPack), FIELD(hideAnimDuration), FIELD(hideEase));
 TYPE_TABLE(GlimraPass::PassPackSnapController, Component, FIELD(scrollRect), FIELD(glimrapassPack), FIELD(packAreaRoot),
     FIELD(applySmoothScroll), FIELD(decelerationRate), FIELD(snapDuration), FIELD(hideAnimDuration),
     FIELD(snapThresholdToRight), FIELD(snapThresholdToLeft));
@@ -31,7 +32,8 @@ void PassPackWatcher::OnEnable() {
         timer->OnSeasonExpired.Add(this, &PassPackWatcher::OnSaleChanged);
         timer->OnNewSeason.Add(this, &PassPackWatcher::OnNewSeason);
     }
-    if (PassOnboardingManager::instance) PassOnboardingManager::instance->OnOnboardingComplete.Add(this, &PassPackWatcher::OnSaleChanged);
+    if (PassOnboardingManager::instance)
+        PassOnboardingManager::instance->OnOnboardingComplete.Add(this, &PassPackWatcher::OnSaleChanged);
     OnSaleChanged();
 }
 
@@ -40,7 +42,8 @@ void PassPackWatcher::OnDisable() {
         timer->OnSeasonExpired.Remove(this, &PassPackWatcher::OnSaleChanged);
         timer->OnNewSeason.Remove(this, &PassPackWatcher::OnNewSeason);
     }
-    if (PassOnboardingManager::instance) PassOnboardingManager::instance->OnOnboardingComplete.Remove(this, &PassPackWatcher::OnSaleChanged);
+    if (PassOnboardingManager::instance)
+        PassOnboardingManager::instance->OnOnboardingComplete.Remove(this, &PassPackWatcher::OnSaleChanged);
 }
 
 // ---- the card alone
@@ -55,7 +58,9 @@ void GlimraPassShopPackController::HideImmediate() { ShowAtFullSize(shopPack, fa
 
 void GlimraPassShopPackController::HideAnimated() {
     if (!shopPack->IsActive()) return;
-    Tweens::Scale(shopPack, 0, hideAnimDuration).SetEase(hideEase).SetUnscaled().OnComplete([this] { HideImmediate(); });
+    Tweens::Scale(shopPack, 0, hideAnimDuration).SetEase(hideEase).SetUnscaled().OnComplete([this] {
+        HideImmediate();
+    });
 }
 
 // ---- two pages
@@ -87,7 +92,9 @@ void PassPackSnapController::ShowPack(bool shown) {
 void PassPackSnapController::HideGlimraPassPackAnimated() {
     if (!isShown) return;
     Tweens::Kill(this);
-    Tweens::Scale(glimrapassPack, 0, hideAnimDuration).SetEase(Ease::InBack).SetUnscaled().OnComplete([this] { ShowPack(false); });
+    Tweens::Scale(glimrapassPack, 0, hideAnimDuration).SetEase(Ease::InBack).SetUnscaled().OnComplete([this] {
+        ShowPack(false);
+    });
 }
 
 float PassPackSnapController::HorizontalNormalizedPosition() const { return scrollRect->HorizontalPosition(); }
@@ -99,7 +106,10 @@ void PassPackSnapController::SetNormalizedPosition(float target, bool instant) {
         scrollRect->SetHorizontalPosition(position);
     };
     if (instant) return move(target);
-    Tweens::Value(HorizontalNormalizedPosition(), target, snapDuration, move).SetEase(Ease::OutCubic).SetUnscaled().SetTarget(this);
+    Tweens::Value(HorizontalNormalizedPosition(), target, snapDuration, move)
+        .SetEase(Ease::OutCubic)
+        .SetUnscaled()
+        .SetTarget(this);
 }
 
 void PassPackSnapController::SnapToRight(bool instant) {
@@ -108,7 +118,8 @@ void PassPackSnapController::SnapToRight(bool instant) {
 
 void PassPackSnapController::SnapToNearest() {
     const float position = HorizontalNormalizedPosition();
-    const bool goesRight = isShown && (dragStart < 0.5f ? position > snapThresholdToRight : position >= snapThresholdToLeft);
+    const bool goesRight =
+        isShown && (dragStart < 0.5f ? position > snapThresholdToRight : position >= snapThresholdToLeft);
     SetNormalizedPosition(goesRight ? 1 : 0, false);
 }
 

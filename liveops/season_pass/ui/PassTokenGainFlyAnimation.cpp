@@ -17,7 +17,8 @@ void PassTokenGainFlyAnimation::OnWake() {
 }
 
 bool PassTokenGainFlyAnimation::WillHandleTokenGain() {
-    return Instance && Instance->object->IsActive() && Instance->fillBar && Instance->Get<TokenFlight>()->targetPosition;
+    return Instance && Instance->object->IsActive() && Instance->fillBar &&
+           Instance->Get<TokenFlight>()->targetPosition;
 }
 
 int PassTokenGainFlyAnimation::PendingGain() {
@@ -37,12 +38,18 @@ void PassTokenGainFlyAnimation::TryPlayTokenGainAnimation() {
 
 void PassTokenGainFlyAnimation::Fly() {
     const Ref<PassTokenGainFlyAnimation> self = this;  // leaving the menu ends the flight, too
-    Get<TokenFlight>()->Play({.tokens = tokensInFlight, .icons = tokensInFlight, .text = std::to_string(tokensInFlight),
-        .onLanded = [self](int landed) { if (self) self->Land(landed); },
-        .onDone = [self] {
-            if (self) self->tokensInFlight = 0;
-            PassProgression::ClearPendingTokenGain();
-        }});
+    Get<TokenFlight>()->Play({.tokens = tokensInFlight,
+        .icons = tokensInFlight,
+        .text = std::to_string(tokensInFlight),
+        .onLanded =
+            [self](int landed) {
+                if (self) self->Land(landed);
+            },
+        .onDone =
+            [self] {
+                if (self) self->tokensInFlight = 0;
+                PassProgression::ClearPendingTokenGain();
+            }});
 }
 
 void PassTokenGainFlyAnimation::Land(int landed) {

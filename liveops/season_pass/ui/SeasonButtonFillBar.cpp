@@ -9,9 +9,9 @@
 #include "liveops/season_pass/ui/SeasonButtonUI.h"
 #include <algorithm>
 
-TYPE_TABLE(GlimraPass::SeasonButtonFillBar, Component, FIELD(fillAmountMin), FIELD(fillAmountMax), FIELD(toFullDuration),
-    FIELD(toEmptyDuration), FIELD(progressChangeDuration), FIELD(tokenTickDuration), FIELD(toFullEase), FIELD(toEmptyEase),
-    FIELD(tokenTickHaptic));
+TYPE_TABLE(GlimraPass::SeasonButtonFillBar, Component, FIELD(fillAmountMin), FIELD(fillAmountMax),
+    FIELD(toFullDuration), FIELD(toEmptyDuration), FIELD(progressChangeDuration), FIELD(tokenTickDuration),
+    FIELD(toFullEase), FIELD(toEmptyEase), FIELD(tokenTickHaptic));
 
 namespace GlimraPass {
 
@@ -24,14 +24,16 @@ void SeasonButtonFillBar::OnEnable() {
 void SeasonButtonFillBar::OnDisable() {
     Tweens::Kill(this);
     ticks.Stop();
-    if (PassProgression::instance) PassProgression::instance->OnProgressUpdated.Remove(this, &SeasonButtonFillBar::OnProgressUpdated);
+    if (PassProgression::instance)
+        PassProgression::instance->OnProgressUpdated.Remove(this, &SeasonButtonFillBar::OnProgressUpdated);
 }
 
 void SeasonButtonFillBar::OnProgressUpdated(int) { ShowGainOrRefresh(false); }
 
 void SeasonButtonFillBar::ShowGainOrRefresh(bool instant) {
     const int gain = PassTokenGainFlyAnimation::PendingGain();
-    if (gain > 0 && PassTokenGainFlyAnimation::WillHandleTokenGain()) PassTokenGainFlyAnimation::Instance->TryPlayTokenGainAnimation();
+    if (gain > 0 && PassTokenGainFlyAnimation::WillHandleTokenGain())
+        PassTokenGainFlyAnimation::Instance->TryPlayTokenGainAnimation();
     else if (gain > 0 && !ticks) ticks = PlayTokenGainTickAnimation(gain);
     else RefreshFill(instant);
 }
@@ -54,7 +56,9 @@ void SeasonButtonFillBar::Show(float amount) {
 }
 
 Tween& SeasonButtonFillBar::Move(float amount, float seconds) {
-    return Tweens::To([this] { return fillAmount; }, [this](float now) { Show(now); }, amount, seconds).SetUnscaled().SetTarget(this);
+    return Tweens::To([this] { return fillAmount; }, [this](float now) { Show(now); }, amount, seconds)
+        .SetUnscaled()
+        .SetTarget(this);
 }
 
 void SeasonButtonFillBar::SetFillAmount(float target, bool instant) {
@@ -83,7 +87,8 @@ void SeasonButtonFillBar::RefreshFill(bool instant) {
 void SeasonButtonFillBar::PlayFullThenResetSequence() {
     Tweens::Kill(this);
     Sequence& sweep = Tweens::NewSequence();
-    sweep.Append(Move(fillAmountMax, toFullDuration).SetEase(toFullEase)).Append(Move(fillAmountMin, toEmptyDuration).SetEase(toEmptyEase));
+    sweep.Append(Move(fillAmountMax, toFullDuration).SetEase(toFullEase))
+        .Append(Move(fillAmountMin, toEmptyDuration).SetEase(toEmptyEase));
     sweep.SetUnscaled().SetTarget(this).OnComplete([this] {
         hasJustSwept = true;
         if (ticks || !PassProgression::instance) return;  // the ticks go on from empty
@@ -100,7 +105,8 @@ Routine SeasonButtonFillBar::PlayFullThenResetAndWait() {
 Routine SeasonButtonFillBar::PlayTokenGainTickAnimation(int tokenCount) {
     Routine turn = MainMenuPopupCollision::CoWaitUntilGlimraRacePanelClosed(this);
     co_await turn;
-    if (PassTokenGainFlyAnimation::WillHandleTokenGain()) co_return PassTokenGainFlyAnimation::Instance->TryPlayTokenGainAnimation();
+    if (PassTokenGainFlyAnimation::WillHandleTokenGain())
+        co_return PassTokenGainFlyAnimation::Instance->TryPlayTokenGainAnimation();
 
     const Ref<PassProgression> progression = *PassProgression::instance;
     const std::vector<int> boundaries = progression->GetBoundaries();
@@ -127,10 +133,13 @@ Routine SeasonButtonFillBar::PlayTokenGainTickAnimation(int tokenCount) {
 // ---- the badge
 
 void SeasonButtonFillBar::UpdateNotificationForTokenCount(int tokenCount) {
-    if (PassProgression::instance) SetNotificationCountToTierIndex(PassProgression::instance->GetUnclaimedCountForTokenCount(tokenCount));
+    if (PassProgression::instance)
+        SetNotificationCountToTierIndex(PassProgression::instance->GetUnclaimedCountForTokenCount(tokenCount));
 }
 
-void SeasonButtonFillBar::SetNotificationCountToTierIndex(int count) { Get<SeasonButtonUI>()->SetUnclaimedCount(count); }
+void SeasonButtonFillBar::SetNotificationCountToTierIndex(int count) {
+    Get<SeasonButtonUI>()->SetUnclaimedCount(count);
+}
 void SeasonButtonFillBar::NotifyFillFullForNotification() { Get<SeasonButtonUI>()->RecalculateNotification(); }
 
 }

@@ -43,7 +43,8 @@ void SeasonButtonUI::OnStart() {
     BusSystem::OnLevelComplete->Add(this, &SeasonButtonUI::OnLevelComplete);
     DataManager::OnProgressionChanged->Add(this, &SeasonButtonUI::OnProgressionChanged);
     Texts::onChanged->Add(this, &SeasonButtonUI::RefreshLabel);
-    if (PassProgression::instance) PassProgression::instance->OnTierCompleted.Add(this, &SeasonButtonUI::OnTierCompleted);
+    if (PassProgression::instance)
+        PassProgression::instance->OnTierCompleted.Add(this, &SeasonButtonUI::OnTierCompleted);
     if (PassTimer* timer = PassTimer::instance) {
         timer->OnSeasonExpired.Add(this, &SeasonButtonUI::OnSeasonExpired);
         timer->OnTimeChanged.Add(this, &SeasonButtonUI::OnPassTimeChanged);
@@ -74,7 +75,9 @@ void SeasonButtonUI::SetUnlockedState() {
     if (PassTokenGainFlyAnimation::Instance) PassTokenGainFlyAnimation::Instance->ShowWhatHasLanded();
 }
 
-void SeasonButtonUI::SetPresentationState(bool isVisible, bool isInteractable) { look->SetPresentation(isVisible, isInteractable); }
+void SeasonButtonUI::SetPresentationState(bool isVisible, bool isInteractable) {
+    look->SetPresentation(isVisible, isInteractable);
+}
 
 void SeasonButtonUI::RefreshLabel() {
     if (isUnlocked) UpdateTimer(PassTimer::instance->RemainingTimeDisplay());
@@ -141,7 +144,8 @@ void SeasonButtonUI::OnUnlockedClicked() {
     if (Tweens::IsTweening(this)) return;  // it is about to open
     Tweens::Scale(object, 0.8f, 0.1f).SetUnscaled().SetTarget(this).OnComplete([this] {
         object->SetLocalScale(1);
-        if (isUnlocked && PassCanvasController::instance) PassCanvasController::instance->OpenShop(PassCanvasController::SeasonButtonSource);
+        if (isUnlocked && PassCanvasController::instance)
+            PassCanvasController::instance->OpenShop(PassCanvasController::SeasonButtonSource);
     });
 }
 
