@@ -35,6 +35,7 @@
 #include <algorithm>
 
 using GlimraJourney::GlimraJourneyManager;
+using WeeklyObjectives::WeeklyObjectivesConfig;
 using WeeklyObjectives::WeeklyObjectivesManager;
 
 // ---- records that are the same for all players: the last good one is kept for starts without a network

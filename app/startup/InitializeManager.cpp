@@ -59,7 +59,7 @@ InitializeManager::InitializeManager()
       passRewardTable(std::make_unique<GlimraPass::PassRewardTable>()),
       glimraRace(std::make_unique<GlimraRace::GlimraRaceConfig>()),
       glimraRush(std::make_unique<GlimraRush::GlimraRushConfig>()),
-      weeklyObjectives(std::make_unique<WeeklyObjectivesConfig>()),
+      weeklyObjectives(std::make_shared<WeeklyObjectives::WeeklyObjectivesConfig>()),
       collectionBar(std::make_unique<CollectionBarConfig>()),
       glimraJourney(std::make_unique<GlimraJourney::GlimraJourneyConfig>()),
       offerPopupConfig(std::make_unique<OfferPopupConfig>()),

@@ -19,7 +19,6 @@ struct CollectionBarConfig;
 struct CoreStreakConfig;
 struct DailyBonusConfig;
 struct OfferPopupConfig;
-struct WeeklyObjectivesConfig;
 namespace GlimraJourney {
 struct GlimraJourneyConfig;
 }
@@ -32,6 +31,9 @@ struct GlimraRaceConfig;
 }
 namespace GlimraRush {
 struct GlimraRushConfig;
+}
+namespace WeeklyObjectives {
+struct WeeklyObjectivesConfig;
 }
 
 // Boots the game, and from then on holds the remote configuration, for all parts of the game.
@@ -88,7 +90,7 @@ public:
     const std::unique_ptr<GlimraRush::GlimraRushConfig> glimraRush;
     RemoteWeeklyObjectivesStatus weeklyObjectivesStatus;
     RemoteWeeklyObjectivesConfig remoteWeeklyObjectives;
-    const std::unique_ptr<WeeklyObjectivesConfig> weeklyObjectives;
+    const std::shared_ptr<WeeklyObjectives::WeeklyObjectivesConfig> weeklyObjectives;
     RemoteCollectionBarStatus collectionBarStatus;
     RemoteCollectionBarConfig remoteCollectionBar;
     const std::unique_ptr<CollectionBarConfig> collectionBar;

@@ -1,18 +1,207 @@
+// The record and its week.
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
-#include "engine/base/TypeTable.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
+#include "engine/base/Json.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/GameManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/StoredRecord.h"
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesManager, Component);
 
 namespace WeeklyObjectives {
 
 PerRun<Ref<WeeklyObjectivesManager>> WeeklyObjectivesManager::instance;
 PerRun<std::string> WeeklyObjectivesManager::LastLoadSourceDescription;
+PerRun<Event<int, int>> WeeklyObjectivesManager::OnMissionProgressChanged;
+PerRun<Event<>> WeeklyObjectivesManager::OnSorvanRewardDeliveryChanged;
 
 void WeeklyObjectivesManager::OnWake() {
-    if (!instance) instance = this;
-}      // unbuilt: the event itself
-void WeeklyObjectivesManager::RefreshConfig() {}                                // unbuilt
-void WeeklyObjectivesManager::UpdateMissionProgress(std::string_view, int) {}   // unbuilt
+    if (instance) return object->Destroy();
+    instance = this;
+    object->KeepAcrossScenes();
+    if (LastLoadSourceDescription->empty()) LastLoadSourceDescription = "Not Loaded";
+    RefreshConfig();
+    LoadData();
+    InitializeCycle();
+}
+
+void WeeklyObjectivesManager::OnStart() {
+    RefreshConfig();
+    OfferPopupTime::EnsureServerSyncStarted();
+    BusSystem::OnLevelComplete->Add(this, &WeeklyObjectivesManager::OnLevelComplete);
+    Scenes::sceneLoaded->Add(this, &WeeklyObjectivesManager::OnSceneLoaded);
+    TrackDailyLogin();
+}
+
+void WeeklyObjectivesManager::OnFrame() {
+    if (localRolloverWaitingForConfig && IsTableReady()) {
+        localRolloverWaitingForConfig = false;
+        InitializeCycle();                      // asks again: the server's time has come with the table
+    }
+    if (pendingLocalRewardCount > 0 && Time::RealSinceStart() >= nextLocalRewardRetryRealtime)
+        TryDeliverLocalPendingRewards();
+    if (!subscribedToBoosterManager && BoosterManager::instance) {
+        BoosterManager::instance->OnBoosterUsedOnly.Add(this, &WeeklyObjectivesManager::OnBoosterUsed);
+        subscribedToBoosterManager = true;
+    }
+}
+
+// ---- table and record
+
+bool WeeklyObjectivesManager::IsTableReady() {
+    return InitializeManager::instance && InitializeManager::instance->IsWeeklyConfigReady();
+}
+
+void WeeklyObjectivesManager::RefreshConfig() {
+    if (const InitializeManager* hub = InitializeManager::instance) {
+        config = hub->weeklyObjectives;
+        config->isActive = hub->weeklyObjectivesStatus.isActive;
+        config->unlockLevel = hub->weeklyObjectivesStatus.unlockLevel;
+    }
+    if (config->days.empty()) {
+        config = std::make_shared<WeeklyObjectivesConfig>();
+        config->PopulateDefaults();
+    }
+    const bool lacksSnapshot = currentData.cycleConfigJson.empty() && !currentData.cycleStartDateStr.empty();
+    if (lacksSnapshot && IsTableReady() && !IsLocalCycleRollover()) {
+        const SavesTogether save;               // a failure must not stop the hub
+        currentData.cycleConfigJson = ToJson(*config);
+        PersistLocalRewardJournal();
+    }
+    LogInfo("[WeeklyObjectivesManager] RefreshConfig: config.isActive={0}, config.unlockLevel={1}", config->isActive,
+        config->unlockLevel);
+}
+
+void WeeklyObjectivesManager::LoadData() {
+    const SavesTogether save;
+    currentData = LoadStoredRecord<WeeklyObjectivesData>(SAVE_KEY, "WeeklyObjectivesManager").value_or(WeeklyObjectivesData());
+    if (currentData.missionProgress.empty()) InitializeMissionProgress();
+    ReviewLocalRewardJournal();
+}
+
+void WeeklyObjectivesManager::PersistLocalRewardJournal() {
+    Preferences::SetText(SAVE_KEY, ToJson(currentData));
+    Preferences::Save();
+}
+
+void WeeklyObjectivesManager::SaveData() {
+    PersistLocalRewardJournal();
+    onDataUpdate(currentData);
+}
+
+// ---- the week
+
+DateTime WeeklyObjectivesManager::GetStartOfWeekUtc(const DateTime& time) {
+    const DateTime day = time.ToUtc().Date();
+    return day.AddDays(-((int(day.DayOfWeek()) + 6) % 7));
+}
+
+static bool IsAWeekOld(const DateTime& start) { return OfferPopupTime::UtcNow() - start >= TimeSpan::FromDays(7); }
+
+bool WeeklyObjectivesManager::IsEventEnded() const {
+    return !currentData.cycleStartDateStr.empty() && TimeLeft() <= TimeSpan();
+}
+
+TimeSpan WeeklyObjectivesManager::TimeLeft() const {
+    return cycleStartUtc - OfferPopupTime::UtcNow() + TimeSpan::FromDays(7);
+}
+
+int WeeklyObjectivesManager::GetCurrentDayIndex() const {
+    return IsEventEnded() ? 6 : std::clamp((OfferPopupTime::UtcNow() - cycleStartUtc).Days(), 0, 6);
+}
+
+int WeeklyObjectivesManager::GetRemainTimeInSeconds() const {
+    return int(std::clamp(TimeLeft().TotalSeconds(), 0.0, double(std::numeric_limits<int>::max())));
+}
+
+bool WeeklyObjectivesManager::IsLocalCycleRollover() const {
+    const std::optional<DateTime> start = ParseCycleStart(currentData.cycleStartDateStr);
+    return start && IsAWeekOld(*start);
+}
+
+void WeeklyObjectivesManager::InitializeCycle() {
+    const std::optional<DateTime> start = ParseCycleStart(currentData.cycleStartDateStr);
+    if (!start) return StartNewCycle();
+    cycleStartUtc = *start;
+    CheckCycleReset();
+}
+
+void WeeklyObjectivesManager::CheckCycleReset() {
+    if (GetStartOfWeekUtc(OfferPopupTime::UtcNow()) != cycleStartUtc) StartNewCycle();
+}
+
+void WeeklyObjectivesManager::StartNewCycle() {
+    localRolloverWaitingForConfig = !IsTableReady();
+    if (localRolloverWaitingForConfig) return;
+    const bool isRollover = IsLocalCycleRollover();
+    const WeeklyObjectivesConfig finishedTable = isRollover ? GetSourceCycleConfig() : *config;
+    TrackEventCompleted(finishedTable);
+    if (!TryBeginWeek(isRollover ? &finishedTable : nullptr)) return;
+
+    onDataUpdate(currentData);
+    if (currentData.isStarted) TrackDailyLogin();
+    LogInfo("[WeeklyObjectivesManager] Started new 7-day weekly cycle. Aligned Start Utc: {0}. Auto-started: {1}",
+        cycleStartUtc.ToText(), currentData.isStarted);
+    if (currentData.isStarted) TrackEventJoined();
+    if (isRollover) TryDeliverLocalPendingRewards();
+}
+
+// What the old week owes and the new week are saved as one, or the old week stays.
+bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishedTable) {
+    const auto checkpoint = std::tuple(currentData, cycleStartUtc, pendingLocalRewardCount);
+    try {
+        if (finishedTable) CaptureRolloverRewards(*finishedTable);
+        cycleStartUtc = GetStartOfWeekUtc(OfferPopupTime::UtcNow());
+        currentData.cycleStartDateStr = cycleStartUtc.ToText();
+        currentData.cycleConfigJson = ToJson(*config);
+        currentData.totalTokens = 0;
+        currentData.claimedMilestones.clear();
+        currentData.loginDates.clear();
+        currentData.isStarted = currentData.hasSeenTutorial;
+        currentData.participationCount++;
+        ResetMissionProgress();
+        PersistLocalRewardJournal();
+        return true;
+    } catch (const std::exception& error) {
+        std::tie(currentData, cycleStartUtc, pendingLocalRewardCount) = checkpoint;
+        try {
+            PersistLocalRewardJournal();
+        } catch (const std::exception& second) {
+            LogError("[WeeklyObjectivesManager] Could not restore the previous weekly checkpoint: {0}", second.what());
+        }
+        LogError("[WeeklyObjectivesManager] Weekly rollover checkpoint failed; old cycle retained: {0}", error.what());
+        return false;
+    }
+}
+
+// ---- joining
+
+int WeeklyObjectivesManager::PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 1; }
+
+bool WeeklyObjectivesManager::IsLockedByLevel() const {
+    return !currentData.hasSeenTutorial && !currentData.isStarted && PlayerLevel() < config->unlockLevel;
+}
+
+void WeeklyObjectivesManager::JoinEvent() {
+    if (!config->isActive || currentData.isStarted) return;
+    const SavesTogether save;
+    currentData.isStarted = true;
+    currentData.participationCount = std::max(currentData.participationCount, 1);
+    SaveData();
+    TrackDailyLogin();
+    TrackEventJoined();
+}
+
+void WeeklyObjectivesManager::CompleteTutorial() {
+    const SavesTogether save;
+    currentData.hasSeenTutorial = true;
+    SaveData();
+}
 
 }

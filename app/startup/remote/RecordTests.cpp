@@ -101,11 +101,11 @@ TEST_CASE("the built-in prizes of the events are whole") {
     CHECK(bar.milestones.back().isGrandPrize);
     CHECK(bar.GetTokensForWinMission(2) == 8);
 
-    WeeklyObjectivesConfig week;
+    WeeklyObjectives::WeeklyObjectivesConfig week;
     week.PopulateDefaults();
     int tokens = 0;
-    for (const WeeklyDayConfigData& day : week.days)
-        for (const WeeklyMissionConfigData& mission : day.missions) tokens += mission.tokens;
+    for (const WeeklyObjectives::WeeklyDayConfigData& day : week.days)
+        for (const WeeklyObjectives::WeeklyMissionConfigData& mission : day.missions) tokens += mission.tokens;
     CHECK(tokens == 2410);
     CHECK(week.milestones.size() == 4);
 

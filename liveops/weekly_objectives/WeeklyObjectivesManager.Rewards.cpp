@@ -1,0 +1,188 @@
+// Claims, and the journal of what past weeks still owe.
+#include "app/startup/BusSystem.h"
+#include "engine/base/Json.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Crypto.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include <climits>
+
+namespace WeeklyObjectives {
+
+using enum Zubrik::LiveOpsRewards::LiveOpsRewardDeliveryState;
+using Zubrik::LiveOpsRewards::LiveOpsRewardDelivery;
+
+static int Sum(int a, int b) { return int(std::clamp<int64_t>(int64_t(a) + b, INT_MIN, INT_MAX)); }
+
+// ---- paying
+
+bool WeeklyObjectivesManager::IsLocalRewardReady(std::string_view rewardType) {
+    const std::optional<EventRewardKind> kind = RewardKindOf(rewardType);
+    if (!kind) return false;
+    if (kind == EventRewardKind::Coins) return bool(DataManager::instance);
+    if (kind == EventRewardKind::EndlessLives) return bool(LifeSystem::Instance);
+    return IsTableReady() && BoosterManager::instance && BoosterManager::instance->IsInventoryReady();
+}
+
+bool WeeklyObjectivesManager::CanPay(const WeeklyAmounts& amounts) {
+    return std::ranges::all_of(RewardTypes, [&](const char* type) { return amounts.Of(type) < 1 || IsLocalRewardReady(type); });
+}
+
+void WeeklyObjectivesManager::GrantReward(std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward) {
+    if (amount < 1 || !IsLocalRewardReady(rewardType)) return;
+    const EventRewardKind kind = *RewardKindOf(rewardType);
+    if (kind == EventRewardKind::Coins) {
+        DataManager::instance->SetMoney(Sum(DataManager::instance->money, amount));
+        BusSystem::CallCoinAdded();
+    } else if (kind == EventRewardKind::EndlessLives) {
+        LifeSystem::Instance->AddEndlessMinute(amount);
+    } else {
+        BoosterManager::instance->AddBooster(BoosterOfReward(kind), amount);
+    }
+    TrackReward(kind, amount, historicalReward);
+}
+
+void WeeklyObjectivesManager::GrantAll(const WeeklyAmounts& amounts, const WeeklyPendingReward* historicalReward) {
+    for (const char* type : RewardTypes) GrantReward(type, amounts.Of(type), historicalReward);
+}
+
+// ---- claims
+
+bool WeeklyObjectivesManager::CanClaimMission(int dayIndex, int missionIndex) const {
+    const WeeklyMissionConfigData* mission = config->FindMission(dayIndex, missionIndex);
+    const MissionProgressData* record = FindMissionProgress(dayIndex, missionIndex);
+    if (!mission || !record || !record->IsClaimable(*mission)) return false;
+    WeeklyAmounts reward;
+    reward.Add(mission->rewardType, mission->rewardAmount);
+    return CanPay(reward);
+}
+
+bool WeeklyObjectivesManager::ClaimMission(int dayIndex, int missionIndex) {
+    if (!CanClaimMission(dayIndex, missionIndex)) return false;
+    const WeeklyMissionConfigData mission = *config->FindMission(dayIndex, missionIndex);
+    const SavesTogether save;
+    GetMissionProgress(dayIndex, missionIndex).isClaimed = true;        // first: coins that are paid save the record
+    currentData.totalTokens = Sum(currentData.totalTokens, mission.tokens);
+    GrantReward(mission.rewardType, mission.rewardAmount);
+    Publish({{dayIndex, missionIndex}});
+    LogInfo("[WeeklyObjectives] Claimed reward for Day {0} Mission {1}!", dayIndex, missionIndex);
+    return true;
+}
+
+bool WeeklyObjectivesManager::ClaimChest(const WeeklyMilestoneConfigData& chest) {
+    const bool isOfTheWeek = chest.milestoneIndex >= 0;
+    if (isOfTheWeek && (IsMilestoneClaimed(chest.milestoneIndex) || currentData.totalTokens < chest.tokensRequired)) return false;
+    const WeeklyAmounts reward = WeeklyAmounts::OfChest(chest);
+    if (!CanPay(reward)) return false;
+    const SavesTogether save;
+    GrantAll(reward, nullptr);
+    if (isOfTheWeek) ClaimMilestone(chest.milestoneIndex);
+    return true;
+}
+
+void WeeklyObjectivesManager::ClaimMilestone(int milestoneIndex) {
+    if (IsMilestoneClaimed(milestoneIndex)) return;
+    currentData.claimedMilestones.push_back(milestoneIndex);
+    SaveData();
+    TrackMilestoneCompleted(milestoneIndex);
+}
+
+// ---- what a finished week owes
+
+WeeklyObjectivesConfig WeeklyObjectivesManager::GetSourceCycleConfig() const {
+    try {
+        if (const auto snapshot = FromJson<WeeklyObjectivesConfig>(currentData.cycleConfigJson)) return *snapshot;
+    } catch (const FormatException& error) {
+        LogWarning("[WeeklyObjectivesManager] Could not read saved weekly cycle config; using resolved config: {0}", error.what());
+    }
+    LogWarning("[WeeklyObjectivesManager] Legacy weekly save has no cycle config snapshot; rollover entitlements use the currently resolved config.");
+    return *config;
+}
+
+void WeeklyObjectivesManager::CaptureRolloverRewards(const WeeklyObjectivesConfig& table) {
+    const WeeklyAmounts owed = GetUnclaimedRewards(currentData, table);
+    const int maxMilestone = GetMaxMilestone(table, currentData.totalTokens);
+    for (const char* type : RewardTypes) AddLocalPendingReward(type, owed.Of(type), maxMilestone);
+}
+
+void WeeklyObjectivesManager::AddLocalPendingReward(const char* rewardType, int amount, int maxMilestone) {
+    if (amount < 1) return;
+    WeeklyLocalPendingReward& entry = currentData.localPendingRewards.emplace_back();
+    entry.id = Replace(Crypto::NewGuid(), "-", "");
+    entry.rewardType = rewardType;
+    entry.amount = amount;
+    entry.sourceCycleStartDateStr = currentData.cycleStartDateStr;
+    entry.sourceParticipationCount = currentData.participationCount;
+    entry.sourceTotalTokens = currentData.totalTokens;
+    entry.sourceMaxMilestone = maxMilestone;
+    pendingLocalRewardCount++;
+}
+
+static std::string Describe(const WeeklyLocalPendingReward& entry) {
+    return Format("sourceCycle={0}, id={1}, type={2}, amount={3}", entry.sourceCycleStartDateStr, entry.id, entry.rewardType, entry.amount);
+}
+
+void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
+    for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
+        if (entry.delivery != Pending || !IsLocalRewardReady(entry.rewardType)) continue;
+        try {
+            if (LiveOpsRewardDelivery::TryGrant(&entry, true, [this] { PersistLocalRewardJournal(); }, [&] { GrantLocalReward(entry); }))
+                pendingLocalRewardCount--;
+        } catch (const std::exception& error) {
+            return OnDeliveryFailed(entry, error.what());
+        }
+    }
+}
+
+void WeeklyObjectivesManager::GrantLocalReward(const WeeklyLocalPendingReward& entry) {
+    WeeklyPendingReward source;
+    source.cycleStartUtc = ParseCycleStart(entry.sourceCycleStartDateStr).value_or(DateTime());
+    source.participationCount = entry.sourceParticipationCount;
+    source.totalTokens = entry.sourceTotalTokens;
+    source.maxMilestone = entry.sourceMaxMilestone;
+    const RaisedFlag historical(isDeliveringHistoricalLocalCoinReward);
+    GrantReward(entry.rewardType, entry.amount, &source);
+}
+
+// What may have been paid is never paid again.
+void WeeklyObjectivesManager::OnDeliveryFailed(WeeklyLocalPendingReward& entry, const char* error) {
+    nextLocalRewardRetryRealtime = Time::RealSinceStart() + 5;
+    if (entry.delivery != Pending) {
+        entry.delivery = NeedsReview;
+        pendingLocalRewardCount--;
+    }
+    try {
+        PersistLocalRewardJournal();
+    } catch (const std::exception& second) {
+        LogError("[WeeklyObjectivesManager] Could not persist reward review state: {0}", second.what());
+    }
+    if (entry.delivery == Pending)
+        LogWarning("[WeeklyObjectivesManager] Local weekly reward remains pending after a pre-grant save failure: {0}. {1}", Describe(entry), error);
+    else LogError("[WeeklyObjectivesManager] Local weekly reward needs review: {0}. {1}", Describe(entry), error);
+}
+
+void WeeklyObjectivesManager::ReviewLocalRewardJournal() {
+    const bool wasInterrupted = CountLocalRewards(Delivering) > 0;
+    for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
+        if (entry.delivery == Delivering) entry.delivery = NeedsReview;
+        if (entry.delivery == NeedsReview)
+            LogWarning("[WeeklyObjectivesManager] Local weekly reward needs review: {0}. Do not regrant automatically.", Describe(entry));
+    }
+    pendingLocalRewardCount = CountLocalRewards(Pending);
+    if (wasInterrupted) PersistLocalRewardJournal();
+}
+
+int WeeklyObjectivesManager::CountLocalRewards(WeeklyRewardDeliveryState state) const {
+    return int(std::ranges::count(currentData.localPendingRewards, state, &WeeklyLocalPendingReward::delivery));
+}
+
+std::string WeeklyObjectivesManager::LocalRewardDeliveryStatus() const {
+    return Format("Pending: {0}, Needs review: {1}", pendingLocalRewardCount, LocalNeedsReviewRewardCount());
+}
+
+}
