@@ -16,7 +16,8 @@ inline constexpr std::string_view Play[] = {"PLAY_LEVELS", "PLAY X LEVELS"};
 inline constexpr std::string_view Win[] = {"WIN_LEVELS", "WIN X LEVELS"};
 inline constexpr std::string_view Row[] = {"WIN_ROW", "WIN X LEVELS IN A ROW"};
 inline constexpr std::string_view Hard[] = {"WIN_HARD_LEVELS", "WIN X HARD LEVELS"};
-inline constexpr std::string_view VeryHard[] = {"WIN_SUPER_HARD", "WIN X VERY HARD LEVELS", "WIN_VERY_HARD_LEVELS", "WIN_VERY_HARD"};
+inline constexpr std::string_view VeryHard[] = {
+    "WIN_SUPER_HARD", "WIN X VERY HARD LEVELS", "WIN_VERY_HARD_LEVELS", "WIN_VERY_HARD"};
 inline constexpr std::string_view AnyBooster[] = {"USE_BOOSTERS", "USE ANY BOOSTER"};
 inline constexpr std::string_view BoosterAt[3][2] = {      // by place in the booster bar
     {"USE_ADD_SLOT", "USE X BOOSTER 1"}, {"USE_MOVE_BOX", "USE X BOOSTER 2"}, {"USE_FILL_BOX", "USE X BOOSTER 3"}};

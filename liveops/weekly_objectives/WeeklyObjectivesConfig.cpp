@@ -5,12 +5,13 @@
 
 RECORD_TABLE(RemoteWeeklyObjectivesStatus, FIELD(isActive), FIELD(unlockLevel));
 RECORD_TABLE(RemoteWeeklyObjectivesConfig, FIELD(jsonWeeklyObjectivesConfig));
-RECORD_TABLE(WeeklyObjectives::WeeklyMissionConfigData, FIELD(missionIndex), FIELD(type), FIELD(target), FIELD(tokens), FIELD(rewardType),
-    FIELD(rewardAmount));
+RECORD_TABLE(WeeklyObjectives::WeeklyMissionConfigData, FIELD(missionIndex), FIELD(type), FIELD(target), FIELD(tokens),
+    FIELD(rewardType), FIELD(rewardAmount));
 RECORD_TABLE(WeeklyObjectives::WeeklyDayConfigData, FIELD(dayIndex), FIELD(missions));
-RECORD_TABLE(WeeklyObjectives::WeeklyMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(lives),
-    FIELD(addSlot), FIELD(moveBox), FIELD(fillBox));
-RECORD_TABLE(WeeklyObjectives::WeeklyObjectivesConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(days), FIELD(milestones));
+RECORD_TABLE(WeeklyObjectives::WeeklyMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins),
+    FIELD(lives), FIELD(addSlot), FIELD(moveBox), FIELD(fillBox));
+RECORD_TABLE(
+    WeeklyObjectives::WeeklyObjectivesConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(days), FIELD(milestones));
 
 namespace WeeklyObjectives {
 

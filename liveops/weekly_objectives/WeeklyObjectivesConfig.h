@@ -39,7 +39,7 @@ struct WeeklyObjectivesConfig {
     std::vector<WeeklyMilestoneConfigData> milestones;
 
     void PopulateDefaults();                    // the built-in days and chests
-    const WeeklyMissionConfigData* FindMission(int day, int missionIndex) const;    // the day's place, from 1; or none
+    const WeeklyMissionConfigData* FindMission(int day, int missionIndex) const;  // the day's place, from 1; or none
 };
 
 }

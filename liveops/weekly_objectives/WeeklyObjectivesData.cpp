@@ -3,15 +3,18 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include <algorithm>
 
-RECORD_TABLE(WeeklyObjectives::MissionProgressData, FIELD(dayIndex), FIELD(missionIndex), FIELD(currentProgress), FIELD(isClaimed));
-RECORD_TABLE(WeeklyObjectives::LevelOutcomeReceiptData, FIELD(attemptId), FIELD(won), FIELD(difficulty), FIELD(occurredUtcTicks));
+RECORD_TABLE(WeeklyObjectives::MissionProgressData, FIELD(dayIndex), FIELD(missionIndex), FIELD(currentProgress),
+    FIELD(isClaimed));
+RECORD_TABLE(WeeklyObjectives::LevelOutcomeReceiptData, FIELD(attemptId), FIELD(won), FIELD(difficulty),
+    FIELD(occurredUtcTicks));
 RECORD_TABLE(WeeklyObjectives::WeeklyLocalPendingReward, FIELD(id), FIELD(rewardType), FIELD(amount),
-    FIELD(sourceCycleStartDateStr), FIELD(sourceParticipationCount), FIELD(sourceTotalTokens), FIELD(sourceMaxMilestone),
-    FIELD(delivery), FIELD(deliveryToken));
-RECORD_TABLE(WeeklyObjectives::WeeklyObjectivesData, FIELD(cycleStartDateStr), FIELD(cycleConfigJson), FIELD(sorvanInstanceId),
-    FIELD(totalTokens), FIELD(hasSeenTutorial), FIELD(isStarted), FIELD(missionProgress), FIELD(loginDates),
-    FIELD(claimedMilestones), FIELD(participationCount), FIELD(appliedLevelReceiptIds), FIELD(appliedPurchaseTransactionKeys),
-    FIELD(purchaseMissionBaseline), FIELD(levelOutcomeBaseline), FIELD(levelOutcomeReceipts), FIELD(localPendingRewards));
+    FIELD(sourceCycleStartDateStr), FIELD(sourceParticipationCount), FIELD(sourceTotalTokens),
+    FIELD(sourceMaxMilestone), FIELD(delivery), FIELD(deliveryToken));
+RECORD_TABLE(WeeklyObjectives::WeeklyObjectivesData, FIELD(cycleStartDateStr), FIELD(cycleConfigJson),
+    FIELD(sorvanInstanceId), FIELD(totalTokens), FIELD(hasSeenTutorial), FIELD(isStarted), FIELD(missionProgress),
+    FIELD(loginDates), FIELD(claimedMilestones), FIELD(participationCount), FIELD(appliedLevelReceiptIds),
+    FIELD(appliedPurchaseTransactionKeys), FIELD(purchaseMissionBaseline), FIELD(levelOutcomeBaseline),
+    FIELD(levelOutcomeReceipts), FIELD(localPendingRewards));
 
 namespace WeeklyObjectives {
 

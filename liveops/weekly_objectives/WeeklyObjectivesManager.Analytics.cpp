@@ -13,7 +13,9 @@ constexpr const char* FeatureName = "weekly_missions";
 PuzzleAnalytics::LOGeneral General(const WeeklyObjectivesManager& week) {
     return {week.PlayerLevel(), week.currentData.participationCount, week.cycleStartUtc};
 }
-PuzzleAnalytics::LOProgression Progression(int milestone, const char* track = "null") { return {0, milestone, "Progression", track}; }
+PuzzleAnalytics::LOProgression Progression(int milestone, const char* track = "null") {
+    return {0, milestone, "Progression", track};
+}
 PuzzleAnalytics::LOCurrency Currency(const WeeklyObjectivesManager& week) {
     return {DataManager::instance ? DataManager::instance->money : 0, week.currentData.totalTokens, 0, 0};
 }
@@ -39,28 +41,33 @@ void WeeklyObjectivesManager::TrackEventCompleted(const WeeklyObjectivesConfig& 
     if (!currentData.isStarted) return;
     const int reached = GetMaxMilestone(table, currentData.totalTokens);
     Report("Weekly completion", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_EventCompleted(FeatureName, General(*this), Progression(reached), {1, 1}, Currency(*this), reached, 0,
-            PuzzleAnalytics::TrackStatus::Free);
+        analytics.LiveOps_EventCompleted(FeatureName, General(*this), Progression(reached), {1, 1}, Currency(*this),
+            reached, 0, PuzzleAnalytics::TrackStatus::Free);
     });
 }
 
 void WeeklyObjectivesManager::TrackMilestoneCompleted(int milestoneIndex) const {
     Report("Weekly milestone", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_MilestoneCompleted(FeatureName, General(*this), Progression(milestoneIndex, "Free"), {1, 1}, Currency(*this));
+        analytics.LiveOps_MilestoneCompleted(
+            FeatureName, General(*this), Progression(milestoneIndex, "Free"), {1, 1}, Currency(*this));
     });
 }
 
 void WeeklyObjectivesManager::TriggerImpression(OpenedBy trigger) const {
     if (!currentData.isStarted) return;
     Report("Weekly impression", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_Impressions(FeatureName, General(*this), Progression(GetMaxMilestone(*config, currentData.totalTokens)),
-            {1, 1}, Currency(*this), PuzzleAnalytics::ImpressionTrigger(trigger));
+        analytics.LiveOps_Impressions(FeatureName, General(*this),
+            Progression(GetMaxMilestone(*config, currentData.totalTokens)), {1, 1}, Currency(*this),
+            PuzzleAnalytics::ImpressionTrigger(trigger));
     });
 }
 
-void WeeklyObjectivesManager::TrackReward(EventRewardKind kind, int amount, const WeeklyPendingReward* historicalReward) const {
-    constexpr ItemIAP items[] = {ItemIAP::Coins, ItemIAP::Other, ItemIAP::booster_1, ItemIAP::booster_2, ItemIAP::booster_3};
-    constexpr const char* names[] = {"coins", "infinite_lives", "booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
+void WeeklyObjectivesManager::TrackReward(
+    EventRewardKind kind, int amount, const WeeklyPendingReward* historicalReward) const {
+    constexpr ItemIAP items[] = {
+        ItemIAP::Coins, ItemIAP::Other, ItemIAP::booster_1, ItemIAP::booster_2, ItemIAP::booster_3};
+    constexpr const char* names[] = {
+        "coins", "infinite_lives", "booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
     PuzzleAnalytics::LOGeneral general = General(*this);
     int milestone = GetMaxMilestone(*config, currentData.totalTokens);
     if (historicalReward) {

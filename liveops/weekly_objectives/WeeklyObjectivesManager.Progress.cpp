@@ -54,7 +54,9 @@ int WeeklyObjectivesManager::GetClaimableCount() const {
 
 // ---- counting
 
-bool WeeklyObjectivesManager::IsCounting() const { return config->isActive && currentData.isStarted && !IsEventEnded(); }
+bool WeeklyObjectivesManager::IsCounting() const {
+    return config->isActive && currentData.isStarted && !IsEventEnded();
+}
 
 // Gives each unclaimed mission of these kinds the progress that the rule makes of its progress and target.
 template <class Rule>
@@ -138,9 +140,11 @@ void WeeklyObjectivesManager::OnLevelComplete(bool isSuccess) {
 
     using enum LevelData::Difficulty;
     const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
-    const auto difficulty = level ? LevelData::Difficulty(LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel())) : Easy;
+    const auto difficulty =
+        level ? LevelData::Difficulty(LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel())) : Easy;
     Changes changes;
-    for (Kinds kinds : KindsAdvancedBy(isSuccess, difficulty == Hard, difficulty == VeryHard)) Advance(kinds, 1, changes);
+    for (Kinds kinds : KindsAdvancedBy(isSuccess, difficulty == Hard, difficulty == VeryHard))
+        Advance(kinds, 1, changes);
     if (!isSuccess) BreakWinRows(changes);
     Publish(changes);
 }

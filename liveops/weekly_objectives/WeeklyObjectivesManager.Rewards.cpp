@@ -1,5 +1,6 @@
 // Claims, and the journal of what past weeks still owe.
 #include "app/startup/BusSystem.h"
+#include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
@@ -30,10 +31,12 @@ bool WeeklyObjectivesManager::IsLocalRewardReady(std::string_view rewardType) {
 }
 
 bool WeeklyObjectivesManager::CanPay(const WeeklyAmounts& amounts) {
-    return std::ranges::all_of(RewardTypes, [&](const char* type) { return amounts.Of(type) < 1 || IsLocalRewardReady(type); });
+    return std::ranges::all_of(
+        RewardTypes, [&](const char* type) { return amounts.Of(type) < 1 || IsLocalRewardReady(type); });
 }
 
-void WeeklyObjectivesManager::GrantReward(std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward) {
+void WeeklyObjectivesManager::GrantReward(
+    std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward) {
     if (amount < 1 || !IsLocalRewardReady(rewardType)) return;
     const EventRewardKind kind = *RewardKindOf(rewardType);
     if (kind == EventRewardKind::Coins) {
@@ -76,7 +79,8 @@ bool WeeklyObjectivesManager::ClaimMission(int dayIndex, int missionIndex) {
 
 bool WeeklyObjectivesManager::ClaimChest(const WeeklyMilestoneConfigData& chest) {
     const bool isOfTheWeek = chest.milestoneIndex >= 0;
-    if (isOfTheWeek && (IsMilestoneClaimed(chest.milestoneIndex) || currentData.totalTokens < chest.tokensRequired)) return false;
+    if (isOfTheWeek && (IsMilestoneClaimed(chest.milestoneIndex) || currentData.totalTokens < chest.tokensRequired))
+        return false;
     const WeeklyAmounts reward = WeeklyAmounts::OfChest(chest);
     if (!CanPay(reward)) return false;
     const SavesTogether save;
@@ -98,9 +102,11 @@ WeeklyObjectivesConfig WeeklyObjectivesManager::GetSourceCycleConfig() const {
     try {
         if (const auto snapshot = FromJson<WeeklyObjectivesConfig>(currentData.cycleConfigJson)) return *snapshot;
     } catch (const FormatException& error) {
-        LogWarning("[WeeklyObjectivesManager] Could not read saved weekly cycle config; using resolved config: {0}", error.what());
+        LogWarning("[WeeklyObjectivesManager] Could not read saved weekly cycle config; using resolved config: {0}",
+            error.what());
     }
-    LogWarning("[WeeklyObjectivesManager] Legacy weekly save has no cycle config snapshot; rollover entitlements use the currently resolved config.");
+    LogWarning(
+        "[WeeklyObjectivesManager] Legacy weekly save has no cycle config snapshot; rollover entitlements use the currently resolved config.");
     return *config;
 }
 
@@ -124,14 +130,16 @@ void WeeklyObjectivesManager::AddLocalPendingReward(const char* rewardType, int 
 }
 
 static std::string Describe(const WeeklyLocalPendingReward& entry) {
-    return Format("sourceCycle={0}, id={1}, type={2}, amount={3}", entry.sourceCycleStartDateStr, entry.id, entry.rewardType, entry.amount);
+    return Format("sourceCycle={0}, id={1}, type={2}, amount={3}", entry.sourceCycleStartDateStr, entry.id,
+        entry.rewardType, entry.amount);
 }
 
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
         if (entry.delivery != Pending || !IsLocalRewardReady(entry.rewardType)) continue;
         try {
-            if (LiveOpsRewardDelivery::TryGrant(&entry, true, [this] { PersistLocalRewardJournal(); }, [&] { GrantLocalReward(entry); }))
+            if (LiveOpsRewardDelivery::TryGrant(
+                    &entry, true, [this] { PersistLocalRewardJournal(); }, [&] { GrantLocalReward(entry); }))
                 pendingLocalRewardCount--;
         } catch (const std::exception& error) {
             return OnDeliveryFailed(entry, error.what());
@@ -162,7 +170,9 @@ void WeeklyObjectivesManager::OnDeliveryFailed(WeeklyLocalPendingReward& entry, 
         LogError("[WeeklyObjectivesManager] Could not persist reward review state: {0}", second.what());
     }
     if (entry.delivery == Pending)
-        LogWarning("[WeeklyObjectivesManager] Local weekly reward remains pending after a pre-grant save failure: {0}. {1}", Describe(entry), error);
+        LogWarning(
+            "[WeeklyObjectivesManager] Local weekly reward remains pending after a pre-grant save failure: {0}. {1}",
+            Describe(entry), error);
     else LogError("[WeeklyObjectivesManager] Local weekly reward needs review: {0}. {1}", Describe(entry), error);
 }
 
@@ -171,7 +181,8 @@ void WeeklyObjectivesManager::ReviewLocalRewardJournal() {
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
         if (entry.delivery == Delivering) entry.delivery = NeedsReview;
         if (entry.delivery == NeedsReview)
-            LogWarning("[WeeklyObjectivesManager] Local weekly reward needs review: {0}. Do not regrant automatically.", Describe(entry));
+            LogWarning("[WeeklyObjectivesManager] Local weekly reward needs review: {0}. Do not regrant automatically.",
+                Describe(entry));
     }
     pendingLocalRewardCount = CountLocalRewards(Pending);
     if (wasInterrupted) PersistLocalRewardJournal();

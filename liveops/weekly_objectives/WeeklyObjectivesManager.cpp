@@ -80,7 +80,8 @@ void WeeklyObjectivesManager::RefreshConfig() {
 
 void WeeklyObjectivesManager::LoadData() {
     const SavesTogether save;
-    currentData = LoadStoredRecord<WeeklyObjectivesData>(SAVE_KEY, "WeeklyObjectivesManager").value_or(WeeklyObjectivesData());
+    currentData =
+        LoadStoredRecord<WeeklyObjectivesData>(SAVE_KEY, "WeeklyObjectivesManager").value_or(WeeklyObjectivesData());
     if (currentData.missionProgress.empty()) InitializeMissionProgress();
     ReviewLocalRewardJournal();
 }

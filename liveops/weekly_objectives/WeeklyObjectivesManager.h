@@ -22,20 +22,20 @@ public:
     static PerRun<Event<int /*day*/, int /*mission*/>> OnMissionProgressChanged;
     Event<const WeeklyObjectivesData&> onDataUpdate;            // after each SaveData
 
-    std::shared_ptr<WeeklyObjectivesConfig> config = std::make_shared<WeeklyObjectivesConfig>();    // as a rule the hub's
+    std::shared_ptr<WeeklyObjectivesConfig> config = std::make_shared<WeeklyObjectivesConfig>();  // as a rule the hub's
     WeeklyObjectivesData currentData;
     DateTime cycleStartUtc;
 
     // ---- the week. One that has ended stays until somebody asks for the next.
     static DateTime GetStartOfWeekUtc(const DateTime& time);
     bool IsEventEnded() const;
-    int GetCurrentDayIndex() const;             // 0 … 6
+    int GetCurrentDayIndex() const;  // 0 … 6
     int GetRemainTimeInSeconds() const;
     bool IsLocalCycleRollover() const;
     bool IsLockedByLevel() const;
     static int PlayerLevel();
 
-    void RefreshConfig();                       // takes the hub's settings
+    void RefreshConfig();  // takes the hub's settings
     void SaveData();
     void CheckCycleReset();
     void StartNewCycle();
@@ -43,11 +43,11 @@ public:
     void CompleteTutorial();
 
     // ---- progress; days count from 1
-    void UpdateMissionProgress(std::string_view missionType, int delta);        // such as "EARN_COINS"
+    void UpdateMissionProgress(std::string_view missionType, int delta);  // such as "EARN_COINS"
     void UpdateMissionProgressToAbsolute(std::string_view missionType, int value);
-    MissionProgressData& GetMissionProgress(int dayIndex, int missionIndex);    // adds a missing one; don't keep it
+    MissionProgressData& GetMissionProgress(int dayIndex, int missionIndex);  // adds a missing one; don't keep it
     const MissionProgressData* FindMissionProgress(int dayIndex, int missionIndex) const;
-    void SetMissionProgress(int dayIndex, int missionIndex, int progress);      // any number, for testers
+    void SetMissionProgress(int dayIndex, int missionIndex, int progress);  // any number, for testers
     void ResetMissionProgress() { currentData.ResetProgress(); }
     void InitializeMissionProgress();
     void ResetWinStreakMissions();
@@ -59,8 +59,8 @@ public:
     // ---- rewards. A claim pays and notes it in one save; one that can't be paid now stays open.
     bool CanClaimMission(int dayIndex, int missionIndex) const;
     bool ClaimMission(int dayIndex, int missionIndex);
-    bool ClaimChest(const WeeklyMilestoneConfigData& chest);    // with an index below 0 it only pays
-    void ClaimMilestone(int milestoneIndex);                    // only notes it
+    bool ClaimChest(const WeeklyMilestoneConfigData& chest);  // with an index below 0 it only pays
+    void ClaimMilestone(int milestoneIndex);  // only notes it
     void GrantReward(std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward = nullptr);
     static bool IsLocalRewardReady(std::string_view rewardType);
     void TryDeliverLocalPendingRewards();
@@ -83,7 +83,7 @@ protected:
     void OnFrame() override;
 
 private:
-    using Changes = std::vector<std::pair<int, int>>;           // days and missions
+    using Changes = std::vector<std::pair<int, int>>;  // days and missions
 
     // Keeps a flag up while it lives, however the work ends.
     struct RaisedFlag {
@@ -97,7 +97,7 @@ private:
     void LoadData();
     void InitializeCycle();
     bool TryBeginWeek(const WeeklyObjectivesConfig* finishedTable);
-    void PersistLocalRewardJournal();           // the whole record, and nobody is told
+    void PersistLocalRewardJournal();  // the whole record, and nobody is told
 
     bool IsCounting() const;
     template <class Rule> void Change(Kinds kinds, Changes& changes, const char* logLine, Rule newProgress);
@@ -125,7 +125,7 @@ private:
     void TrackReward(EventRewardKind kind, int amount, const WeeklyPendingReward* historicalReward) const;
 
     bool localRolloverWaitingForConfig = false;
-    bool isDeliveringHistoricalLocalCoinReward = false;         // such coins aren't earned in this week
+    bool isDeliveringHistoricalLocalCoinReward = false;  // such coins aren't earned in this week
     bool subscribedToBoosterManager = false;
     int pendingLocalRewardCount = 0;
     double nextLocalRewardRetryRealtime = 0;

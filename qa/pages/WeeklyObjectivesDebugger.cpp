@@ -32,7 +32,8 @@ private:
             screen->Label("WeeklyObjectivesManager instance is null");
             return;
         }
-        screen->Label("Event Status", [this]() -> std::string { return Data().isStarted ? "Active/Started" : "Not Started"; });
+        screen->Label(
+            "Event Status", [this]() -> std::string { return Data().isStarted ? "Active/Started" : "Not Started"; });
         screen->Label("Total Tokens", [this] { return std::to_string(Data().totalTokens); });
         screen->Label("Current Day Index", [this] { return std::to_string(week->GetCurrentDayIndex()); });
         screen->Label("Time Remaining", [this] {
@@ -51,25 +52,36 @@ private:
         Section("Ombrel / Local QA");
         screen->Label("Config source / Config kaynağı", std::string("Ombrel remote config"));
         screen->Label("Progress source / İlerleme kaynağı", std::string("PlayerPrefs local save / Yerel kayıt"));
-        screen->Label("Config active / Config etkin", [this]() -> std::string { return week->config->isActive ? "Yes / Evet" : "No / Hayır"; });
+        screen->Label("Config active / Config etkin",
+            [this]() -> std::string { return week->config->isActive ? "Yes / Evet" : "No / Hayır"; });
         screen->Label("Unlock level / Açılma seviyesi", [this] { return std::to_string(week->config->unlockLevel); });
         screen->Label("Cycle start UTC / Dönem başlangıcı", [this] { return Sortable(week->cycleStartUtc); });
-        screen->Label("Cycle end UTC / Dönem bitişi", [this] { return week->cycleStartUtc == DateTime() ? "-" : Sortable(week->cycleStartUtc.AddDays(7)); });
-        screen->Label("Current participation / Katılım sayısı", [this] { return std::to_string(Data().participationCount); });
-        screen->Label("Old-week reward delivery / Eski hafta ödülleri", [this] { return week->LocalRewardDeliveryStatus(); });
-        screen->Label("Review required / İnceleme gerekli", std::string("An interrupted grant is not retried automatically. Copy the receipt report and verify the wallet before manual compensation."));
+        screen->Label("Cycle end UTC / Dönem bitişi",
+            [this] { return week->cycleStartUtc == DateTime() ? "-" : Sortable(week->cycleStartUtc.AddDays(7)); });
+        screen->Label(
+            "Current participation / Katılım sayısı", [this] { return std::to_string(Data().participationCount); });
+        screen->Label(
+            "Old-week reward delivery / Eski hafta ödülleri", [this] { return week->LocalRewardDeliveryStatus(); });
+        screen->Label("Review required / İnceleme gerekli",
+            std::string(
+                "An interrupted grant is not retried automatically. Copy the receipt report and verify the wallet before manual compensation."));
         screen->CopyToClipboard("Copy weekly reward receipt report", "Tap to copy", [this] { return ReceiptReport(); });
         Action("Check local cycle reset / Yerel dönem yenilemesini kontrol et", [this] { week->CheckCycleReset(); });
     }
 
     void BuildClock() {
         Section("Time Skip Controls");
-        screen->Label("Warning", std::string("Time skip advances the real Weekly clock. Expired rewards are journaled before reset; resetting the clock does not restore progress."));
-        const std::pair<const char*, int> skips[] = {{"Skip 1 Minute", 1}, {"Skip 15 Minutes", 15}, {"Skip 30 Minutes", 30},
-            {"Skip 1 Hour", 60}, {"Skip 6 Hours", 6 * 60}, {"Skip 12 Hours", 12 * 60}, {"Skip 24 Hours (1 Day)", 24 * 60}};
-        for (const auto& [label, minutes] : skips) Action(label, [minutes = minutes] { OfferPopupTime::DebugSkipMinutes(minutes); });
+        screen->Label("Warning",
+            std::string(
+                "Time skip advances the real Weekly clock. Expired rewards are journaled before reset; resetting the clock does not restore progress."));
+        const std::pair<const char*, int> skips[] = {{"Skip 1 Minute", 1}, {"Skip 15 Minutes", 15},
+            {"Skip 30 Minutes", 30}, {"Skip 1 Hour", 60}, {"Skip 6 Hours", 6 * 60}, {"Skip 12 Hours", 12 * 60},
+            {"Skip 24 Hours (1 Day)", 24 * 60}};
+        for (const auto& [label, minutes] : skips)
+            Action(label, [minutes = minutes] { OfferPopupTime::DebugSkipMinutes(minutes); });
         NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200) OfferPopupTime::DebugSkipMinutes(minutes);
+            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200)
+                OfferPopupTime::DebugSkipMinutes(minutes);
         });
         Action("<color=red>Reset Time Offset</color>", &OfferPopupTime::DebugResetTimeOffset);
         Action("Add 1 Login Day", [this] { AddLoginDays(1, 100); });
@@ -79,7 +91,8 @@ private:
     void BuildTokens() {
         Section("Token & Milestone Controls");
         for (int tokens : {100, 500, 1000})
-            Edit(Format("Add {0} Tokens", tokens), [=, this] { Data().totalTokens = Shifted(Data().totalTokens, tokens); });
+            Edit(Format("Add {0} Tokens", tokens),
+                [=, this] { Data().totalTokens = Shifted(Data().totalTokens, tokens); });
         NumberInput("Set Total Tokens", std::to_string(Data().totalTokens), [this](int tokens) {
             Data().totalTokens = tokens;
             week->SaveData();
@@ -152,7 +165,8 @@ private:
     std::string ReceiptReport() const {
         std::string report = "Weekly Objectives local reward receipts\n";
         for (const WeeklyLocalPendingReward& owed : Data().localPendingRewards)
-            report += Format("{0} | {1} | {2} x{3} | {4}\n", owed.sourceCycleStartDateStr, owed.id, owed.rewardType, owed.amount, EnumName(owed.delivery));
+            report += Format("{0} | {1} | {2} x{3} | {4}\n", owed.sourceCycleStartDateStr, owed.id, owed.rewardType,
+                owed.amount, EnumName(owed.delivery));
         return Data().localPendingRewards.empty() ? report + "None" : report;
     }
 

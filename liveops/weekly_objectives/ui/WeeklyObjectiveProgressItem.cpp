@@ -15,11 +15,11 @@
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
 
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectiveProgressItem, Component, FIELD(bgImage), FIELD(objectiveIcon),
-    FIELD(completedCheckmarkIcon), FIELD(lockedOverlay), FIELD(objectiveDescriptionText), FIELD(progressText), FIELD(claimText),
-    FIELD(progressFiller), FIELD(progressBarGroup), FIELD(rewardArea), FIELD(reward1Obj), FIELD(reward2Obj), FIELD(claimGroup),
-    FIELD(claimReward1Obj), FIELD(claimReward2Obj), FIELD(loginIcon), FIELD(winLevelIcon), FIELD(winHardLevelIcon),
-    FIELD(winSuperHardIcon), FIELD(winRowIcon), FIELD(useBoosterIcon), FIELD(earnCoinsIcon), FIELD(spendCoinsIcon),
-    FIELD(makePurchaseIcon), FIELD(defaultObjectiveIcon));
+    FIELD(completedCheckmarkIcon), FIELD(lockedOverlay), FIELD(objectiveDescriptionText), FIELD(progressText),
+    FIELD(claimText), FIELD(progressFiller), FIELD(progressBarGroup), FIELD(rewardArea), FIELD(reward1Obj),
+    FIELD(reward2Obj), FIELD(claimGroup), FIELD(claimReward1Obj), FIELD(claimReward2Obj), FIELD(loginIcon),
+    FIELD(winLevelIcon), FIELD(winHardLevelIcon), FIELD(winSuperHardIcon), FIELD(winRowIcon), FIELD(useBoosterIcon),
+    FIELD(earnCoinsIcon), FIELD(spendCoinsIcon), FIELD(makePurchaseIcon), FIELD(defaultObjectiveIcon));
 
 namespace WeeklyObjectives {
 

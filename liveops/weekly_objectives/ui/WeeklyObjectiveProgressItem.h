@@ -36,9 +36,10 @@ private:
     Ref<CanvasGroup> progressBarGroup, rewardArea;
     Ref<Object> reward1Obj, reward2Obj;         // tokens, and what comes with them
     Ref<Object> claimGroup, claimReward1Obj, claimReward2Obj;
-    const Sprite *loginIcon = nullptr, *winLevelIcon = nullptr, *winHardLevelIcon = nullptr, *winSuperHardIcon = nullptr,
-                 *winRowIcon = nullptr, *useBoosterIcon = nullptr, *earnCoinsIcon = nullptr, *spendCoinsIcon = nullptr,
-                 *makePurchaseIcon = nullptr, *defaultObjectiveIcon = nullptr;
+    const Sprite *loginIcon = nullptr, *winLevelIcon = nullptr, *winHardLevelIcon = nullptr,
+                 *winSuperHardIcon = nullptr, *winRowIcon = nullptr, *useBoosterIcon = nullptr,
+                 *earnCoinsIcon = nullptr, *spendCoinsIcon = nullptr, *makePurchaseIcon = nullptr,
+                 *defaultObjectiveIcon = nullptr;
 };
 
 }

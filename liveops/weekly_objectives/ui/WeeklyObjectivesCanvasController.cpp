@@ -12,7 +12,8 @@
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesTabBar.h"
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesWidget.h"
 
-TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesCanvasController, Component, FIELD(weeklyPopup), FIELD(infoPopup), FIELD(rewardPopup));
+TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesCanvasController, Component, FIELD(weeklyPopup), FIELD(infoPopup),
+    FIELD(rewardPopup));
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesInfoPopup, Component, METHOD(OnCloseClicked));
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesOnboarding, Component);
 
@@ -21,7 +22,9 @@ namespace WeeklyObjectives {
 using Manager = WeeklyObjectivesManager;
 using Controller = WeeklyObjectivesCanvasController;
 
-Controller* Controller::Find() { return dynamic_cast<Controller*>(MainMenuPopupCollision::Find(MenuFeature::WeeklyObjectives)); }
+Controller* Controller::Find() {
+    return dynamic_cast<Controller*>(MainMenuPopupCollision::Find(MenuFeature::WeeklyObjectives));
+}
 
 Controller* Controller::Of(const Object* part) {
     Controller* above = part->GetInParents<Controller>(true);
@@ -49,8 +52,9 @@ Routine Controller::CheckNextFrame() {
 
 void Controller::CheckWeeklyMissions() {
     Manager* week = Manager::instance;
-    LogInfo("[WeeklyObjectivesCanvasController] CheckWeeklyMissions: instance={0}, isActive={1}, locked={2}", week != nullptr,
-        week ? Format("{0}", week->config->isActive) : "", week ? Format("{0}", week->IsLockedByLevel()) : "");
+    LogInfo("[WeeklyObjectivesCanvasController] CheckWeeklyMissions: instance={0}, isActive={1}, locked={2}",
+        week != nullptr, week ? Format("{0}", week->config->isActive) : "",
+        week ? Format("{0}", week->IsLockedByLevel()) : "");
     if (week && week->config->isActive && !week->IsLockedByLevel()) week->CheckCycleReset();
     CloseAllPopups();
     RefreshAllUI();
@@ -75,7 +79,8 @@ void Controller::Open(OpenedBy trigger) {
     const Manager* week = Manager::instance;
     if (!week) return LogError("[WeeklyObjectivesCanvasController] WeeklyObjectivesManager.instance is null!");
     if (!week->config->isActive || week->IsLockedByLevel())
-        return LogWarning("[WeeklyObjectivesCanvasController] Open aborted: Feature is locked or inactive. User level: {0}, Required: {1}",
+        return LogWarning(
+            "[WeeklyObjectivesCanvasController] Open aborted: Feature is locked or inactive. User level: {0}, Required: {1}",
             week->PlayerLevel(), week->config->unlockLevel);
     object->SetActive(true);
     LogInfo("[WeeklyObjectivesCanvasController] Flow status - hasSeenTutorial: {0}", week->currentData.hasSeenTutorial);
@@ -113,7 +118,8 @@ void Controller::OpenMainPopup(OpenedBy trigger) {
 
 void Controller::OpenRewardPopup(const WeeklyMilestoneConfigData& milestone) { rewardPopup->Setup(milestone); }
 
-void Controller::OpenRewardPopupCombined(int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm) {
+void Controller::OpenRewardPopupCombined(
+    int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm) {
     rewardPopup->SetupCombined(coins, lives, addSlot, moveBox, fillBox, std::move(onConfirm));
 }
 
@@ -137,7 +143,9 @@ void WeeklyObjectivesInfoPopup::OnCloseClicked() {
     else object->SetActive(false);
 }
 
-void WeeklyObjectivesOnboarding::OnWake() { Get<StepOverlay>()->onFinished.Add(this, &WeeklyObjectivesOnboarding::Dismiss); }
+void WeeklyObjectivesOnboarding::OnWake() {
+    Get<StepOverlay>()->onFinished.Add(this, &WeeklyObjectivesOnboarding::Dismiss);
+}
 
 void WeeklyObjectivesOnboarding::Initialize(Controller* controller) {
     canvasController = controller;

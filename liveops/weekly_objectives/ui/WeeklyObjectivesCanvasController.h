@@ -22,7 +22,8 @@ public:
     void CloseTutorialPopup();                  // joins the week
     void OpenMainPopup(OpenedBy trigger);
     void OpenRewardPopup(const WeeklyMilestoneConfigData& milestone);
-    void OpenRewardPopupCombined(int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm);
+    void OpenRewardPopupCombined(
+        int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm);
     void Close();
     void CloseAllPopups();
     void RefreshAllUI();

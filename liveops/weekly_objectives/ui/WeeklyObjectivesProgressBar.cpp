@@ -13,8 +13,8 @@
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
 
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesMilestoneItem, Component, FIELD(chestImage), FIELD(completedCheckmarkIcon),
-    OPTIONAL_FIELD(grandPrize), FIELD(claimGroup), FIELD(missingTokens), FIELD(infoGroup), FIELD(rewardInfoGroup), FIELD(pointInfoObj),
-    FIELD(pointText), FIELD(infoBottomText), METHOD(OnClicked));
+    OPTIONAL_FIELD(grandPrize), FIELD(claimGroup), FIELD(missingTokens), FIELD(infoGroup), FIELD(rewardInfoGroup),
+    FIELD(pointInfoObj), FIELD(pointText), FIELD(infoBottomText), METHOD(OnClicked));
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesProgressBar, Component, FIELD(progressFill), FIELD(milestoneItems));
 
 namespace WeeklyObjectives {
@@ -27,12 +27,14 @@ using Chest = WeeklyObjectivesMilestoneItem;
 void WeeklyObjectivesProgressBar::InitializeProgressBar(const WeeklyObjectivesConfig& config, int currentTokens) {
     const std::vector<WeeklyMilestoneConfigData>& chests = config.milestones;
     object->SetActive(!chests.empty());
-    const auto next = std::ranges::find_if(chests, [&](const auto& chest) { return chest.tokensRequired > currentTokens; });
+    const auto next =
+        std::ranges::find_if(chests, [&](const auto& chest) { return chest.tokensRequired > currentTokens; });
     for (size_t i = 0; i < milestoneItems.size(); i++) {
         milestoneItems[i]->object->SetActive(i < chests.size());
         if (i < chests.size()) milestoneItems[i]->Setup(chests[i], currentTokens, i == size_t(next - chests.begin()));
     }
-    progressFill->Set(CalculatePiecewiseProgress(config, currentTokens), std::exchange(isShown, object->IsActive()) ? 0.3f : 0);
+    progressFill->Set(
+        CalculatePiecewiseProgress(config, currentTokens), std::exchange(isShown, object->IsActive()) ? 0.3f : 0);
 }
 
 // Each chest has an equal share of the bar, however many tokens it takes.
@@ -56,8 +58,12 @@ void WeeklyObjectivesProgressBar::CloseAllTooltips() {
 
 void Chest::OnWake() { claimGroup->Get<Button>()->onClick.Add(this, &Chest::OnClicked); }
 
-bool Chest::IsClaimed() const { return Manager::instance && Manager::instance->IsMilestoneClaimed(milestoneConfig.milestoneIndex); }
-bool Chest::IsClaimable() const { return Manager::instance && IsReached() && !IsClaimed() && !Manager::instance->IsEventEnded(); }
+bool Chest::IsClaimed() const {
+    return Manager::instance && Manager::instance->IsMilestoneClaimed(milestoneConfig.milestoneIndex);
+}
+bool Chest::IsClaimable() const {
+    return Manager::instance && IsReached() && !IsClaimed() && !Manager::instance->IsEventEnded();
+}
 
 void Chest::Setup(const WeeklyMilestoneConfigData& milestone, int tokens, bool isNextTarget) {
     milestoneConfig = milestone;
@@ -74,8 +80,9 @@ void Chest::Setup(const WeeklyMilestoneConfigData& milestone, int tokens, bool i
 
     SetupTooltipRewards();
     Write(pointText, "<sprite=bullseye 40><space=8>" + std::to_string(milestone.tokensRequired));
-    Write(infoBottomText, IsReached() ? WeeklyText("MILESTONE_UNLOCKED", "Milestone unlocked!")
-        : WeeklyText("MILESTONE_LOCK_INFO", "Collect {0} tokens to unlock!", milestone.tokensRequired));
+    Write(infoBottomText,
+        IsReached() ? WeeklyText("MILESTONE_UNLOCKED", "Milestone unlocked!")
+                    : WeeklyText("MILESTONE_LOCK_INFO", "Collect {0} tokens to unlock!", milestone.tokensRequired));
 }
 
 void Chest::SetupTooltipRewards() {
@@ -113,7 +120,9 @@ void Chest::OpenTooltip() {
     Tweens::Kill(this);
     Tweens::Scale(rewardInfoGroup, 1, 0.25f).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
     Tweens::Scale(pointInfoObj, 1, 0.25f).SetDelay(0.04f).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
-    Tweens::DelayedCall(3, [this] { CloseTooltip(); }, true).SetTarget(this);
+    Tweens::DelayedCall(
+        3, [this] { CloseTooltip(); }, true)
+        .SetTarget(this);
 }
 
 void Chest::CloseTooltip() {

@@ -33,7 +33,7 @@ private:
     // Set in the template.
     Ref<Image> chestImage;
     Ref<Object> completedCheckmarkIcon, grandPrize, claimGroup, missingTokens;
-    Ref<Object> infoGroup, rewardInfoGroup, pointInfoObj;       // the tooltip: its rewards, and the bubble with its words
+    Ref<Object> infoGroup, rewardInfoGroup, pointInfoObj;  // the tooltip: its rewards, and the bubble with its words
     Ref<Label> pointText, infoBottomText;
 };
 
@@ -51,7 +51,7 @@ protected:
     void OnDisable() override { isShown = false; }
 
 private:
-    bool isShown = false;                       // from then on the bar moves to a new value
+    bool isShown = false;  // from then on the bar moves to a new value
 };
 
 }

@@ -14,21 +14,25 @@ using RewardPopup = WeeklyObjectivesRewardPopup;
 void RewardPopup::OnWake() { Get<GiftBox>()->onClaim.Add(this, &RewardPopup::OnConfirmClicked); }
 
 void RewardPopup::Setup(const WeeklyMilestoneConfigData& milestone) {
-    Present(milestone, WeeklyText("MILESTONE_UNLOCKED_TITLE", "MILESTONE {0} UNLOCKED!", milestone.milestoneIndex), nullptr);
+    Present(milestone, WeeklyText("MILESTONE_UNLOCKED_TITLE", "MILESTONE {0} UNLOCKED!", milestone.milestoneIndex),
+        nullptr);
 }
 
-void RewardPopup::SetupCombined(int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm) {
+void RewardPopup::SetupCombined(
+    int coins, int lives, int addSlot, int moveBox, int fillBox, Callback<void()> onConfirm) {
     Present({-1, 0, coins, lives, addSlot, moveBox, fillBox},
         WeeklyText("UNCLAIMED_REWARDS_COLLECTED_TITLE", "UNCLAIMED REWARDS COLLECTED!"), std::move(onConfirm));
 }
 
-void RewardPopup::Present(const WeeklyMilestoneConfigData& milestone, const std::string& title, Callback<void()> onConfirm) {
+void RewardPopup::Present(
+    const WeeklyMilestoneConfigData& milestone, const std::string& title, Callback<void()> onConfirm) {
     currentMilestone = milestone;
     if (Manager::instance) weekOfMilestone = Manager::instance->cycleStartUtc;
     onConfirmAction = std::move(onConfirm);
     sorvanClaimQueued = false;
     auto* gift = Get<GiftBox>();
-    gift->Open({milestone.coins, milestone.lives, milestone.addSlot, milestone.moveBox, milestone.fillBox}, WeeklyAmountStyle());
+    gift->Open({milestone.coins, milestone.lives, milestone.addSlot, milestone.moveBox, milestone.fillBox},
+        WeeklyAmountStyle());
     Write(gift->titleText, title);
     Write(gift->subtitleText, WeeklyText("Rewards", "REWARDS"));
 }
@@ -36,7 +40,8 @@ void RewardPopup::Present(const WeeklyMilestoneConfigData& milestone, const std:
 void RewardPopup::OnConfirmClicked() {
     if (Manager::UsesSorvanConfig()) {
         if (currentMilestone.milestoneIndex < 0) return Close();
-        sorvanClaimQueued = Manager::instance && Manager::instance->TryQueueSorvanMilestoneClaim(currentMilestone.milestoneIndex);
+        sorvanClaimQueued =
+            Manager::instance && Manager::instance->TryQueueSorvanMilestoneClaim(currentMilestone.milestoneIndex);
         if (!sorvanClaimQueued) return Get<GiftBox>()->AllowClaim();
     }
     Get<GiftBox>()->FloatAway([this] { ClaimAndClose(); });
@@ -45,7 +50,8 @@ void RewardPopup::OnConfirmClicked() {
 void RewardPopup::ClaimAndClose() {
     Manager* week = Manager::instance;
     // A week that ended under this popup has paid the chest with all else that it owed.
-    const bool isPaid = sorvanClaimQueued || (week && currentMilestone.milestoneIndex >= 0 && week->cycleStartUtc != weekOfMilestone);
+    const bool isPaid =
+        sorvanClaimQueued || (week && currentMilestone.milestoneIndex >= 0 && week->cycleStartUtc != weekOfMilestone);
     if (isPaid || (week && week->ClaimChest(currentMilestone))) return Close();
     object->SetActive(false);                   // nothing was paid; the chest stays as it is
 }

@@ -21,14 +21,14 @@
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesProgressBar.h"
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
 
-TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesTabButton, Component, FIELD(restPlate), FIELD(bgRect), FIELD(dayText), FIELD(numberText),
-    FIELD(lockIcon), FIELD(exclamationObject), METHOD(OnClicked));
+TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesTabButton, Component, FIELD(restPlate), FIELD(bgRect), FIELD(dayText),
+    FIELD(numberText), FIELD(lockIcon), FIELD(exclamationObject), METHOD(OnClicked));
 TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesPage, Component);
-TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesTabBar, Component, FIELD(progressItemPrefab), FIELD(pageList), FIELD(closeButton),
-    FIELD(eventTimerText), FIELD(totalTokensText), FIELD(progressBar), FIELD(animationDuration), FIELD(animationEase),
-    FIELD(selectedRootSize), FIELD(unselectedRootSize), FIELD(selectedNumberPos), FIELD(unselectedNumberPos),
-    FIELD(unlockedCenteredNumberPos), FIELD(selectedColor), FIELD(unselectedColor), FIELD(selectedNumberColor),
-    FIELD(unselectedNumberColor));
+TYPE_TABLE(WeeklyObjectives::WeeklyObjectivesTabBar, Component, FIELD(progressItemPrefab), FIELD(pageList),
+    FIELD(closeButton), FIELD(eventTimerText), FIELD(totalTokensText), FIELD(progressBar), FIELD(animationDuration),
+    FIELD(animationEase), FIELD(selectedRootSize), FIELD(unselectedRootSize), FIELD(selectedNumberPos),
+    FIELD(unselectedNumberPos), FIELD(unlockedCenteredNumberPos), FIELD(selectedColor), FIELD(unselectedColor),
+    FIELD(selectedNumberColor), FIELD(unselectedNumberColor));
 
 namespace WeeklyObjectives {
 
@@ -61,7 +61,8 @@ void TabBar::OnWake() {
 void TabBar::AutoFindReferences() {
     for (auto* tab : object->GetAllInChildren<WeeklyObjectivesTabButton>(true)) tabs.push_back(tab);
     pages.assign(pageList->Children().begin(), pageList->Children().end());
-    LogInfo("[WeeklyObjectivesTabBar] Auto-found and configured {0} tab buttons, {1} content pages, close button, event timer text, progress bar, and counter!",
+    LogInfo(
+        "[WeeklyObjectivesTabBar] Auto-found and configured {0} tab buttons, {1} content pages, close button, event timer text, progress bar, and counter!",
         tabs.size(), pages.size());
 }
 
@@ -176,7 +177,8 @@ void TabBar::RefreshLockStates() {
     const Manager* week = Manager::instance;
     if (week && week->cycleStartUtc != weekOfPages) InitializePages();          // a new week may have another table
     currentDayIndex = week ? week->GetCurrentDayIndex() : 0;
-    const std::string language = LocalizationManager::Instance ? LocalizationManager::Instance->CurrentLanguage() : "en";
+    const std::string language =
+        LocalizationManager::Instance ? LocalizationManager::Instance->CurrentLanguage() : "en";
     const bool isWordBehind = language == "ko" || language == "ja";
     const std::string day = WeeklyText("Day", "DAY");
     for (int i = 0; i < int(tabs.size()); i++) {
@@ -191,19 +193,23 @@ void TabBar::RefreshLockStates() {
 void TabBar::StyleTab(WeeklyObjectivesTabButton* tab, bool isSelected, bool animate) const {
     const bool showsLock = tab->isLocked && !isSelected;
     Label* number = tab->numberText;
-    const Vector2 numberPos = showsLock ? unselectedNumberPos
-        : isSelected && !tab->dayText->text.empty() ? selectedNumberPos : unlockedCenteredNumberPos;
+    const Vector2 numberPos = showsLock                                   ? unselectedNumberPos
+                              : isSelected && !tab->dayText->text.empty() ? selectedNumberPos
+                                                                          : unlockedCenteredNumberPos;
     tab->restPlate->SetStyle(tab->isLocked ? "day.locked" : "day");
     number->SetStyle(isSelected ? "text.day.current" : showsLock ? "text.day.locked" : "text.day");
 
     const float seconds = animationDuration;
     Tweens::Kill(tab);
     Sequence& change = Tweens::NewSequence();
-    change.Insert(0, UiMoves::Resize(RectTransform::Of(tab->object), isSelected ? selectedRootSize : unselectedRootSize, seconds).SetEase(animationEase));
+    change.Insert(
+        0, UiMoves::Resize(RectTransform::Of(tab->object), isSelected ? selectedRootSize : unselectedRootSize, seconds)
+               .SetEase(animationEase));
     change.Insert(0, UiMoves::AnchoredMove(number->Rect(), numberPos, seconds).SetEase(animationEase));
     change.Insert(0, UiMoves::Recolor(tab->bgRect, isSelected ? selectedColor : unselectedColor, seconds));
     change.Insert(0, UiMoves::Recolor(number, isSelected ? selectedNumberColor : unselectedNumberColor, seconds));
-    for (const auto& [part, isShown] : {std::pair<Graphic*, bool>(tab->dayText, isSelected), {tab->lockIcon, showsLock}}) {
+    for (const auto& [part, isShown] :
+        {std::pair<Graphic*, bool>(tab->dayText, isSelected), {tab->lockIcon, showsLock}}) {
         if (isShown) part->object->SetActive(true);
         change.Insert(0, UiMoves::Fade(part, isShown, seconds));
     }
@@ -235,7 +241,7 @@ void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callbac
 
     constexpr float seconds = 0.8f;
     Sequence& flight = Tweens::NewSequence();
-    flight.Append(Tweens::Move(tokens, totalTokensText->Position(), seconds).SetEase(Ease::InOutQuad));
+    flight.Append(Tweens::LocalMove(tokens, object->PointToLocal(totalTokensText->Position()), seconds).SetEase(Ease::InOutQuad));
     flight.Join(Tweens::Scale(tokens, 0.4f, seconds).SetEase(Ease::InQuad));
     flight.Join(UiMoves::Fade(group, 0.2f, seconds).SetEase(Ease::InQuad));
     flight.SetUnscaled().SetTarget(this).OnComplete([this, onCompleteCallback] {
@@ -269,8 +275,9 @@ Routine TabBar::CountDown() {
 void TabBar::UpdateTimerText() {
     if (!Manager::instance) return;
     const std::string ended = WeeklyText("Ended", "Ended");
-    Write(eventTimerText, "<sprite=clock 38><space=10>" +
-        (HasWeekEnded() ? ended : FormatterUtility::ToTimer(Manager::instance->GetRemainTimeInSeconds(), ended)));
+    Write(eventTimerText,
+        "<sprite=clock 38><space=10>" +
+            (HasWeekEnded() ? ended : FormatterUtility::ToTimer(Manager::instance->GetRemainTimeInSeconds(), ended)));
 }
 
 }

@@ -83,7 +83,7 @@ private:
     float animationDuration = 0.25f;
     Ease animationEase = Ease::OutQuad;
     Vector2 selectedRootSize{0}, unselectedRootSize{0};
-    Vector2 selectedNumberPos{0}, unselectedNumberPos{0}, unlockedCenteredNumberPos{0};     // the second beside a lock
+    Vector2 selectedNumberPos{0}, unselectedNumberPos{0}, unlockedCenteredNumberPos{0};  // the second beside a lock
     Color selectedColor, unselectedColor, selectedNumberColor, unselectedNumberColor;
 };
 

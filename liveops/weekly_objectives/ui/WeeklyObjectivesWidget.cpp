@@ -90,11 +90,13 @@ void Widget::OnClicked() {
     Haptics::Play(Haptic::Light);
     const Manager* week = Manager::instance;
     if (!week || !week->config->isActive)
-        return LogWarning("[WeeklyObjectivesWidget] Widget clicked, but WeeklyObjectivesManager.instance is null or feature is not active.");
+        return LogWarning(
+            "[WeeklyObjectivesWidget] Widget clicked, but WeeklyObjectivesManager.instance is null or feature is not active.");
     if (week->IsLockedByLevel()) {
         const int level = week->config->unlockLevel;
         LogInfo("[WeeklyObjectivesWidget] Widget is locked. Required level: {0}", level);
-        return Get<EventButton>()->Refuse(WeeklyText("Widget_Locked_Warning", "Weekly Missions will be activated at Level {0}", level));
+        return Get<EventButton>()->Refuse(
+            WeeklyText("Widget_Locked_Warning", "Weekly Missions will be activated at Level {0}", level));
     }
     LogInfo("[WeeklyObjectivesWidget] Widget is unlocked. Attempting to open WeeklyObjectivesCanvas...");
     if (auto* screen = WeeklyObjectivesCanvasController::Find()) screen->Open(OpenedBy::Manual);

@@ -78,18 +78,23 @@ std::string GetFormattedDescription(std::string_view type, int target) {
 std::string GetBoosterKey(BoosterTypes booster, int amount) {
     const std::string number = amount == 1 ? "_1" : "_plural";
     switch (booster) {
-    case BoosterTypes::ExtraSlot: return "USE_ADD_SLOT";
-    case BoosterTypes::MoveBlockedBucket: return (BoosterManager::Catalogue().IsConfigB() ? "USE_PICKER" : "USE_MOVE_BOX") + number;
-    case BoosterTypes::FillABucket: return "USE_FILL_BOX";
-    case BoosterTypes::Shuffle: return "USE_SHUFFLE" + number;
-    case BoosterTypes::Stash: return "USE_STASH" + number;
-    case BoosterTypes::Mania: return "USE_MANIA" + number;
-    default: LogError("This {0} booster key is not added!", booster); return "DEFAULT";
+        case BoosterTypes::ExtraSlot: return "USE_ADD_SLOT";
+        case BoosterTypes::MoveBlockedBucket:
+            return (BoosterManager::Catalogue().IsConfigB() ? "USE_PICKER" : "USE_MOVE_BOX") + number;
+        case BoosterTypes::FillABucket: return "USE_FILL_BOX";
+        case BoosterTypes::Shuffle: return "USE_SHUFFLE" + number;
+        case BoosterTypes::Stash: return "USE_STASH" + number;
+        case BoosterTypes::Mania: return "USE_MANIA" + number;
+        default: LogError("This {0} booster key is not added!", booster); return "DEFAULT";
     }
 }
 
-AmountStyle WeeklyAmountStyle() { return {.minuteUnit = WeeklyText("Min_Abbr", "m"), .hourUnit = WeeklyText("Hour_Abbr", "H")}; }
-std::string GetRewardAmountText(EventRewardKind kind, int amount) { return AmountText(kind, amount, WeeklyAmountStyle()); }
+AmountStyle WeeklyAmountStyle() {
+    return {.minuteUnit = WeeklyText("Min_Abbr", "m"), .hourUnit = WeeklyText("Hour_Abbr", "H")};
+}
+std::string GetRewardAmountText(EventRewardKind kind, int amount) {
+    return AmountText(kind, amount, WeeklyAmountStyle());
+}
 
 void ShowReward(Object* slot, std::string_view rewardType, int amount) {
     const std::optional<EventRewardKind> kind = RewardKindOf(rewardType);

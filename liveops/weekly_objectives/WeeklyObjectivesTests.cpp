@@ -1,0 +1,250 @@
+#include "engine/base/Format.h"
+#include "engine/base/Json.h"
+#include "engine/base/StoredJson.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/level/LevelData.h"
+#include "game/level/LevelManager.h"
+#include "liveops/weekly_objectives/WeeklyTest.h"
+#include <csignal>
+#include <sys/resource.h>
+
+using namespace WeeklyObjectives;
+using Manager = WeeklyObjectivesManager;
+using Delivery = WeeklyRewardDeliveryState;
+
+namespace {
+
+// No file can be written while it lives.
+struct FullDisk {
+    FullDisk() {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit nothing{0, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &nothing);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, handler);
+    }
+    rlimit before;
+    void (*handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+struct SaveCounter {
+    void OnSaved(const WeeklyObjectivesData&) { count++; }
+    int count = 0;
+};
+
+int Boosters(BoosterTypes type) { return BoosterManager::instance->GetBoosterCount(type); }
+
+}
+
+TEST_CASE("a week of missions runs from Monday to Monday, and the next begins only when it is asked for") {
+    WeeklyTest game;
+    CHECK(game.Data().cycleStartDateStr == "2026-01-05T00:00:00.0000000Z");
+    CHECK(game.Data().participationCount == 1);
+    CHECK(game.Progress(7, 1) == 1);            // today's login counts for all seven days
+    game.Do("now 2026-01-11T23:59:58Z");
+    game.Reopen();
+    CHECK(game.Progress(7, 1) == 2);
+    CHECK(game.Week().GetCurrentDayIndex() == 6);
+    CHECK(game.Week().GetRemainTimeInSeconds() == 1);
+    game.Wait(2);
+    game.Win();
+    CHECK(game.Week().IsEventEnded());
+    CHECK(game.Progress(1, 3) == 0);
+
+    game.ReturnToMenu();
+    CHECK(game.Data().cycleStartDateStr == "2026-01-12T00:00:00.0000000Z");
+    CHECK(game.Data().participationCount == 2);
+    CHECK(game.Data().isStarted);
+    CHECK(game.Progress(7, 1) == 1);
+    CHECK(game.Sent("live_ops_eventcompleted") == 1);
+}
+
+TEST_CASE("each thing that the player does advances its weekly missions and no others") {
+    WeeklyTest game;
+    game.EnterLevel();
+    LevelData level = *LevelManager::instance->selectedLevel;
+    const LevelData* played = std::exchange(LevelManager::instance->selectedLevel, &level);
+    const auto win = [&](LevelData::Difficulty difficulty, bool isTutorial = false) {
+        level.difficulty = difficulty;
+        level.hasTutorial = isTutorial;
+        level.tutorialStages.resize(1);
+        game.Win();
+    };
+    const auto use = [](BoosterTypes type) { BoosterManager::instance->OnBoosterUsedOnly(type); };
+    using enum LevelData::Difficulty;
+    const std::pair<Callback<void()>, const char*> cases[] = {
+        {[&] { win(Hard); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 WIN_HARD_LEVELS:1 "},
+        {[&] { win(VeryHard); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 WIN_VERY_HARD:1 "},
+        {[&] { win(Hard, true); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 "},
+        {[&] { game.Lose(); }, "PLAY X LEVELS:1 "},
+        {[&] { use(BoosterTypes::MoveBlockedBucket); }, "USE_BOOSTERS:1 USE X BOOSTER 2:1 "},
+        {[&] { use(BoosterTypes::Shuffle); }, "USE_BOOSTERS:1 "},
+        {[&] { DataManager::instance->SetMoney(game.Coins() + 500); }, "EARN_COINS:100 "},
+        {[&] { DataManager::instance->SetMoney(game.Coins() - 30); }, "SPEND X COINS:30 "},
+    };
+    std::vector<WeeklyMissionConfigData>& missions = game.Week().config->days[6].missions;
+    missions.clear();
+    for (const char* type : {"PLAY X LEVELS", "WIN_LEVELS", "win_levels", "WIN_ROW", "WIN_HARD_LEVELS", "WIN_VERY_HARD",
+             "USE_BOOSTERS", "USE_ADD_SLOT", "USE X BOOSTER 2", "EARN_COINS", "SPEND X COINS"})
+        missions.push_back({int(missions.size()) + 1, type, 100});
+    SaveCounter saves;
+    game.Week().onDataUpdate.Add(&saves, &SaveCounter::OnSaved);
+    for (const auto& [deed, expected] : cases) {
+        game.Week().ResetMissionProgress();
+        saves.count = 0;
+        deed();
+        std::string advanced;
+        for (const WeeklyMissionConfigData& mission : missions)
+            if (const int progress = game.Progress(7, mission.missionIndex))
+                advanced += Format("{0}:{1} ", mission.type, progress);
+        CHECK(advanced == expected);
+        if (!Contains(expected, "COINS")) CHECK(saves.count == 1);
+    }
+    game.Week().onDataUpdate.Remove(&saves, &SaveCounter::OnSaved);
+    LevelManager::instance->selectedLevel = played;
+}
+
+TEST_CASE("a loss, leaving a level and a kill break a weekly row, but not one that is complete") {
+    WeeklyTest game;
+    game.Win(5);
+    SUBCASE("loss") { game.Lose(); }
+    SUBCASE("leaving") {
+        game.EnterLevel();
+        game.ReturnToMenu();
+    }
+    SUBCASE("kill") {
+        game.EnterLevel();
+        game.Reopen();
+    }
+    CHECK(game.Progress(1, 2) == 5);
+    CHECK(game.Progress(3, 2) == 0);
+    CHECK(game.Progress(1, 3) == 5);
+
+    game.EnterLevel();
+    game.Win();
+    game.ReturnToMenu();
+    CHECK(game.Progress(3, 2) == 1);
+}
+
+TEST_CASE("what a week of missions still owes is paid once, by the table that it began with") {
+    WeeklyTest game;
+    game.Complete(1, 4);                        // 50 coins
+    game.Complete(3, 2);                        // 100 coins; its 70 tokens would reach the last chest
+    game.SetTokens(1950);
+    game.Week().ClaimMilestone(1);
+    WeeklyObjectivesConfig table = *game.Week().config;
+    table.milestones[2].coins = 700;
+    game.Data().cycleConfigJson = ToJson(table);
+    game.Week().SaveData();
+    const int coins = game.Coins(), slots = Boosters(BoosterTypes::ExtraSlot),
+              fills = Boosters(BoosterTypes::FillABucket);
+
+    game.SkipDays(8);
+    for (int start = 0; start < 2; start++) {
+        game.Reopen();
+        CHECK(game.Coins() == coins + 850);
+        CHECK(Boosters(BoosterTypes::ExtraSlot) == slots + 1);
+        CHECK(Boosters(BoosterTypes::FillABucket) == fills + 1);
+        CHECK(game.Progress(1, 5) == 0);        // those coins weren't earned in this week
+        CHECK(game.Data().totalTokens == 0);
+    }
+    const WeeklyLocalPendingReward& lives = game.Data().localPendingRewards.at(1);
+    CHECK(lives.amount == 45);
+    CHECK(lives.sourceMaxMilestone == 3);
+    CHECK(lives.delivery == Delivery::Delivered);
+}
+
+TEST_CASE("an owed weekly reward is paid after a kill only if its delivery hadn't begun") {
+    WeeklyTest game;
+    for (const auto& [state, amount] :
+        {std::pair(Delivery::Pending, 1), {Delivery::Delivering, 10}, {Delivery::Delivered, 100}}) {
+        WeeklyLocalPendingReward& entry = game.Data().localPendingRewards.emplace_back();
+        entry.rewardType = "Coins";
+        entry.amount = amount;
+        entry.delivery = state;
+    }
+    game.Week().SaveData();
+    const int coins = game.Coins();
+    game.Reopen();
+    CHECK(game.Coins() == coins + 1);
+    CHECK(game.Week().LocalRewardDeliveryStatus() == "Pending: 0, Needs review: 1");
+}
+
+TEST_CASE("with a full disk the old week stays, and a weekly reward is neither lost nor paid twice") {
+    WeeklyTest game;
+    game.Complete(1, 4);
+    const int coins = game.Coins();
+    SUBCASE("at a claim") {
+        const FullDisk disk;
+        game.Week().ClaimMission(1, 4);
+        game.End(true);
+    }
+    SUBCASE("at the rollover") {
+        game.SkipDays(7);
+        {
+            const FullDisk disk;
+            game.Week().CheckCycleReset();
+        }
+        CHECK(Contains(game.Errors(), "old cycle retained"));
+        CHECK(game.Week().IsEventEnded());
+        CHECK(game.Data().localPendingRewards.empty());
+        CHECK(game.Coins() == coins);
+    }
+    SUBCASE("at the delivery") {
+        game.SkipDays(7);
+        const Ref<DataManager> wallet = std::exchange(*DataManager::instance, nullptr);
+        game.Week().CheckCycleReset();
+        CHECK(game.Week().LocalPendingRewardCount() == 1);
+        DataManager::instance = wallet;
+        const FullDisk disk;
+        game.Week().TryDeliverLocalPendingRewards();
+        game.End(true);
+    }
+    game.Reopen();
+    game.Week().ClaimMission(1, 4);
+    CHECK(game.Coins() == coins + 50);
+}
+
+TEST_CASE("a weekly claim that can't be paid stays open") {
+    WeeklyTest game;
+    game.SetTokens(1000);
+    const int coins = game.Coins();
+    const WeeklyMilestoneConfigData chest = game.Week().config->milestones[2];
+    const Ref<BoosterManager> inventory = std::exchange(*BoosterManager::instance, nullptr);
+    CHECK_FALSE(game.Week().ClaimChest(chest));
+    BoosterManager::instance = inventory;
+    CHECK(game.Week().ClaimChest(chest));
+    CHECK_FALSE(game.Week().ClaimChest(chest));
+    CHECK(game.Coins() == coins + 500);
+}
+
+TEST_CASE("a damaged week is set aside, and a clock set back begins another without paying") {
+    WeeklyTest game;
+    game.SetTokens(1000);
+    const int coins = game.Coins();
+    game.SkipDays(-1);
+    game.Reopen();
+    CHECK(game.Data().cycleStartDateStr == "2025-12-29T00:00:00.0000000Z");
+    CHECK(game.Coins() == coins);
+
+    Preferences::SetText(Manager::SAVE_KEY, "{\"totalTok");
+    game.Reopen(false);
+    CHECK(Preferences::GetText("WeeklyObjectivesPlayerData.damaged") == "{\"totalTok");
+    CHECK(game.Data().missionProgress.size() == 35);
+    CHECK(game.Data().participationCount == 1);
+}
+
+TEST_CASE("the start of a weekly reward's week is read in all its old forms") {
+    using Converter = WeeklyRewardCycleStartUtcConverter;
+    for (const char* text : {"2025-01-06T00:00:00Z", "2025-01-06T01:00:00+01:00", "2025-01-06T00:00:00",
+             "2025-01-06 00:00:00", "06.01.2025 0:00:00", "1/6/2025 12:00:00 AM"})
+        CHECK(Converter::WriteJson(Converter::ReadJson(text)).AsText() == "2025-01-06T00:00:00.0000000Z");
+    CHECK(Converter::ReadJson(nullptr) == DateTime());
+    CHECK_THROWS_AS(Converter::ReadJson(7), JsonSerializationException);
+    CHECK_THROWS_AS(Converter::ReadJson("Monday"), JsonSerializationException);
+}
