@@ -15,7 +15,7 @@ RECORD_TABLE(WeeklyObjectives::WeeklyPendingReward, FIELD_WITH(id, "Id", WeeklyO
 
 namespace WeeklyObjectives {
 
-static constexpr int WeeklyAmounts::* AmountOfKind[] = {&WeeklyAmounts::coins, &WeeklyAmounts::lives,
+static constexpr int WeeklyAmounts::*AmountOfKind[] = {&WeeklyAmounts::coins, &WeeklyAmounts::lives,
     &WeeklyAmounts::addSlot, &WeeklyAmounts::moveBox, &WeeklyAmounts::fillBox};
 
 std::optional<EventRewardKind> RewardKindOf(std::string_view rewardType) {
@@ -87,7 +87,9 @@ DateTime WeeklyRewardCycleStartUtcConverter::ReadJson(const JsonValue& json) {
 
 JsonValue WeeklyRewardCycleStartUtcConverter::WriteJson(const DateTime& time) { return AsUtc(time).ToText(); }
 
-std::string NullWhenEmpty::ReadJson(const JsonValue& json) { return json.IsNull() ? "" : FromStoredJson<std::string>(json); }
+std::string NullWhenEmpty::ReadJson(const JsonValue& json) {
+    return json.IsNull() ? "" : FromStoredJson<std::string>(json);
+}
 JsonValue NullWhenEmpty::WriteJson(const std::string& text) { return text.empty() ? JsonValue() : JsonValue(text); }
 
 std::optional<DateTime> ParseCycleStart(std::string_view text) {

@@ -114,6 +114,7 @@ TEST_CASE("an overlay takes a tap only when its hint stands, covers the menu, an
 TEST_CASE("any number of event buttons stays clear of the tabs, and a hidden one takes no room") {
     Menu game;
     std::vector<EventButton*> buttons;
+    for (Object* own : FindObject("RightWidgets")->Children()) own->SetActive(false);
     for (int i = 0; i < 9; i++) buttons.push_back(game.Add<EventButton>("Events/Button", "RightWidgets"));
     game.Wait(0.1f);
     const float second = buttons[1]->Position().y, first = buttons[0]->Position().y;

@@ -241,7 +241,8 @@ void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callbac
 
     constexpr float seconds = 0.8f;
     Sequence& flight = Tweens::NewSequence();
-    flight.Append(Tweens::LocalMove(tokens, object->PointToLocal(totalTokensText->Position()), seconds).SetEase(Ease::InOutQuad));
+    flight.Append(
+        Tweens::LocalMove(tokens, object->PointToLocal(totalTokensText->Position()), seconds).SetEase(Ease::InOutQuad));
     flight.Join(Tweens::Scale(tokens, 0.4f, seconds).SetEase(Ease::InQuad));
     flight.Join(UiMoves::Fade(group, 0.2f, seconds).SetEase(Ease::InQuad));
     flight.SetUnscaled().SetTarget(this).OnComplete([this, onCompleteCallback] {
