@@ -27,6 +27,7 @@
 #include "game/flow/coins/CoinPanel.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/PlayerChanges.h"
 #include "game/flow/lives/LifeAnimationUI.h"
 #include "game/flow/lives/LifePanel.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -112,6 +113,7 @@ void MainMenu::GiveDefualtValueToPlayer() {
         Preferences::SetInt(given, 1);
         Preferences::Backup().SetInt(given, 1);
         GameManager::instance->AddMoney(coins, true);
+        PlayerChanges::Tell(PlayerValue::StartingGrants);
     }
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);

@@ -216,6 +216,7 @@ void DataManager::SetMoney(int newMoney) {
         Preferences::SetInt(MONEY_DATA, newMoney);
         Preferences::Save();
         BackUp(MONEY_DATA, newMoney);
+        if (delta != 0) PlayerChanges::Tell(PlayerValue::Coins, before, newMoney);
     }
     if (delta == 0) return;
     if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get()) {
@@ -223,30 +224,27 @@ void DataManager::SetMoney(int newMoney) {
         objectives->UpdateMissionProgress(delta > 0 ? "EARN_COINS" : "SPEND_COINS", amount);
         objectives->UpdateMissionProgress(delta > 0 ? "EARN X COINS" : "SPEND X COINS", amount);
     }
-    PlayerChanges::Tell(PlayerValue::Coins, before, newMoney);
 }
 
 // ---- switches
 
-void DataManager::StoreSwitch(const char* key, bool isOn) {
+static void StoreSwitch(const char* key, bool isOn, PlayerValue value) {
     SavesTogether saves;
     Preferences::SetInt(key, isOn);
     Preferences::Save();
+    PlayerChanges::Tell(value);
 }
 
 void DataManager::SetSound(bool isOn) {
-    StoreSwitch(SoundManager::SOUND_DATA, isOn);
+    StoreSwitch(SoundManager::SOUND_DATA, isOn, PlayerValue::Sound);
     if (SoundManager::instance) SoundManager::instance->sound = isOn;
-    PlayerChanges::Tell(PlayerValue::Sound);
 }
 void DataManager::SetMusic(bool isOn) {
-    StoreSwitch(SoundManager::MUSIC_DATA, isOn);
+    StoreSwitch(SoundManager::MUSIC_DATA, isOn, PlayerValue::Music);
     if (SoundManager::instance) SoundManager::instance->music = isOn;
-    PlayerChanges::Tell(PlayerValue::Music);
 }
 void DataManager::SetVibration(bool isOn) {
-    StoreSwitch(VIBRATION_DATA, isOn);
+    StoreSwitch(VIBRATION_DATA, isOn, PlayerValue::Vibration);
     vibration = isOn;
     Haptics::SetEnabled(isOn);
-    PlayerChanges::Tell(PlayerValue::Vibration);
 }

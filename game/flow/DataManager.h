@@ -54,5 +54,4 @@ private:
     void StoreProgression();                    // both numbers in both files, then tells of them
     void MoveUpNonLoopLevel();
     void PublishProgressionChanged();
-    void StoreSwitch(const char* key, bool isOn);
 };

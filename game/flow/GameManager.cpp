@@ -81,7 +81,7 @@ void GameManager::SaveGameData() {
     SavesTogether saves;
     DataManager::instance->SetMoney(money);
     DataManager::instance->SaveLevelProgression(level);
-    if (boosterManager) boosterManager->SaveBoosterData();
+    if (boosterManager && boosterManager->IsInventoryReady()) boosterManager->SaveBoosterData();
 }
 
 void GameManager::OpenScene(const std::string& sceneName) {

@@ -64,9 +64,9 @@ void LocalizationManager::SetLanguage(const std::string& code) {
     Select(language);
     Preferences::SetText(ConstString::Language, language);
     Preferences::SetInt(ExplicitLanguagePrefKey, 1);
+    PlayerChanges::Tell(PlayerValue::Language);
     Preferences::Save();
     currentLanguage = code;
-    PlayerChanges::Tell(PlayerValue::Language);
     BusSystem::CallLocalizationChange(code);
 }
 

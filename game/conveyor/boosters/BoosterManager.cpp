@@ -75,6 +75,7 @@ void BoosterManager::ChangeCount(BoosterTypes type, int amount) {
     if (!IsSaveKey(key)) return;
     const int before = boosterCounts[key];
     boosterCounts[key] = int(std::clamp<int64_t>(int64_t(before) + amount, 0, INT_MAX));
+    SavesTogether saves;
     SaveBoosterData();
     PlayerChanges::Tell(PlayerValue::Boosters, before, boosterCounts[key]);
 }

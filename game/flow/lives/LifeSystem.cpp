@@ -193,6 +193,7 @@ void LifeSystem::SetMaxLives(int newMax) {
 }
 
 void LifeSystem::AddEndlessMinute(int minutes) {
+    SavesTogether saves;
     endlessLives = TimeStampUTCNow() + int64_t(minutes) * 60 + RestOfTime();
     Preferences::SetText(EndlessLivesKey, PersistentDateTimeUtility::FormatUnixSeconds(endlessLives));
     RefillLives();

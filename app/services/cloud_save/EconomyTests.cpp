@@ -1,0 +1,243 @@
+#include "app/services/cloud_save/CloudSaveTest.h"
+#include "app/startup/language/LocalizationManager.h"
+#include "engine/base/Random.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Preferences.h"
+#include "engine/ui/Texts.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/lives/LifeSystem.h"
+#include <doctest/doctest.h>
+#include <limits>
+
+using namespace VroskTemplate::NakamaIntegration;
+using Nakama::RunUntil;
+using Nakama::StandInStorage;
+using enum CoinAccountingStatus;
+
+static ZubrikEconomyCoordinator& Economy() { return ZubrikEconomyCoordinator::Get(); }
+static int Slots() { return BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot); }
+
+TEST_CASE("a ledger has to explain its balance") {
+    const struct {
+        CoinLedger ledger;
+        int coins;
+        CoinAccountingStatus state;
+    } cases[] = {{{}, 250, Legacy}, {{0, true}, 0, Invalid}, {{-1}, 0, Invalid}, {{2}, 0, Unsupported},
+        {{1}, 9, Unavailable}, {{1, false, 5}, 5, Invalid}, {{1, true, 100, 50, 30}, 120, Available},
+        {{1, true, 100, 50, 30}, 119, Invalid}, {{1, true, 1, std::numeric_limits<int64_t>::max()}, 0, Invalid}};
+    for (const auto& given : cases) CHECK(given.ledger.State(given.coins) == given.state);
+}
+
+TEST_CASE("a new phone has the same coins, boosters, entitlements and settings") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Stored()["Checkpoint"].AsInt() == 1);
+    const size_t puts = game.backend.Calls(StandInStorage::put).size();
+    game.Earn(700);
+    game.Earn(-150);
+    BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 3);
+    LifeSystem::Instance->AddEndlessMinute(60);
+    LocalizationManager::Instance->SetLanguage("de");
+    DataManager::instance->SetSound(false);
+    DataManager::instance->SetMusic(false);
+    DataManager::instance->SetVibration(false);
+    CHECK(LocalEconomy::TryLoadAnyVerifiedLocalBackup());       // each of these has told of its change
+    REQUIRE(game.IsSaved());
+    CHECK(game.backend.Calls(StandInStorage::put).size() == puts + 1);
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+    CHECK(game.Stored()["CoinsUsed"].AsInt() == 150);
+
+    game.SwitchTo(1);
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 1050);
+    CHECK(Slots() == 5);
+    CHECK(LifeSystem::Instance->IsEndlessLives());
+    CHECK(Texts::Selected() == "de");
+    CHECK(Preferences::GetInt("soundSFX", 1) + Preferences::GetInt("music", 1) + DataManager::instance->vibration == 0);
+    game.Earn(-1000);
+    REQUIRE(game.IsSaved());
+
+    game.SwitchTo(0);
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 50);
+    CHECK(Economy().GetCoinAccountingReport().status == Available);
+    CHECK_FALSE(Contains(game.Problems(), "[NakamaEconomy]"));
+}
+
+TEST_CASE("what is gained before the sign-in ends stays") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.Earn(8500);
+    REQUIRE(game.IsSaved());
+    SUBCASE("on the same phone, also across a kill and while the record is being read") {
+        game.Restart();
+        game.Earn(400);
+        game.Kill();
+        game.BeginSignIn();
+        REQUIRE(RunUntil([] { return FindSyncedStorage() != nullptr; }));
+        game.Earn(600);
+    }
+    SUBCASE("on a new phone, on top of the account's, and its starting gift doesn't") {
+        game.SwitchTo(1);
+        game.Earn(400);
+        game.Kill();
+        game.Earn(600);
+    }
+    BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1);
+    LifeSystem::Instance->AddEndlessMinute(60);
+    REQUIRE(game.SignInAndSave());
+    game.Kill();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 10000);
+    CHECK(game.Stored()["Coins"].AsInt() == 10000);
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+    CHECK(Slots() == 3);
+    CHECK(LifeSystem::Instance->IsEndlessLives());
+    CHECK_FALSE(Economy().RecoveryNeedsManualReview());
+}
+
+TEST_CASE("a change during a write is written too, whatever becomes of that write") {
+    for (const bool isSeed : {true, false})
+        for (const std::string fate : {"arrives", "answer lost", "killed"}) {
+            CAPTURE(isSeed);
+            CAPTURE(fate);
+            CloudSaveTest game;
+            if (!isSeed) REQUIRE(game.SignInAndSave());
+            if (fate == "answer lost") game.backend.LoseAnswer(StandInStorage::put, 5);
+            game.backend.Hold(StandInStorage::put);
+            game.Earn(10);
+            game.BeginSignIn();
+            REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() == 1; }));
+            game.Earn(200);
+            CHECK_FALSE(Economy().HasConfirmedBackup());
+            game.backend.Release();
+            if (fate == "killed") game.Kill();
+            game.BeginSignIn();
+            REQUIRE(RunUntil([] { return Economy().HasConfirmedBackup(); }));
+            CHECK(game.Coins() == 710);
+            CHECK(game.Stored()["Coins"].AsInt() == 710);
+        }
+}
+
+TEST_CASE("a record that isn't this account's, or not of this game's making, is never overwritten") {
+    const struct {
+        const char* member;
+        JsonValue value;
+        bool backupIsEdited;
+        int coins;
+        bool opens;
+    } cases[] = {{"OwnerUserId", "other", false, 600, true}, {"Coins", -5, false, 600, true},
+        {"OwnerUserId", "other", true, 600, false}, {"CoinAccountingSchemaVersion", 2, false, 77, true}};
+    for (const auto& given : cases) {
+        CAPTURE(std::string(given.member));
+        CloudSaveTest game;
+        REQUIRE(game.SignInAndSave());
+        game.Earn(100);
+        REQUIRE(game.IsSaved());
+        JsonValue record = game.Stored();
+        record.Set("Coins", 77);
+        record.Set(given.member, given.value);
+        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+        if (given.backupIsEdited)
+            game.nextStart = [] {
+                std::string text = Preferences::GetText(LocalEconomy::LocalBackupKey);
+                Preferences::SetText(LocalEconomy::LocalBackupKey, text.replace(text.find(":600,"), 5, ":900,"));
+            };
+        game.Restart();
+        game.BeginSignIn();
+        game.Pass(2);
+        CHECK(game.Coins() == given.coins);
+        CHECK(Economy().CanEnterGame() == given.opens);
+        game.Earn(1);
+        game.Pass(5);
+        CHECK(game.Stored()["Coins"].AsInt() == record["Coins"].AsInt());
+    }
+}
+
+TEST_CASE("a record without a ledger gets one, and an old installation stays unbound") {
+    CloudSaveTest game([] { Preferences::SetInt("money", 4000); });
+    game.BeginSignIn();
+    REQUIRE(RunUntil([] { return Economy().CanEnterGame(); }));
+    game.Earn(5);
+    game.Pass(5);
+    CHECK(game.Coins() >= 4005);
+    CHECK_FALSE(game.Stored()["Initialized"].AsBool());
+
+    game.server.WriteAsOtherDevice(
+        "user-1", "zubrikeconomy", JsonValue::Parse(R"({ "SchemaVersion": 1, "Initialized": true, "Coins": 250,
+        "OwnerEnvironment": "Development", "OwnerUserId": "user-1", "HasReceivedStartingCoins": true, "Checkpoint": 4 })"));
+    Preferences::SetInt("FirstPurchaseDone", 1);
+    game.Restart();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 250);
+    CHECK(game.Stored()["CoinOpeningBalance"].AsInt() == 250);
+    CHECK_FALSE(Preferences::HasKey("FirstPurchaseDone"));       // nobody knows who paid for it
+    CHECK(Economy().RecoveryNeedsManualReview());
+}
+
+TEST_CASE("two accounts on one phone keep what is theirs") {
+    CloudSaveTest game;
+    game.accounts.newDevicesJoin = "user-2";
+    REQUIRE(game.SignInAndSave());
+    game.Earn(2000);
+    REQUIRE(game.IsSaved());
+    game.SwitchTo(1);
+    game.accounts.newDevicesJoin = "user-1";
+    REQUIRE(game.SignInAndSave());
+    LifeSystem::Instance->AddEndlessMinute(600);
+    game.Earn(100);
+    REQUIRE(game.IsSaved());
+
+    const auto become = [&](const char* user, int coins) {
+        Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
+        game.accounts.newDevicesJoin = user;
+        game.BeginSignIn();
+        game.Pass(5);
+        CHECK(game.Coins() == coins);
+        game.Earn(1);
+        CHECK(game.IsSaved());
+        CHECK(game.Stored("zubrikeconomy", user)["Coins"].AsInt() == coins + 1);
+    };
+    become("user-1", 600);                      // the same again goes on saving
+    become("user-2", 2500);
+    CHECK_FALSE(LifeSystem::Instance->IsEndlessLives());
+    become("user-1", 601);
+    CHECK(LifeSystem::Instance->IsEndlessLives());
+    CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
+}
+
+TEST_CASE("in any history of two phones, no balance is made up and the server's checkpoint never goes back") {
+    RandomStream chance(7);
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.SwitchTo(1);
+    REQUIRE(game.SignInAndSave());
+    std::set<int> balances{game.Coins()};
+    int64_t checkpoint = 0;
+    for (int step = 0, device = 1; step < 250; step++) {
+        const int before = game.Coins(), choice = chance.Range(0, 20);
+        if (choice < 9) {
+            game.Earn(chance.Range(-200, 300));
+            balances.insert(game.Coins());
+        } else if (choice < 12)
+            game.backend.Refuse(
+                choice == 9 ? StandInStorage::get : StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
+        else if (choice == 12) game.backend.LoseAnswer(StandInStorage::put);
+        else if (choice == 13) {
+            game.Kill();
+            REQUIRE(game.Coins() == before);
+        } else if (choice == 14) game.SwitchTo(device = 1 - device);
+        else game.BeginSignIn();
+        game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
+        CAPTURE(step);
+        REQUIRE(balances.contains(game.Coins()));
+        REQUIRE(balances.contains(game.Stored()["Coins"].AsInt()));
+        REQUIRE(
+            game.Stored()["Checkpoint"].AsInt64() >= std::exchange(checkpoint, game.Stored()["Checkpoint"].AsInt64()));
+    }
+    game.backend.Heal();
+    game.Restart();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+}

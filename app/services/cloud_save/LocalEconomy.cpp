@@ -1,0 +1,159 @@
+#include "app/services/cloud_save/LocalEconomy.h"
+
+#include "app/services/cloud_save/StoredText.h"
+#include "app/startup/BusSystem.h"
+#include "engine/base/Log.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include <algorithm>
+
+namespace {
+struct LocalBackup {
+    int schemaVersion = 0;
+    std::string environment, userId, accountHash, snapshotJson, checksum;
+};
+}
+RECORD_TABLE(LocalBackup, FIELD(schemaVersion), FIELD(environment), FIELD(userId), FIELD(accountHash),
+    FIELD(snapshotJson), FIELD(checksum));
+
+namespace VroskTemplate::NakamaIntegration {
+
+static constexpr struct {
+    const char* key;
+    int EconomySnapshot::*count;
+} Boosters[] = {{"ExtraSlotCount", &EconomySnapshot::extraSlot},
+    {"MoveBlockedBucketCount", &EconomySnapshot::moveBlockedBucket},
+    {"FillABucketCount", &EconomySnapshot::fillABucket}, {"ShuffleBoosterCount", &EconomySnapshot::shuffle},
+    {"StashBoosterCount", &EconomySnapshot::stash}, {"ManiaBoosterCount", &EconomySnapshot::mania}};
+static constexpr const char *BoosterSchemaKey = "BoosterSaveSchemaVersion", *OldShuffleKey = "BoosterCount4";
+static constexpr const char *StartingCoinsKey = "DefualtGiven", *StartingBoostersKey = "HasReceivedStartingBoosters";
+
+// ---- snapshots
+
+int LocalEconomy::CurrentBalance() {
+    return DataManager::instance ? DataManager::instance->money : Preferences::GetInt(DataManager::MONEY_DATA);
+}
+
+EconomySnapshot LocalEconomy::Capture(
+    int64_t checkpoint, int fields, const Identity& owner, bool preserveInvalidAccounting) {
+    EconomySnapshot snapshot;
+    snapshot.coins = std::max(CurrentBalance(), 0);
+    snapshot.ledger = LoadAccounting(snapshot.coins, owner, preserveInvalidAccounting);
+    for (const auto& [key, count] : Boosters) snapshot.*count = std::max(Preferences::GetInt(key), 0);
+    if (Preferences::GetInt(BoosterSchemaKey) <= 0) snapshot.shuffle = std::max(Preferences::GetInt(OldShuffleKey), 0);
+    snapshot.hasReceivedStartingCoins = Preferences::GetInt(StartingCoinsKey) == 1;
+    snapshot.hasReceivedStartingBoosters = Preferences::GetInt(StartingBoostersKey) == 1;
+    snapshot.checkpoint = std::max<int64_t>(checkpoint, 0);
+    snapshot.recovery = CaptureRecoveryState(fields);
+    return snapshot;
+}
+
+EconomySnapshot LocalEconomy::CaptureLocalSnapshot(int64_t checkpoint, const Identity& owner) const {
+    return Capture(checkpoint, boundFields, owner, false);
+}
+
+bool LocalEconomy::MatchesLocal(const EconomySnapshot& snapshot, const Identity& owner) {
+    EconomySnapshot local = Capture(snapshot.checkpoint, GetBoundRecoveryFields(snapshot), owner, true);
+    const auto hasInvalidLedger = [](const EconomySnapshot& one) {
+        return one.ledger.State(one.coins) == CoinAccountingStatus::Invalid;
+    };
+    // A broken ledger alone doesn't cost the backup its trust; an old snapshot says nothing of the recovery fields.
+    if (hasInvalidLedger(local) || hasInvalidLedger(snapshot)) local.ledger = snapshot.ledger;
+    if (snapshot.recovery.schemaVersion == 0) local.recovery = snapshot.recovery;
+    return local == snapshot;
+}
+
+static void ShowInRunningGame(int coins) {
+    if (DataManager::instance) {
+        const int before = std::exchange(DataManager::instance->money, coins);
+        if (GameManager::instance) GameManager::instance->money = coins;
+        if (coins != before) BusSystem::OnCoinSimulate(coins);  // the menu is open by now
+    }
+    if (BoosterManager::instance) BoosterManager::instance->LoadBoosterData();
+}
+
+void LocalEconomy::ApplySnapshot(EconomySnapshot snapshot, const Identity& owner) {
+    if (!snapshot.IsValid()) throw FormatException("Economy snapshot failed validation.");
+    boundFields = GetBoundRecoveryFields(snapshot);
+    SavesTogether saves;
+    Preferences::SetInt(DataManager::MONEY_DATA, snapshot.coins);
+    for (const auto& [key, count] : Boosters) Preferences::SetInt(key, snapshot.*count);
+    Preferences::SetInt(BoosterSchemaKey, 1);
+    Preferences::SetInt(StartingCoinsKey, snapshot.hasReceivedStartingCoins);
+    Preferences::SetInt(StartingBoostersKey, snapshot.hasReceivedStartingBoosters);
+    ApplyRecoverySnapshot(snapshot.recovery);
+    ApplyCoinAccounting(snapshot.ledger, snapshot.coins, owner);
+    Preferences::Save();
+    ApplyRecoveredRuntimeState(snapshot.recovery);
+    try {
+        Preferences::Backup().SetInt(DataManager::MONEY_DATA, snapshot.coins);
+        Preferences::Backup().Save();
+    } catch (const std::exception& error) {
+        LogWarning("[NakamaEconomy] The coin recovery copy was not updated: {0}", error.what());
+    }
+    ShowInRunningGame(snapshot.coins);
+}
+
+void LocalEconomy::ApplyRemoteSnapshot(const Identity& identity, const ZubrikEconomyStorage& record) {
+    const auto isMarked = [&] {
+        const auto marker = TryGetActiveRecoveryOwner();
+        return marker && marker->accountScoped && marker->identity == identity;
+    };
+    const auto backup = TryGetActiveRecoveryOwner() ? std::nullopt : TryLoadAnyVerifiedLocalBackup();
+    bool isBound = isMarked() || (backup && backup->owner == identity);
+    if (!isBound) {
+        ClearRecoveryPreferencesForDifferentLocalOwner(identity);
+        isBound = isMarked();
+    }
+    const EconomySnapshot snapshot = record.ToSnapshot();
+    if (!isBound) QuarantineUnboundEntitlements(snapshot.recovery);
+    ApplySnapshot(snapshot, identity);
+    SetActiveRecoveryOwner(identity, isBound || snapshot.recovery.HasAny());
+    Preferences::Save();
+}
+
+bool LocalEconomy::HasLegacyLocalInstallationState() {
+    for (const auto& [key, count] : Boosters)
+        if (Preferences::HasKey(key)) return true;
+    for (const char* key : {DataManager::MONEY_DATA, OldShuffleKey, StartingCoinsKey, StartingBoostersKey,
+             DataManager::LEVEL_DATA, DataManager::NON_LOOP_LEVEL_DATA})
+        if (Preferences::HasKey(key)) return true;
+    return Preferences::Backup().HasKey(DataManager::MONEY_DATA) ||
+           Preferences::Backup().HasKey(DataManager::LEVEL_DATA);
+}
+
+// ---- the backup
+
+void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot) {
+    if (!snapshot.IsValid()) return;
+    const std::string json = ToJson(snapshot);
+    Preferences::SetText(LocalBackupKey,
+        ToJson(LocalBackup{1, identity.environment, identity.userId, identity.AccountHash(), json, Hash(json)}));
+    Preferences::Save();
+}
+
+std::optional<LocalEconomy::Backup> LocalEconomy::ReadLocalBackup() {
+    const auto stored = ReadPreference<LocalBackup>(LocalBackupKey);
+    if (!stored || stored->schemaVersion != 1 || stored->environment.empty() || stored->userId.empty()) return {};
+    const Identity owner{stored->environment, stored->userId};
+    if (stored->accountHash != owner.AccountHash() || stored->checksum != Hash(stored->snapshotJson)) return {};
+    const auto snapshot = ParseOrNone<EconomySnapshot>(stored->snapshotJson);
+    if (!snapshot || !snapshot->IsValid()) return {};
+    return Backup{owner, *snapshot};
+}
+
+std::optional<LocalEconomy::Backup> LocalEconomy::TryLoadAnyVerifiedLocalBackup() {
+    const auto backup = ReadLocalBackup();
+    return backup && MatchesLocal(backup->snapshot, backup->owner) ? backup : std::nullopt;
+}
+
+std::optional<EconomySnapshot> LocalEconomy::TryLoadLocalBackup(const Identity& identity) {
+    const auto backup = TryLoadAnyVerifiedLocalBackup();
+    if (!backup || backup->owner != identity) return {};
+    if (const auto marker = TryGetActiveRecoveryOwner(); !marker || marker->identity != identity)
+        SetActiveRecoveryOwner(identity, true);
+    return backup->snapshot;
+}
+
+}

@@ -1,0 +1,80 @@
+// Keeps the account's record in step. A write counts once it has been read back.
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
+#include "engine/base/Log.h"
+
+namespace VroskTemplate::NakamaIntegration {
+
+void ZubrikEconomyCoordinator::RequestCheckpoint() {
+    if (!owner || !areCloudWritesAllowed || isLedgerFromNewerGame) return;
+    isCheckpointPending = true;
+    StartCheckpointIfNeeded(*owner);
+}
+
+bool ZubrikEconomyCoordinator::MayWrite(const Identity& identity) const {
+    return isCheckpointPending && areCloudWritesAllowed && !isLedgerFromNewerGame && owner == identity &&
+           IsCurrentIdentity(identity);
+}
+
+void ZubrikEconomyCoordinator::StartCheckpointIfNeeded(const Identity& identity) {
+    if (isCheckpointRunning || !MayWrite(identity)) return;
+    if (const Storage storage = FindSyncedStorage()) CheckpointLoopAsync(identity, storage).Forget();
+}
+
+Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Storage storage) {
+    isCheckpointRunning = true;
+    const CancellationSource budget(RequestTimeout);
+    bool isConfirmed = true;
+    try {
+        auto pause = Delay(Debounce, budget.Token());       // a burst of changes costs one write
+        co_await pause;
+        while (isConfirmed && MayWrite(identity)) {
+            isCheckpointPending = false;
+            const int64_t revision = localRevision;
+            auto writing =
+                FlushAndConfirmAsync(storage, local.CaptureLocalSnapshot(revision, identity), identity, budget.Token());
+            isConfirmed = co_await writing;
+            if (isConfirmed && revision == localRevision) isBackupConfirmed = true;
+        }
+    } catch (const std::exception& error) {
+        isConfirmed = false;
+        LogWarning("[NakamaEconomy] Economy checkpoint was not confirmed: {0}", error.what());
+    }
+    if (!isConfirmed && owner == identity) {
+        isCheckpointPending = true;
+        ScheduleRetry();
+    }
+    isCheckpointRunning = false;
+}
+
+Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
+    Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token) {
+    ZubrikEconomyStorage wanted;
+    wanted.ownerEnvironment = identity.environment;
+    wanted.ownerUserId = identity.userId;
+    wanted.economy = snapshot;
+    if (!IsCurrentIdentity(identity) || !wanted.IsValid()) co_return false;
+
+    // The server's own object is written back, for it carries the sequence.
+    auto reading = storage->GetObjectsAsync({Nakama::StorageTypeOf<ZubrikEconomyStorage>()}, false, true, token);
+    co_await reading;
+    const Record candidate = reading.Result().Get<ZubrikEconomyStorage>();
+    if (!candidate || !IsCurrentIdentity(identity)) co_return false;
+    if (!candidate->IsUninitializedPlaceholder() && !candidate->IsDefault()) {
+        if (!candidate->IsValidFor(identity.environment, identity.userId)) co_return false;
+        if (candidate->economy.ledger.IsUnsupported()) {
+            isLedgerFromNewerGame = true;
+            co_return areCloudWritesAllowed = false;
+        }
+        if (candidate->economy.checkpoint > snapshot.checkpoint) co_return false;       // another device is ahead
+    }
+    candidate->CopyEconomyFields(wanted);
+    auto flushing = storage->Flush(candidate, token);
+    co_await flushing;
+    if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
+
+    auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
+    const Record stored = co_await readingBack;
+    co_return stored&& IsCurrentIdentity(identity) && stored->Matches(wanted);
+}
+
+}

@@ -1,0 +1,207 @@
+// After a sign-in: the account's record or the local backup, whichever is newer; or a first record.
+// The player plays on meanwhile, so the backup is always looked at after the last wait.
+#include "app/services/cloud_save/FreshInstall.h"
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
+#include "app/services/cloud_save/ZubrikProgressionStorage.h"
+#include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
+
+namespace VroskTemplate::NakamaIntegration {
+
+namespace {
+// Holds a flag for the life of a run.
+struct Raised {
+    explicit Raised(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    ~Raised() {
+        if (coordinator) flag = before;
+    }
+    bool& flag;
+    bool before;
+    Ref<ZubrikEconomyCoordinator> coordinator = &ZubrikEconomyCoordinator::Get();
+};
+}
+
+static bool IsAbsent(const std::shared_ptr<ZubrikEconomyStorage>& record) {
+    return !record || record->IsUninitializedPlaceholder();
+}
+static bool HasBackupKey() { return Preferences::HasKey(LocalEconomy::LocalBackupKey); }
+
+void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
+    const Storage storage = FindSyncedStorage();
+    if (!storage || !IsCurrentIdentity(identity)) return;
+    if (owner != identity) owner.reset();
+    local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
+    if (active && active != identity) {
+        readComplete = missingSnapshot = std::nullopt;
+        isReady = areCloudWritesAllowed = isBackupConfirmed = isLedgerFromNewerGame = isCheckpointPending = false;
+    }
+    active = identity;
+    if (isHydrating || DateTime::UtcNow() < nextRetryUtc || readComplete == identity) return;
+    HydrateAsync(identity, storage).Forget();
+}
+
+void ZubrikEconomyCoordinator::TrySeedMissingSnapshotForFreshPlayer(const Identity& identity) {
+    const Storage storage = FindSyncedStorage();
+    if (storage && !isHydrating && (!HasBackupKey() || VerifiedBackup(identity)))
+        SeedWhenReadyAsync(identity, storage).Forget();
+}
+
+Task<void> ZubrikEconomyCoordinator::HydrateAsync(Identity identity, Storage storage) {
+    const Raised hydrating(isHydrating);
+    const CancellationSource budget(RequestTimeout);
+    try {
+        auto reading = ReadRemoteAsync<ZubrikEconomyStorage>(storage, budget.Token());
+        const Record record = co_await reading;
+        if (!IsCurrentIdentity(identity)) co_return;
+        if (!IsAbsent(record)) {
+            if (record->IsValidFor(identity.environment, identity.userId)) DecideOnRecord(identity, *record);
+            else DecideOnInvalidRecord(identity);
+        } else if (!DecideWithoutRecord(identity)) {
+            auto seeding = SeedWhenReadyAsync(identity, storage);
+            co_await seeding;
+        }
+        co_return;
+    } catch (const OperationCanceledException&) {
+        LogWarning(
+            "[NakamaEconomy] Economy hydration timed out; startup remains gated unless a verified local snapshot is available.");
+    } catch (const std::exception& error) {
+        LogWarning("[NakamaEconomy] Economy hydration failed: {0}", error.what());
+    }
+    ScheduleRetry();
+    if (IsCurrentIdentity(identity) && VerifiedBackup(identity)) AllowLocalBackup(identity);
+}
+
+void ZubrikEconomyCoordinator::OpenGate(const Identity& identity, bool allowsCloudWrites) {
+    readComplete = identity;
+    isReady = true;
+    areCloudWritesAllowed = allowsCloudWrites && !isLedgerFromNewerGame;
+    if (allowsCloudWrites) missingSnapshot.reset();
+    if (!isBackupConfirmed) RequestCheckpoint();
+    NotifyIapEconomyReady();
+}
+
+// False: a fresh installation, whose record can be seeded at once.
+bool ZubrikEconomyCoordinator::DecideWithoutRecord(const Identity& identity) {
+    missingSnapshot = identity;
+    if (const auto backup = VerifiedBackup(identity)) {
+        isLedgerFromNewerGame = backup->ledger.IsUnsupported();
+        OpenGate(identity, false);              // the seed comes with the next retry
+    } else if (HasBackupKey()) {
+        ScheduleRetry();
+        LogError("[NakamaEconomy] Local economy marker does not match this account; startup remains gated.");
+    } else if (!FreshInstall::IsRemembered()) {
+        missingSnapshot.reset();
+        LogWarning(
+            "[NakamaEconomy] Legacy local economy has no identity-bound snapshot; preserving it without account binding or reinstall protection.");
+        OpenGate(identity, false);
+    } else return false;
+    return true;
+}
+
+void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
+    if (VerifiedBackup(identity)) {
+        LogWarning(
+            "[NakamaEconomy] Remote snapshot is invalid; preserving the verified local snapshot without overwriting it.");
+        return OpenGate(identity, false);
+    }
+    ScheduleRetry();
+    LogError("[NakamaEconomy] Remote snapshot is invalid and no matching local backup exists; startup remains gated.");
+}
+
+void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
+    std::optional<EconomySnapshot> backup = VerifiedBackup(identity);
+    isLedgerFromNewerGame = record.economy.ledger.IsUnsupported();
+    SavesTogether saves;
+    if (backup && backup->checkpoint > record.economy.checkpoint) {
+        isLedgerFromNewerGame |= backup->ledger.IsUnsupported();
+        backup->recovery = LocalEconomy::MergeRecoveryState(backup->recovery, record.economy.recovery);
+        local.ApplySnapshot(*backup, identity);
+        Adopt(identity, local.CaptureLocalSnapshot(backup->checkpoint, identity));
+        isBackupConfirmed = false;
+        LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
+    } else ApplyRecord(identity, record);
+    saves.Commit();
+    OpenGate(identity, true);
+}
+
+void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
+    const EconomySnapshot restored = record.ToSnapshot();
+    EconomySnapshot result = restored;
+    if (FreshInstall::IsRemembered()) {
+        local.boundFields = FreshInstall::FieldsInUse();
+        result = FreshInstall::AddGains(restored, local.CaptureLocalSnapshot(0, {}));
+        LocalEconomy::SetActiveRecoveryOwner(identity, true);
+    }
+    local.ApplyRemoteSnapshot(identity, record);
+    if (result != restored) {
+        result.checkpoint++;
+        local.ApplySnapshot(result, identity);
+    }
+    Adopt(identity, result);
+    isBackupConfirmed = result == restored && !record.RequiresAccountingNormalization();
+}
+
+// ---- a first record
+
+Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Storage storage) {
+    const Raised hydrating(isHydrating);
+    const CancellationSource budget(RequestTimeout);
+    try {
+        auto proving = ReadRemoteAsync<ZubrikProgressionStorage>(storage, budget.Token());
+        const auto progression = co_await proving;
+        if (!IsCurrentIdentity(identity)) co_return;
+        auto reading = ReadRemoteAsync<ZubrikEconomyStorage>(storage, budget.Token());
+        const Record record = co_await reading;
+        if (!IsCurrentIdentity(identity)) co_return;
+
+        if (IsAbsent(record)) {
+            if (!HasBackupKey() && progression && !progression->IsNewPlayer())
+                LogWarning(
+                    "[NakamaEconomy] Historical economy backup is unavailable for this returning account; initializing a new default baseline, not restoring the prior balance.");
+            auto seeding = SeedAndConfirmAsync(identity, storage, budget.Token());
+            co_await seeding;
+        } else if (record->IsValidFor(identity.environment, identity.userId)) DecideOnRecord(identity, *record);
+        else {
+            ScheduleRetry();
+            LogError("[NakamaEconomy] Economy snapshot appeared with an invalid owner; refusing to overwrite it.");
+        }
+    } catch (const std::exception& error) {
+        ScheduleRetry();
+        LogWarning("[NakamaEconomy] Deferred fresh-account seed failed: {0}", error.what());
+    }
+}
+
+Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token) {
+    if (!HasBackupKey()) {
+        // The backup comes before the write, so that what changes on the way is newer than the record.
+        SavesTogether saves;
+        local.boundFields = FreshInstall::FieldsInUse();
+        EconomySnapshot first = local.CaptureLocalSnapshot(localRevision + 1, identity);
+        first.ledger = LocalEconomy::ApplyCoinAccounting({}, first.coins, identity);
+        Adopt(identity, first);
+        saves.Commit();
+    }
+    const std::optional<EconomySnapshot> snapshot = VerifiedBackup(identity);
+    if (!snapshot) {
+        ScheduleRetry();
+        LogWarning(
+            "[NakamaEconomy] Local economy changed before seed and no matching identity-bound checkpoint exists; refusing to write a stale snapshot.");
+        co_return;
+    }
+    if (snapshot->ledger.IsUnsupported()) {
+        isLedgerFromNewerGame = true;
+        co_return OpenGate(identity, true);
+    }
+    auto writing = FlushAndConfirmAsync(storage, *snapshot, identity, token);
+    const bool isConfirmed = co_await writing;
+    if (!isConfirmed || !IsCurrentIdentity(identity)) {
+        ScheduleRetry();
+        LogWarning("[NakamaEconomy] Economy seed was not confirmed; startup remains gated.");
+        co_return;
+    }
+    isBackupConfirmed = localRevision == snapshot->checkpoint;
+    if (isBackupConfirmed) LogInfo("[NakamaEconomy] Economy snapshot was read back and confirmed.");
+    OpenGate(identity, true);
+}
+
+}

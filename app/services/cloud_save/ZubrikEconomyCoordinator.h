@@ -1,0 +1,94 @@
+#pragma once
+#include "app/services/cloud_save/LocalEconomy.h"
+#include "engine/base/DateTime.h"
+#include "engine/base/Ref.h"
+
+enum class PlayerValue : uint8_t;
+namespace Nakama {
+struct NakamaInitEventArgs;
+}
+
+namespace VroskTemplate::NakamaIntegration {
+
+// The cloud save of coins, boosters and settings; one for the run, and nobody waits for it.
+// After a sign-in it reads the account's record once and keeps the newer of that and the local backup, or seeds the
+// record. Every change that PlayerChanges tells of goes into the backup at once, and to the server soon after.
+class ZubrikEconomyCoordinator : public Living {
+public:
+    static ZubrikEconomyCoordinator& Get();
+    void Initialize();                          // before the first scene
+
+    bool CanEnterGame() const { return isReady; }       // whose economy this is has been decided
+    bool CanMutateEconomy() const { return isReady; }
+    bool CanDeliverEconomyPurchases() const;
+    bool HasConfirmedBackup() const { return isBackupConfirmed; }       // the server has the newest change
+    bool RecoveryNeedsManualReview() const { return LocalEconomy::HasQuarantinedEntitlements(); }
+    CoinAccountingReport GetCoinAccountingReport() const;
+
+    void RetryPendingWork();
+    void RegisterLocalEconomy();
+    void SetEconomyConfigurationReady();
+    void NotifyRuntimeEconomyManagersReady();
+    void Tick();                                // each frame; looks after all of the above once a second
+
+    // After the new value is in the preferences.
+    void NotifyCoinBalanceChanged(int previousBalance, int currentBalance);
+    void NotifyLocalRecoveryStateChanged(RecoveryPreferenceField changedField);
+    void NotifyLocalEconomyChanged();
+
+private:
+    using Record = std::shared_ptr<ZubrikEconomyStorage>;
+    static constexpr double RequestTimeout = 20, RetryDelay = 3, Debounce = 0.2;        // seconds
+
+    void OnPlayerChanged(PlayerValue value, int before, int after);
+    void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
+    void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
+    void OnInitializationFailed();
+    std::optional<Identity> CurrentIdentity() const;
+    bool IsCurrentIdentity(const Identity& identity) const { return CurrentIdentity() == identity; }
+    void ScheduleRetry();
+    void NotifyIapEconomyReady();
+
+    // The backup and its owner.
+    void Adopt(const Identity& identity, const EconomySnapshot& snapshot);
+    void CatchUpBackup();
+    std::optional<EconomySnapshot> VerifiedBackup(const Identity& identity);
+    void AllowLocalBackup(const Identity& identity);
+
+    // Restoring and seeding: ZubrikEconomyCoordinator.Hydration.cpp.
+    void TryStartHydration(const Identity& identity);
+    void TrySeedMissingSnapshotForFreshPlayer(const Identity& identity);
+    Task<void> HydrateAsync(Identity identity, Storage storage);
+    Task<void> SeedWhenReadyAsync(Identity identity, Storage storage);
+    Task<void> SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token);
+    bool DecideWithoutRecord(const Identity& identity);
+    void DecideOnInvalidRecord(const Identity& identity);
+    void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
+    void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record);
+    void OpenGate(const Identity& identity, bool allowsCloudWrites);
+
+    // Writing: ZubrikEconomyCoordinator.Checkpoint.cpp.
+    void RequestCheckpoint();
+    void StartCheckpointIfNeeded(const Identity& identity);
+    bool MayWrite(const Identity& identity) const;
+    Task<void> CheckpointLoopAsync(Identity identity, Storage storage);
+    Task<bool> FlushAndConfirmAsync(
+        Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token);
+
+    std::shared_ptr<Nakama::INakamaApiService> api;
+    LocalEconomy local;
+    std::optional<Identity> owner;  // of the economy on this device: its changes are recorded, gate open or not
+    std::optional<Identity> active;  // the account that is being decided, or was
+    std::optional<Identity> readComplete;  // whose record isn't read again
+    std::optional<Identity> missingSnapshot;  // who still needs a seed
+    int64_t localRevision = 0;  // the checkpoint of the newest change
+    DateTime nextRetryUtc;
+    double nextTick = 0;  // unscaled
+
+    bool isReady = false, isHydrating = false, isBackupConfirmed = false;
+    bool isCheckpointPending = false, isCheckpointRunning = false;
+    bool areCloudWritesAllowed = false, isLedgerFromNewerGame = false;
+    bool isConfigurationReady = false, areManagersReady = false, wasPurchaseRetryIssued = false;
+};
+
+}
