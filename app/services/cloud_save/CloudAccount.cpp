@@ -10,7 +10,12 @@ namespace VroskTemplate::NakamaIntegration {
 std::string Hash(std::string_view text) { return Crypto::Hex(Crypto::Sha256(text)); }
 std::string Identity::AccountHash() const { return Hash(Scope()); }
 
-std::optional<Identity> SignedInIdentity(const Nakama::INakamaApiService* api) {
+std::shared_ptr<Nakama::INakamaApiService> GetApiService() {
+    return DravikServices::TryGet<Nakama::INakamaApiService>();
+}
+
+std::optional<Identity> SignedInIdentity() {
+    const auto api = GetApiService();
     const auto start = api && api->IsUserAuthenticated() ? api->LastInitResult() : nullptr;
     if (!start || api->UserId().empty()) return {};
     return Identity{EnumName(start->environment), api->UserId()};

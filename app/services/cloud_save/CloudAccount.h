@@ -17,7 +17,8 @@ struct Identity {
 };
 
 std::string Hash(std::string_view text);        // SHA-256 in lower-case hexadecimal
-std::optional<Identity> SignedInIdentity(const Nakama::INakamaApiService* api);
+std::shared_ptr<Nakama::INakamaApiService> GetApiService();     // or none
+std::optional<Identity> SignedInIdentity();
 
 using Storage = std::shared_ptr<Nakama::IStorageService>;
 Storage FindStorage();                          // or none

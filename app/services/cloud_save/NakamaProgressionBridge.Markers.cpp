@@ -173,7 +173,7 @@ Task<bool> NakamaProgressionBridge::WriteMarkersAsync(Identity identity, Storage
 
 Task<void> NakamaProgressionBridge::MergeRemoteParticipationMarkersAsync(
     Storage storage, Record progression, CancellationToken token) {
-    const std::optional<Identity> identity = SignedInIdentity(api.get());
+    const std::optional<Identity> identity = SignedInIdentity();
     auto reading = ReadRemoteAsync<ZubrikProgressionStorage>(storage, token);
     const Record remote = co_await reading;
     if (identity && !IsCurrent(*identity))

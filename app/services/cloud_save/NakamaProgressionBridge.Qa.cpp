@@ -14,7 +14,7 @@ static constexpr const char *NotRegistered = "Local progression is not registere
 NakamaProgressionDiagnostics NakamaProgressionBridge::GetDiagnostics() const {
     NakamaProgressionDiagnostics now = status;
     now.localProgressionRegistered = bool(dataManager);
-    now.nakamaServiceRegistered = api != nullptr;
+    now.nakamaServiceRegistered = GetApiService() != nullptr;
     now.authenticated = IsAuthenticated();
     now.storageRegistered = FindStorage() != nullptr;
     now.storageSynced = FindSyncedStorage() != nullptr;

@@ -31,7 +31,6 @@ static StartupHook subscribe(StartupPhase::BeforeSplash, 111, "progression cloud
 void NakamaProgressionBridge::SubscribeToNakama() {
     Scenes::activeSceneChanged->Add(this, &NakamaProgressionBridge::OnActiveSceneChanged);
     DravikServices::WhenServiceRegistered<Nakama::INakamaApiService>([](const auto& service) {
-        Get().api = service;
         service->SubscribeOnInitCompleted(&Get(), &NakamaProgressionBridge::OnNakamaInitializationCompleted);
     });
 }
@@ -72,7 +71,7 @@ void NakamaProgressionBridge::ThrowUnlessAccepted(const Nakama::FlushResult& res
             result.errorMessage.empty() ? "Unknown storage error" : result.errorMessage));
 }
 
-bool NakamaProgressionBridge::IsAuthenticated() const { return api && api->IsUserAuthenticated(); }
+bool NakamaProgressionBridge::IsAuthenticated() { return GetApiService() && GetApiService()->IsUserAuthenticated(); }
 
 void NakamaProgressionBridge::SetSyncStatus(std::string text, std::string error, bool isCompleted) {
     status.lastSyncStatus = std::move(text);
@@ -92,7 +91,7 @@ void NakamaProgressionBridge::PrepareRetry() {
 
 // Nothing of one account is carried over to the next but the level that this device has reached.
 std::optional<Identity> NakamaProgressionBridge::RefreshActiveProgressionIdentity() {
-    const std::optional<Identity> identity = SignedInIdentity(api.get());
+    const std::optional<Identity> identity = SignedInIdentity();
     if (identity == active) return identity;
     needsRemoteHydration |= active.has_value();
     active = identity;

@@ -86,8 +86,8 @@ private:
 
     static bool IsRunning(const AnyTask& task) { return task.IsSet() && !task.IsCompleted(); }
     static void ThrowUnlessAccepted(const Nakama::FlushResult& result, const char* format);
-    bool IsAuthenticated() const;
-    bool IsCurrent(const Identity& identity) const { return SignedInIdentity(api.get()) == identity; }
+    static bool IsAuthenticated();
+    bool IsCurrent(const Identity& identity) const { return SignedInIdentity() == identity; }
     std::optional<Identity> RefreshActiveProgressionIdentity();
     void SetSyncStatus(std::string text, std::string error = "", bool isCompleted = true);
 
@@ -122,7 +122,6 @@ private:
     Task<void> ResetAsync(Identity identity, Storage storage, std::shared_ptr<bool> wasWritten);
 
     Ref<DataManager> dataManager;
-    std::shared_ptr<Nakama::INakamaApiService> api;
     NakamaProgressionDiagnostics status;  // the part of it that is kept; GetDiagnostics adds the rest
 
     std::optional<Identity> active;  // as last seen

@@ -44,10 +44,9 @@ void ZubrikEconomyCoordinator::Initialize() {
 }
 
 void ZubrikEconomyCoordinator::Tick() {
-    if (!api || Time::UnscaledNow() < nextTick) return;
+    if (Time::UnscaledNow() < nextTick) return;
     nextTick = Time::UnscaledNow() + 1;
-    if (const auto service = DravikServices::TryGet<INakamaApiService>(); service && service != api)
-        OnApiServiceRegistered(service);
+    if (const auto service = GetApiService(); service && service != api.lock()) OnApiServiceRegistered(service);
     CatchUpBackup();
     NotifyRuntimeEconomyManagersReady();
     RetryPendingWork();
@@ -56,14 +55,11 @@ void ZubrikEconomyCoordinator::Tick() {
 // ---- the account
 
 void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApiService> service) {
-    if (api) api->UnsubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
-    api = std::move(service);
-    api->SubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
+    if (const auto old = api.lock())
+        old->UnsubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
+    api = service;
+    service->SubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
     RegisterLocalEconomy();
-}
-
-std::optional<Identity> ZubrikEconomyCoordinator::CurrentIdentity() const {
-    return api == DravikServices::TryGet<INakamaApiService>() ? SignedInIdentity(api.get()) : std::nullopt;
 }
 
 void ZubrikEconomyCoordinator::OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result) {
@@ -72,12 +68,12 @@ void ZubrikEconomyCoordinator::OnNakamaInitializationCompleted(const Nakama::Nak
 }
 
 void ZubrikEconomyCoordinator::OnInitializationFailed() {
-    const std::optional<Identity> identity = CurrentIdentity();
+    const std::optional<Identity> identity = SignedInIdentity();
     if (identity && VerifiedBackup(*identity)) AllowLocalBackup(*identity);
     else if (identity)
         LogError(
             "[NakamaEconomy] Nakama initialization failed for an authenticated account without its matching local snapshot; startup remains gated.");
-    else if (api->IsUserAuthenticated())
+    else if (GetApiService() && GetApiService()->IsUserAuthenticated())
         LogError(
             "[NakamaEconomy] Nakama initialization failed before account identity was available; startup remains gated.");
     else if (owner && VerifiedBackup(*owner)) {
@@ -89,13 +85,13 @@ void ZubrikEconomyCoordinator::OnInitializationFailed() {
 }
 
 void ZubrikEconomyCoordinator::RegisterLocalEconomy() {
-    if (const auto identity = CurrentIdentity()) TryStartHydration(*identity);
+    if (const auto identity = SignedInIdentity()) TryStartHydration(*identity);
 }
 
 void ZubrikEconomyCoordinator::ScheduleRetry() { nextRetryUtc = DateTime::UtcNow().AddSeconds(RetryDelay); }
 
 void ZubrikEconomyCoordinator::RetryPendingWork() {
-    const std::optional<Identity> identity = CurrentIdentity();
+    const std::optional<Identity> identity = SignedInIdentity();
     if (!identity || DateTime::UtcNow() < nextRetryUtc) return;
     if (missingSnapshot == identity) TrySeedMissingSnapshotForFreshPlayer(*identity);
     StartCheckpointIfNeeded(*identity);

@@ -44,8 +44,7 @@ private:
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
     void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
     void OnInitializationFailed();
-    std::optional<Identity> CurrentIdentity() const;
-    bool IsCurrentIdentity(const Identity& identity) const { return CurrentIdentity() == identity; }
+    bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
     void ScheduleRetry();
     void NotifyIapEconomyReady();
 
@@ -75,7 +74,7 @@ private:
     Task<bool> FlushAndConfirmAsync(
         Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token);
 
-    std::shared_ptr<Nakama::INakamaApiService> api;
+    std::weak_ptr<Nakama::INakamaApiService> api;        // it goes when the package is shut down
     LocalEconomy local;
     std::optional<Identity> owner;  // of the economy on this device: its changes are recorded, gate open or not
     std::optional<Identity> active;  // the account that is being decided, or was
