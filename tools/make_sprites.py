@@ -142,7 +142,7 @@ def recipes():
     for name, (box, _, _, body) in own.items():
         glyph = box == "0 0 24 24"
         draw[name] = picture(body, box, GLYPH_SIZE if glyph else LARGE.get(name, SIZE))
-    for name, (box, width, height, body) in cells("pictures.svg").items():
+    for name, (box, width, height, body) in (cells("pictures.svg") | cells("offers.svg")).items():
         draw[name] = picture(body, box, width, height)
 
     heart = own["heart"][3]

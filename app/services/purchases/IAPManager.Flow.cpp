@@ -11,6 +11,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/offers/OfferIapContext.h"
 #include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/OfferPopupManager.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "sdk/Dravik.h"
@@ -183,10 +184,10 @@ void IAPManager::HideLoadingUI() {
     else if (auto* popup = FindFirst<IAPLoadingPopup>(true)) popup->Hide();
 }
 
-void IAPManager::ShowFailUI(
-    const char* message) {  // unbuilt: nothing more when OfferPopupManager::TryShowEndlessPurchaseFailure takes it
+void IAPManager::ShowFailUI(const char* message) {
     LogInfo("[IAPManager] {0}", message);
-    ShowPurchaseFailed();
+    OfferPopupManager* offers = OfferPopupManager::Instance;
+    if (!offers || !offers->TryShowEndlessPurchaseFailure()) ShowPurchaseFailed();
 }
 
 void IAPManager::ShowSuccessUI() {

@@ -55,6 +55,7 @@ public:
     static bool NoAds();
     Routine RetryPurchaseAfterDelay(
         std::string productId);  // only looks at the store again: money is never asked for twice
+    static void ShowFailUI(const char* message);  // the message goes to the log; the player reads PurchaseFailedText
     static void ShowRestoreSuccessUI();  // both only log
     static void ShowRestoreFailUI();
 
@@ -189,7 +190,6 @@ private:
     void FinishActivePurchasePresentation();
     static void ShowLoadingUI();
     static void HideLoadingUI();
-    static void ShowFailUI(const char* message);
     void ShowSuccessUI();
     Routine ShowUIForDuration(Ref<Object> shown);
 

@@ -23,12 +23,13 @@
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
 #include "liveops/foundation/ui/EventReward.h"
+#include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include <algorithm>
 
 TYPE_TABLE(DailyBonusRewardCell, Component, FIELD(tub), FIELD(lid), FIELD(selectedReward), FIELD(rewardText),
     FIELD(darkenImg), FIELD(frame), FIELD(particles), METHOD(OnClick));
 TYPE_TABLE(DailyBonusMainPanel, Component, FIELD(group), FIELD(rewardGroup), FIELD(segmentParent), FIELD(rewardIcon),
-    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), FIELD(flightLayer), FIELD(lifeTarget), FIELD(boosterTarget),
+    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), FIELD(flightLayer), FIELD(lifeTarget),
     METHOD(Close));
 
 namespace {
@@ -220,15 +221,20 @@ void DailyBonusMainPanel::Close() {
     });
 }
 
-void DailyBonusMainPanel::FlyReward() {         // unbuilt: boosters fly by OfferRewardFlyAnimation
+void DailyBonusMainPanel::FlyReward() {
     const int amount = std::exchange(lastRewardAmount, 0);
     if (amount < 1) return;
     if (lastReward == RewardTypes::Coin)
         return CoinAnimationUI::Instance->PlayRewardAnimation(segmentParent, nullptr, amount, nullptr, false);
-    const Ref<Object> target = IsBooster(lastReward) ? boosterTarget : lifeTarget;
+    if (IsBooster(lastReward)) {
+        const ProductReward reward{.extraSlotAmount = lastReward == RewardTypes::Booster1 ? amount : 0,
+            .moveBlockedBucketAmount = lastReward == RewardTypes::Booster2 ? amount : 0,
+            .fillABucketAmount = lastReward == RewardTypes::Booster3 ? amount : 0};
+        if (OfferRewardFlyAnimation* flight = OfferRewardFlyAnimation::Instance) flight->Play(reward, RectTransform::Of(segmentParent), false);
+        return;
+    }
     const IconFlight flight{.icon = IconOf(lastReward)};
-    flight.Fly(
-        flightLayer, segmentParent, target, IsBooster(lastReward) ? std::min(amount, 5) : 5, [target](int landed) {
-            if (landed == 1) PulseCounter(target, 2);
-        });
+    flight.Fly(flightLayer, segmentParent, lifeTarget, 5, [target = lifeTarget](int landed) {
+        if (landed == 1) PulseCounter(target, 2);
+    });
 }

@@ -56,7 +56,7 @@ public:
     Ref<Label> rewardText;
     Ref<Particles> particles;
     Ref<DailyBonusButton> balloonBtn;
-    Ref<Object> flightLayer, lifeTarget, boosterTarget;
+    Ref<Object> flightLayer, lifeTarget;
 
 private:
     void FlyReward();

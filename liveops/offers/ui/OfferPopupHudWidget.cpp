@@ -1,0 +1,28 @@
+#include "liveops/offers/ui/OfferPopupHudWidget.h"
+#include "engine/base/TypeTable.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/offers/OfferPopupStateStore.h"
+#include "liveops/offers/OfferSurroundings.h"
+#include "liveops/offers/endless/EndlessOfferStateStore.h"
+
+TYPE_TABLE(OfferPopupHudWidget, Component, FIELD(iconRoot), FIELD(requirePurchaseToShow));
+
+void OfferPopupHudWidget::OnEnable() {
+    Listen(true);
+    Refresh();
+}
+
+void OfferPopupHudWidget::Listen(bool isOn) {
+    for (Event<>* event : {&*OfferPopupStateStore::OnStateChanged, &*EndlessOfferStateStore::Changed,
+             &*OfferPopupTime::OnDebugTimeChanged, &*OfferPopupTime::OnServerTimeResynced})
+        Offers::Listen(isOn, *event, this, &OfferPopupHudWidget::Refresh);
+}
+
+void OfferPopupHudWidget::Refresh() {
+    bool isShown = false;
+    for (int index = 0; index <= int(OfferCampaignTrack::Unknown) && !isShown; index++) {
+        const auto track = OfferCampaignTrack(index);
+        isShown = OfferPopupStateStore::IsCampaignActive(track) && (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
+    }
+    Offers::SetActive(iconRoot, isShown);
+}
