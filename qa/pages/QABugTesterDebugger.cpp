@@ -66,7 +66,9 @@ private:
         LogInfo("[QA-TEST] Lives set to {0} (endless cleared).", LifeSystem::Instance->GetCurrentLives());
     }
 
-    static void ResetEgpFailFlow() {}  // unbuilt: EGPController::QaResetFailFlowForTesting
+    static void ResetEgpFailFlow() {
+        if (EGPController::Instance) EGPController::Instance->QaResetFailFlowForTesting();
+    }
 
     Routine Stress() {
         LogInfo("[QA-TEST] Starting OfferPanel stress toggle (5 frames)...");

@@ -74,7 +74,7 @@ static float Centering(float iconY, float iconHeight, float amountY, float amoun
 void Tile::LayOutSingleReward() {
     const bool isLife = _boundReward.size() == 1 && _boundReward[0].kind == InfiniteLives;
     const Vector2 iconSize = _singleIconSize * (isLife ? 0.9f : 1);
-    const Vector2 center = _rewardContent->AnchoredPosition() + Vector2(0, Centering(_singleIconCenterY, iconSize.y, _singleAmountCenterY, _singleAmountSize.y));
+    const Vector2 center = Vector2(_rewardContent->object->LocalPosition()) + Vector2(0, Centering(_singleIconCenterY, iconSize.y, _singleAmountCenterY, _singleAmountSize.y));
     Put(_singleRewardIcon->Rect(), center + Vector2(0, _singleIconCenterY), iconSize);
     Put(_singleRewardAmount->Rect(), center + Vector2(0, _singleAmountCenterY), _singleAmountSize);
 }
@@ -97,7 +97,7 @@ void Tile::LayOutColumns() {
     }
     const float fontSize = overflows ? _overflowAmountFontSize : columns == 2 ? _twoRewardAmountFontSize : _threeRewardAmountFontSize;
 
-    Put(_multiRewardRoot, _rewardContent->AnchoredPosition(), area);
+    Put(_multiRewardRoot, Vector2(_rewardContent->object->LocalPosition()), area);
     for (size_t slot = 0; slot < columns; slot++) {
         Put(_multiRewardIcons[slot]->Rect()->ParentRect(), {width * (float(slot) - float(columns - 1) / 2), 0}, {width, area.y});
         Put(_multiRewardIcons[slot]->Rect(), {0, iconY}, iconSize);

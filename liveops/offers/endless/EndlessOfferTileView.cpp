@@ -50,9 +50,9 @@ void Tile::Bind(int stepIndex, const EndlessOfferStep* step, const Standing& sta
     _actionButton->interactable = standing.isCurrent && !standing.isClaimed && !standing.isPurchasePending && (!_boundIsPaid || !_boundPrice.empty());
     _feedback->SetAvailable(_actionButton->interactable);
     _frameImage->sprite = standing.isCurrent ? _activeFrameSprite : _defaultInactiveFrameSprite;
+    RefreshLocalization();
     LayOutSingleReward();
     LayOutColumns();
-    RefreshLocalization();
 }
 
 void Tile::RefreshLocalization() {

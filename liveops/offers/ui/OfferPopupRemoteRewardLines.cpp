@@ -12,6 +12,7 @@
 
 RECORD_TABLE(OfferPopupRemoteRewardLines::RewardLine, FIELD(lineRoot), FIELD(kind), FIELD(amountDisplay), FIELD(primaryText),
     OPTIONAL_FIELD(multiplierText), FIELD(rewardIcon));
+// In no scene under this name: it is a record, and the entries of "rewardLines" are such.
 TYPE_TABLE(OfferPopupRemoteRewardLines::RewardLineBinding, OfferPopupRemoteRewardLines::RewardLine);
 TYPE_TABLE(OfferPopupRemoteRewardLines, Component, FIELD(rewardLines));
 
