@@ -53,8 +53,8 @@ static void Prepare() {
     if (scale == builtFor) return;
     ImGuiIO& io = ImGui::GetIO();
     io.Fonts->Clear();
-    static const ImWchar letters[] = {
-        0x20, 0x17F, 0x2010, 0x2026, 0x2190, 0x2193, 0x2212, 0x2212, 0x2264, 0x2265, 0x25BA, 0x25BC, 0x2713, 0x2717, 0};
+    static const ImWchar letters[] = {0x20, 0x17F, 0x2010, 0x2026, 0x20AC, 0x20AC, 0x2190, 0x2193, 0x2212, 0x2212,
+        0x2264, 0x2265, 0x25BA, 0x25BC, 0x2713, 0x2717, 0};
     ImFontConfig font;
     font.OversampleH = 1;
     io.Fonts->AddFontFromFileTTF(Content::FullPath("fonts/DejaVuSans.ttf").c_str(), 13 * scale, &font, letters);

@@ -15,11 +15,12 @@
 #include "liveops/offers/ui/OfferPopupHudWidget.h"
 #include "liveops/offers/ui/OfferPopupsCanvasController.h"
 
-TYPE_TABLE(OfferPopupManager, Component, FIELD(canvas), FIELD(endlessOfferPanel), FIELD(hudWidget), METHOD(CloseActiveOfferFromExit));
+TYPE_TABLE(OfferPopupManager, Component, FIELD(canvas), FIELD(endlessOfferPanel), FIELD(hudWidget),
+    METHOD(CloseActiveOfferFromExit));
 // In no scene: the campaigns come from the remote calendar.
-TYPE_TABLE(OfferPopupBootstrapper, Component, FIELD(applyOnAwake), FIELD(buyAllCampaignId), FIELD(buyAllEndUtcUnixSeconds),
-    FIELD(poLowCampaignId), FIELD(poLowEndUtcUnixSeconds), FIELD(poMidCampaignId), FIELD(poMidEndUtcUnixSeconds),
-    FIELD(poHighCampaignId), FIELD(poHighEndUtcUnixSeconds));
+TYPE_TABLE(OfferPopupBootstrapper, Component, FIELD(applyOnAwake), FIELD(buyAllCampaignId),
+    FIELD(buyAllEndUtcUnixSeconds), FIELD(poLowCampaignId), FIELD(poLowEndUtcUnixSeconds), FIELD(poMidCampaignId),
+    FIELD(poMidEndUtcUnixSeconds), FIELD(poHighCampaignId), FIELD(poHighEndUtcUnixSeconds));
 
 using Kind = OfferPopupKind;
 using Source = OfferPopupShowSource;
@@ -28,8 +29,12 @@ using PanelId = OfferPopupsCanvasController::OfferPopupPanelId;
 PerRun<Ref<OfferPopupManager>> OfferPopupManager::Instance;
 static constexpr float RetrySeconds = 0.5f;
 
-static bool IsRunning(Kind kind) { return OfferPopupStateStore::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind)); }
-static bool IsEndlessPurchasePending() { return IAPManager::Instance && IAPManager::Instance->HasPendingEndlessPurchase(); }
+static bool IsRunning(Kind kind) {
+    return OfferPopupStateStore::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind));
+}
+static bool IsEndlessPurchasePending() {
+    return IAPManager::Instance && IAPManager::Instance->HasPendingEndlessPurchase();
+}
 
 void OfferPopupManager::OnWake() {
     Instance = this;
@@ -63,14 +68,19 @@ void OfferPopupManager::RefreshMainMenuHud() {
 
 // ---- opening
 
-bool OfferPopupManager::ShouldBlockDuringPurchase() { return IAPManager::Instance && IAPManager::Instance->IsPurchaseBusy(); }
+bool OfferPopupManager::ShouldBlockDuringPurchase() {
+    return IAPManager::Instance && IAPManager::Instance->IsPurchaseBusy();
+}
 
 static bool IsOnOffer(Kind kind, const OfferPopupConfig& config) {
     if (kind == Kind::Endless) {
         EndlessOfferEventState event;
-        if (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, Offers::PlayerLevel(), event) || event.IsComplete()) return false;
+        if (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, Offers::PlayerLevel(), event) ||
+            event.IsComplete())
+            return false;
     }
-    return config.IsOfferEnabled(int(kind)) && Offers::PlayerLevel() >= config.GetUnlockLevel(int(kind)) && IsRunning(kind);
+    return config.IsOfferEnabled(int(kind)) && Offers::PlayerLevel() >= config.GetUnlockLevel(int(kind)) &&
+           IsRunning(kind);
 }
 
 bool OfferPopupManager::Show(Kind kind, const OfferPopupConfig* config, Source source) {
@@ -86,13 +96,16 @@ bool OfferPopupManager::Show(Kind kind, const OfferPopupConfig* config, Source s
     if (!Offers::IsMainMenu()) return false;
 
     const OfferMainMenuButtonsController* buttons = OfferMainMenuButtonsController::Instance;
-    if (source == Source::AutoMainMenu) OfferIapContext::SetOpenSourceRect(buttons ? buttons->TryGetSpawnRectForKind(kind) : nullptr);
+    if (source == Source::AutoMainMenu)
+        OfferIapContext::SetOpenSourceRect(buttons ? buttons->TryGetSpawnRectForKind(kind) : nullptr);
     if (source == Source::DirectCanvasFallback) OfferIapContext::ClearOpenSourceRect();
 
     OfferPopupScheduler::EnsureScheduledCampaigns(config);
-    const bool resumesPurchase = kind == Kind::Endless && source != Source::AutoMainMenu && IsEndlessPurchasePending() && EndlessOfferStateStore::Peek();
+    const bool resumesPurchase = kind == Kind::Endless && source != Source::AutoMainMenu &&
+                                 IsEndlessPurchasePending() && EndlessOfferStateStore::Peek();
     if (!config->offersEnabled || !(resumesPurchase || IsOnOffer(kind, *config))) return false;
-    if (OfferPopupScheduler::HasBlockingUi(config) || Offers::IsPurchaseOpen() || ShouldBlockDuringPurchase()) return false;
+    if (OfferPopupScheduler::HasBlockingUi(config) || Offers::IsPurchaseOpen() || ShouldBlockDuringPurchase())
+        return false;
 
     const PanelId panel = OfferPopupsCanvasController::PanelOf(kind);
     canvas->Open(panel);
@@ -123,7 +136,8 @@ void OfferPopupManager::RaiseOfferShown(Kind kind, Source source) {
     OfferPopupScheduler::RegisterImpression(kind, source == Source::AutoMainMenu);
     const OfferPopupConfig* config = Offers::Config();
     if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->TrackOfferShown(config ? config->GetOfferId(int(kind)) : KindToAnalyticsSlug(kind), campaignId, ShowSourceToSlug(source));
+        PuzzleAnalytics::Instance->TrackOfferShown(
+            config ? config->GetOfferId(int(kind)) : KindToAnalyticsSlug(kind), campaignId, ShowSourceToSlug(source));
 }
 
 // ---- while it is open
@@ -142,12 +156,14 @@ void OfferPopupManager::OnFrame() {
 
 bool OfferPopupManager::IsActiveOfferOver() {
     const bool isEndless = _activeKind == Kind::Endless;
-    if (int64_t now; Offers::IsPurchaseOpen() || (isEndless && !OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now))) return false;
+    if (int64_t now; Offers::IsPurchaseOpen() || (isEndless && !OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now)))
+        return false;
     OfferPopupTime::EnsureServerSyncStarted();
     if (IsRunning(_activeKind)) return false;
     if (!isEndless) return true;
     if (IsEndlessPurchasePending()) return false;
-    if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek(); !event || !event->IsComplete()) return true;
+    if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek(); !event || !event->IsComplete())
+        return true;
     if (endlessOfferPanel) return !endlessOfferPanel->IsPresentingCompletion();
     if (!std::exchange(_loggedMissingEndlessPanelReference, true))
         LogError("[OfferPopupManager] EndlessOfferPanel reference is required to defer completion auto-close.");
@@ -162,7 +178,8 @@ void OfferPopupManager::ForgetActiveOffer() {
 // Any offer's panel that is open goes, also one that was opened past the manager: its button must never be dead.
 void OfferPopupManager::CloseActiveOfferFromExit() {
     if (!canvas) return;
-    if (_activeShowSource == Source::AutoMainMenu) OfferPopupScheduler::OnAutoOfferPopupDismissedOrPurchased(_activeKind);
+    if (_activeShowSource == Source::AutoMainMenu)
+        OfferPopupScheduler::OnAutoOfferPopupDismissedOrPurchased(_activeKind);
     OfferPopupScheduler::RegisterSkipGateAfterCloseOrPurchase();
     ForgetActiveOffer();
     for (int code = FirstOfferCode; code <= LastOfferCode; code++)
@@ -173,7 +190,8 @@ void OfferPopupManager::CloseActiveOfferFromExit() {
 // ---- the store's answer
 
 void OfferPopupManager::OnOfferStoreResult(const std::string& productId, bool isSuccess) {
-    if (!OfferIapContext::HasPendingOfferAttempt() || productId != OfferIapContext::LastAttemptedOfferProductId()) return;
+    if (!OfferIapContext::HasPendingOfferAttempt() || productId != OfferIapContext::LastAttemptedOfferProductId())
+        return;
     ForgetActiveOffer();
     OfferIapContext::ClearAttempt();
     if (!isSuccess) OfferIapContext::ClearOpenSourceRect();
@@ -181,7 +199,8 @@ void OfferPopupManager::OnOfferStoreResult(const std::string& productId, bool is
 }
 
 bool OfferPopupManager::TryShowEndlessPurchaseFailure() {
-    if (!IsActiveAndEnabled() || !canvas || !canvas->IsActiveAndEnabled() || !canvas->IsPanelOpen(PanelId::Endless)) return false;
+    if (!IsActiveAndEnabled() || !canvas || !canvas->IsActiveAndEnabled() || !canvas->IsPanelOpen(PanelId::Endless))
+        return false;
     canvas->OpenPurchaseFail();
     if (!canvas->IsPanelOpen(PanelId::PurchaseFail)) return false;
     ForgetActiveOffer();

@@ -63,7 +63,8 @@ public:
     bool applyOnAwake = true;
     std::string buyAllCampaignId = "local_dev_buyall_v1", poLowCampaignId = "local_dev_po1_v1",
                 poMidCampaignId = "local_dev_po2_v1", poHighCampaignId = "local_dev_po3_v1";
-    int64_t buyAllEndUtcUnixSeconds = 0, poLowEndUtcUnixSeconds = 0, poMidEndUtcUnixSeconds = 0, poHighEndUtcUnixSeconds = 0;
+    int64_t buyAllEndUtcUnixSeconds = 0, poLowEndUtcUnixSeconds = 0, poMidEndUtcUnixSeconds = 0,
+            poHighEndUtcUnixSeconds = 0;
 
 protected:
     void OnWake() override;

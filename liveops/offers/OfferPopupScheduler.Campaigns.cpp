@@ -15,7 +15,8 @@
 using Campaigns = OfferPopupStateStore;
 
 namespace {
-constexpr OfferPopupKind ScheduledKinds[] = {OfferPopupKind::BuyAll, OfferPopupKind::PoLow, OfferPopupKind::PoMid, OfferPopupKind::PoHigh};
+constexpr OfferPopupKind ScheduledKinds[] = {
+    OfferPopupKind::BuyAll, OfferPopupKind::PoLow, OfferPopupKind::PoMid, OfferPopupKind::PoHigh};
 
 struct Window {
     DateTime start;
@@ -23,7 +24,8 @@ struct Window {
 };
 
 int HoursOfWindowThatOpensOn(const DateTime& day, int code, const OfferPopupConfig& config) {
-    if (config.HasExplicitWeeklyScheduleForOfferCode(code)) return config.GetStartDurationHoursForOfferCodeAndDate(code, day);
+    if (config.HasExplicitWeeklyScheduleForOfferCode(code))
+        return config.GetStartDurationHoursForOfferCodeAndDate(code, day);
     return config.GetOfferCodeForDate(day) == code ? config.GetDurationHoursForOfferCode(code) : 0;
 }
 
@@ -69,10 +71,12 @@ void OfferPopupScheduler::EnsureTrackCampaign(
     Campaigns::SetCampaign(track, id, end);
 }
 
-bool OfferPopupScheduler::TryGetCurrentEndlessState(const OfferPopupConfig* config, int playerLevel, EndlessOfferEventState& state) {
+bool OfferPopupScheduler::TryGetCurrentEndlessState(
+    const OfferPopupConfig* config, int playerLevel, EndlessOfferEventState& state) {
     OfferPopupTime::EnsureTrustedServerSyncStarted();
     int64_t now = 0;
-    return OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now) && EndlessOfferStateStore::TryGetCurrent(config, now, playerLevel, state);
+    return OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now) &&
+           EndlessOfferStateStore::TryGetCurrent(config, now, playerLevel, state);
 }
 
 bool OfferPopupScheduler::IsKindEligibleForAutoPopup(const OfferPopupConfig* config, OfferPopupKind kind) {

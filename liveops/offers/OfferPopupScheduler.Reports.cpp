@@ -17,30 +17,38 @@
 static PerRun<std::vector<std::string>> DecisionHistory;    // the oldest first
 
 void OfferPopupScheduler::RecordDecision(const char* type, const std::string& details) {
-    DecisionHistory->push_back(Format("{0} {1} {2}", OfferPopupTime::OfferUtcNow().ToText("yyyy-MM-dd HH:mm:ss 'UTC'"), type, details));
+    DecisionHistory->push_back(
+        Format("{0} {1} {2}", OfferPopupTime::OfferUtcNow().ToText("yyyy-MM-dd HH:mm:ss 'UTC'"), type, details));
     if (int(DecisionHistory->size()) > DecisionHistoryLimit) DecisionHistory->erase(DecisionHistory->begin());
 }
 
-static std::string DescribeOffer(int code, OfferPopupTriggerState& state, const OfferPopupConfig& config, int activeMask) {
+static std::string DescribeOffer(
+    int code, OfferPopupTriggerState& state, const OfferPopupConfig& config, int activeMask) {
     const std::string offerId = config.GetOfferId(code);
     const int lastShown = state.GetImpressions(code, offerId)->lastShownAttempt, skip = config.GetSkipFrequency(code);
-    const int64_t toWait = lastShown < 0 ? 0 : std::max<int64_t>(0, int64_t(lastShown) + skip - state.completedAttempts);
-    const bool isBought = OfferPopupStateStore::IsTrackFullyPurchased(OfferPopupKindExtensions::ToCampaignTrack(OfferPopupKind(code)));
+    const int64_t toWait =
+        lastShown < 0 ? 0 : std::max<int64_t>(0, int64_t(lastShown) + skip - state.completedAttempts);
+    const bool isBought =
+        OfferPopupStateStore::IsTrackFullyPurchased(OfferPopupKindExtensions::ToCampaignTrack(OfferPopupKind(code)));
     return offerId + "{" +
            Format("en={0},active={1},purchased={2},unlock={3}@{4},outcome={5}", config.IsOfferEnabled(code),
                (activeMask & OfferBit(code)) != 0, isBought, Offers::PlayerLevel() >= config.GetUnlockLevel(code),
                config.GetUnlockLevel(code), config.AcceptsLevelResult(code, state.pendingWon)) +
            Format(",skip={0}+{1}/{2},daily={3}/{4},priority={5}", lastShown, toWait, skip,
                state.GetDailyCount(code, config, OfferPopupScheduler::TodayKeyServerUtc()),
-               config.GetDailyImpressionLimit(code), config.GetPriority(code)) + "}";
+               config.GetDailyImpressionLimit(code), config.GetPriority(code)) +
+           "}";
 }
 
-std::string OfferPopupScheduler::BuildDecisionSnapshot(const OfferPopupConfig& config, int activeMask, int readyMask, int selectedCode) {
+std::string OfferPopupScheduler::BuildDecisionSnapshot(
+    const OfferPopupConfig& config, int activeMask, int readyMask, int selectedCode) {
     OfferPopupTriggerState state = State();
     const int total = state.GetTotalDailyAutomaticCount(TodayKeyServerUtc());
     std::vector<std::string> offers;
-    for (int code = FirstOfferCode; code <= LastOfferCode; code++) offers.push_back(DescribeOffer(code, state, config, activeMask));
-    return Format("attempt={0} result={1} scene={2} selected={3} global={4} readyMask={5} totalCap={6}/{7} deferred={8} offers=[{9}]",
+    for (int code = FirstOfferCode; code <= LastOfferCode; code++)
+        offers.push_back(DescribeOffer(code, state, config, activeMask));
+    return Format(
+        "attempt={0} result={1} scene={2} selected={3} global={4} readyMask={5} totalCap={6}/{7} deferred={8} offers=[{9}]",
         state.pendingAttempt, state.pendingWon ? "Win" : "Lose", Scenes::ActiveName(),
         selectedCode ? config.GetOfferId(selectedCode) : "none", config.offersEnabled, readyMask, total,
         config.totalDailyAutomaticDisplayCap, state.deferredMask, Join(offers, ";"));
@@ -58,7 +66,8 @@ std::string OfferPopupScheduler::GetDecisionReport() {
 
 std::string OfferPopupScheduler::GetTriggerDiagnostics() {
     OfferPopupTriggerState state = State();
-    std::string text = Format("Attempts={0} pending={1} deferredMask={2}", state.completedAttempts, state.HasPendingTrigger(), state.deferredMask);
+    std::string text = Format("Attempts={0} pending={1} deferredMask={2}", state.completedAttempts,
+        state.HasPendingTrigger(), state.deferredMask);
     if (const OfferPopupConfig* config = Offers::Config())
         for (int code = FirstOfferCode; code <= LastOfferCode; code++)
             text += Format("\n{0}: autoImpressions={1}/{2} priority={3} skip={4}", config->GetOfferId(code),
@@ -69,11 +78,12 @@ std::string OfferPopupScheduler::GetTriggerDiagnostics() {
     const bool isTrusted = OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now);
     if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek())
         text += Format("\nEndless event={0} steps={1}/26 complete={2} timeTrusted={3} active={4}", event->eventId,
-            event->nextStepIndex, event->IsComplete(), isTrusted, isTrusted && EndlessOfferStateStore::IsActiveAt(event, now));
+            event->nextStepIndex, event->IsComplete(), isTrusted,
+            isTrusted && EndlessOfferStateStore::IsActiveAt(event, now));
     else text += Format("\nEndless event=none timeTrusted={0}", isTrusted);
 
     IAPManager* store = IAPManager::Instance;
     return text + Format("\nEndless purchase intent={0} busy={1} retryAllowed={2}",
-        Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntentStore::HasPending(), store && store->IsPurchaseBusy(),
-        store && store->CanRetryEndlessPurchase());
+                      Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntentStore::HasPending(),
+                      store && store->IsPurchaseBusy(), store && store->CanRetryEndlessPurchase());
 }

@@ -72,10 +72,12 @@ void OfferPopupScheduler::RegisterLevelResult(bool won) {
 
     State().RecordResult(won);
     const int handle = int(scene->Life().generation << 16 | scene->Life().slot);
-    RecordDecision("RESULT", Format("won={0} attempt={1} scene={2} handle={3}", won, State().pendingAttempt, scene->Name(), handle));
+    RecordDecision("RESULT",
+        Format("won={0} attempt={1} scene={2} handle={3}", won, State().pendingAttempt, scene->Name(), handle));
     memory->_lastPresentationAccepted.reset();
     memory->_lastBlocker.clear();
-    if (const OfferPopupConfig* config = Offers::Config(); !config || !config->offersEnabled) return ConsumeBecauseDisabled();
+    if (const OfferPopupConfig* config = Offers::Config(); !config || !config->offersEnabled)
+        return ConsumeBecauseDisabled();
     SaveState();
 }
 
@@ -118,7 +120,9 @@ void OfferPopupScheduler::Decide(const OfferPopupConfig& config, int activeMask)
     if (code) return Present(config, code, readyMask);
     if (!waits) state.ConsumeTrigger();
     else if (std::exchange(memory->_lastRecordedEndlessWaitAttempt, attempt) == attempt) return;
-    else RecordDecision("WAITING", Format("attempt={0} reason=Endless eligibility awaits trusted LiveOps time", attempt));
+    else
+        RecordDecision(
+            "WAITING", Format("attempt={0} reason=Endless eligibility awaits trusted LiveOps time", attempt));
     SaveState();
 }
 
@@ -127,7 +131,8 @@ void OfferPopupScheduler::Present(const OfferPopupConfig& config, int offerCode,
     const int attempt = State().pendingAttempt;
     const std::string offerId = config.GetOfferId(offerCode);
     if (InitializeManager::instance->LogAutoOfferPopupDiagnostics())
-        LogInfo("[OfferAutoDiag] result={0} won={1} selected={2} readyMask={3}", attempt, State().pendingWon, offerId, readyMask);
+        LogInfo("[OfferAutoDiag] result={0} won={1} selected={2} readyMask={3}", attempt, State().pendingWon, offerId,
+            readyMask);
     const bool isAccepted = OfferPopupManager::Instance->Show(
         OfferPopupKindExtensions::FromCode(offerCode), &config, OfferPopupShowSource::AutoMainMenu);
     if (std::exchange(memory->_lastPresentationAccepted, isAccepted) != isAccepted)
@@ -138,10 +143,12 @@ void OfferPopupScheduler::RegisterImpression(OfferPopupKind kind, bool isAutomat
     const OfferPopupConfig* config = Offers::Config();
     if (!config || kind == OfferPopupKind::None) return;
     const std::string today = TodayKeyServerUtc();
-    const int readyMask = GameManager::instance
-        ? Policy::GetReadyMask(State(), *config, Offers::PlayerLevel(), ActiveCampaignMask(config), today) : 0;
+    const int readyMask = GameManager::instance ? Policy::GetReadyMask(State(), *config, Offers::PlayerLevel(),
+                                                      ActiveCampaignMask(config), today)
+                                                : 0;
     State().RecordImpression(int(kind), *config, today, isAutomatic, readyMask);
     if (isAutomatic)
-        RecordDecision("SHOWN", Format("attempt={0} offer={1} confirmed=true", State().pendingAttempt, config->GetOfferId(int(kind))));
+        RecordDecision("SHOWN",
+            Format("attempt={0} offer={1} confirmed=true", State().pendingAttempt, config->GetOfferId(int(kind))));
     SaveState();
 }

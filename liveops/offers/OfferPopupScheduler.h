@@ -23,7 +23,8 @@ public:
     static void EnsureScheduledCampaigns(const OfferPopupConfig* config);
     static void EnsureTrackCampaign(
         OfferPopupKind kind, const DateTime& utcNow, int lookBackDays, const OfferPopupConfig& config);
-    static bool TryGetCurrentEndlessState(const OfferPopupConfig* config, int playerLevel, EndlessOfferEventState& state);
+    static bool TryGetCurrentEndlessState(
+        const OfferPopupConfig* config, int playerLevel, EndlessOfferEventState& state);
     static bool IsKindEligibleForAutoPopup(const OfferPopupConfig* config, OfferPopupKind kind);
     static int ActiveCampaignMask(const OfferPopupConfig* config);
 
@@ -48,5 +49,6 @@ private:
     static void Decide(const OfferPopupConfig& config, int activeMask);
     static void Present(const OfferPopupConfig& config, int offerCode, int readyMask);
     static void RecordDecision(const char* type, const std::string& details);
-    static std::string BuildDecisionSnapshot(const OfferPopupConfig& config, int activeMask, int readyMask, int selectedCode);
+    static std::string BuildDecisionSnapshot(
+        const OfferPopupConfig& config, int activeMask, int readyMask, int selectedCode);
 };

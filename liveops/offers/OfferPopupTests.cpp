@@ -69,7 +69,8 @@ TEST_CASE("offers: a level's offer waits while the menu is taken, and then pops 
     CHECK(!Scheduler::HasPendingLevelReturn());
 }
 
-TEST_CASE("offers: a level that ends while they are off earns none later, and a panel that fails to open counts for nothing") {
+TEST_CASE(
+    "offers: a level that ends while they are off earns none later, and a panel that fails to open counts for nothing") {
     Shopper game;
     game.MakeOffersDueAfterEachLevel();
     game.Config().offersEnabled = false;
@@ -138,7 +139,8 @@ TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its f
         CHECK(game.Coins() == before + (fate == "refused" ? 2000 : 0));
         if (fate == "menu left") game.Return();
         if (fate == "killed") game.Kill(), game.Arrive();
-        CHECK(game.RunUntil([] { return !IAPManager::Instance->IsPurchaseBusy() && StandIns::Store().Unconfirmed().empty(); }, 10));
+        CHECK(game.RunUntil(
+            [] { return !IAPManager::Instance->IsPurchaseBusy() && StandIns::Store().Unconfirmed().empty(); }, 10));
         CHECK(game.Coins() == before + 2000);
 
         game.Press("BronzeOffer");
@@ -161,11 +163,15 @@ TEST_CASE("offers: a cancelled payment swaps the card for the failure, and the o
 TEST_CASE("offers: the coin counter only goes up during a flight and ends on the balance, paid before or after") {
     Shopper game;
     for (const bool isDeferred : {true, false}) {
-        const auto shown = [&] { return std::stoi(Replace(Replace(Replace(game.TextOf("TopBar/Coins/Text"), " ", ""), "\u202f", ""), "\u00a0", "")); };
+        const auto shown = [&] {
+            return std::stoi(
+                Replace(Replace(Replace(game.TextOf("TopBar/Coins/Text"), " ", ""), "\u202f", ""), "\u00a0", ""));
+        };
         const int before = game.Coins();
         const auto grant = [] { GameManager::instance->AddMoney(250, true); };
         if (!isDeferred) grant(), game.Wait(1);
-        OfferRewardFlyAnimation::Instance->Play({.coinAmount = 250}, nullptr, isDeferred, [=] { isDeferred ? grant() : void(); });
+        OfferRewardFlyAnimation::Instance->Play(
+            {.coinAmount = 250}, nullptr, isDeferred, [=] { isDeferred ? grant() : void(); });
         game.Wait(0.3f);
         int last = shown();
         CHECK(last == before);
@@ -179,19 +185,23 @@ TEST_CASE("offers: reward lines say what the remote row grants") {
     using Lines = OfferPopupRemoteRewardLines;
     using enum Lines::RewardLineKind;
     using enum Lines::RewardAmountDisplay;
-    OfferIapRemoteRewardRegistry::ApplyFromJson(R"({"offers": [{"productId": "p", "coinAmount": 1500, "extraSlotAmount": 2,
+    OfferIapRemoteRewardRegistry::ApplyFromJson(
+        R"({"offers": [{"productId": "p", "coinAmount": 1500, "extraSlotAmount": 2,
         "fillABucketAmount": 3, "lifeMinute": 45}]})");
     const struct {
         Lines::RewardLineKind kind;
         Lines::RewardAmountDisplay display;
         const char *product, *shown;
-    } cases[] = {{Coins, Auto, "p", "1500"}, {ExtraSlot, Auto, "p", "+2 x2"}, {ExtraSlot, XOnly, "p", "x2"}, {FillABucket, Auto, "p", "x3"},
-        {MoveBlockedBucket, Auto, "p", "hidden"}, {InfiniteLifeMinutes, Auto, "p", "45m"}, {NoAds, Auto, "p", "hidden"}, {Coins, Auto, "unknown", "hidden"}};
+    } cases[] = {{Coins, Auto, "p", "1500"}, {ExtraSlot, Auto, "p", "+2 x2"}, {ExtraSlot, XOnly, "p", "x2"},
+        {FillABucket, Auto, "p", "x3"}, {MoveBlockedBucket, Auto, "p", "hidden"},
+        {InfiniteLifeMinutes, Auto, "p", "45m"}, {NoAds, Auto, "p", "hidden"}, {Coins, Auto, "unknown", "hidden"}};
     for (const auto& each : cases) {
         Object* root = Object::Create();
-        auto *first = Object::Create("1", root)->AddComponent<Label>(), *second = Object::Create("2", root)->AddComponent<Label>();
+        auto *first = Object::Create("1", root)->AddComponent<Label>(),
+             *second = Object::Create("2", root)->AddComponent<Label>();
         auto* lines = Object::Create()->AddComponent<Lines>();
-        lines->SetRewardLineBindings(OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized({{root, each.kind, each.display, first, second}}));
+        lines->SetRewardLineBindings(OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized(
+            {{root, each.kind, each.display, first, second}}));
         lines->SetPurchaseProductId(each.product);
         lines->RefreshFromRemote();
         CHECK((root->IsActive() ? first->text + second->text : "hidden") == each.shown);
@@ -204,12 +214,13 @@ TEST_CASE("offers: Buy All shows a saving only where there is one") {
     const struct {
         double master;
         const char *tierCode, *masterCode, *shown;
-    } cases[] = {{4.99, "usd", "USD", "$5.97"}, {5.97, "USD", "USD", ""}, {4.99, "USD", "EUR", ""}, {4.99, "US1", "US1", ""},
-        {4.99, "EURO", "EURO", ""}, {4.99, "abc", "ABC", "ABC 5.97"}};
+    } cases[] = {{4.99, "usd", "USD", "$5.97"}, {5.97, "USD", "USD", ""}, {4.99, "USD", "EUR", ""},
+        {4.99, "US1", "US1", ""}, {4.99, "EURO", "EURO", ""}, {4.99, "abc", "ABC", "ABC 5.97"}};
     for (const auto& each : cases) {
         const auto tier = [&](double price) { return *Comparison::FromStore(price, each.tierCode); };
         int64_t total = 0;
-        const bool saves = Comparison::TryCalculate({tier(0.99), tier(1.99), tier(2.99)}, *Comparison::FromStore(each.master, each.masterCode), total);
+        const bool saves = Comparison::TryCalculate(
+            {tier(0.99), tier(1.99), tier(2.99)}, *Comparison::FromStore(each.master, each.masterCode), total);
         CHECK((saves ? Comparison::Format(total, each.tierCode) : "") == each.shown);
     }
     for (const double unusable : {0.0, -1.0, 1e30, double(NAN)}) CHECK(!Comparison::FromStore(unusable, "USD"));

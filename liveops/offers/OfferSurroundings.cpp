@@ -14,7 +14,9 @@ namespace Offers {
 const OfferPopupConfig* Config() { return MainMenuPopupCollision::GetOfferCfg(); }
 int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
 bool IsMainMenu() { return Scenes::ActiveName() == "MainMenu"; }
-bool IsPurchaseOpen() { return OfferIapContext::HasPendingOfferAttempt() || OfferIapContext::HasUnclaimedPendingOffer(); }
+bool IsPurchaseOpen() {
+    return OfferIapContext::HasPendingOfferAttempt() || OfferIapContext::HasUnclaimedPendingOffer();
+}
 bool OwnsNoAds() { return IAPManager::Instance && IAPManager::NoAds(); }
 
 std::string StorePrice(const std::string& productId) {
@@ -43,7 +45,8 @@ void SetActive(Component* component, bool isActive) {
 }
 
 std::string RemainingText(OfferCampaignTrack track, const std::string& fallback) {
-    return OfferPopupTimerFormatting::FormatRemainingSeconds(OfferPopupStateStore::GetRemainingSeconds(track), fallback);
+    return OfferPopupTimerFormatting::FormatRemainingSeconds(
+        OfferPopupStateStore::GetRemainingSeconds(track), fallback);
 }
 
 bool IsDue(double& nextAt, float seconds) {

@@ -24,10 +24,12 @@ private:
 
         screen->OpenFoldout("Offer time (UTC)", true);
         screen->Label("Effective UTC now", [] { return OfferPopupTime::UtcNow().ToText("yyyy-MM-dd HH:mm:ss"); });
-        screen->Label("Debug offset (seconds)", [] { return std::to_string(OfferPopupTime::DebugOffsetSecondsTotal()); });
+        screen->Label(
+            "Debug offset (seconds)", [] { return std::to_string(OfferPopupTime::DebugOffsetSecondsTotal()); });
         screen->Label("HTTP date sync offset active", [] { return Format("{0}", OfferPopupTime::HasServerOffset()); });
         screen->Label("LiveOps lifecycle QA", []() -> std::string {
-            return OfferPopupTime::CanUseLiveOpsQaTime() ? "Enabled; season closure can change saved progress" : "Debugger must be enabled";
+            return OfferPopupTime::CanUseLiveOpsQaTime() ? "Enabled; season closure can change saved progress"
+                                                         : "Debugger must be enabled";
         });
         screen->CloseFoldout();
         AddClockButtons();
@@ -37,7 +39,8 @@ private:
         constexpr int Hour = 60, Day = 24 * Hour;
         constexpr std::pair<const char*, int> skips[] = {{"+1 Day", Day}, {"+7 Days", 7 * Day}, {"+1 Hour", Hour},
             {"+6 Hours", 6 * Hour}, {"+1 min", 1}, {"+15 min", 15}, {"+30 min", 30}};
-        for (const auto& skip : skips) screen->Button(skip.first, [minutes = skip.second] { OfferPopupTime::DebugSkipMinutes(minutes); });
+        for (const auto& skip : skips)
+            screen->Button(skip.first, [minutes = skip.second] { OfferPopupTime::DebugSkipMinutes(minutes); });
         NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
             if (minutes < 1 || minutes > 30 * Day) RefuseInput(std::to_string(minutes));
             else if (OfferPopupTime::CanUseLiveOpsQaTime()) OfferPopupTime::DebugSkipMinutes(minutes);

@@ -6,7 +6,8 @@
 #include "tests/play/OfferTest.h"
 
 TEST_CASE("testers' verdicts on a purchase of the pass") {
-    const char *pass = ProductCatalogue::SeasonPass, *cancelled = "Failure callback - UserCancelled", *paid = "Complete callback - reward accepted";
+    const char *pass = ProductCatalogue::SeasonPass, *cancelled = "Failure callback - UserCancelled",
+               *paid = "Complete callback - reward accepted";
     const struct {
         PurchaseVerdicts facts;
         const char *onCancel, *onSuccess;
@@ -17,7 +18,8 @@ TEST_CASE("testers' verdicts on a purchase of the pass") {
         {{pass, pass, cancelled, "", true, 0, true}, "CHECK REQUIRED", "NOT VERIFIED - successful"},
         {{pass, pass, paid, "", true, 0, true}, "NOT VERIFIED - first observe", "Accepted callback"},
         {{pass, pass, paid, "", true, 0, false}, "NOT VERIFIED - first observe", "MISMATCH OBSERVED"},
-        {{pass, pass, paid, "", true, std::nullopt}, "NOT VERIFIED - first observe", "NOT VERIFIED - local purchase state"},
+        {{pass, pass, paid, "", true, std::nullopt}, "NOT VERIFIED - first observe",
+            "NOT VERIFIED - local purchase state"},
     };
     for (const auto& each : cases) {
         CHECK(each.facts.CancelAssessment().starts_with(each.onCancel));
@@ -39,7 +41,8 @@ TEST_CASE("testers' report of a purchase tells what the store answered, and no t
 
 TEST_CASE("testers can press everything on the pages of purchases, offers and old bugs") {
     OfferTest game;
-    for (const std::string page : {"IAP QA (P05 / X04 / G03)", "Offer Popups", "QA Bug Tests"}) game.Do("debug all \"" + page + "\" 3");
+    for (const std::string page : {"IAP QA (P05 / X04 / G03)", "Offer Popups", "QA Bug Tests"})
+        game.Do("debug all \"" + page + "\" 3");
     game.Wait(0.5f);
     CHECK((game.Is("level 3271") && game.Is("lives 2") && game.Panels().IsAnyPanelOpen()));
     CHECK(game.Errors() == "");

@@ -12,25 +12,31 @@ PurchaseVerdicts PurchaseVerdicts::OfThisRun() {
     return verdicts;
 }
 
-std::string PurchaseVerdicts::Sanitize(const std::string& text) { return text.empty() ? "-" : Replace(Replace(text, "\r", " "), "\n", " "); }
+std::string PurchaseVerdicts::Sanitize(const std::string& text) {
+    return text.empty() ? "-" : Replace(Replace(text, "\r", " "), "\n", " ");
+}
 
 std::string PurchaseVerdicts::LedgerStatus() {
     const std::string ledger = Preferences::GetText(IAPManager::RewardedTransactionIdsKey);
-    if (ledger.empty()) return "0 locally fulfilled transaction keys; no purchase transaction is recorded in this install's ledger";
+    if (ledger.empty())
+        return "0 locally fulfilled transaction keys; no purchase transaction is recorded in this install's ledger";
     return std::to_string(std::ranges::count(ledger, '|') + 1) +
            " locally fulfilled transaction keys; ledger entries are not mapped to SKUs. Compare before/after counts; raw keys are omitted.";
 }
 
 std::string PurchaseVerdicts::WhyNotAboutThePass() const {
     if (requestedId != ProductCatalogue::SeasonPass) return "NOT VERIFIED - last request is not Glimra Pass Premium";
-    return callbackId == ProductCatalogue::SeasonPass ? "" : "NOT VERIFIED - callback SKU does not match Glimra Pass Premium";
+    return callbackId == ProductCatalogue::SeasonPass
+               ? ""
+               : "NOT VERIFIED - callback SKU does not match Glimra Pass Premium";
 }
 
 std::string PurchaseVerdicts::CancelCallbackStatus() const {
     if (std::string refusal = WhyNotAboutThePass(); !refusal.empty()) return refusal;
     if (ContainsIgnoringCase(callbackResult, "UserCancelled"))
         return "Observed UserCancelled callback for Glimra Pass Premium; correlation: " + Sanitize(correlation);
-    if (ContainsIgnoringCase(callbackResult, "Failure callback")) return "Different store failure observed: " + Sanitize(callbackResult);
+    if (ContainsIgnoringCase(callbackResult, "Failure callback"))
+        return "Different store failure observed: " + Sanitize(callbackResult);
     return "NOT VERIFIED - no UserCancelled callback recorded in this session";
 }
 
@@ -48,7 +54,8 @@ std::string PurchaseVerdicts::PassLocalStatus() const {
 }
 
 std::string PurchaseVerdicts::CancelAssessment() const {
-    if (!CancelCallbackStatus().starts_with("Observed UserCancelled")) return "NOT VERIFIED - first observe UserCancelled for the Pass SKU";
+    if (!CancelCallbackStatus().starts_with("Observed UserCancelled"))
+        return "NOT VERIFIED - first observe UserCancelled for the Pass SKU";
     if (std::string pass = PassLocalStatus(); pass.starts_with("NOT VERIFIED")) return pass;
     if (isPremium)
         return "CHECK REQUIRED - Premium is locally unlocked after the cancel callback; confirm it was locked before this attempt and inspect the store-sheet evidence";
@@ -56,7 +63,8 @@ std::string PurchaseVerdicts::CancelAssessment() const {
 }
 
 std::string PurchaseVerdicts::SuccessAssessment() const {
-    if (!SuccessCallbackStatus().starts_with("Observed completed callback")) return "NOT VERIFIED - successful accepted callback required";
+    if (!SuccessCallbackStatus().starts_with("Observed completed callback"))
+        return "NOT VERIFIED - successful accepted callback required";
     if (std::string pass = PassLocalStatus(); pass.starts_with("NOT VERIFIED")) return pass;
     if (isPremium)
         return "Accepted callback and Premium entitlement are present locally. Compare transaction-ledger count with the pre-purchase report; verify store success and no duplicate charge manually.";

@@ -38,19 +38,23 @@ public:
     static void SetupTwoLivesFailState() {
         ApplyExactLives(2);
         ResetEgpFailFlow();
-        LogInfo("[QA-TEST] Setup 2-Lives Fail State | lives=2 | Lose level to expect EGPLevelFailedPopup with 1 life remaining.");
+        LogInfo(
+            "[QA-TEST] Setup 2-Lives Fail State | lives=2 | Lose level to expect EGPLevelFailedPopup with 1 life remaining.");
     }
 
     static void WarpToLevel3271ForceRemoteOff() {
         constexpr int WarpLevel = 3271;
         GameManager* game = GameManager::instance;
-        if (!DataManager::instance || !game) return LogWarning("[QA-TEST] Warp failed: DataManager or GameManager missing.");
-        const int mainLevels = InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
+        if (!DataManager::instance || !game)
+            return LogWarning("[QA-TEST] Warp failed: DataManager or GameManager missing.");
+        const int mainLevels =
+            InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
         const int nonLoopLevel = mainLevels > 0 ? mainLevels + 1 : WarpLevel;
         DataManager::instance->SaveLevelProgression(WarpLevel, nonLoopLevel);
         game->level = WarpLevel;
         game->debugDisableRemoteLoop = true;
-        LogInfo("[QA-TEST] Warp to Level {0} | debugDisableRemoteLoop=true | nonLoop={1} | ActiveConfig={2} | Restart gameplay to load loop fallback layout ([LoopFix] logs).",
+        LogInfo(
+            "[QA-TEST] Warp to Level {0} | debugDisableRemoteLoop=true | nonLoop={1} | ActiveConfig={2} | Restart gameplay to load loop fallback layout ([LoopFix] logs).",
             WarpLevel, nonLoopLevel, game->GetActiveConfigName());
     }
 
@@ -103,7 +107,8 @@ private:
 std::string DescribeWinScreen() {
     if (Scenes::ActiveName() != "SampleScene") return "wrong scene (need SampleScene)";
     const auto* panel = FindFirst<EndPanel>(true);
-    return panel && panel->IsSuccessResultScreenActive() ? "ready (EndPanel success screen active)" : "no win screen — complete a level first";
+    return panel && panel->IsSuccessResultScreenActive() ? "ready (EndPanel success screen active)"
+                                                         : "no win screen — complete a level first";
 }
 
 std::string DescribeAvailabilityOverride() {
@@ -128,11 +133,13 @@ private:
         screen->OpenFoldout("EGP Fail Popup Routing", true);
         Action("Setup 1-Life Fail State", &QABugTesterPanel::SetupOneLifeFailState);
         Action("Setup 2-Lives Fail State", &QABugTesterPanel::SetupTwoLivesFailState);
-        screen->Label("Current lives", [] { return LifeSystem::Instance ? std::to_string(LifeSystem::Instance->GetCurrentLives()) : "n/a"; });
+        screen->Label("Current lives",
+            [] { return LifeSystem::Instance ? std::to_string(LifeSystem::Instance->GetCurrentLives()) : "n/a"; });
 
         screen->OpenFoldout("Loop Level Fallback (3271+)", true);
         Action("Warp to Level 3271 (Force Remote Off)", &QABugTesterPanel::WarpToLevel3271ForceRemoteOff);
-        screen->Label("Progression level", [] { return GameManager::instance ? std::to_string(GameManager::instance->level) : "n/a"; });
+        screen->Label("Progression level",
+            [] { return GameManager::instance ? std::to_string(GameManager::instance->level) : "n/a"; });
         screen->Label("Active Config", &DescribeActiveConfigName);
         screen->Label("Remote loop disabled", []() -> std::string {
             return GameManager::instance && GameManager::instance->debugDisableRemoteLoop ? "true" : "false";
@@ -145,11 +152,14 @@ private:
         screen->OpenFoldout("Ad Loading Poll (EndPanel X2)", true);
         screen->Label("Win screen", &DescribeWinScreen);
         for (const char* label : {"Simulate Ad Found at 5s (Success Path)", "Simulate Ad Found at 14s (Timeout Path)"})
-            screen->Button(label, [] { LogInfo("[QA-TEST] Ad loading-poll simulation is only available in Editor / Development builds."); });
+            screen->Button(label, [] {
+                LogInfo("[QA-TEST] Ad loading-poll simulation is only available in Editor / Development builds.");
+            });
         screen->Label("Availability override", &DescribeAvailabilityOverride);
         screen->CloseFoldout();
 
-        screen->Button("Stress Toggle Offer Panels (Test NRE)", [] { QABugTesterPanel::Instance()->StressToggleOfferPanels(); });
+        screen->Button(
+            "Stress Toggle Offer Panels (Test NRE)", [] { QABugTesterPanel::Instance()->StressToggleOfferPanels(); });
     }
 
     void Action(const char* label, void (*act)()) {

@@ -13,7 +13,8 @@ struct OfferTest : TestGame {
     OfferTest() {
         std::string everything;
         REQUIRE(Content::Read("remote/everything_on.json", everything));
-        const JsonValue remote = JsonValue::Object({{"RemoteOfferPopupConfig", JsonValue::ParseContent(everything)["RemoteOfferPopupConfig"]}});
+        const JsonValue remote = JsonValue::Object(
+            {{"RemoteOfferPopupConfig", JsonValue::ParseContent(everything)["RemoteOfferPopupConfig"]}});
         Files::Write(SaveFolder() + "/remote.json", remote.ToText());
         Do("remote " + SaveFolder() + "/remote.json");
         Do("set level 30");

@@ -29,8 +29,7 @@
 TYPE_TABLE(DailyBonusRewardCell, Component, FIELD(tub), FIELD(lid), FIELD(selectedReward), FIELD(rewardText),
     FIELD(darkenImg), FIELD(frame), FIELD(particles), METHOD(OnClick));
 TYPE_TABLE(DailyBonusMainPanel, Component, FIELD(group), FIELD(rewardGroup), FIELD(segmentParent), FIELD(rewardIcon),
-    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), FIELD(flightLayer), FIELD(lifeTarget),
-    METHOD(Close));
+    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), FIELD(flightLayer), FIELD(lifeTarget), METHOD(Close));
 
 namespace {
 
@@ -230,7 +229,8 @@ void DailyBonusMainPanel::FlyReward() {
         const ProductReward reward{.extraSlotAmount = lastReward == RewardTypes::Booster1 ? amount : 0,
             .moveBlockedBucketAmount = lastReward == RewardTypes::Booster2 ? amount : 0,
             .fillABucketAmount = lastReward == RewardTypes::Booster3 ? amount : 0};
-        if (OfferRewardFlyAnimation* flight = OfferRewardFlyAnimation::Instance) flight->Play(reward, RectTransform::Of(segmentParent), false);
+        if (OfferRewardFlyAnimation* flight = OfferRewardFlyAnimation::Instance)
+            flight->Play(reward, RectTransform::Of(segmentParent), false);
         return;
     }
     const IconFlight flight{.icon = IconOf(lastReward)};

@@ -5,11 +5,12 @@
 
 TYPE_TABLE(EndlessOfferConveyorSurface, EndlessOfferMeshGraphic, FIELD(_pixelsPerRepeat), FIELD(_direction),
     FIELD(_startFeatherLength), FIELD(_endFeatherLength), FIELD(_reverseV));
-TYPE_TABLE(EndlessOfferConveyorCorner, EndlessOfferMeshGraphic, FIELD(_horizontalMouth), FIELD(_verticalMouth), FIELD(_turnRadius),
-    FIELD(_beltThickness), FIELD(_reverseV));
+TYPE_TABLE(EndlessOfferConveyorCorner, EndlessOfferMeshGraphic, FIELD(_horizontalMouth), FIELD(_verticalMouth),
+    FIELD(_turnRadius), FIELD(_beltThickness), FIELD(_reverseV));
 TYPE_TABLE(EndlessOfferConveyorSlats, EndlessOfferMeshGraphic, FIELD(_motion), FIELD(_spacing), FIELD(_slatWidth),
     FIELD(_highlightWidth), FIELD(_halfSpan), FIELD(_normalOffset));
-TYPE_TABLE(EndlessOfferViewportFit, Component, FIELD(_viewport), FIELD(_designRoot), FIELD(_safeArea), FIELD(_leftExitSurface), FIELD(_rightEntrySurface));
+TYPE_TABLE(EndlessOfferViewportFit, Component, FIELD(_viewport), FIELD(_designRoot), FIELD(_safeArea),
+    FIELD(_leftExitSurface), FIELD(_rightEntrySurface));
 
 Vector4 BoundsIn(const Object* frame, const RectTransform* rect) {
     Vector3 corners[4];
@@ -48,12 +49,13 @@ void EndlessOfferConveyorSurface::SetEndFeathers(float start, float end) {
 void EndlessOfferConveyorSurface::BuildMesh(Vector2 size, Quads& quads) {
     if (!sprite || size.x <= 0 || size.y <= 0) return;
     const Vector2 half = size / 2.0f, below{0.5f, _reverseV ? 1 : 0}, above{0.5f, _reverseV ? 0 : 1};
-    const float repeat = std::max(_pixelsPerRepeat, 1.0f), begin = -half.x - _leftOverflow, end = half.x + _rightOverflow;
+    const float repeat = std::max(_pixelsPerRepeat, 1.0f), begin = -half.x - _leftOverflow,
+                end = half.x + _rightOverflow;
     for (float x = -half.x - PhaseWithinRepeat() - repeat * std::ceil(_leftOverflow / repeat); x < end; x += repeat) {
         const float left = std::max(x, begin), right = std::min(x + repeat, end);
         if (right <= left) continue;
         quads.insert(quads.end(), {{{left, -half.y}, below, color}, {{left, half.y}, above, color},
-            {{right, half.y}, above, color}, {{right, -half.y}, below, color}});
+                                      {{right, half.y}, above, color}, {{right, -half.y}, below, color}});
     }
 }
 
@@ -66,7 +68,7 @@ void EndlessOfferConveyorCorner::BuildMesh(Vector2, Quads& quads) {
     const auto runTo = [&](Vector2 point, Vector2 heading) {
         const Vector2 reach = RightOf(heading) * (_beltThickness / 2);
         quads.insert(quads.end(), {{last + lastReach, inner, color}, {last - lastReach, outer, color},
-            {point - reach, outer, color}, {point + reach, inner, color}});
+                                      {point - reach, outer, color}, {point + reach, inner, color}});
         last = point;
         lastReach = reach;
     };
@@ -102,7 +104,9 @@ void EndlessOfferConveyorSlats::BuildMesh(Vector2, Quads& quads) {
 
 void EndlessOfferConveyorSlats::AddRibbon(Quads& quads, float center, float width, Color tint) const {
     Vector2 from, fromHeading, to, toHeading;
-    if (!_motion->TrySamplePath(center - width / 2, from, fromHeading) || !_motion->TrySamplePath(center + width / 2, to, toHeading)) return;
+    if (!_motion->TrySamplePath(center - width / 2, from, fromHeading) ||
+        !_motion->TrySamplePath(center + width / 2, to, toHeading))
+        return;
     const float outer = _normalOffset + _halfSpan, inner = _normalOffset - _halfSpan;
     tint.a *= color.a;
     for (Vector2 corner : {from + RightOf(fromHeading) * outer, from + RightOf(fromHeading) * inner,
@@ -113,7 +117,8 @@ void EndlessOfferConveyorSlats::AddRibbon(Quads& quads, float center, float widt
 // ---- the fit
 
 void EndlessOfferViewportFit::OnWake() {
-    if (!_viewport || !_designRoot) LogError("[EndlessOfferViewportFit] Viewport and design root references are required.");
+    if (!_viewport || !_designRoot)
+        LogError("[EndlessOfferViewportFit] Viewport and design root references are required.");
     else if (!_leftExitSurface || !_rightEntrySurface)
         LogError("[EndlessOfferViewportFit] Left exit, right entry, and conveyor slat references are required.");
 }
@@ -125,11 +130,13 @@ void EndlessOfferViewportFit::OnEnable() {
 
 void EndlessOfferViewportFit::OnLateFrame() {
     if (!_viewport || !_designRoot) return;
-    const Vector4 viewport = _viewport->LocalArea(), safe = _safeArea ? BoundsIn(_viewport->object, _safeArea) : viewport;
+    const Vector4 viewport = _viewport->LocalArea(),
+                  safe = _safeArea ? BoundsIn(_viewport->object, _safeArea) : viewport;
     const Vector2 design = _designRoot->Size();
     if (viewport == _lastViewportRect && safe == _lastSafeArea && design == _lastDesignSize) return;
     if (design.x <= 0 || design.y <= 0) return;
-    const Vector2 low{safe.x, safe.y}, high{safe.z, safe.w}, room = (high - low) * (1 - 2 * SafeAreaMarginFraction) / design;
+    const Vector2 low{safe.x, safe.y}, high{safe.z, safe.w},
+        room = (high - low) * (1 - 2 * SafeAreaMarginFraction) / design;
     const float scale = std::min(room.x, room.y);
     if (!(scale > 0)) return;
 

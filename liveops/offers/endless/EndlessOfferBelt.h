@@ -40,7 +40,8 @@ class EndlessOfferConveyorSlats : public EndlessOfferMeshGraphic {
 public:
     static constexpr int DividersPerInterval = 4;
     static constexpr float MinimumArrowHalfPanel = 64;
-    static constexpr Color SlatColor = Color::Hex(0x22344D, 204 / 255.0f), HighlightColor = Color::Hex(0x7B9AB7, 153 / 255.0f);
+    static constexpr Color SlatColor = Color::Hex(0x22344D, 204 / 255.0f),
+                           HighlightColor = Color::Hex(0x7B9AB7, 153 / 255.0f);
 
     float Phase() const { return _phase; }
     void SetPhase(float phase) { _phase = phase; }

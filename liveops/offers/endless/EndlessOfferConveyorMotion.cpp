@@ -12,8 +12,10 @@ TYPE_TABLE(EndlessOfferConveyorMotion, Component, FIELD(_surfaces), FIELD(_arrow
 using Motion = EndlessOfferConveyorMotion;
 
 void Motion::OnWake() {
-    if (_surfaces.size() != 5 || std::ranges::any_of(_surfaces, [](const auto& surface) { return !surface; }) || !_viewport || !_slats || !HasSevenArrows())
-        LogError("[EndlessOfferConveyorMotion] Path root, arrow root, viewport, slat graphic, and seven arrows are required.");
+    if (_surfaces.size() != 5 || std::ranges::any_of(_surfaces, [](const auto& surface) { return !surface; }) ||
+        !_viewport || !_slats || !HasSevenArrows())
+        LogError(
+            "[EndlessOfferConveyorMotion] Path root, arrow root, viewport, slat graphic, and seven arrows are required.");
 }
 
 bool Motion::HasSevenArrows() const {
@@ -40,7 +42,8 @@ void Motion::BuildPath() {
             entry = std::max(entry, arrow.x);
         }
 
-    const float radius = std::max(_curveRadius, 1.0f), mouth = _cornerMouthOffset, left = _leftColumnX, right = _rightColumnX;
+    const float radius = std::max(_curveRadius, 1.0f), mouth = _cornerMouthOffset, left = _leftColumnX,
+                right = _rightColumnX;
     const float firstTurnX = left + std::min(mouth, radius);
     path.Begin({entry + HiddenArrowExtent, _lowerRowY});
     path.AddLine({left + mouth, _lowerRowY});
@@ -61,7 +64,9 @@ void Motion::BuildPath() {
 bool Motion::PreparePathForSampling() {
     if (!_pathRoot || !_viewport) return false;
     const Vector4 view = BoundsIn(_pathRoot, _viewport);
-    if (path.SegmentCount() == 0 || std::abs(view.x - _cachedViewportLeft) > 0.1f || std::abs(view.z - _cachedViewportRight) > 0.1f) BuildPath();
+    if (path.SegmentCount() == 0 || std::abs(view.x - _cachedViewportLeft) > 0.1f ||
+        std::abs(view.z - _cachedViewportRight) > 0.1f)
+        BuildPath();
     return path.SegmentCount() > 0;
 }
 
@@ -110,12 +115,16 @@ void Motion::AppendSlideMotion(Sequence& timeline, float duration) {
         const Ref<EndlessOfferConveyorSurface> surface = _surfaces[i];
         if (!surface) continue;
         const float travel = i < _laneTravel.size() ? std::max(_laneTravel[i], 0.0f) : 0;
-        timeline.Join(Tweens::Value(surface->Phase(), surface->Phase() - surface->MovementDirection() * travel, duration,
-            [surface](float phase) { surface->SetPhase(phase); }).SetEase(Ease::InOutSine));
+        timeline.Join(Tweens::Value(surface->Phase(), surface->Phase() - surface->MovementDirection() * travel,
+            duration, [surface](float phase) {
+                surface->SetPhase(phase);
+            }).SetEase(Ease::InOutSine));
     }
     if (path.SegmentCount() == 0 || !_positionsCached) return;
     for (size_t i = 0; i < ArrowCount; i++) _arrowStartDistances[i] = path.ProjectToPath(_arrowStartPositions[i]);
-    timeline.Join(Tweens::Value(0, 1, duration, [this](float progress) { ApplyArrowProgress(progress); }).SetEase(Ease::InOutSine));
+    timeline.Join(Tweens::Value(0, 1, duration, [this](float progress) {
+        ApplyArrowProgress(progress);
+    }).SetEase(Ease::InOutSine));
 }
 
 // Arrow 0 leaves by the exit and comes back by the entry, both out of sight.

@@ -45,7 +45,9 @@ private:
     void BuildPath();
     bool HasSevenArrows() const;
     Vector2 PlaceOf(const Object* arrow) const { return Vector2(_pathRoot->PointToLocal(arrow->Position())); }
-    void PutArrow(Object* arrow, Vector2 place) const { arrow->SetPosition(_pathRoot->PointToWorld(Vector3(place, 0))); }
+    void PutArrow(Object* arrow, Vector2 place) const {
+        arrow->SetPosition(_pathRoot->PointToWorld(Vector3(place, 0)));
+    }
     void CacheArrowPositions();
     void RestoreArrowPositions();
 

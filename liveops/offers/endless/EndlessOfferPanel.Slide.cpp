@@ -75,7 +75,8 @@ void EndlessOfferPanel::InsertIncomingTile(Sequence& slide) {
         BindTile(tile, lastSlot);
     });
     if (!StepAt(lastSlot)) return;
-    const auto place = [tile, start, end](float progress) { tile->Rect()->SetAnchoredPosition(glm::mix(start, end, progress)); };
+    const auto place = [tile, start, end](
+                           float progress) { tile->Rect()->SetAnchoredPosition(glm::mix(start, end, progress)); };
     slide.Insert(IncomingStart, Tweens::Value(0, 1, IncomingDuration, place).SetEase(Ease::OutCubic));
 }
 
@@ -98,7 +99,8 @@ void EndlessOfferPanel::FinishSlide() {
 }
 
 void EndlessOfferPanel::PresentCompletion(float secondsBefore) {
-    _completionPresentationUntil = Time::UnscaledNow() + secondsBefore + std::max(0.0f, _completionPresentationDuration);
+    _completionPresentationUntil =
+        Time::UnscaledNow() + secondsBefore + std::max(0.0f, _completionPresentationDuration);
 }
 
 // All tiles go back to where the scene has them; the next rendering gives them their steps.

@@ -20,7 +20,8 @@
 #include "sdk/Dravik.h"
 
 TYPE_TABLE(EndlessOfferPanel, OfferPanel, FIELD(_tiles), FIELD(_closeButton), FIELD(_timerLabel), FIELD(_subtitle),
-    FIELD(_completionLabel), FIELD(_completionParticles), FIELD(_conveyorMotion), FIELD(_completionPresentationDuration));
+    FIELD(_completionLabel), FIELD(_completionParticles), FIELD(_conveyorMotion),
+    FIELD(_completionPresentationDuration));
 
 using Words = EndlessOfferLocalization;
 using Intents = Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntentStore;
@@ -33,11 +34,13 @@ static std::optional<int64_t> TrustedNow() {
 void EndlessOfferPanel::OnWake() {
     OfferPanel::OnWake();
     if (!_conveyorMotion) LogError("[EndlessOfferPanel] The conveyor motion reference is missing.");
-    if (_tiles.size() != VisibleTileCount) return LogError("[EndlessOfferPanel] Exactly six serialized tile views are required.");
+    if (_tiles.size() != VisibleTileCount)
+        return LogError("[EndlessOfferPanel] Exactly six serialized tile views are required.");
     for (size_t slot = 0; slot < VisibleTileCount; slot++)
         if (!_tiles[slot]) return LogError("[EndlessOfferPanel] Tile view reference is missing at slot {0}.", slot);
     _referencesValidated = _closeButton && _timerLabel && _subtitle;
-    if (!_referencesValidated) LogError("[EndlessOfferPanel] Close button, timer, and subtitle references are required.");
+    if (!_referencesValidated)
+        LogError("[EndlessOfferPanel] Close button, timer, and subtitle references are required.");
 }
 
 void EndlessOfferPanel::OnEnable() {
@@ -91,7 +94,8 @@ void EndlessOfferPanel::OnFrame() {
     IAPManager* store = IAPManager::Instance;
     const bool hasStoreChanged = store != _subscribedIap || (store && store->IsInitialized()) != _lastObservedIapReady;
     if (hasStoreChanged) BindStore(store);
-    if (hasStoreChanged || TrustedNow().has_value() != _hasTrustedLiveOpsTime || TryResolveMissingVisiblePrices()) RefreshFromStore(false);
+    if (hasStoreChanged || TrustedNow().has_value() != _hasTrustedLiveOpsTime || TryResolveMissingVisiblePrices())
+        RefreshFromStore(false);
     TrackImpression();
     RefreshTimer();
 }
@@ -102,8 +106,9 @@ void EndlessOfferPanel::RefreshFromStore(bool allowSlide) {
     if (!_referencesValidated) return;
     // One that has ended, or whose time isn't trusted yet, is still shown.
     EndlessOfferEventState event;
-    const bool hasEvent = OfferPopupScheduler::TryGetCurrentEndlessState(Offers::Config(), Offers::PlayerLevel(), event) ||
-                          EndlessOfferStateStore::TryLoad(event);
+    const bool hasEvent =
+        OfferPopupScheduler::TryGetCurrentEndlessState(Offers::Config(), Offers::PlayerLevel(), event) ||
+        EndlessOfferStateStore::TryLoad(event);
     _hasTrustedLiveOpsTime = TrustedNow().has_value();
     _statusKey = _hasTrustedLiveOpsTime ? nullptr : Words::SyncingOfferTimeKey;
 
@@ -113,7 +118,9 @@ void EndlessOfferPanel::RefreshFromStore(bool allowSlide) {
         allowSlide = false;
     }
     _state = hasEvent ? std::optional(event) : std::nullopt;
-    if (allowSlide && hasEvent && event.eventId == _lastRenderedEventId && event.nextStepIndex == _lastRenderedNextStep + 1) StartSlide();
+    if (allowSlide && hasEvent && event.eventId == _lastRenderedEventId &&
+        event.nextStepIndex == _lastRenderedNextStep + 1)
+        StartSlide();
     else Render();
 }
 
@@ -130,7 +137,9 @@ void EndlessOfferPanel::BindTile(EndlessOfferTileView* tile, size_t slot) {
     _renderedPrices[slot] = GetActualPrice(step);
     const bool isCurrent = step && slot == 0 && IsEventActive();
     tile->Bind(stepIndex, step,
-        {.isCurrent = isCurrent, .isPurchasePending = isCurrent && IsWaitingForStore(stepIndex), .price = _renderedPrices[slot]},
+        {.isCurrent = isCurrent,
+            .isPurchasePending = isCurrent && IsWaitingForStore(stepIndex),
+            .price = _renderedPrices[slot]},
         [this](int selected) { HandleTileSelected(selected); });
 }
 
@@ -160,9 +169,10 @@ bool EndlessOfferPanel::IsWaitingForStore(int stepIndex) const {
     if (!_subscribedIap || !_subscribedIap->HasPendingEndlessPurchase()) return false;
     const EndlessOfferStep* step = StepAt(0);
     Intents::Intent intent;
-    const bool canRetry = step && step->IsPaid() && _subscribedIap->CanRetryEndlessPurchase() && Intents::TryLoad(intent) &&
-        intent.eventId == _state->eventId && intent.stepIndex == stepIndex && intent.startUnix == _state->startUnix &&
-        intent.endUnix == _state->endUnix && intent.productId == step->sku;
+    const bool canRetry = step && step->IsPaid() && _subscribedIap->CanRetryEndlessPurchase() &&
+                          Intents::TryLoad(intent) && intent.eventId == _state->eventId &&
+                          intent.stepIndex == stepIndex && intent.startUnix == _state->startUnix &&
+                          intent.endUnix == _state->endUnix && intent.productId == step->sku;
     return !canRetry;
 }
 
@@ -182,7 +192,8 @@ void EndlessOfferPanel::RefreshSubtitle() {
 
 void EndlessOfferPanel::RefreshTimer() {
     const std::optional<int64_t> now = TrustedNow();
-    _timerLabel->SetText("<sprite=clock 42><space=10>" +
+    _timerLabel->SetText(
+        "<sprite=clock 42><space=10>" +
         (now ? Words::FormatRemainingSeconds(_state ? _state->endUnix - *now : 0) : Words::Get(Words::SyncingKey)));
 }
 
@@ -198,8 +209,9 @@ void EndlessOfferPanel::RefreshLocalizedTexts() {
 void EndlessOfferPanel::TrackImpression() {
     if (!IsEventActive() || std::exchange(_impressionEventId, _state->eventId) == _state->eventId) return;
     try {
-        Dravik::TrackCustomEventWithContext("Endless_Offer_Impression", JsonValue::Object({{"event_id", _state->eventId},
-            {"revision", _state->definition.revision}, {"game_level", std::to_string(Offers::PlayerLevel())}}));
+        Dravik::TrackCustomEventWithContext("Endless_Offer_Impression",
+            JsonValue::Object({{"event_id", _state->eventId}, {"revision", _state->definition.revision},
+                {"game_level", std::to_string(Offers::PlayerLevel())}}));
     } catch (const std::exception& error) {
         LogWarning("[EndlessOfferPanel] Impression analytics failed: {0}", ReadableName(typeid(error)));
     }
@@ -224,7 +236,8 @@ void EndlessOfferPanel::HandleTileSelected(int stepIndex) {
 void EndlessOfferPanel::ClosePanel() {
     CancelSlide();
     if (!OfferPopupManager::Instance && !OfferPopupsCanvasController::Instance)
-        return LogError("[EndlessOfferPanel] No OfferPopupManager or OfferPopupsCanvasController is available to close this panel.");
+        return LogError(
+            "[EndlessOfferPanel] No OfferPopupManager or OfferPopupsCanvasController is available to close this panel.");
     if (!std::exchange(_closePopupFeedbackPlayedThisEnable, true)) SoundManager::Play("Popup");
     if (OfferPopupManager::Instance) OfferPopupManager::Instance->CloseActiveOfferFromExit();
     else OfferPopupsCanvasController::Instance->CloseEndless();

@@ -103,10 +103,15 @@ TEST_CASE("endless offer: each arrow rides to the place of the next, the last on
     for (const Object* arrow : belt._arrows) rest.push_back(arrow->LocalPosition());
     game.Tap(0);
     float lastX = rest[0].x;
-    REQUIRE(game.RunUntil([&] { return std::exchange(lastX, belt._arrows[0]->LocalPosition().x) < belt._arrows[0]->LocalPosition().x - 1; }, 2));
+    REQUIRE(game.RunUntil(
+        [&] {
+            return std::exchange(lastX, belt._arrows[0]->LocalPosition().x) < belt._arrows[0]->LocalPosition().x - 1;
+        },
+        2));
     CHECK(lastX > view.z);
     belt.ApplyArrowProgress(1);
-    for (size_t i = 0; i < rest.size(); i++) CHECK(glm::distance(belt._arrows[i]->LocalPosition(), rest[belt.GetNextArrowIndex(i)]) < 0.1f);
+    for (size_t i = 0; i < rest.size(); i++)
+        CHECK(glm::distance(belt._arrows[i]->LocalPosition(), rest[belt.GetNextArrowIndex(i)]) < 0.1f);
     game.Wait(2);
     for (size_t i = 0; i < rest.size(); i++) CHECK(glm::distance(belt._arrows[i]->LocalPosition(), rest[i]) < 0.1f);
 }
@@ -118,7 +123,8 @@ TEST_CASE("endless offer: the lock fades from closed to open to fragments to not
         float open, broken;
         size_t quads;
         float firstAlpha, lastAlpha;
-    } cases[] = {{0, 0, 1, 1, 1}, {0.5f, 0, 19, 0.5f, 0.5f}, {1.7f, 0, 18, 1, 1}, {1, 0.03f, 36, 0.5f, 0.9f}, {1, 0.86f, 18, 0.5f, 0.5f}, {1, 1, 0, 0, 0}};
+    } cases[] = {{0, 0, 1, 1, 1}, {0.5f, 0, 19, 0.5f, 0.5f}, {1.7f, 0, 18, 1, 1}, {1, 0.03f, 36, 0.5f, 0.9f},
+        {1, 0.86f, 18, 0.5f, 0.5f}, {1, 1, 0, 0, 0}};
     for (const auto& each : cases) {
         lock.SetOpenProgress(each.open);
         lock.SetBreakProgress(each.broken);

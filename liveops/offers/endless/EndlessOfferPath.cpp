@@ -9,12 +9,19 @@ void EndlessOfferPath::Begin(Vector2 start) {
     lastPoint = start;
 }
 
-void EndlessOfferPath::AddLine(Vector2 end) { Add({.Start = lastPoint, .End = end, .Length = glm::length(end - lastPoint)}); }
+void EndlessOfferPath::AddLine(Vector2 end) {
+    Add({.Start = lastPoint, .End = end, .Length = glm::length(end - lastPoint)});
+}
 
 void EndlessOfferPath::AddArc(Vector2 center, float radius, float startDegrees, float sweepDegrees) {
     const float start = startDegrees * Pi / 180, sweep = sweepDegrees * Pi / 180;
-    Add({.IsArc = true, .Start = center + radius * Outward(start), .End = center + radius * Outward(start + sweep),
-        .Center = center, .StartAngleRadians = start, .SweepRadians = sweep, .Length = std::abs(sweep) * radius});
+    Add({.IsArc = true,
+        .Start = center + radius * Outward(start),
+        .End = center + radius * Outward(start + sweep),
+        .Center = center,
+        .StartAngleRadians = start,
+        .SweepRadians = sweep,
+        .Length = std::abs(sweep) * radius});
 }
 
 void EndlessOfferPath::Add(PathSegment segment) {

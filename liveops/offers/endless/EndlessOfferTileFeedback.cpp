@@ -7,9 +7,9 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
 
-TYPE_TABLE(EndlessOfferTileFeedback, Component, FIELD(_buttonRect), FIELD(_shineRect), FIELD(_shineCanvasGroup), FIELD(_pressParticle),
-    FIELD(_rewardParticle), FIELD(_pulseScale), FIELD(_pulseHalfCycle), FIELD(_shineDuration), FIELD(_shinePause),
-    FIELD(_pressCleanupDuration), FIELD(_rewardCleanupDuration));
+TYPE_TABLE(EndlessOfferTileFeedback, Component, FIELD(_buttonRect), FIELD(_shineRect), FIELD(_shineCanvasGroup),
+    FIELD(_pressParticle), FIELD(_rewardParticle), FIELD(_pulseScale), FIELD(_pulseHalfCycle), FIELD(_shineDuration),
+    FIELD(_shinePause), FIELD(_pressCleanupDuration), FIELD(_rewardCleanupDuration));
 TYPE_TABLE(EndlessOfferButtonPressFeedback, Component, FIELD(_button), FIELD(_feedback));
 
 using Feedback = EndlessOfferTileFeedback;
@@ -63,19 +63,26 @@ void Feedback::SetAvailable(bool isAvailable) {
 void Feedback::StartPulse() {
     if (!_buttonRect || !_isAvailable || _isPressed || _pulseTween) return;
     _pulseTween = &Tweens::Scale(_buttonRect->object, _buttonBaseScale * _pulseScale, _pulseHalfCycle)
-        .SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo).SetUnscaled().LinkTo(object);
+                       .SetEase(Ease::InOutSine)
+                       .SetLoops(-1, Loop::Yoyo)
+                       .SetUnscaled()
+                       .LinkTo(object);
 }
 
 void Feedback::StartShine() {
     if (!_shineRect || !_shineCanvasGroup || !_buttonRect) return;
     HideShine();
-    _shineSequence = &Tweens::NewSequence()
-        .AppendInterval(_shinePause)
-        .AppendCallback([this] { HideShine(); })
-        .Append(UiMoves::AnchoredMove(_shineRect, {ShineReach(), _shineBasePosition.y}, _shineDuration).SetEase(Ease::Linear))
-        .Join(UiMoves::Fade(_shineCanvasGroup, 1, 0.08f))
-        .AppendCallback([this] { _shineCanvasGroup->alpha = 0; })
-        .SetLoops(-1).SetUnscaled().LinkTo(object);
+    _shineSequence =
+        &Tweens::NewSequence()
+             .AppendInterval(_shinePause)
+             .AppendCallback([this] { HideShine(); })
+             .Append(UiMoves::AnchoredMove(_shineRect, {ShineReach(), _shineBasePosition.y}, _shineDuration)
+                         .SetEase(Ease::Linear))
+             .Join(UiMoves::Fade(_shineCanvasGroup, 1, 0.08f))
+             .AppendCallback([this] { _shineCanvasGroup->alpha = 0; })
+             .SetLoops(-1)
+             .SetUnscaled()
+             .LinkTo(object);
 }
 
 Tween& Feedback::MoveButton(Vector3 scale, Vector2 position, float seconds, bool isRelease) {
@@ -83,15 +90,17 @@ Tween& Feedback::MoveButton(Vector3 scale, Vector2 position, float seconds, bool
     Stop(_pulseTween);
     Stop(_pressSequence);
     _pressSequence = &Tweens::NewSequence()
-        .Append(Tweens::Scale(_buttonRect->object, scale, seconds).SetEase(ease))
-        .Join(UiMoves::AnchoredMove(_buttonRect, position, seconds).SetEase(ease))
-        .SetUnscaled().LinkTo(object);
+                          .Append(Tweens::Scale(_buttonRect->object, scale, seconds).SetEase(ease))
+                          .Join(UiMoves::AnchoredMove(_buttonRect, position, seconds).SetEase(ease))
+                          .SetUnscaled()
+                          .LinkTo(object);
     return *_pressSequence;
 }
 
 void Feedback::SetPressed(bool isPressed) {
     if (!_isAvailable || !_buttonRect || std::exchange(_isPressed, isPressed) == isPressed) return;
-    if (isPressed) MoveButton(_buttonBaseScale * Vector3(0.96f, 0.9f, 1), _buttonBasePosition + Vector2(0, -3), 0.06f, false);
+    if (isPressed)
+        MoveButton(_buttonBaseScale * Vector3(0.96f, 0.9f, 1), _buttonBasePosition + Vector2(0, -3), 0.06f, false);
     else MoveButton(_buttonBaseScale, _buttonBasePosition, 0.1f, true).OnComplete([this] { StartPulse(); });
 }
 
@@ -100,7 +109,9 @@ void Feedback::Burst(Particles* particles, Ref<Tween>& cleanup, float seconds) {
     Stop(cleanup);
     particles->object->SetActive(true);
     particles->Restart();
-    cleanup = &Tweens::DelayedCall(seconds, [particles] { PutOut(particles); }, true).SetTarget(particles);
+    cleanup = &Tweens::DelayedCall(
+        seconds, [particles] { PutOut(particles); }, true)
+                   .SetTarget(particles);
 }
 
 void Feedback::ResetVisuals() {

@@ -12,8 +12,9 @@ using Tile = EndlessOfferTileView;
 using enum Tile::RewardIconKind;
 
 std::vector<Tile::Reward> Tile::RewardsOf(const EndlessOfferReward& bundle) {
-    std::vector<Reward> rewards{{Coins, bundle.coins}, {ExtraSlot, bundle.extraSlot}, {MoveBlockedBucket, bundle.moveBlockedBucket},
-        {FillABucket, bundle.fillABucket}, {InfiniteLives, bundle.infiniteLifeMinutes}};
+    std::vector<Reward> rewards{{Coins, bundle.coins}, {ExtraSlot, bundle.extraSlot},
+        {MoveBlockedBucket, bundle.moveBlockedBucket}, {FillABucket, bundle.fillABucket},
+        {InfiniteLives, bundle.infiniteLifeMinutes}};
     std::erase_if(rewards, [](const Reward& reward) { return reward.amount < 1; });
     return rewards;
 }
@@ -26,7 +27,9 @@ std::string Tile::FormatAmount(const Reward& reward) {
 const Sprite* Tile::GetRewardSprite(RewardIconKind kind) const {
     for (const RewardIconBinding& binding : _rewardIconBindings)
         if (binding.kind == kind)
-            return kind == Coins || kind == InfiniteLives ? binding.sprite : OfferBoosterIconResolver::Resolve(int(kind) - 1, binding.sprite);
+            return kind == Coins || kind == InfiniteLives
+                       ? binding.sprite
+                       : OfferBoosterIconResolver::Resolve(int(kind) - 1, binding.sprite);
     return nullptr;
 }
 
@@ -47,7 +50,8 @@ void Tile::RenderReward() {
     Write(count == 1 ? &_boundReward[0] : nullptr, _singleRewardIcon, _singleRewardAmount);
     _multiRewardRoot->object->SetActive(count > 1);
     for (size_t slot = 0; slot < SlotCount(); slot++)
-        Write(count > 1 && slot < count ? &_boundReward[slot] : nullptr, _multiRewardIcons[slot], _multiRewardAmounts[slot]);
+        Write(count > 1 && slot < count ? &_boundReward[slot] : nullptr, _multiRewardIcons[slot],
+            _multiRewardAmounts[slot]);
 
     // Side by side and with their pictures: a bare "x2" wouldn't say of what.
     std::vector<std::string> overflow;
@@ -68,13 +72,17 @@ static void Put(RectTransform* rect, Vector2 position, Vector2 size) {
 
 // How far an icon and its amount must move up to stand in the middle together.
 static float Centering(float iconY, float iconHeight, float amountY, float amountHeight) {
-    return -(std::min(iconY - iconHeight / 2, amountY - amountHeight / 2) + std::max(iconY + iconHeight / 2, amountY + amountHeight / 2)) / 2;
+    return -(std::min(iconY - iconHeight / 2, amountY - amountHeight / 2) +
+               std::max(iconY + iconHeight / 2, amountY + amountHeight / 2)) /
+           2;
 }
 
 void Tile::LayOutSingleReward() {
     const bool isLife = _boundReward.size() == 1 && _boundReward[0].kind == InfiniteLives;
     const Vector2 iconSize = _singleIconSize * (isLife ? 0.9f : 1);
-    const Vector2 center = Vector2(_rewardContent->object->LocalPosition()) + Vector2(0, Centering(_singleIconCenterY, iconSize.y, _singleAmountCenterY, _singleAmountSize.y));
+    const Vector2 center =
+        Vector2(_rewardContent->object->LocalPosition()) +
+        Vector2(0, Centering(_singleIconCenterY, iconSize.y, _singleAmountCenterY, _singleAmountSize.y));
     Put(_singleRewardIcon->Rect(), center + Vector2(0, _singleIconCenterY), iconSize);
     Put(_singleRewardAmount->Rect(), center + Vector2(0, _singleAmountCenterY), _singleAmountSize);
 }
@@ -88,18 +96,22 @@ void Tile::LayOutColumns() {
     const Vector2 amountSize{std::min(_multiAmountSize.x, width - 12), overflows ? 36 : _multiAmountSize.y};
     Vector2 iconSize{std::min(_multiIconSize.x, width - 12), std::min(_multiIconSize.y, area.y - 2 * std::abs(iconY))};
     if (overflows) {
-        iconSize = glm::min(iconSize, Vector2(120, std::min({area.y - 84, 120.0f, 2 * (iconY - amountY - amountSize.y / 2 - 8)})));
+        iconSize = glm::min(
+            iconSize, Vector2(120, std::min({area.y - 84, 120.0f, 2 * (iconY - amountY - amountSize.y / 2 - 8)})));
     } else {
         iconSize.y = std::min(iconSize.y, iconSize.x);
         const float shift = Centering(iconY, iconSize.y, amountY, amountSize.y);
         iconY += shift;
         amountY += shift;
     }
-    const float fontSize = overflows ? _overflowAmountFontSize : columns == 2 ? _twoRewardAmountFontSize : _threeRewardAmountFontSize;
+    const float fontSize = overflows      ? _overflowAmountFontSize
+                           : columns == 2 ? _twoRewardAmountFontSize
+                                          : _threeRewardAmountFontSize;
 
     Put(_multiRewardRoot, Vector2(_rewardContent->object->LocalPosition()), area);
     for (size_t slot = 0; slot < columns; slot++) {
-        Put(_multiRewardIcons[slot]->Rect()->ParentRect(), {width * (float(slot) - float(columns - 1) / 2), 0}, {width, area.y});
+        Put(_multiRewardIcons[slot]->Rect()->ParentRect(), {width * (float(slot) - float(columns - 1) / 2), 0},
+            {width, area.y});
         Put(_multiRewardIcons[slot]->Rect(), {0, iconY}, iconSize);
         Put(_multiRewardAmounts[slot]->Rect(), {0, amountY}, amountSize);
         _multiRewardAmounts[slot]->SetSize(fontSize);

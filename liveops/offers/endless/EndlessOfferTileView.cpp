@@ -17,11 +17,11 @@ TYPE_TABLE(EndlessOfferTileView, Component, FIELD(_rewardContent), FIELD(_single
     FIELD(_singleIconSize), FIELD(_singleIconCenterY), FIELD(_singleAmountSize), FIELD(_singleAmountCenterY),
     FIELD(_multiRewardRoot), FIELD(_multiRewardIcons), FIELD(_multiRewardAmounts), FIELD(_overflowRewardDetails),
     FIELD(_multiIconSize), FIELD(_multiIconCenterY), FIELD(_multiAmountSize), FIELD(_multiAmountCenterY),
-    FIELD(_twoRewardAmountFontSize), FIELD(_threeRewardAmountFontSize), FIELD(_overflowAmountFontSize), FIELD(_textOutlineColor),
-    FIELD(_actionButton), FIELD(_feedback), FIELD(_priceLabel), FIELD(_lockState), FIELD(_rewardIconBindings),
-    FIELD(_rewardFlyRoot), FIELD(_rewardFlyGroup), FIELD(_rewardFlyIcons), FIELD(_rewardFlyAmounts), FIELD(_rewardFlyOverflow),
-    FIELD(_frameImage), FIELD(_activeFrameSprite), FIELD(_defaultInactiveFrameSprite), FIELD(_unlockGraphic),
-    FIELD(_activeFrameOverlay), FIELD(_closedLockImage));
+    FIELD(_twoRewardAmountFontSize), FIELD(_threeRewardAmountFontSize), FIELD(_overflowAmountFontSize),
+    FIELD(_textOutlineColor), FIELD(_actionButton), FIELD(_feedback), FIELD(_priceLabel), FIELD(_lockState),
+    FIELD(_rewardIconBindings), FIELD(_rewardFlyRoot), FIELD(_rewardFlyGroup), FIELD(_rewardFlyIcons),
+    FIELD(_rewardFlyAmounts), FIELD(_rewardFlyOverflow), FIELD(_frameImage), FIELD(_activeFrameSprite),
+    FIELD(_defaultInactiveFrameSprite), FIELD(_unlockGraphic), FIELD(_activeFrameOverlay), FIELD(_closedLockImage));
 
 using Tile = EndlessOfferTileView;
 static constexpr float FlyRestY = 50, FlyStartY = 113, FlyEndY = 191;
@@ -47,7 +47,8 @@ void Tile::Bind(int stepIndex, const EndlessOfferStep* step, const Standing& sta
     _boundIsPaid = step->IsPaid();
     _boundPrice = standing.price;
     _lockState->SetActive(!standing.isCurrent && !standing.isClaimed);
-    _actionButton->interactable = standing.isCurrent && !standing.isClaimed && !standing.isPurchasePending && (!_boundIsPaid || !_boundPrice.empty());
+    _actionButton->interactable = standing.isCurrent && !standing.isClaimed && !standing.isPurchasePending &&
+                                  (!_boundIsPaid || !_boundPrice.empty());
     _feedback->SetAvailable(_actionButton->interactable);
     _frameImage->sprite = standing.isCurrent ? _activeFrameSprite : _defaultInactiveFrameSprite;
     RefreshLocalization();
@@ -93,9 +94,16 @@ void Tile::AppendRewardFly(Sequence& timeline, float duration) {
 // A copy of what the tile shows.
 void Tile::ConfigureRewardFly() {
     for (size_t slot = 0; slot < std::min(_rewardFlyIcons.size(), _rewardFlyAmounts.size()); slot++) {
-        const bool isSingle = slot == 0 && _boundReward.size() == 1, isUsed = slot < std::min(_boundReward.size(), SlotCount());
-        CopyToFly(isSingle ? _singleRewardIcon.Get() : isUsed ? _multiRewardIcons[slot].Get() : nullptr, _rewardFlyIcons[slot].Get());
-        CopyToFly(isSingle ? _singleRewardAmount.Get() : isUsed ? _multiRewardAmounts[slot].Get() : nullptr, _rewardFlyAmounts[slot].Get());
+        const bool isSingle = slot == 0 && _boundReward.size() == 1,
+                   isUsed = slot < std::min(_boundReward.size(), SlotCount());
+        CopyToFly(isSingle ? _singleRewardIcon.Get()
+                  : isUsed ? _multiRewardIcons[slot].Get()
+                           : nullptr,
+            _rewardFlyIcons[slot].Get());
+        CopyToFly(isSingle ? _singleRewardAmount.Get()
+                  : isUsed ? _multiRewardAmounts[slot].Get()
+                           : nullptr,
+            _rewardFlyAmounts[slot].Get());
     }
     CopyToFly(_boundReward.size() > SlotCount() ? _overflowRewardDetails.Get() : nullptr, _rewardFlyOverflow.Get());
 }
@@ -133,13 +141,17 @@ void Tile::InsertUnlockOpen(Sequence& timeline, float start, float duration) {
         _closedLockImage->SetEnabled(false);
         _unlockGraphic->object->SetActive(true);
     });
-    timeline.Insert(start, Tweens::Value(0, 1, duration, [this](float open) { _unlockGraphic->SetOpenProgress(open); }).SetEase(Ease::OutCubic));
+    timeline.Insert(start, Tweens::Value(0, 1, duration, [this](float open) {
+        _unlockGraphic->SetOpenProgress(open);
+    }).SetEase(Ease::OutCubic));
 }
 
 void Tile::InsertCurrentActivation(Sequence& timeline, float start, float duration) {
     if (duration <= 0) return;
     if (_lockState->IsActiveSelf()) {
-        timeline.Insert(start, Tweens::Value(0, 1, duration, [this](float broken) { _unlockGraphic->SetBreakProgress(broken); }).SetEase(Ease::Linear));
+        timeline.Insert(start, Tweens::Value(0, 1, duration, [this](float broken) {
+            _unlockGraphic->SetBreakProgress(broken);
+        }).SetEase(Ease::Linear));
         timeline.InsertCallback(start + duration, [this] {
             _lockState->SetActive(false);
             _unlockGraphic->object->SetActive(false);

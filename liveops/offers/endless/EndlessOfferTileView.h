@@ -22,7 +22,8 @@ public:
     };
 
     RectTransform* Rect() const;
-    void Bind(int stepIndex, const EndlessOfferStep* step, const Standing& standing, Callback<void(int)> onSelected);  // no step: it goes
+    void Bind(int stepIndex, const EndlessOfferStep* step, const Standing& standing,
+        Callback<void(int)> onSelected);  // no step: it goes
     void RefreshLocalization();
     void BlockActionInput();
     void ShowClaimed();

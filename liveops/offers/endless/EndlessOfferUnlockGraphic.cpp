@@ -34,13 +34,15 @@ void Lock::SetBreakProgress(float progress) {
 }
 
 void Lock::BuildMesh(Vector2 size, Quads& quads) {
-    static constexpr Fragment body[BodyFragmentCount] = {{0, 1, -128, 78, -84}, {1, 3, -66, 145, 52}, {3, 5, 42, 158, 111},
-        {5, 7, 135, 92, -73}, {7, 8, -115, -58, 96}, {8, 9, 92, -118, -121}};
-    static constexpr Fragment shackle[ShackleFragmentCount] = {{0, 1, -148, 152, 132}, {1, 2, -72, 190, -96}, {2, 3, 26, 174, 68},
-        {3, 4, 122, 142, -142}, {4, 5, -164, 82, 103}, {5, 6, -54, 112, -88}, {6, 7, 58, 100, 119}, {7, 9, 164, 76, -64}};
+    static constexpr Fragment body[BodyFragmentCount] = {{0, 1, -128, 78, -84}, {1, 3, -66, 145, 52},
+        {3, 5, 42, 158, 111}, {5, 7, 135, 92, -73}, {7, 8, -115, -58, 96}, {8, 9, 92, -118, -121}};
+    static constexpr Fragment shackle[ShackleFragmentCount] = {{0, 1, -148, 152, 132}, {1, 2, -72, 190, -96},
+        {2, 3, 26, 174, 68}, {3, 4, 122, 142, -142}, {4, 5, -164, 82, 103}, {5, 6, -54, 112, -88}, {6, 7, 58, 100, 119},
+        {7, 9, 164, 76, -64}};
     if (!sprite || size.x <= 0 || size.y <= 0) return;
 
-    const float intact = FadedOut(_breakProgress / 0.06f), closed = (1 - _openProgress) * intact, open = _openProgress * intact;
+    const float intact = FadedOut(_breakProgress / 0.06f), closed = (1 - _openProgress) * intact,
+                open = _openProgress * intact;
     if (closed > Invisible)
         for (Vector2 share : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)})
             quads.push_back({PointOf(share, size, false), share, color.WithAlpha(color.a * closed)});
@@ -62,7 +64,8 @@ Vector2 Lock::PointOf(Vector2 share, Vector2 size, bool isShackle) const {
 void Lock::AddStrips(Quads& quads, Vector2 size, int from, int to, bool isShackle, float alpha) const {
     for (int segment = from; segment < to; segment++) {
         const Vector2 left = Boundary(segment), right = Boundary(segment + 1);
-        const Vector2 above[] = {left, {left.x, 1}, {right.x, 1}, right}, below[] = {{left.x, 0}, left, right, {right.x, 0}};
+        const Vector2 above[] = {left, {left.x, 1}, {right.x, 1}, right},
+                      below[] = {{left.x, 0}, left, right, {right.x, 0}};
         for (Vector2 share : isShackle ? above : below)
             quads.push_back({PointOf(share, size, isShackle), share, color.WithAlpha(color.a * alpha)});
     }
@@ -72,7 +75,8 @@ void Lock::AddFragment(Quads& quads, Vector2 size, const Fragment& fragment, boo
     float height = 0;
     for (int segment = fragment.start; segment < fragment.end; segment++)
         height += (Boundary(segment).y + Boundary(segment + 1).y) / 2 / float(fragment.end - fragment.start);
-    const Vector2 middle{(Boundary(fragment.start).x + Boundary(fragment.end).x) / 2, (height + (isShackle ? 1 : 0)) / 2};
+    const Vector2 middle{
+        (Boundary(fragment.start).x + Boundary(fragment.end).x) / 2, (height + (isShackle ? 1 : 0)) / 2};
     const Vector2 center = PointOf(middle, size, isShackle);
     const float fall = (isShackle ? ShackleGravity : BodyGravity) * _breakProgress;
     const Vector2 offset = Vector2(fragment.velocityX, fragment.velocityY - fall) * _breakProgress;

@@ -21,13 +21,13 @@
 #include "liveops/offers/ui/OfferMainMenuButtonsController.h"
 #include "liveops/offers/ui/OfferPopupsCanvasController.h"
 
-TYPE_TABLE(OfferMainMenuButton, Component, FIELD(button), FIELD(timerText), FIELD(fallbackTimerText), FIELD(visibilityRoot),
-    OPTIONAL_FIELD(completedVisual), FIELD(activeOfferAccent), FIELD(honorRemoteOffersEnabled), FIELD(honorMinPlayerLevel),
-    FIELD(afterPurchaseBehavior), FIELD(passPointerThroughChildDecorations), FIELD(minTargetGraphicAlphaForTint),
-    FIELD(playPressScaleFeedback), FIELD(pressScaleTo), FIELD(pressScaleDuration), FIELD(blockClickWhenOfferCanvasBusy),
-    FIELD(timerTextRefreshSeconds), FIELD(useShowHideAnimation), FIELD(entranceFromScale), FIELD(entranceDuration),
-    FIELD(entranceEase), FIELD(exitToScale), FIELD(exitDuration), FIELD(exitEase), FIELD(autoPopupDelayAfterEntrance),
-    FIELD(disableClicksWhileAnimating));
+TYPE_TABLE(OfferMainMenuButton, Component, FIELD(button), FIELD(timerText), FIELD(fallbackTimerText),
+    FIELD(visibilityRoot), OPTIONAL_FIELD(completedVisual), FIELD(activeOfferAccent), FIELD(honorRemoteOffersEnabled),
+    FIELD(honorMinPlayerLevel), FIELD(afterPurchaseBehavior), FIELD(passPointerThroughChildDecorations),
+    FIELD(minTargetGraphicAlphaForTint), FIELD(playPressScaleFeedback), FIELD(pressScaleTo), FIELD(pressScaleDuration),
+    FIELD(blockClickWhenOfferCanvasBusy), FIELD(timerTextRefreshSeconds), FIELD(useShowHideAnimation),
+    FIELD(entranceFromScale), FIELD(entranceDuration), FIELD(entranceEase), FIELD(exitToScale), FIELD(exitDuration),
+    FIELD(exitEase), FIELD(autoPopupDelayAfterEntrance), FIELD(disableClicksWhileAnimating));
 
 using Row = OfferMainMenuButtonsController;
 using Campaigns = OfferPopupStateStore;
@@ -70,7 +70,8 @@ void OfferMainMenuButton::Listen(bool isOn) {
     Offers::Listen(isOn, *Campaigns::OnStateChanged, this, &OfferMainMenuButton::FullRefresh);
     Offers::Listen(isOn, *EndlessOfferStateStore::Changed, this, &OfferMainMenuButton::FullRefresh);
     Offers::Listen(isOn, *BusSystem::OnLocalizationChange, this, &OfferMainMenuButton::OnLocalizationChange);
-    if (IAPManager::Instance) Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &OfferMainMenuButton::OnPurchaseResult);
+    if (IAPManager::Instance)
+        Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &OfferMainMenuButton::OnPurchaseResult);
 }
 
 void OfferMainMenuButton::OnPurchaseResult(bool isSuccess) {
@@ -102,7 +103,8 @@ bool OfferMainMenuButton::ShouldBeShown() const {
     const OfferPopupConfig* config = ConfigIfOffersAreOn();
     const int code = int(_controllerKind);
     if (!config || !_controllerVisible || _controllerKind == OfferPopupKind::None) return false;
-    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config->GetUnlockLevel(code))) return false;
+    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config->GetUnlockLevel(code)))
+        return false;
     return config->IsOfferEnabled(code) && Campaigns::IsCampaignActive(Track());
 }
 
@@ -111,10 +113,13 @@ void OfferMainMenuButton::FullRefresh() {
     if (!_controllerApplied) return;
     FindParts();
     using enum AfterPurchaseBehavior;
-    const bool staysWhenBought = OfferPopupKindExtensions::MainMenuSlotKeepsRowWhileCampaignActiveAfterFullPurchase(_controllerKind);
-    const bool isExhausted = Campaigns::IsTrackFullyPurchased(Track()) && !(staysWhenBought && Campaigns::IsCampaignActive(Track()));
+    const bool staysWhenBought =
+        OfferPopupKindExtensions::MainMenuSlotKeepsRowWhileCampaignActiveAfterFullPurchase(_controllerKind);
+    const bool isExhausted =
+        Campaigns::IsTrackFullyPurchased(Track()) && !(staysWhenBought && Campaigns::IsCampaignActive(Track()));
     const bool isShown = ShouldBeShown() && !(isExhausted && afterPurchaseBehavior == HideEntireButton);
-    _cachedButtonInteractableAfterAnim = isShown && _controllerInteractable && afterPurchaseBehavior != HideEntireButton &&
+    _cachedButtonInteractableAfterAnim = isShown && _controllerInteractable &&
+                                         afterPurchaseBehavior != HideEntireButton &&
                                          (afterPurchaseBehavior == None || !isExhausted);
     Offers::SetActive(completedVisual, isExhausted && afterPurchaseBehavior == ShowCompletedVisualAndDisable);
 
@@ -155,7 +160,9 @@ void OfferMainMenuButton::Enter() {
     visibilityRoot->SetLocalScale(Clamp(entranceFromScale, 0.01f, 2.0f));
     _visibilityCanvasGroup->alpha = 0;
     UiMoves::Fade(_visibilityCanvasGroup, 1, entranceDuration).SetEase(Ease::Linear).SetUnscaled();
-    Tweens::Scale(visibilityRoot, 1, entranceDuration).SetEase(entranceEase).SetUnscaled().OnComplete([this] { Settle(true); });
+    Tweens::Scale(visibilityRoot, 1, entranceDuration).SetEase(entranceEase).SetUnscaled().OnComplete([this] {
+        Settle(true);
+    });
 }
 
 void OfferMainMenuButton::Exit() {
@@ -163,7 +170,10 @@ void OfferMainMenuButton::Exit() {
     SetPressable(false);
     Offers::SetActive(activeOfferAccent, false);
     UiMoves::Fade(_visibilityCanvasGroup, 0, exitDuration).SetEase(exitEase).SetUnscaled();
-    Tweens::Scale(visibilityRoot, Clamp(exitToScale, 0.1f, 1.0f), exitDuration).SetEase(exitEase).SetUnscaled().OnComplete([this] { Settle(false); });
+    Tweens::Scale(visibilityRoot, Clamp(exitToScale, 0.1f, 1.0f), exitDuration)
+        .SetEase(exitEase)
+        .SetUnscaled()
+        .OnComplete([this] { Settle(false); });
 }
 
 float OfferMainMenuButton::GetRevealAutoPopupWaitSeconds() const {
@@ -199,10 +209,15 @@ void OfferMainMenuButton::PlayPress() {
 }
 
 bool OfferMainMenuButton::MayOpen(OfferPopupKind kind, const OfferPopupConfig& config) const {
-    if (!config.IsOfferEnabled(int(kind)) || !Campaigns::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind))) return false;
+    if (!config.IsOfferEnabled(int(kind)) ||
+        !Campaigns::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind)))
+        return false;
     if (GameManager::instance && Offers::PlayerLevel() < config.GetUnlockLevel(int(kind))) return false;
-    if (OfferPopupScheduler::HasBlockingUi(&config) || Offers::IsPurchaseOpen() || OfferPopupManager::ShouldBlockDuringPurchase()) return false;
-    if (EndlessOfferEventState event; kind == OfferPopupKind::Endless &&
+    if (OfferPopupScheduler::HasBlockingUi(&config) || Offers::IsPurchaseOpen() ||
+        OfferPopupManager::ShouldBlockDuringPurchase())
+        return false;
+    if (EndlessOfferEventState event;
+        kind == OfferPopupKind::Endless &&
         (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, Offers::PlayerLevel(), event) || event.IsComplete()))
         return false;
     const OfferPopupsCanvasController* canvas = OfferPopupsCanvasController::Instance;
@@ -215,13 +230,16 @@ void OfferMainMenuButton::OnButtonClicked() {
     const OfferPopupConfig* config = ConfigIfOffersAreOn();
     if (!Offers::IsMainMenu() || !config) return;
     OfferPopupKind kind = _controllerKind;
-    if (kind == OfferPopupKind::None) kind = OfferPopupKindExtensions::FromCode(config->GetOfferCodeForDate(OfferPopupTime::OfferUtcNow()));
     if (kind == OfferPopupKind::None)
-        return LogWarning("[OfferMainMenuButton] Tıklandı ama requestedKind None (controller ve remote code kontrol edilmeli).");
+        kind = OfferPopupKindExtensions::FromCode(config->GetOfferCodeForDate(OfferPopupTime::OfferUtcNow()));
+    if (kind == OfferPopupKind::None)
+        return LogWarning(
+            "[OfferMainMenuButton] Tıklandı ama requestedKind None (controller ve remote code kontrol edilmeli).");
     if (!MayOpen(kind, *config)) return;
 
     OfferIapContext::SetOpenSourceRect(RectTransform::Of(visibilityRoot));
-    if (OfferPopupManager::Instance) OfferPopupManager::Instance->Show(kind, config, OfferPopupShowSource::ManualMainMenu);
+    if (OfferPopupManager::Instance)
+        OfferPopupManager::Instance->Show(kind, config, OfferPopupShowSource::ManualMainMenu);
     else if (!OpenDirectlyOnCanvas(kind)) return;
     FullRefresh();
     RefreshRow();
@@ -230,7 +248,8 @@ void OfferMainMenuButton::OnButtonClicked() {
 bool OfferMainMenuButton::OpenDirectlyOnCanvas(OfferPopupKind kind) {
     OfferPopupsCanvasController* canvas = OfferPopupsCanvasController::Find();
     if (!canvas) {
-        LogWarning("[OfferMainMenuButton] Tıklandı ama ne OfferPopupManager ne de OfferPopupsCanvasController bulundu.");
+        LogWarning(
+            "[OfferMainMenuButton] Tıklandı ama ne OfferPopupManager ne de OfferPopupsCanvasController bulundu.");
         return false;
     }
     OfferIapContext::ClearOpenSourceRect();

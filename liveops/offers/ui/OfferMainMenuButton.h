@@ -8,7 +8,12 @@ struct OfferPopupConfig;
 // The button of one offer on the main menu, with the time that is left. Its row's controller says when it is there.
 class OfferMainMenuButton : public Component {
 public:
-    enum class AfterPurchaseBehavior : int32_t { None, DisableInteractableOnly, HideEntireButton, ShowCompletedVisualAndDisable };
+    enum class AfterPurchaseBehavior : int32_t {
+        None,
+        DisableInteractableOnly,
+        HideEntireButton,
+        ShowCompletedVisualAndDisable
+    };
 
     void ApplyControllerState(bool isVisible, bool isInteractable, OfferPopupKind kind);
     void FullRefresh();

@@ -15,9 +15,9 @@
 #include "liveops/offers/ui/OfferMainMenuButton.h"
 
 RECORD_TABLE(OfferMainMenuButtonsController::OfferButtonSlot, FIELD(button), FIELD(kind));
-TYPE_TABLE(OfferMainMenuButtonsController, Component, FIELD(slots), FIELD(visibilityPolicy), FIELD(honorRemoteOffersEnabled),
-    FIELD(honorMinPlayerLevel), FIELD(hideSlotWhenTrackFullyPurchased), FIELD(hideSlotsWhenOfferUiBlocked),
-    FIELD(requireActiveCampaignToShowSlot));
+TYPE_TABLE(OfferMainMenuButtonsController, Component, FIELD(slots), FIELD(visibilityPolicy),
+    FIELD(honorRemoteOffersEnabled), FIELD(honorMinPlayerLevel), FIELD(hideSlotWhenTrackFullyPurchased),
+    FIELD(hideSlotsWhenOfferUiBlocked), FIELD(requireActiveCampaignToShowSlot));
 
 using Row = OfferMainMenuButtonsController;
 PerRun<Ref<Row>> Row::Instance;
@@ -49,7 +49,8 @@ void Row::Listen(bool isOn) {
         Offers::Listen(isOn, *event, this, &Row::Refresh);
     Offers::Listen(isOn, *DataManager::OnProgressionChanged, this, &Row::OnProgressionChanged);
     Offers::Listen(isOn, *Scenes::sceneLoaded, this, &Row::OnSceneLoaded);
-    if (IAPManager::Instance) Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &Row::OnPurchaseResult);
+    if (IAPManager::Instance)
+        Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &Row::OnPurchaseResult);
 }
 
 void Row::OnPurchaseResult(bool isSuccess) {
@@ -68,7 +69,8 @@ Routine Row::RefreshNextFrame() {
 
 RectTransform* Row::TryGetSpawnRectForKind(OfferPopupKind kind) const {
     for (const OfferButtonSlot& slot : slots)
-        if (slot.button && slot.kind == kind && kind != OfferPopupKind::None) return RectTransform::Of(slot.button->object);
+        if (slot.button && slot.kind == kind && kind != OfferPopupKind::None)
+            return RectTransform::Of(slot.button->object);
     return nullptr;
 }
 
@@ -112,9 +114,11 @@ Row::Decision Row::Decide(const OfferButtonSlot& slot, const OfferPopupConfig& c
     const OfferCampaignTrack track = OfferPopupKindExtensions::ToCampaignTrack(slot.kind);
     if (!slot.button || slot.kind == OfferPopupKind::None) return {};
     if (!config.IsOfferEnabled(code) || !OfferPopupStateStore::IsCampaignActive(track)) return {};
-    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config.GetUnlockLevel(code))) return {};
-    const bool isSoldOut = !OfferPopupKindExtensions::MainMenuSlotKeepsRowWhileCampaignActiveAfterFullPurchase(slot.kind) &&
-                           OfferPopupStateStore::IsTrackFullyPurchased(track);
+    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config.GetUnlockLevel(code)))
+        return {};
+    const bool isSoldOut =
+        !OfferPopupKindExtensions::MainMenuSlotKeepsRowWhileCampaignActiveAfterFullPurchase(slot.kind) &&
+        OfferPopupStateStore::IsTrackFullyPurchased(track);
     return {.isVisible = !(isSoldOut && hideSlotWhenTrackFullyPurchased), .isPressable = !isSoldOut};
 }
 

@@ -14,7 +14,11 @@ public:
         Ref<OfferMainMenuButton> button;
         OfferPopupKind kind = OfferPopupKind::BuyAll;
     };
-    enum class SlotVisibilityPolicy : int32_t { ShowAllSlotsSubjectToGlobalRules, ShowOnlyMatchingRemotePrimaryForToday, ShowOnlySlotsWithActiveCampaign };
+    enum class SlotVisibilityPolicy : int32_t {
+        ShowAllSlotsSubjectToGlobalRules,
+        ShowOnlyMatchingRemotePrimaryForToday,
+        ShowOnlySlotsWithActiveCampaign
+    };
 
     static PerRun<Ref<OfferMainMenuButtonsController>> Instance;
 

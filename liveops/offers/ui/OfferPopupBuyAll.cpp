@@ -13,11 +13,13 @@
 #include "sdk/PlatformUtils.h"
 #include "sdk/purchases/MavrinPurchasing.h"
 
-TYPE_TABLE(OfferPopupBuyAll, OfferSalesPanel, FIELD(badgeText), FIELD(purchaseProductId), FIELD(masterPurchaseLabelText),
-    OPTIONAL_FIELD(masterPurchasePriceLabelRoot), FIELD(additionalRootsHiddenWhenPurchasedCheckmarkShown),
-    FIELD(masterPriceLoadingFallback), FIELD(_comparisonPriceRoot), FIELD(_comparisonPriceText));
-TYPE_TABLE(OfferPopupBuyAllColumn, Component, OPTIONAL_FIELD(noAdsVisual), FIELD(purchaseProductId), FIELD(purchaseButton),
-    FIELD(purchasedCheckmark), FIELD(purchasePriceLabelRoot), FIELD(_purchasePriceText), FIELD(rewardLines), OPTIONAL_FIELD(remoteRewardLines));
+TYPE_TABLE(OfferPopupBuyAll, OfferSalesPanel, FIELD(badgeText), FIELD(purchaseProductId),
+    FIELD(masterPurchaseLabelText), OPTIONAL_FIELD(masterPurchasePriceLabelRoot),
+    FIELD(additionalRootsHiddenWhenPurchasedCheckmarkShown), FIELD(masterPriceLoadingFallback),
+    FIELD(_comparisonPriceRoot), FIELD(_comparisonPriceText));
+TYPE_TABLE(OfferPopupBuyAllColumn, Component, OPTIONAL_FIELD(noAdsVisual), FIELD(purchaseProductId),
+    FIELD(purchaseButton), FIELD(purchasedCheckmark), FIELD(purchasePriceLabelRoot), FIELD(_purchasePriceText),
+    FIELD(rewardLines), OPTIONAL_FIELD(remoteRewardLines));
 
 using Comparison = OfferPopupComparisonPrice;
 
@@ -34,7 +36,8 @@ void OfferPopupBuyAll::OnEnable() {
 }
 
 void OfferPopupBuyAll::RefreshOffer() {
-    if (const OfferPopupConfig* config = Offers::Config(); config && badgeText) ShowBadge(badgeText, config->buyAllBadgePercent);
+    if (const OfferPopupConfig* config = Offers::Config(); config && badgeText)
+        ShowBadge(badgeText, config->buyAllBadgePercent);
     ShowPriceLabel(masterPurchasePriceLabelRoot);
     for (Object* root : additionalRootsHiddenWhenPurchasedCheckmarkShown) Offers::SetActive(root, !IsBought());
     RefreshMasterLabel();
@@ -51,12 +54,14 @@ void OfferPopupBuyAll::RetryPrices() {
 
 void OfferPopupBuyAll::RefreshMasterLabel() {
     if (!masterPurchaseLabelText) return;
-    std::string text = LocalizationManager::GetLocalizedString(OfferLocalizationTable, BuyAllTitleLocalizationKey, "Buy All");
+    std::string text =
+        LocalizationManager::GetLocalizedString(OfferLocalizationTable, BuyAllTitleLocalizationKey, "Buy All");
     if (IsBlank(text)) text = "Buy All";
     const std::string price = Offers::StorePrice(purchaseProductId);
     _awaitingMasterPrice = !IsBought() && price.empty();
     if (!IsBought()) {
-        const std::string missing = IsStoreReady() && !PlatformUtils::IsIPhone() ? IAPManager::NoPriceText : masterPriceLoadingFallback;
+        const std::string missing =
+            IsStoreReady() && !PlatformUtils::IsIPhone() ? IAPManager::NoPriceText : masterPriceLoadingFallback;
         text += " " + (price.empty() ? missing : price);
         masterPurchaseLabelText->object->SetActive(true);
     }
@@ -76,13 +81,14 @@ void OfferPopupBuyAll::RefreshComparisonPrice() {
     Comparison::Price master;
     const bool isWanted = _comparisonPriceRoot && _comparisonPriceText && !IsBought();
     const bool hasPrices = isWanted && IsStoreReady() && TryReadPrice(OfferIapIds::BuyAll1, tiers[0]) &&
-                           TryReadPrice(OfferIapIds::BuyAll2, tiers[1]) && TryReadPrice(OfferIapIds::BuyAll3, tiers[2]) &&
-                           TryReadPrice(purchaseProductId, master);
+                           TryReadPrice(OfferIapIds::BuyAll2, tiers[1]) &&
+                           TryReadPrice(OfferIapIds::BuyAll3, tiers[2]) && TryReadPrice(purchaseProductId, master);
     _awaitingComparisonPrice = isWanted && !hasPrices;
     int64_t total = 0;
     const bool isShown = hasPrices && Comparison::TryCalculate(tiers, master, total);
     Offers::SetActive(_comparisonPriceRoot, isShown);
-    if (_comparisonPriceText) _comparisonPriceText->SetText(isShown ? Comparison::Format(total, tiers[0].currencyCode) : "");
+    if (_comparisonPriceText)
+        _comparisonPriceText->SetText(isShown ? Comparison::Format(total, tiers[0].currencyCode) : "");
     Offers::ApplyFont(_comparisonPriceText);
 }
 
@@ -93,7 +99,8 @@ void OfferPopupBuyAllColumn::OnWake() {
     if (!remoteRewardLines) remoteRewardLines = object->GetInChildren<OfferPopupRemoteRewardLines>(true);
     if (rewardLines.empty()) return;
     if (!remoteRewardLines) remoteRewardLines = object->AddComponent<OfferPopupRemoteRewardLines>();
-    remoteRewardLines->SetRewardLineBindings(OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized(rewardLines));
+    remoteRewardLines->SetRewardLineBindings(
+        OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized(rewardLines));
 }
 
 void OfferPopupBuyAllColumn::OnEnable() {
@@ -129,7 +136,9 @@ void OfferPopupBuyAllColumn::Refresh() {
     const bool isForSale = !OfferPopupStateStore::IsPurchasedThisCampaign(purchaseProductId);
     if (purchasePriceLabelRoot) purchasePriceLabelRoot->SetActive(isForSale);
     else if (_purchasePriceText) _purchasePriceText->object->SetActive(isForSale);
-    else OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(purchaseButton, purchasedCheckmark, isForSale);
+    else
+        OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(
+            purchaseButton, purchasedCheckmark, isForSale);
     RefreshPrice();
 }
 

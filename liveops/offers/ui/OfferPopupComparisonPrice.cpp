@@ -14,15 +14,25 @@ struct CurrencyCulture {
     bool hasCents = true;
 };
 constexpr CurrencyCulture CurrencyCultures[] = {
-    {"EUR", "de", "", " €", ",", "."}, {"EUR", "es", "", " €", ",", "."}, {"EUR", "fr", "", " €", ",", " "},
-    {"EUR", "", "€", "", ".", ","}, {"USD", "", "$", "", ".", ","}, {"GBP", "", "£", "", ".", ","},
-    {"CAD", "", "$", "", ".", ","}, {"AUD", "", "$", "", ".", ","}, {"MXN", "", "$", "", ".", ","},
-    {"BRL", "", "R$ ", "", ",", "."}, {"TRY", "", "₺", "", ",", "."}, {"CNY", "", "¥", "", ".", ","},
-    {"JPY", "", "¥", "", ".", ",", false}, {"KRW", "", "₩", "", ".", ",", false},
+    {"EUR", "de", "", " €", ",", "."},
+    {"EUR", "es", "", " €", ",", "."},
+    {"EUR", "fr", "", " €", ",", " "},
+    {"EUR", "", "€", "", ".", ","},
+    {"USD", "", "$", "", ".", ","},
+    {"GBP", "", "£", "", ".", ","},
+    {"CAD", "", "$", "", ".", ","},
+    {"AUD", "", "$", "", ".", ","},
+    {"MXN", "", "$", "", ".", ","},
+    {"BRL", "", "R$ ", "", ",", "."},
+    {"TRY", "", "₺", "", ",", "."},
+    {"CNY", "", "¥", "", ".", ","},
+    {"JPY", "", "¥", "", ".", ",", false},
+    {"KRW", "", "₩", "", ".", ",", false},
 };
 
 bool IsCurrencyCode(const std::string& code) {
-    return code.size() == 3 && std::ranges::all_of(ToUpper(code), [](char letter) { return letter >= 'A' && letter <= 'Z'; });
+    return code.size() == 3 &&
+           std::ranges::all_of(ToUpper(code), [](char letter) { return letter >= 'A' && letter <= 'Z'; });
 }
 
 std::string Grouped(int64_t whole, std::string_view separator) {
@@ -38,10 +48,12 @@ std::optional<Price> OfferPopupComparisonPrice::FromStore(double price, const st
     return micros > 0 ? std::optional(Price{micros, currencyCode}) : std::nullopt;
 }
 
-bool OfferPopupComparisonPrice::TryCalculate(const std::array<Price, 3>& tiers, const Price& master, int64_t& totalMicros) {
+bool OfferPopupComparisonPrice::TryCalculate(
+    const std::array<Price, 3>& tiers, const Price& master, int64_t& totalMicros) {
     totalMicros = 0;
     const auto isComparable = [&](const Price& price) {
-        return price.micros > 0 && IsCurrencyCode(price.currencyCode) && EqualsIgnoringCase(price.currencyCode, master.currencyCode);
+        return price.micros > 0 && IsCurrencyCode(price.currencyCode) &&
+               EqualsIgnoringCase(price.currencyCode, master.currencyCode);
     };
     if (!isComparable(master) || !std::ranges::all_of(tiers, isComparable)) return false;
     for (const Price& tier : tiers) totalMicros += tier.micros;
@@ -55,8 +67,9 @@ std::string OfferPopupComparisonPrice::Format(int64_t micros, const std::string&
     std::string fraction = std::to_string(100 + cents % 100).substr(1);
     for (const CurrencyCulture& culture : CurrencyCultures) {
         if (culture.code != code || (!culture.language.empty() && culture.language != language)) continue;
-        const std::string amount = culture.hasCents ? Grouped(cents / 100, culture.group) + std::string(culture.point) + fraction
-                                                    : Grouped((cents + 50) / 100, culture.group);
+        const std::string amount = culture.hasCents
+                                       ? Grouped(cents / 100, culture.group) + std::string(culture.point) + fraction
+                                       : Grouped((cents + 50) / 100, culture.group);
         return std::string(culture.before) + amount + std::string(culture.after);
     }
     while (fraction.ends_with('0')) fraction.pop_back();

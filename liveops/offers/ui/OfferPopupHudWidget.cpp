@@ -22,7 +22,8 @@ void OfferPopupHudWidget::Refresh() {
     bool isShown = false;
     for (int index = 0; index <= int(OfferCampaignTrack::Unknown) && !isShown; index++) {
         const auto track = OfferCampaignTrack(index);
-        isShown = OfferPopupStateStore::IsCampaignActive(track) && (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
+        isShown = OfferPopupStateStore::IsCampaignActive(track) &&
+                  (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
     }
     Offers::SetActive(iconRoot, isShown);
 }

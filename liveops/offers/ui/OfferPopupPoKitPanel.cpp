@@ -8,8 +8,9 @@
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/ui/OfferPopupRemoteRewardLines.h"
 
-TYPE_TABLE(OfferPopupPoKitPanel, OfferSalesPanel, FIELD(kitKind), FIELD(purchaseProductIdOverride), OPTIONAL_FIELD(purchasePriceLabelRoot),
-    FIELD(purchasePriceText), FIELD(promoPercentMoreText), FIELD(promoBadgeRoot), FIELD(remoteRewardLines));
+TYPE_TABLE(OfferPopupPoKitPanel, OfferSalesPanel, FIELD(kitKind), FIELD(purchaseProductIdOverride),
+    OPTIONAL_FIELD(purchasePriceLabelRoot), FIELD(purchasePriceText), FIELD(promoPercentMoreText),
+    FIELD(promoBadgeRoot), FIELD(remoteRewardLines));
 
 using Kit = OfferPopupPoKitPanel::PoKitKind;
 
@@ -17,11 +18,14 @@ void OfferPopupPoKitPanel::OnWake() {
     OfferPanel::OnWake();
     if (!remoteRewardLines) remoteRewardLines = object->GetInChildren<OfferPopupRemoteRewardLines>(true);
     if (!purchaseButton) LogWarning("[OfferPopupPoKitPanel] Purchase button atanmamış ({0}).", ResolvedProductId());
-    if (!purchasePriceText) LogError("[OfferPopupPoKitPanel] Purchase price text atanmamış ({0}).", ResolvedProductId());
+    if (!purchasePriceText)
+        LogError("[OfferPopupPoKitPanel] Purchase price text atanmamış ({0}).", ResolvedProductId());
 }
 
 OfferCampaignTrack OfferPopupPoKitPanel::CampaignTrack() const {
-    return kitKind == Kit::High ? OfferCampaignTrack::PoHigh : kitKind == Kit::Mid ? OfferCampaignTrack::PoMid : OfferCampaignTrack::PoLow;
+    return kitKind == Kit::High  ? OfferCampaignTrack::PoHigh
+           : kitKind == Kit::Mid ? OfferCampaignTrack::PoMid
+                                 : OfferCampaignTrack::PoLow;
 }
 
 std::string OfferPopupPoKitPanel::ResolvedProductId() const {

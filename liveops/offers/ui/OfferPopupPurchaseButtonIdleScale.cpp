@@ -3,7 +3,8 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 
-TYPE_TABLE(OfferPopupPurchaseButtonIdleScale, Component, OPTIONAL_FIELD(idleScaleTarget), FIELD(idleScaleFrom), FIELD(idleScaleTo), FIELD(idleScaleDuration));
+TYPE_TABLE(OfferPopupPurchaseButtonIdleScale, Component, OPTIONAL_FIELD(idleScaleTarget), FIELD(idleScaleFrom),
+    FIELD(idleScaleTo), FIELD(idleScaleDuration));
 
 void OfferPopupPurchaseButtonIdleScale::SetPurchasableState(bool wantsPulse) {
     Stop();
@@ -23,7 +24,11 @@ Routine OfferPopupPurchaseButtonIdleScale::StartWhenPressable() {
         const Button* button = Get<Button>();
         if (!button || !button->interactable || !button->IsActiveAndEnabled()) continue;
         Target()->SetLocalScale(idleScaleFrom);
-        Tweens::Scale(Target(), idleScaleTo, idleScaleDuration).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo).SetUnscaled().SetTarget(this);
+        Tweens::Scale(Target(), idleScaleTo, idleScaleDuration)
+            .SetEase(Ease::InOutSine)
+            .SetLoops(-1, Loop::Yoyo)
+            .SetUnscaled()
+            .SetTarget(this);
         co_return;
     }
 }

@@ -44,6 +44,7 @@ void OfferPopupPurchaseFeedback::ClaimReward() {
 
     const IAPManager* store = IAPManager::Instance;
     const auto reward = store && !productId.empty() ? store->GetOfferVisualSnapshot(productId) : std::nullopt;
-    if (reward && OfferRewardFlyAnimation::CanShowAny(*reward)) OfferRewardFlyAnimation::Instance->Play(*reward, nullptr, true, &GrantAndGoOn);
+    if (reward && OfferRewardFlyAnimation::CanShowAny(*reward))
+        OfferRewardFlyAnimation::Instance->Play(*reward, nullptr, true, &GrantAndGoOn);
     else GrantAndGoOn();
 }

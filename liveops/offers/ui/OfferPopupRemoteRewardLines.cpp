@@ -10,8 +10,8 @@
 #include "liveops/offers/OfferPopupLocalization.h"
 #include "liveops/offers/OfferSurroundings.h"
 
-RECORD_TABLE(OfferPopupRemoteRewardLines::RewardLine, FIELD(lineRoot), FIELD(kind), FIELD(amountDisplay), FIELD(primaryText),
-    OPTIONAL_FIELD(multiplierText), FIELD(rewardIcon));
+RECORD_TABLE(OfferPopupRemoteRewardLines::RewardLine, FIELD(lineRoot), FIELD(kind), FIELD(amountDisplay),
+    FIELD(primaryText), OPTIONAL_FIELD(multiplierText), FIELD(rewardIcon));
 // In no scene under this name: it is a record, and the entries of "rewardLines" are such.
 TYPE_TABLE(OfferPopupRemoteRewardLines::RewardLineBinding, OfferPopupRemoteRewardLines::RewardLine);
 TYPE_TABLE(OfferPopupRemoteRewardLines, Component, FIELD(rewardLines));
@@ -42,16 +42,20 @@ Object* RootOf(const Lines::RewardLine& line) {
 void ShowIcon(Lines::RewardLineBinding& line) {
     if (!line.rewardIcon || line.kind < Kind::ExtraSlot || line.kind > Kind::FillABucket) return;
     if (!std::exchange(line.authoredRewardIconCached, true)) line.authoredRewardIcon = line.rewardIcon->sprite;
-    if (const Sprite* icon = OfferBoosterIconResolver::Resolve(int(line.kind) - 1, line.authoredRewardIcon)) line.rewardIcon->sprite = icon;
+    if (const Sprite* icon = OfferBoosterIconResolver::Resolve(int(line.kind) - 1, line.authoredRewardIcon))
+        line.rewardIcon->sprite = icon;
 }
 
 // The two halves of a row's text; the second is empty but for "+2 x2".
 std::pair<std::string, std::string> TextsOf(const Lines::RewardLine& line, int amount) {
     if (line.kind == Kind::NoAds) return {};
-    if (line.kind == Kind::InfiniteLifeMinutes) return {OfferPopupLocalization::FormatInfiniteLifeMinutes(amount, "min"), ""};
+    if (line.kind == Kind::InfiniteLifeMinutes)
+        return {OfferPopupLocalization::FormatInfiniteLifeMinutes(amount, "min"), ""};
     Display display = line.amountDisplay;
     if (display == Display::Auto)
-        display = line.kind == Kind::Coins ? Display::PlainNumber : line.kind == Kind::ExtraSlot ? Display::PlusAndX : Display::XOnly;
+        display = line.kind == Kind::Coins       ? Display::PlainNumber
+                  : line.kind == Kind::ExtraSlot ? Display::PlusAndX
+                                                 : Display::XOnly;
     if (display == Display::PlusAndX) return {Format("+{0}", amount), Format(" x{0}", amount)};
     return {display == Display::XOnly ? Format("x{0}", amount) : std::to_string(amount), ""};
 }
@@ -65,7 +69,8 @@ void Write(Label* label, const std::string& text) {
 
 void ShowAmount(const Lines::RewardLine& line, int amount) {
     const auto [first, second] = TextsOf(line, amount);
-    if (!line.primaryText || !line.multiplierText) return Write(line.primaryText ? line.primaryText : line.multiplierText, first + second);
+    if (!line.primaryText || !line.multiplierText)
+        return Write(line.primaryText ? line.primaryText : line.multiplierText, first + second);
     Write(line.primaryText, first);
     Write(line.multiplierText, second);
 }
@@ -73,7 +78,8 @@ void ShowAmount(const Lines::RewardLine& line, int amount) {
 
 void Lines::Listen(bool isOn) {
     Offers::Listen(isOn, *BusSystem::OnLocalizationChange, this, &Lines::OnLocalizationChange);
-    if (IAPManager::Instance) Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &Lines::OnPurchaseResult);
+    if (IAPManager::Instance)
+        Offers::Listen(isOn, IAPManager::Instance->OnPurchaseResult, this, &Lines::OnPurchaseResult);
 }
 
 void Lines::SetRewardLineBindings(std::vector<RewardLineBinding> bindings) {
@@ -91,7 +97,8 @@ void Lines::RefreshFromRemote() {
     }
 }
 
-std::vector<Lines::RewardLineBinding> OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized(const std::vector<Lines::RewardLine>& rows) {
+std::vector<Lines::RewardLineBinding> OfferPopupRewardLineBindingMigrator::FromBuyAllColumnSerialized(
+    const std::vector<Lines::RewardLine>& rows) {
     std::vector<Lines::RewardLineBinding> bindings;
     for (const Lines::RewardLine& row : rows) bindings.push_back({row});
     return bindings;

@@ -6,7 +6,14 @@ class Sprite;
 // The rows of an offer that say what its product brings, filled from the remote table that the purchase goes by.
 class OfferPopupRemoteRewardLines : public Component {
 public:
-    enum class RewardLineKind : int32_t { Coins, ExtraSlot, MoveBlockedBucket, FillABucket, InfiniteLifeMinutes, NoAds };
+    enum class RewardLineKind : int32_t {
+        Coins,
+        ExtraSlot,
+        MoveBlockedBucket,
+        FillABucket,
+        InfiniteLifeMinutes,
+        NoAds
+    };
     enum class RewardAmountDisplay : int32_t { Auto, PlainNumber, PlusAndX, XOnly };
     // A row as the columns of Buy All keep it in their files.
     struct RewardLine {

@@ -48,8 +48,8 @@ void OfferPopupsCanvasController::ApplyVariantVisibility() {
 }
 
 Object* OfferPopupsCanvasController::SharedPanel(OfferPopupPanelId id) const {
-    Object* const panels[PanelCount] = {glimraFavorPanel, bronzeGlimraKitPanel, silverGlimraKitPanel, goldGlimraKitPanel,
-        purchaseSuccessPanel, purchaseFailPanel, endlessPanel};
+    Object* const panels[PanelCount] = {glimraFavorPanel, bronzeGlimraKitPanel, silverGlimraKitPanel,
+        goldGlimraKitPanel, purchaseSuccessPanel, purchaseFailPanel, endlessPanel};
     return int(id) >= 0 && int(id) < PanelCount ? panels[int(id)] : nullptr;
 }
 

@@ -8,7 +8,15 @@ class Particles;
 // The layer of the main menu that shows the panels of the offers, one at a time. While one is up it takes every touch.
 class OfferPopupsCanvasController : public Component {
 public:
-    enum class OfferPopupPanelId : int32_t { GlimraFavor, BronzeGlimraKit, SilverGlimraKit, GoldGlimraKit, PurchaseSuccess, PurchaseFail, Endless };
+    enum class OfferPopupPanelId : int32_t {
+        GlimraFavor,
+        BronzeGlimraKit,
+        SilverGlimraKit,
+        GoldGlimraKit,
+        PurchaseSuccess,
+        PurchaseFail,
+        Endless
+    };
     using enum OfferPopupPanelId;
     static constexpr int PanelCount = int(Endless) + 1;
     struct OfferPopupPanelBinding {
@@ -48,7 +56,8 @@ public:
     // Set in the scene file. Each of the menu's two looks may bring panels of its own; where it has none, these serve.
     Ref<CanvasGroup> canvasGroup;
     float fadeDuration = 0.3f;
-    Ref<Object> glimraFavorPanel, bronzeGlimraKitPanel, silverGlimraKitPanel, goldGlimraKitPanel, purchaseSuccessPanel, purchaseFailPanel, endlessPanel;
+    Ref<Object> glimraFavorPanel, bronzeGlimraKitPanel, silverGlimraKitPanel, goldGlimraKitPanel, purchaseSuccessPanel,
+        purchaseFailPanel, endlessPanel;
     Ref<Object> oldPanelsParent, newPanelsParent;
     std::vector<OfferPopupPanelBinding> oldPanels, newPanels;
     bool deactivateAllPanelsInAwake = true;
@@ -68,7 +77,7 @@ private:
 // Base of the offers' panels: when one goes, nothing of it moves on. Overrides call these hooks too.
 class OfferPanel : public Component {
 public:
-    Ref<CanvasGroup> rootCanvasGroup;           // else its own
+    Ref<CanvasGroup> rootCanvasGroup;  // else its own
     std::vector<Ref<Particles>> stopParticlesOnDisable;
 
 protected:

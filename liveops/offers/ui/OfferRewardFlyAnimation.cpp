@@ -18,16 +18,17 @@
 #include "liveops/offers/OfferIapContext.h"
 #include <climits>
 
-TYPE_TABLE(OfferRewardFlyAnimation, Component, FIELD(playButtonArrivalParticle), FIELD(fallbackSpawnRect), OPTIONAL_FIELD(iconsParent),
-    FIELD(pathTowardScreenCenter), FIELD(pathLateralScale), FIELD(pathVerticalScale), FIELD(coinTarget), FIELD(extraSlotTarget),
-    FIELD(moveBlockedTarget), FIELD(fillABucketTarget), FIELD(lifeTarget), FIELD(noAdsTarget), OPTIONAL_FIELD(coinValueText),
-    OPTIONAL_FIELD(lifeOrTimerValueText), FIELD(valueTweenDuration), FIELD(coinIconTemplate), FIELD(extraSlotIconTemplate),
-    FIELD(moveBlockedIconTemplate), FIELD(fillABucketIconTemplate), FIELD(lifeIconTemplate), FIELD(noAdsIconTemplate),
-    FIELD(maxCoinIcons), FIELD(maxBoosterIconsPerType), FIELD(maxLifeIcons), FIELD(startDelay), FIELD(jumpDuration),
-    FIELD(arcHeight), FIELD(spawnStaggerDelay), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration), FIELD(iconMoveUpAmount),
+TYPE_TABLE(OfferRewardFlyAnimation, Component, FIELD(playButtonArrivalParticle), FIELD(fallbackSpawnRect),
+    OPTIONAL_FIELD(iconsParent), FIELD(pathTowardScreenCenter), FIELD(pathLateralScale), FIELD(pathVerticalScale),
+    FIELD(coinTarget), FIELD(extraSlotTarget), FIELD(moveBlockedTarget), FIELD(fillABucketTarget), FIELD(lifeTarget),
+    FIELD(noAdsTarget), OPTIONAL_FIELD(coinValueText), OPTIONAL_FIELD(lifeOrTimerValueText), FIELD(valueTweenDuration),
+    FIELD(coinIconTemplate), FIELD(extraSlotIconTemplate), FIELD(moveBlockedIconTemplate),
+    FIELD(fillABucketIconTemplate), FIELD(lifeIconTemplate), FIELD(noAdsIconTemplate), FIELD(maxCoinIcons),
+    FIELD(maxBoosterIconsPerType), FIELD(maxLifeIcons), FIELD(startDelay), FIELD(jumpDuration), FIELD(arcHeight),
+    FIELD(spawnStaggerDelay), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration), FIELD(iconMoveUpAmount),
     FIELD(iconMoveUpDuration), FIELD(hapticOnLand), FIELD(sameTargetPathSpread), FIELD(sameTargetLandingNudge),
-    FIELD(landCollectSfx), FIELD(playLandCollectSfx), FIELD(targetArrivalBlendToRest), FIELD(targetArrivalScaleMultiplier),
-    FIELD(targetArrivalScaleUpDuration), FIELD(targetArrivalScaleDownDuration));
+    FIELD(landCollectSfx), FIELD(playLandCollectSfx), FIELD(targetArrivalBlendToRest),
+    FIELD(targetArrivalScaleMultiplier), FIELD(targetArrivalScaleUpDuration), FIELD(targetArrivalScaleDownDuration));
 
 using Flight = OfferRewardFlyAnimation;
 PerRun<Ref<Flight>> Flight::Instance;
@@ -56,7 +57,8 @@ std::vector<Flight::Lane> Flight::GroupIntoParallelLanes(const ProductReward& re
     const int mostBoosters = maxBoosterIconsPerType > 0 ? maxBoosterIconsPerType : INT_MAX;
     std::vector<Lane> lanes{{FlyKind::Coin, coinIconTemplate, coinTarget, std::min(reward.coinAmount, maxCoinIcons)},
         {FlyKind::Extra, extraSlotIconTemplate, extraSlotTarget, std::min(reward.extraSlotAmount, mostBoosters)},
-        {FlyKind::Move, moveBlockedIconTemplate, moveBlockedTarget, std::min(reward.moveBlockedBucketAmount, mostBoosters)},
+        {FlyKind::Move, moveBlockedIconTemplate, moveBlockedTarget,
+            std::min(reward.moveBlockedBucketAmount, mostBoosters)},
         {FlyKind::Fill, fillABucketIconTemplate, fillABucketTarget, std::min(reward.fillABucketAmount, mostBoosters)},
         {FlyKind::Life, lifeIconTemplate, lifeTarget, std::min(reward.lifeMinute, maxLifeIcons)},
         {FlyKind::NoAds, noAdsIconTemplate, noAdsTarget, reward.grantsNoAds ? 1 : 0}};
@@ -68,7 +70,8 @@ bool Flight::CanShowAny(const ProductReward& reward) {
     return Instance && Instance->IsActiveAndEnabled() && !Instance->GroupIntoParallelLanes(reward).empty();
 }
 
-void Flight::Play(const ProductReward& reward, RectTransform* spawnRect, bool deferPhysicalGrantUntilAnimationEnd, Callback<void()> onComplete) {
+void Flight::Play(const ProductReward& reward, RectTransform* spawnRect, bool deferPhysicalGrantUntilAnimationEnd,
+    Callback<void()> onComplete) {
     if (_running || !IsActiveAndEnabled() || !IconsParent() || !CanShowAny(reward)) {
         if (onComplete) onComplete();
         return;
@@ -106,7 +109,8 @@ Vector2 Flight::ComputeSpawnCenterInParent(const RectTransform* spawnRect) const
     if (!spawnRect) spawnRect = OfferIapContext::OpenSourceRect();
     if (!spawnRect) spawnRect = fallbackSpawnRect;
     if (!spawnRect) return Vector2(0);
-    return Vector2(IconsParent()->object->PointToLocal(spawnRect->object->PointToWorld(Vector3(CenterOf(spawnRect), 0))));
+    return Vector2(
+        IconsParent()->object->PointToLocal(spawnRect->object->PointToWorld(Vector3(CenterOf(spawnRect), 0))));
 }
 
 // ---- the icons
@@ -116,7 +120,8 @@ Routine Flight::CoFlyOneLane(Lane lane, Vector2 spawnCenter) {
         if (index > 0) co_await UnscaledSeconds(spawnStaggerDelay);
         Launch(lane, spawnCenter, index);
     }
-    co_await UnscaledSeconds(jumpDuration + spawnStaggerDelay * float(lane.count - 1) + iconScaleUpDuration + iconMoveUpDuration + 0.05f);
+    co_await UnscaledSeconds(
+        jumpDuration + spawnStaggerDelay * float(lane.count - 1) + iconScaleUpDuration + iconMoveUpDuration + 0.05f);
 }
 
 void Flight::Launch(const Lane& lane, Vector2 spawnCenter, int index) {
@@ -151,7 +156,9 @@ void Flight::JumpToTarget(Object* icon, const Lane& lane, int index) {
     Vector2 control = glm::mix((from + to) / 2.0f, CenterOf(parent), Clamp01(pathTowardScreenCenter));
     control.y += arcHeight * parent->Size().y / 200 * pathVerticalScale;
     control += Across(to - from) * (glm::length(to - from) * pathLateralScale + 0.7f * sameTargetPathSpread * side);
-    const auto place = [=](float t) { icon->SetLocalPosition(Vector3(glm::mix(glm::mix(from, control, t), glm::mix(control, to, t), t), 0)); };
+    const auto place = [=](float t) {
+        icon->SetLocalPosition(Vector3(glm::mix(glm::mix(from, control, t), glm::mix(control, to, t), t), 0));
+    };
 
     const Vector3 fullScale = icon->LocalScale();
     Tweens::NewSequence()
@@ -179,7 +186,8 @@ void Flight::PlayTargetArrivalScaleOnce(const Lane& lane) {
     const bool isSound = !std::isnan(now.x + now.y) && std::max(now.x, now.y) >= 0.0001f;
     target->SetLocalScale(isSound ? Lerp(now, rest, Clamp01(targetArrivalBlendToRest)) : rest);
     Tweens::NewSequence()
-        .Append(Tweens::Scale(target, rest * targetArrivalScaleMultiplier, targetArrivalScaleUpDuration).SetEase(Ease::OutSine))
+        .Append(Tweens::Scale(target, rest * targetArrivalScaleMultiplier, targetArrivalScaleUpDuration)
+                    .SetEase(Ease::OutSine))
         .Append(Tweens::Scale(target, rest, targetArrivalScaleDownDuration).SetEase(Ease::InOutCubic))
         .SetUnscaled()
         .SetTarget(target);
@@ -202,9 +210,11 @@ void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>&
     };
     coins = lifeSeconds = {};
     for (const Lane& lane : lanes) {
-        if (lane.kind == FlyKind::Coin) begin(coins, DataManager::instance ? DataManager::instance->money : 0, reward.coinAmount, lane.count);
+        if (lane.kind == FlyKind::Coin)
+            begin(coins, DataManager::instance ? DataManager::instance->money : 0, reward.coinAmount, lane.count);
         if (lane.kind == FlyKind::Life)
-            begin(lifeSeconds, LifeSystem::Instance ? LifeSystem::Instance->RestOfTime() : 0, int64_t(reward.lifeMinute) * 60, lane.count);
+            begin(lifeSeconds, LifeSystem::Instance ? LifeSystem::Instance->RestOfTime() : 0,
+                int64_t(reward.lifeMinute) * 60, lane.count);
     }
 }
 
@@ -232,7 +242,8 @@ void Flight::EndCounters(bool isGrantDeferred) {
     KillCountingSteps();
     if (coins.steps > 0) {
         ShowCounter(coins, coins.from + coins.amount);
-        BusSystem::OnCoinSimulate(int(std::min<int64_t>(coins.from + coins.amount, INT_MAX)));  // or the grant would count again
+        BusSystem::OnCoinSimulate(
+            int(std::min<int64_t>(coins.from + coins.amount, INT_MAX)));  // or the grant would count again
     }
     if (lifeSeconds.steps > 0 && isGrantDeferred) ShowCounter(lifeSeconds, lifeSeconds.from + lifeSeconds.amount);
     else if (lifeSeconds.steps > 0 && lifeOrTimerValueText && LifeSystem::Instance)

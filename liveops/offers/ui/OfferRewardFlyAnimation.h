@@ -20,19 +20,21 @@ public:
     void Play(const ProductReward& reward, RectTransform* spawnRect, bool deferPhysicalGrantUntilAnimationEnd,
         Callback<void()> onComplete = nullptr);
     bool IsRunning() const { return _running; }
-    static int TryGetBoosterSlot(FlyKind kind) { return kind >= FlyKind::Extra && kind <= FlyKind::Fill ? int(kind) - 1 : -1; }
+    static int TryGetBoosterSlot(FlyKind kind) {
+        return kind >= FlyKind::Extra && kind <= FlyKind::Fill ? int(kind) - 1 : -1;
+    }
 
     // Set in the scene file. Times are unscaled seconds.
     Ref<Particles> playButtonArrivalParticle;
     Ref<RectTransform> fallbackSpawnRect, iconsParent;
     float pathTowardScreenCenter = 0.58f, pathLateralScale = 0.28f, pathVerticalScale = 1.1f;
     Ref<Object> coinTarget, extraSlotTarget, moveBlockedTarget, fillABucketTarget, lifeTarget, noAdsTarget;
-    Ref<Label> coinValueText, lifeOrTimerValueText;         // else the menu's
+    Ref<Label> coinValueText, lifeOrTimerValueText;  // else the menu's
     float valueTweenDuration = 0.25f;
     const Template *coinIconTemplate = nullptr, *extraSlotIconTemplate = nullptr, *moveBlockedIconTemplate = nullptr,
                    *fillABucketIconTemplate = nullptr, *lifeIconTemplate = nullptr, *noAdsIconTemplate = nullptr;
     int maxCoinIcons = 10, maxLifeIcons = 3;
-    int maxBoosterIconsPerType = 0;             // 0: as many as there are
+    int maxBoosterIconsPerType = 0;  // 0: as many as there are
     float startDelay = 0.12f, jumpDuration = 0.45f, arcHeight = 80, spawnStaggerDelay = 0.07f, spawnCircleRadius = 30;
     float iconScaleUpDuration = 0.2f, iconMoveUpAmount = 25, iconMoveUpDuration = 0.15f;
     bool hapticOnLand = true;

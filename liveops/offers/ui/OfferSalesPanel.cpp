@@ -80,7 +80,9 @@ void OfferSalesPanel::SetPulse(bool isWanted) {
 
 void OfferSalesPanel::ShowPriceLabel(Object* priceLabelRoot) const {
     if (priceLabelRoot) priceLabelRoot->SetActive(!IsBought());
-    else OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(purchaseButton, purchasedCheckmark, !IsBought());
+    else
+        OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(
+            purchaseButton, purchasedCheckmark, !IsBought());
 }
 
 // The number stands large above its words.
