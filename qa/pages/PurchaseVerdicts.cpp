@@ -3,12 +3,19 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/PassTimer.h"
 #include <algorithm>
 
 PurchaseVerdicts PurchaseVerdicts::OfThisRun() {
     PurchaseVerdicts verdicts{IAPManager::QaLastRequestedProductId(), IAPManager::QaLastCallbackProductId(),
         IAPManager::QaLastCallbackResult(), IAPManager::QaLastCallbackCorrelation()};
-    // unbuilt: hasPassManager, loadedActiveSeason and isPremium from PassPurchaseManager and PassTimer
+    const GlimraPass::PassPurchaseManager* pass = GlimraPass::PassPurchaseManager::instance;
+    const GlimraPass::PassTimer* timer = GlimraPass::PassTimer::instance;
+    verdicts.hasPassManager = pass != nullptr;
+    verdicts.isPremium = pass && pass->IsPurchased();
+    if (pass && timer && pass->LoadedSeasonIndex() == timer->CurrentSeasonIndex())
+        verdicts.loadedActiveSeason = pass->LoadedSeasonIndex();
     return verdicts;
 }
 
