@@ -1,6 +1,7 @@
 #include "tests/backend/AccountTest.h"
 
 #include "backend/core/ScriptedCalls.h"
+#include "backend/liveops/battle_pass/BattlePassSettings.h"
 #include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/Worker.h"
@@ -26,6 +27,8 @@ static StartupHook prepare(StartupPhase::Earliest, -845, "preparation of a test 
     if (!test) return;
     if (test->options.hasServer) test->backend.ServeThisRun();
     else test->backend.FollowNetworkOfThisRun();
+    // The live-ops modules start, but make calls and files only in the tests that switch them on again.
+    BattlePass::BattlePassSettingsAsset::Load()->autoInitializeOnAuth = false;
     if (test->options.prepare) test->options.prepare();
 });
 
