@@ -3,7 +3,8 @@
 #include "battle_pass.pb.h"
 #include "engine/base/StoredJson.h"
 
-RECORD_TABLE(Nakama::StandInBattlePass::Progress, FIELD(balance), FIELD(claimed), FIELD(locked), FIELD(infiniteClaimCount));
+RECORD_TABLE(
+    Nakama::StandInBattlePass::Progress, FIELD(balance), FIELD(claimed), FIELD(locked), FIELD(infiniteClaimCount));
 
 namespace wire = nakama::api;
 
@@ -24,14 +25,16 @@ static bool TellTiming(StandInBackend& backend, const std::string& instanceId, w
 // One call of one user for one instance.
 struct StandInBattlePass::Handlers {
     template <class Request, class Answer>
-    static void Add(StandInBattlePass& pass, const std::string& name, void (Handlers::*handle)(const Request&, Answer&)) {
-        pass.backend.On<Request, Answer>("BattlePass/BattlePass" + name, [&pass, handle](const Request& request, Answer& answer, const ReceivedCall& call) {
-            pass.Handle(answer, [&] {
-                Handlers handlers{pass, pass.users[call.userId][request.instance_id()]};
-                (handlers.*handle)(request, answer);
-                if constexpr (requires { answer.data(); }) handlers.Tell(*answer.mutable_data());
+    static void Add(
+        StandInBattlePass& pass, const std::string& name, void (Handlers::*handle)(const Request&, Answer&)) {
+        pass.backend.On<Request, Answer>("BattlePass/BattlePass" + name,
+            [&pass, handle](const Request& request, Answer& answer, const ReceivedCall& call) {
+                pass.Handle(answer, [&] {
+                    Handlers handlers{pass, pass.users[call.userId][request.instance_id()]};
+                    (handlers.*handle)(request, answer);
+                    if constexpr (requires { answer.data(); }) handlers.Tell(*answer.mutable_data());
+                });
             });
-        });
     }
 
     void Sync(const wire::BattlePassSyncReq& request, wire::BattlePassSyncResp& answer) {
@@ -51,14 +54,17 @@ struct StandInBattlePass::Handlers {
     void SetTokens(const wire::BattlePassSetTokensDebugReq& request, wire::BattlePassSetTokensDebugResp&) {
         progress.balance = {request.balance().begin(), request.balance().end()};
     }
-    void SetMilestoneStatus(const wire::BattlePassSetMilestoneStatusDebugReq& request, wire::BattlePassSetMilestoneStatusDebugResp&) {
+    void SetMilestoneStatus(
+        const wire::BattlePassSetMilestoneStatusDebugReq& request, wire::BattlePassSetMilestoneStatusDebugResp&) {
         if (request.claimed()) progress.claimed[request.track_id()].insert(request.milestone_num());
         else progress.claimed[request.track_id()].erase(request.milestone_num());
     }
-    void SetTrackLocked(const wire::BattlePassSetTrackLockedDebugReq& request, wire::BattlePassSetTrackLockedDebugResp&) {
+    void SetTrackLocked(
+        const wire::BattlePassSetTrackLockedDebugReq& request, wire::BattlePassSetTrackLockedDebugResp&) {
         progress.locked[request.track_id()] = request.locked();
     }
-    void SetInfiniteClaimCount(const wire::BattlePassSetInfiniteClaimCountDebugReq& request, wire::BattlePassSetInfiniteClaimCountDebugResp&) {
+    void SetInfiniteClaimCount(
+        const wire::BattlePassSetInfiniteClaimCountDebugReq& request, wire::BattlePassSetInfiniteClaimCountDebugResp&) {
         progress.infiniteClaimCount = request.infinite_claim_count();
     }
 
@@ -92,8 +98,8 @@ struct StandInBattlePass::Handlers {
 
 // Ten tokens a step; the premium track gives twice as much.
 static StandInBattlePass::Track MakeTrack(bool isPremium) {
-    static constexpr std::pair<const char*, int> rewards[] = {{"coin", 100}, {"extra_slot", 1}, {"move_blocked_bucket", 1},
-        {"fill_bucket", 1}, {"endless_lives_minutes", 15}, {"chest", 1}};
+    static constexpr std::pair<const char*, int> rewards[] = {{"coin", 100}, {"extra_slot", 1},
+        {"move_blocked_bucket", 1}, {"fill_bucket", 1}, {"endless_lives_minutes", 15}, {"chest", 1}};
     StandInBattlePass::Track track{isPremium};
     for (int step = 0; step < 30; step++) {
         const auto [item, amount] = rewards[step % std::size(rewards)];
@@ -112,10 +118,12 @@ StandInBattlePass::StandInBattlePass(StandInBackend& backend)
     Handlers::Add(*this, "SetMilestoneStatusDebug", &Handlers::SetMilestoneStatus);
     Handlers::Add(*this, "SetTrackLockedDebug", &Handlers::SetTrackLocked);
     Handlers::Add(*this, "SetInfiniteClaimCountDebug", &Handlers::SetInfiniteClaimCount);
-    backend.On<wire::BattlePassGetConfigsReq, wire::BattlePassGetConfigsResp>("BattlePass/BattlePassGetConfigs", [&backend](auto& request, auto& answer, auto&) {
-        for (const std::string& id : request.instance_ids())
-            if (wire::TimingData timing; TellTiming(backend, id, timing)) *(*answer.mutable_configs())[id].mutable_timing() = timing;
-    });
+    backend.On<wire::BattlePassGetConfigsReq, wire::BattlePassGetConfigsResp>(
+        "BattlePass/BattlePassGetConfigs", [&backend](auto& request, auto& answer, auto&) {
+            for (const std::string& id : request.instance_ids())
+                if (wire::TimingData timing; TellTiming(backend, id, timing))
+                    *(*answer.mutable_configs())[id].mutable_timing() = timing;
+        });
 }
 
 JsonValue StandInBattlePass::Save() const { return ToStoredJson(users); }

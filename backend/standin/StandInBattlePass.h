@@ -18,12 +18,12 @@ public:
     };
     struct Track {
         bool isPremium = false;
-        std::vector<Milestone> milestones;      // numbered from 1
+        std::vector<Milestone> milestones;  // numbered from 1
     };
     struct Progress {
         Amounts balance;
         std::map<std::string, std::set<int>> claimed;  // both by track
-        std::map<std::string, bool> locked;     // where it isn't as the track began
+        std::map<std::string, bool> locked;  // where it isn't as the track began
         int infiniteClaimCount = 0;
     };
 
@@ -32,11 +32,11 @@ public:
     void Load(const JsonValue& json) override;
     void OnAccountDeleted(const std::string& userId) override { users.erase(userId); }
 
-    std::map<std::string, Track> tracks;        // "free" and "battlepass_premium"; any other is refused
+    std::map<std::string, Track> tracks;  // "free" and "battlepass_premium"; any other is refused
     Milestone infiniteReward{100, {{"coin", 50}}};
     int maxInfiniteClaims = 0;
     std::map<std::string, std::map<std::string, Progress>> users;  // by user, then by instance
-    int refusedTracks = 0;                      // so many of the next unlocks, though their track exists
+    int refusedTracks = 0;  // so many of the next unlocks, though their track exists
 
 private:
     struct Handlers;

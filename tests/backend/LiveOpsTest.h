@@ -10,10 +10,14 @@ namespace Nakama {
 struct UnreliableFiles final : ICompressedFileSystem {
     bool Exists(const std::string& path) override { return files->Exists(path); }
     void CreateDirectory(const std::string& path) override { files->CreateDirectory(path); }
-    void DeleteDirectoryIfExists(const std::string& path, bool all) override { files->DeleteDirectoryIfExists(path, all); }
+    void DeleteDirectoryIfExists(const std::string& path, bool all) override {
+        files->DeleteDirectoryIfExists(path, all);
+    }
     void DeleteIfExists(const std::string& path) override { files->DeleteIfExists(path); }
-    Task<void> WriteTextAsync(std::string path, std::string text, CompressionAlgo algo, bool encryption, CancellationToken token) override {
-        if (!unwritable.empty() && Contains(text, unwritable)) return Task<void>::FromException(IOException("The disk is full."));
+    Task<void> WriteTextAsync(
+        std::string path, std::string text, CompressionAlgo algo, bool encryption, CancellationToken token) override {
+        if (!unwritable.empty() && Contains(text, unwritable))
+            return Task<void>::FromException(IOException("The disk is full."));
         return files->WriteTextAsync(path, text, algo, encryption, token);
     }
     Task<std::string> ReadTextAsync(std::string path, CancellationToken token) override {
@@ -48,10 +52,17 @@ public:
         Kill();
         Enter();
     }
+    // The device now belongs to that player. Without a logout the game finds out when its session has run out.
     void BecomePlayer(const std::string& name, bool logsOut = true) {
+        StandInAccounts& accounts = backend.Service<StandInAccounts>();
+        const std::string before = api->UserId();
         if (logsOut) Ends(api->LogoutAsync());
-        const std::string userId = backend.Service<StandInAccounts>().FindOrCreate({"email", name});
-        ResultOf(api->AuthenticateWithEmailCodeAsync(name, backend.Service<StandInAccounts>().emailCode));
+        const std::string userId = accounts.newDevicesJoin = accounts.FindOrCreate({"email", name});
+        std::erase_if(
+            accounts.state.accounts[before].logins, [](const auto& login) { return login.provider == "device"; });
+        backend.RevokeTokens(StandInBackend::TokenUse::Refresh);
+        if (logsOut) ResultOf(api->StartAuthentificationForDevice());
+        else ResultOf(DravikServices::Get<ISessionRecovery>()->EnsureFreshSessionAsync());
         if (api->UserId() != userId) throw InvalidOperationException(name + " isn't signed in.");
         Pass(0.5);
     }

@@ -10,11 +10,13 @@ namespace Nakama::BattlePass {
 using StepBuilder = BattlePassStepReachedPayloadBuilder;
 
 void BattlePassTrackerRegistry::NotifyImpression(const BattlePassImpressionEvent& event) const {
-    Dispatch([&](IBattlePassEventTracker& tracker) { tracker.OnBattlePassImpression(event); }, "OnBattlePassImpression");
+    Dispatch(
+        [&](IBattlePassEventTracker& tracker) { tracker.OnBattlePassImpression(event); }, "OnBattlePassImpression");
 }
 
 void BattlePassTrackerRegistry::NotifyLiveOpsStepReachedBattlePass(const BattlePassStepReachedEvent& event) const {
-    Dispatch([&](IBattlePassEventTracker& tracker) { tracker.OnLiveOpsStepReachedBattlePass(event); }, "OnLiveOpsStepReachedBattlePass");
+    Dispatch([&](IBattlePassEventTracker& tracker) { tracker.OnLiveOpsStepReachedBattlePass(event); },
+        "OnLiveOpsStepReachedBattlePass");
 }
 
 static JsonValue TrackRow(const std::string& trackId, int currentStep) {
@@ -43,7 +45,8 @@ std::string StepBuilder::ResolvePremiumTrackId(const IBattlePassSettings& settin
 }
 
 int StepBuilder::ComputeHighestSatisfiedStepIndex0Based(const std::string& trackId, const BattlePassData& data) {
-    const std::optional<int> number = BattlePassDataInspection::GetHighestSatisfiedMilestoneByTokens(trackId, data.balance, &data);
+    const std::optional<int> number =
+        BattlePassDataInspection::GetHighestSatisfiedMilestoneByTokens(trackId, data.balance, &data);
     if (!number) return -1;
     const auto& milestones = data.FindTrack(trackId)->milestones;
     return int(std::distance(milestones.begin(), milestones.find(*number)));
@@ -68,16 +71,17 @@ static JsonValue BuildRewardsForStep(const BattlePassTrackData& track, int step)
     return BuildItems(exists ? std::next(track.milestones.begin(), step)->second.rewards : Amounts());
 }
 
-BattlePassStepReachedEvent StepBuilder::CreateEvent(const std::string& trackId, int currentStep, const BattlePassData& data,
-    const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& premiumTrackId) {
+BattlePassStepReachedEvent StepBuilder::CreateEvent(const std::string& trackId, int currentStep,
+    const BattlePassData& data, const std::string& featureInstanceId, const std::string& liveOpsName,
+    const std::string& premiumTrackId) {
     using Keys = BattlePassLiveOpsStepReachedParameterKeys;
     const BattlePassTrackData none, &track = data.FindTrack(trackId) ? *data.FindTrack(trackId) : none;
     const bool isLastStep = !track.milestones.empty() && currentStep >= std::ssize(track.milestones) - 1;
-    JsonValue parameters = JsonValue::Object({{Keys::Name, liveOpsName}, {Keys::TrackId, trackId},
-        {Keys::CurrentStep, currentStep}, {Keys::Rewards, BuildRewardsForStep(track, currentStep)},
-        {Keys::Balance, BuildItems(data.balance)}, {Keys::IsLastStep, isLastStep},
-        {Keys::IsTrackPayer, ComputeIsTrackPayer(data, premiumTrackId)}, {Keys::FeatureInstanceId, featureInstanceId},
-        {Keys::Tracks, BuildTracksJsonStepReached(data)}});
+    JsonValue parameters =
+        JsonValue::Object({{Keys::Name, liveOpsName}, {Keys::TrackId, trackId}, {Keys::CurrentStep, currentStep},
+            {Keys::Rewards, BuildRewardsForStep(track, currentStep)}, {Keys::Balance, BuildItems(data.balance)},
+            {Keys::IsLastStep, isLastStep}, {Keys::IsTrackPayer, ComputeIsTrackPayer(data, premiumTrackId)},
+            {Keys::FeatureInstanceId, featureInstanceId}, {Keys::Tracks, BuildTracksJsonStepReached(data)}});
     if (const int claimed = ComputeHighestClaimedRewardStepIndex0Based(track); claimed >= 0 && claimed != currentStep)
         parameters.Set(Keys::CompletedRewards, claimed);
     return {LiveOpsStepReachedEventName, parameters};
@@ -88,43 +92,59 @@ BattlePassStepReachedEvent StepBuilder::CreateEvent(const std::string& trackId, 
 static constexpr ImpressionEntry entry{"TrackBattlePassImpression", "IBattlePassService", &BattlePassLogger::Service};
 
 BattlePassImpressionEvent::BattlePassImpressionEvent(std::string eventName, std::string name, std::string placement,
-    std::string impressionTriggerType, bool isTrackPayer, std::string featureInstanceId, const std::string& tracks, ImpressionAttributes given)
-    : eventName(std::move(eventName)), name(std::move(name)), placement(std::move(placement)),
-      impressionTriggerType(std::move(impressionTriggerType)), isTrackPayer(isTrackPayer), featureInstanceId(std::move(featureInstanceId)),
-      tracksJson(NormalizeTracksJsonOrEmpty(tracks, "BattlePassImpressionEvent", BattlePassLogger::Service())), attributes(std::move(given)) {
+    std::string impressionTriggerType, bool isTrackPayer, std::string featureInstanceId, const std::string& tracks,
+    ImpressionAttributes given)
+    : eventName(std::move(eventName)),
+      name(std::move(name)),
+      placement(std::move(placement)),
+      impressionTriggerType(std::move(impressionTriggerType)),
+      isTrackPayer(isTrackPayer),
+      featureInstanceId(std::move(featureInstanceId)),
+      tracksJson(NormalizeTracksJsonOrEmpty(tracks, "BattlePassImpressionEvent", BattlePassLogger::Service())),
+      attributes(std::move(given)) {
     attributes.Set(BattlePassImpressionParameterKeys::Tracks, tracksJson);
 }
 
 JsonValue BattlePassImpressionEvent::ToLiveOpsImpressionParameters() const {
     using Keys = BattlePassImpressionParameterKeys;
-    return JsonValue::Object({{Keys::Name, name}, {Keys::ImpressionTriggerType, impressionTriggerType}, {Keys::Placement, placement},
-        {Keys::IsTrackPayer, isTrackPayer}, {Keys::FeatureInstanceId, featureInstanceId}, {Keys::Tracks, tracksJson}});
+    return JsonValue::Object({{Keys::Name, name}, {Keys::ImpressionTriggerType, impressionTriggerType},
+        {Keys::Placement, placement}, {Keys::IsTrackPayer, isTrackPayer}, {Keys::FeatureInstanceId, featureInstanceId},
+        {Keys::Tracks, tracksJson}});
 }
 
 std::string BattlePassImpressionPayloadBuilder::BuildTracksJson(const BattlePassData& data) {
     JsonValue rows = JsonValue::List();
-    for (const auto& [id, track] : data.tracks) rows.Add(TrackRow(id, ComputeHighestClaimedRewardStepIndex0Based(track) + 1));
+    for (const auto& [id, track] : data.tracks)
+        rows.Add(TrackRow(id, ComputeHighestClaimedRewardStepIndex0Based(track) + 1));
     return rows.ToText();
 }
 
 BattlePassImpressionApi::BattlePassImpressionApi(std::shared_ptr<BattlePassTrackerRegistry> registry,
     std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache)
-    : registry(NotNull(registry, "registry")), featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
+    : registry(NotNull(registry, "registry")),
+      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
 
-void BattlePassImpressionApi::TrackBattlePassImpression(const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(entry.OnlyContainer(DravikServices::TryGet<IBattlePassService>().get()).get(), placement, impressionTriggerType);
+void BattlePassImpressionApi::TrackBattlePassImpression(
+    const std::string& placement, const std::string& impressionTriggerType) const {
+    TrackForContainer(entry.OnlyContainer(DravikServices::TryGet<IBattlePassService>().get()).get(), placement,
+        impressionTriggerType);
 }
 
-void BattlePassImpressionApi::TrackBattlePassImpression(const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(entry.NamedContainer(DravikServices::TryGet<IBattlePassService>().get(), containerId).get(), placement, impressionTriggerType);
+void BattlePassImpressionApi::TrackBattlePassImpression(
+    const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const {
+    TrackForContainer(entry.NamedContainer(DravikServices::TryGet<IBattlePassService>().get(), containerId).get(),
+        placement, impressionTriggerType);
 }
 
-void BattlePassImpressionApi::TrackForContainer(const IBattlePassContainer* container, const std::string& placement, const std::string& impressionTriggerType) const {
+void BattlePassImpressionApi::TrackForContainer(const IBattlePassContainer* container, const std::string& placement,
+    const std::string& impressionTriggerType) const {
     if (!container) return;
     const BattlePassDataPtr data = container->CurrentData();
-    BattlePassImpressionEvent event(LiveOpsImpressionEventName, DefaultImpressionName, ImpressionSanitizer::SanitizePlacement(placement),
-        entry.TriggerType(impressionTriggerType), ComputeIsTrackPayer(*data, StepBuilder::ResolvePremiumTrackId(BattlePassSettingsAsset::Load())),
-        entry.InstanceId(*featureInstanceCache, container->ContainerId()), BattlePassImpressionPayloadBuilder::BuildTracksJson(*data));
+    BattlePassImpressionEvent event(LiveOpsImpressionEventName, DefaultImpressionName,
+        ImpressionSanitizer::SanitizePlacement(placement), entry.TriggerType(impressionTriggerType),
+        ComputeIsTrackPayer(*data, StepBuilder::ResolvePremiumTrackId(BattlePassSettingsAsset::Load())),
+        entry.InstanceId(*featureInstanceCache, container->ContainerId()),
+        BattlePassImpressionPayloadBuilder::BuildTracksJson(*data));
     event.attributes = AsAttributes(event.ToLiveOpsImpressionParameters());
     registry->NotifyImpression(event);
 }

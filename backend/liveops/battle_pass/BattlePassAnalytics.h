@@ -11,19 +11,22 @@ namespace Nakama::BattlePass {
 class IBattlePassContainer;
 
 struct BattlePassImpressionParameterKeys {
-    static constexpr const char *Name = "name", *ImpressionTriggerType = "impression_trigger_type", *Placement = "placement",
-        *IsTrackPayer = "is_track_payer", *FeatureInstanceId = "feature_instance_id", *Tracks = "tracks";
+    static constexpr const char *Name = "name", *ImpressionTriggerType = "impression_trigger_type",
+                                *Placement = "placement", *IsTrackPayer = "is_track_payer",
+                                *FeatureInstanceId = "feature_instance_id", *Tracks = "tracks";
 };
 struct BattlePassLiveOpsStepReachedParameterKeys {
     static constexpr const char *Name = "name", *TrackId = "track_id", *CurrentStep = "current_step",
-        *CompletedRewards = "completed_rewards", *Rewards = "rewards", *Balance = "balance", *IsLastStep = "is_last_step",
-        *IsTrackPayer = "is_track_payer", *FeatureInstanceId = "feature_instance_id", *Tracks = "tracks";
+                                *CompletedRewards = "completed_rewards", *Rewards = "rewards", *Balance = "balance",
+                                *IsLastStep = "is_last_step", *IsTrackPayer = "is_track_payer",
+                                *FeatureInstanceId = "feature_instance_id", *Tracks = "tracks";
 };
 
 // The pass was shown.
 struct BattlePassImpressionEvent {
-    BattlePassImpressionEvent(std::string eventName, std::string name, std::string placement, std::string impressionTriggerType,
-        bool isTrackPayer, std::string featureInstanceId, const std::string& tracksJson, ImpressionAttributes attributes = {});
+    BattlePassImpressionEvent(std::string eventName, std::string name, std::string placement,
+        std::string impressionTriggerType, bool isTrackPayer, std::string featureInstanceId,
+        const std::string& tracksJson, ImpressionAttributes attributes = {});
     JsonValue ToLiveOpsImpressionParameters() const;
 
     std::string eventName, name, placement, impressionTriggerType;
@@ -64,8 +67,9 @@ struct BattlePassImpressionPayloadBuilder {
 
 struct BattlePassStepReachedPayloadBuilder {
     static constexpr const char* LiveOpsStepReachedEventName = "live_ops_step_reached_battlepass";
-    static BattlePassStepReachedEvent CreateEvent(const std::string& trackId, int currentStep, const BattlePassData& data,
-        const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& premiumTrackId);
+    static BattlePassStepReachedEvent CreateEvent(const std::string& trackId, int currentStep,
+        const BattlePassData& data, const std::string& featureInstanceId, const std::string& liveOpsName,
+        const std::string& premiumTrackId);
     static int ComputeHighestSatisfiedStepIndex0Based(const std::string& trackId, const BattlePassData& data);  // or -1
     static std::string ResolvePremiumTrackId(const IBattlePassSettings& settings);
 };
@@ -78,11 +82,14 @@ public:
     BattlePassImpressionApi(std::shared_ptr<BattlePassTrackerRegistry> registry,
         std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache);
 
-    void TrackBattlePassImpression(const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
-    void TrackBattlePassImpression(const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
+    void TrackBattlePassImpression(
+        const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
+    void TrackBattlePassImpression(
+        const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
 
 private:
-    void TrackForContainer(const IBattlePassContainer* container, const std::string& placement, const std::string& impressionTriggerType) const;
+    void TrackForContainer(const IBattlePassContainer* container, const std::string& placement,
+        const std::string& impressionTriggerType) const;
 
     std::shared_ptr<BattlePassTrackerRegistry> registry;
     std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache;

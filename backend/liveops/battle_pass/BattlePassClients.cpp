@@ -10,7 +10,8 @@ namespace Nakama::BattlePass {
 static constexpr const char* serviceName = "nakama.api.BattlePass";
 
 template <class Answer> static void ThrowIfEpicFailure(const Answer& answer) {
-    if (answer.epic_failure()) throw InvalidOperationException("Server returned an epic failure for the Battle Pass request.");
+    if (answer.epic_failure())
+        throw InvalidOperationException("Server returned an epic failure for the Battle Pass request.");
 }
 
 template <class T> static std::map<std::string, T> Sorted(const google::protobuf::Map<std::string, T>& map) {
@@ -46,7 +47,8 @@ template <class Answer> static BattlePassSnapshot DataOf(const Answer& answer) {
     ThrowIfEpicFailure(answer);
     if constexpr (requires { answer.status(); })
         if (answer.status() != wire::UNLOCK_OK)
-            throw InvalidOperationException(Format("Server refused to unlock the track (status {0}).", answer.status()));
+            throw InvalidOperationException(
+                Format("Server refused to unlock the track (status {0}).", answer.status()));
     return answer.has_data() ? MapData(answer.data()) : nullptr;
 }
 
@@ -77,7 +79,8 @@ public:
     }
 
 protected:
-    template <class Response> Task<BattlePassSnapshot> Ask(const char* method, const Message& request, CancellationToken token) const {
+    template <class Response>
+    Task<BattlePassSnapshot> Ask(const char* method, const Message& request, CancellationToken token) const {
         return this->template SendAsUser<Response>(method, request, std::move(token), &DataOf<Response>);
     }
 };
@@ -91,7 +94,8 @@ public:
     }
 
     Task<BattlePassSnapshot> SyncAsync(std::string instanceId, Amounts balance,
-        std::vector<BattlePassClaimedMilestoneRef> claimedMilestones, int infiniteClaimCount, CancellationToken token) override {
+        std::vector<BattlePassClaimedMilestoneRef> claimedMilestones, int infiniteClaimCount,
+        CancellationToken token) override {
         auto request = RequestFor<wire::BattlePassSyncReq>(instanceId);
         request.mutable_balance()->insert(balance.begin(), balance.end());
         request.set_infinite_claim_count(infiniteClaimCount);
@@ -103,7 +107,8 @@ public:
         return Ask<wire::BattlePassSyncResp>("BattlePassSync", request, token);
     }
 
-    Task<BattlePassSnapshot> UnlockTrackAsync(std::string instanceId, std::string trackId, CancellationToken token) override {
+    Task<BattlePassSnapshot> UnlockTrackAsync(
+        std::string instanceId, std::string trackId, CancellationToken token) override {
         auto request = RequestFor<wire::BattlePassUnlockTrackReq>(instanceId);
         request.set_track_id(trackId);
         return Ask<wire::BattlePassUnlockTrackResp>("BattlePassUnlockTrack", request, token);
@@ -115,9 +120,11 @@ class GrpcBattlePassDebugClient final : public PassClient<IBattlePassDebugClient
 public:
     Answer ResetAsync(std::string instanceId, CancellationToken token) override {
         auto resetting = SendAsUser<wire::BattlePassResetDebugResp>("BattlePassResetDebug",
-            RequestFor<wire::BattlePassResetDebugReq>(instanceId), token, &ThrowIfEpicFailure<wire::BattlePassResetDebugResp>);
+            RequestFor<wire::BattlePassResetDebugReq>(instanceId), token,
+            &ThrowIfEpicFailure<wire::BattlePassResetDebugResp>);
         co_await resetting;
-        auto syncing = Ask<wire::BattlePassSyncResp>("BattlePassSync", RequestFor<wire::BattlePassSyncReq>(instanceId), token);
+        auto syncing =
+            Ask<wire::BattlePassSyncResp>("BattlePassSync", RequestFor<wire::BattlePassSyncReq>(instanceId), token);
         co_return co_await syncing;
     }
 
@@ -136,22 +143,27 @@ public:
         return Ask<wire::BattlePassSetMilestoneStatusDebugResp>("BattlePassSetMilestoneStatusDebug", request, token);
     }
 
-    Answer SetTrackLockedAsync(std::string instanceId, std::string trackId, bool locked, CancellationToken token) override {
+    Answer SetTrackLockedAsync(
+        std::string instanceId, std::string trackId, bool locked, CancellationToken token) override {
         auto request = RequestFor<wire::BattlePassSetTrackLockedDebugReq>(instanceId);
         request.set_track_id(trackId);
         request.set_locked(locked);
         return Ask<wire::BattlePassSetTrackLockedDebugResp>("BattlePassSetTrackLockedDebug", request, token);
     }
 
-    Answer SetInfiniteClaimCountAsync(std::string instanceId, int infiniteClaimCount, CancellationToken token) override {
+    Answer SetInfiniteClaimCountAsync(
+        std::string instanceId, int infiniteClaimCount, CancellationToken token) override {
         auto request = RequestFor<wire::BattlePassSetInfiniteClaimCountDebugReq>(instanceId);
         request.set_infinite_claim_count(infiniteClaimCount);
-        return Ask<wire::BattlePassSetInfiniteClaimCountDebugResp>("BattlePassSetInfiniteClaimCountDebug", request, token);
+        return Ask<wire::BattlePassSetInfiniteClaimCountDebugResp>(
+            "BattlePassSetInfiniteClaimCountDebug", request, token);
     }
 };
 }
 
 std::shared_ptr<IBattlePassClient> MakeBattlePassClient() { return std::make_shared<GrpcBattlePassClient>(); }
-std::shared_ptr<IBattlePassDebugClient> MakeBattlePassDebugClient() { return std::make_shared<GrpcBattlePassDebugClient>(); }
+std::shared_ptr<IBattlePassDebugClient> MakeBattlePassDebugClient() {
+    return std::make_shared<GrpcBattlePassDebugClient>();
+}
 
 }

@@ -13,26 +13,33 @@ static LogCategory& Log() { return BattlePassLogger::Service(); }
 static constexpr const char* playerLeftMessage = "The player of this battle pass is no longer signed in.";
 
 bool BattlePassContainerHandler::IsConnected() const {
-    return !dependencies.connectivityService || dependencies.connectivityService->CurrentState() == NetworkState::Connected;
+    return !dependencies.connectivityService ||
+           dependencies.connectivityService->CurrentState() == NetworkState::Connected;
 }
 
 std::optional<PendingTrackUnlock> BattlePassContainerHandler::FindOwedUnlock(const std::string& trackId) const {
     for (const PendingTrackUnlock& entry : owner.pendingUnlockCache->unlocks)
-        if (entry.containerId == containerId && entry.trackId == trackId && (IsBlank(entry.instanceId) || entry.instanceId == instanceId))
+        if (entry.containerId == containerId && entry.trackId == trackId &&
+            (IsBlank(entry.instanceId) || entry.instanceId == instanceId))
             return entry;
     return std::nullopt;
 }
 
-void BattlePassContainerHandler::Settle(const PendingTrackUnlock& entry) { std::erase(owner.pendingUnlockCache->unlocks, entry); }
+void BattlePassContainerHandler::Settle(const PendingTrackUnlock& entry) {
+    std::erase(owner.pendingUnlockCache->unlocks, entry);
+}
 
 // ---- Buying
 
-Task<UnlockOutcome> BattlePassContainerHandler::TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token) {
+Task<UnlockOutcome> BattlePassContainerHandler::TryUnlockTrackAsync(
+    std::string trackId, std::string productId, CancellationToken token) {
     const auto provider = owner.getPaymentProvider();
     if (!provider)
-        return Task<UnlockOutcome>::FromException(InvalidOperationException("No payment provider registered. Call SetPaymentProvider before attempting to unlock."));
+        return Task<UnlockOutcome>::FromException(InvalidOperationException(
+            "No payment provider registered. Call SetPaymentProvider before attempting to unlock."));
     if (!IsConnected()) {
-        Log().InfoFormat("TryUnlockTrackAsync: connectivity not Connected ({0}); refusing track '{1}' unlock. Studio should retry on the next OnConnectivityChanged.",
+        Log().InfoFormat(
+            "TryUnlockTrackAsync: connectivity not Connected ({0}); refusing track '{1}' unlock. Studio should retry on the next OnConnectivityChanged.",
             EnumName(dependencies.connectivityService->CurrentState()), trackId);
         return Task<UnlockOutcome>::FromResult(BattlePassUnlockResult{.onlineRequired = true, .data = CurrentData()});
     }
@@ -54,37 +61,43 @@ Task<UnlockOutcome> BattlePassContainerHandler::PayAndUnlockAsync(std::shared_pt
             isPaid = co_await paying;
         } catch (...) {
             const bool isCancelled = LiveOpsCallerCancellation::IsCallerCancellation(std::current_exception(), token);
-            co_return Error(isCancelled ? BattlePassError::Cancelled : BattlePassError::RequestFailed, std::current_exception());
+            co_return Error(
+                isCancelled ? BattlePassError::Cancelled : BattlePassError::RequestFailed, std::current_exception());
         }
         if (!isPaid) {
             Log().Info("Payment declined for product '" + productId + "', track '" + trackId + "' not unlocked");
             co_return BattlePassUnlockResult{.data = CurrentData()};
         }
         entry = owner.pendingUnlockCache->unlocks.emplace_back(containerId, trackId, instanceId);
-        auto noting = FlushPendingUnlockCacheBestEffortAsync("Track '" + trackId + "' (product '" + productId + "') post-payment persist", token);
+        auto noting = FlushPendingUnlockCacheBestEffortAsync(
+            "Track '" + trackId + "' (product '" + productId + "') post-payment persist", token);
         co_await noting;
     }
     auto unlocking = UnlockPaidTrackAsync(*entry, productId, token);
     co_return co_await unlocking;
 }
 
-Task<BattlePassUnlockResult> BattlePassContainerHandler::UnlockPaidTrackAsync(PendingTrackUnlock entry, std::string productId, CancellationToken token) {
+Task<BattlePassUnlockResult> BattlePassContainerHandler::UnlockPaidTrackAsync(
+    PendingTrackUnlock entry, std::string productId, CancellationToken token) {
     const std::string bought = "Track '" + entry.trackId + "' (product '" + productId + "')";
     auto unlocking = UnlockTrackInternalAsync(entry.trackId, token);
     const Outcome<BattlePassDataPtr> unlocked = co_await unlocking;
     if (unlocked.IsFailure()) {
-        Log().WarnFormat("{0} payment succeeded but server unlock failed ({1}): {2}. Pending unlock persisted; will retry on next SyncAsync.",
+        Log().WarnFormat(
+            "{0} payment succeeded but server unlock failed ({1}): {2}. Pending unlock persisted; will retry on next SyncAsync.",
             bought, EnumName(unlocked.Error().Code()), unlocked.Error().Message());
         co_return BattlePassUnlockResult{.paymentSucceeded = true, .data = CurrentData()};
     }
     Settle(entry);
     auto clearing = FlushPendingUnlockCacheBestEffortAsync(bought + " post-success pending-unlock clear", token);
     co_await clearing;
-    Log().Info("Track '" + entry.trackId + "' unlocked via product '" + productId + "' (container " + containerId + ")");
+    Log().Info(
+        "Track '" + entry.trackId + "' unlocked via product '" + productId + "' (container " + containerId + ")");
     co_return BattlePassUnlockResult{true, true, false, CurrentData()};
 }
 
-Task<Outcome<BattlePassDataPtr>> BattlePassContainerHandler::UnlockTrackInternalAsync(std::string trackId, CancellationToken token) {
+Task<Outcome<BattlePassDataPtr>> BattlePassContainerHandler::UnlockTrackInternalAsync(
+    std::string trackId, CancellationToken token) {
     auto unlocking = TryUnlockTrackRpcAsync(trackId, token);
     const Outcome<BattlePassSnapshot> answer = co_await unlocking;
     if (answer.IsFailure()) co_return answer.Error();
@@ -94,12 +107,14 @@ Task<Outcome<BattlePassDataPtr>> BattlePassContainerHandler::UnlockTrackInternal
 }
 
 // The call carries the present session, which must be the payer's.
-Task<BattlePassSnapshot> BattlePassContainerHandler::SendUnlock(const std::string& trackId, CancellationToken token) const {
+Task<BattlePassSnapshot> BattlePassContainerHandler::SendUnlock(
+    const std::string& trackId, CancellationToken token) const {
     if (owner.pendingUnlockCache.Stored().IsGone()) throw InvalidOperationException(playerLeftMessage);
     return dependencies.client->UnlockTrackAsync(instanceId, trackId, std::move(token));
 }
 
-Task<Outcome<BattlePassSnapshot>> BattlePassContainerHandler::TryUnlockTrackRpcAsync(const std::string& trackId, CancellationToken token) {
+Task<Outcome<BattlePassSnapshot>> BattlePassContainerHandler::TryUnlockTrackRpcAsync(
+    const std::string& trackId, CancellationToken token) {
     return LiveOpsRetry::ExecuteAsync<BattlePassSnapshot, BattlePassError>(
         [self = shared_from_this(), trackId](CancellationToken own) { return self->SendUnlock(trackId, own); },
         [](const BattlePassSnapshot& data) { return data != nullptr; },
@@ -109,13 +124,15 @@ Task<Outcome<BattlePassSnapshot>> BattlePassContainerHandler::TryUnlockTrackRpcA
 }
 
 // A write that fails here is repeated by the next bind, sync or purchase, and at the shutdown.
-Task<void> BattlePassContainerHandler::FlushPendingUnlockCacheBestEffortAsync(std::string context, CancellationToken token) {
+Task<void> BattlePassContainerHandler::FlushPendingUnlockCacheBestEffortAsync(
+    std::string context, CancellationToken token) {
     try {
         auto flushing = owner.pendingUnlockCache.Stored().FlushImmediatelyAsync();
         co_await flushing;
     } catch (...) {
         const bool isCancelled = LiveOpsCallerCancellation::IsCallerCancellation(std::current_exception(), token);
-        Log().Warn(context + (isCancelled ? ": pending-unlock flush was cancelled (" : ": pending-unlock flush failed (") +
+        Log().Warn(context +
+                   (isCancelled ? ": pending-unlock flush was cancelled (" : ": pending-unlock flush failed (") +
                    MessageOf(std::current_exception()) + ").");
     }
 }
@@ -127,9 +144,10 @@ std::vector<BattlePassDiscardedUnlock> BattlePassContainerHandler::QuarantineFor
         return entry.containerId == containerId && !IsBlank(entry.instanceId) && entry.instanceId != instanceId;
     });
     for (const BattlePassDiscardedUnlock& lost : moved)
-        Log().Error("Season rollover: paid track unlock '" + lost.trackId + "' on container '" + containerId + "' was purchased under instance '" +
-                    lost.instanceId + "' and will NOT be replayed against '" + instanceId +
-                    "'. The player was charged but never received the track; recover it via IBattlePassService.GetDiscardedPaidUnlocksAsync / OnPendingUnlockDiscarded.");
+        Log().Error(
+            "Season rollover: paid track unlock '" + lost.trackId + "' on container '" + containerId +
+            "' was purchased under instance '" + lost.instanceId + "' and will NOT be replayed against '" + instanceId +
+            "'. The player was charged but never received the track; recover it via IBattlePassService.GetDiscardedPaidUnlocksAsync / OnPendingUnlockDiscarded.");
     return moved;
 }
 
@@ -154,8 +172,9 @@ Task<void> BattlePassContainerHandler::RecoverPendingUnlocksAsync(CancellationTo
         auto flushing = journal.FlushImmediatelyAsync();
         co_await flushing;
     } catch (...) {
-        Log().Warn("Pending unlock cache flush failed after recovery/quarantine on container '" + containerId + "': " +
-                   MessageOf(std::current_exception()) + ". In-memory state is correct; it will be retried on the next write.");
+        Log().Warn("Pending unlock cache flush failed after recovery/quarantine on container '" + containerId +
+                   "': " + MessageOf(std::current_exception()) +
+                   ". In-memory state is correct; it will be retried on the next write.");
         co_return;
     }
     for (const BattlePassDiscardedUnlock& lost : quarantined) owner.reportDiscardedPaidUnlock(lost);
@@ -170,18 +189,21 @@ Task<bool> BattlePassContainerHandler::ReplayPendingUnlocksAsync(CancellationTok
         if (entry.containerId != containerId) continue;
         token.ThrowIfCancelled();
         if (waited >= Policy::RecoverMaxElapsed) {
-            Log().Warn("Pending track unlock recovery budget exhausted for container '" + containerId + "'; remaining entries will retry on the next SyncAsync.");
+            Log().Warn("Pending track unlock recovery budget exhausted for container '" + containerId +
+                       "'; remaining entries will retry on the next SyncAsync.");
             break;
         }
         auto replaying = ReplayAsync(entry, &waited, token);
         if (const bool isDone = co_await replaying; isDone) hasSettled = true;
         else
-            Log().Warn("Pending track unlock '" + entry.trackId + "' on container '" + containerId + "' was not recovered during this sync; will retry on the next SyncAsync.");
+            Log().Warn("Pending track unlock '" + entry.trackId + "' on container '" + containerId +
+                       "' was not recovered during this sync; will retry on the next SyncAsync.");
     }
     co_return hasSettled;
 }
 
-Task<bool> BattlePassContainerHandler::ReplayAsync(PendingTrackUnlock entry, TimeSpan* waited, CancellationToken token) {
+Task<bool> BattlePassContainerHandler::ReplayAsync(
+    PendingTrackUnlock entry, TimeSpan* waited, CancellationToken token) {
     const std::string what = "'" + entry.trackId + "' on container '" + containerId + "'";
     for (int index = 0; index < Policy::MaxRecoverAttemptsPerSync && *waited < Policy::RecoverMaxElapsed; index++) {
         if (index > 0) {
@@ -198,12 +220,14 @@ Task<bool> BattlePassContainerHandler::ReplayAsync(PendingTrackUnlock entry, Tim
             const bool isApplied = ProcessDataUpdate(data).IsSuccess();
             if (isApplied) Settle(entry);
             else
-                Log().Warn("Pending track unlock recovery received server data but local update failed for " + what + "; the pending entry will retry on the next SyncAsync.");
+                Log().Warn("Pending track unlock recovery received server data but local update failed for " + what +
+                           "; the pending entry will retry on the next SyncAsync.");
             co_return isApplied;
         } catch (...) {
             const std::exception_ptr failure = std::current_exception();
             if (LiveOpsCallerCancellation::IsCallerCancellation(failure, token)) throw;
-            Log().WarnFormat("Pending track unlock recovery failed for {0} (attempt {1}): {2}.", what, index + 1, MessageOf(failure));
+            Log().WarnFormat("Pending track unlock recovery failed for {0} (attempt {1}): {2}.", what, index + 1,
+                MessageOf(failure));
             if (!Policy::IsTransient(failure)) break;
         }
     }

@@ -13,26 +13,34 @@ namespace Nakama::BattlePass {
 using StepBuilder = BattlePassStepReachedPayloadBuilder;
 
 static constexpr const char* DefaultLiveOpsName = "battle_pass";
-static constexpr const char* notReadyMessage = "Battle Pass is not ready. Initialize the module and authenticate before syncing.";
+static constexpr const char* notReadyMessage =
+    "Battle Pass is not ready. Initialize the module and authenticate before syncing.";
 
 static LogCategory& Log() { return BattlePassLogger::Service(); }
 
-LiveOpsRetry::Rules BattlePassDependencies::RetryRules(int attempts, const char* cancelledMessage, const std::string& operation, const std::string& target) const {
+LiveOpsRetry::Rules BattlePassDependencies::RetryRules(
+    int attempts, const char* cancelledMessage, const std::string& operation, const std::string& target) const {
     const auto logRetry = [operation, target](int, const std::exception_ptr& failure) {
         Log().WarnFormat("{0} failed{1} ({2}). Retrying once.", operation, target, MessageOf(failure));
     };
-    return {attempts, cancelledMessage, operation + target, delayBeforeAttempt, &BattlePassUnlockRetryPolicy::IsTransient, logRetry};
+    return {attempts, cancelledMessage, operation + target, delayBeforeAttempt,
+        &BattlePassUnlockRetryPolicy::IsTransient, logRetry};
 }
 
-Task<Outcome<BattlePassConfigs>> BattlePassDependencies::FetchConfigsAsync(std::vector<std::string> instanceIds, const std::string& target, CancellationToken token) const {
+Task<Outcome<BattlePassConfigs>> BattlePassDependencies::FetchConfigsAsync(
+    std::vector<std::string> instanceIds, const std::string& target, CancellationToken token) const {
     return LiveOpsRetry::ExecuteAsync<BattlePassConfigs, BattlePassError>(
-        [client = client, instanceIds](CancellationToken own) { return client->GetConfigsAsync(instanceIds, own); }, nullptr,
-        RetryRules(2, "Battle Pass config fetch was cancelled.", "GetConfigs", target), std::move(token));
+        [client = client, instanceIds](CancellationToken own) { return client->GetConfigsAsync(instanceIds, own); },
+        nullptr, RetryRules(2, "Battle Pass config fetch was cancelled.", "GetConfigs", target), std::move(token));
 }
 
-BattlePassContainerHandler::BattlePassContainerHandler(std::string containerId, std::string instanceId, Owner owner, BattlePassDependencies dependencies)
-    : containerId(std::move(containerId)), instanceId(std::move(instanceId)),
-      premiumId(StepBuilder::ResolvePremiumTrackId(BattlePassSettingsAsset::Load())), owner(std::move(owner)), dependencies(std::move(dependencies)) {}
+BattlePassContainerHandler::BattlePassContainerHandler(
+    std::string containerId, std::string instanceId, Owner owner, BattlePassDependencies dependencies)
+    : containerId(std::move(containerId)),
+      instanceId(std::move(instanceId)),
+      premiumId(StepBuilder::ResolvePremiumTrackId(BattlePassSettingsAsset::Load())),
+      owner(std::move(owner)),
+      dependencies(std::move(dependencies)) {}
 
 void BattlePassContainerHandler::Shutdown() {
     isShutDown = true;
@@ -52,7 +60,9 @@ BattlePassSnapshot BattlePassContainerHandler::CachedData() const {
     return OwnsCacheEntry() && all.contains(containerId) ? all.at(containerId) : nullptr;
 }
 
-BattlePassDataPtr BattlePassContainerHandler::CurrentData() const { return OwnsCacheEntry() ? DataToChange() : lateAnswer; }
+BattlePassDataPtr BattlePassContainerHandler::CurrentData() const {
+    return OwnsCacheEntry() ? DataToChange() : lateAnswer;
+}
 
 bool BattlePassContainerHandler::HasSyncedOnce() const {
     const auto& synced = owner.cache->hasSyncedOnceByContainerId;
@@ -68,12 +78,14 @@ void BattlePassContainerHandler::TryEmitLiveOpsStepReachedBattlePass() {
     const BattlePassDataPtr data = DataToChange();
     if (!dependencies.trackerRegistry || !data || !HasSyncedOnce()) return;
     std::string featureInstanceId;
-    if (dependencies.featureInstanceCache) dependencies.featureInstanceCache->TryGetInstanceId(containerId, featureInstanceId);
+    if (dependencies.featureInstanceCache)
+        dependencies.featureInstanceCache->TryGetInstanceId(containerId, featureInstanceId);
     if (IsBlank(featureInstanceId)) featureInstanceId.clear();
     for (const auto& [trackId, track] : data->tracks) {
         const int step = StepBuilder::ComputeHighestSatisfiedStepIndex0Based(trackId, *data);
         if (track.locked || step < 0) continue;
-        int& emitted = owner.cache->lastStepReachedEmittedByContainerAndTrack[containerId].try_emplace(trackId, -1).first->second;
+        int& emitted =
+            owner.cache->lastStepReachedEmittedByContainerAndTrack[containerId].try_emplace(trackId, -1).first->second;
         if (emitted >= step) continue;
         emitted = step;
         dependencies.trackerRegistry->NotifyLiveOpsStepReachedBattlePass(
@@ -88,7 +100,8 @@ static void Add(Amounts& total, const Amounts& amounts, int64_t times = 1) {
 }
 
 bool BattlePassContainerHandler::CanClaim(const std::string& trackId, int milestoneNum) const {
-    const BattlePassMilestoneData* milestone = IsInitialized() ? CurrentData()->FindMilestone(trackId, milestoneNum) : nullptr;
+    const BattlePassMilestoneData* milestone =
+        IsInitialized() ? CurrentData()->FindMilestone(trackId, milestoneNum) : nullptr;
     return milestone && !milestone->IsClaimed() && !CurrentData()->FindTrack(trackId)->locked;
 }
 
@@ -107,7 +120,8 @@ void BattlePassContainerHandler::AfterLocalClaim() {
 
 BattlePassClaimResult BattlePassContainerHandler::ClaimReward(const std::string& trackId, int milestoneNum) {
     if (!HasSyncedOnce())
-        Log().Warn("ClaimReward refused: container '" + containerId + "' has never synced. Player must come online once to start the pass.");
+        Log().Warn("ClaimReward refused: container '" + containerId +
+                   "' has never synced. Player must come online once to start the pass.");
     if (!CanClaim(trackId, milestoneNum)) return {};
     const BattlePassClaimResult result{true, ClaimLocal(trackId, milestoneNum), CurrentData()};
     AfterLocalClaim();
@@ -116,7 +130,8 @@ BattlePassClaimResult BattlePassContainerHandler::ClaimReward(const std::string&
 
 BattlePassClaimAllPendingResult BattlePassContainerHandler::ClaimAllPendingRewards() {
     BattlePassClaimAllPendingResult result;
-    for (const BattlePassMilestoneEntry& open : BattlePassDataInspection::GetMilestonesByStatus(CurrentData().get(), "", BattlePassMilestoneStatus::Unclaimed)) {
+    for (const BattlePassMilestoneEntry& open : BattlePassDataInspection::GetMilestonesByStatus(
+             CurrentData().get(), "", BattlePassMilestoneStatus::Unclaimed)) {
         if (!CanClaim(open.trackId, open.milestoneNum)) continue;
         Add(result.claimedRewards, ClaimLocal(open.trackId, open.milestoneNum));
         result.success = true;
@@ -160,11 +175,13 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
     owner.cache.Stored().CatchUpAsync().Forget();
     const std::string target = " for container '" + containerId + "'";
     if (!owner.isOnlineReady())
-        co_return ReturnCachedSyncFallback("Sync skipped" + target + " (not ready); using cached data as fallback.", Error(BattlePassError::NotReady, notReadyMessage));
+        co_return ReturnCachedSyncFallback("Sync skipped" + target + " (not ready); using cached data as fallback.",
+            Error(BattlePassError::NotReady, notReadyMessage));
 
     Log().Info("Syncing battle pass container '" + containerId + "'");
     auto syncing = LiveOpsRetry::ExecuteAsync<BattlePassSnapshot, BattlePassError>(
-        [&](CancellationToken own) { return SendSync(balance, own); }, [](const BattlePassSnapshot& data) { return data != nullptr; },
+        [&](CancellationToken own) { return SendSync(balance, own); },
+        [](const BattlePassSnapshot& data) { return data != nullptr; },
         dependencies.RetryRules(CachedData() ? 1 : 2, "Battle Pass sync was cancelled.", "Sync", target), token);
     const Outcome<BattlePassSnapshot> answer = co_await syncing;
     if (answer.IsSuccess()) {
@@ -173,19 +190,23 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
         co_return BattlePassSyncResult::FromServer(answer.Value());
     }
     if (answer.Error().Code() == BattlePassError::Cancelled) co_return answer.Error();
-    co_return ReturnCachedSyncFallback("Sync failed" + target + ", using cached data as fallback: " + answer.Error().Message(), answer.Error());
+    co_return ReturnCachedSyncFallback(
+        "Sync failed" + target + ", using cached data as fallback: " + answer.Error().Message(), answer.Error());
 }
 
 // Each attempt reports all claims as they stand then.
 Task<BattlePassSnapshot> BattlePassContainerHandler::SendSync(const Amounts& balance, CancellationToken token) const {
     const BattlePassDataPtr data = CachedData();
     std::vector<BattlePassClaimedMilestoneRef> claims;
-    for (const BattlePassMilestoneEntry& claimed : BattlePassDataInspection::GetMilestonesByStatus(data.get(), "", BattlePassMilestoneStatus::Claimed))
+    for (const BattlePassMilestoneEntry& claimed :
+        BattlePassDataInspection::GetMilestonesByStatus(data.get(), "", BattlePassMilestoneStatus::Claimed))
         claims.push_back({claimed.trackId, claimed.milestoneNum});
-    return dependencies.client->SyncAsync(instanceId, balance, claims, data ? data->infiniteClaimCount : 0, std::move(token));
+    return dependencies.client->SyncAsync(
+        instanceId, balance, claims, data ? data->infiniteClaimCount : 0, std::move(token));
 }
 
-Outcome<BattlePassSyncResult> BattlePassContainerHandler::ReturnCachedSyncFallback(const std::string& logMessage, Error<BattlePassError> withoutCache) {
+Outcome<BattlePassSyncResult> BattlePassContainerHandler::ReturnCachedSyncFallback(
+    const std::string& logMessage, Error<BattlePassError> withoutCache) {
     const BattlePassSnapshot cached = CachedData();
     if (!cached) return withoutCache;
     Log().Warn(logMessage);
@@ -198,7 +219,8 @@ Outcome<BattlePassSyncResult> BattlePassContainerHandler::ReturnCachedSyncFallba
 static void MergeNeverRevoke(const BattlePassData& local, BattlePassData& server, bool claimsWereReported) {
     if (server.infiniteClaimCount < local.infiniteClaimCount) {
         if (claimsWereReported)
-            Log().WarnFormat("Never-revoke: server reported InfiniteClaimCount={0} below local {1}; keeping local. Persistent divergence means the server is not applying the reported count.",
+            Log().WarnFormat(
+                "Never-revoke: server reported InfiniteClaimCount={0} below local {1}; keeping local. Persistent divergence means the server is not applying the reported count.",
                 server.infiniteClaimCount, local.infiniteClaimCount);
         server.infiniteClaimCount = local.infiniteClaimCount;
     }
@@ -207,12 +229,15 @@ static void MergeNeverRevoke(const BattlePassData& local, BattlePassData& server
             const BattlePassMilestoneData* known = local.FindMilestone(trackId, number);
             if (!known || !known->IsClaimed() || milestone.IsClaimed()) continue;
             if (claimsWereReported)
-                Log().WarnFormat("Never-revoke: server still reports track='{0}' milestone={1} as Unclaimed after it was reported Claimed; keeping local Claimed.", trackId, number);
+                Log().WarnFormat(
+                    "Never-revoke: server still reports track='{0}' milestone={1} as Unclaimed after it was reported Claimed; keeping local Claimed.",
+                    trackId, number);
             milestone.status = BattlePassMilestoneStatus::Claimed;
         }
 }
 
-Result<BattlePassError> BattlePassContainerHandler::TryApplyServerSnapshot(BattlePassSnapshot serverData, bool isSyncAnswer) {
+Result<BattlePassError> BattlePassContainerHandler::TryApplyServerSnapshot(
+    BattlePassSnapshot serverData, bool isSyncAnswer) {
     if (!serverData) return Error(BattlePassError::RequestFailed, "Server returned null battle pass data.");
     if (!OwnsCacheEntry()) {
         lateAnswer = serverData;
@@ -225,11 +250,13 @@ Result<BattlePassError> BattlePassContainerHandler::TryApplyServerSnapshot(Battl
     if (isSyncAnswer && dependencies.trustedTimeService)
         owner.cache->lastSyncTrustedAtUtcByContainerId[containerId] = dependencies.trustedTimeService->UtcNow();
     if (auto& emitted = owner.cache->lastStepReachedEmittedByContainerAndTrack; emitted.contains(containerId))
-        std::erase_if(emitted[containerId], [&](const auto& entry) { return !serverData->tracks.contains(entry.first); });
+        std::erase_if(
+            emitted[containerId], [&](const auto& entry) { return !serverData->tracks.contains(entry.first); });
     try {
         TryEmitLiveOpsStepReachedBattlePass();
     } catch (...) {
-        Log().Exception(std::current_exception(), "live_ops_step_reached_battlepass emission failed; continuing with flush and OnDataUpdated.");
+        Log().Exception(std::current_exception(),
+            "live_ops_step_reached_battlepass emission failed; continuing with flush and OnDataUpdated.");
     }
     Publish();
     return Result<BattlePassError>::Success();
@@ -246,7 +273,8 @@ bool BattlePassContainerHandler::TryGetSeasonTiming(FeatureInstanceTiming& timin
     auto& directory = dependencies.featureInstanceService;
     if (directory || DravikServices::TryGet(directory)) return directory->TryGetTiming(containerId, timing);
     if (!std::exchange(isMissingDirectoryLogged, true))
-        Log().Warn("TryGetSeasonTiming on '" + containerId + "': IFeatureInstanceService is not registered. Season timing is unavailable for this session.");
+        Log().Warn("TryGetSeasonTiming on '" + containerId +
+                   "': IFeatureInstanceService is not registered. Season timing is unavailable for this session.");
     timing = {};
     return false;
 }
@@ -270,7 +298,8 @@ void BattlePassContainerHandler::DebugApplyLocalSetTokens(const Amounts& balance
     Publish();
 }
 
-void BattlePassContainerHandler::DebugApplyLocalSetMilestoneStatus(const std::string& trackId, int milestoneNum, BattlePassMilestoneStatus status) {
+void BattlePassContainerHandler::DebugApplyLocalSetMilestoneStatus(
+    const std::string& trackId, int milestoneNum, BattlePassMilestoneStatus status) {
     if (!DataToChange() || !DataToChange()->FindMilestone(trackId, milestoneNum)) return;
     DataToChange()->tracks[trackId].milestones[milestoneNum].status = status;
     Publish();

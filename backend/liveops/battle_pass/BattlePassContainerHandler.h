@@ -40,8 +40,10 @@ struct BattlePassDependencies {
     Callback<TimeSpan(int attemptIndex)> delayBeforeAttempt = &BattlePassUnlockRetryPolicy::GetInlineDelayBeforeAttempt;
 
     // The log's words for it are "Sync failed for container 'a'" or "GetConfigs failed".
-    LiveOpsRetry::Rules RetryRules(int attempts, const char* cancelledMessage, const std::string& operation, const std::string& target) const;
-    Task<Outcome<BattlePassConfigs>> FetchConfigsAsync(std::vector<std::string> instanceIds, const std::string& target, CancellationToken token) const;
+    LiveOpsRetry::Rules RetryRules(
+        int attempts, const char* cancelledMessage, const std::string& operation, const std::string& target) const;
+    Task<Outcome<BattlePassConfigs>> FetchConfigsAsync(
+        std::vector<std::string> instanceIds, const std::string& target, CancellationToken token) const;
 };
 
 // Runs one container, from one bind of the service to the next. Its data are its entry of the shared cache. One that was
@@ -57,7 +59,8 @@ public:
         Callback<std::shared_ptr<IBattlePassPaymentProvider>()> getPaymentProvider;
         Callback<void(const BattlePassDiscardedUnlock&)> reportDiscardedPaidUnlock;
     };
-    BattlePassContainerHandler(std::string containerId, std::string instanceId, Owner owner, BattlePassDependencies dependencies);
+    BattlePassContainerHandler(
+        std::string containerId, std::string instanceId, Owner owner, BattlePassDependencies dependencies);
 
     const std::string& ContainerId() const override { return containerId; }
     const std::string& BackendInstanceId() const override { return instanceId; }
@@ -68,27 +71,31 @@ public:
     Task<Outcome<BattlePassSyncResult>> SyncAsync(Amounts balance = {}, CancellationToken token = {}) override;
     BattlePassClaimResult ClaimReward(const std::string& trackId, int milestoneNum) override;
     bool CanClaim(const std::string& trackId, int milestoneNum) const override;
-    Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token = {}) override;
+    Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(
+        std::string trackId, std::string productId, CancellationToken token = {}) override;
     Task<Outcome<BattlePassConfigs>> GetConfigsAsync(CancellationToken token = {}) override;
     bool TryGetSeasonTiming(FeatureInstanceTiming& timing) override;
     BattlePassClaimAllPendingResult ClaimAllPendingRewards() override;
     BattlePassInfiniteClaimResult ClaimInfiniteReward() override;
 
-    Result<BattlePassError> ProcessDataUpdate(BattlePassSnapshot data) { return TryApplyServerSnapshot(std::move(data), false); }
+    Result<BattlePassError> ProcessDataUpdate(BattlePassSnapshot data) {
+        return TryApplyServerSnapshot(std::move(data), false);
+    }
     Task<Outcome<BattlePassDataPtr>> UnlockTrackInternalAsync(std::string trackId, CancellationToken token);  // unpaid
     void Shutdown();
 
     // For testers; these can take claims back.
     void DebugApplyLocalReset();
     void DebugApplyLocalSetTokens(const Amounts& balance);
-    void DebugApplyLocalSetMilestoneStatus(const std::string& trackId, int milestoneNum, BattlePassMilestoneStatus status);
+    void DebugApplyLocalSetMilestoneStatus(
+        const std::string& trackId, int milestoneNum, BattlePassMilestoneStatus status);
     void DebugApplyLocalSetTrackLocked(const std::string& trackId, bool locked);
     void DebugApplyLocalUnlockTrack(const std::string& trackId) { DebugApplyLocalSetTrackLocked(trackId, false); }
     void DebugApplyLocalSetInfiniteClaimCount(int infiniteClaimCount);
 
 private:
     bool OwnsCacheEntry() const;
-    BattlePassSnapshot CachedData() const;      // none unless the entry is its own
+    BattlePassSnapshot CachedData() const;  // none unless the entry is its own
     BattlePassSnapshot DataToChange() const { return isShutDown ? nullptr : CachedData(); }
     Amounts ClaimLocal(const std::string& trackId, int milestoneNum);
     void AfterLocalClaim();
@@ -96,7 +103,8 @@ private:
     void TryEmitLiveOpsStepReachedBattlePass();
 
     Task<BattlePassSnapshot> SendSync(const Amounts& balance, CancellationToken token) const;
-    Outcome<BattlePassSyncResult> ReturnCachedSyncFallback(const std::string& logMessage, Error<BattlePassError> withoutCache);
+    Outcome<BattlePassSyncResult> ReturnCachedSyncFallback(
+        const std::string& logMessage, Error<BattlePassError> withoutCache);
     Result<BattlePassError> TryApplyServerSnapshot(BattlePassSnapshot serverData, bool isSyncAnswer);
 
     bool IsConnected() const;
@@ -104,7 +112,8 @@ private:
     void Settle(const PendingTrackUnlock& entry);
     Task<Outcome<BattlePassUnlockResult>> PayAndUnlockAsync(std::shared_ptr<IBattlePassPaymentProvider> provider,
         std::string trackId, std::string productId, CancellationToken token);
-    Task<BattlePassUnlockResult> UnlockPaidTrackAsync(PendingTrackUnlock entry, std::string productId, CancellationToken token);
+    Task<BattlePassUnlockResult> UnlockPaidTrackAsync(
+        PendingTrackUnlock entry, std::string productId, CancellationToken token);
     Task<BattlePassSnapshot> SendUnlock(const std::string& trackId, CancellationToken token) const;
     Task<Outcome<BattlePassSnapshot>> TryUnlockTrackRpcAsync(const std::string& trackId, CancellationToken token);
     Task<void> FlushPendingUnlockCacheBestEffortAsync(std::string context, CancellationToken token);
@@ -116,8 +125,8 @@ private:
     std::string containerId, instanceId, premiumId;
     Owner owner;
     BattlePassDependencies dependencies;
-    BattlePassSnapshot lateAnswer;              // that came when the cache's entry wasn't its own any more
-    bool isShutDown = false;                    // until it applies data again
+    BattlePassSnapshot lateAnswer;  // that came when the cache's entry wasn't its own any more
+    bool isShutDown = false;  // until it applies data again
     bool isMissingDirectoryLogged = false;
 };
 

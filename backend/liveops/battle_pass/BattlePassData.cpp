@@ -25,7 +25,8 @@ const BattlePassMilestoneData* BattlePassData::FindMilestone(const std::string& 
 }
 
 std::string BattlePassDiscardedUnlock::ToString() const {
-    return "BattlePassDiscardedUnlock(container=" + containerId + ", track=" + trackId + ", instance=" + instanceId + ")";
+    return "BattlePassDiscardedUnlock(container=" + containerId + ", track=" + trackId + ", instance=" + instanceId +
+           ")";
 }
 
 static const Amounts::value_type* TokenGate(const Amounts& requirements) {
@@ -56,23 +57,27 @@ std::vector<BattlePassMilestoneEntry> BattlePassDataInspection::GetMilestonesByS
     return found;
 }
 
-std::optional<int> BattlePassDataInspection::GetNextUnclaimedMilestone(const std::string& trackId, const BattlePassData* data) {
+std::optional<int> BattlePassDataInspection::GetNextUnclaimedMilestone(
+    const std::string& trackId, const BattlePassData* data) {
     if (const BattlePassTrackData* track = data ? data->FindTrack(trackId) : nullptr)
         for (const auto& [number, milestone] : track->milestones)
             if (!milestone.IsClaimed()) return number;
     return std::nullopt;
 }
 
-std::optional<int> BattlePassDataInspection::GetHighestSatisfiedMilestoneByTokens(const std::string& trackId, const Amounts& balance, const BattlePassData* data) {
+std::optional<int> BattlePassDataInspection::GetHighestSatisfiedMilestoneByTokens(
+    const std::string& trackId, const Amounts& balance, const BattlePassData* data) {
     std::optional<int> highest;
     if (const BattlePassTrackData* track = data ? data->FindTrack(trackId) : nullptr)
         for (const auto& [number, milestone] : track->milestones)
-            if (GetBalanceForRequirementKey(balance, milestone.requirements) >= GetTokenRequirementThreshold(milestone.requirements))
+            if (GetBalanceForRequirementKey(balance, milestone.requirements) >=
+                GetTokenRequirementThreshold(milestone.requirements))
                 highest = number;
     return highest;
 }
 
-std::vector<std::string> BattlePassDataInspection::ListBlockingReasonsForClaim(const std::string& trackId, int milestoneNum, const BattlePassData* data) {
+std::vector<std::string> BattlePassDataInspection::ListBlockingReasonsForClaim(
+    const std::string& trackId, int milestoneNum, const BattlePassData* data) {
     if (!data) return {"No battle pass data."};
     const BattlePassTrackData* track = data->FindTrack(trackId);
     if (!track) return {"Unknown track."};
@@ -86,9 +91,11 @@ std::vector<std::string> BattlePassDataInspection::ListBlockingReasonsForClaim(c
     if (milestone->IsClaimed()) reasons.push_back("Milestone already claimed.");
     const int balance = GetBalanceForRequirementKey(data->balance, milestone->requirements);
     const int required = GetTokenRequirementThreshold(milestone->requirements);
-    if (balance < required) reasons.push_back(Format("Insufficient tokens (balance {0}, required {1}).", balance, required));
+    if (balance < required)
+        reasons.push_back(Format("Insufficient tokens (balance {0}, required {1}).", balance, required));
     if (const int earliest = GetNextUnclaimedMilestone(trackId, data).value_or(milestoneNum); earliest < milestoneNum)
-        reasons.push_back(Format("Earlier milestone {0} is still unclaimed (heuristic; server rules may differ).", earliest));
+        reasons.push_back(
+            Format("Earlier milestone {0} is still unclaimed (heuristic; server rules may differ).", earliest));
     return reasons;
 }
 

@@ -8,7 +8,15 @@ namespace Nakama::BattlePass {
 
 enum class BattlePassError { Success, NotReady, Cancelled, RequestFailed, InvalidArgument };
 enum class BattlePassMilestoneStatus { Unclaimed, Claimed };
-enum class BattlePassClaimInfiniteStatus { Ok, NotSynced, InstanceFinished, NotEligible, TrackLocked, InsufficientBalance, MaxClaimsReached };
+enum class BattlePassClaimInfiniteStatus {
+    Ok,
+    NotSynced,
+    InstanceFinished,
+    NotEligible,
+    TrackLocked,
+    InsufficientBalance,
+    MaxClaimsReached
+};
 enum class BattlePassSyncAllStatus { AllSucceeded, BindingsDropped, PartialFailure };
 
 template <class T> using Outcome = Result<T, BattlePassError>;
@@ -115,8 +123,10 @@ struct BattlePassDataInspection {
     static std::vector<BattlePassMilestoneEntry> GetMilestonesByStatus(
         const BattlePassData* data, const std::string& trackId, BattlePassMilestoneStatus status);  // no id: all tracks
     static std::optional<int> GetNextUnclaimedMilestone(const std::string& trackId, const BattlePassData* data);
-    static std::optional<int> GetHighestSatisfiedMilestoneByTokens(const std::string& trackId, const Amounts& balance, const BattlePassData* data);
-    static std::vector<std::string> ListBlockingReasonsForClaim(const std::string& trackId, int milestoneNum, const BattlePassData* data);
+    static std::optional<int> GetHighestSatisfiedMilestoneByTokens(
+        const std::string& trackId, const Amounts& balance, const BattlePassData* data);
+    static std::vector<std::string> ListBlockingReasonsForClaim(
+        const std::string& trackId, int milestoneNum, const BattlePassData* data);
 
     // The token gate is the requirement "tokens", in any case, or the only one.
     static int GetTokenRequirementThreshold(const Amounts& requirements);

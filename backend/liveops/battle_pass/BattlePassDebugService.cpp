@@ -9,7 +9,9 @@ using Changed = BattlePassDebugService::Changed;
 
 BattlePassDebugService::BattlePassDebugService(std::shared_ptr<IBattlePassDebugClient> debugClient,
     std::shared_ptr<IBattlePassService> service, std::shared_ptr<IBattlePassServiceHooks> hooks)
-    : IBattlePassDataInspection(NotNull(service, "service")), debugClient(NotNull(debugClient, "debugClient")), hooks(NotNull(hooks, "hooks")) {}
+    : IBattlePassDataInspection(NotNull(service, "service")),
+      debugClient(NotNull(debugClient, "debugClient")),
+      hooks(NotNull(hooks, "hooks")) {}
 
 Changed BattlePassDebugService::RunMutationAsync(const char* label, CancellationToken token, Mutation mutation) {
     if (token.IsCancelled()) co_return CancelledError<BattlePassError>();
@@ -19,16 +21,20 @@ Changed BattlePassDebugService::RunMutationAsync(const char* label, Cancellation
         const BattlePassSnapshot data = co_await asking;
         hooks->ProcessDataUpdate(handler->BackendInstanceId(), data);
     } catch (...) {
-        const auto error = LiveOpsCallerCancellation::MapFailure<BattlePassError>(std::current_exception(), token, "Battle Pass debug RPC was cancelled.");
+        const auto error = LiveOpsCallerCancellation::MapFailure<BattlePassError>(
+            std::current_exception(), token, "Battle Pass debug RPC was cancelled.");
         if (error.Code() == BattlePassError::Cancelled) co_return error;
-        BattlePassLogger::Service().InfoFormat("Debug {0}: server unreachable, local-only ({1})", label, error.Message());
+        BattlePassLogger::Service().InfoFormat(
+            "Debug {0}: server unreachable, local-only ({1})", label, error.Message());
     }
-    if (!handler->CurrentData()) co_return Error(BattlePassError::NotReady, "Container has no battle pass data. Sync first.");
+    if (!handler->CurrentData())
+        co_return Error(BattlePassError::NotReady, "Container has no battle pass data. Sync first.");
     co_return handler->CurrentData();
 }
 
 // Empty when there is none, and for a caller who has cancelled.
-std::string BattlePassDebugService::FaultOfTarget(const std::string& trackId, std::optional<int> milestoneNum, const CancellationToken& token) const {
+std::string BattlePassDebugService::FaultOfTarget(
+    const std::string& trackId, std::optional<int> milestoneNum, const CancellationToken& token) const {
     if (token.IsCancelled()) return "";
     const BattlePassDataPtr data = hooks->GetActiveHandler()->CurrentData();
     if (trackId.empty()) return "trackId must not be null or empty.";
@@ -58,7 +64,8 @@ Changed BattlePassDebugService::SetTokensAsync(Amounts balance, CancellationToke
     });
 }
 
-Changed BattlePassDebugService::SetMilestoneStatusAsync(std::string trackId, int milestoneNum, BattlePassMilestoneStatus status, CancellationToken token) {
+Changed BattlePassDebugService::SetMilestoneStatusAsync(
+    std::string trackId, int milestoneNum, BattlePassMilestoneStatus status, CancellationToken token) {
     if (const std::string fault = FaultOfTarget(trackId, milestoneNum, token); !fault.empty())
         return FailWith<BattlePassDataPtr>(BattlePassError::InvalidArgument, fault);
     return RunMutationAsync("SetMilestoneStatus", token, [=, this](BattlePassContainerHandler& handler) {

@@ -13,7 +13,8 @@ std::optional<FeatureState> BattlePassInstanceInfo::GetResolvedLifecycleState() 
     return std::nullopt;
 }
 
-BattlePassInstanceSelection::BattlePassActiveContainerResolution BattlePassInstanceSelection::ResolveActiveContainer(const BattlePassInstanceInfos& instances) {
+BattlePassInstanceSelection::BattlePassActiveContainerResolution BattlePassInstanceSelection::ResolveActiveContainer(
+    const BattlePassInstanceInfos& instances) {
     if (instances.empty()) return {};
     std::string running, finished;
     for (const BattlePassInstanceInfo& instance : instances) {
@@ -23,13 +24,16 @@ BattlePassInstanceSelection::BattlePassActiveContainerResolution BattlePassInsta
         } else if (state == FeatureState::Finished) {
             if (finished.empty()) finished = instance.containerId;
         } else if (state)
-            BattlePassLogger::Service().WarnFormat("Unexpected FeatureState '{0}' for container '{1}'. Treating as non-preferential for active selection.",
+            BattlePassLogger::Service().WarnFormat(
+                "Unexpected FeatureState '{0}' for container '{1}'. Treating as non-preferential for active selection.",
                 EnumName(*state), instance.containerId);
     }
-    return {running, finished, ComputePreferredId(instances, running, finished), running.empty() && !finished.empty(), running.empty() && finished.empty()};
+    return {running, finished, ComputePreferredId(instances, running, finished), running.empty() && !finished.empty(),
+        running.empty() && finished.empty()};
 }
 
-std::string BattlePassInstanceSelection::ComputePreferredId(const BattlePassInstanceInfos& instances, const std::string& runningId, const std::string& finishedId) {
+std::string BattlePassInstanceSelection::ComputePreferredId(
+    const BattlePassInstanceInfos& instances, const std::string& runningId, const std::string& finishedId) {
     if (!runningId.empty()) return runningId;
     return !finishedId.empty() || instances.empty() ? finishedId : instances[0].containerId;
 }

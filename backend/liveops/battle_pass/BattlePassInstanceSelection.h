@@ -21,7 +21,8 @@ struct BattlePassInstanceSelection {
         bool HasRunningAndFinishedSlots() const { return !runningOrPermanentSlotId.empty() && !finishedSlotId.empty(); }
     };
     static BattlePassActiveContainerResolution ResolveActiveContainer(const BattlePassInstanceInfos& instances);
-    static std::string ComputePreferredId(const BattlePassInstanceInfos& instances, const std::string& runningId, const std::string& finishedId);
+    static std::string ComputePreferredId(
+        const BattlePassInstanceInfos& instances, const std::string& runningId, const std::string& finishedId);
     static std::string PickPreferredActiveContainerId(const BattlePassInstanceInfos& instances) {
         return ResolveActiveContainer(instances).preferredContainerId;
     }

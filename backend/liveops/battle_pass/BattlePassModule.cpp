@@ -23,23 +23,29 @@ static Task<void> RunInitializeAfterAuthenticationAsync(const std::string& userI
     const auto service = DravikServices::TryGet<IBattlePassService>();
     const auto associations = DravikServices::TryGet<IBattlePassFeatureInstanceAssociationCache>();
     if (!service)
-        Log().Warn("InitializeAfterAuthenticationAsync skipped: IBattlePassService is not registered (Battle Pass disabled, BattlePassModule.Initialize was not run, or BattlePassModule.Shutdown was called).");
+        Log().Warn(
+            "InitializeAfterAuthenticationAsync skipped: IBattlePassService is not registered (Battle Pass disabled, BattlePassModule.Initialize was not run, or BattlePassModule.Shutdown was called).");
     else if (!associations)
-        Log().Warn("InitializeAfterAuthenticationAsync skipped: feature instance association cache is null. Call Initialize first, or re-initialize after Shutdown.");
+        Log().Warn(
+            "InitializeAfterAuthenticationAsync skipped: feature instance association cache is null. Call Initialize first, or re-initialize after Shutdown.");
     else
-        return BattlePassPostAuthInitializationRunner::RunAsync(service, DravikServices::TryGet<IFeatureInstanceService>(),
-            associations, BattlePassModule::DefaultFeatureId, userId, token, CurrentUserTest(userId));
+        return BattlePassPostAuthInitializationRunner::RunAsync(service,
+            DravikServices::TryGet<IFeatureInstanceService>(), associations, BattlePassModule::DefaultFeatureId, userId,
+            token, CurrentUserTest(userId));
     return Task<void>::FromResult();
 }
 
 Task<void> BattlePassModule::InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token) {
-    if (IsBlank(userId)) return Task<void>::FromException(ArgumentException("A non-empty user id is required.", "userId"));
-    return inFlightInitAfterAuth->RunOrJoin(userId, token, [=] { return RunInitializeAfterAuthenticationAsync(userId, token); });
+    if (IsBlank(userId))
+        return Task<void>::FromException(ArgumentException("A non-empty user id is required.", "userId"));
+    return inFlightInitAfterAuth->RunOrJoin(
+        userId, token, [=] { return RunInitializeAfterAuthenticationAsync(userId, token); });
 }
 
 static Task<void> OnPostAuthenticationCompleted(std::string userId, bool, CancellationToken sessionToken) {
     Log().Info("Post-auth: resolving battle pass for user " + userId);
-    return InitializeAfterAuthenticationInBackgroundAsync(&BattlePassModule::InitializeAfterAuthenticationAsync, userId, sessionToken, &Log);
+    return InitializeAfterAuthenticationInBackgroundAsync(
+        &BattlePassModule::InitializeAfterAuthenticationAsync, userId, sessionToken, &Log);
 }
 
 void BattlePassModule::Initialize() {

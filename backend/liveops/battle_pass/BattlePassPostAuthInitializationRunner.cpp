@@ -11,7 +11,8 @@ static LogCategory& Log() { return BattlePassLogger::Service(); }
 
 static BattlePassContainerMappings MappingsOf(const ContainerEntries& entries) {
     BattlePassContainerMappings mappings;
-    for (const FeatureInstanceContainerEntry& entry : entries) mappings.push_back({entry.containerId, entry.instanceId});
+    for (const FeatureInstanceContainerEntry& entry : entries)
+        mappings.push_back({entry.containerId, entry.instanceId});
     return mappings;
 }
 
@@ -20,10 +21,12 @@ static Resolution ResolveAmongBound(const ContainerEntries& entries, const Order
     for (const FeatureInstanceContainerEntry& entry : entries) {
         const FeatureState state = entry.stateKind.value_or(FeatureState::Running);
         if (bound.Contains(entry.containerId))
-            instances.push_back({entry.containerId, entry.isPermanent ? "" : entry.instanceId, EnumName(state), state, entry.isPermanent});
+            instances.push_back({entry.containerId, entry.isPermanent ? "" : entry.instanceId, EnumName(state), state,
+                entry.isPermanent});
     }
     if (instances.size() < entries.size())
-        Log().WarnFormat("{0} resolved instance(s) are not bound (likely a blank instance id from Feature Instance); selecting among the {1} bound one(s).",
+        Log().WarnFormat(
+            "{0} resolved instance(s) are not bound (likely a blank instance id from Feature Instance); selecting among the {1} bound one(s).",
             entries.size() - instances.size(), instances.size());
     return BattlePassInstanceSelection::ResolveActiveContainer(instances);
 }
@@ -31,14 +34,17 @@ static Resolution ResolveAmongBound(const ContainerEntries& entries, const Order
 static void LogChoice(const Resolution& choice) {
     if (choice.shouldNotifyFinishedOnly) Log().Info("Detected finished battle pass instance: " + choice.finishedSlotId);
     else if (choice.isLifecycleUnspecified)
-        Log().Warn("No running/finished/permanent battle pass instance resolved; selecting the first bound container '" + choice.preferredContainerId + "'.");
+        Log().Warn(
+            "No running/finished/permanent battle pass instance resolved; selecting the first bound container '" +
+            choice.preferredContainerId + "'.");
     else Log().Info("Resolved running instance: " + choice.runningOrPermanentSlotId);
     if (choice.HasRunningAndFinishedSlots())
         Log().Info("Also found finished instance: " + choice.finishedSlotId + " (running takes priority)");
 }
 
 // Without entries, the list couldn't be had: what was bound before stays.
-static Task<void> ActivateAndSyncAsync(std::shared_ptr<IBattlePassService> service, ContainerEntries entries, CancellationToken token) {
+static Task<void> ActivateAndSyncAsync(
+    std::shared_ptr<IBattlePassService> service, ContainerEntries entries, CancellationToken token) {
     const OrderedMap<BattlePassContainerPtr> bound = service->Containers();
     if (bound.empty()) co_return;
     Resolution choice;
@@ -56,8 +62,9 @@ static Task<void> ActivateAndSyncAsync(std::shared_ptr<IBattlePassService> servi
 }
 
 Task<void> BattlePassPostAuthInitializationRunner::RunAsync(std::shared_ptr<IBattlePassService> service,
-    std::shared_ptr<IFeatureInstanceService> directory, std::shared_ptr<BattlePassFeatureInstanceAssociationCache> associationCache,
-    std::string featureId, std::string userId, CancellationToken token, Callback<bool()> isCurrentUser) {
+    std::shared_ptr<IFeatureInstanceService> directory,
+    std::shared_ptr<BattlePassFeatureInstanceAssociationCache> associationCache, std::string featureId,
+    std::string userId, CancellationToken token, Callback<bool()> isCurrentUser) {
     NotNull(service, "service");
     NotNull(associationCache, "associationCache");
     ContainerEntries entries;
@@ -65,9 +72,12 @@ Task<void> BattlePassPostAuthInitializationRunner::RunAsync(std::shared_ptr<IBat
         .featureId = featureId,
         .userId = userId,
         .listFeatureInstances = PostAuthInitializationHelper::ListOf(directory),
-        .updateAssociationCache = [&](const ContainerEntries& listed) { associationCache->UpdateFromList(entries = listed); },
-        .bindContainerIds = [&](std::vector<std::string>, CancellationToken) { return service->BindContainerIds(MappingsOf(entries)); },
-        .applyEmptyOnlineSnapshot = PostAuthInitializationHelper::EmptySnapshotOf(std::dynamic_pointer_cast<IEmptyOnlineSnapshotApplier>(service)),
+        .updateAssociationCache =
+            [&](const ContainerEntries& listed) { associationCache->UpdateFromList(entries = listed); },
+        .bindContainerIds = [&](std::vector<std::string>,
+                                CancellationToken) { return service->BindContainerIds(MappingsOf(entries)); },
+        .applyEmptyOnlineSnapshot = PostAuthInitializationHelper::EmptySnapshotOf(
+            std::dynamic_pointer_cast<IEmptyOnlineSnapshotApplier>(service)),
         .policy = PostAuthModulePolicy(&BattlePassLogger::Service),
         .token = token,
         .isCurrentUser = isCurrentUser};

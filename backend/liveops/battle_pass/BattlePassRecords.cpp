@@ -8,7 +8,8 @@ RECORD_TABLE(Nakama::BattlePass::BattlePassTrackData, FIELD_AS(locked, "Locked")
 RECORD_TABLE(Nakama::BattlePass::BattlePassInfiniteRewardConfig, FIELD_AS(enabled, "Enabled"),
     FIELD_AS(requirements, "Requirements"), FIELD_AS(rewards, "Rewards"), FIELD_AS(maxClaims, "MaxClaims"));
 RECORD_TABLE(Nakama::BattlePass::BattlePassData, FIELD_AS(balance, "Balance"), FIELD_AS(tracks, "Tracks"),
-    FIELD_AS(infiniteClaimCount, "InfiniteClaimCount"), FIELD_AS(tags, "Tags"), FIELD_AS(infiniteReward, "InfiniteReward"));
+    FIELD_AS(infiniteClaimCount, "InfiniteClaimCount"), FIELD_AS(tags, "Tags"),
+    FIELD_AS(infiniteReward, "InfiniteReward"));
 TYPE_TABLE(Nakama::BattlePass::BattlePassDataCache, Nakama::StorageObject, FIELD_AS(schemaVersion, "SchemaVersion"),
     FIELD_AS(dataByContainerId, "DataByContainerId"), FIELD_AS(instanceIdByContainerId, "InstanceIdByContainerId"),
     FIELD_AS(hasSyncedOnceByContainerId, "HasSyncedOnceByContainerId"),
@@ -25,12 +26,15 @@ TYPE_TABLE(Nakama::BattlePass::BattlePassPendingUnlockCache, Nakama::StorageObje
 namespace Nakama::BattlePass {
 
 int BattlePassDataCache::DropSnapshots(Callback<bool(const std::string&)> goes) {
-    const auto drop = [&](auto& map) { return int(std::erase_if(map, [&](const auto& entry) { return goes(entry.first); })); };
+    const auto drop = [&](auto& map) {
+        return int(std::erase_if(map, [&](const auto& entry) { return goes(entry.first); }));
+    };
     return drop(dataByContainerId) + drop(hasSyncedOnceByContainerId) + drop(lastSyncTrustedAtUtcByContainerId) +
            drop(lastStepReachedEmittedByContainerAndTrack);
 }
 
-std::vector<BattlePassDiscardedUnlock> BattlePassPendingUnlockCache::Quarantine(Callback<bool(const PendingTrackUnlock&)> goes) {
+std::vector<BattlePassDiscardedUnlock> BattlePassPendingUnlockCache::Quarantine(
+    Callback<bool(const PendingTrackUnlock&)> goes) {
     std::vector<BattlePassDiscardedUnlock> moved;
     for (const PendingTrackUnlock& unlock : unlocks)
         if (goes(unlock)) moved.push_back({unlock.containerId, unlock.trackId, unlock.instanceId});

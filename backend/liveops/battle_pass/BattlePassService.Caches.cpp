@@ -7,18 +7,24 @@ namespace Nakama::BattlePass {
 static LogCategory& Log() { return BattlePassLogger::Service(); }
 
 LiveOpsCaches::Rules BattlePassService::CacheRules() {
-    constexpr const char* cancelled = "Cache flush cancelled; coordinator stops without retrying. Pending writes will be picked up by the next RequestCacheFlush call.";
+    constexpr const char* cancelled =
+        "Cache flush cancelled; coordinator stops without retrying. Pending writes will be picked up by the next RequestCacheFlush call.";
     return {.feature = "Battle Pass",
         .log = &BattlePassLogger::Service,
-        .records = {{StorageTypeOf<BattlePassDataCache>(), "Failed to load data cache: ", "Cache flush failed: ", cancelled},
+        .records = {{StorageTypeOf<BattlePassDataCache>(),
+                        "Failed to load data cache: ", "Cache flush failed: ", cancelled},
             {StorageTypeOf<BattlePassPendingUnlockCache>(), "Failed to load pending unlock cache: ",
                 "Pending unlock cache flush failed: ", cancelled, &BattlePassPendingUnlockCache::Merge}},
         .heedsEveryWipe = true,
-        .bindAborted = "BindContainerIds aborted: the Battle Pass caches were deleted or released mid-bind (account link/switch or shutdown). The teardown is applied on exit.",
-        .bindingsDropped = "Storage was invalidated (account link/switch) and the Battle Pass caches were deleted: dropped all bindings and handlers. Call BattlePassModule.InitializeAfterAuthenticationAsync again (or BindContainerIds + SetActiveContainerId) to continue with the new owner."};
+        .bindAborted =
+            "BindContainerIds aborted: the Battle Pass caches were deleted or released mid-bind (account link/switch or shutdown). The teardown is applied on exit.",
+        .bindingsDropped =
+            "Storage was invalidated (account link/switch) and the Battle Pass caches were deleted: dropped all bindings and handlers. Call BattlePassModule.InitializeAfterAuthenticationAsync again (or BindContainerIds + SetActiveContainerId) to continue with the new owner."};
 }
 
-Task<void> BattlePassService::LastFlushTask() const { return Cache() ? Cache().Stored().LastFlushTask() : Task<void>::FromResult(); }
+Task<void> BattlePassService::LastFlushTask() const {
+    return Cache() ? Cache().Stored().LastFlushTask() : Task<void>::FromResult();
+}
 
 // An empty binding prunes nothing: only the server's word that there is no instance empties the cache.
 void BattlePassService::PruneCacheToBoundContainers(const Binding& binding) {
@@ -27,8 +33,8 @@ void BattlePassService::PruneCacheToBoundContainers(const Binding& binding) {
     const auto isStale = [&](const std::string& containerId) { return !binding.kept.contains(containerId); };
     const bool hasNewInstance = InvalidateRolledOverContainers(binding.bindable);
     const size_t before = cache->dataByContainerId.size();
-    const size_t dropped = cache->DropSnapshots(isStale) +
-                           std::erase_if(cache->instanceIdByContainerId, [&](const auto& entry) { return isStale(entry.first); });
+    const size_t dropped = cache->DropSnapshots(isStale) + std::erase_if(cache->instanceIdByContainerId,
+                                                               [&](const auto& entry) { return isStale(entry.first); });
     if (const size_t stale = before - cache->dataByContainerId.size())
         Log().InfoFormat("Cache: pruned {0} stale container(s) no longer bound.", stale);
     if (hasNewInstance || dropped) cache.Stored().RequestFlush();
@@ -38,12 +44,14 @@ void BattlePassService::PruneCacheToBoundContainers(const Binding& binding) {
 bool BattlePassService::InvalidateRolledOverContainers(const BattlePassContainerMappings& mappings) {
     bool hasChanged = false;
     for (const BattlePassContainerMapping& mapping : mappings) {
-        const std::string recorded = std::exchange(Cache()->instanceIdByContainerId[mapping.containerId], *mapping.instanceId);
+        const std::string recorded =
+            std::exchange(Cache()->instanceIdByContainerId[mapping.containerId], *mapping.instanceId);
         if (recorded == mapping.instanceId) continue;
         hasChanged = true;
         if (IsBlank(recorded)) continue;
         Cache()->DropSnapshots([&](const std::string& containerId) { return containerId == mapping.containerId; });
-        Log().Info("Cache: container '" + mapping.containerId + "' rolled over from instance '" + recorded + "' to '" + *mapping.instanceId + "'; dropped stale snapshot.");
+        Log().Info("Cache: container '" + mapping.containerId + "' rolled over from instance '" + recorded + "' to '" +
+                   *mapping.instanceId + "'; dropped stale snapshot.");
     }
     return hasChanged;
 }
@@ -61,10 +69,13 @@ Task<void> BattlePassService::ApplyEmptyOnlineSnapshotAsync(CancellationToken to
 // ---- Paid unlocks that can't be delivered
 
 std::vector<BattlePassDiscardedUnlock> BattlePassService::QuarantinePendingUnlocksNotBound(const Ids& bound) {
-    const auto moved = Journal()->Quarantine([&](const PendingTrackUnlock& entry) { return !bound.contains(entry.containerId); });
+    const auto moved =
+        Journal()->Quarantine([&](const PendingTrackUnlock& entry) { return !bound.contains(entry.containerId); });
     for (const BattlePassDiscardedUnlock& lost : moved)
-        Log().Error("Container '" + lost.containerId + "' is no longer bound: paid track unlock '" + lost.trackId + "' (instance '" + lost.instanceId +
-                    "') can never be replayed. The player was charged but never received the track; recover it via IBattlePassService.GetDiscardedPaidUnlocksAsync / OnPendingUnlockDiscarded.");
+        Log().Error(
+            "Container '" + lost.containerId + "' is no longer bound: paid track unlock '" + lost.trackId +
+            "' (instance '" + lost.instanceId +
+            "') can never be replayed. The player was charged but never received the track; recover it via IBattlePassService.GetDiscardedPaidUnlocksAsync / OnPendingUnlockDiscarded.");
     return moved;
 }
 
@@ -89,7 +100,8 @@ Task<void> BattlePassService::AcknowledgeDiscardedPaidUnlockAsync(BattlePassDisc
     const Cached<BattlePassPendingUnlockCache> journal = co_await loading;
     const auto found = std::ranges::find(journal->discarded, discarded);
     if (found == journal->discarded.end()) {
-        Log().WarnFormat("AcknowledgeDiscardedPaidUnlockAsync: no discarded entry matches {0}; nothing to acknowledge.", discarded.ToString());
+        Log().WarnFormat("AcknowledgeDiscardedPaidUnlockAsync: no discarded entry matches {0}; nothing to acknowledge.",
+            discarded.ToString());
         co_return;
     }
     journal->discarded.erase(found);

@@ -21,7 +21,8 @@ Task<Outcome<BattlePassSyncResult>> BattlePassService::SyncAsync(Amounts balance
     const int generation = caches->CurrentCacheGeneration();
     auto syncing = active->SyncAsync(balance, token);
     const Outcome<BattlePassSyncResult> synced = co_await syncing;
-    if (synced.IsSuccess() && !WereBindingsDropped(generation)) RaiseInitAndSyncedAfterActiveUpdate(!synced.Value().fromCache);
+    if (synced.IsSuccess() && !WereBindingsDropped(generation))
+        RaiseInitAndSyncedAfterActiveUpdate(!synced.Value().fromCache);
     co_return synced;
 }
 
@@ -48,7 +49,8 @@ Task<Outcome<BattlePassSyncAllResult>> BattlePassService::SyncAllAsync(Cancellat
     if (ofActive && !wereDropped) RaiseInitAndSyncedAfterActiveUpdate(!ofActive->fromCache);
     if (cancellation) co_return *cancellation;
     if (wereDropped) {
-        Log().Warn("SyncAllAsync finished after the Battle Pass bindings were dropped (account link/switch or shutdown); OnInitialized / OnSynced are not raised for the previous owner.");
+        Log().Warn(
+            "SyncAllAsync finished after the Battle Pass bindings were dropped (account link/switch or shutdown); OnInitialized / OnSynced are not raised for the previous owner.");
         result.status = BattlePassSyncAllStatus::BindingsDropped;
     } else if (!result.failures.empty()) {
         if (result.syncedContainerIds.empty()) co_return result.Failure();
@@ -57,7 +59,8 @@ Task<Outcome<BattlePassSyncAllResult>> BattlePassService::SyncAllAsync(Cancellat
     co_return result;
 }
 
-Task<Outcome<BattlePassConfigs>> BattlePassService::GetConfigsAsync(std::vector<std::string> instanceIds, CancellationToken token) {
+Task<Outcome<BattlePassConfigs>> BattlePassService::GetConfigsAsync(
+    std::vector<std::string> instanceIds, CancellationToken token) {
     if (!IsOnlineReady()) return Task<Outcome<BattlePassConfigs>>::FromResult(NotReady());
     return dependencies.FetchConfigsAsync(std::move(instanceIds), "", std::move(token));
 }
@@ -84,7 +87,8 @@ BattlePassClaimAllPendingResult BattlePassService::ClaimAllPendingRewards() {
 
 std::vector<BattlePassUnclaimedMilestone> BattlePassService::GetUnclaimedMilestones() {
     std::vector<BattlePassUnclaimedMilestone> unclaimed;
-    for (const BattlePassMilestoneEntry& open : BattlePassDataInspection::GetMilestonesByStatus(CurrentData().get(), "", BattlePassMilestoneStatus::Unclaimed))
+    for (const BattlePassMilestoneEntry& open :
+        BattlePassDataInspection::GetMilestonesByStatus(CurrentData().get(), "", BattlePassMilestoneStatus::Unclaimed))
         unclaimed.push_back({open.trackId, open.milestoneNum, open.milestone.rewards});
     return unclaimed;
 }
@@ -93,7 +97,9 @@ std::vector<BattlePassUnclaimedMilestone> BattlePassService::GetUnclaimedMilesto
 std::vector<BattlePassClaimResult> BattlePassService::ClaimAllUnclaimed() {
     GetActiveHandler();
     std::set<std::pair<std::string, int>> tried;
-    const auto isNew = [&](const BattlePassUnclaimedMilestone& open) { return tried.emplace(open.trackId, open.milestoneNum).second; };
+    const auto isNew = [&](const BattlePassUnclaimedMilestone& open) {
+        return tried.emplace(open.trackId, open.milestoneNum).second;
+    };
     std::vector<BattlePassClaimResult> results;
     for (;;) {
         const std::vector<BattlePassUnclaimedMilestone> unclaimed = GetUnclaimedMilestones();
@@ -110,16 +116,19 @@ void BattlePassService::SetPaymentProvider(std::shared_ptr<IBattlePassPaymentPro
     Log().Info("Payment provider registered");
 }
 
-Task<Outcome<BattlePassUnlockResult>> BattlePassService::TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token) {
+Task<Outcome<BattlePassUnlockResult>> BattlePassService::TryUnlockTrackAsync(
+    std::string trackId, std::string productId, CancellationToken token) {
     if (!IsOnlineReady()) co_return NotReady();
     auto unlocking = GetActiveHandler()->TryUnlockTrackAsync(trackId, productId, token);
     const Outcome<BattlePassUnlockResult> result = co_await unlocking;
     // Two taps share one purchase, which is announced once.
-    if (result.IsSuccess() && result.Value().success && std::exchange(lastAnnouncedUnlock, unlocking) != unlocking) onTrackUnlocked(trackId);
+    if (result.IsSuccess() && result.Value().success && std::exchange(lastAnnouncedUnlock, unlocking) != unlocking)
+        onTrackUnlocked(trackId);
     co_return result;
 }
 
-Task<Outcome<BattlePassDataPtr>> BattlePassService::UnlockTrackInternalAsync(std::string trackId, CancellationToken token) {
+Task<Outcome<BattlePassDataPtr>> BattlePassService::UnlockTrackInternalAsync(
+    std::string trackId, CancellationToken token) {
     if (!IsOnlineReady()) co_return NotReady();
     auto unlocking = GetActiveHandler()->UnlockTrackInternalAsync(trackId, token);
     const Outcome<BattlePassDataPtr> result = co_await unlocking;

@@ -8,8 +8,8 @@ namespace Nakama::BattlePass {
 
 static LogCategory& Log() { return BattlePassLogger::Service(); }
 
-std::shared_ptr<BattlePassService> BattlePassService::Create(
-    std::shared_ptr<INakamaServer> server, std::shared_ptr<IStorageService> storage, BattlePassDependencies dependencies) {
+std::shared_ptr<BattlePassService> BattlePassService::Create(std::shared_ptr<INakamaServer> server,
+    std::shared_ptr<IStorageService> storage, BattlePassDependencies dependencies) {
     NotNull(dependencies.client, "client");
     const auto service = std::make_shared<BattlePassService>();
     service->caches = LiveOpsCaches::Create(CacheRules(), std::move(storage), server);
@@ -40,12 +40,14 @@ BattlePassHandlerPtr BattlePassService::FindHandler(const std::string& container
 
 BattlePassContainerPtr BattlePassService::GetContainer(const std::string& containerId) {
     if (const BattlePassHandlerPtr handler = FindHandler(containerId)) return handler;
-    throw KeyNotFoundException("Battle pass container '" + containerId + "' is not bound. Call BindContainerIds first.");
+    throw KeyNotFoundException(
+        "Battle pass container '" + containerId + "' is not bound. Call BindContainerIds first.");
 }
 
 BattlePassHandlerPtr BattlePassService::GetActiveHandler() {
     if (const BattlePassHandlerPtr handler = GetActiveHandlerOrNull()) return handler;
-    throw InvalidOperationException("No battle pass instance is bound. Call BindContainerIds + SetActiveContainerId first.");
+    throw InvalidOperationException(
+        "No battle pass instance is bound. Call BindContainerIds + SetActiveContainerId first.");
 }
 
 std::string BattlePassService::ActiveContainerId() {
@@ -82,11 +84,13 @@ bool BattlePassService::IsOnlineReady() const { return server->IsAuthenticated()
 
 void BattlePassService::EnsureAuthenticated() const {
     if (!server->IsAuthenticated())
-        throw InvalidOperationException("User is not authenticated to Nakama. Authenticate before using BattlePassService.");
+        throw InvalidOperationException(
+            "User is not authenticated to Nakama. Authenticate before using BattlePassService.");
 }
 
 void BattlePassService::EnsureInitialized() {
-    if (!IsInitialized()) throw InvalidOperationException("BattlePassService is not initialized. Call SyncAsync first.");
+    if (!IsInitialized())
+        throw InvalidOperationException("BattlePassService is not initialized. Call SyncAsync first.");
 }
 
 // ---- Binding
@@ -94,7 +98,8 @@ void BattlePassService::EnsureInitialized() {
 static BattlePassContainerMappings NormalizeContainerMappings(const BattlePassContainerMappings& mappings) {
     BattlePassContainerMappings distinct;
     for (const auto& [containerId, instanceId] : mappings)
-        if (!containerId.empty() && !std::ranges::count(distinct, containerId, &BattlePassContainerMapping::containerId))
+        if (!containerId.empty() &&
+            !std::ranges::count(distinct, containerId, &BattlePassContainerMapping::containerId))
             distinct.push_back({containerId, instanceId.value_or(containerId)});
     return distinct;
 }
@@ -128,7 +133,8 @@ Task<void> BattlePassService::BindContainerIdsCore(BattlePassContainerMappings d
     for (const BattlePassDiscardedUnlock& lost : quarantined) RaisePendingUnlockDiscarded(lost);
 }
 
-BattlePassService::Binding BattlePassService::ResolveBlankInstanceIds(const BattlePassContainerMappings& distinct) const {
+BattlePassService::Binding BattlePassService::ResolveBlankInstanceIds(
+    const BattlePassContainerMappings& distinct) const {
     const auto& recorded = Cache()->instanceIdByContainerId;
     Binding binding;
     for (const BattlePassContainerMapping& mapping : distinct) {
@@ -144,14 +150,17 @@ BattlePassService::Binding BattlePassService::ResolveBlankInstanceIds(const Batt
 
 void BattlePassService::LogBlankInstanceIdDecisionsOnce(const Binding& binding) {
     std::string signature;
-    for (const auto& [containerId, instanceId] : binding.substituted) signature += "sub:" + containerId + "=" + *instanceId + ";";
+    for (const auto& [containerId, instanceId] : binding.substituted)
+        signature += "sub:" + containerId + "=" + *instanceId + ";";
     for (const std::string& containerId : binding.preserved) signature += "skip:" + containerId + ";";
     if (std::exchange(lastBlankInstanceIdSignature, signature) == signature) return;
     for (const auto& [containerId, instanceId] : binding.substituted)
-        Log().Info("BindContainerIds: container '" + containerId + "' resolved with a blank instance id; substituting last recorded '" + *instanceId + "'.");
+        Log().Info("BindContainerIds: container '" + containerId +
+                   "' resolved with a blank instance id; substituting last recorded '" + *instanceId + "'.");
     for (const std::string& containerId : binding.preserved)
-        Log().Warn("BindContainerIds: container '" + containerId +
-                   "' resolved with a blank instance id and none is recorded; container NOT bound this round (cached data preserved). Containers/GetContainer will not expose it until a real instance id arrives.");
+        Log().Warn(
+            "BindContainerIds: container '" + containerId +
+            "' resolved with a blank instance id and none is recorded; container NOT bound this round (cached data preserved). Containers/GetContainer will not expose it until a real instance id arrives.");
 }
 
 void BattlePassService::RebuildHandlers(const BattlePassContainerMappings& mappings) {
@@ -165,7 +174,8 @@ void BattlePassService::RebuildHandlers(const BattlePassContainerMappings& mappi
             if (const auto service = weak.lock()) service->RaisePendingUnlockDiscarded(lost);
         }};
     for (const auto& [containerId, instanceId] : mappings)
-        handlers.Set(containerId, std::make_shared<BattlePassContainerHandler>(containerId, *instanceId, owner, dependencies));
+        handlers.Set(
+            containerId, std::make_shared<BattlePassContainerHandler>(containerId, *instanceId, owner, dependencies));
     boundMappings = mappings;
     if (!handlers.Contains(activeContainerId)) activeContainerId.clear();
 }
@@ -185,7 +195,8 @@ void BattlePassService::OnCachesDeleted() {
 
 void BattlePassService::SetActiveContainerId(const std::string& containerId) {
     if (containerId.empty()) throw ArgumentException("Container id must not be empty.", "containerId");
-    if (!FindHandler(containerId)) throw KeyNotFoundException("Battle pass container '" + containerId + "' is not bound.");
+    if (!FindHandler(containerId))
+        throw KeyNotFoundException("Battle pass container '" + containerId + "' is not bound.");
     activeContainerId = containerId;
     Log().Info("Active battle pass container: " + containerId);
     onInstanceBound();
@@ -204,7 +215,9 @@ void BattlePassService::RaiseInitAndSyncedAfterActiveUpdate(bool raiseSynced) {
 
 void BattlePassService::RaisePendingUnlockDiscarded(const BattlePassDiscardedUnlock& discarded) {
     onPendingUnlockDiscarded.RaiseEventSafely(
-        Format("OnPendingUnlockDiscarded subscriber threw for {0}. The entitlement stays in GetDiscardedPaidUnlocksAsync until acknowledged.", discarded.ToString()),
+        Format(
+            "OnPendingUnlockDiscarded subscriber threw for {0}. The entitlement stays in GetDiscardedPaidUnlocksAsync until acknowledged.",
+            discarded.ToString()),
         discarded);
 }
 
@@ -215,7 +228,8 @@ void BattlePassService::ProcessDataUpdate(const std::string& instanceId, BattleP
     for (const auto& [containerId, handler] : bound) {
         if (handler->BackendInstanceId() != instanceId) continue;
         if (const Result<BattlePassError> applied = handler->ProcessDataUpdate(data); applied.IsFailure())
-            Log().WarnFormat("ProcessDataUpdate failed for instanceId '{0}' ({1}): {2}", instanceId, EnumName(applied.Error().Code()), applied.Error().Message());
+            Log().WarnFormat("ProcessDataUpdate failed for instanceId '{0}' ({1}): {2}", instanceId,
+                EnumName(applied.Error().Code()), applied.Error().Message());
         else if (containerId == activeContainerId) RaiseInitAndSyncedAfterActiveUpdate(true);
         return;
     }

@@ -15,7 +15,8 @@ public:
     virtual void EnsureInitialized() = 0;
     virtual std::string ActiveInstanceId() = 0;
     virtual void ProcessDataUpdate(const std::string& instanceId, BattlePassSnapshot data) = 0;
-    virtual Task<Outcome<BattlePassDataPtr>> UnlockTrackInternalAsync(std::string trackId, CancellationToken token = {}) = 0;
+    virtual Task<Outcome<BattlePassDataPtr>> UnlockTrackInternalAsync(
+        std::string trackId, CancellationToken token = {}) = 0;
     virtual BattlePassHandlerPtr GetActiveHandler() = 0;
 };
 
@@ -25,8 +26,8 @@ class BattlePassService final : public IBattlePassService,
                                 public IEmptyOnlineSnapshotApplier,
                                 public std::enable_shared_from_this<BattlePassService> {
 public:
-    static std::shared_ptr<BattlePassService> Create(
-        std::shared_ptr<INakamaServer> server, std::shared_ptr<IStorageService> storage, BattlePassDependencies dependencies);
+    static std::shared_ptr<BattlePassService> Create(std::shared_ptr<INakamaServer> server,
+        std::shared_ptr<IStorageService> storage, BattlePassDependencies dependencies);
 
     OrderedMap<BattlePassContainerPtr> Containers() override { return Handlers().As<BattlePassContainerPtr>(); }
     BattlePassContainerPtr GetContainer(const std::string& containerId) override;
@@ -40,8 +41,10 @@ public:
 
     Task<Outcome<BattlePassSyncResult>> SyncAsync(Amounts balance = {}, CancellationToken token = {}) override;
     Task<Outcome<BattlePassSyncAllResult>> SyncAllAsync(CancellationToken token = {}) override;
-    Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token = {}) override;
-    Task<Outcome<BattlePassConfigs>> GetConfigsAsync(std::vector<std::string> instanceIds, CancellationToken token = {}) override;
+    Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(
+        std::string trackId, std::string productId, CancellationToken token = {}) override;
+    Task<Outcome<BattlePassConfigs>> GetConfigsAsync(
+        std::vector<std::string> instanceIds, CancellationToken token = {}) override;
 
     BattlePassClaimResult ClaimReward(const std::string& trackId, int milestoneNum) override;
     std::vector<BattlePassUnclaimedMilestone> GetUnclaimedMilestones() override;
@@ -61,7 +64,8 @@ public:
     void EnsureInitialized() override;
     std::string ActiveInstanceId() override;
     void ProcessDataUpdate(const std::string& instanceId, BattlePassSnapshot data) override;
-    Task<Outcome<BattlePassDataPtr>> UnlockTrackInternalAsync(std::string trackId, CancellationToken token = {}) override;
+    Task<Outcome<BattlePassDataPtr>> UnlockTrackInternalAsync(
+        std::string trackId, CancellationToken token = {}) override;
     BattlePassHandlerPtr GetActiveHandler() override;
 
     Task<void> ApplyEmptyOnlineSnapshotAsync(CancellationToken token = {}) override;

@@ -26,7 +26,9 @@ struct Till final : IBattlePassPaymentProvider {
 
 struct Analytics final : IBattlePassEventTracker {
     void OnBattlePassImpression(const BattlePassImpressionEvent& event) override { impressions.push_back(event); }
-    void OnLiveOpsStepReachedBattlePass(const BattlePassStepReachedEvent& event) override { steps.push_back(event.parameters); }
+    void OnLiveOpsStepReachedBattlePass(const BattlePassStepReachedEvent& event) override {
+        steps.push_back(event.parameters);
+    }
     std::vector<BattlePassImpressionEvent> impressions;
     std::vector<JsonValue> steps;
 };
@@ -61,12 +63,15 @@ struct PassTest : LiveOpsTest {
     void Bind(const BattlePassContainerMappings& mappings) { ResultOf(pass->BindContainerIds(mappings)); }
     std::string Bound() {
         std::vector<std::string> bound;
-        for (const auto& [id, container] : pass->Containers()) bound.push_back(id + "=" + container->BackendInstanceId());
+        for (const auto& [id, container] : pass->Containers())
+            bound.push_back(id + "=" + container->BackendInstanceId());
         return Join(bound, " ");
     }
     bool IsClaimed(int number) { return pass->CurrentData()->FindMilestone("free", number)->IsClaimed(); }
     bool IsOpen() { return !pass->CurrentData()->FindTrack(premium)->locked; }
-    auto Journal() { return ResultOf(DravikServices::Get<IStorageService>()->LoadAsync<BattlePassPendingUnlockCache>()); }
+    auto Journal() {
+        return ResultOf(DravikServices::Get<IStorageService>()->LoadAsync<BattlePassPendingUnlockCache>());
+    }
     StandInBattlePass::Progress& OnServer() { return server.users[api->UserId()]["season-1"]; }
 
     std::shared_ptr<IBattlePassService> pass;
@@ -85,7 +90,8 @@ TEST_CASE("after a sign-in the pass is bound, synced and announced in order") {
     FeatureInstanceTiming timing;
     CHECK(game.pass->GetContainer("pass")->TryGetSeasonTiming(timing));
     CHECK(timing.remaining.Days() == 27);
-    CHECK(ResultOf(game.pass->GetContainer("pass")->GetConfigsAsync()).Value().at("season-1").timing->endDeltaSeconds < 0);
+    CHECK(ResultOf(game.pass->GetContainer("pass")->GetConfigsAsync()).Value().at("season-1").timing->endDeltaSeconds <
+          0);
     game.backend.Refuse("BattlePass/BattlePassGetConfigs", StatusCode::Unavailable);
     CHECK(ResultOf(game.pass->GetConfigsAsync({"season-1", "unknown"})).Value().size() == 1);
 }
@@ -142,12 +148,17 @@ TEST_CASE("all open rewards are claimed at once, and the repeated one as long as
     game.server.maxInfiniteClaims = 3;
     game.server.tracks["free"].milestones = {{10, {{"coin", INT_MAX}}}, {20, {{"coin", 5}, {"chest", 1}}}};
     game.Enter();
-    SUBCASE("as one") { CHECK(game.pass->ClaimAllPendingRewards().claimedRewards == Amounts{{"chest", 1}, {"coin", INT_MAX}}); }
-    SUBCASE("one by one") { CHECK(std::ranges::count(game.pass->ClaimAllUnclaimed(), true, &BattlePassClaimResult::success) == 2); }
+    SUBCASE("as one") {
+        CHECK(game.pass->ClaimAllPendingRewards().claimedRewards == Amounts{{"chest", 1}, {"coin", INT_MAX}});
+    }
+    SUBCASE("one by one") {
+        CHECK(std::ranges::count(game.pass->ClaimAllUnclaimed(), true, &BattlePassClaimResult::success) == 2);
+    }
     CHECK_FALSE(game.pass->ClaimAllPendingRewards().success);
     using enum BattlePassClaimInfiniteStatus;
     game.Sync({{"tokens", 299}});
-    for (const auto expected : {Ok, Ok, InsufficientBalance}) CHECK(game.pass->ClaimInfiniteReward().status == expected);
+    for (const auto expected : {Ok, Ok, InsufficientBalance})
+        CHECK(game.pass->ClaimInfiniteReward().status == expected);
     CHECK(game.pass->CurrentData()->balance.at("tokens") == 99);
     game.Sync({{"tokens", 500}});
     CHECK(game.OnServer().infiniteClaimCount == 2);
@@ -165,7 +176,8 @@ TEST_CASE("however a purchase ends, what was paid stays owed until the track is 
         {"declined", [](PassTest& game) { game.till->answer = Task<bool>::FromResult(false); }, false, false},
         {"offline", [](PassTest&) { StandIns::SetOnline(false); }, false, false},
         {"one lost answer", [](PassTest& game) { game.backend.LoseAnswer(game.server.unlock); }, true, true},
-        {"server down", [](PassTest& game) { game.backend.Refuse(game.server.unlock, StatusCode::Unavailable, "", 2); }, true, false},
+        {"server down", [](PassTest& game) { game.backend.Refuse(game.server.unlock, StatusCode::Unavailable, "", 2); },
+            true, false},
         {"refused track", [](PassTest& game) { game.server.refusedTracks = 1; }, true, false},
         {"no data", [](PassTest& game) { game.server.answersWithoutData = 1; }, true, false},
     };
@@ -239,7 +251,9 @@ TEST_CASE("a payment of the last season is announced once and stays until the ga
     game.pass->ClaimReward("free", 1);
     Ends(game.pass->LastFlushTask());
     SUBCASE("a new season") { game.instances.state.timed[0].startUnix -= 28 * 86400; }
-    SUBCASE("a new container") { game.instances.state.timed[0] = {"battle_pass", "next", "other", game.backend.Now().UnixSeconds() - 10, 999}; }
+    SUBCASE("a new container") {
+        game.instances.state.timed[0] = {"battle_pass", "next", "other", game.backend.Now().UnixSeconds() - 10, 999};
+    }
     game.Heard();
     game.KillAndEnter();
     CHECK(Contains(game.Heard(), "discarded season-1"));
@@ -310,7 +324,8 @@ TEST_CASE("a sync of all containers goes on after one that fails") {
     game.pass->SetActiveContainerId("b");
     game.Heard();
     game.server.epicFailures = 3;
-    CHECK(ResultOf(game.pass->SyncAllAsync()).Error().Message() == "Server returned an epic failure for the Battle Pass request.");
+    CHECK(ResultOf(game.pass->SyncAllAsync()).Error().Message() ==
+          "Server returned an epic failure for the Battle Pass request.");
     const BattlePassSyncAllResult partly = ResultOf(game.pass->SyncAllAsync()).Value();
     CHECK((partly.status == BattlePassSyncAllStatus::PartialFailure && partly.FailedContainerId() == "a"));
     CHECK(game.Heard() == "I, R, S");
@@ -389,10 +404,11 @@ TEST_CASE("analytics hear of each new step once, and of impressions") {
     game.pass->ClaimReward("free", 1);
     for (const int tokens : {25, 25, 10, 29}) game.Sync({{"tokens", tokens}});
     REQUIRE(analytics->steps.size() == 1);
-    CHECK(analytics->steps[0].ToText() ==
-          R"({"name":"battle_pass","track_id":"free","current_step":1,"rewards":[{"item":"extra_slot","nb_units":1}],)"
-          R"("balance":[{"item":"tokens","nb_units":25}],"is_last_step":false,"is_track_payer":false,"feature_instance_id":"season-1",)"
-          R"("tracks":"{\"tracks\":[{\"track_id\":\"free\",\"participation_count\":0,\"current_step\":1}]}","completed_rewards":0})");
+    CHECK(
+        analytics->steps[0].ToText() ==
+        R"({"name":"battle_pass","track_id":"free","current_step":1,"rewards":[{"item":"extra_slot","nb_units":1}],)"
+        R"("balance":[{"item":"tokens","nb_units":25}],"is_last_step":false,"is_track_payer":false,"feature_instance_id":"season-1",)"
+        R"("tracks":"{\"tracks\":[{\"track_id\":\"free\",\"participation_count\":0,\"current_step\":1}]}","completed_rewards":0})");
     game.Buy();
     CHECK(analytics->steps.size() == 2);
 
@@ -400,10 +416,12 @@ TEST_CASE("analytics hear of each new step once, and of impressions") {
     impressions->TrackBattlePassImpression("", "Click");
     REQUIRE(analytics->impressions.size() == 1);
     const BattlePassImpressionEvent& shown = analytics->impressions[0];
-    CHECK((shown.placement == "main_menu" && shown.impressionTriggerType == "click" && *shown.attributes.Find("is_track_payer") == "true"));
+    CHECK((shown.placement == "main_menu" && shown.impressionTriggerType == "click" &&
+           *shown.attributes.Find("is_track_payer") == "true"));
     CHECK(shown.tracksJson == R"([{"track_id":"battlepass_premium","participation_count":0,"current_step":0},)"
                               R"({"track_id":"free","participation_count":0,"current_step":1}])");
-    for (const auto& [given, kept] : {std::pair{R"({"tracks": [1, 2]})", "[1,2]"}, {R"({"tracks":{}})", "[]"}, {"[1", "[]"}, {" [1]", " [1]"}})
+    for (const auto& [given, kept] :
+        {std::pair{R"({"tracks": [1, 2]})", "[1,2]"}, {R"({"tracks":{}})", "[]"}, {"[1", "[]"}, {" [1]", " [1]"}})
         CHECK(*BattlePassImpressionEvent("", "", "", "", false, "", given).attributes.Find("tracks") == kept);
 }
 
@@ -412,10 +430,11 @@ TEST_CASE("the token gate is the requirement of that name in any case, or the on
         Amounts requirements;
         int threshold, balance;
     };
-    for (const Case& one : {Case{{{"gems", 1}, {"tokens", 10}}, 10, 12}, Case{{{"Tokens", 10}}, 10, 0}, Case{{{"gems", 5}}, 5, 3},
-             Case{{{"gems", 5}, {"keys", 1}}, 0, 0}}) {
+    for (const Case& one : {Case{{{"gems", 1}, {"tokens", 10}}, 10, 12}, Case{{{"Tokens", 10}}, 10, 0},
+             Case{{{"gems", 5}}, 5, 3}, Case{{{"gems", 5}, {"keys", 1}}, 0, 0}}) {
         CHECK(BattlePassDataInspection::GetTokenRequirementThreshold(one.requirements) == one.threshold);
-        CHECK(BattlePassDataInspection::GetBalanceForRequirementKey({{"tokens", 12}, {"gems", 3}}, one.requirements) == one.balance);
+        CHECK(BattlePassDataInspection::GetBalanceForRequirementKey({{"tokens", 12}, {"gems", 3}}, one.requirements) ==
+              one.balance);
     }
 }
 
@@ -426,13 +445,16 @@ TEST_CASE("testers change the pass on both sides, or on the device alone") {
     const auto inspection = DravikServices::Get<IBattlePassDataInspection>();
     Ends(debug->SetTokensAsync({{"tokens", 15}}));
     Ends(debug->SetMilestoneStatusAsync("free", 2, BattlePassMilestoneStatus::Claimed));
-    CHECK(Join(inspection->ListBlockingReasonsForClaim("free", 2), " ") ==
-          "Milestone already claimed. Insufficient tokens (balance 15, required 20). Earlier milestone 1 is still unclaimed (heuristic; server rules may differ).");
+    CHECK(
+        Join(inspection->ListBlockingReasonsForClaim("free", 2), " ") ==
+        "Milestone already claimed. Insufficient tokens (balance 15, required 20). Earlier milestone 1 is still unclaimed (heuristic; server rules may differ).");
     Ends(debug->SetInfiniteClaimCountAsync(4));
     Ends(debug->UnlockTrackAsync(premium));
     const StandInBattlePass::Progress changed = game.OnServer();
-    CHECK((changed.balance.at("tokens") == 15 && changed.claimed.at("free").contains(2) && changed.infiniteClaimCount == 4 && !changed.locked.at(premium)));
-    CHECK(ResultOf(debug->SetMilestoneStatusAsync("free", 77, {})).Error().Message() == "Milestone 77 not found on track 'free'.");
+    CHECK((changed.balance.at("tokens") == 15 && changed.claimed.at("free").contains(2) &&
+           changed.infiniteClaimCount == 4 && !changed.locked.at(premium)));
+    CHECK(ResultOf(debug->SetMilestoneStatusAsync("free", 77, {})).Error().Message() ==
+          "Milestone 77 not found on track 'free'.");
 
     CHECK(ResultOf(debug->ClearLocalCacheAsync()).IsSuccess());
     CHECK_FALSE(game.IsClaimed(2));

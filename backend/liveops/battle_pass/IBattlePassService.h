@@ -26,14 +26,16 @@ public:
     virtual bool IsInitialized() const = 0;
     virtual bool HasSyncedOnce() const = 0;
     virtual BattlePassDataPtr CurrentData() const = 0;  // or none
-    LiveOpsEvent<const BattlePassDataPtr&> onDataUpdated{&BattlePassLogger::Service, "OnDataUpdated subscriber threw; continuing."};
+    LiveOpsEvent<const BattlePassDataPtr&> onDataUpdated{
+        &BattlePassLogger::Service, "OnDataUpdated subscriber threw; continuing."};
 
     // First sends the unlocks that are owed. Without the server it answers from the cache.
     virtual Task<Outcome<BattlePassSyncResult>> SyncAsync(Amounts balance = {}, CancellationToken token = {}) = 0;
     virtual BattlePassClaimResult ClaimReward(const std::string& trackId, int milestoneNum) = 0;
     virtual bool CanClaim(const std::string& trackId, int milestoneNum) const = 0;
     // Asks for no second payment while one for this track is under way or its unlock is owed.
-    virtual Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token = {}) = 0;
+    virtual Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(
+        std::string trackId, std::string productId, CancellationToken token = {}) = 0;
     virtual Task<Outcome<BattlePassConfigs>> GetConfigsAsync(CancellationToken token = {}) = 0;
     virtual bool TryGetSeasonTiming(FeatureInstanceTiming& timing) = 0;
     virtual BattlePassClaimAllPendingResult ClaimAllPendingRewards() = 0;
@@ -43,7 +45,7 @@ using BattlePassContainerPtr = std::shared_ptr<IBattlePassContainer>;
 
 struct BattlePassContainerMapping {
     std::string containerId;
-    std::optional<std::string> instanceId;      // none: the container's id; blank: the one it was last bound with
+    std::optional<std::string> instanceId;  // none: the container's id; blank: the one it was last bound with
     bool operator==(const BattlePassContainerMapping&) const = default;
 };
 using BattlePassContainerMappings = std::vector<BattlePassContainerMapping>;
@@ -74,8 +76,10 @@ public:
     // These answer NotReady while nobody is signed in.
     virtual Task<Outcome<BattlePassSyncResult>> SyncAsync(Amounts balance = {}, CancellationToken token = {}) = 0;
     virtual Task<Outcome<BattlePassSyncAllResult>> SyncAllAsync(CancellationToken token = {}) = 0;
-    virtual Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(std::string trackId, std::string productId, CancellationToken token = {}) = 0;
-    virtual Task<Outcome<BattlePassConfigs>> GetConfigsAsync(std::vector<std::string> instanceIds, CancellationToken token = {}) = 0;
+    virtual Task<Outcome<BattlePassUnlockResult>> TryUnlockTrackAsync(
+        std::string trackId, std::string productId, CancellationToken token = {}) = 0;
+    virtual Task<Outcome<BattlePassConfigs>> GetConfigsAsync(
+        std::vector<std::string> instanceIds, CancellationToken token = {}) = 0;
 
     virtual BattlePassClaimResult ClaimReward(const std::string& trackId, int milestoneNum) = 0;
     virtual std::vector<BattlePassUnclaimedMilestone> GetUnclaimedMilestones() = 0;
@@ -103,12 +107,14 @@ public:
     LiveOpsEvent<> onSynced{log, "OnSynced subscriber threw; continuing."};  // not for an answer from the cache
     LiveOpsEvent<const std::string& /*trackId*/, int /*milestoneNum*/, const BattlePassClaimResult&> onRewardClaimed{
         log, "OnRewardClaimed subscriber threw; continuing."};
-    LiveOpsEvent<const BattlePassInfiniteClaimResult&> onInfiniteRewardClaimed{log, "OnInfiniteRewardClaimed subscriber threw; continuing."};
+    LiveOpsEvent<const BattlePassInfiniteClaimResult&> onInfiniteRewardClaimed{
+        log, "OnInfiniteRewardClaimed subscriber threw; continuing."};
     LiveOpsEvent<const std::string& /*trackId*/> onTrackUnlocked{log, "OnTrackUnlocked subscriber threw; continuing."};
     LiveOpsEvent<> onInstanceBound{log, "OnInstanceBound subscriber threw; continuing."};
     LiveOpsEvent<> onContainersChanged{log, "OnContainersChanged subscriber threw; continuing."};
     LiveOpsEvent<const BattlePassDiscardedUnlock&> onPendingUnlockDiscarded{log, ""};  // its label names the unlock
-    LiveOpsEvent<const BattlePassDataPtr&> onFinishedBattlePassDetected{log, "OnFinishedBattlePassDetected subscriber threw; continuing."};
+    LiveOpsEvent<const BattlePassDataPtr&> onFinishedBattlePassDetected{
+        log, "OnFinishedBattlePassDetected subscriber threw; continuing."};
 };
 
 }
