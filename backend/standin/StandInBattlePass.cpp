@@ -4,7 +4,7 @@
 #include "engine/base/StoredJson.h"
 
 RECORD_TABLE(
-    Nakama::StandInBattlePass::Progress, FIELD(balance), FIELD(claimed), FIELD(locked), FIELD(infiniteClaimCount));
+    Nakama::StandInBattlePass::PassProgress, FIELD(balance), FIELD(claimed), FIELD(locked), FIELD(infiniteClaimCount));
 
 namespace wire = nakama::api;
 
@@ -93,7 +93,7 @@ struct StandInBattlePass::Handlers {
     }
 
     StandInBattlePass& pass;
-    Progress& progress;
+    PassProgress& progress;
 };
 
 // Ten tokens a step; the premium track gives twice as much.

@@ -20,7 +20,7 @@ public:
         bool isPremium = false;
         std::vector<Milestone> milestones;  // numbered from 1
     };
-    struct Progress {
+    struct PassProgress {
         Amounts balance;
         std::map<std::string, std::set<int>> claimed;  // both by track
         std::map<std::string, bool> locked;  // where it isn't as the track began
@@ -35,7 +35,7 @@ public:
     std::map<std::string, Track> tracks;  // "free" and "battlepass_premium"; any other is refused
     Milestone infiniteReward{100, {{"coin", 50}}};
     int maxInfiniteClaims = 0;
-    std::map<std::string, std::map<std::string, Progress>> users;  // by user, then by instance
+    std::map<std::string, std::map<std::string, PassProgress>> users;  // by user, then by instance
     int refusedTracks = 0;  // so many of the next unlocks, though their track exists
 
 private:

@@ -72,7 +72,7 @@ struct PassTest : LiveOpsTest {
     auto Journal() {
         return ResultOf(DravikServices::Get<IStorageService>()->LoadAsync<BattlePassPendingUnlockCache>());
     }
-    StandInBattlePass::Progress& OnServer() { return server.users[api->UserId()]["season-1"]; }
+    StandInBattlePass::PassProgress& OnServer() { return server.users[api->UserId()]["season-1"]; }
 
     std::shared_ptr<IBattlePassService> pass;
     std::shared_ptr<Till> till = std::make_shared<Till>();
@@ -450,7 +450,7 @@ TEST_CASE("testers change the pass on both sides, or on the device alone") {
         "Milestone already claimed. Insufficient tokens (balance 15, required 20). Earlier milestone 1 is still unclaimed (heuristic; server rules may differ).");
     Ends(debug->SetInfiniteClaimCountAsync(4));
     Ends(debug->UnlockTrackAsync(premium));
-    const StandInBattlePass::Progress changed = game.OnServer();
+    const StandInBattlePass::PassProgress changed = game.OnServer();
     CHECK((changed.balance.at("tokens") == 15 && changed.claimed.at("free").contains(2) &&
            changed.infiniteClaimCount == 4 && !changed.locked.at(premium)));
     CHECK(ResultOf(debug->SetMilestoneStatusAsync("free", 77, {})).Error().Message() ==
