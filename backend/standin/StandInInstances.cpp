@@ -23,6 +23,7 @@ static std::string Method(const char* name) { return std::string("FeatureInstanc
 StandInInstances::StandInInstances(StandInBackend& backend) : backend(backend) {
     const int64_t firstMonday = DateTime(2026, 1, 5, 0, 0, 0, DateKind::Utc).UnixSeconds();
     state.timed.push_back({"battle_pass", "pass", "season", firstMonday, 28 * 86400, 0, true});
+    state.timed.push_back({"streak_tournament", "tournament", "day", firstMonday, 86400, 0, true});
     state.permanent.push_back({"daily_rewards", "daily"});
     AddList();
     AddSchedules();

@@ -1,0 +1,106 @@
+// The tournament's analytics events. The package sends none itself: it hands them to the trackers that the game registers.
+#pragma once
+#include "backend/core/TrackerRegistry.h"
+#include "backend/liveops/common/LiveOpsImpressions.h"
+#include "backend/liveops/streak_tournament/StreakTournamentData.h"
+
+namespace Nakama::StreakTournament {
+
+// Where the player stands; every event carries it.
+struct StreakTournamentStanding {
+    std::string name = "streak_tournament", featureInstanceId;
+    int tokenBalance = 0, multiplier = 1, streakLength = 0, leaderboardPosition = 0, durationRemaining = 0;
+    std::string liveOpsStartDatetime, liveOpsEndDatetime;  // empty without timing or anchor
+    std::string tracksJson;
+};
+
+// The game has shown the tournament.
+struct StreakTournamentImpressionEvent : StreakTournamentStanding {
+    static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_streak_tournament";
+    StreakTournamentImpressionEvent(
+        StreakTournamentStanding standing, std::string placement, std::string impressionTriggerType);
+    JsonValue ToLiveOpsImpressionParameters() const;
+    ImpressionAttributes Attributes() const { return AsAttributes(ToLiveOpsImpressionParameters()); }
+
+    std::string eventName = LiveOpsImpressionEventName, placement, impressionTriggerType;
+};
+
+// A milestone can be claimed, or the race has ended.
+struct StreakTournamentLiveOpsGameplayEvent : StreakTournamentStanding {
+    bool IsLastStep() const { return isLastStep.value_or(false); }
+    JsonValue ToLiveOpsStepReachedParameters() const;
+    JsonValue ToLiveOpsEndedParameters() const;
+    ImpressionAttributes Attributes() const {
+        return AsAttributes(isLastStep ? ToLiveOpsStepReachedParameters() : ToLiveOpsEndedParameters());
+    }
+
+    std::string eventName, trackId;
+    int currentStep = 0;
+    JsonValue rewards;  // [{"item": "coins", "nb_units": 50}]
+    std::optional<bool> isLastStep;
+};
+using IStreakTournamentImpressionEvent = StreakTournamentImpressionEvent;
+using IStreakTournamentLiveOpsGameplayEvent = StreakTournamentLiveOpsGameplayEvent;
+using IStreakTournamentStepReachedEvent = StreakTournamentLiveOpsGameplayEvent;
+using IStreakTournamentEndedEvent = StreakTournamentLiveOpsGameplayEvent;
+
+struct StreakTournamentImpressionPayloadBuilder {
+    // All of it but the instance id.
+    static StreakTournamentStanding BuildStanding(const StreakTournamentData& data, const std::string& localUserId,
+        std::optional<DateTime> syncAnchor, TimeSpan timeUntilCycleEnd);
+    static std::string BuildTracksJson(const StreakTournamentData& data);
+};
+
+struct StreakTournamentLiveOpsGameplayPayloadBuilder {
+    static constexpr const char* LiveOpsStepReachedEventName = "live_ops_step_reached_streak_tournament";
+    static constexpr const char* LiveOpsEndedEventName = "live_ops_ended_streak_tournament";
+    static constexpr const char* TrackIdMilestone = "milestone";
+    static constexpr const char* TrackIdStreakTournament = "streak_tournament";
+    static IStreakTournamentStepReachedEvent CreateStepReachedEvent(const StreakTournamentMilestone& milestone,
+        const StreakTournamentRaceData& race, const StreakTournamentStanding& standing);
+    static IStreakTournamentEndedEvent CreateEndedEvent(
+        const StreakTournamentRaceData& race, const StreakTournamentStanding& standing);
+};
+
+class IStreakTournamentEventTracker {
+public:
+    virtual ~IStreakTournamentEventTracker() = default;
+    virtual void OnStreakTournamentImpression(const IStreakTournamentImpressionEvent& event) = 0;
+    virtual void OnLiveOpsStepReachedStreakTournament(const IStreakTournamentStepReachedEvent& event) = 0;
+    virtual void OnLiveOpsEndedStreakTournament(const IStreakTournamentEndedEvent& event) = 0;
+};
+
+// A tracker's failure is logged, but its cancellation reaches who told the event.
+class StreakTournamentTrackerRegistry final : public TrackerRegistryBase<IStreakTournamentEventTracker> {
+public:
+    void NotifyImpression(const IStreakTournamentImpressionEvent& event) const;
+    void NotifyStepReached(const IStreakTournamentStepReachedEvent& event) const;
+    void NotifyEnded(const IStreakTournamentEndedEvent& event) const;
+
+private:
+    void LogWarning(const std::string& message) const override;
+    bool ShouldCatch(const std::exception_ptr& error) const override;
+};
+using IStreakTournamentTrackerRegistry = StreakTournamentTrackerRegistry;  // its name in DravikServices
+
+class StreakTournamentContainerHandler;
+
+// For the game, when it shows the tournament. Where there is nothing to report, the log says why, once for each reason.
+class StreakTournamentImpressionApi {
+public:
+    StreakTournamentImpressionApi(std::shared_ptr<StreakTournamentTrackerRegistry> registry,
+        std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache);
+    void TrackStreakTournamentImpression(const std::string& placement, const std::string& impressionTriggerType) const;
+    void TrackStreakTournamentImpressionForContainer(
+        const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
+
+private:
+    void Track(const StreakTournamentContainerHandler& container, const std::string& placement,
+        const std::string& impressionTriggerType) const;
+
+    std::shared_ptr<StreakTournamentTrackerRegistry> registry;
+    std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache;
+};
+using IStreakTournamentImpressionApi = StreakTournamentImpressionApi;
+
+}

@@ -1,0 +1,46 @@
+#include "backend/liveops/streak_tournament/StreakTournamentFeature.h"
+
+#include "engine/base/TypeTable.h"
+
+RECORD_TABLE(Nakama::StreakTournament::StreakTournamentSettingsAsset, FIELD_AS(enabled, "_enabled"),
+    FIELD_AS(autoInitializeOnAuth, "_autoInitializeOnAuth"), FIELD_AS(botPortraits, "_botPortraits"));
+TYPE_TABLE(Nakama::StreakTournament::StreakTournamentDataCache, Nakama::StorageObject,
+    FIELD_AS(schemaVersion, "SchemaVersion"), FIELD_AS(dataByContainerId, "DataByContainerId"),
+    FIELD_AS(lastSyncTrustedAtUtcByContainerId, "LastSyncTrustedAtUtcByContainerId"));
+
+namespace Nakama::StreakTournament {
+
+LogCategory& StreakTournamentLogger::Service() {
+    static LogContext& context = *new LogContext("StreakTournamentLogger");  // used until the very end
+    return *context.GetOrCreateCategory("Service").Reference();
+}
+
+const IStreakTournamentSettings& StreakTournamentSettingsFallback::Instance() {
+    static const IStreakTournamentSettings defaults;
+    return defaults;
+}
+
+void StreakTournamentDataCache::Remove(const std::string& containerId) {
+    dataByContainerId.erase(containerId);
+    lastSyncTrustedAtUtcByContainerId.erase(containerId);
+}
+
+void StreakTournamentDataCache::Clear() {
+    dataByContainerId.clear();
+    lastSyncTrustedAtUtcByContainerId.clear();
+}
+
+// A container that was synced meanwhile still gets the gains that its server never heard of.
+void StreakTournamentDataCache::TakeOver(const StreakTournamentDataCache& stored) {
+    for (const auto& [id, data] : stored.dataByContainerId) {
+        if (!data) continue;
+        StreakTournamentDataPtr& noted = dataByContainerId[id];
+        if (!noted) {
+            noted = data;
+            if (const auto anchor = EntryOf(stored.lastSyncTrustedAtUtcByContainerId, id))
+                lastSyncTrustedAtUtcByContainerId[id] = *anchor;
+        } else if (noted->IsSameRaceAs(*data)) noted->race->RaiseTo(*data->race);
+    }
+}
+
+}
