@@ -25,6 +25,7 @@ StandInInstances::StandInInstances(StandInBackend& backend) : backend(backend) {
     state.timed.push_back({"battle_pass", "pass", "season", firstMonday, 28 * 86400, 0, true});
     state.timed.push_back({"streak_tournament", "tournament", "day", firstMonday, 86400, 0, true});
     state.permanent.push_back({"daily_rewards", "daily"});
+    state.permanent.push_back({"ruvo_dazar", "quest"});
     AddList();
     AddSchedules();
     AddConfigs();

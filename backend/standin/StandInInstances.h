@@ -18,7 +18,7 @@ struct StandInQuirks {
 };
 
 // The stand-in server's instance directory, the same for all players. It begins with a battle pass of four weeks,
-// season after season, a tournament each day, and permanent daily rewards.
+// season after season, a tournament each day, and permanent daily rewards and lava quest.
 class StandInInstances final : public StandInService {
 public:
     static constexpr const char* list = "FeatureInstanceService/FeatureInstanceList";  // for Refuse, Hold and Calls

@@ -3,6 +3,7 @@
 #include "backend/core/ScriptedCalls.h"
 #include "backend/liveops/battle_pass/BattlePassSettings.h"
 #include "backend/liveops/daily_rewards/DailyRewardsSettings.h"
+#include "backend/liveops/lava_quest/LavaQuestFeature.h"
 #include "backend/liveops/streak_tournament/StreakTournamentFeature.h"
 #include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
@@ -32,6 +33,7 @@ static StartupHook prepare(StartupPhase::Earliest, -845, "preparation of a test 
     // The live-ops modules start, but make calls and files only in the tests that switch them on again.
     BattlePass::BattlePassSettingsAsset::Load()->autoInitializeOnAuth = false;
     DailyRewards::DailyRewardsSettingsAsset::Load()->autoInitializeOnAuth = false;
+    LavaQuest::LavaQuestSettingsAsset::Load()->autoInitializeOnAuth = false;
     StreakTournament::StreakTournamentSettingsAsset::Load()->autoInitializeOnAuth = false;
     if (test->options.prepare) test->options.prepare();
 });

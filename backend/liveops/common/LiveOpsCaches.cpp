@@ -200,7 +200,9 @@ void LiveOpsCaches::ApplyPendingInvalidation() {
         onDeleted();
     } else if (isNoticed && !records.empty())
         rules.log().InfoFormat(
-            "Storage was invalidated, but the {0} caches were loaded after the wipe and are still live; keeping the current bindings.",
+            records.size() == 1
+                ? "Storage was invalidated, but the {0} cache was loaded after the wipe and is still live; keeping the current bindings."
+                : "Storage was invalidated, but the {0} caches were loaded after the wipe and are still live; keeping the current bindings.",
             rules.feature);
     else if (isNoticed && cacheLoad.IsSet()) {
         Drop();
