@@ -1,5 +1,6 @@
 #include "liveops/race_journey/EventConfigs.h"
 #include "app/startup/remote/EventRecords.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include <tuple>
 
@@ -16,6 +17,15 @@ RECORD_TABLE(GlimraJourney::GlimraJourneyConfig, FIELD(isActive), FIELD(unlockLe
     FIELD(maxLowCards), FIELD(stageRewards), FIELD(introPopupLevelInterval), FIELD(introPopupDailyCap));
 
 namespace GlimraJourney {
+
+int BoosterPlace(std::string_view boosterType) {
+    constexpr std::pair<const char*, const char*> names[] = {
+        {"ExtraSlot", "extra_slot"}, {"MoveBlockedBucket", "move_blocked"}, {"FillABucket", "fill_a_bucket"}};
+    for (int place = 0; place < 3; place++)
+        if (EqualsIgnoringCase(boosterType, names[place].first) || ContainsIgnoringCase(boosterType, names[place].second))
+            return place;
+    return -1;
+}
 
 int GlimraJourneyConfig::GetRequiredWinsForStage(int stage) const {
     return stage >= 0 && stage < TotalStages() ? stageRequiredWins[size_t(stage)] : 4;

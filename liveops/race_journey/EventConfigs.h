@@ -37,7 +37,11 @@ struct RewardItem {
 };
 struct StageRewardConfig {
     RewardItem lowReward, midReward, highReward;  // by the cards that match
+
+    RewardItem Of(int symbol) const { return symbol == 2 ? highReward : symbol == 1 ? midReward : lowReward; }
 };
+
+int BoosterPlace(std::string_view boosterType);  // in the booster bar, from 0; −1: the name means none
 
 struct GlimraJourneyConfig {
     bool isActive = false;
