@@ -1,6 +1,7 @@
 #include "game/end_of_level/EventsAtStake.h"
 #include "app/startup/InitializeManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
 #include "liveops/tournament/GlimraRushManager.h"
 
@@ -22,8 +23,12 @@ bool EventsAtStake::IsTournamentShown() {
     return hub && hub->glimraRushAB.isGroupB && Tournament() && Tournament()->currentData.isStarted;
 }
 
-// unbuilt: the journey IsScheduledNow, its data IsStageGrindActive, and its eventEndTime is unset or after the trusted now
-bool EventsAtStake::IsJourneyStageRunning() { return false; }
+bool EventsAtStake::IsJourneyStageRunning() {
+    const GlimraJourney::GlimraJourneyManager* journey = GlimraJourney::GlimraJourneyManager::instance;
+    if (!journey || !journey->IsScheduledNow() || !journey->currentData.IsStageGrindActive()) return false;
+    const int64_t now = journey->CurrentTimeStampUTCNow(), end = journey->currentData.eventEndTime;
+    return now && (end < 1 || now < end);  // without a trusted clock the loss doesn't count
+}
 
 void EventsAtStake::TellLevelLeft() {
     if (Tournament()) Tournament()->OnLevelFailed();

@@ -22,7 +22,8 @@ int BoosterPlace(std::string_view boosterType) {
     constexpr std::pair<const char*, const char*> names[] = {
         {"ExtraSlot", "extra_slot"}, {"MoveBlockedBucket", "move_blocked"}, {"FillABucket", "fill_a_bucket"}};
     for (int place = 0; place < 3; place++)
-        if (EqualsIgnoringCase(boosterType, names[place].first) || ContainsIgnoringCase(boosterType, names[place].second))
+        if (EqualsIgnoringCase(boosterType, names[place].first) ||
+            ContainsIgnoringCase(boosterType, names[place].second))
             return place;
     return -1;
 }

@@ -8,7 +8,7 @@ namespace {
 // A list of true and false, which the tables don't know by themselves.
 struct Flags {
     static JsonValue WriteJson(const std::vector<bool>& flags) {
-        JsonValue json = JsonValue::Parse("[]");
+        JsonValue json = JsonValue::List();
         for (bool flag : flags) json.Add(flag);
         return json;
     }
@@ -21,15 +21,17 @@ struct Flags {
 
 }
 
-RECORD_TABLE(GlimraJourney::MiniGameSaveData, FIELD(stageIndex), FIELD(boardSymbols), FIELD_WITH(revealedCards, "revealedCards", Flags),
-    FIELD(matchedSymbol), FIELD(matchCount), FIELD(isCompleted), FIELD(wonRewardCoins), FIELD(wonRewardBoosterType),
-    FIELD(wonRewardBoosterAmount));
+RECORD_TABLE(GlimraJourney::MiniGameSaveData, FIELD(stageIndex), FIELD(boardSymbols),
+    FIELD_WITH(revealedCards, "revealedCards", Flags), FIELD(matchedSymbol), FIELD(matchCount), FIELD(isCompleted),
+    FIELD(wonRewardCoins), FIELD(wonRewardBoosterType), FIELD(wonRewardBoosterAmount));
 RECORD_TABLE(GlimraJourney::GlimraJourneyData, FIELD(eventEndTime), FIELD(isOptedIn), FIELD(wasOptedIn),
-    FIELD(isEventCompleted), FIELD(currentStageIndex), FIELD(currentStreakInStage), FIELD_WITH(stagesCompleted, "stagesCompleted", Flags),
-    FIELD_WITH(stageRewardsClaimed, "stageRewardsClaimed", Flags), FIELD(miniGameState), FIELD(participateCount), FIELD(maxWinStreakEver),
-    FIELD(lastIntroPopupDayUtc), FIELD(introPopupShownTodayCount), FIELD(levelsWonSinceLastIntroPopup),
-    FIELD(hasSeenFeatureIntroPopup), FIELD(introDailyCapMigratedToRePromptOnly), FIELD(hasSeenInfoPopup),
-    FIELD(hasSeenStage1Onboarding), FIELD(hasSeenMiniGameOnboarding), FIELD(abandonedMidLevel));
+    FIELD(isEventCompleted), FIELD(currentStageIndex), FIELD(currentStreakInStage),
+    FIELD_WITH(stagesCompleted, "stagesCompleted", Flags),
+    FIELD_WITH(stageRewardsClaimed, "stageRewardsClaimed", Flags), FIELD(miniGameState), FIELD(participateCount),
+    FIELD(maxWinStreakEver), FIELD(lastIntroPopupDayUtc), FIELD(introPopupShownTodayCount),
+    FIELD(levelsWonSinceLastIntroPopup), FIELD(hasSeenFeatureIntroPopup), FIELD(introDailyCapMigratedToRePromptOnly),
+    FIELD(hasSeenInfoPopup), FIELD(hasSeenStage1Onboarding), FIELD(hasSeenMiniGameOnboarding),
+    FIELD(abandonedMidLevel));
 
 namespace GlimraJourney {
 

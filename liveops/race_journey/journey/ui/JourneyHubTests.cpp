@@ -1,0 +1,199 @@
+#include "app/startup/language/LocalizationManager.h"
+#include "engine/base/Format.h"
+#include "engine/ui/Texts.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
+#include "liveops/race_journey/journey/ui/StageGateAnimator.h"
+#include "liveops/race_journey/journey/ui/StageTrackPanel.h"
+#include "tests/play/JourneyTest.h"
+
+using namespace GlimraJourney;
+
+namespace {
+
+constexpr ImpressionTrigger Manual = ImpressionTrigger::Manual;
+
+struct HubTest : JourneyTest {
+    HubTest() { Join(); }
+
+    static GlimraJourneyMainPanel& Hub() { return *GlimraJourneyMainPanel::Find(); }
+    static std::string Showing() {
+        std::string names;
+        for (const char* view : {"Stage1", "Stage2", "Stage3", "MiniGame", "RewardClaim", "StartPopup",
+                 "NextStagePopup", "FailPopup", "InfoPopup"})
+            if (FindObject(std::string("Views/") + view)) names += view;
+        return names;
+    }
+    // Which of the first four lids are there: "-234".
+    static std::string Lids() {
+        std::string lids;
+        for (int i = 1; i <= 4; i++)
+            lids += FindObject(Format("TrackNode{0}/WaterLine/Lid", i)) ? std::to_string(i) : "-";
+        return lids;
+    }
+    void Turn(int card) {
+        Press(Format("Cards/Card{0}", card));
+        Wait(0.35f);
+    }
+    void CheckGateIsHome() {
+        const StageTrackPanel* track = Hub().GetTrackPanelForStage(0);
+        CHECK(track->focusRig->LocalScale() == Vector3(1));
+        CHECK(track->stageGate->object->IsChildOf(track->focusRig));
+        CHECK(track->stageGate->leftDoor->LocalPosition().x == 0);
+    }
+};
+
+}
+
+TEST_CASE("journey hub: each state has its screen, after a level and on a tap") {
+    HubTest game;
+    const auto check = [&](bool isWin, const std::string& afterLevel, const std::string& onTap) {
+        game.ComeBackFrom(isWin);
+        CHECK(game.Showing() == afterLevel);
+        game.Hub().Close();
+        CHECK_FALSE(MainMenuPopupCollision::ShouldDeferTokenGainFlyAnimationsOnMainMenu());
+        game.Press("JourneyButton");
+        CHECK(game.Showing() == onTap);
+    };
+    check(true, "Stage1", "Stage1");
+    check(false, "FailPopup", "Stage1");
+    game.Win(3);
+    check(true, "Stage1", "MiniGame");
+    check(false, "MiniGame", "MiniGame");
+    game.Match(Low);
+    check(true, "RewardClaim", "RewardClaim");
+    Journey().DEBUG_ResetEvent();
+    check(true, "StartPopup", "StartPopup");
+    check(true, "", "StartPopup");
+}
+
+TEST_CASE("journey hub: the track shows the wins, and lets the last one happen") {
+    HubTest game;
+    game.Hub().OpenTrack(false, nullptr, Manual);
+    game.Wait(1.5f);
+    CHECK(game.Lids() == "1234");
+    CHECK_FALSE(game.Sees("BottomBar/Hint"));
+
+    game.Win(3);
+    game.Hub().OpenTrack(true, nullptr, Manual);
+    CHECK(game.TextOf("Counter/Text") == "2/4");
+    CHECK(game.Lids() == "-234");
+    game.Wait(1.5f);
+    CHECK(game.TextOf("Counter/Text") == "3/4");
+    CHECK(game.Lids() == "--34");
+    CHECK(game.Sees("BottomBar/Hint"));
+
+    for (const auto& [needed, counter] : {std::pair(0, "1/1"), std::pair(15, "3/15")}) {
+        Journey().config.stageRequiredWins[0] = needed;
+        game.Hub().OpenTrack(false, nullptr, Manual);
+        CHECK(game.TextOf("Counter/Text") == counter);
+    }
+}
+
+TEST_CASE("journey hub: the gate leads to cards that can be played, however often it was left half-way") {
+    HubTest game;
+    game.Win(4);
+    for (float seconds : {1.0f, 2.5f, 3.4f}) {
+        game.Hub().OpenTrack(true, nullptr, Manual);
+        game.Wait(seconds);
+        game.Hub().Close();
+        game.CheckGateIsHome();
+        CHECK(game.Showing() == "");
+    }
+    game.Hub().OpenTrack(true, nullptr, Manual);
+    REQUIRE(game.RunUntil([&] { return game.Showing() == "MiniGame"; }, 5));
+    game.CheckGateIsHome();
+
+    const std::vector<int> cards = game.Triple(Mid);
+    game.Press(Format("Cards/Card{0}", cards[0]));
+    game.Turn(cards[1]);  // while the first one is turning
+    CHECK_FALSE(game.Data().miniGameState->revealedCards[size_t(cards[1])]);
+    game.Turn(cards[1]);
+    game.KillAndReopen();
+    CHECK(game.Sees("Mid/Socket2/Found", 1));
+    CHECK_FALSE(game.Sees("Mid/Socket3/Found"));
+
+    const int coins = game.Coins();
+    game.Turn(cards[2]);
+    REQUIRE(game.Sees("RewardClaim/Rewards", 5));
+    game.Press("RewardClaim/Claim");
+    REQUIRE(game.Sees("NextStagePopup", 1));
+    CHECK(game.Coins() == coins + 300);
+    game.Wait(0.3f);
+    game.Press("main_ui/buy_btn");
+    CHECK(game.TextOf("Counter/Text") == "0/7");
+}
+
+TEST_CASE("journey hub: a reward is paid once, wherever the game is killed") {
+    HubTest game;
+    const int coins = game.Coins();
+    game.Win(4);
+    game.Match(High);
+    for (float seconds : {0.3f, 0.7f}) {
+        game.KillAndReopen();
+        CHECK(game.Coins() == coins);
+        REQUIRE(game.Sees("RewardClaim/Rewards", 0.3f));  // without the box
+        game.Press("RewardClaim/Claim");
+        game.Wait(seconds);
+    }
+    game.KillAndReopen();
+    CHECK(game.Coins() == coins + 500);
+    CHECK(game.Showing() == "");
+    CHECK(Journey().GetCurrentStage() == 2);
+}
+
+TEST_CASE("journey hub: an explanation that was cut short comes again") {
+    HubTest game;
+    game.Data().hasSeenStage1Onboarding = false;
+    for (int taps = 1; taps <= 2; taps++) {
+        game.Hub().OpenTrack(false, nullptr, Manual);
+        for (int i = 0; i < taps; i++) {
+            game.Wait(1.2f);
+            game.Press("OnBoarding/Tap");
+        }
+        game.Hub().Close();
+        CHECK(game.Data().hasSeenStage1Onboarding == (taps == 2));
+    }
+}
+
+TEST_CASE("journey hub: the end of its days closes it and takes the button away") {
+    HubTest game;
+    static int notices;
+    notices = 0;
+    MainMenuPopupCollision::OnGlimraJourneyMainPanelFullyClosed->Add(+[] { notices++; });
+    game.Press("JourneyButton");
+    game.SkipDays(3);
+    CHECK(game.Showing() == "");
+    CHECK(notices == 1);
+    CHECK_FALSE(game.Sees("JourneyButton"));
+}
+
+TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
+    EventTest game("journey", 30);
+    game.Press("JourneyButton");
+    game.Wait(0.3f);
+    game.Press("main_ui/buy_btn");
+    CHECK_FALSE(Journey().currentData.isOptedIn);
+    CHECK_FALSE(HubTest::Hub().IsUiOpenOrFading());
+}
+
+TEST_CASE("journey hub: its screens read well in every language") {
+    HubTest game;
+    game.Data().hasSeenStage1Onboarding = false;
+    game.Win(4);
+    GlimraJourneyMainPanel& hub = game.Hub();
+    const Callback<void()> screens[] = {[&] { hub.OpenStartPopup(Manual); },
+        [&] { hub.OpenInfoPopup(nullptr, Manual); }, [&] { hub.OpenTrack(false, nullptr, Manual); },
+        [&] { game.Press("OnBoarding/Tap"); }, [&] { hub.OpenMiniGame(Manual); },
+        [&] { hub.OpenRewardClaim(Manual, true); }, [&] { hub.OpenFailPopup(Manual); },
+        [&] { hub.OpenNextStagePopup(0, 7, Manual); }};
+    for (const std::string& language : Texts::Languages()) {
+        LocalizationManager::Instance->SetLanguage(language);
+        Texts::FinishLoading();
+        for (const Callback<void()>& open : screens) {
+            open();
+            game.Wait(1.2f);
+            CHECK(game.Print("texts") == "fine");
+        }
+    }
+}

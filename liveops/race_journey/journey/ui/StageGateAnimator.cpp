@@ -1,0 +1,152 @@
+#include "liveops/race_journey/journey/ui/StageGateAnimator.h"
+#include "engine/base/TypeTable.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/UiMoves.h"
+#include <algorithm>
+
+TYPE_TABLE(GlimraJourney::StageGateAnimator, Component, FIELD(leftDoor), FIELD(rightDoor), FIELD(enterPoint),
+    FIELD(miniGameSlot), FIELD(midWood), FIELD(stageArtImage), FIELD(gateGlow), FIELD(transitionSpeed),
+    FIELD(anticipationDuration), FIELD(openDuration), FIELD(leftSlideOffset), FIELD(rightSlideOffset),
+    FIELD(glowPeakAlpha), FIELD(glowScalePeak), FIELD(midDiveFadeStartNormalized), FIELD(midDiveFadeDelay),
+    FIELD(midDiveFadeDuration), FIELD(focusZoomScale), FIELD(focusDuration), FIELD(fillZoomPadding), FIELD(focusEase));
+
+namespace GlimraJourney {
+
+float StageGateAnimator::OpeningHeight() const { return RectTransform::Of(miniGameSlot)->Size().y; }
+
+// ---- opening
+
+void StageGateAnimator::PlayOpenWithFocus(
+    Object* focusRig, const RectTransform* minigameRt, Callback<void()> onComplete) {
+    ResetClosed();
+    Sequence& opening = Tweens::NewSequence();
+    float start = 0, seconds = Timed(openDuration);
+    if (focusRig) {
+        zoomedRig = focusRig;
+        focusRigRest = {focusRig->LocalPosition(), focusRig->LocalScale()};
+        seconds = std::max(seconds, Timed(focusDuration));
+        InsertDive(opening, minigameRt, seconds);
+    } else {
+        start = Timed(anticipationDuration);
+        opening.Append(Tweens::Scale(object, 0.97f, start / 2));
+        opening.Append(Tweens::Scale(object, 1, start / 2).SetEase(Ease::OutBack));
+    }
+    InsertDoorsAndGlow(opening, start);
+    InsertMidDiveFades(opening, start, seconds);
+    activeSequence = &opening.SetUnscaled().SetTarget(this).OnComplete([this, onComplete] {
+        isOpen = true;
+        if (onComplete) onComplete();
+    });
+}
+
+void StageGateAnimator::InsertDoorsAndGlow(Sequence& opening, float start) const {
+    const float slide = Timed(openDuration), glowStart = start + 0.12f * slide;
+    opening.Insert(start, Tweens::LocalMoveX(leftDoor, leftSlideOffset, slide).SetEase(Ease::Linear));
+    opening.Insert(start, Tweens::LocalMoveX(rightDoor, rightSlideOffset, slide).SetEase(Ease::Linear));
+    opening.Insert(start, UiMoves::Fade(midWood, 0, 0.35f * slide).SetEase(Ease::Linear));
+    gateGlow->object->SetActive(true);
+    opening.Insert(glowStart, UiMoves::Fade(gateGlow, glowPeakAlpha, 0.55f * slide).SetEase(Ease::Linear));
+    opening.Insert(glowStart, Tweens::Scale(gateGlow->object, glowScalePeak, 0.65f * slide).SetEase(Ease::Linear));
+}
+
+// Seats the cards on the screen, which the rig's parent fills; without cards it only draws nearer to the doorway.
+void StageGateAnimator::InsertDive(Sequence& opening, const RectTransform* minigameRt, float seconds) const {
+    const Object* screen = zoomedRig->Parent();
+    const Vector3 aim = screen->PointToLocal(minigameRt ? minigameRt->Position() : enterPoint->Position());
+    float zoom = std::max(focusZoomScale, 1.01f);
+    if (minigameRt) {
+        const float height = minigameRt->Size().y * minigameRt->object->Scale().y / screen->Scale().y;
+        zoom = RectTransform::Of(screen)->Size().y / height * std::clamp(fillZoomPadding, 0.95f, 1.15f);
+    }
+    const Vector3 to = (minigameRt ? Vector3(0) : aim) - (aim - focusRigRest.position) * zoom;
+    opening.Insert(0, Tweens::Scale(zoomedRig, focusRigRest.scale * zoom, seconds).SetEase(focusEase));
+    opening.Insert(0, Tweens::LocalMove(zoomedRig, to, seconds).SetEase(focusEase));
+}
+
+void StageGateAnimator::InsertMidDiveFades(Sequence& opening, float start, float seconds) {
+    constexpr float shortest = 0.05f;
+    const float end = start + seconds;
+    const float wished =
+        start + std::clamp(midDiveFadeStartNormalized, 0.0f, 0.95f) * seconds + Timed(std::max(midDiveFadeDelay, 0.0f));
+    midDiveFadeSequenceTime = std::min(wished, std::max(end - shortest, start));
+    const float left = std::max(end - midDiveFadeSequenceTime, shortest);
+    const float fade = midDiveFadeDuration <= 0.01f ? left : std::clamp(Timed(midDiveFadeDuration), shortest, left);
+    for (Image* part : {stageArtImage.Get(), leftDoor->Get<Image>(), rightDoor->Get<Image>()})
+        opening.Insert(midDiveFadeSequenceTime, UiMoves::Fade(part, 0, fade).SetEase(Ease::InQuad));
+}
+
+// ---- closing
+
+void StageGateAnimator::StopAnimation() {
+    Tweens::Kill(this);
+    midDiveFadeSequenceTime = -1;
+}
+
+// Closed, the doors stand in the middle of their frame.
+void StageGateAnimator::ResetClosed() {
+    StopAnimation();
+    RestoreDoorsHomeImmediate();
+    ResetFocusRigImmediate();
+    isOpen = false;
+    object->SetLocalScale(1);
+    for (Object* door : {leftDoor, rightDoor}) door->SetLocalPosition({0, door->LocalPosition().y, 0});
+    for (Image* part : {stageArtImage.Get(), midWood.Get(), leftDoor->Get<Image>(), rightDoor->Get<Image>()})
+        part->SetAlpha(1);
+    gateGlow->SetAlpha(0);
+    gateGlow->object->SetLocalScale(0.85f);
+    gateGlow->object->SetActive(false);
+}
+
+void StageGateAnimator::ResetFocusRigImmediate() {
+    Object* rig = std::exchange(zoomedRig, nullptr);
+    if (!rig) return;
+    rig->SetLocalPosition(focusRigRest.position);
+    rig->SetLocalScale(focusRigRest.scale);
+}
+
+// ---- over the cards
+
+void StageGateAnimator::PrepareDoorsAsOverlay(Object* canvasRoot) {
+    if (!doorsHomeParent) {
+        doorsHomeParent = object->Parent();
+        doorsHomeSiblingIndex = object->SiblingIndex();
+        doorsHome = {object->LocalPosition(), object->LocalScale()};
+    }
+    object->SetParent(canvasRoot);
+    object->SetAsLastSibling();
+}
+
+Tween& StageGateAnimator::FadeOutDoors(float duration) {
+    return UiMoves::Fade(Get<CanvasGroup>(), 0, std::max(duration, 0.01f))
+        .SetEase(Ease::Linear)
+        .SetUnscaled()
+        .SetTarget(this);
+}
+
+void StageGateAnimator::RestoreDoorsHomeImmediate() {
+    if (!doorsHomeParent) return;
+    StopAnimation();
+    Get<CanvasGroup>()->alpha = 1;
+    object->SetParent(std::exchange(doorsHomeParent, nullptr), false);
+    object->SetSiblingIndex(doorsHomeSiblingIndex);
+    object->SetLocalPosition(doorsHome.position);
+    object->SetLocalScale(doorsHome.scale);
+}
+
+// ---- for tuning
+
+float StageGateAnimator::OpenSequenceDuration() const { return activeSequence ? activeSequence->Duration() : 0; }
+
+bool StageGateAnimator::TryFreezeAtProgress(float progress) {
+    if (OpenSequenceDuration() <= 0.001f) return false;
+    activeSequence->Pause();
+    activeSequence->Seek(std::clamp(progress, 0.0f, 1.0f) * OpenSequenceDuration());
+    return true;
+}
+
+bool StageGateAnimator::TryFreezeAtMidDiveFadeStart() {
+    return activeSequence && TryFreezeAtProgress(midDiveFadeSequenceTime / OpenSequenceDuration());
+}
+
+}

@@ -1,0 +1,160 @@
+#include "liveops/race_journey/journey/ui/StageTrackPanel.h"
+#include "engine/base/Format.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
+#include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
+#include "liveops/race_journey/journey/GlimraJourneyManager.h"
+#include "liveops/race_journey/journey/ui/GlimraJourneyOnboardings.h"
+#include "liveops/race_journey/journey/ui/StageGateAnimator.h"
+#include "liveops/race_journey/journey/ui/TrackNodeDissolve.h"
+
+TYPE_TABLE(GlimraJourney::StageTrackPanel, Panel, FIELD(targetStageIndex), FIELD(route), FIELD(nearScale),
+    FIELD(farScale), FIELD(nodeForm), FIELD(nodeParent), FIELD(playerToken), FIELD(focusRig), FIELD(startNodePosition),
+    FIELD(stageTitleText), FIELD(streakProgressText), FIELD(tapToPlayText), FIELD(playerTokenChrome), FIELD(hud),
+    FIELD(tokenTrailParticle), FIELD(portalVortexParticle), FIELD(endJumpPoint), FIELD(stageGate), FIELD(playButton),
+    FIELD(closeButton), FIELD(stageOnboarding), FIELD(playerTokenChromeFadeInDuration),
+    FIELD(playerTokenChromeFadeInDelay), FIELD(endJumpPointAnticipationDuration), FIELD(endJumpPointFlightDuration),
+    FIELD(endJumpPointFlightEndScale), FIELD(endJumpPointSettleDuration), FIELD(endJumpPointArcLeftOffset),
+    FIELD(endJumpPointArcUpOffset), FIELD(endJumpPointFlightEase), FIELD(tapToPlayShowDelay),
+    FIELD(tapToPlayFadeDuration), FIELD(introPlatformDuration), FIELD(introPlatformStagger));
+
+namespace GlimraJourney {
+
+using Words = GlimraJourneyLocalization;
+
+void StageTrackPanel::OnWake() {
+    playButton->onClick.Add(this, &StageTrackPanel::OnPlayClicked);
+    closeButton->onClick.Add(this, &StageTrackPanel::OnCloseClicked);
+}
+
+int StageTrackPanel::StageIndex() const {
+    return targetStageIndex >= 0 ? targetStageIndex : Journey().currentData.currentStageIndex;
+}
+
+// ---- opening and closing
+
+void StageTrackPanel::Open(bool animateAdvance, Callback<void()> onPortalReached) {
+    OnReachPortalComplete = std::move(onPortalReached);
+    Active(true);
+    StopMoving();
+    const int needed = Journey().WinsNeeded(StageIndex());
+    const int wins = std::clamp(Journey().currentData.currentStreakInStage, 0, needed);
+    const bool advances = animateAdvance && wins > 0;
+    MakeNodes(needed);
+    SetupTrack(advances ? wins - 1 : wins);
+
+    if (advances) AnimateAdvanceSequence(wins);
+    if (!animateAdvance) PlayIntroReveal(wins);
+    if (advances && wins == needed) playerTokenChrome->alpha = 1;
+    else if (animateAdvance || StageIndex() != 0 || !stageOnboarding->TryStart([this, wins] { Invite(wins); }))
+        Invite(wins);
+}
+
+void StageTrackPanel::Close() {
+    if (!object->IsActiveSelf()) return;
+    StopMoving();
+    Active(false);
+}
+
+void StageTrackPanel::StopMoving() {
+    StopAllRoutines();
+    Tweens::Kill(this, true);
+    tokenTrailParticle->Stop();
+    stageOnboarding->HideImmediate();
+    stageGate->ResetClosed();
+    endJumpPoint->ResetInitialState();
+    group()->alpha = hud->alpha = 1;
+}
+
+// ---- the layout
+
+// Along the route, however many the settings ask for; the nearer ones lie in front.
+void StageTrackPanel::MakeNodes(int count) {
+    if (count == int(nodeObjects.size())) return;
+    for (TrackNodeDissolve* node : std::exchange(nodeObjects, {})) node->object->DestroyNow();
+    for (int i = 0; i < count; i++) {
+        const float share = count > 1 ? float(i) / float(count - 1) : 0.5f, along = share * float(route.size() - 1);
+        const size_t leg = std::min(size_t(along), route.size() - 2);
+        Object* node = nodeForm->Create(nodeParent);
+        node->name = Format("TrackNode{0}", i + 1);
+        node->SetAsFirstSibling();
+        node->SetLocalPosition({glm::mix(route[leg], route[leg + 1], along - float(leg)), 0});
+        node->SetLocalScale(glm::mix(nearScale, farScale, share));
+        nodeObjects.push_back(node->Get<TrackNodeDissolve>());
+        nodeObjects.back()->numberText->SetText(std::to_string(i + 1));
+    }
+}
+
+TrackNodeDissolve* StageTrackPanel::NodeOf(int wins) const {
+    return wins > 0 ? nodeObjects[size_t(wins - 1)] : startNodePosition;
+}
+
+Vector3 StageTrackPanel::StandingPlace(int wins) const {
+    constexpr float aboveLid = 64;
+    return NodeOf(wins)->object->LocalPosition() + Vector3(0, aboveLid, 0);
+}
+
+void StageTrackPanel::SetupTrack(int wins) {
+    stageTitleText->SetKey(Words::TableName, Words::StageKey(Words::ClampStageNumber(StageIndex() + 1)));
+    ShowCount(wins);
+    for (int place = 0; place <= int(nodeObjects.size()); place++) {
+        if (place > 0 && place < wins) NodeOf(place)->SetPassedImmediate();
+        else NodeOf(place)->ResetVisible();
+    }
+    playerToken->SetLocalPosition(StandingPlace(wins));
+    playerToken->SetLocalScale(1);
+    playerTokenChrome->alpha = 0;
+    tapToPlayText->object->SetActive(false);
+    ShowButtons(false);
+}
+
+void StageTrackPanel::ShowCount(int wins) {
+    streakProgressText->SetText(Format("{0}/{1}", wins, int(nodeObjects.size())));
+}
+
+void StageTrackPanel::ShowButtons(bool areShown) {
+    playButton->object->SetActive(areShown);
+    closeButton->object->SetActive(areShown);
+}
+
+// The lids pop in one after the other, the player with the one that he stands on.
+void StageTrackPanel::PlayIntroReveal(int wins) {
+    Sequence& reveal = Tweens::NewSequence();
+    float start = 0;
+    const auto popIn = [&](Object* thing) {
+        const Vector3 rest = thing->LocalScale();
+        thing->SetLocalScale(0);
+        reveal.Insert(start, Tweens::Scale(thing, rest, introPlatformDuration).SetEase(Ease::OutBack));
+    };
+    for (int place = wins > 0 ? 0 : 1; place <= int(nodeObjects.size()); place++) {
+        if (NodeOf(place)->IsDissolved()) continue;
+        popIn(NodeOf(place)->object);
+        if (place == wins) popIn(playerToken);
+        start += introPlatformStagger;
+    }
+    reveal.SetUnscaled().SetTarget(this);
+}
+
+// The track is the player's: buttons, his tag, and between the first win and the last the hint.
+void StageTrackPanel::Invite(int wins) {
+    ShowButtons(true);
+    UiMoves::Fade(playerTokenChrome, 1, playerTokenChromeFadeInDuration)
+        .SetDelay(playerTokenChromeFadeInDelay)
+        .SetUnscaled()
+        .SetTarget(this);
+    if (wins < 1 || wins >= int(nodeObjects.size())) return;
+    tapToPlayText->SetAlpha(0);
+    UiMoves::Fade(tapToPlayText, 1, tapToPlayFadeDuration)
+        .SetDelay(tapToPlayShowDelay)
+        .SetUnscaled()
+        .SetTarget(this)
+        .OnStart([this] { tapToPlayText->object->SetActive(true); });
+}
+
+}

@@ -1,0 +1,63 @@
+#include "liveops/race_journey/journey/ui/TrackNodeDissolve.h"
+#include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
+#include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
+
+TYPE_TABLE(GlimraJourney::TrackNodeDissolve, Component, FIELD(lid), FIELD(numberText), FIELD(cloudPuff),
+    FIELD(playSurfacePuff), FIELD(dissolveDuration), FIELD(sinkDistance), FIELD(tiltAngle));
+TYPE_TABLE(GlimraJourney::EndJumpPoint, Component, FIELD(topImg), FIELD(pressedScale), FIELD(pressedColor),
+    FIELD(pressDuration));
+
+namespace GlimraJourney {
+
+void TrackNodeDissolve::StopAnimation() { Tweens::Kill(this); }
+
+void TrackNodeDissolve::ResetVisible() {
+    StopAnimation();
+    lid->SetActive(true);
+    lid->SetLocalPosition(Vector3(0));
+    lid->SetLocalEuler(Vector3(0));
+    lid->Get<Image>()->SetAlpha(1);
+    numberText->SetAlpha(1);
+}
+
+void TrackNodeDissolve::SetPassedImmediate() {
+    StopAnimation();
+    lid->SetActive(false);
+}
+
+void TrackNodeDissolve::PlayDissolve(Callback<void()> onComplete) {
+    ResetVisible();
+    if (playSurfacePuff) cloudPuff->Restart();
+    const float tilt = object->SiblingIndex() % 2 ? tiltAngle : -tiltAngle;
+    Sequence& sinking = Tweens::NewSequence();
+    sinking.Insert(0, Tweens::LocalMoveY(lid, -sinkDistance, dissolveDuration).SetEase(Ease::InCubic));
+    sinking.Insert(0, Tweens::LocalRotate(lid, {0, 0, tilt}, dissolveDuration).SetEase(Ease::InOutSine));
+    sinking.Insert(0, UiMoves::Fade(lid->Get<Image>(), 0, dissolveDuration).SetEase(Ease::InCubic));
+    sinking.Insert(
+        0.12f * dissolveDuration, UiMoves::Fade(numberText, 0, 0.55f * dissolveDuration).SetEase(Ease::InQuad));
+    sinking.SetTarget(this).OnComplete([this, onComplete] {
+        lid->SetActive(false);
+        if (onComplete) onComplete();
+    });
+}
+
+Vector3 EndJumpPoint::LandingPosition() const { return topImg->Position(); }
+
+void EndJumpPoint::ResetInitialState() {
+    Tweens::Kill(this);
+    isPressed = false;
+    topImg->object->SetLocalScale(1);
+    topImg->color = Color();
+}
+
+void EndJumpPoint::PlayPressAnimation() {
+    ResetInitialState();
+    isPressed = true;
+    Tweens::Scale(topImg->object, pressedScale, pressDuration).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
+    UiMoves::Recolor(topImg, pressedColor, pressDuration).SetUnscaled().SetTarget(this);
+}
+
+}

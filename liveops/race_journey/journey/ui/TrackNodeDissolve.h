@@ -1,0 +1,48 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+class Particles;
+
+namespace GlimraJourney {
+
+// A place on the track, from the template Journey/Node: a lid on the water that sinks when the player has left it. Its
+// rings stay.
+class TrackNodeDissolve : public Component {
+public:
+    void ResetVisible();
+    void SetPassedImmediate();
+    void PlayDissolve(Callback<void()> onComplete = nullptr);  // by game time
+    void StopAnimation();
+    bool IsDissolved() const { return !lid->IsActiveSelf(); }
+    float DissolveDuration() const { return dissolveDuration; }
+
+    // Set in the template.
+    Ref<Object> lid;  // a mask above it ends at the water line
+    Ref<Label> numberText;
+    Ref<Particles> cloudPuff;
+    bool playSurfacePuff = false;
+    float dissolveDuration = 1, sinkDistance = 120, tiltAngle = 8;
+
+protected:
+    void OnDisable() override { StopAnimation(); }
+};
+
+// The push button before the gate, on which the player lands after a stage's last win.
+class EndJumpPoint : public Component {
+public:
+    Vector3 LandingPosition() const;  // of the world
+    void ResetInitialState();
+    void PlayPressAnimation();  // it stays down until the next reset
+    bool IsPressed() const { return isPressed; }
+
+    // Set in the template.
+    Ref<Image> topImg;
+    Vector3 pressedScale{0.9f, 0.9f, 1};
+    Color pressedColor{0.92f, 0.92f, 0.94f, 1};
+    float pressDuration = 0.25f;
+
+private:
+    bool isPressed = false;
+};
+
+}
