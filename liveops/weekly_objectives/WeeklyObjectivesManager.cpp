@@ -50,6 +50,7 @@ void WeeklyObjectivesManager::OnFrame() {
         BoosterManager::instance->OnBoosterUsedOnly.Add(this, &WeeklyObjectivesManager::OnBoosterUsed);
         subscribedToBoosterManager = true;
     }
+    if (!sorvanRefreshInProgress && std::exchange(sorvanSyncRefreshRequested, false)) StartSorvanRefresh();
 }
 
 // ---- table and record
@@ -59,6 +60,7 @@ bool WeeklyObjectivesManager::IsTableReady() {
 }
 
 void WeeklyObjectivesManager::RefreshConfig() {
+    if (IsServerBacked()) return;
     if (const InitializeManager* hub = InitializeManager::instance) {
         config = hub->weeklyObjectives;
         config->isActive = hub->weeklyObjectivesStatus.isActive;
@@ -86,13 +88,16 @@ void WeeklyObjectivesManager::LoadData() {
     ReviewLocalRewardJournal();
 }
 
+// A server's week never takes the place of the local one.
 void WeeklyObjectivesManager::PersistLocalRewardJournal() {
-    Preferences::SetText(SAVE_KEY, ToJson(currentData));
+    if (IsServerBacked() && !sorvanCloudProgress && currentData.cycleStartDateStr.empty()) return;
+    Preferences::SetText(SorvanLocalSaveKey(), ToJson(currentData));
     Preferences::Save();
 }
 
 void WeeklyObjectivesManager::SaveData() {
     PersistLocalRewardJournal();
+    QueueSorvanProgressFlush();
     onDataUpdate(currentData);
 }
 
@@ -110,6 +115,7 @@ bool WeeklyObjectivesManager::IsEventEnded() const {
 }
 
 TimeSpan WeeklyObjectivesManager::TimeLeft() const {
+    if (sorvanCloudProgress) return sorvanEndUtc - OfferPopupTime::UtcNow();
     return cycleStartUtc - OfferPopupTime::UtcNow() + TimeSpan::FromDays(7);
 }
 
@@ -138,6 +144,7 @@ void WeeklyObjectivesManager::CheckCycleReset() {
 }
 
 void WeeklyObjectivesManager::StartNewCycle() {
+    if (IsServerBacked()) return;               // its weeks come with a refresh
     localRolloverWaitingForConfig = !IsTableReady();
     if (localRolloverWaitingForConfig) return;
     const bool isRollover = IsLocalCycleRollover();

@@ -1,4 +1,6 @@
 #pragma once
+#include "engine/async/Routine.h"
+#include "engine/async/Task.h"
 #include "engine/base/Event.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
@@ -6,8 +8,21 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include "liveops/weekly_objectives/WeeklyRewards.h"
 
+namespace Nakama {
+class INakamaApiService;
+class IStorageService;
+struct FeatureInstanceTiming;
+struct NakamaInitEventArgs;
+struct StorageObjects;
+}
+
 namespace WeeklyObjectives {
 
+struct SorvanAssignment;
+struct SorvanBinding;
+struct WeeklyJournal;
+struct WeeklyProgress;
+struct WeeklyPurchaseIntent;
 enum class OpenedBy : int32_t { Manual, Automatic };
 
 // Runs the weekly missions: counts what the player does from Monday 00:00 UTC on, pays missions and chests, and pays
@@ -70,10 +85,48 @@ public:
 
     void TriggerImpression(OpenedBy trigger) const;
 
-    // ---- the week as a server runs it
+    // ---- The week as a server runs it (server/): table and times from the backend, the record in the synced storage,
+    // every reward through a journal. No start switches it on; the manager leaves the local week at its first refresh.
     static constexpr bool UsesSorvanConfig() { return false; }
+    static constexpr const char* LegacyMigrationOwnerKey = "WeeklyObjectivesSorvanLegacyOwner.v1";
     static PerRun<Event<>> OnSorvanRewardDeliveryChanged;
+
+    // How it stands, for testers.
+    std::string SorvanContainerId = "-", SorvanConfigVersion = "-", SorvanConfigStatus = "Not checked";
+    std::string SorvanProgressStatus = NotLoaded, SorvanRewardStatus = NotLoaded;
+    std::string SorvanInstanceId() const { return sorvanInstanceId.empty() ? "-" : sorvanInstanceId; }
+    DateTime SorvanEndUtc() const { return sorvanEndUtc; }
     bool HasVerifiedSorvanConfig() const { return sorvanConfigReady; }
+    int SorvanPendingRewardCount() const;
+    int SorvanRewardReviewCount() const;
+
+    // Finding the player's week. Of these tasks none fails: each tells a status instead.
+    void OnSorvanApiRegistered(const std::shared_ptr<Nakama::INakamaApiService>& api);
+    void OnSorvanStorageRegistered(const std::shared_ptr<Nakama::IStorageService>& storage);
+    Routine PollSorvanConfig();
+    Task<void> RefreshSorvanConfigAsync();  // one at a time
+    Task<bool> RefreshSorvanAfterReconnectAsync(bool requireActiveConfig);
+
+    // Progress; each save queues a flush. One that failed or was overtaken waits for the next.
+    void QueueSorvanProgressFlush();
+    Task<void> FlushSorvanProgressAsync();
+    bool TrySaveSorvanReceiptState();
+    void NotifyLevelOutcomeMissionsChanged(bool won, std::string_view difficulty);
+
+    // Rewards
+    WeeklyPendingReward NewSorvanClaimReward(const std::string& id) const;
+    static bool TryAddSorvanRewardAmount(WeeklyPendingReward& entry, std::string_view rewardType, int amount);
+    void QueueSorvanClaimReward(const WeeklyPendingReward& entry);  // pays at once, and once for each id
+    Task<void> DeliverPendingSorvanRewardsAsync();
+
+    // While the mode isn't selected there is no scope to replay levels and purchases in, no tick and no claim to queue.
+    bool TryGetVerifiedPurchaseScope(std::string& environment, std::string& userId, std::string& instanceId) const;
+    void RequestPendingLevelReceiptReplay() { ReplayPendingLevelReceipts(); }
+    void ReplayPendingLevelReceipts() {}
+    void ReplayPendingPurchaseIntents() {}
+    bool ReplayPurchaseIntent(const WeeklyPurchaseIntent&) { return false; }
+    void TickSorvanState() {}
+    bool CanClaimSorvanReward() const { return true; }
     bool TryQueueSorvanMissionClaim(int /*dayIndex*/, int /*missionIndex*/) { return false; }
     bool TryQueueSorvanMilestoneClaim(int /*milestoneIndex*/) { return false; }
 
@@ -81,6 +134,7 @@ protected:
     void OnWake() override;
     void OnStart() override;
     void OnFrame() override;
+    void OnDestroy() override;
 
 private:
     using Changes = std::vector<std::pair<int, int>>;  // days and missions
@@ -130,7 +184,65 @@ private:
     int pendingLocalRewardCount = 0;
     double nextLocalRewardRetryRealtime = 0;
 
-    bool sorvanConfigReady = false;
+    // ---- server/
+    using StorageService = std::shared_ptr<Nakama::IStorageService>;
+    static constexpr const char* NotLoaded = "Not loaded / Yüklenmedi";
+    static constexpr double SorvanTimeoutSeconds = 12;
+
+    bool IsServerBacked() const { return !sorvanUserId.empty(); }
+    bool IsCurrentSorvanUser(const std::string& userId) const;
+    void StartSorvanRefresh();
+    void FollowSorvanUser(const std::string& userId, const std::string& environment);
+    Task<void> ResolveSorvanWeekAsync(std::string userId, CancellationToken token);
+    bool IsInForce(const std::string& containerId, const std::string& instanceId) const;
+    void SetVerifiedWeeklyReceiptContext(const std::string& userId, const std::string& environment,
+        const std::string& instanceId, const Nakama::FeatureInstanceTiming& timing) const;
+    void PutInForce(const SorvanAssignment& week);
+    void SetSorvanUnavailable(const std::string& status);
+    void NotifySorvanConfigChanged();
+    void OnSorvanInitCompleted(const Nakama::NakamaInitEventArgs& result);
+    void OnSorvanStorageSynced() { sorvanSyncRefreshRequested = true; }
+
+    Task<bool> BindSorvanStateAsync(
+        SorvanAssignment week, Task<Nakama::StorageObjects> preloaded, CancellationToken token);
+    Task<void> SaveBindingAsync(StorageService storage, SorvanBinding binding, CancellationToken token);
+    Task<Nakama::StorageObjects> LoadSharedRecordsAsync(
+        StorageService storage, std::string userId, CancellationToken token);
+    void Install(const SorvanAssignment& week, const SorvanBinding& binding);
+    void DisposeSorvanState();
+    std::string SorvanLocalSaveKey() const { return sorvanLocalSaveKey.empty() ? SAVE_KEY : sorvanLocalSaveKey; }
+
+    Task<WeeklyObjectivesData> WriteProgressAsync(
+        StorageService storage, WeeklyObjectivesData snapshot, CancellationToken token);
+    Task<void> FlushRewardJournalAsync(StorageService storage, std::string failure, CancellationToken token);
+    Task<void> DeliverEachAsync(CancellationToken token);
+    Task<void> ReserveAndGrantAsync(StorageService storage, std::string id, CancellationToken token);
+    void AdoptRewards(const WeeklyJournal& shared);
+    bool TryGrantSorvanRewardLocally(WeeklyPendingReward* entry);
+    std::string SorvanLocalGrantIntentKey(const std::string& id) const {
+        return sorvanLocalRewardsKey + ".localGrantIntent." + id;
+    }
+    void MarkSorvanRewardJournalDirty();
+    void PersistSorvanRewardsLocally();
+    void UpdateSorvanRewardStatus();
+
+    std::shared_ptr<Nakama::INakamaApiService> sorvanApi;
+    StorageService sorvanStorageSubscription;
+    std::string sorvanUserId, sorvanEnvironment;  // whom the refresh works for
+    bool sorvanConfigReady = false, sorvanRefreshInProgress = false, sorvanSyncRefreshRequested = false;
+    bool legacyMigrationDeferred = false;
+
+    // Of the bound week.
+    std::shared_ptr<WeeklyProgress> sorvanCloudProgress;
+    std::shared_ptr<WeeklyJournal> sorvanRewardJournal;
+    std::string sorvanCloudUserId, sorvanInstanceId;
+    std::string sorvanLocalSaveKey, sorvanLocalRewardsKey;
+    DateTime sorvanEndUtc;
+
+    // A write counts only if the revision is still the one that it began with.
+    int sorvanProgressRevision = 0, sorvanRewardJournalRevision = 0;
+    bool sorvanProgressDirty = false, sorvanRewardReservationDirty = false;
+    bool sorvanProgressFlushRunning = false, sorvanRewardDeliveryRunning = false, sorvanStateBinding = false;
 };
 
 }

@@ -1,0 +1,197 @@
+// The journal of a server's week. A claim is paid by the device that made it; all else by the device whose
+// reservation the server holds. What may have been paid is never paid again.
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Crypto.h"
+#include "engine/platform/Preferences.h"
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include "liveops/weekly_objectives/server/WeeklyStorage.h"
+
+namespace WeeklyObjectives {
+
+using enum Zubrik::LiveOpsRewards::LiveOpsRewardDeliveryState;
+using Manager = WeeklyObjectivesManager;
+using JournalRecord = WeeklyObjectivesRewardStorage;
+
+static constexpr const char* CloudSyncPending =
+    "Wallet granted; cloud sync pending / Ödül verildi, bulut kaydı bekliyor";
+
+// ---- the journal
+
+int Manager::SorvanPendingRewardCount() const { return sorvanRewardJournal ? sorvanRewardJournal->Count(Pending) : 0; }
+
+int Manager::SorvanRewardReviewCount() const {
+    return sorvanRewardJournal ? sorvanRewardJournal->Count(Delivering) + sorvanRewardJournal->Count(NeedsReview) : 0;
+}
+
+void Manager::UpdateSorvanRewardStatus() {
+    if (SorvanRewardReviewCount() > 0) SorvanRewardStatus = "Needs review / Teslim incelemesi gerekli";
+    else if (sorvanRewardReservationDirty) SorvanRewardStatus = CloudSyncPending;
+    else if (SorvanPendingRewardCount() == 0) SorvanRewardStatus = "Journal confirmed / Ödül kaydı doğrulandı";
+}
+
+void Manager::MarkSorvanRewardJournalDirty() {
+    sorvanRewardReservationDirty = true;
+    sorvanRewardJournalRevision++;
+}
+
+void Manager::PersistSorvanRewardsLocally() {
+    if (!sorvanRewardJournal) return;
+    Preferences::SetText(sorvanLocalRewardsKey, JournalText(*sorvanRewardJournal));
+    Preferences::Save();
+}
+
+// What a synchronisation has brought from other devices since the binding must not be written over.
+void Manager::AdoptRewards(const WeeklyJournal& shared) {
+    for (const WeeklyPendingReward& reward : shared.rewards) {
+        const WeeklyPendingReward* own = sorvanRewardJournal->Find(reward.id);
+        if (!own || own->delivery != reward.delivery || own->deliveryToken != reward.deliveryToken)
+            AddPendingReward(*sorvanRewardJournal, reward);
+    }
+    PersistSorvanRewardsLocally();
+}
+
+// A failure that ends in a blank gets the status of the flush.
+Task<void> Manager::FlushRewardJournalAsync(StorageService storage, std::string failure, CancellationToken token) {
+    const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
+    auto loading = LoadSharedRecordsAsync(storage, bound->userId, token);
+    co_await loading;
+    if (bound != sorvanRewardJournal) co_return;
+    const auto shared = loading.Result().Get<JournalRecord>();
+    AdoptRewards(*shared);
+    const int revision = sorvanRewardJournalRevision;
+    const WeeklyJournal snapshot = static_cast<WeeklyJournal&>(*shared) = *bound;
+    auto flushing = storage->Flush(shared, token);
+    co_await flushing;
+    if (failure.ends_with(' ')) RequireCloudWrite(flushing.Result(), failure.c_str());
+    if (!SorvanCloudWriteSucceeded(flushing.Result().status)) throw InvalidOperationException(failure);
+    auto verifying = VerifySorvanRewardJournalAsync(storage, snapshot, token);
+    co_await verifying;
+    if (bound == sorvanRewardJournal && revision == sorvanRewardJournalRevision) sorvanRewardReservationDirty = false;
+}
+
+// ---- claims
+
+WeeklyPendingReward Manager::NewSorvanClaimReward(const std::string& id) const {
+    WeeklyPendingReward entry;
+    entry.id = id;
+    entry.cycleStartUtc = cycleStartUtc;
+    entry.participationCount = currentData.participationCount;
+    entry.totalTokens = currentData.totalTokens;
+    return entry;
+}
+
+bool Manager::TryAddSorvanRewardAmount(WeeklyPendingReward& entry, std::string_view rewardType, int amount) {
+    if (amount < 0 || (rewardType != "None" && !RewardKindOf(rewardType))) return false;
+    WeeklyAmounts amounts;
+    for (const char* type : RewardTypes) amounts.Add(type, type == rewardType ? amount : entry.Of(type));
+    static_cast<WeeklyAmounts&>(entry) = amounts;
+    return true;
+}
+
+void Manager::QueueSorvanClaimReward(const WeeklyPendingReward& entry) {
+    if (!sorvanRewardJournal || entry.IsEmpty() || sorvanRewardJournal->Find(entry.id)) return;
+    Preferences::SetInt(SorvanLocalGrantIntentKey(entry.id), 1);
+    AddPendingReward(*sorvanRewardJournal, entry);
+    MarkSorvanRewardJournalDirty();
+    PersistSorvanRewardsLocally();
+    TryGrantSorvanRewardLocally(sorvanRewardJournal->Find(entry.id));
+}
+
+bool Manager::TryGrantSorvanRewardLocally(WeeklyPendingReward* entry) {
+    if (!entry || entry->delivery != Pending) return false;
+    const std::string intentKey = SorvanLocalGrantIntentKey(entry->id);
+    if (Preferences::GetInt(intentKey) != 1) return false;
+    if (!CanPay(*entry)) {
+        SorvanRewardStatus = "Waiting for reward wallet / Ödül cüzdanı bekleniyor";
+        return false;
+    }
+    MarkSorvanRewardJournalDirty();
+    try {
+        if (!Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::TryGrant(
+                entry, true, [this] { PersistSorvanRewardsLocally(); }, [&] { GrantAll(*entry, entry); }))
+            return false;
+        SorvanRewardStatus = CloudSyncPending;
+        Preferences::DeleteKey(intentKey);
+        Preferences::Save();
+    } catch (const std::exception& error) {
+        SorvanRewardStatus = std::string("Delivery needs review: ") + error.what();
+        LogWarning("[WeeklyObjectivesManager] Local reward delivery paused: {0}", error.what());
+        return false;
+    }
+    OnSorvanRewardDeliveryChanged->Raise();
+    return true;
+}
+
+// ---- what else is owed
+
+Task<void> Manager::DeliverPendingSorvanRewardsAsync() {
+    if (sorvanRewardDeliveryRunning || sorvanProgressFlushRunning || sorvanStateBinding) co_return;
+    if (!sorvanRewardJournal || !IsCurrentSorvanUser(sorvanCloudUserId)) co_return;
+    const int progressBefore = sorvanProgressRevision;
+    try {
+        const RaisedFlag running(sorvanRewardDeliveryRunning);
+        const CancellationSource limit(SorvanTimeoutSeconds);
+        auto delivering = DeliverEachAsync(limit.Token());
+        co_await delivering;
+    } catch (const std::exception& error) {
+        if (sorvanRewardJournal) SorvanRewardStatus = std::string("Delivery needs review: ") + error.what();
+        LogWarning("[WeeklyObjectivesManager] Reward delivery paused: {0}", error.what());
+    }
+    if (sorvanProgressRevision != progressBefore) FlushSorvanProgressAsync().Forget();  // it had to wait for this
+}
+
+Task<void> Manager::DeliverEachAsync(CancellationToken token) {
+    const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
+    const auto isStillBound = [&] { return bound == sorvanRewardJournal && IsCurrentSorvanUser(bound->userId); };
+    for (size_t i = 0, count = bound->rewards.size(); i < count; i++) {
+        WeeklyPendingReward& entry = bound->rewards[i];
+        if (entry.delivery != Pending) continue;
+        if (Preferences::GetInt(SorvanLocalGrantIntentKey(entry.id)) == 1) {
+            TryGrantSorvanRewardLocally(&entry);
+        } else if (CanPay(entry) && SyncedStorage()) {
+            auto granting = ReserveAndGrantAsync(SyncedStorage(), entry.id, token);
+            co_await granting;
+            if (!isStillBound()) co_return;
+        }
+    }
+    if (sorvanRewardReservationDirty && SyncedStorage()) {
+        auto flushing = FlushRewardJournalAsync(SyncedStorage(), "Weekly reward journal cloud write failed: ", token);
+        co_await flushing;
+    }
+    if (isStillBound()) UpdateSorvanRewardStatus();
+}
+
+Task<void> Manager::ReserveAndGrantAsync(StorageService storage, std::string id, CancellationToken token) {
+    const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
+    auto loading = LoadSharedRecordsAsync(storage, bound->userId, token);
+    co_await loading;
+    if (bound != sorvanRewardJournal) co_return;
+    const auto shared = loading.Result().Get<JournalRecord>();
+    AdoptRewards(*shared);
+    if (!Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::TryBegin(
+            bound->Find(id), Replace(Crypto::NewGuid(), "-", ""), true))
+        co_return;
+    const WeeklyPendingReward reserved = *bound->Find(id);
+    MarkSorvanRewardJournalDirty();
+    PersistSorvanRewardsLocally();
+
+    static_cast<WeeklyJournal&>(*shared) = *bound;
+    auto flushing = storage->Flush(shared, token);
+    co_await flushing;
+    if (!SorvanCloudWriteSucceeded(flushing.Result().status))
+        throw InvalidOperationException("Weekly reward reservation was not confirmed.");
+    auto verifying = VerifySorvanRewardAsync(storage, *bound, reserved, token);
+    co_await verifying;
+    if (bound != sorvanRewardJournal || !IsCurrentSorvanUser(bound->userId)) co_return;
+
+    SavesTogether save;
+    GrantAll(reserved, &reserved);
+    bound->Find(id)->delivery = Delivered;
+    MarkSorvanRewardJournalDirty();
+    PersistSorvanRewardsLocally();
+    save.Commit();
+    OnSorvanRewardDeliveryChanged->Raise();
+}
+
+}
