@@ -148,7 +148,7 @@ TEST_CASE("each feature waits for those that go before it") {
         {Pass, "race journey rush blocker bonus | PassCanvas(active)", "race journey rush | "},
         {Race, "journey rush blocker tokens bonus | GlimraRace(active)", "journey rush tokens | "},
         {Journey, "rush blocker tokens bonus | GlimraJourney(active)", "rush tokens | "},
-        {CollectionBar, "rush blocker bonus | CollectionBar(active)", "rush blocker | "},
+        {MenuFeature::CollectionBar, "rush blocker bonus | CollectionBar(active)", "rush blocker | "},
         {Rush, "race bonus | GlimraRush(active)", "| "}};
     for (const Case& c : cases) {
         menu[c.feature].isShowing = true;
@@ -178,9 +178,9 @@ TEST_CASE("Play waits while an event explains itself, and the menu is whole agai
     MainMenu::instance->RefreshPlayButtonInteractable();
 
     menu.game.Do("press PlayButton");
-    menu[CollectionBar].blocksPlay = true;
+    menu[MenuFeature::CollectionBar].blocksPlay = true;
     CHECK(!menu.game.RunUntil("scene SampleScene", 2));
-    menu[CollectionBar].blocksPlay = false;
+    menu[MenuFeature::CollectionBar].blocksPlay = false;
     menu.game.Do("press PlayButton");
     menu[Rush].blocksPlay = true;               // not asked again
     CHECK(menu.game.RunUntil("scene SampleScene", 2));

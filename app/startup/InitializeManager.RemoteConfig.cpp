@@ -95,6 +95,7 @@ bool InitializeManager::HasWeeklyConfig(const RemoteWeeklyObjectivesConfig& reco
         record.jsonWeeklyObjectivesConfig, [](const WeeklyObjectivesConfig& config) { return !config.days.empty(); });
 }
 bool InitializeManager::HasCollectionBarConfig(const RemoteCollectionBarConfig& record) {
+    using CollectionBar::CollectionBarConfig;
     return TextHolds<CollectionBarConfig>(
         record.jsonCollectionBarConfig, [](const CollectionBarConfig& config) { return !config.missions.empty(); });
 }
@@ -325,6 +326,7 @@ void InitializeManager::LoadWeeklyObjectives() {
 }
 
 void InitializeManager::LoadCollectionBar() {
+    using CollectionBar::CollectionBarManager;
     NonAbConfigSource statusSource, source;
     collectionBarStatus =
         LoadNonAbConfig([](const RemoteCollectionBarStatus& record) { return record.unlockLevel >= 1; },

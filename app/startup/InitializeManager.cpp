@@ -60,7 +60,7 @@ InitializeManager::InitializeManager()
       glimraRace(std::make_unique<GlimraRace::GlimraRaceConfig>()),
       glimraRush(std::make_unique<GlimraRush::GlimraRushConfig>()),
       weeklyObjectives(std::make_shared<WeeklyObjectives::WeeklyObjectivesConfig>()),
-      collectionBar(std::make_unique<CollectionBarConfig>()),
+      collectionBar(std::make_unique<CollectionBar::CollectionBarConfig>()),
       glimraJourney(std::make_unique<GlimraJourney::GlimraJourneyConfig>()),
       offerPopupConfig(std::make_unique<OfferPopupConfig>()),
       defaultLevelDataGamePlay(std::make_unique<LevelData>()) {}

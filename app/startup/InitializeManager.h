@@ -11,11 +11,13 @@
 class JsonValue;
 struct BoosterIconsData;
 struct DifficultyOrder;
+namespace CollectionBar {
+struct CollectionBarConfig;
+}
 struct DravikInitCallbackResult;
 struct LevelConfig;
 struct LevelData;
 class StartPicture;
-struct CollectionBarConfig;
 struct CoreStreakConfig;
 struct DailyBonusConfig;
 struct OfferPopupConfig;
@@ -93,7 +95,7 @@ public:
     const std::shared_ptr<WeeklyObjectives::WeeklyObjectivesConfig> weeklyObjectives;
     RemoteCollectionBarStatus collectionBarStatus;
     RemoteCollectionBarConfig remoteCollectionBar;
-    const std::unique_ptr<CollectionBarConfig> collectionBar;
+    const std::unique_ptr<CollectionBar::CollectionBarConfig> collectionBar;
     RemoteGlimraJourneyStatus glimraJourneyStatus;
     RemoteGlimraJourneyConfig remoteGlimraJourney;
     const std::unique_ptr<GlimraJourney::GlimraJourneyConfig> glimraJourney;

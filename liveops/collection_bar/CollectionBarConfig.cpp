@@ -7,13 +7,16 @@
 
 RECORD_TABLE(RemoteCollectionBarStatus, FIELD(isActive), FIELD(unlockLevel));
 RECORD_TABLE(RemoteCollectionBarConfig, FIELD(jsonCollectionBarConfig));
-RECORD_TABLE(CollectionBarMissionConfigData, FIELD(missionIndex), FIELD(type), FIELD(tokenReward), FIELD(eventType));
-RECORD_TABLE(CollectionBarMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired), FIELD(coins), FIELD(lives),
-    FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(isGrandPrize));
-RECORD_TABLE(CollectionBarConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(weekdayEventEnabled),
+RECORD_TABLE(CollectionBar::CollectionBarMissionConfigData, FIELD(missionIndex), FIELD(type), FIELD(tokenReward),
+    FIELD(eventType));
+RECORD_TABLE(CollectionBar::CollectionBarMilestoneConfigData, FIELD(milestoneIndex), FIELD(tokensRequired),
+    FIELD(coins), FIELD(lives), FIELD(booster1), FIELD(booster2), FIELD(booster3), FIELD(isGrandPrize));
+RECORD_TABLE(CollectionBar::CollectionBarConfig, FIELD(isActive), FIELD(unlockLevel), FIELD(weekdayEventEnabled),
     FIELD(weekendEventEnabled), FIELD(fixedDurationEnabled), FIELD(weekdayDurationDays), FIELD(weekendDurationDays),
     FIELD(fixedDurationDays), FIELD(tokensEasyLevel), FIELD(tokensHardLevel), FIELD(tokensVeryHardLevel),
     FIELD(missions), FIELD(milestones));
+
+namespace CollectionBar {
 
 void CollectionBarConfig::PopulateDefaults() {
     const CollectionBarConfig mine = std::move(*this);
@@ -32,4 +35,12 @@ int CollectionBarConfig::GetTokensForWinMission(int difficulty) const {
 }
 int CollectionBarConfig::GetTokensForDifficulty(int difficulty) const {
     return difficulty == 3 ? tokensVeryHardLevel : difficulty == 2 ? tokensHardLevel : tokensEasyLevel;
+}
+int CollectionBarConfig::GetTokensForDifficulty(std::string_view difficulty) const {
+    const std::string name = ToLower(Trim(difficulty));
+    for (const char* veryHard : {"very_hard", "veryhard", "vh", "super_hard", "superhard"})
+        if (name == veryHard) return tokensVeryHardLevel;
+    return name == "hard" || name == "h" ? tokensHardLevel : tokensEasyLevel;
+}
+
 }

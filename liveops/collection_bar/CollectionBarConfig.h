@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+namespace CollectionBar {
+
 // Tokens for a won level of one kind.
 struct CollectionBarMissionConfigData {
     int missionIndex = 0;
@@ -33,4 +35,7 @@ struct CollectionBarConfig {
     void PopulateDefaults();                    // the built-in calendar, missions and milestones
     int GetTokensForWinMission(int difficulty) const;       // 0 easy, 1 medium, 2 hard, 3 very hard
     int GetTokensForDifficulty(int difficulty) const;
+    int GetTokensForDifficulty(std::string_view difficulty) const;  // "easy", "hard", "very_hard" and their short forms
 };
+
+}

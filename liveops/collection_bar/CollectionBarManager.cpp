@@ -1,13 +1,285 @@
+// The manager's life, its record, and the runs of the calendar.
 #include "liveops/collection_bar/CollectionBarManager.h"
+#include "app/startup/BusSystem.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
+#include "game/flow/GameManager.h"
+#include "liveops/collection_bar/CollectionBarAnalytics.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/StoredRecord.h"
+#include <algorithm>
+#include <climits>
 
-// unbuilt: no scene holds it yet
-TYPE_TABLE(CollectionBarManager, Component);
+TYPE_TABLE(CollectionBar::CollectionBarManager, Component);
 
+namespace CollectionBar {
+
+constexpr const char* NotLoaded = "Not Loaded";
+constexpr const char* LifetimeOnboardingKey = "Collection_OnboardingTutorialCompleted";
+
+PerRun<Event<>> CollectionBarScreens::onRefreshWidgets, CollectionBarScreens::onSeasonStartDue,
+    CollectionBarScreens::onLevelEnded;
 PerRun<Ref<CollectionBarManager>> CollectionBarManager::instance;
 PerRun<std::string> CollectionBarManager::LastLoadSourceDescription;
+PerRun<bool> CollectionBarManager::IsTokenSystemActive;
+PerRun<int> CollectionBarManager::PendingTokenGainToShow;
+
+// ---- life
 
 void CollectionBarManager::OnWake() {
-    if (!instance) instance = this;
-}         // unbuilt: the event itself
-void CollectionBarManager::RefreshConfig() {}                                   // unbuilt
+    if (instance) return Destroy();
+    instance = this;
+    LastLoadSourceDescription = NotLoaded;
+    LoadData();
+    RefreshConfig();
+}
+
+void CollectionBarManager::OnStart() {
+    if (instance.Get() != this) return;
+    RefreshConfig();
+    OfferPopupTime::EnsureServerSyncStarted();
+    SyncPendingClaimsFromProgress(true);
+    BusSystem::OnLevelComplete->Add(this, &CollectionBarManager::OnLevelComplete);
+    TimerLoop();
+}
+
+void CollectionBarManager::OnPause(bool isPaused) {
+    if (isPaused) SyncPendingClaimsFromProgress(true);
+}
+
+Routine CollectionBarManager::TimerLoop() {
+    for (;;) {
+        try {
+            EnsureCycleFromServerTime();
+        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
+            LogError("[CollectionBarManager] The run could not be saved: {0}", problem.what());
+        }
+        int seconds = 0;
+        RemainTimeInSeconds(seconds);
+        onTimerUpdate(seconds);
+        co_await UnscaledSeconds(1);
+    }
+}
+
+void CollectionBarManager::RefreshConfig() {
+    if (const InitializeManager* hub = InitializeManager::instance) {
+        config = *hub->collectionBar;
+        config.isActive = hub->collectionBarStatus.isActive;
+        config.unlockLevel = hub->collectionBarStatus.unlockLevel;
+    }
+    if (config.missions.empty() || config.milestones.empty()) {
+        config = {};
+        config.PopulateDefaults();
+    }
+    LogInfo(
+        "[CollectionBarManager] RefreshConfig: isActive={0}, unlockLevel={1}, weekdayEnabled={2}({3}d), "
+        "weekendEnabled={4}({5}d), fixedEnabled={6}({7}d), source={8}",
+        config.isActive, config.unlockLevel, config.weekdayEventEnabled, config.weekdayDurationDays,
+        config.weekendEventEnabled, config.weekendDurationDays, config.fixedDurationEnabled, config.fixedDurationDays,
+        *LastLoadSourceDescription);
+    EnsureCycleFromServerTime();
+    SyncPendingClaimsFromProgress(true);
+    TellScreens();
+}
+
+bool CollectionBarManager::IsScheduleConfigAuthoritative() {
+    return !LastLoadSourceDescription->empty() && *LastLoadSourceDescription != NotLoaded;
+}
+
+// ---- the record
+
+void CollectionBarManager::LoadData() {
+    currentData = LoadStoredRecord<CollectionBarData>(SaveKey, "CollectionBarManager").value_or(CollectionBarData());
+    currentData.tokens = std::max(currentData.tokens, 0);
+    if (Preferences::GetInt(LifetimeOnboardingKey) == 1) currentData.hasSeenOnboardingTutorial = true;
+}
+
+void CollectionBarManager::SaveDataSilent() {
+    RefreshTokenSystemActiveState();
+    Preferences::SetText(SaveKey, ToJson(currentData));
+    Preferences::Save();
+}
+
+void CollectionBarManager::SaveData() {
+    SaveDataSilent();
+    TellScreens();
+}
+
+void CollectionBarManager::TellScreens() {
+    onDataUpdate(currentData);
+    CollectionBarScreens::onRefreshWidgets->Raise();
+}
+
+// ---- the calendar
+
+bool CollectionBarManager::IsLockedByLevel() const {
+    return !GameManager::instance || GameManager::instance->level < config.unlockLevel;
+}
+
+bool CollectionBarManager::IsEventActive() const {
+    if (!IsFeatureAvailable() || currentData.cycleEndUnix <= 0) return false;
+    const int64_t now = OfferPopupTime::UnixNowSeconds();
+    return now >= currentData.cycleStartUnix && now < currentData.cycleEndUnix;
+}
+
+bool CollectionBarManager::RemainTimeInSeconds(int& seconds) const {
+    const int64_t left = currentData.cycleEndUnix > 0 ? currentData.cycleEndUnix - OfferPopupTime::UnixNowSeconds() : 0;
+    seconds = int(std::clamp<int64_t>(left, 0, INT_MAX));
+    return seconds > 0;
+}
+
+void CollectionBarManager::EnsureCycleFromServerTime() {
+    if (config.isActive) {
+        OfferPopupTime::EnsureServerSyncStarted();
+        const CycleWindow window =
+            CollectionBarScheduler::ResolveCycle(DateTime::FromUnixSeconds(OfferPopupTime::UnixNowSeconds()), &config);
+        if (!window.isActive) CloseWindow();
+        else if (window.runId != currentData.runId) EnterRun(window);
+        else if (window.eventType != currentData.eventType || window.startUnix != currentData.cycleStartUnix ||
+                 window.endUnix != currentData.cycleEndUnix)
+            MoveOnto(window);
+    }
+    RefreshTokenSystemActiveState();
+}
+
+void CollectionBarManager::CloseWindow() {
+    if (currentData.cycleEndUnix < 1) return;
+    CollectionBarAnalytics::TryTrackEventCompleted();
+    currentData.cycleStartUnix = currentData.cycleEndUnix = 0;
+    SaveData();
+}
+
+static bool IsWeekLikeEventType(std::string_view type) { return type == "weekday" || type == "weekend"; }
+static bool IsScheduleModeFlip(std::string_view saved, std::string_view now) {
+    return (saved == "fixed" && IsWeekLikeEventType(now)) || (IsWeekLikeEventType(saved) && now == "fixed");
+}
+
+bool CollectionBarManager::HasProgressWorthPreserving() const {
+    return currentData.tokens > 0 || currentData.isJoined || currentData.pendingLevelTokens > 0 ||
+           !currentData.grantedMilestones.empty() || !currentData.pendingClaimMilestones.empty();
+}
+
+void CollectionBarManager::EnterRun(const CycleWindow& window) {
+    if (!IsScheduleConfigAuthoritative())
+        return LogInfo(
+            "[CollectionBarManager] Deferring ResetForNewRun until config is authoritative. saved={0}/{1}, "
+            "provisional={2}/{3}, source={4}",
+            currentData.runId, currentData.eventType, window.runId, window.eventType, *LastLoadSourceDescription);
+
+    grantedInEndedRuns.erase(window.runId);
+    if (IsScheduleModeFlip(currentData.eventType, window.eventType) && HasProgressWorthPreserving()) {
+        LogInfo(
+            "[CollectionBarManager] Migrating schedule mode without wipe: {0}/{1} → {2}/{3} (tokens={4}, source={5})",
+            currentData.eventType, currentData.runId, window.eventType, window.runId, currentData.tokens,
+            *LastLoadSourceDescription);
+        MoveOnto(window);
+    } else {
+        CollectionBarAnalytics::TryTrackEventCompleted();
+        if (!currentData.runId.empty()) grantedInEndedRuns[currentData.runId] = currentData.grantedMilestones;
+        ClearPendingTokenGain();
+        const SavesTogether saves;
+        currentData.ResetForNewRun(window.runId, window.eventType, window.startUnix, window.endUnix);
+        SaveData();
+        LogInfo("[CollectionBarManager] New cycle: {0} {1} {2}→{3}", window.eventType, window.runId, window.startUnix,
+            window.endUnix);
+    }
+    TryPresentSeasonStartForNewCycle();
+}
+
+void CollectionBarManager::MoveOnto(const CycleWindow& window) {
+    currentData.runId = window.runId;
+    currentData.eventType = window.eventType;
+    currentData.cycleStartUnix = window.startUnix;
+    currentData.cycleEndUnix = window.endUnix;
+    SaveData();
+}
+
+void CollectionBarManager::TryPresentSeasonStartForNewCycle() {
+    if (ShouldShowSeasonStartPopup()) CollectionBarScreens::onSeasonStartDue->Raise();
+}
+
+// ---- joining
+
+bool CollectionBarManager::HasSeenSeasonStartPopupForCurrentSeason() const {
+    return !currentData.runId.empty() && (currentData.seasonStartPopupShownSeasonId == currentData.runId ||
+                                             Preferences::GetInt(GetSeasonStartPopupPrefsKey()) == 1);
+}
+
+void CollectionBarManager::MarkSeasonStartPopupSeenForCurrentSeason() {
+    if (currentData.runId.empty()) return;
+    currentData.seasonStartPopupShownSeasonId = currentData.runId;
+    Preferences::SetInt(GetSeasonStartPopupPrefsKey(), 1);
+    Preferences::Save();
+}
+
+void CollectionBarManager::JoinEvent() {
+    ActivateTokenSystemForCurrentSeason();
+    if (currentData.isJoined) return;
+    currentData.isJoined = currentData.hasSeenFtue = true;
+    currentData.participationCount = std::max(currentData.participationCount, 0) + 1;
+    SaveData();
+    CollectionBarAnalytics::TrackEventJoined(currentData.participationCount);
+}
+
+void CollectionBarManager::ConfirmSeasonStart() {
+    const SavesTogether saves;
+    MarkSeasonStartPopupSeenForCurrentSeason();
+    JoinEvent();
+    SaveData();
+}
+
+static void EnsureLifetimeOnboardingPrefs() {
+    if (Preferences::GetInt(LifetimeOnboardingKey) == 1) return;
+    Preferences::SetInt(LifetimeOnboardingKey, 1);
+    Preferences::Save();
+}
+
+bool CollectionBarManager::HasCompletedOnboardingForCurrentSeason() {
+    if (!currentData.hasSeenOnboardingTutorial && Preferences::GetInt(LifetimeOnboardingKey) != 1 &&
+        (currentData.runId.empty() || Preferences::GetInt(GetOnboardingCompletedPrefsKey()) != 1))
+        return false;
+    currentData.hasSeenOnboardingTutorial = true;
+    EnsureLifetimeOnboardingPrefs();
+    return true;
+}
+
+void CollectionBarManager::MarkOnboardingCompletedForCurrentSeason() {
+    currentData.hasSeenOnboardingTutorial = true;
+    if (!currentData.runId.empty()) {
+        currentData.onboardingCompletedSeasonId = currentData.runId;
+        Preferences::SetInt(GetOnboardingCompletedPrefsKey(), 1);
+    }
+    EnsureLifetimeOnboardingPrefs();
+    Preferences::Save();
+}
+
+// ---- for testers
+
+void CollectionBarManager::DEBUG_ClearGrantedMilestones() {
+    currentData.grantedMilestones.clear();
+    SaveData();
+}
+
+void CollectionBarManager::DEBUG_ForceEndCycle() {
+    CollectionBarAnalytics::TryTrackEventCompleted();
+    currentData.eventType.clear();
+    currentData.cycleStartUnix = currentData.cycleEndUnix = 0;
+    SaveData();
+}
+
+void CollectionBarManager::DEBUG_ResetAllData() {
+    currentData = {};
+    IsTokenSystemActive = false;
+    Preferences::DeleteKey(SaveKey);
+    Preferences::DeleteKey(CollectionBarData::LastSeenTokensKey);
+    Preferences::Save();
+    EnsureCycleFromServerTime();
+    TellScreens();
+}
+
+void CollectionBarManager::DEBUG_ForceRefreshCycle() {
+    EnsureCycleFromServerTime();
+    CollectionBarScreens::onRefreshWidgets->Raise();
+}
+
+}

@@ -8,6 +8,7 @@
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/analytics/AnalyticsEvents.h"
+#include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -32,9 +33,11 @@ JsonValue RushTokens(bool isWin) {
     if (!rush || !rush->IsActiveEventRunning()) return nullptr;
     return isWin ? rush->lastLevelEarnedTokens : 0;
 }
-JsonValue CollectionBarTokens(bool) {
-    return nullptr;
-}  // unbuilt: the joined bar's lastLevelEarnedTokens, 0 for a loss
+JsonValue CollectionBarTokens(bool isWin) {
+    using Bar = CollectionBar::CollectionBarManager;
+    if (!Bar::CanRunTokenSystem() || !Bar::instance->currentData.isJoined) return nullptr;
+    return isWin ? Bar::instance->lastLevelEarnedTokens : 0;
+}
 
 void AddCoreStreak(JsonValue& context) {
     const CoreStreakConfig* streak = CoreStreakConfig::InUse();

@@ -92,7 +92,7 @@ TEST_CASE("a mission day that ends before it starts ends tomorrow") {
 
 TEST_CASE("the built-in prizes of the events are whole") {
     Run run({.firstScene = "", .isHeadless = true});
-    CollectionBarConfig bar{.unlockLevel = 7, .fixedDurationDays = 9};
+    CollectionBar::CollectionBarConfig bar{.unlockLevel = 7, .fixedDurationDays = 9};
     bar.PopulateDefaults();
     CHECK(bar.unlockLevel == 7);
     CHECK(bar.fixedDurationDays == 9);

@@ -1,0 +1,87 @@
+#include "liveops/collection_bar/CollectionBarAnalytics.h"
+#include "app/services/analytics/LiveOpsRecords.h"
+#include "engine/platform/Preferences.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "liveops/collection_bar/CollectionBarManager.h"
+#include <algorithm>
+
+namespace CollectionBar {
+namespace {
+
+constexpr const char* Name = "collection_bar";
+constexpr PuzzleAnalytics::LOMultipliers NoMultiplier{1, 1};
+
+const CollectionBarData& Data() { return CollectionBarManager::instance->currentData; }
+bool CanReport() { return PuzzleAnalytics::Instance && CollectionBarManager::instance; }
+bool HasJoined() { return CanReport() && Data().isJoined; }
+
+DateTime RunDate() {
+    if (Data().cycleStartUnix >= 1) return DateTime::FromUnixSeconds(Data().cycleStartUnix);
+    std::optional<DateTime> named;
+    if (Data().runId.starts_with("Run-")) named = DateTime::TryParseExact(Data().runId.substr(4), "yyyyMMdd");
+    return named.value_or(DateTime::UtcNow());
+}
+
+int HighestReachedMilestone() {
+    int highest = 0;
+    for (const Milestone& milestone : CollectionBarManager::instance->config.milestones)
+        if (milestone.tokensRequired <= Data().tokens) highest = std::max(highest, milestone.milestoneIndex);
+    return highest;
+}
+
+int CurrentMilestone() {
+    return Data().grantedMilestones.empty() ? HighestReachedMilestone() : std::ranges::max(Data().grantedMilestones);
+}
+
+PuzzleAnalytics::LOGeneral General(int participationCount = Data().participationCount) {
+    return {GameManager::instance ? GameManager::instance->level : 0, std::max(participationCount, 0), RunDate()};
+}
+
+PuzzleAnalytics::LOProgression Progression(int milestoneLevel) { return {0, milestoneLevel, "Progression", "Free"}; }
+
+PuzzleAnalytics::LOCurrency Currency() {
+    const int coins = DataManager::instance   ? DataManager::instance->money
+                      : GameManager::instance ? GameManager::instance->money
+                                              : 0;
+    return {coins, Data().tokens};
+}
+
+}
+
+void CollectionBarAnalytics::TrackImpression(ImpressionTrigger trigger) {
+    if (!HasJoined()) return;
+    PuzzleAnalytics::Instance->LiveOps_Impressions(
+        Name, General(), Progression(CurrentMilestone()), NoMultiplier, Currency(), trigger);
+}
+
+void CollectionBarAnalytics::TrackEventJoined(int participationCount) {
+    if (!CanReport()) return;
+    PuzzleAnalytics::Instance->LiveOps_EventJoined(
+        Name, General(participationCount), Progression(CurrentMilestone()), NoMultiplier, Currency());
+}
+
+void CollectionBarAnalytics::TrackMilestoneCompleted(const std::string& eventStep, int milestoneLevel) {
+    if (!HasJoined()) return;
+    PuzzleAnalytics::Instance->LiveOps_MilestoneCompleted(
+        Name, General(), Progression(milestoneLevel), NoMultiplier, Currency(), eventStep);
+}
+
+void CollectionBarAnalytics::TrackItemTransaction(const std::string& itemName, int units, int milestoneLevel) {
+    if (!CanReport() || units < 1 || itemName.empty()) return;
+    PuzzleAnalytics::Instance->LiveOps_ItemTransaction(Name, General(), milestoneLevel, itemName, "in", units);
+}
+
+void CollectionBarAnalytics::TryTrackEventCompleted() {
+    if (!HasJoined() || Data().runId.empty()) return;
+    const std::string key = "CollectionBar_LiveOps_EventCompleted_" + Data().runId;
+    if (Preferences::GetInt(key) == 1) return;
+    Preferences::SetInt(key, 1);  // first: a crash rather loses the report than doubles it
+    Preferences::Save();
+    PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
+    const int reached = HighestReachedMilestone();
+    analytics->LiveOps_EventCompleted(Name, General(), Progression(reached), NoMultiplier, Currency(), reached,
+        analytics->max_win_streak(), PuzzleAnalytics::TrackStatus::Free);
+}
+
+}
