@@ -3,6 +3,7 @@
 #include "engine/async/Task.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "sdk/ads/network/IYeltPlugin.h"
 #include "sdk/ads/network/YeltWrapper.h"
 #include "sdk/analytics/AnalyticsEvents.h"
@@ -58,7 +59,7 @@ static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::sha
         Log().Warn(std::string("The privacy screen ended without an answer: ") + error.what());
     }
     Preferences::SetInt(consentKey, consent.ads + 2 * consent.analytics);
-    Preferences::Save();
+    SaveOrLog();
     Blackboard::Set("adsConsentGiven", consent.ads);
     Blackboard::Set("analyticsConsentGiven", consent.analytics);
     sdk->privacyClosed();

@@ -49,6 +49,19 @@ TEST_CASE("a start that can't open the save says so, waits, and goes on with all
     CHECK(game.Is("coins 9000"));
 }
 
+TEST_CASE("while nothing can be saved a tutorial ends, and levels are won, lost and tried again") {
+    TestGame game({.saveFolder = "/dev/null/saves"});
+    REQUIRE(game.RunUntil("scene MainMenu", 5));
+    const LogWatch log(LogLevel::Error);
+    REQUIRE_THROWS(Preferences::Save());
+    GameManager::instance->level = 8;
+    for (const char* line :
+        {"level 8", "wait 0.6", "expect tutorial", "follow", "expect booster MoveBlockedBucket 1", "solve within 200",
+            "expect level 9", "level 3", "outcome loss", "expect lives 4", "press TryAgain", "until playing within 5"})
+        game.Do(line);
+    CHECK_FALSE(log.Has("IOException"));  // none has left a callback
+}
+
 TEST_CASE("a keychain or store file out of reach doesn't stop the start") {
     Veteran game;
     for (const char* name : {"keychain", "keychain.key", "store.json"}) {

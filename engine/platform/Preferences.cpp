@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/platform/Files.h"
+#include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 #include <cstdint>
 #include <sqlite3.h>
@@ -361,6 +362,14 @@ void Preferences::CheckSaveIsInReach() {
 }
 bool Preferences::IsSaveOutOfReach() { return !unreadPath->empty(); }
 bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unreadPath); }
+
+void SaveOrLog() {
+    try {
+        Preferences::Save();
+    } catch (const Exception& error) {
+        LogError("[Preferences] {0}", error.Message());
+    }
+}
 
 SavesTogether::SavesTogether() {
     Preferences::File().HoldSaves();

@@ -2,7 +2,6 @@
 
 #include "engine/base/TypeTable.h"
 
-// unbuilt: no scene holds it yet
 TYPE_TABLE(DontDestroyOnLoadScope, Component, FIELD(useRoot));
 
 void DontDestroyOnLoadScope::OnWake() {

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/scene/Component.h"
+#include <map>
 
 // A flat picture in the scene.
 class SpriteRenderer : public Component {
@@ -10,6 +11,7 @@ public:
     bool facesEye = true;                       // false: lies in its object's x and y
     float glow = 0;                             // 1 adds its light
     int order = 10;                             // among clear things
+    std::map<std::string, int> properties;      // of this picture alone, for a shader that asks by name
 
 protected:
     void OnEnable() override;

@@ -44,33 +44,39 @@ void EgpLastChanceIapLog::SetSessionEnabledForEgpController(bool on) { *MasterEn
 
 void EGPRuntimeDebugger::OnWake() {
     if (!enableRuntimeTools) return SetEnabled(false);
-    _panelVisible = startWithPanelVisible;
-    if (_panelVisible) DebugWindow::SetOpen(true);
+    if (startWithPanelVisible) ShowPanel(true);
     EGPDebugTrace::Log("UI", "EGPRuntimeDebugger aktif. Sol üst EGP DBG / F7 — panel");
 }
 
 void EGPRuntimeDebugger::OnFrame() {
     if (Input::KeyWentDown(toggleKey)) {
         EGPDebugTrace::Log("UI", Format("Panel {0} (F7)", _panelVisible ? "kapandı" : "açıldı"));
-        _panelVisible = !_panelVisible;
-        if (_panelVisible) DebugWindow::SetOpen(true);
+        ShowPanel(!_panelVisible);
     }
     if ((!showCornerToggle && !_panelVisible) || !DebugWindow::Begin("EGP Runtime Debugger")) return;
-    if (showCornerToggle && DebugWindow::Button("EGP\nDBG")) _panelVisible = !_panelVisible;
+    if (showCornerToggle && DebugWindow::Button("EGP\nDBG")) ShowPanel(!_panelVisible);
     if (_panelVisible) DrawPanel();
     DebugWindow::End();
 }
 
+// The window goes with it: left open, it would cover the game.
+void EGPRuntimeDebugger::ShowPanel(bool isVisible) {
+    _panelVisible = isVisible;
+    DebugWindow::SetOpen(isVisible);
+}
+
 void EGPRuntimeDebugger::DrawPanel() {
     DebugWindow::Text(BuildSnapshotText());
-    DebugWindow::Text("— Son loglar (EGPDebugTrace) —");
-    for (const std::string& line : EGPDebugTrace::GetLines()) DebugWindow::Text(line);
     if (DebugWindow::Button("Trace temizle")) {
         EGPDebugTrace::Clear();
         EGPDebugTrace::Log("UI", "Trace manuel temizlendi");
     }
     DebugWindow::SameLine();
-    if (DebugWindow::Button("Paneli kapat")) _panelVisible = false;
+    if (DebugWindow::Button("Paneli kapat")) ShowPanel(false);
+    DebugWindow::Text("— Son loglar (EGPDebugTrace) —");
+    DebugWindow::BeginList("Trace");
+    for (const std::string& line : EGPDebugTrace::GetLines()) DebugWindow::Text(line);
+    DebugWindow::EndList();
 }
 
 std::string EGPRuntimeDebugger::BuildSnapshotText() {

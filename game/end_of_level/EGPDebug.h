@@ -42,6 +42,7 @@ protected:
     void OnFrame() override;
 
 private:
+    void ShowPanel(bool isVisible);
     void DrawPanel();
 
     bool _panelVisible = false;

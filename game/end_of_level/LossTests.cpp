@@ -22,6 +22,7 @@
 #include "engine/ui/Texts.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/race_journey/EventConfigs.h"
+#include "liveops/tournament/GlimraRushManager.h"
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/BoardCheck.h"
@@ -115,6 +116,14 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
         game.End().hasFailedOnce = true;
         game.PressTwice("Pay");
         game.Run({"expect coins 9100", "expect slots 5"});
+    }
+    SUBCASE("a box that lacks less than a whole ball is passed over") {
+        LossGame game;
+        game.Lose();
+        game.End().hasFailedOnce = true;
+        LevelBase::instance->buckets[0]->fakePercent = 96;
+        game.PressTwice("Pay");
+        CHECK(LevelBase::instance->buckets[1]->fakePercent == 100);
     }
     SUBCASE("nothing to remove and nothing to fill: only giving up") {
         LossGame game("R\nbelt Oval R20\nbucket 0 0 { \"isIce\": true, \"iceCount\": 40 }");
@@ -250,6 +259,18 @@ TEST_CASE("a race and a streak each add their warning to the popups after a loss
     }
 }
 
+TEST_CASE("the last chance after a loss shows the trophy to one who plays in the tournament") {
+    for (const bool hasJoined : {false, true}) {
+        EventTest game("tournament", 30);
+        StartLevel(game, caged);
+        GlimraRush::GlimraRushManager::instance->currentData.isStarted = hasJoined;
+        EGPController::Instance->OpenPopup(EGPPopupId::OutOfSpace_LastLifePopup);
+        game.Wait(0.5f);
+        CHECK(game.Sees("Picture/Tournament") == hasJoined);
+        CHECK(game.Sees("Picture/Heart") != hasJoined);
+    }
+}
+
 TEST_CASE("a game that is closed on a popup after a loss has paid one life, and no coin") {
     for (const char* popup : {"OutOfSpace", "FreeSpaceOffer", "LastChance", "LevelFailed"}) {
         CAPTURE(std::string(popup));
@@ -257,6 +278,32 @@ TEST_CASE("a game that is closed on a popup after a loss has paid one life, and 
         game.Lose();
         game.CloseUntil(popup);
         game.Run({"pause", "kill", "until scene MainMenu within 5", "expect lives 4", "expect coins 10000"});
+    }
+}
+
+TEST_CASE(
+    "a kill on a warning, on the way to more coins or lives, or on the older screens costs one life and no coin") {
+    struct Way {
+        const char *level, *seen;
+        std::vector<std::string> presses;
+        int lives = 5;
+        bool hasChain = true;
+    };
+    for (const Way& way :
+        {Way{crowded, "StreakWarning/Card", {"Card/Close", "Card/Close"}}, Way{crowded, "CoinBuy/Card", {"Pay"}},
+            Way{caged, "Blocked/Card", {}}, Way{caged, "Refill/Buy", {"GiveUp"}, 1}, Way{caged, "GiveUp", {}, 5, false},
+            Way{caged, "CoinPurchase/Card", {"Pay"}, 5, false}, Way{caged, "TryAgain", {"GiveUp"}, 5, false},
+            Way{caged, "Refill/Buy", {"GiveUp", "TryAgain"}, 1, false}}) {
+        CAPTURE(std::string(way.seen));
+        LossGame game(way.level, 100, way.hasChain);
+        game.StartStreak(0);
+        LifeSystem::Instance->QaSetExactLives(way.lives);
+        if (way.level == caged) LevelBase::instance->CheckFail();
+        else game.Tap(4);
+        game.AwaitOffers();
+        for (const std::string& button : way.presses) game.Run({"press " + button, "wait 1.2"});
+        game.Run({std::string("expect visible ") + way.seen, "pause", "kill", "until scene MainMenu within 5",
+            "expect lives " + std::to_string(way.lives - 1), "expect coins 100"});
     }
 }
 

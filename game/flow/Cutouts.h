@@ -22,4 +22,7 @@ class SpriteCutoutCellProperty : public Component {
 public:
     static constexpr const char* PropertyName = "_CellID";
     int cellID = 0;
+
+protected:
+    void OnStart() override;  // hands it to the renderer of its object
 };

@@ -1,10 +1,14 @@
 #include "engine/platform/Display.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/DontDestroyOnLoadScope.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/Cutouts.h"
 #include "game/flow/DelayManager.h"
 #include "game/flow/ScreenAdapters.h"
 #include "game/flow/Widgets.h"
@@ -85,4 +89,19 @@ TEST_CASE("a text takes its number by the name of its variable") {
     text->fallback = "Beat {amount} levels";
     text->UpdateInteger("amount", 7);
     CHECK(label->text == "Beat 7 levels");
+}
+
+TEST_CASE("a picture that is cut out or dissolved tells its cell, and the part of its sprite that is seen") {
+    Stage stage;
+    auto* renderer = Object::Create()->AddComponent<SpriteRenderer>();
+    renderer->object->AddComponent<SpriteCutoutCellProperty>()->cellID = 7;
+    stage.Frames(1);
+    CHECK(renderer->properties["_CellID"] == 7);
+
+    auto* image = Object::Create()->AddComponent<Image>();
+    image->sprite = LoadAsset<Sprite>("coin");
+    image->part = {0.5f, 0, 1, 0.5f};
+    image->fill = Image::Fill::Horizontal;
+    image->fillAmount = 0.5f;
+    CHECK(image->object->AddComponent<ImageSimpleDissolveProperty>()->SecondChannel() == Vector4(0.5f, 0, 0.75f, 0.5f));
 }

@@ -1,6 +1,7 @@
 #include "liveops/tournament/GlimraRushData.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 
 RECORD_TABLE(GlimraRush::GlimraRushPlayer, FIELD(name), FIELD(score), FIELD(isRealPlayer), FIELD(botDifficulty),
@@ -17,7 +18,7 @@ void GlimraRushData::Start(int64_t endTimeUnix) {
     endTime = endTimeUnix;
     hasSeenTutorial = knowsTheRules;
     Preferences::DeleteKey(LocalLastSeenTokensKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void GlimraRushData::End(int64_t endTimeUnix, bool toCooldown) {

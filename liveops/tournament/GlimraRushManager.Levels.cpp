@@ -3,6 +3,7 @@
 #include "app/startup/ConstString.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
@@ -106,7 +107,7 @@ void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {  // unbuilt: with a
         if (Preferences::GetInt(LevelInProgressKey) == 1) {
             if (currentData.isStarted) ResetParticipation();  // a season that ended meanwhile keeps its result
             Preferences::DeleteKey(LevelInProgressKey);
-            Preferences::Save();
+            SaveOrLog();
         }
         EndLevelSession();
     } else if (scene->Name() == ConstString::GAME_SCENE && currentData.isStarted) {
@@ -115,7 +116,7 @@ void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {  // unbuilt: with a
             Preferences::SetInt(LevelInProgressKey, 1);
             LogInfo("[GlimraRushDebug] Player entered level after joining. Flag set.");
         }
-        Preferences::Save();
+        SaveOrLog();
     }
 }
 
@@ -140,7 +141,7 @@ void GlimraRushManager::CheckStaleLevelSession() {
 void GlimraRushManager::EndLevelSession() {
     if (!Preferences::HasKey(LevelSessionKey)) return;
     Preferences::DeleteKey(LevelSessionKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 }

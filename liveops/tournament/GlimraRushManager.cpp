@@ -1,4 +1,5 @@
 #include "liveops/tournament/GlimraRushManager.h"
+#include "engine/platform/SaveOrLog.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
@@ -59,7 +60,7 @@ void GlimraRushManager::LoadData() {
 void GlimraRushManager::SaveData() {  // unbuilt: with a bridge, its UI state instead
     if (!isSourceResolved) return;
     Preferences::SetText(SaveKey, ToJson(currentData));
-    Preferences::Save();
+    SaveOrLog();
     onDataUpdate(currentData);
 }
 

@@ -2,6 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "app/startup/PersistentDateTimeUtility.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 
 namespace {
@@ -42,7 +43,7 @@ void AdsManager::LoadRVCounts() {
 void AdsManager::SaveRVCounts() {
     for (const auto& [key, count] : counters) Preferences::SetInt(key, this->*count);
     Preferences::SetText(dateKey, PersistentDateTimeUtility::FormatUnixSeconds(TimeStampToday()));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void AdsManager::ResetRVCounts() {

@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -22,11 +23,6 @@ constexpr const char* streakKey = "current_win_streak";
 constexpr const char* installKey = "install_unix_ts";
 constexpr const char* purchasesKey = "total_iap_purchase_count";
 
-// A full disk must not keep a level from ending; the values stay for the next save.
-void SaveCounters() try { Preferences::Save(); } catch (...) {
-    LogCaughtException(nullptr, "PuzzleAnalytics");
-}
-
 RemoteBoosterConfig* BoosterBar() {
     const InitializeManager* hub = InitializeManager::instance;
     return hub ? hub->remoteBoosterConfig.get() : nullptr;
@@ -42,7 +38,7 @@ void PuzzleAnalytics::OnWake() {
         if (!Preferences::HasKey(key)) Preferences::SetInt(key, 0);
     if (!Preferences::HasKey(installKey))
         Preferences::SetText(installKey, PersistentDateTimeUtility::FormatUnixSeconds(GetNowUnixSeconds()));
-    SaveCounters();
+    SaveOrLog();
 }
 
 void PuzzleAnalytics::OnStart() {
@@ -99,30 +95,30 @@ int PuzzleAnalytics::max_win_streak() const { return Preferences::GetInt(maxStre
 void PuzzleAnalytics::MarkUserAsPayerOnce() {
     if (is_payer_user() != 0) return;
     Preferences::SetInt(payerKey, 1);
-    SaveCounters();
+    SaveOrLog();
 }
 
 void PuzzleAnalytics::IncrementShopOpen() {
     Preferences::SetInt(shopOpenKey, nb_shop_open() + 1);
-    SaveCounters();
+    SaveOrLog();
 }
 
 void PuzzleAnalytics::TrySetMaxWinStreak(int wins) {
     if (wins <= max_win_streak()) return;
     Preferences::SetInt(maxStreakKey, wins);
-    SaveCounters();
+    SaveOrLog();
 }
 
 void PuzzleAnalytics::CountOutcome(bool isWin) {
     winCount = isWin ? winCount + 1 : 0;
     Preferences::SetInt(streakKey, winCount);
     TrySetMaxWinStreak(winCount);
-    SaveCounters();
+    SaveOrLog();
 }
 
 void PuzzleAnalytics::CountPurchase() {
     Preferences::SetInt(purchasesKey, ++total_iap_purchase);
-    SaveCounters();
+    SaveOrLog();
 }
 
 int PuzzleAnalytics::GetDaysSinceInstall() {

@@ -8,6 +8,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/PlayerChanges.h"
@@ -65,7 +66,7 @@ void LocalizationManager::SetLanguage(const std::string& code) {
     Preferences::SetText(ConstString::Language, language);
     Preferences::SetInt(ExplicitLanguagePrefKey, 1);
     PlayerChanges::Tell(PlayerValue::Language);
-    Preferences::Save();
+    SaveOrLog();
     currentLanguage = code;
     BusSystem::CallLocalizationChange(code);
 }

@@ -7,6 +7,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/flow/GameManager.h"
@@ -95,7 +96,7 @@ void BoosterManager::LoadBoosterData() {
 void BoosterManager::SaveBoosterData() {
     for (int key = 0; key < BoosterTypesCount; key++) Preferences::SetInt(CountKeys[key], boosterCounts[key]);
     Preferences::SetInt(BOOSTER_SAVE_SCHEMA_KEY, BOOSTER_SAVE_SCHEMA_VERSION);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- prices
@@ -206,14 +207,14 @@ void BoosterManager::GiveStartingBoosters() {
         ReportItem(AtPlace(ItemIAP::booster_1, place), 2, 0, AtPlace(Placement::give_starting_extra_slot, place));
     }
     Preferences::SetInt(GiftKey, 1);
-    Preferences::Save();
+    SaveOrLog();
     PlayerChanges::Tell(PlayerValue::StartingGrants);
     LogInfo("Başlangıç booster'ları manuel olarak verildi!");
 }
 
 void BoosterManager::ResetStartingBoosters() {
     Preferences::SetInt(GiftKey, 0);
-    Preferences::Save();
+    SaveOrLog();
     PlayerChanges::Tell(PlayerValue::StartingGrants);
     LogInfo("Başlangıç booster'ları sıfırlandı! Bir sonraki oyun başlangıcında tekrar verilecek.");
 }

@@ -166,13 +166,7 @@ bool FillABucketManager::IsFillable(const Bucket* bucket) {
            !bucket->lockObj.isLock && !bucket->crate.isCrate;
 }
 
-bool FillABucketManager::HasAvailableBallsForFill(const Bucket* bucket) {
-    if (!bucket || !LevelBase::instance) return false;
-    const auto& balls = LevelBase::instance->ballsOnScene;
-    return std::any_of(balls.begin(), balls.end(), [bucket](const Ball* ball) {
-        return ball && ball->object->IsActive() && ball->ballType == bucket->FillBallType();
-    });
-}
+bool FillABucketManager::HasAvailableBallsForFill(Bucket* bucket) { return bucket && !BallsToTakeFor(bucket).empty(); }
 
 bool FillABucketManager::TryGetBestFillableBucket(Bucket*& bucket) {
     bucket = nullptr;

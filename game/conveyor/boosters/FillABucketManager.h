@@ -15,7 +15,7 @@ public:
 
     static bool TryGetBestFillableBucket(Bucket*& bucket);      // for a continue: one with balls left, else any
     static bool IsFillable(const Bucket* bucket);
-    static bool HasAvailableBallsForFill(const Bucket* bucket);
+    static bool HasAvailableBallsForFill(Bucket* bucket);  // a fill would move at least one
     static std::vector<Ball*> GetBallsInBucket(const Bucket* bucket);
     static bool IsBallInAnyBucket(const Ball* ball);
 

@@ -125,7 +125,10 @@ void BoosterPanel::UpdateExtraSlotButtonState() {
 }
 void BoosterPanel::SetExtraSlotActiveness(bool isActive) { SetInteractable(ExtraSlot, isActive); }
 
-void BoosterPanel::OnBoosterUsed(BoosterTypes) { CloseTargetPanels(); }
+// Boosters may also come from the shop while a stage waits for its target, and nothing would ask for that again.
+void BoosterPanel::OnBoosterUsed(BoosterTypes) {
+    if (!UIManager::IsTutorialShown()) CloseTargetPanels();
+}
 void BoosterPanel::OnBoosterStarted(BoosterTypes type) {
     if (type == Stash) SetInteractable(Stash, false);
 }

@@ -1,4 +1,5 @@
 #include "game/flow/hud/BoosterTargetPanel.h"
+#include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Button.h"
@@ -22,6 +23,7 @@ void BoosterTargetPanel::OnStart() {
     object->SetActive(false);
     closeButton->onClick.Add(this, &BoosterTargetPanel::OnCloseClicked);
     if (GamePanel* hud = UIManager::Hud()) Toggled(*hud).Add(this, &BoosterTargetPanel::OnPanelToggled);
+    BusSystem::OnTutorialDone->Add(this, &BoosterTargetPanel::OnTutorialDone);
 }
 
 void BoosterTargetPanel::OnCloseClicked() { UIManager::Hud()->CloseTargetPanels(); }
@@ -29,8 +31,14 @@ void BoosterTargetPanel::OnCloseClicked() { UIManager::Hud()->CloseTargetPanels(
 void BoosterTargetPanel::OnPanelToggled(bool isOpen) {
     if (isNew != IsNewInUse()) return;
     KillTweens();
-    if (isOpen) OpenPanel();
-    else ClosePanel();
+    waitsForTutorial = isOpen && UIManager::IsTutorialShown();
+    if (!isOpen) ClosePanel();
+    else if (waitsForTutorial) object->SetActive(false);
+    else OpenPanel();
+}
+
+void BoosterTargetPanel::OnTutorialDone() {
+    if (std::exchange(waitsForTutorial, false)) OpenPanel();
 }
 
 void BoosterTargetPanel::KillTweens() {
@@ -42,7 +50,6 @@ Vector2 BoosterTargetPanel::AboveScreen() const { return originalPosition + Vect
 
 void BoosterTargetPanel::OpenPanel() {
     object->SetActive(true);
-    closeButton->object->SetActive(!UIManager::IsTutorialShown());      // the next stage needs the banner
     if (auto* group = Get<CanvasGroup>()) {
         group->alpha = 0;
         group->blocksTouches = true;

@@ -25,6 +25,7 @@ protected:
 
 private:
     void OnPanelToggled(bool isOpen);
+    void OnTutorialDone();
     void OnCloseClicked();
     void OpenPanel();
     void ClosePanel();
@@ -36,6 +37,7 @@ private:
     Ref<RectTransform> panelRect;
     Vector2 originalPosition{0};
     Ref<Tween> fade, slide;
+    bool waitsForTutorial = false;  // whose instruction stands in the same place and says the same
 };
 
 // Asks for a blocked bucket.

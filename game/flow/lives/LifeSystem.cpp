@@ -4,6 +4,7 @@
 #include "app/startup/PersistentDateTimeUtility.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
 #include "game/flow/PlayerChanges.h"
@@ -71,21 +72,21 @@ void LifeSystem::LoadNextLifeTime() {
 void LifeSystem::SetLives(int lives) {
     currentLives = lives;
     Preferences::SetInt(LivesKey, lives);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void LifeSystem::StartTimer(double seconds) {
     nextLifeTime = DateTime::UtcNow().AddSeconds(seconds);
     isRefilling = true;
     Preferences::SetText(NextLifeTimeKey, PersistentDateTimeUtility::FormatLocal(nextLifeTime.ToLocal()));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void LifeSystem::StopTimer() {
     nextLifeTime = DateTime::UtcNow();
     isRefilling = false;
     Preferences::DeleteKey(NextLifeTimeKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- lives that come back
@@ -203,7 +204,7 @@ void LifeSystem::AddEndlessMinute(int minutes) {
 void LifeSystem::ApplyRecoveredInfiniteLivesExpiry(int64_t unixSeconds) {
     endlessLives = std::max<int64_t>(0, unixSeconds);
     Preferences::SetText(EndlessLivesKey, PersistentDateTimeUtility::FormatUnixSeconds(endlessLives));
-    Preferences::Save();
+    SaveOrLog();
     if (IsEndlessLives()) RefillLives();
     else RefreshFromClock();
     OnTimerChanged.Raise(lastTimerString = GetTimeToNextLife());

@@ -4,6 +4,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Display.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
@@ -122,7 +123,7 @@ void TutorialManager::Finish() {
     currentStageIndex = int(stages.size());
     if (!IsQaReplay()) {
         Preferences::SetInt(PassedKey(saveCount), 0);
-        Preferences::Save();
+        SaveOrLog();
     }
     if (TutorialPanel* panel = Overlay()) {
         Tweens::Kill(panel->handVisual->object);

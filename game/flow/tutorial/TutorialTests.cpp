@@ -55,7 +55,13 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     PressBooster(game, BoosterTypes::MoveBlockedBucket);        // doesn't call it off
     game.Do("tap 1 2");
     CHECK(game.Is("slot 0 empty"));
-    CHECK(game.RunUntil("visible MoveBanner/Title", 1));
+    game.Wait(1);
+    CHECK(game.Is("not visible MoveBanner/Title"));  // it would lie under the instruction, and over the way out
+    for (const char* line :
+        {"press SettingsButton", "wait 0.5", "press Settings/Card/Close", "wait 0.5", "drag 60 500 to 60 500"})
+        game.Do(line);
+    BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1);
+    CHECK(BoosterManager::IsAtWork());                          // the target is still wanted
 
     BoosterManager::instance->AddBooster(BoosterTypes::MoveBlockedBucket, -2);
     game.Kill();
@@ -93,7 +99,7 @@ TEST_CASE("holding the screen is taught in level 2 and recalled later, where it 
         game.Do("level 3");
         const auto reminds = [] { return FindObject("Reminder/Hint") != nullptr; };
         CHECK(game.RunUntil(reminds, 31) == canHold);
-        game.Do("drag 60 500 to 60 500");      // beside the board
+        game.Do("drag 60 500 to 60 500");  // beside the board
         CHECK_FALSE(reminds());
         CHECK_FALSE(game.RunUntil(reminds, 31));
     }

@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
 
@@ -39,7 +40,7 @@ void CoreStreakConfig::SetProgress(int progress, bool saveToPrevious) const {
     progress = std::min(progress, completeStep);
     Preferences::SetInt(SAVE_KEY, progress);
     Preferences::SetInt(MAX_REACHED_KEY, std::max(progress, MaxReachedProgress()));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void CoreStreakConfig::SetFirstUnlcoked() const {
@@ -47,12 +48,12 @@ void CoreStreakConfig::SetFirstUnlcoked() const {
     SavesTogether saves;                        // the gift only once
     if (enableEndowment) SetProgress(Progress() + 1, true);
     Preferences::SetInt(FIRST_KEY, 1);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void CoreStreakConfig::SetPause(bool isPaused) {
     Preferences::SetInt(PUASE_KEY, isPaused);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 int CoreStreakConfig::Progress() { return Preferences::GetInt(SAVE_KEY); }

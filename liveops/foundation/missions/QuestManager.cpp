@@ -7,6 +7,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/missions/QuestUI.h"
 #include <algorithm>
@@ -85,7 +86,7 @@ void QuestManager::ResetDay() {
 
 void QuestManager::Save() const {
     Preferences::SetText(QuestIDName, ToJson(*playerQuestData, true));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 std::string QuestManager::ReturnJson() const { return currentQuestData ? ToJson(*currentQuestData, true) : ""; }

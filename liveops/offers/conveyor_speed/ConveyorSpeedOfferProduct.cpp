@@ -1,6 +1,7 @@
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include "engine/base/PerRun.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 
 static PerRun<bool> _speedUpTutorialPrefsMigrated;
 
@@ -8,7 +9,7 @@ static bool IsSet(const char* key) { return Preferences::GetInt(key) == 1; }
 
 static void Set(const char* key, bool value) {
     Preferences::SetInt(key, value);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 bool ConveyorSpeedOfferProduct::IsPurchased() { return IsSet(PlayerPrefsKey); }

@@ -2,6 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
@@ -151,7 +152,7 @@ void GlimraRaceMainPanel::Open(ImpressionTrigger trigger) {
     if (!IsAvailable()) return;
     if (WhatIsDue() == Due::FirstShow) {
         Preferences::SetInt(GlimraRaceManager::FIRST_SHOW_SAVE, 1);
-        Preferences::Save();
+        SaveOrLog();
     }
     CloseAllPopups();
     const GlimraRaceData data = Race().currentData.Clone();
@@ -270,7 +271,7 @@ void GlimraRaceMainPanel::StartRace() {
         if (introSequence) return;  // its tiles are still coming
         layout->introductionPanel->SetActive(false);
         Preferences::SetInt(GlimraRaceManager::INTRO_SAVE, 1);
-        Preferences::Save();
+        SaveOrLog();
     }
     if (!IsGlimraRaceUiOpenOrFading()) SetAlpha(1);
     if (showProgressAfterIntro) ShowProgress(false);

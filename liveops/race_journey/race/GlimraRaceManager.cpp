@@ -4,6 +4,7 @@
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/LiveOpsRewards.h"
@@ -65,7 +66,7 @@ void GlimraRaceManager::LoadData() {
 
 void GlimraRaceManager::SaveData() {
     Preferences::SetText(SaveKey, ToJson(currentData));
-    Preferences::Save();
+    SaveOrLog();
     onDataUpdate(currentData);
 }
 
@@ -353,7 +354,7 @@ void GlimraRaceManager::DEBUG_ResetRace() {
 void GlimraRaceManager::DEBUG_ClearData() {
     if (!IsDebuggerOn()) return;
     for (const char* key : {SaveKey, ParticipateCountKey, INTRO_SAVE, FIRST_SHOW_SAVE}) Preferences::DeleteKey(key);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 }

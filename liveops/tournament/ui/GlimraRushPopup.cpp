@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
@@ -27,7 +28,7 @@ static GlimraRushCanvasController* Controller() { return GlimraRushCanvasControl
 
 static void StoreLastSeen(int tokens) {
     Preferences::SetInt(Rush().LastSeenTokensKey(), tokens);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- life

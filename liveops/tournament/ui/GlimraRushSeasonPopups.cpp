@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/TimeFormatter.h"
@@ -124,7 +125,7 @@ void GlimraRushFinishedPopup::OnClaimClicked() { Controller()->OpenRewardPopup()
 void GlimraRushFinishedPopup::OnCloseClicked() {
     const std::string key = Rush().currentData.FinishedPopupDismissedKey();
     Preferences::SetInt(key, 1);
-    Preferences::Save();
+    SaveOrLog();
     LogInfo("[GlimraRushDebug] Finished popup dismissed. Saved PlayerPref key: {0}", key);
     Controller()->Close();
 }

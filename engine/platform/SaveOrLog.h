@@ -1,0 +1,5 @@
+#pragma once
+
+// Saves the preferences where play must go on whatever the disk says: a failure is only logged, and the values stay
+// for the next save. What may count only once it is stored (a purchase, a receipt) calls Preferences::Save, which throws.
+void SaveOrLog();
