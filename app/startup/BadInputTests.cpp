@@ -59,7 +59,7 @@ TEST_CASE("while nothing can be saved a tutorial ends, and levels are won, lost 
         {"level 8", "wait 0.6", "expect tutorial", "follow", "expect booster MoveBlockedBucket 1", "solve within 200",
             "expect level 9", "level 3", "outcome loss", "expect lives 4", "press TryAgain", "until playing within 5"})
         game.Do(line);
-    CHECK_FALSE(log.Has("IOException"));  // none has left a callback
+    CHECK_MESSAGE(!log.Has("IOException"), log.lines);  // none has left a callback
 }
 
 TEST_CASE("a keychain or store file out of reach doesn't stop the start") {

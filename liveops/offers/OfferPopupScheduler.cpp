@@ -4,6 +4,7 @@
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
 #include "game/level/LevelManager.h"
@@ -53,7 +54,7 @@ OfferPopupTriggerState& OfferPopupScheduler::State() {
 
 void OfferPopupScheduler::SaveState() {
     Preferences::SetText(TriggerStateKey, ToJson(State()));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 std::string OfferPopupScheduler::TodayKeyServerUtc() { return OfferPopupTime::OfferUtcNow().ToText("yyyyMMdd"); }

@@ -3,6 +3,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Run.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
@@ -30,7 +31,7 @@ static std::vector<std::string> ProductsOf(Track track) {
 }
 
 static void SaveAndTell() {
-    Preferences::Save();
+    SaveOrLog();
     OfferPopupStateStore::OnStateChanged->Raise();
 }
 
