@@ -134,6 +134,9 @@ TEST_CASE("events that were flushed outlive a kill, and a long pause begins a ne
     sdk.UseGateway();
     sdk.Tick();
     REQUIRE(sdk.batches.size() == 3);
+    std::ranges::sort(sdk.batches, {}, [](const JsonValue& batch) {  // the files are read side by side
+        return batch[0]["session_count"].AsInt();
+    });
     CHECK(sdk.batches[0][0]["name"] == "app_install");
     CHECK(sdk.batches[1][0]["session_count"] == 2);
     CHECK(sdk.batches[1][0]["session_id"] != sdk.batches[0][0]["session_id"]);
