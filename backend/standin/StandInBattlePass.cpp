@@ -77,6 +77,7 @@ struct StandInBattlePass::Handlers {
     }
     void Tell(wire::BattlePassData& data) const {
         data.mutable_balance()->insert(progress.balance.begin(), progress.balance.end());
+        data.mutable_tags()->insert(pass.tags.begin(), pass.tags.end());
         data.set_infinite_claim_count(progress.infiniteClaimCount);
         data.mutable_infinite_reward()->set_enabled(true);
         data.mutable_infinite_reward()->set_max_claims(pass.maxInfiniteClaims);
@@ -105,7 +106,7 @@ static StandInBattlePass::Track MakeTrack(bool isPremium) {
         const auto [item, amount] = rewards[step % std::size(rewards)];
         track.milestones.push_back({10 * (step + 1), {{item, isPremium ? 2 * amount : amount}}});
     }
-    if (isPremium) track.milestones[0].rewards = {{"max_lives", 8}};
+    if (isPremium) track.milestones[0].rewards["max_lives"] = 8;
     return track;
 }
 

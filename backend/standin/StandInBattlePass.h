@@ -33,6 +33,8 @@ public:
     void OnAccountDeleted(const std::string& userId) override { users.erase(userId); }
 
     std::map<std::string, Track> tracks;  // "free" and "battlepass_premium"; any other is refused
+    std::map<std::string, std::string> tags{{"UnlockLevel", "60"}, {"TokensEasy", "3"}, {"TokensMedium", "3"},
+        {"TokensHard", "6"}, {"TokensVeryHard", "9"}, {"ProductId", "glimrapass_zubrik"}};
     Milestone infiniteReward{100, {{"coin", 50}}};
     int maxInfiniteClaims = 0;
     std::map<std::string, std::map<std::string, PassProgress>> users;  // by user, then by instance

@@ -19,6 +19,7 @@
 #include "game/level/LevelManager.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 
 static bool IsReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
 static bool IsReplayFinished() { return GameManager::instance && GameManager::instance->IsQaReplayFinished(); }
@@ -59,8 +60,10 @@ int LevelManager::WinReward() const {
 }
 
 // Gives what the win is worth in the season pass: nothing before the level that opens it.
-static int AddPassTokens(int tokens, int wonLevel) {
+static int AddPassTokens(int difficulty, int wonLevel) {
     using namespace GlimraPass;
+    if (const std::optional<int> counted = PassServerMode::CountWin(wonLevel, difficulty)) return *counted;
+    const int tokens = PassTokensFor(difficulty);
     const PassTimer* timer = PassTimer::instance.Get();
     if (timer && GameManager::instance && wonLevel < timer->UnlockLevel()) return 0;
     PassProgression* pass = PassProgression::instance;
@@ -101,7 +104,7 @@ void LevelManager::Success() {
     if (game) game->LevelUp();                  // whoever hears of the win already sees the next level
     if (UIManager::instance && UIManager::instance->successCamera) UIManager::instance->successCamera->SetEnabled(true);
     const int difficulty = DifficultyOf(*selectedLevel, calculatedLevel());
-    const int tokens = AddPassTokens(PassTokensFor(difficulty), wonLevel);
+    const int tokens = AddPassTokens(difficulty, wonLevel);
     BusSystem::CallOnLevelComplete(true);
     Haptics::Play(Haptic::Success);
     SoundManager::Play("Success");

@@ -6,6 +6,9 @@
 #include "liveops/season_pass/PassSaves.h"
 
 class ProgressBar;
+namespace VroskTemplate::LiveOpsReceipts {
+struct LiveOpsLevelReceipt;
+}
 
 namespace GlimraPass {
 
@@ -65,10 +68,11 @@ public:
     static int GetCumulativeBoundary(const PassRewardTable* table, int index);
     static int TotalWinsForTier(int tier) { return (tier + tier * tier) / 2; }
 
-    // unbuilt: the server-backed mode calls these
-    bool MergeSorvanTokens(int) { return false; }
-    bool HasStableReceiptAwardConfig(int, const std::string&) const { return false; }
-    template <class Receipt> bool TryApplyLevelWinReceipt(const Receipt&, int, bool) { return false; }
+    // For the server-backed mode, and false without it: PassServerHooks.cpp.
+    bool MergeSorvanTokens(int cloudTokens);  // the higher total counts
+    bool HasStableReceiptAwardConfig(int season, const std::string& instanceId) const;
+    bool TryApplyLevelWinReceipt(
+        const VroskTemplate::LiveOpsReceipts::LiveOpsLevelReceipt& receipt, int season, bool defersUntilOnboarding);
 
     // For testers.
     void DebugRecalculate();

@@ -55,11 +55,16 @@ bool PassPurchaseManager::TrySetPurchased(const std::string& placement) {
     if (!PersistPurchasedForSeason(loadedSeasonIndex)) return false;
     isPurchased = true;
     GlimraPassLiveOpsAnalytics::TrackIAPRewarded(placement);
+    OpenPremiumTrack();
+    return true;
+}
+
+void PassPurchaseManager::OpenPremiumTrack() {
+    isPurchased = true;
     PassScreens::OnPremiumPurchased();
     RefreshPremiumItems();
     RefreshNotification();
     PassSeasonUnclaimedLedger::RebuildForSeasonFromProgression(loadedSeasonIndex);
-    return true;
 }
 
 void PassPurchaseManager::RefreshPremiumItems() { PassScreens::RefreshTierRows(); }

@@ -20,7 +20,7 @@ public:
     void SetPurchased(const std::string& placement) { TrySetPurchased(placement); }
     void RefreshPremiumItems();
     void RefreshNotification();
-    void ApplySorvanEntitlement() {}  // unbuilt: the server-backed mode calls it
+    void ApplySorvanEntitlement();  // the server says that it is bought; nothing outside the server-backed mode
 
     // For testers.
     void DebugPurchase() { TrySetPurchased("battle_pass"); }
@@ -33,6 +33,8 @@ protected:
     void OnDisable() override;
 
 private:
+    void OpenPremiumTrack();
+
     bool isPurchased = false;
     int loadedSeasonIndex = -1;
 };

@@ -43,7 +43,7 @@ public:
     static PassNumberSet LoadPremiumClaimed(int season);
     static void SaveFreeClaim(int season, int tier);
     static void SavePremiumClaim(int season, int tier);
-    static void ClearSeason(int season);  // unbuilt: the server-backed mode's resets call it
+    static void ClearSeason(int season);
     static void ClearAll(int maxSeasonIndex);
 
     static PassNumberSet LoadSet(const std::string& key);  // passes over what is no number

@@ -13,6 +13,7 @@
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassScreens.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 #include <algorithm>
 
 TYPE_TABLE(GlimraPass::PassTimer, Component);
@@ -76,6 +77,7 @@ int64_t PassTimer::GetFirstUnlockTimestamp() const {
 
 int64_t PassTimer::Anchor() const {
     if (!passConfig) return 0;
+    if (const int64_t start = ServerStartOf(BoundSeason())) return start;
     const int64_t runStart = GetGlobalRunStartTimestamp();
     return runStart > 0 ? runStart : GetFirstUnlockTimestamp();
 }
@@ -87,16 +89,19 @@ int64_t PassTimer::SecondsUntilEndOf(int season) const {
 
 // A season includes its last second.
 int PassTimer::SeasonAfter(int64_t elapsedSeconds) const {
+    if (BoundSeason() >= 0) return BoundSeason();
     const int64_t later = elapsedSeconds - SecondsUntilEndOf(0);
     if (later <= 0) return 0;
     return passConfig->duration > 0 ? int((later - 1) / (passConfig->duration * Day)) + 1 : 1;
 }
 
 int64_t PassTimer::GetSeasonStartTimestamp(int season) const {
+    if (const int64_t start = ServerStartOf(season)) return start;
     return season <= 0 ? Anchor() : GetSeasonEndTimestamp(season - 1);
 }
 
 int64_t PassTimer::GetSeasonEndTimestamp(int season) const {
+    if (const int64_t end = ServerEndOf(season)) return end;
     const int64_t anchor = Anchor();
     return anchor > 0 ? std::min(anchor + SecondsUntilEndOf(season), LastSecond) : 0;
 }
@@ -176,6 +181,7 @@ void PassTimer::RepairFirstUnlock() {
 void PassTimer::InitializeSeasonState() {
     _initialized = true;
     if (!passConfig) return;
+    PassServerMode::OnSeasonAboutToInitialize();
     RepairFirstUnlock();
     if (Anchor() <= 0) return;
     isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
@@ -273,7 +279,7 @@ void PassTimer::OnFrame() {
 }
 
 void PassTimer::Expire() {
-    isSeasonExpired = true;
+    isSeasonExpired = hasExpiredInPlay = true;
     PassScreens::MarkSeasonFinishedPopupDue();
     GlimraPassLiveOpsAnalytics::TryTrackEventCompleted();
     OnSeasonExpired();
@@ -317,7 +323,7 @@ void PassTimer::DebugResetAll() {
         PassStore::DeleteKey(key);
     Preferences::Save();
     isFirstUnlockDone = isSeasonKnown = false;
-    currentSeasonIndex = 0;
+    currentSeasonIndex = std::max(BoundSeason(), 0);
     seasonEndDateDisplay.clear();
 }
 

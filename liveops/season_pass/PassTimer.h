@@ -49,10 +49,10 @@ public:
     std::string RemainingTimeDisplay() const { return FormatTime(GetRemainingTime()); }
     static std::string FormatTime(TimeSpan span);  // its two largest units: "2d 5h", "3m 20s"
 
-    // unbuilt: the server-backed mode and the move of older saves call these
-    std::string SorvanInstanceId() const { return ""; }
-    bool IsHistoricalSorvanInstance(const std::string&, int64_t, bool) const { return true; }
-    bool BindSorvanInstance(const std::string&) { return false; }
+    // In the server-backed mode each of the server's seasons is one of these, with the server's times: PassServerHooks.cpp.
+    std::string SorvanInstanceId() const;  // empty: none
+    bool IsHistoricalSorvanInstance(const std::string& instanceId, int64_t start, bool isRunning) const;
+    bool BindSorvanInstance(const std::string& instanceId);  // true: the season or its times have changed
     void RefreshFirstUnlockStateAfterLegacyMigration() { isFirstUnlockDone |= HasFirstUnlockTimestampRecorded(); }
 
     // For testers.
@@ -79,6 +79,9 @@ protected:
     void OnFrame() override;
 
 private:
+    static int BoundSeason();  // the last one that the server gave; −1: none
+    static int64_t ServerStartOf(int season);
+    static int64_t ServerEndOf(int season);
     int64_t Anchor() const;
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
@@ -91,6 +94,7 @@ private:
 
     int currentSeasonIndex = 0;
     bool _initialized = false, isSeasonKnown = false, isFirstUnlockDone = false, isSeasonExpired = false;
+    bool hasExpiredInPlay = false;
     double _nextTimeChangedAt = 0;  // game time
 };
 

@@ -4,6 +4,9 @@
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassSeasonTimingSave.h"
+#include "liveops/season_pass/server/PassServerMode.h"
+#include "liveops/season_pass/server/SorvanBattlePassBridge.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 #include "qa/pages/GamePage.h"
 #include <functional>
@@ -61,6 +64,32 @@ std::string BuildQaReport() {
         "\n");
 }
 
+// ---- the server-backed mode
+
+using Bridge = SorvanBattlePassBridge;
+
+std::string ServerSeason() {
+    return Bridge::IsReady() ? Bridge::ActiveContainerId() + " / " + Bridge::ActiveBackendInstanceId() : "-";
+}
+
+std::string ServerTokens() { return Bridge::IsReady() ? std::to_string(*Bridge::CloudTokenBalance()) : "-"; }
+std::string ServerPremium() { return Format("{0}", Bridge::IsPremiumUnlocked()); }
+std::string LastSync() { return Format("{0} ({1})", Bridge::LastSyncStatus(), Bridge::LastSyncError()); }
+std::string LastOperation() { return Format("{0} ({1})", Bridge::LastDebugOperation(), Bridge::LastDebugError()); }
+
+std::string Claims() {
+    int localFree, cloudFree, localPremium, cloudPremium;
+    const bool match = Bridge::TryGetClaimConsistency(localFree, cloudFree, localPremium, cloudPremium);
+    return Format("{0} — free {1}:{2}, premium {3}:{4}", match ? "PASS" : "FAIL", localFree, cloudFree, localPremium,
+        cloudPremium);
+}
+
+std::string Countdown() {
+    const auto timing = PassSeasonTimingDiagnostics::Capture();
+    if (!timing.CanCompare()) return "-";
+    return Format("{0} — {1}s apart", timing.TimerMatches() ? "PASS" : "FAIL", int(timing.CountdownDriftSeconds));
+}
+
 // The testers' page of the season pass: its clock, tokens, premium track and screens.
 class GlimraPassDebugger : public GamePage {
 public:
@@ -85,7 +114,29 @@ private:
         Action("Open Buy Chest", &Screens::OpenBuyChest);
         Action("Close Buy Chest", &Screens::CloseBuyChest);
         Action("Close All", &Screens::CloseAll);
+        if (PassServerMode::IsOn()) BuildServer();
         screen->CloseFoldout();
+    }
+
+    void BuildServer() {
+        screen->OpenFoldout("Server", true);
+        Row("Container / instance", ServerSeason);
+        Row("Server tokens", ServerTokens);
+        Row("Server premium", ServerPremium);
+        Row("Claims (local:server)", Claims);
+        Row("Countdown", Countdown);
+        Row("Last sync", LastSync);
+        Row("Last operation", LastOperation);
+        ServerAction("Sync and verify", Bridge::DebugSynchronizeAndVerifyAsync);
+        ServerAction("Server: unlock premium", [] { return Bridge::DebugSetPremiumLockedAsync(false); });
+        ServerAction("Server: reset premium", [] { return Bridge::DebugSetPremiumLockedAsync(true); });
+        ServerAction("Server: reset progress", Bridge::DebugResetProgressAsync);
+        ServerAction("Server: reset all", Bridge::DebugResetAllAsync);
+        ServerAction("Server: reset migration state", Bridge::DebugResetMigrationStateAsync);
+    }
+
+    void ServerAction(const std::string& label, Task<bool> (*start)()) {
+        screen->Button(label, [=] { start().Forget(label); });
     }
 
     void BuildSeason() {

@@ -6,6 +6,7 @@
 #include "game/flow/SoundManager.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 #include "liveops/season_pass/ui/PassShopPack.h"
 
@@ -84,7 +85,8 @@ void PassPurchaseButton::RefreshAllButtons() {
 void PassPurchaseButton::RefreshState() { button->interactable = !PassPurchaseManager::HasPremium(); }
 
 void PassPurchaseButton::OnClick() {
-    if (!PassPurchaseManager::HasPremium() && IAPManager::Instance) IAPManager::Instance->BuyProduct(PRODUCT_ID);
+    if (PassPurchaseManager::HasPremium() || PassServerMode::TryBuyPremium()) return;
+    if (IAPManager::Instance) IAPManager::Instance->BuyProduct(PRODUCT_ID);
 }
 
 void PassPurchaseButton::OnPurchaseSuccess() {

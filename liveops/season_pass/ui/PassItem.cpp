@@ -13,6 +13,7 @@
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 
 TYPE_TABLE(GlimraPass::PassItemBase, Component, FIELD(rewardContentContainer), FIELD(claimedState),
@@ -94,10 +95,11 @@ void PassItemBase::OnClaimButtonClicked() {
 bool PassItemBase::TryClaim() {
     {
         SavesTogether together;
-        if (!CanClaim() || !CommitClaim()) return false;
+        if (!CanClaim() || !PassServerMode::MayClaim(tierNumber, IsPremium()) || !CommitClaim()) return false;
         isClaimed = true;
         if (OnItemClaimed) OnItemClaimed(tierNumber);
     }
+    PassServerMode::ReportClaim(tierNumber, IsPremium());
     SoundManager::Play("Collect");
     FloatReward();
     PlayClaimAnimation();
@@ -201,7 +203,8 @@ Object* PassItemPremium::GetDetailPopup() const {
 
 void PassItemPremium::OnClaimed() {
     LifeSystem* lives = LifeSystem::Instance;
-    if (tierNumber == 1 && lives && lives->GetMaxLives() != PremiumLives) lives->SetMaxLives(PremiumLives);
+    const int cap = PassServerMode::PremiumMaxLives().value_or(PremiumLives);
+    if (tierNumber == 1 && lives && lives->GetMaxLives() != cap) lives->SetMaxLives(cap);
     PassItemBase::OnClaimed();
 }
 

@@ -42,7 +42,7 @@ public:
 
     void Build(bool scrollToFirstClaimable);
     void RefreshAll();
-    void ReloadClaimState();  // unbuilt: the server-backed mode calls it
+    void ReloadClaimState();
     void RefreshNotification();
     bool TryClaimTier(int tier, bool claimPremium);
     bool TryClaimFirstClaimable();

@@ -13,7 +13,7 @@ public:
     static PerRun<Ref<SeasonButtonUI>> instance;
 
     void Refresh();
-    void RefreshAfterSnapshot() { Refresh(); }  // unbuilt: the server-backed mode calls it
+    void RefreshAfterSnapshot() { Refresh(); }
     void SetUnclaimedCount(int count);
     void RecalculateNotification();
     void RefreshNotification();
