@@ -2,10 +2,12 @@
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/ui/PassCanvasController.h"
 #include "tests/play/PlayWords.h"
 
 using namespace GlimraPass;
 
+PLAY_WORD(passoffer, "") { PassCanvasController::instance->OpenNewSeasonOffer(); }  // nothing in the game opens it
 PLAY_WORD(wintickets, "COUNT") { PassProgression::instance->AddTokens(words.Int()); }
 
 PLAY_CONDITION(tickets, "") { return PassProgression::instance->TotalTokens(); }

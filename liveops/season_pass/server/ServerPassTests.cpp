@@ -139,6 +139,45 @@ TEST_CASE("server pass: what was left unclaimed is paid after a season that ende
     CHECK(game.OnServer("season-2").claimed["free"].empty());
 }
 
+TEST_CASE("server pass: a season that ends with no server in reach stays ended until the server gives the next") {
+    ServerPassGame game;
+    game.Do("offline");
+    game.SetClock(game.Begin + 28 * game.Day);
+    REQUIRE(game.Shows("Finished"));
+    game.Press("Finished/Card/Continue");
+    game.Wait(1);
+    CHECK(game.Timer().IsSeasonExpired());
+    CHECK(game.Is("season 0"));
+    game.Do("online");
+    CHECK(game.RunUntil("season 1", 61));
+    CHECK_FALSE(game.Timer().IsSeasonExpired());
+    CHECK_FALSE(game.Shows("Finished"));
+}
+
+TEST_CASE("SCRATCH kills") {
+    for (int frames : {0, 1, 2, 3, 4, 5, 6, 8, 10, 15, 20, 30, 45, 60}) {
+        CAPTURE(frames);
+        ServerPassGame game;
+        game.Tokens().AddTokens(10);
+        const int coins = game.Coins();
+        CHECK(game.Claim(1));
+        CHECK(PassServerMode::TryBuyPremium());
+        CHECK(PassServerMode::TryBuyPremium());
+        for (int i = 0; i < frames; i++) game.Frame();
+        const bool had = game.Premium().IsPurchased(), open = Bridge::IsPremiumUnlocked();
+        game.Open();
+        game.Wait(3);
+        MESSAGE(frames, " had ", had, " open ", open, " now ", game.Premium().IsPurchased(), Bridge::IsPremiumUnlocked());
+        CHECK(game.Premium().IsPurchased() == Bridge::IsPremiumUnlocked());
+        CHECK(game.Coins() == coins + 100);
+        game.OpenOn(1, "user-1");
+        CHECK_FALSE(game.Claim(1));
+        CHECK(game.Tokens().TotalTokens() == 10);
+        CHECK(game.Errors() == "");
+    }
+}
+//END
+
 TEST_CASE("server pass: a claim is paid once and reaches the server, whatever becomes of its sync") {
     ServerPassGame game;
     game.Tokens().AddTokens(10);

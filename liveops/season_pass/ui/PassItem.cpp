@@ -82,7 +82,11 @@ void PassItemBase::UpdateVisuals() {
     backgroundImage->color = isUnlocked ? Color() : lockedTint;
     claimButton->interactable = !rewards.empty();
     rewardContentContainer->Get<CanvasGroup>()->alpha = isOpen && isClaimed ? 0.4f : 1;
-    rewardContentContainer->SetLocalPosition({0, canClaim ? 22 : 0, 0});  // above the word "Claim"
+
+    // The word "Claim" takes the foot of the tile, where several rewards have their amounts.
+    const bool isCrowded = canClaim && rewards.size() > 1 && !IsTier1Premium();
+    rewardContentContainer->SetLocalPosition({0, isCrowded ? 27 : canClaim ? 22 : 0, 0});
+    rewardContentContainer->SetLocalScale(isCrowded ? 0.84f : 1);
 }
 
 // ---- claiming
