@@ -6,6 +6,7 @@
 #include "engine/scene/Run.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 #include <algorithm>
 
 RECORD_TABLE(GlimraPass::TierRow, FIELD(tier), FIELD(rewards));
@@ -144,6 +145,8 @@ void Snapshot::Clear() {
 void Ledger::RebuildForSeasonFromProgression(int season) {
     const PassProgression* progression = PassProgression::instance;
     if (season < 0 || !progression || !progression->Table()) return;
+    if (const auto stored = PassServerMode::HasOutlivedItsTable(season) ? LoadRaw(season) : std::nullopt)
+        return SaveRaw(FilterLedgerRowsAlreadyClaimed(*stored, season));
     const int reached = progression->ReachedTierOf(season);
     LedgerFile ledger{season, PassPurchaseManager::GetPurchasedForSeason(season), {}, {}};
     ledger.tiersFree = UnclaimedTiers(progression->Table(), reached, false, PassClaimSave::LoadFreeClaimed(season));

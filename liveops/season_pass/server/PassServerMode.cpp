@@ -12,6 +12,7 @@
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassSeasonTimingSave.h"
 #include "liveops/season_pass/server/SorvanBattlePassBridge.h"
 #include "sdk/DravikServices.h"
 
@@ -116,6 +117,14 @@ void PassServerMode::ReportNewTokens() {
 
 // ---- claims
 
+bool PassServerMode::HasOutlivedItsTable(int season) {
+    PassSeasonTimingSave::Record saved;
+    if (!IsOn() || !PassTimer::instance || !PassSeasonTimingSave::TryLoad(season, saved)) return false;
+    const bool hasEnded =
+        season != PassTimer::instance->CurrentSeasonIndex() || PassTimer::GetCurrentTimestamp() >= saved.endUtcSeconds;
+    return hasEnded && saved.backendInstanceId != Bridge::InstanceOfTable();
+}
+
 bool PassServerMode::MayClaim(int tier, bool isPremium) {
     if (!FollowsServer()) return !Bridge::HasContainer() || Bridge::IsReady();  // it may have been claimed elsewhere
     if (isPremium && !Bridge::IsPremiumUnlocked()) return true;  // paid for; the server hears of it when it has opened
@@ -139,7 +148,7 @@ bool PassServerMode::TryBuyPremium() {
     return true;
 }
 
-// The store delivers a pass without the server too: from the shop's card, late, or just before the game was ended.
+// The store delivers a pass without the server too: restored, late, or just before the game was ended.
 void PassServerMode::OpenPaidTrack() {
     if (!PassPurchaseManager::HasPremium() || Time::UnscaledNow() < nextPaidTrackAt) return;
     nextPaidTrackAt = Time::UnscaledNow() + Bridge::ClaimSyncRetrySeconds;

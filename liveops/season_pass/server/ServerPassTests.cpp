@@ -58,7 +58,7 @@ struct ServerPassGame : PassGame {
 
     Nakama::StandInBackend& Backend() { return *options.server; }
     Server& Pass() { return Backend().Service<Server>(); }
-    Server::Progress OnServer(const char* season = "season-1", const char* user = "user-1") {
+    Server::PassProgress OnServer(const char* season = "season-1", const char* user = "user-1") {
         Wait(0.2f);
         return Pass().users[user][season];
     }
@@ -126,7 +126,10 @@ TEST_CASE("server pass: a season is played, follows the player to another device
 TEST_CASE("server pass: what was left unclaimed is paid after a season that ended while the player was away") {
     ServerPassGame game;
     game.Tokens().AddTokens(10);
-    game.SetClock(game.Begin + 30 * game.Day);
+    game.Wait(0.2f);
+    game.Pass().tracks["free"].milestones[0] = {5, {{"coin", 1}}};  // the next season has other prizes
+    game.End();
+    game.options.now = "2026-02-04T08:00:00Z";
     game.Open();
     CHECK(game.Timer().CurrentSeasonIndex() == 1);
     CHECK(game.OnServer("season-2").balance["tokens"] == 0);
@@ -154,29 +157,22 @@ TEST_CASE("server pass: a season that ends with no server in reach stays ended u
     CHECK_FALSE(game.Shows("Finished"));
 }
 
-TEST_CASE("SCRATCH kills") {
-    for (int frames : {0, 1, 2, 3, 4, 5, 6, 8, 10, 15, 20, 30, 45, 60}) {
-        CAPTURE(frames);
-        ServerPassGame game;
-        game.Tokens().AddTokens(10);
-        const int coins = game.Coins();
-        CHECK(game.Claim(1));
-        CHECK(PassServerMode::TryBuyPremium());
-        CHECK(PassServerMode::TryBuyPremium());
-        for (int i = 0; i < frames; i++) game.Frame();
-        const bool had = game.Premium().IsPurchased(), open = Bridge::IsPremiumUnlocked();
-        game.Open();
-        game.Wait(3);
-        MESSAGE(frames, " had ", had, " open ", open, " now ", game.Premium().IsPurchased(), Bridge::IsPremiumUnlocked());
-        CHECK(game.Premium().IsPurchased() == Bridge::IsPremiumUnlocked());
-        CHECK(game.Coins() == coins + 100);
-        game.OpenOn(1, "user-1");
-        CHECK_FALSE(game.Claim(1));
-        CHECK(game.Tokens().TotalTokens() == 10);
-        CHECK(game.Errors() == "");
-    }
+TEST_CASE("server pass: a start without a network goes on with the server's season") {
+    ServerPassGame game;
+    game.End();
+    game.Start();
+    game.Do("offline");
+    PassServerMode::SwitchOn();
+    game.Arrive();
+    game.Wait(1);
+    CHECK(game.Timer().GetRemainingTime().Days() == 27);
+    game.Tokens().AddTokens(10);
+    CHECK(game.Claim(1));
+    game.Do("online");
+    game.Open();
+    CHECK(game.OnServer().claimed["free"] == Tiers{1});
+    CHECK(game.OnServer().balance["tokens"] == 10);
 }
-//END
 
 TEST_CASE("server pass: a claim is paid once and reaches the server, whatever becomes of its sync") {
     ServerPassGame game;

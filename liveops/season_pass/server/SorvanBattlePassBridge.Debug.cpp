@@ -42,7 +42,10 @@ Task<bool> Bridge::DebugResetAllAsync() {
 
 Task<bool> Bridge::DebugResetProgressAsync() {
     return RunDebugMutationAsync(
-        "Reset progress", [](DebugService& server) { return server.SetTokensAsync({{TokenBalanceKey, 0}}); },
+        "Reset progress",
+        [](DebugService& server) {
+            return server.SetTokensAsync({{TokenBalanceKey, 0}});
+        },
         &ResetProgress, [](const Data& data) { return ReadBalance(data, TokenBalanceKey) == 0; });
 }
 
@@ -109,7 +112,7 @@ Task<std::string> Bridge::MutateAndVerifyAsync(std::shared_ptr<DebugService> ser
             "Verification sync failed: {0} - {1}", EnumName(synced.Error().Code()), synced.Error().Message());
     if (synced.Value().fromCache) co_return "Verification used offline cache; cloud state was not confirmed.";
     const DataPtr data = container->CurrentData();
-    co_return data && verifyServerState(*data) ? "" : "Server state did not match the requested debug operation.";
+    co_return data&& verifyServerState(*data) ? "" : "Server state did not match the requested debug operation.";
 }
 
 Task<bool> Bridge::DebugSynchronizeAndVerifyAsync() {
@@ -170,7 +173,8 @@ bool Bridge::TryGetClaimConsistency(int& localFree, int& cloudFree, int& localPr
         local = int(claims.numbers.size());
         return TryGetTrackDiagnostics(trackId, milestones, cloud, locked, areValid) && ClaimsMatch(claims, trackId);
     };
-    const bool freeMatches = compare(PassClaimSave::LoadFreeClaimed(CurrentSeason()), FreeTrackId, localFree, cloudFree);
+    const bool freeMatches =
+        compare(PassClaimSave::LoadFreeClaimed(CurrentSeason()), FreeTrackId, localFree, cloudFree);
     return compare(PassClaimSave::LoadPremiumClaimed(CurrentSeason()), PremiumTrackId, localPremium, cloudPremium) &&
            freeMatches;
 }

@@ -78,8 +78,8 @@ Task<void> Bridge::TryPublishServerAnchoredReceiptBindingAsync() {
     Identity identity;
     Timing timing;
     int season = -1;
-    if (int64_t now; !OfferPopupTime::TryGetTrustedUnixNowSeconds(now) ||
-                     !TryGetVerifiedReceiptBinding(identity, timing, season))
+    if (int64_t now;
+        !OfferPopupTime::TryGetTrustedUnixNowSeconds(now) || !TryGetVerifiedReceiptBinding(identity, timing, season))
         co_return;
     const CancellationSource timeout(BindingTimeoutSeconds);
     state->_serverReceiptBindingCancellation = timeout;
@@ -125,8 +125,8 @@ Task<void> Bridge::BindToFreshListAsync(Identity identity, int season, Cancellat
 bool Bridge::IsReceiptForTiming(const Receipt& receipt, const std::string& instanceId, const Timing& timing) {
     const auto& bound = receipt.pass;
     if (bound.instanceId != instanceId) return false;
-    const bool wasBoundAfterwards =
-        bound.sessionId == receipt.sessionId && receipt.sessionElapsedMilliseconds < bound.verifiedMonotonicMilliseconds;
+    const bool wasBoundAfterwards = bound.sessionId == receipt.sessionId &&
+                                    receipt.sessionElapsedMilliseconds < bound.verifiedMonotonicMilliseconds;
     const int64_t apart = std::max(
         std::abs(bound.startsUtcTicks - timing.startUtc.Ticks()), std::abs(bound.endsUtcTicks - timing.endUtc.Ticks()));
     return (wasBoundAfterwards || apart <= SeasonBoundToleranceTicks) && bound.Covers(receipt.trustedOccurredUtcTicks);

@@ -50,10 +50,12 @@ void Bridge::ApplySnapshot() {
 
     const bool configChanged = ApplyServerConfig(*data);
     const bool timerBound = timer && timer->BindSorvanInstance(instanceId);
-    const bool migrated = Migration::TryMigrate(state->_passConfig, instanceId, timer ? timer->CurrentSeasonIndex() : -1,
-        state->_tokensEasy, state->_tokensMedium, state->_tokensHard, state->_tokensVeryHard);
+    const bool migrated =
+        Migration::TryMigrate(state->_passConfig, instanceId, timer ? timer->CurrentSeasonIndex() : -1,
+            state->_tokensEasy, state->_tokensMedium, state->_tokensHard, state->_tokensVeryHard);
     if (migrated && timer && PassProgression::instance)
         PassProgression::instance->LoadSeason(timer->CurrentSeasonIndex());
+    if (timer && configChanged) PassSeasonUnclaimedLedger::RebuildForSeasonFromProgression(timer->CurrentSeasonIndex());
     if (timer) PublishVerifiedReceiptBinding();
     MergeTokens(*data);
     ApplyClaimState(*data);

@@ -59,9 +59,11 @@ public:
     static bool ApplyServerConfig(const Data& data);  // true: there are new tiers
     static void ApplyClaimState(const Data& data);
     // True when the device learnt of a claim; reported: the container did.
-    static bool ApplyTrackClaims(const Data& data, const std::string& trackId, int season, bool premium, bool& reported);
+    static bool ApplyTrackClaims(
+        const Data& data, const std::string& trackId, int season, bool premium, bool& reported);
     static void TryApplySnapshotMaxLives();
 
+    static std::string InstanceOfTable() { return state->_appliedConfigBackendInstanceId; }  // empty: the local one
     static int ConfiguredTokensEasy() { return state->_tokensEasy; }
     static int ConfiguredTokensMedium() { return state->_tokensMedium; }
     static int ConfiguredTokensHard() { return state->_tokensHard; }
