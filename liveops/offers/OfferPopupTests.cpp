@@ -160,6 +160,27 @@ TEST_CASE("offers: a cancelled payment swaps the card for the failure, and the o
     game.PayForBronzeKit();
 }
 
+TEST_CASE("offers: a payment that was put off and ends during a level leaves nothing waiting for its popup") {
+    for (const bool isPaid : {true, false}) {
+        CAPTURE(isPaid);
+        Shopper game;
+        const int before = game.Coins();
+        game.Do("payment defer");
+        game.Press("BronzeOffer");
+        game.Press("BronzeKit/Card/Buy");
+        game.Press("BronzeKit/Card/Close");
+        game.Press("PlayButton");
+        REQUIRE(game.RunUntil("scene SampleScene", 3));
+        if (isPaid) StandIns::Store().PayDeferred();
+        else StandIns::Store().onFailed(OfferIapIds::PoLow, MavrinPurchaseFailureReason::PaymentDeclined, "");
+        CHECK(game.RunUntil("not purchasing", 2));
+        CHECK(game.Coins() == before + (isPaid ? 2000 : 0));
+        game.Return();
+        game.Press("SilverOffer");
+        CHECK(game.Sees("SilverKit/Card/Buy", 1));
+    }
+}
+
 TEST_CASE("offers: the coin counter only goes up during a flight and ends on the balance, paid before or after") {
     Shopper game;
     for (const bool isDeferred : {true, false}) {

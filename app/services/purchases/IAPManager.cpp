@@ -61,8 +61,9 @@ void IAPManager::OnDestroy() {
 }
 
 // What waited for the settings from afar can be delivered now; an offer's popup that went with the old scene can't
-// claim its reward any more.
+// claim its reward any more, nor hear the answer to a payment that is still open: that one ends like any other.
 void IAPManager::OnActiveSceneChanged(Scene*) {
+    OfferIapContext::ClearAttempt();
     if (OfferIapContext::HasPendingGrant()) GrantPendingOfferProductIfAny();
     if (!_verifiedUndelivered.empty()) ScheduleVerifiedPurchaseReplay();
 }

@@ -1,11 +1,13 @@
 #include "app/menu/MainMenu.h"
 #include "app/services/ads/AdsManager.h"
+#include "app/services/purchases/IAPPriceDisplay.h"
 #include "app/services/shop_ui/ProductItemUI.h"
 #include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/LogWatch.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
 #include "sdk/PlatformUtils.h"
 #include "tests/play/PurchaseTest.h"
@@ -119,4 +121,26 @@ TEST_CASE("shop: on iOS it looks whether all prices have come") {
     game.ReloadMenu();
     game.Wait(2.5f);
     CHECK(log.Has("All iOS prices loaded successfully"));
+}
+
+TEST_CASE("shop: on iOS a missing price is asked for five times, or until it comes") {
+    ShopTest game;
+    const LogWatch log(LogLevel::Info);
+    PlatformUtils::PretendPlatform(RuntimePlatform::IPhonePlayer);
+    auto* display = Object::Create()->AddComponent<IAPPriceDisplay>();
+    display->priceText = display->object->AddComponent<Label>();
+    display->productId = "unlisted";
+    game.Wait(2.9f);
+    CHECK((display->priceText->text == "Yükleniyor..." && !log.Has("Retrying price load")));
+    game.Wait(9.8f);
+    CHECK((log.Has("unlisted (Attempt 5/5)") && !log.Has("Failed to load price")));
+    game.Wait(1.8f);
+    CHECK((log.Has("Failed to load price for unlisted after 5 attempts") && log.Has("Updating prices")));
+
+    display->SetProductId("late");
+    game.Store().OnPriceUpdated("other", {});
+    game.Wait(2.1f);
+    game.Store().OnPriceUpdated("late", {});
+    game.Wait(2.1f);
+    CHECK((log.Has("late (Attempt 2/5)") && !log.Has("late (Attempt 3/5)") && display->IsPriceLoaded()));
 }

@@ -94,7 +94,10 @@ void EndlessOfferPanel::OnFrame() {
     IAPManager* store = IAPManager::Instance;
     const bool hasStoreChanged = store != _subscribedIap || (store && store->IsInitialized()) != _lastObservedIapReady;
     if (hasStoreChanged) BindStore(store);
-    if (hasStoreChanged || TrustedNow().has_value() != _hasTrustedLiveOpsTime || TryResolveMissingVisiblePrices())
+    // A purchase that fails after its time-out raises no event.
+    const bool hasWaitChanged = !IsSliding() && IsCurrentStepWaiting() != _lastRenderedWaiting;
+    if (hasStoreChanged || hasWaitChanged || TrustedNow().has_value() != _hasTrustedLiveOpsTime ||
+        TryResolveMissingVisiblePrices())
         RefreshFromStore(false);
     TrackImpression();
     RefreshTimer();
@@ -128,6 +131,7 @@ void EndlessOfferPanel::Render() {
     for (size_t slot = 0; slot < VisibleTileCount; slot++) BindTile(_tiles[slot], slot);
     _lastRenderedEventId = _state ? _state->eventId : "";
     _lastRenderedNextStep = _state ? _state->nextStepIndex : -1;
+    _lastRenderedWaiting = IsCurrentStepWaiting();
     RefreshSubtitle();
 }
 

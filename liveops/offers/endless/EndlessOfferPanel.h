@@ -49,6 +49,7 @@ private:
     bool TryResolveMissingVisiblePrices() const;
     bool IsEventActive() const;
     bool IsWaitingForStore(int stepIndex) const;
+    bool IsCurrentStepWaiting() const { return _state && IsWaitingForStore(_state->nextStepIndex); }
     void SetStatus(const char* key);
     void RefreshSubtitle();
     void RefreshTimer();
@@ -72,6 +73,7 @@ private:
     Ref<Tween> _slideSequence;
     std::string _lastRenderedEventId, _impressionEventId;
     int _lastRenderedNextStep = -1;
+    bool _lastRenderedWaiting = false;
     double _nextClockRefreshAt = 0, _completionPresentationUntil = 0;       // unscaled seconds
     bool _hasTrustedLiveOpsTime = false, _referencesValidated = false, _closePopupFeedbackPlayedThisEnable = false;
     const char* _statusKey = nullptr;           // none: the usual subtitle

@@ -4,6 +4,8 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
 #include "engine/ui/UiTest.h"
+#include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/OfferPopupManager.h"
 #include "liveops/offers/endless/EndlessOfferBelt.h"
 #include "liveops/offers/endless/EndlessOfferConveyorMotion.h"
 #include "liveops/offers/endless/EndlessOfferPanel.h"
@@ -90,6 +92,38 @@ TEST_CASE("endless offer: closed in mid-slide it opens in order, and a failed pa
     const int before = game.Coins();
     game.TakeStep();
     CHECK((game.Coins() == before + 1000 && game.Is("sent Endless_Offer_Impression 3")));
+}
+
+TEST_CASE("endless offer: opened again for a purchase that timed out, it follows the store's late answer") {
+    ChainScreen game;
+    game.TakeStep();
+    game.TakeStep();
+    const int before = game.Coins();
+    game.Do("payment silent");
+    game.Tap(0);
+    REQUIRE(game.Sees("NotBought/Card/Continue", 26));
+    game.Press("NotBought/Card/Continue");
+
+    SUBCASE("cancelled: the step is for sale again") {
+        game.Open();
+        CHECK(!game.Tile(0)._actionButton->interactable);
+        StandIns::Store().onFailed(OfferIapIds::Endless1, MavrinPurchaseFailureReason::UserCancelled, "");
+        REQUIRE(game.RunUntil([&] { return game.Tile(0)._actionButton->interactable; }, 1.1f));
+        game.TakeStep();
+    }
+    SUBCASE("paid after the chain has ended: it stays open until then") {
+        game.Wait(1);
+        game.Config().endlessOffer = {};
+        game.GoTo("09");
+        REQUIRE(OfferPopupManager::Instance->Show(
+            OfferPopupKind::Endless, &game.Config(), OfferPopupShowSource::ManualMainMenu));
+        game.Wait(1);
+        CHECK((game.Sees("Endless/Close") && !game.Tile(0)._actionButton->interactable));
+        StandIns::Store().Buy(OfferIapIds::Endless1);
+        CHECK(game.Sees("PlayButton", 3));
+    }
+    CHECK(game.Coins() == before + 1000);
+    CHECK(game.Errors() == "");
 }
 
 TEST_CASE("endless offer: each arrow rides to the place of the next, the last one out of sight and in again") {

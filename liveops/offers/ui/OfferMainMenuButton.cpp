@@ -123,10 +123,11 @@ void OfferMainMenuButton::FullRefresh() {
                                          (afterPurchaseBehavior == None || !isExhausted);
     Offers::SetActive(completedVisual, isExhausted && afterPurchaseBehavior == ShowCompletedVisualAndDisable);
 
-    if (!useShowHideAnimation || !RectTransform::Of(visibilityRoot)) Settle(isShown);
+    const bool wasShown = phase == Phase::Shown && visibilityRoot->IsActiveSelf();
+    if (isShown && wasShown) SetPressable(_cachedButtonInteractableAfterAnim);
+    else if (!useShowHideAnimation || !RectTransform::Of(visibilityRoot)) Settle(isShown);
     else if (isShown && (phase == Phase::Hidden || phase == Phase::Exiting)) Enter();
-    else if (isShown && phase == Phase::Shown) SetPressable(_cachedButtonInteractableAfterAnim);
-    else if (!isShown && phase == Phase::Shown && visibilityRoot->IsActiveSelf()) Exit();
+    else if (!isShown && wasShown) Exit();
     else if (!isShown && phase != Phase::Exiting) Settle(false);
 }
 
