@@ -1,5 +1,6 @@
 #include "qa/pages/GamePage.h"
 #include "engine/base/Text.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "qa/pages/CustomDebuggerIcons.h"
 #include "sdk/debugger/Debugger.h"
 
@@ -15,6 +16,13 @@ void GamePage::NumberInput(const std::string& label, const std::string& placehol
         if (!TryParseInt(Trim(typed), number)) return RefuseInput(typed);
         act(number);
         screen->RefreshWidgets();
+    });
+}
+
+void GamePage::MinutesInput(Callback<void(int)> skip) {
+    NumberInput("Advance minutes (1-43200)", "60", [skip](int minutes) {
+        if (minutes < 1 || minutes > 43200) RefuseInput(std::to_string(minutes));
+        else if (OfferPopupTime::CanUseLiveOpsQaTime()) skip(minutes);
     });
 }
 

@@ -16,6 +16,8 @@ protected:
 
     // An input that acts on whole numbers only; anything else gets a message. Afterwards the page is refreshed.
     void NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act);
+    // Moves the clock of all live events by up to 30 days, and only while the hub's debugger switch is on.
+    void MinutesInput(Callback<void(int)> skip);
     static void RefuseInput(const std::string& typed);
 
     Screen* screen = nullptr;                   // the page's own, from its first build on

@@ -153,9 +153,8 @@ private:
         Action("+1 hour", &PassTimer::DebugSkipHours, 1);
         Action("+6 hours", &PassTimer::DebugSkipHours, 6);
         Action("+1 day", &PassTimer::DebugSkipDays, 1);
-        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200 && PassTimer::instance)
-                PassTimer::instance->DebugSkipMinutes(minutes);
+        MinutesInput([](int minutes) {
+            if (PassTimer::instance) PassTimer::instance->DebugSkipMinutes(minutes);
         });
         Action("Reset time offset", &PassTimer::DebugResetOffset);
         Action("Reset local Pass season", &PassTimer::DebugResetAll);

@@ -136,7 +136,7 @@ bool IsProgressionPairValid(const Diagnostics& now) {
     const auto trails = [](int level, int nonLoopLevel) { return level <= MainLevelCount() && nonLoopLevel < level; };
     return MainLevelCount() > 0 && !trails(now.localLevel, now.localNonLoopLevel) &&
            !trails(now.pendingLevel, now.pendingNonLoopLevel) &&
-           !(now.cloudLevel && trails(*now.cloudLevel, *now.cloudNonLoopLevel));
+           !(now.cloudLevel && now.cloudNonLoopLevel && trails(*now.cloudLevel, *now.cloudNonLoopLevel));
 }
 
 bool IsProgressionConsistent(const Diagnostics& now) {
@@ -146,7 +146,7 @@ bool IsProgressionConsistent(const Diagnostics& now) {
 
 std::string GetProgressionConsistency() {
     const Diagnostics now = Now();
-    if (!now.cloudLevel) return Wait("Cloud object has not loaded yet");
+    if (!now.cloudLevel || !now.cloudNonLoopLevel) return Wait("Cloud object has not loaded yet");
     if (now.cloudApplyDeferred) return Wait("Cloud values are staged until gameplay returns to Main Menu");
     return IsProgressionConsistent(now) ? Pass("Local, pending and cloud values match")
                                         : Fail("Values differ; run synchronization");

@@ -41,10 +41,7 @@ private:
             {"+6 Hours", 6 * Hour}, {"+1 min", 1}, {"+15 min", 15}, {"+30 min", 30}};
         for (const auto& skip : skips)
             screen->Button(skip.first, [minutes = skip.second] { OfferPopupTime::DebugSkipMinutes(minutes); });
-        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (minutes < 1 || minutes > 30 * Day) RefuseInput(std::to_string(minutes));
-            else if (OfferPopupTime::CanUseLiveOpsQaTime()) OfferPopupTime::DebugSkipMinutes(minutes);
-        });
+        MinutesInput(&OfferPopupTime::DebugSkipMinutes);
         screen->Button("Reset offer time offset", &OfferPopupTime::DebugResetTimeOffset);
     }
 

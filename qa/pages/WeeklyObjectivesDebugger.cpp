@@ -79,10 +79,7 @@ private:
             {"Skip 24 Hours (1 Day)", 24 * 60}};
         for (const auto& [label, minutes] : skips)
             Action(label, [minutes = minutes] { OfferPopupTime::DebugSkipMinutes(minutes); });
-        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200)
-                OfferPopupTime::DebugSkipMinutes(minutes);
-        });
+        MinutesInput(&OfferPopupTime::DebugSkipMinutes);
         Action("<color=red>Reset Time Offset</color>", &OfferPopupTime::DebugResetTimeOffset);
         Action("Add 1 Login Day", [this] { AddLoginDays(1, 100); });
         Action("Fill 7 Login Days", [this] { AddLoginDays(7, 7); });

@@ -101,8 +101,7 @@ private:
         Action("+12 Hours", [] { OfferPopupTime::DebugSkipHours(12); });
         Action("+1 Day", [] { OfferPopupTime::DebugSkipDays(1); });
         Action("+3 Days", [] { OfferPopupTime::DebugSkipDays(3); });
-        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (!OfferPopupTime::CanUseLiveOpsQaTime() || minutes < 1 || minutes > 43200) return;
+        MinutesInput([](int minutes) {
             OfferPopupTime::DebugSkipMinutes(minutes);
             Bar().DEBUG_ForceRefreshCycle();
         });

@@ -26,10 +26,7 @@ void RotationPage::AddLifecycleSection() {
                                          "progress; resetting the clock does not restore it."));
     Value("Effective UTC", [] { return SortableText(OfferPopupTime::UnixNowSeconds()); });
     Value("QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
-    NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-        if (Schedule::CanUseJourneyRacePresentationQa() && minutes >= 1 && minutes <= 43200)
-            OfferPopupTime::DebugSkipMinutes(minutes);
-    });
+    MinutesInput(&OfferPopupTime::DebugSkipMinutes);
     Action("Reset shared QA time offset", [] {
         if (Schedule::CanUseJourneyRacePresentationQa()) OfferPopupTime::DebugResetTimeOffset();
     });

@@ -101,10 +101,7 @@ private:
         Action("+1 Hour", [] { OfferPopupTime::DebugSkipHours(1); });
         Action("+15 min", [] { OfferPopupTime::DebugSkipMinutes(15); });
         Action("+1 min", [] { OfferPopupTime::DebugSkipMinutes(1); });
-        NumberInput("Advance minutes (1-43200)", "60", [](int minutes) {
-            if (OfferPopupTime::CanUseLiveOpsQaTime() && minutes >= 1 && minutes <= 43200)
-                OfferPopupTime::DebugSkipMinutes(minutes);
-        });
+        MinutesInput(&OfferPopupTime::DebugSkipMinutes);
         Action("Reset Time Offset", [] { OfferPopupTime::DebugResetTimeOffset(); });
         Action("<color=red>Force End Season</color>", [] { Rush().DEBUG_ForceEndSeason(); });
         Action("<color=green>Start New Season</color>", [] { Rush().StartNewSeason(); });
