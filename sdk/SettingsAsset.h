@@ -25,7 +25,7 @@ template <class T> struct SettingsAsset {
         }
         return *cachedSettings;
     }
-    static void ClearCache() { cachedSettings->reset(); }
+    static void ClearCache() { cachedSettings = nullptr; }
 
 private:
     static inline PerRun<std::shared_ptr<T>> cachedSettings;

@@ -1,9 +1,17 @@
 #include "backend/accounts/AccountService.h"
 #include "backend/core/NakamaServer.h"
+#include "backend/liveops/battle_pass/BattlePassSettings.h"
+#include "backend/liveops/daily_rewards/DailyRewardsSettings.h"
+#include "backend/liveops/lava_quest/LavaQuestFeature.h"
+#include "backend/liveops/streak_tournament/StreakTournamentFeature.h"
 #include "backend/session/NakamaAuthenticationHandler.h"
+#include "backend/storage/CloudStorageSettings.h"
+#include "backend/storage/IStorageService.h"
+#include "engine/base/Content.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
+#include <filesystem>
 
 using namespace Nakama;
 
@@ -26,6 +34,23 @@ struct Modules {
 
 struct OtherRecovery final : ISessionRecovery {
     Task<SessionPtr> EnsureFreshSessionAsync(CancellationToken) override { co_return nullptr; }
+};
+
+// While it lives, the working folder has a "content" of its own: the game's settings files, less one.
+class SettingsWithout {
+public:
+    explicit SettingsWithout(const std::string& name) {
+        const std::string settings = folder.path + "/content/settings";
+        std::filesystem::create_directories(settings);
+        std::filesystem::copy(Content::FullPath("settings"), settings);
+        REQUIRE(std::filesystem::remove(settings + "/" + name + ".json"));
+        std::filesystem::current_path(folder.path);
+    }
+    ~SettingsWithout() { std::filesystem::current_path(usual); }
+
+private:
+    TestFolder folder;
+    std::filesystem::path usual = std::filesystem::current_path();
 };
 }
 
@@ -150,6 +175,31 @@ TEST_CASE("a start that fails leaves nothing registered, and who took the facade
         CHECK(game.backend.Calls().empty());
     }
     CHECK_FALSE(IsAnythingRegistered());
+}
+
+TEST_CASE("without the settings file of one module the whole account doesn't start") {
+    const std::pair<std::string, void (*)()> files[] = {{"CloudStorageSettings", &CloudStorageSettings::ClearCache},
+        {"DailyRewardsSettings", &DailyRewards::DailyRewardsSettingsAsset::ClearCache},
+        {"BattlePassSettings", &BattlePass::BattlePassSettingsAsset::ClearCache},
+        {"LavaQuestSettings", &LavaQuest::LavaQuestSettingsAsset::ClearCache},
+        {"StreakTournamentSettings", &StreakTournament::StreakTournamentSettingsAsset::ClearCache}};
+    SessionTest game;
+    for (const auto& [name, forget] : files) {
+        CAPTURE(name);
+        ShutDown(*RunningPackage());
+        forget();
+        {
+            const SettingsWithout missing(name);
+            const std::string message = name + " settings not found in this build";
+            CHECK_THROWS_WITH(RunningPackage()->Initialize(), doctest::Contains(message.c_str()));
+        }
+        ResultOf(NakamaPackage::ShutdownCompletion());
+        CHECK_FALSE(IsAnythingRegistered());
+        CHECK_FALSE(DravikServices::IsRegistered<IStorageService>());
+        RunningPackage()->Initialize();
+    }
+    CHECK(game.backend.Calls().empty());
+    CHECK(ResultOf(NakamaPackage::ApiService()->InitializeAsync())->IsSuccess());
 }
 
 TEST_CASE("a shutdown ends a start wherever that waits, and nothing signs in after it") {
