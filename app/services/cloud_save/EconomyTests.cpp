@@ -1,4 +1,5 @@
 #include "app/services/cloud_save/CloudSaveTest.h"
+#include "app/services/purchases/IAPManager.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
@@ -8,6 +9,8 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include <doctest/doctest.h>
+#include <filesystem>
+#include <fstream>
 #include <limits>
 
 using namespace VroskTemplate::NakamaIntegration;
@@ -95,6 +98,83 @@ TEST_CASE("what is gained before the sign-in ends stays") {
     CHECK(Slots() == 3);
     CHECK(LifeSystem::Instance->IsEndlessLives());
     CHECK_FALSE(Economy().RecoveryNeedsManualReview());
+}
+
+static void Buy(CloudSaveTest& game, const char* productId) {
+    const int before = game.Coins();
+    REQUIRE(RunUntil([] { return IAPManager::Instance->IsInitialized(); }, 10));
+    REQUIRE(IAPManager::Instance->BuyProduct(productId));
+    REQUIRE(RunUntil([&] { return game.Coins() > before; }, 10));
+}
+
+TEST_CASE("a purchase counts once, also on a phone that the other one has left behind") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    const auto otherPhoneEarns = [&](int coins) {
+        JsonValue record = game.Stored();
+        record.Set("Coins", record["Coins"].AsInt() + coins);
+        record.Set("CoinsEarned", record["CoinsEarned"].AsInt() + coins);
+        record.Set("Checkpoint", record["Checkpoint"].AsInt() + 50);
+        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+    };
+    SUBCASE("before the sign-in ends") {
+        otherPhoneEarns(30);
+        game.Restart();
+    }
+    SUBCASE("in a game that was left open meanwhile") { otherPhoneEarns(30); }
+    Buy(game, ProductCatalogue::OnceStarterPack);
+    const int bought = game.Coins() - 500, slots = Slots();
+    game.Pass(1);
+    game.Kill();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 530 + bought);
+    CHECK(Slots() == slots);
+    CHECK(game.Stored()["StarterBundlePurchased"].AsBool());
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+
+    game.backend.LoseAnswer(StandInStorage::put, 100);      // this one arrives, and the other phone goes on from it
+    Buy(game, "coin1_zubrik");
+    game.Pass(1);
+    game.End(true);
+    game.backend.Heal();
+    otherPhoneEarns(7);
+    game.Start();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 1537 + bought);
+}
+
+TEST_CASE("an account that was saved before its starting gifts keeps those of the new phone") {
+    CloudSaveTest game;
+    game.server.WriteAsOtherDevice(
+        "user-1", "zubrikeconomy", JsonValue::Parse(R"({ "SchemaVersion": 1, "Initialized": true,
+        "OwnerEnvironment": "Development", "OwnerUserId": "user-1", "Checkpoint": 1 })"));
+    REQUIRE(game.SignInAndSave());
+    game.Restart();
+    CHECK(game.Coins() == 500);
+    CHECK(Slots() == 2);
+}
+
+TEST_CASE("whichever file of the phone is damaged, the saved economy comes back") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    std::vector<std::filesystem::path> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(game.SaveFolder()))
+        if (entry.is_regular_file()) files.push_back(entry.path());
+    REQUIRE(files.size() > 3);
+    for (const std::filesystem::path& file : files) {
+        CAPTURE(file.string());
+        game.Earn(11);
+        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1);
+        REQUIRE(game.IsSaved());
+        const int coins = game.Coins(), slots = Slots();
+        game.End();
+        std::ofstream(file) << std::string(600, '#');
+        game.Start();
+        REQUIRE(game.SignInAndSave());
+        CHECK(game.Coins() == coins);
+        CHECK(Slots() == slots);
+        CHECK(game.Stored()["Coins"].AsInt() == coins);
+    }
 }
 
 TEST_CASE("a change during a write is written too, whatever becomes of that write") {

@@ -1,8 +1,6 @@
 #include "app/services/cloud_save/FreshInstall.h"
 
 #include "app/services/cloud_save/StoredText.h"
-#include <algorithm>
-#include <climits>
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -36,21 +34,13 @@ int FreshInstall::FieldsInUse() {
 }
 
 EconomySnapshot FreshInstall::AddGains(EconomySnapshot account, const EconomySnapshot& local) {
-    using Snapshot = EconomySnapshot;
-    const Snapshot gifts = Gifts();
-    const int coinsBefore = account.coins;
-    for (const auto count : {&Snapshot::coins, &Snapshot::extraSlot, &Snapshot::moveBlockedBucket,
-             &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania})
-        account.*count += std::clamp(local.*count - gifts.*count, 0, INT_MAX - account.*count);
-    if (account.ledger.hasAccounting && !account.ledger.IsUnsupported() &&
-        __builtin_add_overflow(account.ledger.earned, account.coins - coinsBefore, &account.ledger.earned))
-        account.ledger = CoinLedger::Unavailable();
-
-    RecoveryState& recovery = account.recovery;
-    const RecoveryState& own = local.recovery;
-    if (own.HasAny()) recovery = LocalEconomy::MergeRecoveryState(recovery, own);
-    recovery.starterBundle.value |= own.starterBundle.value;
-    recovery.infiniteLivesExpiry.value = std::max(recovery.infiniteLivesExpiry.value, own.infiniteLivesExpiry.value);
+    EconomySnapshot gifts = Gifts();
+    // An account that has never had a gift keeps this installation's.
+    if (!account.hasReceivedStartingBoosters) gifts = {.coins = gifts.coins};
+    if (!account.hasReceivedStartingCoins) gifts.coins = 0;
+    account.hasReceivedStartingBoosters |= local.hasReceivedStartingBoosters;
+    account.hasReceivedStartingCoins |= local.hasReceivedStartingCoins;
+    account.AddGains(gifts, local);
     return account;
 }
 

@@ -1,4 +1,5 @@
 // Keeps the account's record in step. A write counts once it has been read back.
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "engine/base/Log.h"
 
@@ -67,6 +68,7 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
         }
         if (candidate->economy.checkpoint > snapshot.checkpoint) co_return false;       // another device is ahead
     }
+    UnsentPurchases::Forget(identity);
     candidate->CopyEconomyFields(wanted);
     auto flushing = storage->Flush(candidate, token);
     co_await flushing;
@@ -74,7 +76,7 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
 
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
-    co_return stored&& IsCurrentIdentity(identity) && stored->Matches(wanted);
+    co_return stored != nullptr && IsCurrentIdentity(identity) && stored->Matches(wanted);
 }
 
 }

@@ -1,6 +1,7 @@
 // After a sign-in: the account's record or the local backup, whichever is newer; or a first record.
 // The player plays on meanwhile, so the backup is always looked at after the last wait.
 #include "app/services/cloud_save/FreshInstall.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/cloud_save/ZubrikProgressionStorage.h"
 #include "engine/base/Log.h"
@@ -132,6 +133,7 @@ void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const Zubri
         result = FreshInstall::AddGains(restored, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
     }
+    if (const auto bought = UnsentPurchases::Of(identity)) result.AddGains({}, *bought);
     local.ApplyRemoteSnapshot(identity, record);
     if (result != restored) {
         result.checkpoint++;

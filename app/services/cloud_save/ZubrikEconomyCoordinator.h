@@ -23,6 +23,7 @@ public:
     bool CanDeliverEconomyPurchases() const;
     bool HasConfirmedBackup() const { return isBackupConfirmed; }       // the server has the newest change
     bool RecoveryNeedsManualReview() const { return LocalEconomy::HasQuarantinedEntitlements(); }
+    const std::optional<Identity>& Owner() const { return owner; }
     CoinAccountingReport GetCoinAccountingReport() const;
 
     void RetryPendingWork();

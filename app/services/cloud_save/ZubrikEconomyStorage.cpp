@@ -1,7 +1,9 @@
 #include "app/services/cloud_save/ZubrikEconomyStorage.h"
 
+#include "app/services/cloud_save/LocalEconomy.h"
 #include "engine/base/TypeTable.h"
 #include <algorithm>
+#include <climits>
 #include <limits>
 
 RECORD_TABLE(VroskTemplate::NakamaIntegration::EconomySnapshot, FIELD(schemaVersion), FIELD(initialized), FIELD(coins),
@@ -72,6 +74,22 @@ bool EconomySnapshot::IsValid() const {
     return schemaVersion == ZubrikEconomyStorage::SchemaVersionValue && initialized && checkpoint >= 0 &&
            std::min({coins, extraSlot, moveBlockedBucket, fillABucket, shuffle, stash, mania}) >= 0 &&
            recovery.IsValid();
+}
+
+void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
+    using Snapshot = EconomySnapshot;
+    const int coinsBefore = coins;
+    for (const auto count : {&Snapshot::coins, &Snapshot::extraSlot, &Snapshot::moveBlockedBucket,
+             &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania})
+        this->*count += std::clamp(after.*count - before.*count, 0, INT_MAX - this->*count);
+    if (ledger.hasAccounting && !ledger.IsUnsupported() &&
+        __builtin_add_overflow(ledger.earned, coins - coinsBefore, &ledger.earned))
+        ledger = CoinLedger::Unavailable();
+
+    const RecoveryState& gained = after.recovery;
+    if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(recovery, gained);
+    recovery.starterBundle.value |= gained.starterBundle.value;
+    recovery.infiniteLivesExpiry.value = std::max(recovery.infiniteLivesExpiry.value, gained.infiniteLivesExpiry.value);
 }
 
 bool ZubrikEconomyStorage::IsValidFor(std::string_view environment, std::string_view userId) const {

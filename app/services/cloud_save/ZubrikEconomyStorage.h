@@ -53,6 +53,8 @@ struct EconomySnapshot {
     RecoveryState recovery;
 
     bool IsValid() const;
+    // Adds what has grown from the one to the other, and takes the later one's entitlements where they are better.
+    void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
     bool operator==(const EconomySnapshot&) const = default;
 };
 

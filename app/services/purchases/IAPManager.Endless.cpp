@@ -1,6 +1,7 @@
 // The steps of the endless offer. A paid one: intent saved → store → payment bound to the intent → reward, ledger and
 // cursor → intent removed → the store confirms. Each step has a receipt in the reward journal, so it counts once.
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Exceptions.h"
@@ -157,6 +158,7 @@ void IAPManager::ApplyEndlessReward(const EndlessOfferReward& reward) {
     BoosterGrants boosters;
     if (!CanApplyEndlessReward(reward, boosters))
         throw InvalidOperationException("Endless reward managers changed after delivery preflight.");
+    const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
     if (!AddCoins(reward.coins, Placement::Other))
         throw InvalidOperationException("Endless coins could not be persisted.");
     for (const auto& [type, amount] : boosters) AddBooster(type, amount);

@@ -1,6 +1,7 @@
 // What a paid product turns into. Each grant checks all that it needs before it gives anything.
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/EnumName.h"
@@ -77,6 +78,7 @@ bool IAPManager::CanGrant(const std::optional<ProductReward>& reward, const std:
 
 bool IAPManager::GrantProduct(const std::string& productId) {
     SavesTogether saves;
+    const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
     if (productId == ProductCatalogue::SeasonPass) return GrantSeasonPass();
     if (productId == OfferIapIds::BuyAllMaster) return GrantBuyAllMasterAggregatedRewards();
     const bool isBundle = productId == ProductCatalogue::NoAdsPopup;

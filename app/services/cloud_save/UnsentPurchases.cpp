@@ -1,0 +1,39 @@
+#include "app/services/cloud_save/UnsentPurchases.h"
+
+#include "app/services/cloud_save/FreshInstall.h"
+#include "app/services/cloud_save/StoredText.h"
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
+
+namespace VroskTemplate::NakamaIntegration {
+
+static std::string KeyOf(const Identity& owner) { return "ZubrikEconomy.UnsentPurchases.v1." + owner.AccountHash(); }
+
+static EconomySnapshot Holdings() {
+    LocalEconomy economy;
+    economy.boundFields = FreshInstall::FieldsInUse() & (StarterBundlePurchased | InfiniteLivesExpiry);
+    return economy.CaptureLocalSnapshot(0, {});
+}
+
+std::optional<EconomySnapshot> UnsentPurchases::Of(const Identity& owner) {
+    const auto bought = Preferences::HasKey(KeyOf(owner)) ? ReadPreference<EconomySnapshot>(KeyOf(owner)) : std::nullopt;
+    return bought && bought->IsValid() ? bought : std::nullopt;
+}
+
+void UnsentPurchases::Forget(const Identity& owner) {
+    if (!Preferences::HasKey(KeyOf(owner))) return;
+    Preferences::DeleteKey(KeyOf(owner));
+    Preferences::Save();
+}
+
+UnsentPurchases::Grant::Grant() : before(Holdings()) {}
+
+UnsentPurchases::Grant::~Grant() {
+    const std::optional<Identity>& owner = ZubrikEconomyCoordinator::Get().Owner();
+    const EconomySnapshot after = Holdings();
+    if (!owner || after == before) return;
+    EconomySnapshot bought = Of(*owner).value_or(EconomySnapshot());
+    bought.AddGains(before, after);
+    Preferences::SetText(KeyOf(*owner), ToJson(bought));
+}
+
+}
