@@ -18,7 +18,7 @@ TYPE_TABLE(EGPPopupView, Component, FIELD(canvasGroup), FIELD(fadeDuration), FIE
     FIELD(androidOpenDelaySeconds));
 TYPE_TABLE(EGPController, Component, FIELD(popups), OPTIONAL_FIELD(oldPopups), OPTIONAL_FIELD(newPopups),
     OPTIONAL_FIELD(oldPopupsParent), OPTIONAL_FIELD(newPopupsParent), FIELD(endPanel), FIELD(lifePanelInGame),
-    FIELD(egpInputRootCanvasGroup), FIELD(purse), FIELD(lastChanceIapFlowLogVerbose),
+    FIELD(egpInputRootCanvasGroup), FIELD(coinCounter), FIELD(lastChanceIapFlowLogVerbose),
     FIELD(egpLastChanceProductIdFallback), FIELD(happyHourProductIdEgp), METHOD(OnAddSpaceFromOutOfSpaceAddSlotPrompt),
     METHOD(OnCloseOutOfSpaceAddSlotPrompt), METHOD(OnAddSpaceFromFreeSpaceOffer),
     METHOD(OnCloseOutOfSpaceFreeSpaceOffer), METHOD(OnAddSpaceFromLastLife), METHOD(OnCloseOutOfSpaceLastLife),
@@ -139,14 +139,14 @@ void EGPController::OpenPopup(EGPPopupId id) {
         UiMoves::Fade(egpInputRootCanvasGroup, 1, view->fadeDuration).SetUnscaled();
     }
     CloseAllPopups();
-    purse->SetActive(id != EGPPopupId::LevelFailedPopup && id != EGPPopupId::LevelFailedGlimraJourney);
+    coinCounter->SetActive(id != EGPPopupId::LevelFailedPopup && id != EGPPopupId::LevelFailedGlimraJourney);
     view->Open();
 }
 
 void EGPController::ClosePopup(EGPPopupId id) {
     EGPPopupView* view = GetPopupView(id);
     if (!view) return WarnOfMissing(id);
-    if (view->object->IsActive()) purse->SetActive(false);
+    if (view->object->IsActive()) coinCounter->SetActive(false);
     view->Close();
 }
 
@@ -154,7 +154,7 @@ void EGPController::CloseAllPopups() {
     for (const auto* list : {&popups, &oldPopups, &newPopups})
         for (const EGPPopupBinding& popup : *list)
             if (popup.view) popup.view->ForceHide();
-    purse->SetActive(false);
+    coinCounter->SetActive(false);
 }
 
 EGPCoinBuyPopup* EGPController::ResolveCoinBuyPopupForActiveVariant() const {

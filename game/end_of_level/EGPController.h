@@ -127,7 +127,7 @@ public:
     Ref<EndPanel> endPanel;
     Ref<LifePanelInGame> lifePanelInGame;
     Ref<CanvasGroup> egpInputRootCanvasGroup;
-    Ref<Object> purse;  // the coins, above the dim of every popup that asks for some
+    Ref<Object> coinCounter;  // the coins, above the dim of every popup that asks for some
     bool lastChanceIapFlowLogVerbose = false;
     std::string egpLastChanceProductIdFallback = "new_failoffer1_zubrik";
     std::string happyHourProductIdEgp = "happyhour_zubrik";

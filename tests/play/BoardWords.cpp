@@ -17,6 +17,7 @@
 #include "game/flow/GameManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/PlayWords.h"
@@ -56,12 +57,17 @@ static LevelData& NewLevel(std::string name) {
     return level;
 }
 
-// A file of a test's own, or a level of the game by name.
+// A file of a test's own, or a level of the game by its name or its place in the campaign.
 static const LevelData* ReadLevel(PlayWords& words) {
+    if (words.NextIsNumber()) {
+        const std::vector<const LevelData*>& campaign = LoadAsset<LevelConfig>("MainLevels")->levels;
+        const int place = words.Int();
+        if (place < 1 || place > int(campaign.size())) throw PlayFailure("there is no such level");
+        return campaign[size_t(place - 1)];
+    }
     const bool isText = words.NextEndsWith(".txt"), isRecord = words.NextEndsWith(".json");
     if (!isText && !isRecord) {
-        const std::string start = words.NextIsNumber() ? "Level_" : "", name = start + words.Text();
-        const auto* level = LoadAsset<LevelData>(name);
+        const auto* level = LoadAsset<LevelData>(words.Text());
         if (!level) throw PlayFailure("there is no such level");
         return level;
     }

@@ -288,7 +288,8 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
 }
 
 TEST_CASE("in any history of two phones, no balance is made up and the server's checkpoint never goes back") {
-    RandomStream chance(7);
+    const char* seed = std::getenv("ZUBRIK_HISTORIES");
+    RandomStream chance(seed ? std::strtoull(seed, nullptr, 10) : 7);
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());
     game.SwitchTo(1);

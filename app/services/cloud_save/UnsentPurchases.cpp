@@ -15,7 +15,8 @@ static EconomySnapshot Holdings() {
 }
 
 std::optional<EconomySnapshot> UnsentPurchases::Of(const Identity& owner) {
-    const auto bought = Preferences::HasKey(KeyOf(owner)) ? ReadPreference<EconomySnapshot>(KeyOf(owner)) : std::nullopt;
+    const auto bought =
+        Preferences::HasKey(KeyOf(owner)) ? ReadPreference<EconomySnapshot>(KeyOf(owner)) : std::nullopt;
     return bought && bought->IsValid() ? bought : std::nullopt;
 }
 

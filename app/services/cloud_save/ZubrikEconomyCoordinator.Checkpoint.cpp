@@ -76,7 +76,7 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
 
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
-    co_return stored != nullptr && IsCurrentIdentity(identity) && stored->Matches(wanted);
+    co_return stored != nullptr&& IsCurrentIdentity(identity) && stored->Matches(wanted);
 }
 
 }

@@ -48,7 +48,7 @@ static void Own(const char* key) {
     if (IAPManager::Instance) IAPManager::Instance->OnEntitlementsChanged();
 }
 
-// The store answers before the settings from afar do, and they say what a product brings.
+// The store answers before the remote settings do, and they say what a product brings.
 static bool IsStillBooting() { return Scenes::ActiveName() == "Initializer"; }
 
 bool IAPManager::AreGrantServicesReady() {

@@ -60,7 +60,7 @@ void IAPManager::OnDestroy() {
     Instance = nullptr;
 }
 
-// What waited for the settings from afar can be delivered now; an offer's popup that went with the old scene can't
+// What waited for the remote settings can be delivered now; an offer's popup that went with the old scene can't
 // claim its reward any more, nor hear the answer to a payment that is still open: that one ends like any other.
 void IAPManager::OnActiveSceneChanged(Scene*) {
     OfferIapContext::ClearAttempt();

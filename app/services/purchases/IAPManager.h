@@ -73,7 +73,7 @@ public:
     std::optional<ProductReward> GetOfferVisualSnapshot(
         const std::string& productId) const;  // Buy All: its three tiers together
     bool ShopProductGrantsLifeMinutes(const std::string& productId) const;
-    void SetNewProducts(const std::string& shopJson);  // the table from afar; a bad one changes nothing
+    void SetNewProducts(const std::string& shopJson);  // the remote table; a bad one changes nothing
     static std::vector<std::string> ProductIds();  // of the catalogue
     static std::string GetProductMaster(const std::string& productId);  // empty: none
     static Placement ReturnPlacement(const std::string& productId);
@@ -154,7 +154,7 @@ public:
     void OnPurchaseDeferred(const ProductReceivedInfo& purchase) override;
 
     // ---- set in the scene file
-    std::vector<ProductReward> productRewards;  // until the table from afar replaces it
+    std::vector<ProductReward> productRewards;  // until the remote table replaces it
     Ref<Object> successObject;
     float showDuration = 3;  // seconds that it stays
     float priceUpdateDelay = 1;

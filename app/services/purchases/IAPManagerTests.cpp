@@ -79,7 +79,7 @@ TEST_CASE("purchase: one that was granted but never confirmed is only confirmed"
     CHECK(StandInValidator::Get().requests == 0);
 }
 
-TEST_CASE("purchase: what is left from the last run waits for the table from afar") {
+TEST_CASE("purchase: what is left from the last run waits for the remote table") {
     PurchaseTest game;
     game.Do("purchase coin1_zubrik");
     REQUIRE(game.RunUntil("unconfirmed 1", 1));

@@ -1,7 +1,7 @@
 #pragma once
 #include "app/services/shop_ui/ShopPanelBase.h"
 
-// The shop's page of the menu. The settings from afar choose its layout; MainMenu counts the visits.
+// The shop's page of the menu. The remote settings choose its layout; MainMenu counts the visits.
 class ShopPanel : public ShopPanelBase {
 public:
     Ref<Object> contentCover;  // the list: it comes into view once its layout is chosen

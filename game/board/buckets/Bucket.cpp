@@ -29,10 +29,11 @@ TYPE_TABLE(Bucket, Component, FIELD(ballType), FIELD(hidden), FIELD(ice), FIELD(
     FIELD(toggle), FIELD(rope), FIELD(crate), FIELD(switchColor), FIELD(halfBox), FIELD(multiBox), FIELD(paint),
     FIELD(little), FIELD(availableBox), FIELD(pinBox), FIELD(sendBox), OPTIONAL_FIELD(frontBucket),
     FIELD(firstBallPoint), FIELD(shadow), FIELD(boxCover), FIELD(squash), FIELD(mainBox),
-    OPTIONAL_FIELD(mainBoxGlass) /* unbuilt */, FIELD(mainBoxRenderers), FIELD(bucketAvailabilityRenderers),
-    FIELD(smokeTrail), FIELD(clickableBoosterParticle), FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle),
-    FIELD(bucketAnimator), FIELD(moveDefaultParent), FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent),
-    FIELD(arrow), FIELD(outlines), FIELD(shine), FIELD(percentText), METHOD(Poke));
+    OPTIONAL_FIELD(mainBoxGlass) /* for a look with glass */, FIELD(mainBoxRenderers),
+    FIELD(bucketAvailabilityRenderers), FIELD(smokeTrail), FIELD(clickableBoosterParticle),
+    FIELD(fillABucketBoosterParticle), FIELD(onAreaParticle), FIELD(bucketAnimator), FIELD(moveDefaultParent),
+    FIELD(sandboxAlt), FIELD(boosterPlatformParent), FIELD(keyParent), FIELD(arrow), FIELD(outlines), FIELD(shine),
+    FIELD(percentText), METHOD(Poke));
 
 // ---- start
 

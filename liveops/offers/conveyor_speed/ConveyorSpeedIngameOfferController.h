@@ -17,7 +17,7 @@ protected:
     void OnStart() override;
 };
 
-// The button in a level that makes the belt run faster. Where the settings from afar say so it must be bought once,
+// The button in a level that makes the belt run faster. Where the remote settings say so it must be bought once,
 // and until then a button that leads to the offer stands in its place. It teaches itself with a hand, and stands back
 // for the level's own tutorial, the shop and the level's end. One in the gameplay scene.
 class ConveyorSpeedIngameOfferController : public Component {
