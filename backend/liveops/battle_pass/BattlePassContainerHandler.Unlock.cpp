@@ -55,6 +55,9 @@ Task<UnlockOutcome> BattlePassContainerHandler::PayAndUnlockAsync(std::shared_pt
     if (owner.pendingUnlockCache.Stored().IsGone()) co_return Error(BattlePassError::NotReady, playerLeftMessage);
     std::optional<PendingTrackUnlock> entry = FindOwedUnlock(trackId);
     if (!entry) {
+        if (const BattlePassDataPtr data = CachedData();
+            data && data->FindTrack(trackId) && !data->FindTrack(trackId)->locked)
+            co_return BattlePassUnlockResult{.success = true, .data = data};
         bool isPaid = false;
         try {
             auto paying = provider->ProcessPaymentAsync(productId, token);

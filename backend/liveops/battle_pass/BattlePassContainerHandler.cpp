@@ -163,6 +163,14 @@ BattlePassInfiniteClaimResult BattlePassContainerHandler::ClaimInfiniteReward() 
 
 // ---- The sync
 
+// An answer may be older than an unlock that overtook it: the player would be offered what they have just paid for.
+static void KeepTracksOpenedMeanwhile(const BattlePassData* before, const BattlePassData& now, BattlePassData& answer) {
+    for (auto& [trackId, track] : answer.tracks) {
+        const BattlePassTrackData *old = before ? before->FindTrack(trackId) : nullptr, *known = now.FindTrack(trackId);
+        if (known && !known->locked && (!old || old->locked)) track.locked = false;
+    }
+}
+
 Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amounts balance, CancellationToken token) {
     if (token.IsCancelled()) co_return CancelledError<BattlePassError>();
     try {
@@ -179,12 +187,14 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
             Error(BattlePassError::NotReady, notReadyMessage));
 
     Log().Info("Syncing battle pass container '" + containerId + "'");
+    const BattlePassDataPtr before = CachedData();
     auto syncing = LiveOpsRetry::ExecuteAsync<BattlePassSnapshot, BattlePassError>(
         [&](CancellationToken own) { return SendSync(balance, own); },
         [](const BattlePassSnapshot& data) { return data != nullptr; },
         dependencies.RetryRules(CachedData() ? 1 : 2, "Battle Pass sync was cancelled.", "Sync", target), token);
     const Outcome<BattlePassSnapshot> answer = co_await syncing;
     if (answer.IsSuccess()) {
+        if (const BattlePassDataPtr now = CachedData()) KeepTracksOpenedMeanwhile(before.get(), *now, *answer.Value());
         const Result<BattlePassError> applied = TryApplyServerSnapshot(answer.Value(), true);
         if (applied.IsFailure()) co_return applied.Error();
         co_return BattlePassSyncResult::FromServer(answer.Value());

@@ -121,8 +121,9 @@ Task<Outcome<BattlePassUnlockResult>> BattlePassService::TryUnlockTrackAsync(
     if (!IsOnlineReady()) co_return NotReady();
     auto unlocking = GetActiveHandler()->TryUnlockTrackAsync(trackId, productId, token);
     const Outcome<BattlePassUnlockResult> result = co_await unlocking;
-    // Two taps share one purchase, which is announced once.
-    if (result.IsSuccess() && result.Value().success && std::exchange(lastAnnouncedUnlock, unlocking) != unlocking)
+    // Two taps share one purchase, which is announced once; a track that was open already is no news.
+    if (result.IsSuccess() && result.Value().success && result.Value().paymentSucceeded &&
+        std::exchange(lastAnnouncedUnlock, unlocking) != unlocking)
         onTrackUnlocked(trackId);
     co_return result;
 }

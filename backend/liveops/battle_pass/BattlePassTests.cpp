@@ -198,7 +198,7 @@ TEST_CASE("however a purchase ends, what was paid stays owed until the track is 
     }
 }
 
-TEST_CASE("a second tap pays nothing, during the payment or while the unlock is owed") {
+TEST_CASE("a second tap pays nothing, during the payment, while the unlock is owed or once the track is open") {
     PassTest game;
     game.Enter();
     game.Heard();
@@ -216,13 +216,33 @@ TEST_CASE("a second tap pays nothing, during the payment or while the unlock is 
         CHECK_FALSE(game.Buy().success);
         CHECK(game.Buy().success);
     }
+    SUBCASE("once it is open") {
+        game.Buy();
+        CHECK(game.Buy().success);
+    }
     CHECK(game.till->asked == 1);
     CHECK(game.Heard() == "unlocked");
     CHECK(game.Journal()->unlocks.empty());
 }
 
+TEST_CASE("a sync's answer from before a purchase doesn't lock the track again, but a later one may") {
+    PassTest game;
+    game.Enter();
+    game.backend.HoldAnswer(game.server.sync);
+    const auto syncing = game.pass->SyncAsync();
+    REQUIRE(game.WaitsAtServer());
+    CHECK(game.Buy().success);
+    game.backend.Release();
+    CHECK_FALSE(ResultOf(syncing).Value().fromCache);
+    CHECK(game.IsOpen());
+    game.OnServer() = {};
+    game.Sync();
+    CHECK_FALSE(game.IsOpen());
+}
+
 TEST_CASE("the journal of payments outlives a disk that fails for a while") {
     PassTest game;
+    game.server.tracks["gold"] = game.server.tracks[premium];
     game.Enter();
     game.server.refusedTracks = 2;
     SUBCASE("it can't be written") {
@@ -235,7 +255,7 @@ TEST_CASE("the journal of payments outlives a disk that fails for a while") {
         game.Buy();
         game.disk->unreadable = "Unlocks";
         game.KillAndEnter();
-        CHECK(ResultOf(game.pass->TryUnlockTrackAsync("free", "other_product")).Value().paymentSucceeded);
+        CHECK(ResultOf(game.pass->TryUnlockTrackAsync("gold", "other_product")).Value().paymentSucceeded);
         game.disk->unreadable = "";
     }
     CHECK_FALSE(game.IsOpen());

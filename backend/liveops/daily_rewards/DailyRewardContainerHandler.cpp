@@ -59,6 +59,23 @@ Task<Outcome<T>> DailyRewardContainerHandler::FetchAsync(const char* operation, 
     co_return outcome;
 }
 
+static bool ShowsClaimed(const DailyRewardData& data, const std::string& trackId, int stepNum) {
+    const DailyRewardTrack* track = data.FindTrack(trackId);
+    const DailyRewardTrackGoal* goal = track ? track->FindGoal(stepNum) : nullptr;
+    return goal && goal->IsClaimed();
+}
+
+// Whether a step was claimed while the answer was under way and is still open in it. Applied, it would have the next
+// data report that claim again.
+static bool IsOvertaken(const DailyRewardData& answer, const DailyRewardData& before, const DailyRewardData& now) {
+    for (const DailyRewardTrack& track : now.tracks)
+        for (const DailyRewardTrackGoal& goal : track.steps)
+            if (goal.IsClaimed() && !ShowsClaimed(before, track.trackId, goal.stepNum) &&
+                !ShowsClaimed(answer, track.trackId, goal.stepNum))
+                return true;
+    return false;
+}
+
 Task<Outcome<DailyRewardDataPtr>> DailyRewardContainerHandler::SyncAsync(CancellationToken token) {
     auto catchingUp = pendingCache.Stored().CatchUpAsync();
     co_await catchingUp;
@@ -69,10 +86,14 @@ Task<Outcome<DailyRewardDataPtr>> DailyRewardContainerHandler::SyncAsync(Cancell
         co_return ApplySyncedData(CachedData(), "cache fallback");
     }
     Log().Info("Syncing container '" + containerId + "'");
+    const DailyRewardDataPtr before = currentData;
     auto syncing = FetchAsync<DailyRewardDataPtr>("Sync", "Daily Rewards sync was cancelled.", CachedData() ? 1 : 2,
         token, [this](CancellationToken own) { return client->SyncAsync(containerId, own); });
     const Outcome<DailyRewardDataPtr> answer = co_await syncing;
-    if (answer.IsSuccess()) co_return ApplySyncedData(answer.Value(), "gRPC");
+    if (answer.IsSuccess()) {
+        const bool isOvertaken = before && currentData && IsOvertaken(*answer.Value(), *before, *currentData);
+        co_return ApplySyncedData(isOvertaken ? currentData : answer.Value(), "gRPC");
+    }
     if (answer.Error().Code() == DailyRewardError::Cancelled || !CachedData()) co_return answer;
     Log().Warn(
         "Sync failed for container '" + containerId + "', using cached data as fallback: " + answer.Error().Message());
@@ -121,10 +142,7 @@ Task<Outcome<DailyRewardClaimResult>> DailyRewardContainerHandler::ClaimAsync(
 
 Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(PendingClaim claim, CancellationToken token) {
     // A step that was reported already needs no entry: if this call failed, the next data would report it again.
-    const DailyRewardTrack* track = currentData->FindTrack(claim.trackId);
-    if (const DailyRewardTrackGoal* goal = track ? track->FindGoal(claim.stepNum) : nullptr;
-        !goal || !goal->IsClaimed())
-        pendingCache->Add(claim);
+    if (!ShowsClaimed(*currentData, claim.trackId, claim.stepNum)) pendingCache->Add(claim);
     auto noting = pendingCache.Stored().FlushImmediatelyAsync();
     co_await noting;
     if (pendingCache.Stored().IsGone())

@@ -168,6 +168,20 @@ TEST_CASE("the answer to a replaced container is reported by its successor") {
     CHECK((game.Heard() == "claimed 1" && game.Pending() == 0));
 }
 
+TEST_CASE("a sync's answer from before a claim doesn't have it reported a second time") {
+    RewardsTest game;
+    game.Enter();
+    game.backend.HoldAnswer(game.server.sync);
+    const auto syncing = game.rewards->SyncAllAsync();
+    REQUIRE(game.WaitsAtServer());
+    CHECK(game.Claim(1).Value().success);
+    game.backend.Release();
+    CHECK(ResultOf(syncing).Value());
+    CHECK(game.IsClaimed(1));
+    game.Sync();
+    CHECK(game.Heard() == "claimed 1");
+}
+
 TEST_CASE("a sync is tried twice without data and once with, and never takes them away") {
     RewardsTest game;
     game.server.epicFailures = 2;
