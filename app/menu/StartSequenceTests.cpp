@@ -144,7 +144,7 @@ TEST_CASE("each feature waits for those that go before it") {
     const Case cases[] = {{DailyBonus, "pass race journey rush blocker bonus | DailyBonus(active)",
                               "pass race journey rush blocker | DailyBonus(pending)"},
         {Offers, "pass race journey rush blocker bonus | OfferCanvas(panel active)", "| "},
-        {Missions, "bonus | WeeklyMissions(active)", "| "},
+        {Missions, "rush blocker bonus | WeeklyMissions(active)", "| "},
         {Pass, "race journey rush blocker bonus | PassCanvas(active)", "race journey rush | "},
         {Race, "journey rush blocker tokens bonus | GlimraRace(active)", "journey rush tokens | "},
         {Journey, "rush blocker tokens bonus | GlimraJourney(active)", "rush tokens | "},

@@ -71,14 +71,17 @@ bool MainMenuPopupCollision::ShouldDeferGlimraJourneyOnMainMenu() {
     return ShouldDeferBattlePassAndOtherMainMenuPopups() || Claims(MenuFeature::Pass) || Claims(MenuFeature::Race);
 }
 
+// The tournament also looks at the menu before its turn in the start sequence, when the missions may be up.
 bool MainMenuPopupCollision::ShouldDeferGlimraRushOnMainMenu() {
     return ShouldDeferBattlePassAndOtherMainMenuPopups() || Claims(MenuFeature::CollectionBar) ||
-           Claims(MenuFeature::Pass) || Claims(MenuFeature::Race) || Claims(MenuFeature::Journey);
+           Claims(MenuFeature::Pass) || Claims(MenuFeature::Race) || Claims(MenuFeature::Journey) ||
+           IsShowing(MenuFeature::Missions);
 }
 
 bool MainMenuPopupCollision::HasActiveGlimraRushPopupBlocker() {
     return ShouldDeferBattlePassAndOtherMainMenuPopups() || Claims(MenuFeature::CollectionBar) ||
-           IsShowing(MenuFeature::Pass) || IsShowing(MenuFeature::Race) || IsShowing(MenuFeature::Journey);
+           IsShowing(MenuFeature::Pass) || IsShowing(MenuFeature::Race) || IsShowing(MenuFeature::Journey) ||
+           IsShowing(MenuFeature::Missions);
 }
 
 bool MainMenuPopupCollision::ShouldDeferDailyBonusOnMainMenu() {

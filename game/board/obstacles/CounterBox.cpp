@@ -33,6 +33,7 @@ void CounterBox::SendOrb(const Bucket* from, float flightSeconds, std::string_vi
         .Append(Tweens::ScaleY(orb, 1, 0.3f).SetEase(Ease::OutBack))
         .Join(Tweens::Jump(orb, hop, 1, 1, 0.4f))
         .Append(Tweens::Move(orb, orbGoal->Position(), flightSeconds).SetEase(Ease::InCubic))
+        .SetTarget(orb)                         // the level may be left while it flies
         .OnComplete([self = Ref<CounterBox>(this), orb, sound = std::string(arrivalSound), way] {
             if (Object* ball = orb->Find("Ball")) ball->SetActive(false);
             Particles::StopAll(orb);            // the trail fades by itself

@@ -48,7 +48,8 @@ void GlimraJourneyPopup::Leave(Callback<void()> next) {
 
 void GlimraJourneyStartPopup::Open(Callback<void()> onContinue, Callback<void()> onClose) {
     Show(std::move(onContinue), std::move(onClose));
-    stageTabs->Show(Journey().GetCurrentStage() - 1);
+    // The stage of a run that has ended may still be saved, but joining begins at the first.
+    stageTabs->Show(Journey().currentData.isOptedIn ? Journey().GetCurrentStage() - 1 : 0);
     Journey().MarkIntroPopupShown();
 }
 
