@@ -12,6 +12,7 @@ namespace wire = nakama::api;
 namespace Nakama {
 
 using Race = StandInTournament::Race;
+using Rules = StandInTournament::Rules;
 
 static StandInServiceOf<StandInTournament> entry("tournament");
 
@@ -19,28 +20,29 @@ static constexpr int botCount = 29, finalScoreOfWeakestBot = 10, milestoneCount 
 
 // ---- What a player is told
 
-static void TellCycle(int cycleId, int64_t now, wire::StreakTournamentInfo& info) {
+static void TellCycle(const Rules& rules, int cycleId, int64_t now, wire::StreakTournamentInfo& info) {
     const int64_t sinceStart = now - int64_t(cycleId) * StandInTournament::cycleSeconds;
     info.set_cycle_id(cycleId);
+    info.mutable_tags()->insert(rules.tags.begin(), rules.tags.end());
     info.mutable_timing()->set_start_delta_seconds(int(sinceStart));
     info.mutable_timing()->set_end_delta_seconds(int(sinceStart - StandInTournament::cycleSeconds));
 }
 
-static void TellRules(wire::StreakTournamentRaceData& told) {
+static void TellRules(const Rules& rules, wire::StreakTournamentRaceData& told) {
     for (const int multiplier : {1, 2, 3}) told.add_streak_multipliers(multiplier);
-    wire::ProgressItemClientConfig& level = (*told.mutable_progress_items())["level"];
-    level.set_item_id("level");
+    wire::ProgressItemClientConfig& level = (*told.mutable_progress_items())[rules.itemId];
+    level.set_item_id(rules.itemId);
     level.set_earned_score(5);
     for (int number = 1; number <= milestoneCount; number++) {
         auto& milestone = *told.add_milestones();
         milestone.set_milestone_num(number);
         milestone.set_required_progress(number * milestoneDistance);
-        (*milestone.mutable_rewards())["coins"] = 50 * number;
+        (*milestone.mutable_rewards())[rules.rewardName] = 50 * number;
     }
-    for (const int rank : {1, 2, 3}) {
+    for (int rank = 1; rank <= rules.paidRanks; rank++) {
         auto& reward = *told.add_leaderboard_rewards();
         reward.set_rank(rank);
-        (*reward.mutable_rewards())["coins"] = 600 / rank;
+        (*reward.mutable_rewards())[rules.rewardName] = 600 / rank;
     }
 }
 
@@ -62,8 +64,10 @@ static void TellLeaderboard(
     }
 }
 
-static void Tell(const Race& race, const std::string& userId, int64_t now, wire::StreakTournamentData& data) {
-    TellCycle(race.cycleId, now, *data.mutable_current_cycle_info());
+static void Tell(
+    const Rules& rules, const Race& race, const std::string& userId, int64_t now, wire::StreakTournamentData& data) {
+    const int cycleId = rules.namesRunningCycle ? int(now / StandInTournament::cycleSeconds) : race.cycleId;
+    TellCycle(rules, cycleId, now, *data.mutable_current_cycle_info());
     if (race.isFinished) data.set_status(wire::STREAK_TOURNAMENT_RACE_FINISHED);
     data.set_cycle_participation_count(race.participations);
     wire::StreakTournamentRaceData& told = *data.mutable_race();
@@ -71,7 +75,7 @@ static void Tell(const Race& race, const std::string& userId, int64_t now, wire:
     told.set_progress(race.progress);
     told.set_current_multiplier_step(race.step);
     told.set_last_claimed_milestone_num(race.lastClaimedMilestone);
-    TellRules(told);
+    TellRules(rules, told);
     const int sinceStart = data.current_cycle_info().timing().start_delta_seconds();
     TellLeaderboard(race, userId,
         race.isFinished ? StandInTournament::cycleSeconds : std::clamp(sinceStart, 0, StandInTournament::cycleSeconds),
@@ -98,7 +102,7 @@ template <class Request, class Answer, class Handler> void StandInTournament::On
             Race& race = races[call.userId][request.container_id()];
             handler(request, answer, race);
             if constexpr (requires { answer.mutable_data(); })
-                if (race.cycleId) Tell(race, call.userId, backend.Now().UnixSeconds(), *answer.mutable_data());
+                if (race.cycleId) Tell(rules, race, call.userId, backend.Now().UnixSeconds(), *answer.mutable_data());
         });
     });
 }
@@ -146,7 +150,7 @@ void StandInTournament::AddQuestions() {
         });
     On<wire::StreakTournamentGetCurrentCycleReq, wire::StreakTournamentGetCurrentCycleResp>(
         "GetCurrentCycle", [this](auto&, auto& answer, Race&) {
-            TellCycle(CurrentCycle(), backend.Now().UnixSeconds(), *answer.mutable_current_cycle_info());
+            TellCycle(rules, CurrentCycle(), backend.Now().UnixSeconds(), *answer.mutable_current_cycle_info());
         });
 }
 

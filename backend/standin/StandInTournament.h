@@ -17,6 +17,15 @@ public:
         std::map<std::string, int> botScores;  // that a tester has set
     };
 
+    // What the operators have set up.
+    struct Rules {
+        std::string itemId = "level", rewardName = "coins";
+        int paidRanks = 3;
+        std::map<std::string, std::string> tags;
+        bool namesRunningCycle = false;  // beside a finished race, in place of that race's own
+    };
+    static Rules RulesOfTheGame() { return {"level_win", "coin", 30, {{"UnlockLevel", "1"}}, true}; }
+
     explicit StandInTournament(StandInBackend& backend);
     JsonValue Save() const override;
     void Load(const JsonValue& json) override;
@@ -25,6 +34,7 @@ public:
 
     std::map<std::string, std::map<std::string, Race>> races;  // by user id and container
     StandInQuirks quirks;
+    Rules rules;
 
 private:
     template <class Request, class Answer, class Handler> void On(const char* name, Handler handler);

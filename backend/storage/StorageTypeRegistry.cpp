@@ -12,7 +12,7 @@ static StorageType ResolveType(const char* name) {
     if (IsStorageRecord(type)) return type;
     if (type)
         CloudStorageLogger::Service().ErrorFormat("Storage type {0} doesn't name StorageObject in its table.", name);
-    else CloudStorageLogger::Service().InfoFormat("Storage type {0} is not in this build; its key is skipped.", name);
+    else CloudStorageLogger::Service().ErrorFormat("Storage type {0} is not in this build; its key is skipped.", name);
     return nullptr;
 }
 

@@ -12,7 +12,7 @@ public:
     virtual std::shared_ptr<IConflictResolver> ConflictResolver() const = 0;        // none: the server wins
 };
 
-// Those of this game. A row whose type isn't in the program has none, and the storage skips it.
+// Those of this game. A row whose type isn't in the program is logged as an error, and skipped.
 class StorageTypeRegistry : public IStorageTypeRegistry {
 public:
     std::vector<StorageObjectDefinition> GetTypes() const override;

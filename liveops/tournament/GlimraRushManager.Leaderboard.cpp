@@ -1,6 +1,7 @@
 // The simulated players: each has a target, and at any moment as much of it as is over of the season.
 #include "liveops/tournament/GlimraRushManager.h"
 #include "engine/base/Random.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include <algorithm>
 #include <cmath>
 
@@ -58,7 +59,8 @@ void GlimraRushManager::SortLeaderboard() {
     });
 }
 
-int GlimraRushManager::GetPlayerRank() const {  // unbuilt: with a bridge, its rank
+int GlimraRushManager::GetPlayerRank() const {
+    if (Sorvan) return Sorvan->Rank();
     const auto& rows = currentData.leaderboard;
     const auto own = std::ranges::find(rows, true, &GlimraRushPlayer::isRealPlayer);
     return own == rows.end() ? LastRank : int(own - rows.begin()) + 1;

@@ -6,6 +6,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include <algorithm>
 
 namespace GlimraRush {
@@ -47,9 +48,10 @@ bool GlimraRushManager::ShouldHoldMultiplierOnWin() const {
 
 // ---- results
 
-void GlimraRushManager::OnLevelComplete(bool isWin) {  // unbuilt: with a bridge, its win or lose
+void GlimraRushManager::OnLevelComplete(bool isWin) {
     if (IsQaReplay()) return;
     lastLevelEarnedTokens = 0;
+    if (Sorvan) return isWin ? CountSorvanWin() : void(Sorvan->Lose());
     if (IsLockedByLevel() || !currentData.isStarted) return;
     if (!IsActiveEventRunning()) return CloseSeasonIfOver();  // switched off for now: the season goes on without it
     if (isWin) CountWin();
@@ -75,8 +77,19 @@ void GlimraRushManager::CountWin() {
     SaveData();
 }
 
+void GlimraRushManager::CountSorvanWin() {
+    LastActiveMultiplierIndexBeforeWin = currentData.currentMultiplierIndex;
+    int usedMultiplier = 0;
+    PendingTokenGainToShow = lastLevelEarnedTokens = Sorvan->Win(usedMultiplier);
+    Sorvan->Apply();
+}
+
 // One loss is reported up to three times; the first leaves nothing to reset.
-bool GlimraRushManager::ResetWinStreakMultiplierIfEligible(const std::string& reason) {  // unbuilt: the bridge's lose
+bool GlimraRushManager::ResetWinStreakMultiplierIfEligible(const std::string& reason) {
+    if (Sorvan && !IsQaReplay()) {
+        LastActiveMultiplierIndexBeforeReset = currentData.currentMultiplierIndex;
+        return Sorvan->Lose();
+    }
     if (IsQaReplay() || !IsActiveEventRunning() || !HasStreakAtOrAboveX5()) return false;
     LastActiveMultiplierIndexBeforeReset = std::exchange(currentData.currentMultiplierIndex, 0);
     currentData.awaitingBaselineWinAfterStreakReset = true;
@@ -98,10 +111,12 @@ void GlimraRushManager::OnLevelFailedTryAgain() { ResetWinStreakMultiplierIfElig
 
 // ---- into a level and out of it
 
-void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {  // unbuilt: with a bridge, its level-session flag
+void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
     const bool isMenu = scene->Name() == ConstString::MAINMENU_SCENE;
     if (IsQaReplay()) {
         if (isMenu) onDataUpdate(currentData);
+    } else if (Sorvan) {
+        if (isMenu || scene->Name() == ConstString::GAME_SCENE) Sorvan->SetLevelSession(!isMenu);
     } else if (isMenu) {
         const SavesTogether saves;
         if (Preferences::GetInt(LevelInProgressKey) == 1) {

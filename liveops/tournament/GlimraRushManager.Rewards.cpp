@@ -1,6 +1,4 @@
 // Milestones and the final rank. A reward and the mark that it was paid are saved as one.
-// unbuilt: the ledger's hooks ClaimSorvanPendingRewardsAsync, TryGrantSorvanRewardsLocally, CanGrantSorvanReward and
-// GrantSorvanReward
 #include "liveops/tournament/GlimraRushManager.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "app/startup/BusSystem.h"
@@ -10,6 +8,7 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include <algorithm>
 
 namespace GlimraRush {
@@ -35,8 +34,13 @@ int GlimraRushManager::ReachedMilestone() const {
     return highest;
 }
 
-std::vector<MilestoneData> GlimraRushManager::GetClaimableMilestones() const {  // unbuilt: the ledger's pending ones
+std::vector<MilestoneData> GlimraRushManager::GetClaimableMilestones() const {
     std::vector<MilestoneData> due;
+    if (Sorvan) {
+        for (const RushPendingReward& owed : SorvanRewards->GetPending(false))
+            if (owed.CanBeginLocalDelivery()) due.push_back(RowOf(owed.amounts, MilestoneData{owed.milestoneId}));
+        return due;
+    }
     for (const MilestoneData& row : config.milestones)
         if (currentData.tokens >= GetCumulativeBoundary(row.milestoneIndex) &&
             !currentData.HasClaimed(row.milestoneIndex))
@@ -44,7 +48,8 @@ std::vector<MilestoneData> GlimraRushManager::GetClaimableMilestones() const {  
     return due;
 }
 
-void GlimraRushManager::ClaimMilestone(int milestoneIndex) {  // unbuilt: with a bridge, its claim of milestones
+void GlimraRushManager::ClaimMilestone(int milestoneIndex) {
+    if (Sorvan) return Sorvan->ClaimAsync(false).Forget();
     const std::vector<MilestoneData> due = GetClaimableMilestones();
     const auto row = std::ranges::find(due, milestoneIndex, &MilestoneData::milestoneIndex);
     if (row == due.end()) return;
@@ -54,7 +59,8 @@ void GlimraRushManager::ClaimMilestone(int milestoneIndex) {  // unbuilt: with a
     SaveData();
 }
 
-void GlimraRushManager::AutoClaimUnclaimedMilestones() {  // unbuilt: with a bridge, its claim of milestones
+void GlimraRushManager::AutoClaimUnclaimedMilestones() {
+    if (Sorvan) return Sorvan->ClaimAsync(false).Forget();
     const SavesTogether saves;
     for (const MilestoneData& row : GetClaimableMilestones()) ClaimMilestone(row.milestoneIndex);
 }
@@ -71,19 +77,22 @@ void GlimraRushManager::CheckMilestonesOnWin(int tokensEarned) const {
 
 // ---- the final rank
 
-// unbuilt: with a bridge, the ledger's leaderboard reward comes first
-const LeaderboardRewardData* GlimraRushManager::GetLeaderboardRewardForRank(int rank) const {
+// What the ledger owes counts before the table, which may be the next cycle's by now.
+std::optional<LeaderboardRewardData> GlimraRushManager::GetLeaderboardRewardForRank(int rank) const {
+    const auto owed = Sorvan ? SorvanRewards->GetLeaderboardForClaim(Sorvan->ContainerId(), false) : std::nullopt;
+    if (owed && owed->leaderboardRank == rank) return RowOf(owed->amounts, LeaderboardRewardData{rank, rank});
     for (const LeaderboardRewardData& row : config.leaderboardRewards)
-        if (row.minRank <= rank && rank <= row.maxRank) return &row;
-    return nullptr;
+        if (row.minRank <= rank && rank <= row.maxRank) return row;
+    return std::nullopt;
 }
 
 EventReward GlimraRushManager::CalculateCumulativeReward(int rank) const {
-    const LeaderboardRewardData* row = GetLeaderboardRewardForRank(rank);
+    const auto row = GetLeaderboardRewardForRank(rank);
     return row ? RewardOf(*row) : EventReward();
 }
 
-void GlimraRushManager::ClaimLeaderboardReward() {  // unbuilt: with a bridge, its claim including the leaderboard
+void GlimraRushManager::ClaimLeaderboardReward() {
+    if (Sorvan) return Sorvan->ClaimAsync(true).Forget();
     LogInfo("[GlimraRushDebug] ClaimLeaderboardReward called. isFinishedPendingClaim: {0}",
         currentData.isFinishedPendingClaim);
     if (!currentData.isFinishedPendingClaim) return;

@@ -8,6 +8,8 @@
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/StoredRecord.h"
+#include "liveops/tournament/server/SorvanRushAnalytics.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 
 TYPE_TABLE(GlimraRush::GlimraRushManager, Component);
 
@@ -36,6 +38,7 @@ void GlimraRushManager::OnStart() {
 }
 
 void GlimraRushManager::RefreshConfig() {
+    if (Sorvan) return;  // the rules are the server's
     if (const InitializeManager* hub = InitializeManager::instance) {
         config = *hub->glimraRush;
         config.isActive = config.isActive && hub->glimraRushAB.isGroupB;
@@ -57,7 +60,8 @@ void GlimraRushManager::LoadData() {
     CloseSeasonIfOver();
 }
 
-void GlimraRushManager::SaveData() {  // unbuilt: with a bridge, its UI state instead
+void GlimraRushManager::SaveData() {
+    if (Sorvan) return Sorvan->SaveUi();
     if (!isSourceResolved) return;
     Preferences::SetText(SaveKey, ToJson(currentData));
     SaveOrLog();
@@ -88,14 +92,16 @@ DateTime GlimraRushManager::GetRunDate() const {
     return DateTime::FromUnixSeconds(currentData.endTime - config.eventDuration * int64_t(60));
 }
 
-bool GlimraRushManager::IsLockedByLevel() const {  // unbuilt: with a bridge, until it is ready and the level reached
+bool GlimraRushManager::IsLockedByLevel() const {
+    if (Sorvan) return !Sorvan->Ready() || !GameManager::instance || GameManager::instance->level < config.unlockLevel;
     if (!isSourceResolved) return true;
     const bool takesPart = currentData.hasSeenTutorial || currentData.isStarted || currentData.tokens > 0 ||
                            !currentData.claimedMilestones.empty();
     return GameManager::instance && !takesPart && GameManager::instance->level < config.unlockLevel;
 }
 
-bool GlimraRushManager::IsActiveEventRunning() const {  // unbuilt: with a bridge, its running state
+bool GlimraRushManager::IsActiveEventRunning() const {
+    if (Sorvan) return Sorvan->Running() && !IsLockedByLevel();
     return config.isActive && !IsLockedByLevel() && CurrentTimeStampUTCNow() < currentData.endTime &&
            !currentData.inCooldown;
 }
@@ -110,14 +116,15 @@ bool GlimraRushManager::CanStartNewSeason() const {
            !currentData.isFinishedPendingClaim;
 }
 
-bool GlimraRushManager::RemainTimeInSeconds(int& seconds) const {  // unbuilt: with a bridge, its time and readiness
-    seconds = int(currentData.endTime - CurrentTimeStampUTCNow());
-    return true;
+bool GlimraRushManager::RemainTimeInSeconds(int& seconds) const {
+    seconds = Sorvan ? Sorvan->Remaining() : int(currentData.endTime - CurrentTimeStampUTCNow());
+    return !Sorvan || Sorvan->Ready();
 }
 
 // ---- from season to season
 
-void GlimraRushManager::JoinEvent() {  // unbuilt: with a bridge, its join
+void GlimraRushManager::JoinEvent() {
+    if (Sorvan) return void(Sorvan->Join());
     if (!isSourceResolved || currentData.isStarted) return;
     currentData.isStarted = true;
     Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
@@ -152,7 +159,7 @@ void GlimraRushManager::StartNewSeason() {
 }
 
 void GlimraRushManager::CloseSeasonIfOver() {
-    if (CurrentTimeStampUTCNow() < currentData.endTime) return;
+    if (Sorvan || CurrentTimeStampUTCNow() < currentData.endTime) return;
     if (currentData.isStarted) EndEventSeason();
     else if (!currentData.isFinishedPendingClaim) StartNewSeason();
 }
@@ -164,7 +171,12 @@ void GlimraRushManager::CheckAndStartNewSeason() {
 
 // ---- analytics
 
-void GlimraRushManager::TriggerImpression(ImpressionTrigger trigger) const {  // unbuilt: with a bridge, its impression
+void GlimraRushManager::TriggerImpression(ImpressionTrigger trigger) const {
+    if (Sorvan) {
+        if (Sorvan->Ready())
+            SorvanRushAnalytics::TrackImpression(Sorvan->ContainerId(), trigger == ImpressionTrigger::Manual);
+        return;
+    }
     if (!PuzzleAnalytics::Instance || !IsActiveEventRunning()) return;
     PuzzleAnalytics::Instance->LiveOps_Impressions(
         AnalyticsName, General(), Progression(ReachedMilestone()), Multipliers(), Currency(), trigger);

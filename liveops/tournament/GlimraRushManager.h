@@ -1,6 +1,7 @@
 #pragma once
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "engine/async/Routine.h"
+#include "engine/async/Task.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Event.h"
 #include "liveops/foundation/ui/EventReward.h"
@@ -9,11 +10,23 @@
 
 namespace GlimraRush {
 
+class SorvanRushBridge;
+class SorvanRushRewardLedger;
+struct RushPendingReward;
+
 using ImpressionTrigger = PuzzleAnalytics::ImpressionTrigger;
 
 // What a milestone or a rank gives.
 template <class Row> EventReward RewardOf(const Row& row) {
     return {row.coins, row.lives, row.booster1, row.booster2, row.booster3};
+}
+template <class Row> Row RowOf(const EventReward& reward, Row row) {
+    row.coins = reward.coins;
+    row.lives = reward.lifeMinutes;
+    row.booster1 = reward.booster1;
+    row.booster2 = reward.booster2;
+    row.booster3 = reward.booster3;
+    return row;
 }
 
 // Runs the daily tournament: wins in a row bring ever more tokens, against simulated players. A season ends at UTC
@@ -47,10 +60,18 @@ public:
     void SaveData();
     void TriggerImpression(ImpressionTrigger trigger) const;
 
-    // ---- the server-backed mode
-    bool UsesSorvan() const { return false; }  // unbuilt: the bridge Sorvan and the ledger SorvanRewards
-    std::string SorvanError() const { return "Waiting for authentication"; }  // unbuilt: the bridge's last error
-    std::string LastSeenTokensKey() const { return LocalLastSeenTokensKey; }  // unbuilt: the bridge's own key
+    // ---- the server-backed mode: server/GlimraRushManager.Server.cpp. The game never switches it on.
+    std::shared_ptr<SorvanRushBridge> Sorvan;  // both or neither; whoever sets them ticks them
+    std::shared_ptr<SorvanRushRewardLedger> SorvanRewards;
+    bool UsesSorvan() const { return Sorvan != nullptr; }
+    std::string SorvanError() const;
+    std::string LastSeenTokensKey() const;
+    bool IsTutorialStateResolved() const;  // false until the account has said whether it was seen elsewhere
+    Task<bool> ClaimSorvanPendingRewardsAsync(bool includeLeaderboard);
+    bool TryGrantSorvanRewardsLocally(const RushPendingReward* finalized, bool includeLeaderboard, bool& grantedNow,
+        std::string containerId = "", int cycleId = -1);  // never throws
+    static bool CanGrantSorvanReward(const RushPendingReward& reward);
+    static void GrantSorvanReward(const RushPendingReward& reward);
 
     // ---- level results and the ladder: GlimraRushManager.Levels.cpp
     void OnLevelComplete(bool isWin);
@@ -83,7 +104,7 @@ public:
     std::vector<MilestoneData> GetClaimableMilestones() const;
     void ClaimMilestone(int milestoneIndex);
     void AutoClaimUnclaimedMilestones();
-    const LeaderboardRewardData* GetLeaderboardRewardForRank(int rank) const;
+    std::optional<LeaderboardRewardData> GetLeaderboardRewardForRank(int rank) const;
     EventReward CalculateCumulativeReward(int rank) const;  // of that rank alone
     void ClaimLeaderboardReward();  // starts the next season: claim the milestones before
 
@@ -108,6 +129,7 @@ private:
 
     void OnActiveSceneChanged(Scene* scene);
     void CountWin();
+    void CountSorvanWin();
     void ResetParticipation();
     void CheckStaleLevelSession();
     void EndLevelSession();

@@ -8,6 +8,7 @@
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
+#include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "liveops/tournament/ui/GlimraRushWidget.h"
 #include "tests/play/EventTest.h"
 
@@ -294,6 +295,14 @@ TEST_CASE("tournament: its popups read well in every language") {
                  &Hub::OpenRewardPopup}) {
             (Popups().*open)();
             game.Wait(0.8f);
+            CHECK(game.Print("texts") == "fine");
+        }
+        for (const char* status : {"Reward needs review. Contact support. Closing shortly.",
+                 "Reward not confirmed. Closing shortly; retry later.",
+                 "Reward is still being checked. Closing shortly.", "Reward needs review. Closing shortly.",
+                 "Reward data is not ready. Closing shortly.", "A reward is being checked. Closing shortly."}) {
+            Popups().rewardPopup->ShowClaimStatus(status);
+            game.Frame();
             CHECK(game.Print("texts") == "fine");
         }
     }

@@ -29,6 +29,10 @@ static PerRun<bool> s_forceBlockPlay, s_loggedPendingTutorialBlock;
 
 static bool IsLeavingTheMenu() { return MainMenu::instance && MainMenu::instance->IsPlayTransitionInProgress(); }
 
+static bool IsTutorialStateResolved() {
+    return !GlimraRushManager::instance || GlimraRushManager::instance->IsTutorialStateResolved();
+}
+
 static void RecordBreadcrumb(const std::string& stage, const std::string& outcome) {
     const InitializeManager* hub = InitializeManager::instance;
     StartupDiagnostics::Record(stage, outcome, hub ? hub->ElapsedStartupSeconds() : 0);
@@ -106,7 +110,7 @@ void GlimraRushCanvasController::Open(ImpressionTrigger trigger) {
     else if (!rush->IsActiveEventRunning())
         LogWarning("[GlimraRushDebug] Event is not active or running. Cannot open.");
     else if (!data.isStarted) OpenStartOnboardingPopup();
-    else if (Gate::IsFirstWinTutorialPending(data)) OpenTutorial();  // unbuilt: not while a bridge doesn't know of it
+    else if (Gate::IsTutorialDue()) OpenTutorial();
     else OpenMainPopup(trigger);
 }
 
@@ -124,13 +128,15 @@ void GlimraRushCanvasController::OpenMainPopup(ImpressionTrigger trigger) {
     SyncInput();
 }
 
-void GlimraRushCanvasController::OpenTutorial() {  // unbuilt: the wait for a bridge's tutorial state
+void GlimraRushCanvasController::OpenTutorial() {
     if (IsLeavingTheMenu()) return;
+    if (!IsTutorialStateResolved()) return StartHydrationWait();
     Show(infoPopup.Get());
     infoPopup->ShowTutorial();
 }
 
-void GlimraRushCanvasController::OpenOnboardingPopupAfterInfo() {  // unbuilt: not while a bridge doesn't know of it
+void GlimraRushCanvasController::OpenOnboardingPopupAfterInfo() {
+    if (!IsTutorialStateResolved()) return;
     Show(rushPopup.Get());
     rushPopup->Initialize();
     onboardingPopup->Initialize();
@@ -196,7 +202,24 @@ Routine GlimraRushCanvasController::DelayedCheck() {
     else if (rush->currentData.isFinishedPendingClaim && !rush->IsLockedByLevel() &&
              Preferences::GetInt(rush->currentData.FinishedPopupDismissedKey()) != 1)
         OpenFinishedPopup();
-    else if (Gate::IsTutorialDue()) OpenTutorial();
+    else if (Gate::IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning()) OpenTutorial();
+}
+
+// The server's race may arrive long after the menu has had its turn.
+void GlimraRushCanvasController::OnDataUpdate(const GlimraRushData& data) {
+    SyncInput();
+    if (GlimraRushManager::instance->UsesSorvan() && Gate::IsFirstWinTutorialPending(data) && !check)
+        StartHydrationWait();
+}
+
+void GlimraRushCanvasController::StartHydrationWait() {
+    if (!hydrationWait) hydrationWait = WaitForTutorialState();
+}
+
+Routine GlimraRushCanvasController::WaitForTutorialState() {
+    do co_await UnscaledSeconds(1);
+    while (!IsTutorialStateResolved());
+    CheckGlimraRush();
 }
 
 // ---- the gate
@@ -205,9 +228,11 @@ bool Gate::IsFirstWinTutorialPending(const GlimraRushData& data) {
     return data.isStarted && !data.hasSeenTutorial && data.tokens > 0;
 }
 
+// One that can't open yet mustn't hold Play back: offline the account's answer may never come.
 bool Gate::IsTutorialDue() {
     const GlimraRushManager* rush = GlimraRushManager::instance;
-    return rush && IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning();
+    return rush && IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning() &&
+           rush->IsTutorialStateResolved();
 }
 
 bool Gate::ShouldBlockMainMenuPlay() {

@@ -60,12 +60,15 @@ private:
     std::vector<Component*> Popups() const;
     void Show(Component* popup);
     void SyncInput();
-    void OnDataUpdate(const GlimraRushData&) { SyncInput(); }
+    void OnDataUpdate(const GlimraRushData& data);
     Routine CheckAfterAFrame();
     Routine DeferredCheck();
     Routine DelayedCheck();
+    void StartHydrationWait();
+    Routine WaitForTutorialState();
 
     Routine check;  // deferred or delayed: a new one replaces it
+    Routine hydrationWait;
 };
 
 // Keeps the player from playing on until the tournament has explained itself, and while one of its popups is open.

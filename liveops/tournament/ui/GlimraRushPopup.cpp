@@ -158,11 +158,13 @@ void GlimraRushPopup::UpdateProgressUI() {
         .OnComplete(arrive);
 }
 
-void GlimraRushPopup::PlayMilestoneReward(int milestoneIndex) {  // unbuilt: with a bridge, only a claimed one flies off
-    milestoneRow->FlyRewardsOff().SetTarget(this).OnComplete([this, milestoneIndex] {
+void GlimraRushPopup::PlayMilestoneReward(int milestoneIndex) {
+    const auto goOn = [this, milestoneIndex] {
         StoreLastSeen(Rush().GetCumulativeBoundary(milestoneIndex));
         UpdateProgressUI();
-    });
+    };
+    if (Rush().UsesSorvan() && !Rush().currentData.HasClaimed(milestoneIndex)) goOn();
+    else milestoneRow->FlyRewardsOff().SetTarget(this).OnComplete(goOn);
 }
 
 // ---- buttons

@@ -32,6 +32,11 @@ void GlimraRushRewardPopup::OnWake() {
         GlimraRushManager::instance->onDataUpdate.Add(this, &GlimraRushRewardPopup::OnDataUpdate);
 }
 
+void GlimraRushRewardPopup::OnDisable() {
+    _claimInFlight = false;
+    _claimGeneration++;
+}
+
 void GlimraRushRewardPopup::Initialize() {
     if (!GlimraRushManager::instance) return;
     _claimInFlight = _claimErrorShown = false;
@@ -59,18 +64,19 @@ void GlimraRushRewardPopup::UpdateLocalizedTexts() {
 
 // ---- claiming
 
-void GlimraRushRewardPopup::
-    OnClaimClicked() {  // unbuilt: with a bridge, the claim intent and the wait for its delivery
+void GlimraRushRewardPopup::OnClaimClicked() {
     if (_claimErrorShown) return CloseRewardView();
     if (!GlimraRushManager::instance) return FailClaimUnavailable();
     if (std::exchange(_claimInFlight, true)) return;
+    if (GlimraRushManager::instance->UsesSorvan()) return QueueSorvanClaim();
     Get<GiftBox>()->FloatAway([this] { ExecuteClaimAndClose(); });
 }
 
-void GlimraRushRewardPopup::ExecuteClaimAndClose() {  // unbuilt: with a bridge, ClaimSorvanAndClose
+void GlimraRushRewardPopup::ExecuteClaimAndClose() {
     GlimraRushManager* rush = GlimraRushManager::instance;
     LogInfo("[GlimraRushDebug] ExecuteClaimAndClose called. GlimraRushManager.instance is null: {0}", !rush);
     if (!rush) return FailClaimUnavailable();
+    if (rush->UsesSorvan()) return ClaimSorvanAndClose(true).Forget();
     const SavesTogether saves;
     rush->AutoClaimUnclaimedMilestones();
     rush->ClaimLeaderboardReward();
@@ -111,9 +117,11 @@ Routine GlimraRushRewardPopup::CloseShortly() {
     CloseRewardView();
 }
 
-void GlimraRushRewardPopup::FailClaimUnavailable() {
+void GlimraRushRewardPopup::FailClaimUnavailable() { FailClaim("Reward service is not ready. Closing shortly."); }
+
+void GlimraRushRewardPopup::FailClaim(const std::string& text) {
     _claimInFlight = false;
-    ShowClaimError("Reward service is not ready. Closing shortly.");
+    ShowClaimError(text);
     Get<GiftBox>()->AllowClaim();
 }
 
@@ -125,10 +133,11 @@ void GlimraRushPersonalProgressPopup::UpdateLocalizedTexts() {
     Get<GiftBox>()->SetTexts(RushText("Reward!"), RushText("You unlocked milestone rewards!"));
 }
 
-void GlimraRushPersonalProgressPopup::ExecuteClaimAndClose() {  // unbuilt: with a bridge, ClaimSorvanAndClose
+void GlimraRushPersonalProgressPopup::ExecuteClaimAndClose() {
     LogInfo("[GlimraRushDebug] GlimraRushPersonalProgressPopup ExecuteClaimAndClose called.");
     GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush) return FailClaimUnavailable();
+    if (rush->UsesSorvan()) return ClaimSorvanAndClose(false).Forget();
     const SavesTogether saves;
     for (const MilestoneData& milestone : rush->GetClaimableMilestones()) {
         Preferences::SetInt(LocalLastSeenTokensKey, rush->GetCumulativeBoundary(milestone.milestoneIndex));

@@ -14,23 +14,31 @@ public:
 
 protected:
     void OnWake() override;
-    void OnDisable() override { _claimInFlight = false; }
+    void OnDisable() override;
 
     virtual void UpdateLocalizedTexts();
     virtual EventReward Reward() const;
     virtual void ExecuteClaimAndClose();
     void FailClaimUnavailable();
     void CloseRewardView();
+    Task<void> ClaimSorvanAndClose(bool leaderboard);
 
 private:
     void Redraw();
     void OnDataUpdate(const GlimraRushData&) { Redraw(); }
     void OnClaimClicked();
     void ShowClaimError(const std::string& text);  // and closes shortly after
+    void FailClaim(const std::string& text);
     Routine CloseShortly();
+
+    // The server-backed mode pays first and shows it afterwards: GlimraRushRewardPopup.Server.cpp
+    void QueueSorvanClaim();
+    Routine WaitForDelivery(std::string containerId, int cycleId);
+    void FlyOffAndClose();
 
     bool _claimInFlight = false, _claimErrorShown = false;
     std::string _claimStatusMessage;
+    int _claimGeneration = 0;  // rises whenever it is hidden
 };
 
 // The same for the milestones reached in a running season, without the box.

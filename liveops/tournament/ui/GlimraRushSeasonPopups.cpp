@@ -1,6 +1,7 @@
 #include "liveops/tournament/ui/GlimraRushSeasonPopups.h"
 #include "app/menu/MainMenu.h"
 #include "app/menu/MainMenuFakeBallAnimation.h"
+#include "app/services/cloud_save/NakamaProgressionBridge.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -9,6 +10,7 @@
 #include "engine/ui/Texts.h"
 #include "game/flow/TimeFormatter.h"
 #include "liveops/foundation/ui/StepOverlay.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
@@ -60,12 +62,13 @@ void GlimraRushStartOnboardingPopup::OnCloseClicked() { Controller()->Close(); }
 // ---- the rules
 
 void GlimraRushInfoPopup::ShowTutorial() {
-    Gate::SetForceBlockPlay(true);
-}  // unbuilt: a bridge must know the tutorial's state
+    if (Rush().IsTutorialStateResolved()) Gate::SetForceBlockPlay(true);
+}
 
-void GlimraRushInfoPopup::OnIntroFinishClicked() {  // unbuilt: a bridge must know the tutorial's state
+void GlimraRushInfoPopup::OnIntroFinishClicked() {
     if (Rush().currentData.hasSeenTutorial) Controller()->OpenMainPopup(ImpressionTrigger::Automatic);
-    else Controller()->OpenOnboardingPopupAfterInfo();
+    else if (Rush().IsTutorialStateResolved()) Controller()->OpenOnboardingPopupAfterInfo();
+    else Controller()->Close();  // the account has changed under it, and the card has no other way out
 }
 
 // ---- the steps
@@ -75,7 +78,11 @@ void GlimraRushOnboarding::OnWake() {
     Get<StepOverlay>()->onFinished.Add(this, &GlimraRushOnboarding::Dismiss);
 }
 
-void GlimraRushOnboarding::Initialize() {  // unbuilt: a bridge must know the tutorial's state
+void GlimraRushOnboarding::Initialize() {
+    if (!Rush().IsTutorialStateResolved()) {
+        Get<StepOverlay>()->Hide();
+        return Gate::SetForceBlockPlay(false);
+    }
     Get<StepOverlay>()->Begin();
     Gate::SetForceBlockPlay(true);
 }
@@ -84,9 +91,11 @@ void GlimraRushOnboarding::OnStepShown(int step) {
     if (step < int(litParts.size())) Get<StepOverlay>()->Light(litParts[size_t(step)]);
 }
 
-void GlimraRushOnboarding::Dismiss() {  // unbuilt: with a bridge, NakamaProgressionBridge::MarkRushTutorialCompleted
+void GlimraRushOnboarding::Dismiss() {
     Rush().currentData.hasSeenTutorial = true;
     Rush().SaveData();
+    if (const auto& bridge = Rush().Sorvan)
+        Cloud::NakamaProgressionBridge::Get().MarkRushTutorialCompleted(bridge->ContainerId(), bridge->CycleId());
     Get<StepOverlay>()->Hide();
     Gate::SetForceBlockPlay(false);
     Controller()->OpenMainPopup(ImpressionTrigger::Automatic);

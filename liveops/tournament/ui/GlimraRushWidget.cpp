@@ -10,6 +10,7 @@
 #include "liveops/foundation/LiveOpsOfflinePresentation.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/TokenFlight.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushTexts.h"
 #include <algorithm>
@@ -47,9 +48,8 @@ void GlimraRushWidget::OnStart() {
     Refresh();
 }
 
-bool GlimraRushWidget::IsReadyForWidget(
-    const GlimraRushManager* rush) {  // unbuilt: a bridge must have mapped its container
-    return rush && rush->SourceResolved() && rush->config.isActive;
+bool GlimraRushWidget::IsReadyForWidget(const GlimraRushManager* rush) {
+    return rush && rush->SourceResolved() && rush->config.isActive && (!rush->Sorvan || rush->Sorvan->Ready());
 }
 
 bool GlimraRushWidget::HasClaimablePersonalReward() {
