@@ -243,6 +243,16 @@ TEST_CASE("server pass: a premium track is paid for once and opens, though the s
     CHECK(game.Is("sent live_ops_iaprewarded 0"));
 }
 
+TEST_CASE("server pass: one payment runs at a time, and one that is given up but goes through still opens the track") {
+    ServerPassGame game;
+    CancellationSource givingUp;
+    const Task<bool> paying = Bridge::PaymentProvider()->ProcessPaymentAsync("glimrapass_zubrik", givingUp.Token());
+    CHECK_FALSE(game.Await(Bridge::PaymentProvider()->ProcessPaymentAsync("glimrapass_zubrik", {})));
+    givingUp.Cancel();
+    CHECK_THROWS_AS(game.Await(paying), OperationCanceledException);
+    CHECK(game.RunUntil([] { return Bridge::IsPremiumUnlocked(); }, 20));
+}
+
 TEST_CASE("server pass: another account on the device gets neither the rewards again nor the premium track") {
     ServerPassGame game;
     game.Tokens().AddTokens(10);

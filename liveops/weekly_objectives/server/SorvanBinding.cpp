@@ -85,6 +85,7 @@ SorvanBinding::SorvanBinding(
 }
 
 // What an earlier week owes, by the server's copy and by the device's, becomes one entry under that week's id.
+// Copies of the same week are merged first: either may lack a claim, or progress, that the other has.
 void SorvanBinding::ReservePreviousWeeks(const std::string& instanceId, const std::optional<Week>& local) {
     Table table;
     std::string error;
@@ -99,11 +100,20 @@ void SorvanBinding::ReservePreviousWeeks(const std::string& instanceId, const st
             throw InvalidOperationException("Previous Weekly Missions config is unavailable: " + error);
         const std::optional<Week> previous = TryRead<Week>(progress.dataJson);
         if (!previous) throw InvalidOperationException("Previous Weekly Missions progress is invalid.");
+        if (local && local->sorvanInstanceId == progress.instanceId) {
+            const DateTime start = ParseCycleStart(previous->cycleStartDateStr).value_or(DateTime());
+            Week both = Merge(&*previous, &*local, progress.instanceId, start, &table);
+            ReconcileTokens(both, table);
+            return reserve(progress.instanceId, both);
+        }
         reserve(progress.instanceId, *previous);
     }
     if (local && local->sorvanInstanceId != instanceId && Preferences::HasKey(tableKey)) {
         hasPreviousWeekToReserve = true;
-        if (WeeklyObjectivesSorvanConfig::TryParse(Preferences::GetText(tableKey), table, error))
+        // The device that closed this week knew all of a confirmed copy, and also what was claimed since.
+        const bool isSettled =
+            !progress.instanceId.empty() && ToJson(*local) == Preferences::GetText(ConfirmedKeyOf(progressKey));
+        if (!isSettled && WeeklyObjectivesSorvanConfig::TryParse(Preferences::GetText(tableKey), table, error))
             reserve(local->sorvanInstanceId, *local);
     }
 }
@@ -125,6 +135,7 @@ void SorvanBinding::ImportLegacy(const SorvanAssignment& week, bool preserveExis
 
 void SorvanBinding::SaveLocalCopies() const {
     Preferences::SetText(progressKey, progress.dataJson);
+    Preferences::SetText(ConfirmedKeyOf(progressKey), progress.dataJson);
     Preferences::SetText(tableKey, progress.configJson);
     Preferences::SetText(journalKey, JournalText(journal));
     if (importsLegacy) {

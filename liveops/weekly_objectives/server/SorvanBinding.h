@@ -14,6 +14,9 @@ struct SorvanAssignment {
     std::string rawConfigJson;
 };
 
+// Beside the device's copy of a week lies the last one that the server was seen to hold.
+inline std::string ConfirmedKeyOf(const std::string& progressKey) { return progressKey + ".confirmed"; }
+
 // One state of that week, made from all its copies: the server's, the device's, and a week that began on the device
 // alone. Making it reads the preferences, changes nothing, and throws when a copy can't be trusted.
 struct SorvanBinding {

@@ -148,6 +148,7 @@ Task<void> Manager::FlushSorvanProgressAsync() {
         currentData = writing.Result();
         sorvanProgressDirty = false;
         SorvanProgressStatus = CloudConfirmed;
+        Preferences::SetText(ConfirmedKeyOf(sorvanLocalSaveKey), ToJson(currentData));
         PersistLocalRewardJournal();
         onDataUpdate(currentData);
     } catch (const std::exception& error) {

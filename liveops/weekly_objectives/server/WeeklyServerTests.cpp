@@ -27,6 +27,11 @@ namespace {
 
 constexpr const char *ProgressKey = "glimraweeklyprogress", *RewardsKey = "glimraweeklyrewards";
 
+void ClaimAll(WeeklyObjectivesData& week) {
+    week.claimedMilestones = {1, 2, 3, 4};
+    for (MissionProgressData& mission : week.missionProgress) mission.isClaimed = true;
+}
+
 struct ServerWeek : AccountTest {
     ServerWeek() : AccountTest({.scene = "Initializer"}) {
         Arrive();
@@ -189,6 +194,41 @@ TEST_CASE("last week's rewards reach the server before the new week does, and ar
     CHECK(game.Coins() == coins + 500);
 }
 
+TEST_CASE("a week that ends while its two copies differ owes what was earned on either and claimed on neither") {
+    ServerWeek game;
+    game.OweCoins();
+    int owed = 0;
+    const auto endBeforeTheFlush = [&] {
+        game.backend.Refuse(StandInStorage::get, StatusCode::PermissionDenied, "", 99);
+        game.Week().SaveData();
+    };
+    SUBCASE("the server never heard of the claims") {
+        ClaimAll(game.Week().currentData);
+        endBeforeTheFlush();
+    }
+    SUBCASE("the server never heard of some claims") {
+        game.Week().currentData.claimedMilestones = {1, 2, 4};
+        endBeforeTheFlush();
+        owed = 500;
+    }
+    SUBCASE("another device has claimed it all") {
+        WeeklyObjectivesData other = game.CloudWeek();
+        ClaimAll(other);
+        JsonValue record = game.Cloud(ProgressKey);
+        record.Set("DataJson", ToJson(other));
+        game.backend.Service<StandInStorage>().WriteAsOtherDevice(game.Api()->UserId(), ProgressKey, record);
+    }
+    const int coins = game.Coins();
+    game.End(true);
+    game.backend.Heal();
+    game.Start();
+    game.Arrive();
+    REQUIRE(game.Refresh() == "Ready");
+    game.Deliver();
+    CHECK(game.Coins() == coins + owed);
+    CHECK(game.Week().SorvanRewardReviewCount() == 0);
+}
+
 TEST_CASE("a kill at any write of a server's week never pays its reward twice") {
     enum { Journal, Progress, Login, Reservation, Confirmation };
     for (int killedAt = Journal; killedAt <= Confirmation; killedAt++) {
@@ -241,6 +281,34 @@ TEST_CASE("a second phone goes on with the server's week and pays what is owed; 
         CHECK(game.Coins() == coins + paid);
         CHECK(game.Week().SorvanRewardStatus.starts_with("Journal confirmed"));
     }
+}
+
+TEST_CASE("a phone that comes back after another has closed the week pays what that one left, and no more") {
+    ServerWeek game;
+    game.OweCoins();
+    game.Assign("week-1");
+    game.backend.Service<StandInAccounts>().newDevicesJoin = game.Api()->UserId();
+    game.SwitchTo(1);
+    game.Arrive();
+    REQUIRE(game.Refresh() == "Ready");
+    int owed = 0;
+    SUBCASE("nothing") { ClaimAll(game.Week().currentData); }
+    SUBCASE("one chest") {
+        game.Week().currentData.claimedMilestones = {1, 2, 4};
+        owed = 500;
+    }
+    game.Week().SaveData();
+    game.Settle();
+    game.Assign("week-2");
+    REQUIRE(game.Refresh() == "Ready");
+
+    game.SwitchTo(0);
+    game.Arrive();
+    REQUIRE(game.Refresh() == "Ready");
+    const int coins = game.Coins();
+    game.Deliver();
+    CHECK(game.Coins() == coins + owed);
+    CHECK(game.Week().SorvanRewardReviewCount() == 0);
 }
 
 TEST_CASE("of two devices that are owed one weekly reward only one pays it") {
