@@ -7,7 +7,7 @@
 namespace GlimraPass {
 
 bool PassStore::IsDevelopment() {
-#ifdef NDEBUG
+#ifndef DEVELOPMENT
     return false;
 #else
     return true;
