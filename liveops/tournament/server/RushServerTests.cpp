@@ -2,10 +2,15 @@
 // tokens with 50, 100, … coins; 600 coins divided by the rank.
 #include "app/services/cloud_save/CloudSaveTest.h"
 #include "app/startup/BusSystem.h"
+#include "backend/core/ScriptedCalls.h"
 #include "backend/liveops/streak_tournament/StreakTournamentModule.h"
 #include "backend/standin/StandInTournament.h"
+#include "engine/async/Worker.h"
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Label.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
@@ -14,6 +19,7 @@
 #include "tests/play/RushServerMode.h"
 #include <climits>
 #include <doctest/doctest.h>
+#include <sqlite3.h>
 
 namespace {
 
@@ -79,6 +85,66 @@ struct ServerRush : CloudSaveTest {
 
     StandInTournament& tournament = backend.Service<StandInTournament>();
     int startCoins = 0;
+};
+
+// Keeps the phone's files and the server as they are just before each save of the preferences: all that a kill can
+// leave behind. It must be there before the game starts.
+class KillPoints {
+public:
+    KillPoints() { sqlite3_auto_extension(reinterpret_cast<void (*)()>(&Watch)); }
+    ~KillPoints() { sqlite3_cancel_auto_extension(reinterpret_cast<void (*)()>(&Watch)); }
+
+    // Plays once, then starts the game from each of the points.
+    void Try(ServerRush& played, Callback<void()> play, Callback<void()> afterKill) {
+        game = &played;
+        recording = this;
+        play();
+        recording = nullptr;
+        REQUIRE(points.size() > 3);
+        for (size_t save = 0; save < points.size(); save++) {
+            CAPTURE(save);
+            game->End(true);
+            Files::DeleteFolder(game->SaveFolder());
+            for (const auto& [path, bytes] : points[save].files) Files::Write(path, bytes);
+            game->server.Load(points[save].storage);
+            game->tournament.Load(points[save].tournament);
+            game->Start();
+            afterKill();
+        }
+    }
+
+private:
+    struct Point {
+        JsonValue storage, tournament;
+        std::map<std::string, std::string> files;
+    };
+
+    static int Watch(sqlite3* database, char**, const sqlite3_api_routines*) {
+        if (std::string_view(sqlite3_db_filename(database, "main")).ends_with("/preferences.db"))
+            sqlite3_commit_hook(database, &BeforeSave, nullptr);
+        return SQLITE_OK;
+    }
+    static int BeforeSave(void*) {
+        if (recording) recording->Keep();
+        return 0;
+    }
+    void Keep() {
+        ScriptedCalls::Wait();
+        Worker::WaitUntilIdle(20);
+        points.push_back({game->server.Save(), game->tournament.Save()});
+        KeepFiles(game->SaveFolder());
+    }
+    void KeepFiles(const std::string& folder) {
+        for (const FileInfo& entry : Files::List(folder)) {
+            const std::string path = folder + "/" + entry.name;
+            if (entry.isFolder) KeepFiles(path);
+            else if (!path.ends_with("-shm")) points.back().files[path] = Files::Read(path);
+        }
+    }
+
+    static inline KillPoints* recording = nullptr;
+    ServerRush* game = nullptr;
+    std::vector<Point> points;
 };
 
 }
@@ -168,6 +234,116 @@ TEST_CASE("the tournament's prize is paid once, wherever its claim is cut off") 
         CHECK(Ledger().DeliveredCount() == 2);
         CHECK(Ledger().ReviewCount() == 0);
     }
+}
+
+TEST_CASE("killed at any save of a win and its milestone, the tournament pays that one and the next ones once") {
+    KillPoints kills;
+    ServerRush game;
+    game.Win(1);
+    game.Settle();
+    const auto play = [&] {
+        game.Win(1);
+        CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
+        game.Settle();
+    };
+    kills.Try(game, play, [&] {
+        while (Data().tokens < 30) game.Win(1);
+        Bridge().QueueClaimIntent(false);
+        CHECK(game.Gain() == 50 + 100 + 150 + (Data().tokens < 40 ? 0 : 200));  // the streak's step may be lost
+        CHECK(Ledger().ReviewCount() == 0);
+    });
+}
+
+TEST_CASE("killed at any save of its claim, the tournament's prize is paid once and the next cycle begins") {
+    KillPoints kills;
+    ServerRush game;
+    game.Win(2);
+    game.EndTheDay();
+    const auto claim = [&] {
+        Bridge().QueueClaimIntent(true);
+        CHECK(game.ReachesNextCycle());
+        CHECK(game.Gain() == 50 + Prize);
+        CHECK(Ledger().DeliveredCount() == 2);
+    };
+    kills.Try(game, claim, claim);
+}
+
+TEST_CASE("the server's tournament also pays boosters and endless lives") {
+    ServerRush game;
+    const auto owned = [] {
+        const auto count = [](int place) {
+            return BoosterManager::instance->GetBoosterCount(BoosterOfReward(BoosterRewardKind(place)));
+        };
+        return std::array{count(0), count(1), count(2), (std::max(LifeSystem::Instance->RestOfTime(), 0) + 30) / 60};
+    };
+    auto expected = owned();
+    int milestone = 0;
+    game.Win(1);
+    for (const char* name : {"extra_slot", "move_blocked_bucket", "fill_bucket", "endless_lives_minutes"}) {
+        INFO(name);
+        game.tournament.rules.rewardName = name;
+        Bridge().Lose();  // back to 5 tokens a win
+        game.Settle();
+        game.Win(1);
+        Bridge().Lose();
+        game.Win(1);
+        CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
+        milestone++;
+        expected[size_t(milestone - 1)] += 50 * milestone;
+        CHECK(owned() == expected);
+    }
+    game.Kill();
+    CHECK(owned() == expected);
+    CHECK(game.Gain() == 0);
+}
+
+TEST_CASE("a stored wish for the prize is claimed on the server, and the new cycle's window is the server's") {
+    ServerRush game;
+    game.Win(2);
+    game.EndTheDay();
+    DateTime start, end;
+    CHECK(!Bridge().TryGetServerVerifiedCycleWindow(start, end));
+    CHECK(!ResultOf(Bridge().ClaimAsync(true)));  // nobody has asked
+    Preferences::SetInt(SorvanRushBridge::BuildLeaderboardClaimIntentKey(
+                            "Development", "user-1", RushServerMode::container, Bridge().CycleId()),
+        1);
+    CHECK(ResultOf(Bridge().ClaimAsync(true)));
+    CHECK(game.Gain() == Prize);  // the milestone wasn't asked for
+    REQUIRE(game.ReachesNextCycle());
+    CHECK(!Bridge().TryGetServerVerifiedCycleWindow(start, end));  // the clock isn't trusted yet
+    OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(game.backend.Now().UnixSeconds(), "test");
+    REQUIRE(Bridge().TryGetServerVerifiedCycleWindow(start, end));
+    CHECK((end - start).TotalSeconds() == 86400);
+}
+
+TEST_CASE("a paid prize whose race the server calls unfinished waits for a person") {
+    ServerRush game;
+    game.Win(2);
+    game.EndTheDay();
+    game.backend.Hold(claimCall);
+    CHECK(Bridge().QueueClaimIntent(true) == ClaimIntent::Granted);
+    REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() > 0; }, 20));
+    game.Remote().isFinished = false;
+    game.backend.Release();
+    CHECK(RunUntil([] { return Ledger().ReviewCount() == 1; }, 5));
+    CHECK(Bridge().QueueClaimIntent(true) == ClaimIntent::NeedsReview);
+    CHECK(game.Gain() == 50 + Prize);
+}
+
+TEST_CASE("a milestone that two phones pay before they hear of each other waits for a person") {
+    ServerRush game;
+    game.Win(2);
+    game.Settle();
+    game.SwitchTo(1);
+    StandIns::SetOnline(false);
+    CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
+    game.SwitchTo(0);
+    CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
+    game.Settle();
+    game.SwitchTo(1);
+    game.Settle();
+    CHECK(Ledger().ReviewCount() == 1);
+    CHECK(game.Gain() == 50);  // the cloud save keeps one of the two wallets
 }
 
 TEST_CASE("two phones share the tournament's rewards, and each is paid on one of them") {

@@ -3,6 +3,7 @@
 #include "app/services/cloud_save/NakamaProgressionBridge.h"
 #include "backend/liveops/streak_tournament/StreakTournamentModule.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/tournament/GlimraRushManager.h"
@@ -193,7 +194,7 @@ void Bridge::EnterCycle(int cycleId) {
     container->RecordStreakLoss();  // the game was closed in the middle of a level
     Preferences::SetInt(key + ".level", 0);
     Preferences::SetInt(key + ".lastMultiplier", 0);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // What the player has done on any device counts on this one.
@@ -255,7 +256,7 @@ bool Bridge::Join() {
     if (!Running() || isBusy || owner->IsLockedByLevel()) return false;
     hasJoined = true;
     Preferences::SetInt(key + ".joined", 1);
-    Preferences::Save();
+    SaveOrLog();
     QueueJoinedMarker();
     Apply();
     return true;
@@ -295,13 +296,13 @@ bool Bridge::Lose() {
 void Bridge::SetLevelSession(bool active) {
     if (!Ready() || !hasJoined) return;
     Preferences::SetInt(key + ".level", active);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void Bridge::SaveUi() {
     if (!Ready()) return;
     Preferences::SetInt(key + ".tutorial", owner->currentData.hasSeenTutorial);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void Bridge::RequestMutationSync() {

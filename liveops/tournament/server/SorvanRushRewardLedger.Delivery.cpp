@@ -34,12 +34,14 @@ void Ledger::CaptureEarned(StreakTournamentContainerHandler& container) {
             if (isClaimed) continue;  // by another device, whose journal has it
             Absorb(RushRewards{earned});
         }
-        if (Find(id)->sdkClaimed || !Find(id)->IsPending()) continue;
+        // Also one that the journal has as claimed: the service saves later, so a kill can make it forget, and it would
+        // then refuse every later milestone as out of order.
         if (!isClaimed) {
             if (!container.IsRaceRunning()) continue;
             const auto answer = container.ClaimPersonalMilestone(milestone.milestoneNum).status;
             if (answer != Ok && answer != AlreadyClaimed) return;
         }
+        if (Find(id)->sdkClaimed || !Find(id)->IsPending()) continue;
         Find(id)->sdkClaimed = true;
         Persist();
     }
