@@ -265,7 +265,17 @@ TEST_CASE("killed at any save of its claim, the tournament's prize is paid once 
         CHECK(game.Gain() == 50 + Prize);
         CHECK(Ledger().DeliveredCount() == 2);
     };
-    kills.Try(game, claim, claim);
+    kills.Try(game, claim, [&] {
+        claim();
+        game.Settle();
+        game.SwitchTo(1);  // a new phone each time
+        CHECK(Bridge().QueueClaimIntent(true) == ClaimIntent::NotReady);
+        CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::NotReady);
+        CHECK(game.Gain() == 50 + Prize);
+        game.End();
+        Files::DeleteFolder(game.SaveFolder());
+        game.SwitchTo(0);
+    });
 }
 
 TEST_CASE("the server's tournament also pays boosters and endless lives") {
