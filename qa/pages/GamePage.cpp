@@ -10,6 +10,13 @@ void GamePage::SetupScreen(Screen& newScreen) {
     Build();
 }
 
+void GamePage::Action(const std::string& label, Callback<void()> act) {
+    screen->Button(label, [this, act] {
+        act();
+        screen->RefreshWidgets();
+    });
+}
+
 void GamePage::NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act) {
     screen->ButtonWithInput(label, placeholder, [this, act](const std::string& typed) {
         int number = 0;

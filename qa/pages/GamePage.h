@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/base/Format.h"
 #include "sdk/debugger/CustomDebugger.h"
 
 // Base of the game's own pages in the debugger: each is always offered, and reads the game anew when it is shown.
@@ -14,6 +15,11 @@ protected:
         : title(std::move(title)), iconKey(std::move(iconKey)), orderIndex(orderIndex) {}
     virtual void Build() = 0;
 
+    // A line that is read anew at each refresh.
+    template <class Read> void Value(const std::string& label, Read read) {
+        screen->Label(label, Screen::Producer([read] { return Format("{0}", read()); }));
+    }
+    void Action(const std::string& label, Callback<void()> act);  // afterwards the page is refreshed
     // An input that acts on whole numbers only; anything else gets a message. Afterwards the page is refreshed.
     void NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act);
     // Moves the clock of all live events by up to 30 days, and only while the hub's debugger switch is on.

@@ -161,13 +161,6 @@ private:
         screen->Button(
             "Stress Toggle Offer Panels (Test NRE)", [] { QABugTesterPanel::Instance()->StressToggleOfferPanels(); });
     }
-
-    void Action(const char* label, void (*act)()) {
-        screen->Button(label, [this, act] {
-            act();
-            screen->RefreshWidgets();
-        });
-    }
 };
 
 DebuggerPage<QABugTesterDebugger> page;

@@ -126,12 +126,6 @@ private:
         screen->Separator(10);
         screen->OpenFoldout(title, true);
     }
-    void Action(const std::string& label, Callback<void()> act) {
-        screen->Button(label, [this, act] {
-            act();
-            screen->RefreshWidgets();
-        });
-    }
     void Edit(const std::string& label, Callback<void()> change) {
         Action(label, [this, change] {
             change();

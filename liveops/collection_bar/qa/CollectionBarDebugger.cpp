@@ -50,7 +50,7 @@ private:
         BuildSchedule();
         BuildSimulators();
         screen->OpenFoldout("Danger Zone", true);
-        Action("<color=red>RESET ALL COLLECTION BAR DATA</color>", [] { Bar().DEBUG_ResetAllData(); });
+        BarAction("<color=red>RESET ALL COLLECTION BAR DATA</color>", [] { Bar().DEBUG_ResetAllData(); });
         screen->CloseFoldout();
     }
 
@@ -85,7 +85,7 @@ private:
         });
         Value("Participation Count", [] { return Data().participationCount; });
         Value("FTUE Seen", [] { return Data().hasSeenFtue ? "true" : "false"; });
-        Action("Refresh Cycle + Widgets", [] {});
+        BarAction("Refresh Cycle + Widgets", [] {});
     }
 
     void BuildTimeSkip() {
@@ -94,37 +94,37 @@ private:
         screen->Label("Time skip scope",
             std::string("Advances all LiveOps and can change saved season progress. Resetting the offset does not "
                         "restore progress."));
-        Action("+1 Minute", [] { OfferPopupTime::DebugSkipMinutes(1); });
-        Action("+15 Minutes", [] { OfferPopupTime::DebugSkipMinutes(15); });
-        Action("+1 Hour", [] { OfferPopupTime::DebugSkipHours(1); });
-        Action("+6 Hours", [] { OfferPopupTime::DebugSkipHours(6); });
-        Action("+12 Hours", [] { OfferPopupTime::DebugSkipHours(12); });
-        Action("+1 Day", [] { OfferPopupTime::DebugSkipDays(1); });
-        Action("+3 Days", [] { OfferPopupTime::DebugSkipDays(3); });
+        BarAction("+1 Minute", [] { OfferPopupTime::DebugSkipMinutes(1); });
+        BarAction("+15 Minutes", [] { OfferPopupTime::DebugSkipMinutes(15); });
+        BarAction("+1 Hour", [] { OfferPopupTime::DebugSkipHours(1); });
+        BarAction("+6 Hours", [] { OfferPopupTime::DebugSkipHours(6); });
+        BarAction("+12 Hours", [] { OfferPopupTime::DebugSkipHours(12); });
+        BarAction("+1 Day", [] { OfferPopupTime::DebugSkipDays(1); });
+        BarAction("+3 Days", [] { OfferPopupTime::DebugSkipDays(3); });
         MinutesInput([](int minutes) {
             OfferPopupTime::DebugSkipMinutes(minutes);
             Bar().DEBUG_ForceRefreshCycle();
         });
-        Action("<color=red>Reset Time Offset</color>", [] { OfferPopupTime::DebugResetTimeOffset(); });
+        BarAction("<color=red>Reset Time Offset</color>", [] { OfferPopupTime::DebugResetTimeOffset(); });
     }
 
     void BuildTokens() {
         screen->OpenFoldout("Tokens & Milestones", true);
         for (int amount : {10, 50, 100, 500})
-            Action(Format("Add {0} Tokens", amount), [amount] { Bar().DEBUG_AddTokens(amount); });
+            BarAction(Format("Add {0} Tokens", amount), [amount] { Bar().DEBUG_AddTokens(amount); });
         NumberInput("Set Tokens", std::to_string(Data().tokens), [](int amount) {
             Bar().DEBUG_SetTokens(amount);
             Bar().DEBUG_ForceRefreshCycle();
         });
-        Action("<color=green>Complete All Milestones (2059 tokens)</color>", [] { Bar().DEBUG_SetTokens(2059); });
-        Action("Clear Granted Milestones", [] { Bar().DEBUG_ClearGrantedMilestones(); });
+        BarAction("<color=green>Complete All Milestones (2059 tokens)</color>", [] { Bar().DEBUG_SetTokens(2059); });
+        BarAction("Clear Granted Milestones", [] { Bar().DEBUG_ClearGrantedMilestones(); });
     }
 
     void BuildSchedule() {
         screen->OpenFoldout("Schedule / Cycle", true);
-        Action("<color=orange>Force End Current Cycle (hide widget)</color>", [] { Bar().DEBUG_ForceEndCycle(); });
-        Action("Force EnsureCycle From Server Time", [] { Bar().EnsureCycleFromServerTime(); });
-        PageAction("Toggle FTUE Seen", [] {
+        BarAction("<color=orange>Force End Current Cycle (hide widget)</color>", [] { Bar().DEBUG_ForceEndCycle(); });
+        BarAction("Force EnsureCycle From Server Time", [] { Bar().EnsureCycleFromServerTime(); });
+        Action("Toggle FTUE Seen", [] {
             Data().hasSeenFtue = !Data().hasSeenFtue;
             Bar().SaveData();
         });
@@ -132,23 +132,14 @@ private:
 
     void BuildSimulators() {
         screen->OpenFoldout("Simulators", true);
-        PageAction("Simulate Level Win", [] { BusSystem::CallOnLevelComplete(true); });
-        PageAction("Simulate Level Lose", [] { BusSystem::CallOnLevelComplete(false); });
-        PageAction("Refresh HUD Widgets", [] { CollectionBarWidget::RefreshAll(); });
+        Action("Simulate Level Win", [] { BusSystem::CallOnLevelComplete(true); });
+        Action("Simulate Level Lose", [] { BusSystem::CallOnLevelComplete(false); });
+        Action("Refresh HUD Widgets", [] { CollectionBarWidget::RefreshAll(); });
     }
 
-    template <class Read> void Value(const std::string& label, Read read) {
-        screen->Label(label, Screen::Producer([read] { return Format("{0}", read()); }));
-    }
-    void PageAction(const std::string& label, Callback<void()> act) {
-        screen->Button(label, [act] {
-            act();
-            RefreshWidgets();
-        });
-    }
     // Afterwards the run is looked up anew.
-    void Action(const std::string& label, Callback<void()> act) {
-        PageAction(label, [act] {
+    void BarAction(const std::string& label, Callback<void()> act) {
+        Action(label, [act] {
             act();
             Bar().DEBUG_ForceRefreshCycle();
         });

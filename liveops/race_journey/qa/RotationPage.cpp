@@ -5,13 +5,6 @@
 
 using Schedule = LiveOpsScheduleManager;
 
-void RotationPage::Action(const std::string& label, Callback<void()> act) {
-    screen->Button(label, [this, act] {
-        act();
-        screen->RefreshWidgets();
-    });
-}
-
 void RotationPage::AddPreviewButtons() {
     constexpr std::pair<const char*, int> steps[] = {{"+15 minutes", 900}, {"+1 hour", 3600}, {"+3 hours", 10800},
         {"+6 hours", 21600}, {"+12 hours", 43200}, {"+1 day", 86400}};

@@ -156,15 +156,6 @@ private:
         (this->*build)();
         screen->CloseFoldout();
     }
-    template <class Read> void Value(const std::string& label, Read read) {
-        screen->Label(label, Screen::Producer([read] { return Format("{0}", read()); }));
-    }
-    void Action(const std::string& label, void (*act)()) {
-        screen->Button(label, [act] {
-            act();
-            RefreshWidgets();
-        });
-    }
 };
 
 DebuggerPage<GlimraRushDebugger> page;
