@@ -70,6 +70,7 @@ void CollectionBarOnboarding::MarkOnboardingCompleted() {
 void CollectionBarOnboarding::OnWake() {
     auto* steps = Get<StepOverlay>();
     steps->onStepShown.Add(this, &CollectionBarOnboarding::OnStepShown);
+    steps->onTapEnabled.Add(this, &CollectionBarOnboarding::OnTapEnabled);
     steps->onStepTapped.Add(this, &CollectionBarOnboarding::OnStepTapped);
     steps->onFinished.Add(this, &CollectionBarOnboarding::OnFinished);
 }
@@ -101,6 +102,7 @@ void CollectionBarOnboarding::OnStepShown(int step) {
     if (step < int(litParts.size())) Get<StepOverlay>()->Light(litParts[size_t(step)]);
 }
 
+void CollectionBarOnboarding::OnTapEnabled(int step) { Note(Format("Tap enabled on step {0}.", step)); }
 void CollectionBarOnboarding::OnStepTapped(int step) { Note(Format("Tap received on step {0}.", step)); }
 
 // The overlay has switched the object off by now.

@@ -49,6 +49,7 @@ protected:
 
 private:
     void OnStepShown(int step);
+    void OnTapEnabled(int step);
     void OnStepTapped(int step);
     void OnFinished();
     void Note(const std::string& line) const;

@@ -39,7 +39,7 @@ struct ScreenTest : BarTest {
     std::string BarText() { return TextOf("fill_bg/Text"); }
     void TapThroughOnboarding() {
         for (int step = 0; step < 4; step++) {
-            Wait(1.1f);
+            Wait(1.3f);
             Press("TreasureSteps/Tap");
         }
     }

@@ -9,7 +9,7 @@
 RECORD_TABLE(StepElementEntry, FIELD(target), FIELD(delay), FIELD(duration), FIELD(animType));
 RECORD_TABLE(StepSequence, FIELD(elements));
 TYPE_TABLE(StepOverlay, Component, OPTIONAL_FIELD(stepPanels), FIELD(stepSequences), FIELD(delayPerStep),
-    FIELD(delayBeforeTapToContinue), FIELD(pauseBeforeStep), FIELD(stepFadeInDuration),
+    FIELD(delayBeforeTapToContinue), FIELD(delaysElements), FIELD(pauseBeforeStep), FIELD(stepFadeInDuration),
     FIELD(tapToContinueScaleUpDuration), FIELD(tapToContinueButton), FIELD(tapToContinueScaleTarget), FIELD(onFinished),
     METHOD(Begin), METHOD(Hide));
 TYPE_TABLE(LayerSequence, Component, FIELD(layersRoot), OPTIONAL_FIELD(buttonToEnableAtEnd), FIELD(firstDelay),
@@ -69,15 +69,16 @@ Routine StepOverlay::PlayStep() {
     for (int i = 0; i < int(stepPanels.size()); i++)
         if (Object* panel = stepPanels[size_t(i)]) panel->SetActive(i == step);
     UiMoves::Fade(Get<CanvasGroup>(), 1, stepFadeInDuration).SetUnscaled().SetTarget(this);
-    const float elementsTake = PlayElements();
+    const float elementsTake = PlayElements(), delay = GetDelayForStep(step);
     onStepShown(step);
-    co_await UnscaledSeconds(elementsTake > 0 ? elementsTake : GetDelayForStep(step));
+    co_await UnscaledSeconds(elementsTake <= 0 || delaysElements ? std::max(elementsTake, delay) : elementsTake);
 
     tapToContinueScaleTarget->SetActive(true);
     tapToContinueScaleTarget->SetLocalScale(0);
     Tweens::Scale(tapToContinueScaleTarget, 1, tapToContinueScaleUpDuration).SetEase(Ease::OutBack).SetUnscaled();
     co_await UnscaledSeconds(tapToContinueScaleUpDuration);
     tapToContinueButton->interactable = true;
+    onTapEnabled(step);
 }
 
 // Tells how long the tap is to wait: until the last element has come, and as long again as that one waited.

@@ -29,7 +29,7 @@ public:
     bool CanTap() const;
     float GetDelayForStep(int index) const;
 
-    Event<int> onStepShown, onStepTapped;       // its index
+    Event<int> onStepShown, onTapEnabled, onStepTapped;     // its index
     Event<> onFinished;                         // after the last tap; the overlay is off by then
 
     // Set in the template and the scene file.
@@ -37,6 +37,7 @@ public:
     std::vector<StepSequence> stepSequences;    // by step; one with elements lets the tap wait for them
     std::vector<float> delayPerStep;            // of a step without elements; above 0 it replaces the next
     float delayBeforeTapToContinue = 1;
+    bool delaysElements = false;                // that delay is then the least for a step with elements, too
     std::vector<float> pauseBeforeStep;         // by step: so long the screen below is seen, and can't be touched
     float stepFadeInDuration = 0.2f;
     float tapToContinueScaleUpDuration = 0.25f;
