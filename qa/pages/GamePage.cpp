@@ -33,6 +33,12 @@ void GamePage::MinutesInput(Callback<void(int)> skip) {
     });
 }
 
+void GamePage::FollowClock() {
+    if (std::exchange(followsClock, true)) return;
+    OfferPopupTime::OnDebugTimeChanged->Add(this, &GamePage::RefreshWidgets);
+    OfferPopupTime::OnServerTimeResynced->Add(this, &GamePage::RefreshWidgets);
+}
+
 void GamePage::RefuseInput(const std::string& typed) {
     Debugger::DisplayPopup("Nothing changed", "\"" + typed + "\" is no number that this input takes.");
 }

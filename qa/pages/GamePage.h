@@ -3,7 +3,7 @@
 #include "sdk/debugger/CustomDebugger.h"
 
 // Base of the game's own pages in the debugger: each is always offered, and reads the game anew when it is shown.
-class GamePage : public CustomDebugger {
+class GamePage : public CustomDebugger, public Living {
 public:
     bool ReSetupScreenOnShown() const final { return true; }
     std::string GetTitle() const final { return title; }
@@ -25,10 +25,13 @@ protected:
     // Moves the clock of all live events by up to 30 days, and only while the hub's debugger switch is on.
     void MinutesInput(Callback<void(int)> skip);
     static void RefuseInput(const std::string& typed);
+    void FollowClock();                         // from then on the page is refreshed whenever that clock is set
+    virtual void RefreshWidgets() { screen->RefreshWidgets(); }
 
     Screen* screen = nullptr;                   // the page's own, from its first build on
 
 private:
     const std::string title, iconKey;
     const int orderIndex;
+    bool followsClock = false;
 };

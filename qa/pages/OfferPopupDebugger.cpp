@@ -7,16 +7,13 @@
 
 namespace {
 // Why an offer popped up or didn't, and the clock that offers and all events go by.
-class OfferPopupDebugger : public GamePage, public Living {
+class OfferPopupDebugger : public GamePage {
 public:
     OfferPopupDebugger() : GamePage("Offer Popups", 102, "offer_popups") {}
 
 private:
     void Build() override {
-        if (!std::exchange(_timeChangeSubscribed, true)) {
-            OfferPopupTime::OnDebugTimeChanged->Add(this, &OfferPopupDebugger::RefreshWidgets);
-            OfferPopupTime::OnServerTimeResynced->Add(this, &OfferPopupDebugger::RefreshWidgets);
-        }
+        FollowClock();
         screen->OpenFoldout("Offer trigger state", true);
         screen->Label("Win/Lose attempts and per-offer limits", &OfferPopupScheduler::GetTriggerDiagnostics);
         screen->Label("Decision history", &OfferPopupScheduler::GetDecisionReport);
@@ -44,10 +41,6 @@ private:
         MinutesInput(&OfferPopupTime::DebugSkipMinutes);
         screen->Button("Reset offer time offset", &OfferPopupTime::DebugResetTimeOffset);
     }
-
-    void RefreshWidgets() { screen->RefreshWidgets(); }
-
-    bool _timeChangeSubscribed = false;
 };
 
 DebuggerPage<OfferPopupDebugger> page;

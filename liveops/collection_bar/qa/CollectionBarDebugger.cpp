@@ -28,20 +28,10 @@ std::string WindowText(bool isOn, int days) { return Format("{0} ({1}d)", isOn, 
 class CollectionBarDebugger : public GamePage {
 public:
     CollectionBarDebugger() : GamePage("Collection Bar", 104, "collection_bar") {}
-    ~CollectionBarDebugger() override { *shown = nullptr; }
 
 private:
-    static inline PerRun<CollectionBarDebugger*> shown;  // the clock's events are heard from its first build on
-
-    static void RefreshWidgets() {
-        if (*shown) (*shown)->screen->RefreshWidgets();
-    }
-
     void Build() override {
-        if (!std::exchange(*shown, this)) {
-            OfferPopupTime::OnDebugTimeChanged->Add(&RefreshWidgets);
-            OfferPopupTime::OnServerTimeResynced->Add(&RefreshWidgets);
-        }
+        FollowClock();
         if (!CollectionBarManager::instance)
             return Value("Status", [] { return "CollectionBarManager instance is missing"; });
         BuildStatus();

@@ -90,21 +90,16 @@ void ForceLocalDefaults() {
 class GlimraJourneyDebugger : public RotationPage {
 public:
     GlimraJourneyDebugger() : RotationPage("Glimra Journey", 105, "glimra_journey") {}
-    ~GlimraJourneyDebugger() override { *shown = nullptr; }
 
 private:
-    static inline PerRun<GlimraJourneyDebugger*> shown;  // the clocks' events are heard from its first build on
-
-    static void RefreshWidgets() {
-        if (*shown && GlimraJourneyManager::instance) (*shown)->screen->RefreshWidgets();
+    void RefreshWidgets() override {
+        if (GlimraJourneyManager::instance) GamePage::RefreshWidgets();
     }
 
     void Build() override {
-        if (!std::exchange(*shown, this)) {
-            OfferPopupTime::OnDebugTimeChanged->Add(&RefreshWidgets);
-            OfferPopupTime::OnServerTimeResynced->Add(&RefreshWidgets);
-            Schedule::OnJourneyRacePresentationChanged->Add(&RefreshWidgets);
-        }
+        FollowClock();
+        Schedule::OnJourneyRacePresentationChanged->Remove(this, &GlimraJourneyDebugger::RefreshWidgets);
+        Schedule::OnJourneyRacePresentationChanged->Add(this, &GlimraJourneyDebugger::RefreshWidgets);
         if (!GlimraJourneyManager::instance)
             return Value("Status", [] { return "GlimraJourneyManager instance is missing"; });
         AddStatus();

@@ -51,20 +51,10 @@ std::string BuildBotCalibrationSnapshot() {
 class GlimraRushDebugger : public GamePage {
 public:
     GlimraRushDebugger() : GamePage("Glimra Rush", 103, "glimra_rush") {}
-    ~GlimraRushDebugger() override { *shown = nullptr; }
 
 private:
-    static inline PerRun<GlimraRushDebugger*> shown;  // the clock's events are heard from its first build on
-
-    static void RefreshWidgets() {
-        if (*shown) (*shown)->screen->RefreshWidgets();
-    }
-
     void Build() override {
-        if (!std::exchange(*shown, this)) {
-            OfferPopupTime::OnDebugTimeChanged->Add(&RefreshWidgets);
-            OfferPopupTime::OnServerTimeResynced->Add(&RefreshWidgets);
-        }
+        FollowClock();
         if (!GlimraRushManager::instance)
             return Value("Status", [] { return "GlimraRushManager instance is missing"; });
         Section("Ombrel / Local QA", &GlimraRushDebugger::BuildSource);
