@@ -3,6 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"

@@ -139,13 +139,6 @@ protected:
 private:
     using Changes = std::vector<std::pair<int, int>>;  // days and missions
 
-    // Keeps a flag up while it lives, however the work ends.
-    struct RaisedFlag {
-        explicit RaisedFlag(bool& flag) : flag(flag) { flag = true; }
-        ~RaisedFlag() { flag = false; }
-        bool& flag;
-    };
-
     static bool IsTableReady();
     TimeSpan TimeLeft() const;
     void LoadData();

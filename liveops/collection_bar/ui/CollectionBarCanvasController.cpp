@@ -1,6 +1,7 @@
 #include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
 #include "app/menu/MainMenu.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Popup.h"
@@ -23,13 +24,6 @@ using Arbiter = MainMenuPopupCollision;
 using Manager = CollectionBarManager;
 
 constexpr double MostSecondsOfWait = 600;
-
-// Sets a flag for as long as it lives, however its scope ends.
-struct Raised {
-    explicit Raised(bool& flag) : flag(flag) { flag = true; }
-    ~Raised() { flag = false; }
-    bool& flag;
-};
 
 Manager* RunningEvent() {
     return Manager::instance && Manager::instance->IsEventActive() ? Manager::instance.Get().Get() : nullptr;
@@ -81,7 +75,7 @@ Routine CollectionBarCanvasController::CoDeferredCheckCollectionBarOnMainMenu() 
     co_await NextFrame();
     const double deadline = Time::RealSinceStart() + MostSecondsOfWait;
     while (Time::RealSinceStart() < deadline && IsMenuHeld()) co_await NextFrame();
-    const Raised waited(_hasWaitedItsLongest);
+    const RaisedFlag waited(_hasWaitedItsLongest);
     CheckCollectionBarInternal();
 }
 
@@ -222,7 +216,7 @@ void CollectionBarCanvasController::OpenProgressRewardsPopup() {
     if (!progressRewardsPopup)
         return LogError("[CollectionBarCanvasController] CollectionBarProgressRewards not assigned.");
     CloseAllPopups();
-    const Raised permit(_progressRewardsOpenPermit);
+    const RaisedFlag permit(_progressRewardsOpenPermit);
     progressRewardsPopup->Get<Popup>()->Open();
     progressRewardsPopup->Initialize();
 }

@@ -1,6 +1,7 @@
 // After a won level: the tokens fly in, the bar fills, and all that it has reached is offered in one claim.
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 
@@ -14,13 +15,6 @@ using Flight = CollectionTokenGainFlyAnimation;
 int PendingGain() { return *Manager::PendingTokenGainToShow; }
 bool IsEventPopupOpen() { return Controller::Find() && Controller::Find()->IsAnyAutoFlowPopupOpen(); }
 bool IsClaimOpen() { return Controller::Find() && Controller::Find()->IsRewardPopupOpen(); }
-
-// Keeps a flag set until its routine ends, also when that is stopped.
-struct Running {
-    explicit Running(bool& flag) : flag(flag) { flag = true; }
-    ~Running() { flag = false; }
-    bool& flag;
-};
 
 }
 
@@ -90,7 +84,7 @@ void CollectionBarWidget::TryBeginMilestoneCompletionSequence() {
 Routine CollectionBarWidget::CoMilestoneCompletionSequence() {
     bool mustWaitForTheMenu = false;
     {
-        const Running running(_milestoneSequenceRunning);
+        const RaisedFlag running(_milestoneSequenceRunning);
         LogInfo("[CollectionBar] Milestone completion sequence started (batch rewards).");
         while (IsFillAnimationPlaying() || Flight::IsAnyHandling() || IsEventPopupOpen()) co_await NextFrame();
         const std::vector<Milestone> due = Manager::instance->GetClaimableMilestones();

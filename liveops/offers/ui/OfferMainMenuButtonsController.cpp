@@ -1,6 +1,7 @@
 #include "liveops/offers/ui/OfferMainMenuButtonsController.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/purchases/IAPManager.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/RectTransform.h"
@@ -21,15 +22,6 @@ TYPE_TABLE(OfferMainMenuButtonsController, Component, FIELD(slots), FIELD(visibi
 
 using Row = OfferMainMenuButtonsController;
 PerRun<Ref<Row>> Row::Instance;
-
-namespace {
-// Up for as long as it lives, whatever ends that.
-struct RaisedFlag {
-    explicit RaisedFlag(bool& flag) : flag(flag) { flag = true; }
-    ~RaisedFlag() { flag = false; }
-    bool& flag;
-};
-}
 
 void Row::OnEnable() {
     Listen(true);

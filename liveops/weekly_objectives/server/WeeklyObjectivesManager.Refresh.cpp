@@ -3,6 +3,7 @@
 #include "backend/liveops/instances/FeatureInstanceModule.h"
 #include "backend/storage/StorageModule.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "liveops/foundation/LiveOpsLevelReceiptStore.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
