@@ -24,6 +24,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardCheck.h"
+#include "tests/play/Ledger.h"
 #include <algorithm>
 
 static void Tap(TestGame& game, Vector2 position) {
@@ -47,6 +48,7 @@ PLAY_WORD(boosters, "COUNT") {
     BoosterManager& boosters = **BoosterManager::instance;
     for (BoosterTypes type : BoosterManager::Catalogue().Boosters())
         boosters.AddBooster(type, count - boosters.GetBoosterCount(type));
+    Ledger::StartAnew();
 }
 
 PLAY_CONDITION(booster, "TYPE") {

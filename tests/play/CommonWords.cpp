@@ -9,6 +9,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/UiTest.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 #include <algorithm>
 #include <cstdio>
@@ -19,6 +20,7 @@
 PLAY_SETTING(fresh, "") {
     game.End();
     Files::DeleteFolder(game.SaveFolder());
+    Ledger::Forget();
     Files::MakeFolder(game.SaveFolder());
 }
 
@@ -49,6 +51,7 @@ static void SetPreference(const std::string& key, const std::string& value, bool
     else if (!isText && TryParseNumber(value, number)) Preferences::SetFloat(key, number);
     else Preferences::SetText(key, value);
     Preferences::Save();
+    Ledger::StartAnew();
 }
 
 PLAY_SETTING(set, "KEY VALUE") {

@@ -2,6 +2,7 @@
 
 #include "engine/base/Text.h"
 #include "engine/platform/Files.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 
 bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& report) {
@@ -24,6 +25,7 @@ bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& 
         try {
             PlayWords words(line, folder);
             DoWords(game, words);
+            if (game.IsRunning()) Ledger::Expect();
         } catch (const UnmetExpectation& unmet) {
             fail(unmet.Message());
         } catch (const PlayFailure& failure) {

@@ -3,6 +3,7 @@
 #include "backend/standin/StandInTournament.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 
 using namespace GlimraRush;
@@ -23,6 +24,7 @@ static Task<void> TickWhileItLives(Ref<GlimraRushManager> rush) {
 }
 
 void RushServerMode::SwitchOn() {
+    Ledger::Close();
     GlimraRushManager* rush = GlimraRushManager::instance;
     rush->SorvanRewards = std::make_shared<SorvanRushRewardLedger>();
     rush->Sorvan = std::make_shared<SorvanRushBridge>(rush);

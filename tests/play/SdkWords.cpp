@@ -5,6 +5,7 @@
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandInRemote.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 
 // Which remote configuration the next start finds: a file, or a set of content/remote by its name.
@@ -48,6 +49,7 @@ static void PressAll(TestGame& game, const std::string& title, const std::string
         while (Debugger::ShownPopup()) Debugger::ClosePopup();
     }
     Debugger::Close();
+    Ledger::StartAnew();                        // testers take what they need
 }
 
 // debug "Stand-ins/Ad: Closed" · debug "SDK/Buy" "coin1_zubrik" · debug show Zubrik · debug all Zubrik 3
@@ -61,6 +63,7 @@ PLAY_WORD(debug, "\"PAGE/LABEL\" [\"TEXT\"] | show \"PAGE\" | all \"PAGE\" [\"TE
     }
     if (!(words.IsAtEnd() ? Debugger::Press(path) : Debugger::Type(path, words.Text())))
         throw PlayFailure("the debugger has no such line");
+    Ledger::StartAnew();
 }
 
 PLAY_CONDITION(debug, "\"PAGE/LABEL\"") {

@@ -8,6 +8,7 @@
 #include "engine/scene/Scenes.h"
 #include "sdk/standin/StandInRemote.h"
 #include "tests/play/BoardCheck.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 #include <bit>
 #include <mutex>
@@ -34,6 +35,7 @@ static StartupHook serve(StartupPhase::Earliest, -845, "server of a test", [] {
 
 TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
     errors.lines.clear();
+    Ledger::Forget();
     remoteBefore = StandInRemote::Chosen();
     SetLogHandler([this, before = logHandler](const LogEntry& entry) {
         if (entry.level >= LogLevel::Error) {

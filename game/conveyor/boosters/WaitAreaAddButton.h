@@ -27,6 +27,7 @@ private:
     bool IsUnderFinger() const;
     void OnTap();
     bool BuySlot();
+    static bool UseBooster();
 
     Vector3 originalScale{1};
 };

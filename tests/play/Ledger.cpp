@@ -1,0 +1,260 @@
+#include "tests/play/Ledger.h"
+
+#include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
+#include "app/services/purchases/IAPManager.h"
+#include "engine/base/DateTime.h"
+#include "engine/base/EnumName.h"
+#include "engine/base/Text.h"
+#include "engine/platform/Preferences.h"
+#include "engine/scene/FrameSteps.h"
+#include "engine/scene/Run.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "game/flow/PlayerChanges.h"
+#include "liveops/offers/endless/EndlessOfferStateStore.h"
+#include "sdk/Dravik.h"
+#include "sdk/analytics/AnalyticsEvents.h"
+#include "tests/play/PlayWords.h"
+#include <array>
+#include <set>
+
+namespace {
+// Coins, then boosters by their place in the bar, then minutes of endless lives.
+enum Item { Coins, Booster1, Booster2, Booster3, Booster4, Minutes, ItemCount };
+constexpr const char* names[ItemCount] = {
+    "coins", "booster 1", "booster 2", "booster 3", "booster 4", "minutes of endless lives"};
+using Amounts = std::array<int64_t, ItemCount>;
+
+struct Books {
+    bool isOpen = false;
+    Amounts owed{};                             // what the player began with, and all that was told since
+    int64_t minutesGiven = 0, endlessUntil = 0;
+    std::vector<std::string> entries;
+    std::map<std::string, int> rewards;         // each must come once
+    std::string problems;                       // those that can't be seen later
+    std::string product;                        // placement of the purchase that is being reported
+    bool wasAway = false;                       // another device was played since, so the account may be ahead
+    Amounts gained{};                           // told since the account was last asked
+};
+std::map<std::string, Books> allBooks;          // by save folder
+
+Books& Mine() { return allBooks[Run::Current()->Options().saveFolder]; }
+
+// What an account's record can hold: what a device had when the server confirmed it, or anything that came after.
+struct Account {
+    Amounts least{}, most{};
+};
+std::map<std::string, Account> accounts;        // by user
+bool isClosed = false;
+
+void Enter(Item item, int64_t amount, const std::string& what) {
+    Books& books = Mine();
+    books.owed[item] += amount;
+    books.gained[item] += std::max<int64_t>(amount, 0);
+    books.entries.push_back(Format("{0}  {1}{2} {3}  {4}", DateTime::UtcNow().ToText("MM-dd HH:mm:ss"),
+        amount > 0 ? "+" : "", int(amount), names[item], what));
+}
+
+// ---- what analytics hear
+
+Item ItemNamed(std::string_view name) {
+    if (name == "coin" || name == "coins") return Coins;
+    if (name == "infinite_lives" || name == "extra_life") return Minutes;
+    constexpr std::pair<std::string_view, Item> boosters[] = {{"booster_extra_slot", Booster1},
+        {"booster_move_blocked", Booster2}, {"booster_picker", Booster2}, {"booster_fill_a_bucket", Booster3}};
+    for (const auto& [known, item] : boosters)
+        if (name == known) return item;
+    if (name.starts_with("booster") && name.back() >= '1' && name.back() <= '4')
+        return Item(Booster1 + name.back() - '1');
+    return ItemCount;                           // hearts, no ads
+}
+
+int64_t Units(const JsonValue& data) {
+    return int64_t(data["nb_units"].AsDouble()) * (data["transaction_type"].AsText() == "out" ? -1 : 1);
+}
+
+// These report some rewards only as their own, the others as a transaction too.
+bool IsToldOnce(const std::string& event, Item item) {
+    return item == Minutes || event == "collection_bar" || event == "daily_bonus" ||
+           (event == "glimra_rush" && item != Coins);
+}
+
+void HearEventReward(const JsonValue& context) {
+    const std::string event = context["name"].AsText();
+    const Item item = ItemNamed(context["item_name"].AsText());
+    if (item == ItemCount) return;
+    if (IsToldOnce(event, item)) Enter(item, Units(context), event);
+
+    std::string id = event;
+    for (const char* key :
+        {"run_id", "participation_count", "stage_number", "milestone_level", "reward_track_type", "item_name"})
+        if (const JsonValue* value = context.Find(key)) id += " " + value->ToText();
+    if (event == "daily_bonus") id += DateTime::UtcNow().ToText(" yyyy-MM-dd");
+    Books& books = Mine();
+    if (++books.rewards[id] == 2) books.problems += "\npaid twice: " + id;
+}
+
+int MinutesOf(const ProductCatalogue::Entry& product) {
+    const auto reward = IAPManager::Instance->GetOfferVisualSnapshot(product.id);
+    const auto usual = reward ? reward : IAPManager::Instance->GetProductReward(product.id);
+    return usual ? usual->lifeMinute : 0;
+}
+
+// Endless lives come with a product, and only its coins and boosters are reported: it is known by their placement.
+void HearPurchase() {
+    const std::string placement = std::exchange(Mine().product, "");
+    for (const ProductCatalogue::Entry& product : ProductCatalogue::All())
+        if (EnumName(product.placement) == (placement.empty() ? "happyhour_zubrik" : placement)) {
+            if (const int minutes = MinutesOf(product)) Enter(Minutes, minutes, product.id);
+            return;
+        }
+}
+
+// A step's boosters and lives have no report but that of the step.
+void HearEndlessStep(const JsonValue& context) {
+    const EndlessOfferEventState* event = EndlessOfferStateStore::Peek();
+    const auto step = size_t(context["step_number"].AsInt() - 1);
+    if (!event || step >= event->definition.steps.size()) return;
+    const EndlessOfferReward& reward = event->definition.steps[step].reward;
+    const int amounts[] = {reward.extraSlot, reward.moveBlockedBucket, reward.fillABucket};
+    for (int place = 0; place < 3; place++)
+        if (amounts[place]) Enter(Item(Booster1 + place), amounts[place], "endless offer");
+    if (reward.infiniteLifeMinutes) Enter(Minutes, reward.infiniteLifeMinutes, "endless offer");
+}
+
+void Hear(const AnalyticsEvent& event) {
+    if (event.name == "item_transaction") {
+        const Item item = ItemNamed(event.data["item_name"].AsText());
+        const std::string placement = event.data["placement"].AsText();
+        if (item != ItemCount) Enter(item, Units(event.data), placement);
+        if (event.data["currency_used"].AsText() == "iap") Mine().product = placement;
+    } else if (event.name == "live_ops_itemtransaction") HearEventReward(event.context);
+    else if (event.name == "Endless_Step_Claimed") HearEndlessStep(event.context);
+    else if (event.type.starts_with("purchase_")) HearPurchase();
+}
+
+// ---- what the player has
+
+Amounts Owned() {
+    Amounts owned{DataManager::instance ? DataManager::instance->money : Preferences::GetInt(DataManager::MONEY_DATA)};
+    constexpr const char* keys[] = {
+        "ExtraSlotCount", "MoveBlockedBucketCount", "FillABucketCount", "ShuffleBoosterCount"};
+    for (int place = 0; place < 4; place++)
+        owned[size_t(Booster1 + place)] = BoosterManager::instance
+                                              ? BoosterManager::instance->GetStoredBoosterCount(place)
+                                              : Preferences::GetInt(keys[place]);
+    owned[Minutes] = Mine().minutesGiven;
+    return owned;
+}
+
+std::string Differences(const Amounts& owned, const Amounts& owed) {
+    std::string text;
+    for (size_t item = 0; item < ItemCount; item++)
+        if (owned[item] != owed[item])
+            text += Format("\n{0} {1} instead of {2}", int(owned[item]), names[item], int(owed[item]));
+    return text;
+}
+
+// Their end moves on by what is given.
+void OnPlayerChanged(PlayerValue value, int, int) {
+    if (value != PlayerValue::InfiniteLives || !LifeSystem::Instance) return;
+    Books& books = Mine();
+    const int64_t now = DateTime::UtcNow().UnixSeconds(), until = now + LifeSystem::Instance->RestOfTime();
+    books.minutesGiven += std::max<int64_t>(until - std::max(now, books.endlessUntil), 0) / 60;
+    books.endlessUntil = until;
+}
+
+// ---- from start to start
+
+// What was saved before the last run ended, or was killed, is all there.
+StartupHook open(StartupPhase::Earliest, -1000, "the ledger opens", [] {
+    const std::string& folder = Run::Current()->Options().saveFolder;
+    for (auto& [other, books] : allBooks) books.wasAway |= other != folder;
+    Books& books = Mine();
+    if (books.isOpen)
+        if (const std::string lost = Differences(Owned(), books.owed); !lost.empty())
+            books.problems += "\nafter a restart:" + lost;
+    books.owed = Owned();
+});
+
+// What a test has prepared is a gift.
+StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
+    Books& books = Mine();
+    books.owed = Owned();
+    if (!books.isOpen) books.wasAway = allBooks.size() > 1;
+    books.isOpen = true;
+    Dravik::AnalyticsEvents().Add(&Hear);
+    PlayerChanges::onChanged->Add(&OnPlayerChanged);
+});
+
+// ---- the online account
+
+// Its record has replaced what this device had, and what was gained here meanwhile may come on top.
+void TakeOver(const Account& account) {
+    Books& books = Mine();
+    const Amounts owned = Owned();
+    if (!Differences(owned, books.owed).empty())
+        for (size_t item = 0; item < Minutes; item++)
+            if (owned[item] < account.least[item] || owned[item] > account.most[item] + books.gained[item])
+                books.problems += Format("\nfrom the account {0} {1}, though it had {2}", int(owned[item]), names[item],
+                    int(account.least[item]));
+    books.owed = owned;
+}
+
+FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account", [] {
+    using VroskTemplate::NakamaIntegration::ZubrikEconomyCoordinator;
+    Books& books = Mine();
+    if (LifeSystem::Instance)
+        books.endlessUntil = DateTime::UtcNow().UnixSeconds() + LifeSystem::Instance->RestOfTime();
+    const ZubrikEconomyCoordinator& economy = ZubrikEconomyCoordinator::Get();
+    if (!economy.CanMutateEconomy() || !economy.Owner()) return;
+    const std::string& user = economy.Owner()->userId;
+    if (std::exchange(books.wasAway, false) && accounts.contains(user)) TakeOver(accounts[user]);
+    Account& account = accounts[user];
+    if (economy.HasConfirmedBackup()) {
+        account = {books.owed, books.owed};
+        books.gained = {};
+    }
+    for (size_t item = 0; item < ItemCount; item++) {
+        account.least[item] = std::min(account.least[item], books.owed[item]);
+        account.most[item] = std::max(account.most[item], books.owed[item]);
+    }
+});
+}
+
+// ---- for plays
+
+std::string Ledger::Entries(int count) {
+    const std::vector<std::string>& all = Mine().entries;
+    return Join(std::vector<std::string>(all.end() - std::min<ptrdiff_t>(std::ssize(all), count), all.end()), "\n");
+}
+
+std::string Ledger::Problems() {
+    if (isClosed) return "balanced";
+    const std::string problems = Mine().problems + Differences(Owned(), Mine().owed);
+    return problems.empty() ? "balanced" : problems.substr(1) + "\nthe last reports:\n" + Entries(12);
+}
+
+void Ledger::Expect() {
+    if (const std::string problems = Problems(); problems != "balanced") throw WrongBalance(problems);
+}
+
+void Ledger::StartAnew() {
+    if (!Run::Current()) return;
+    Books& books = Mine();
+    books.owed = Owned();
+    books.rewards.clear();
+    books.problems.clear();
+}
+void Ledger::Close() { isClosed = true; }
+void Ledger::Forget() {
+    allBooks.clear();
+    accounts.clear();
+    isClosed = false;
+}
+
+// "balanced", or what is wrong.
+PLAY_CONDITION(ledger, "") { return Ledger::Problems(); }
