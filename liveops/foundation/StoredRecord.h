@@ -6,12 +6,14 @@
 
 // An event's state from the preferences; none when there is none. A damaged text is logged and moved to KEY.damaged,
 // where support can look at it, and the event starts afresh.
-template <class T> std::optional<T> LoadStoredRecord(const std::string& key, std::string_view feature) {
+template <class T>
+std::optional<T> LoadStoredRecord(const std::string& key, std::string_view feature,
+    std::string_view notice = "The saved state is damaged and was set aside") {
     const std::string text = Preferences::GetText(key);
     try {
         return FromJson<T>(text);
     } catch (const Exception& problem) {
-        LogError("[{0}] The saved state is damaged and was set aside: {1}", feature, problem.what());
+        LogError("[{0}] {1}: {2}", feature, notice, problem.what());
         Preferences::SetText(key + ".damaged", text);
         Preferences::DeleteKey(key);
         return std::nullopt;

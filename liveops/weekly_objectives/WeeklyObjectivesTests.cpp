@@ -8,29 +8,13 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyTest.h"
-#include <csignal>
-#include <sys/resource.h>
+#include "tests/play/FullDisk.h"
 
 using namespace WeeklyObjectives;
 using Manager = WeeklyObjectivesManager;
 using Delivery = WeeklyRewardDeliveryState;
 
 namespace {
-
-// No file can be written while it lives.
-struct FullDisk {
-    FullDisk() {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit nothing{0, before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &nothing);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
-    }
-    rlimit before;
-    void (*handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 struct SaveCounter {
     void OnSaved(const WeeklyObjectivesData&) { count++; }

@@ -3,6 +3,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
@@ -88,7 +89,7 @@ void GlimraJourneyLiveOpsAnalytics::TryTrackEventCompleted(int maxStageCompleted
     const std::string marker = Format("glimra_journey_event_completed_{0}", General().runID());
     if (Preferences::GetInt(marker) == 1) return;
     Preferences::SetInt(marker, 1);
-    Preferences::Save();
+    SaveOrLog();
     const auto stageNumber = maxStageCompleted1Based >= 1 ? std::optional(maxStageCompleted1Based) : std::nullopt;
     Service()->LiveOps_EventCompleted(Name, General(), Progression(maxMilestoneLevel, stageNumber), {}, Currency(),
         maxMilestoneLevel, GlimraJourneyManager::MaxWinStreakEver(), {}, maxStageCompleted1Based, {}, "finished");

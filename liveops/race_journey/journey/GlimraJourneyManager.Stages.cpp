@@ -128,13 +128,12 @@ static void Pay(const MiniGameSaveData& game) {
 
 void GlimraJourneyManager::ClaimMiniGameReward() {
     if (!currentData.miniGameState || !currentData.miniGameState->isCompleted || !GameManager::instance) return;
-    SavesTogether saves;
+    const SavesTogether saves;
     const MiniGameSaveData game = *std::exchange(currentData.miniGameState, std::nullopt);
     Pay(game);
     currentData.ClaimStageReward(game.stageIndex);
     if (currentData.isEventCompleted) Analytics::TryTrackEventCompleted(StageCount, StageCount);
     SaveData();
-    saves.Commit();
 }
 
 }

@@ -3,6 +3,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
@@ -45,7 +46,8 @@ void GlimraJourneyManager::OnStart() {
 }
 
 void GlimraJourneyManager::LoadData() {
-    const std::optional<GlimraJourneyData> stored = LoadStoredRecord<GlimraJourneyData>(SaveKey, "GlimraJourney");
+    const std::optional<GlimraJourneyData> stored =
+        LoadStoredRecord<GlimraJourneyData>(SaveKey, "GlimraJourney", "LoadData parse hatası");
     currentData = stored.value_or(GlimraJourneyData());
     if (currentData.Repair() && stored) SaveData();
     ResolveAbandonedLevel();
@@ -54,7 +56,7 @@ void GlimraJourneyManager::LoadData() {
 void GlimraJourneyManager::SaveData() {
     if (*SuppressSave) return;
     Preferences::SetText(SaveKey, ToJson(currentData));
-    Preferences::Save();
+    SaveOrLog();
     onDataUpdate(currentData);
 }
 
@@ -83,11 +85,7 @@ void GlimraJourneyManager::RefreshConfig() {
 Routine GlimraJourneyManager::KeepTicking() {
     for (;;) {
         co_await UnscaledSeconds(1);
-        try {
-            Tick();
-        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
-            LogError("[GlimraJourney] The journey could not be saved: {0}", problem.what());
-        }
+        Tick();
     }
 }
 

@@ -232,9 +232,11 @@ void GlimraRaceMainPanel::ShowCountdown(Object* popup) {
     if (int seconds = 0; Race().RemainTimeInSeconds(seconds)) ShowSecondsLeft(seconds);
 }
 
+// It stands at nothing left for as long as the next race can't be joined.
 void GlimraRaceMainPanel::ShowSecondsLeft(int seconds) {
-    layout->failTimerText->SetText(Countdown(std::max(seconds, 0), "Finished"));
-    layout->cooldownTimerText->SetText(Countdown(std::max(seconds, 0), "Join"));
+    const int left = Race().CanStart() ? seconds : std::max(seconds, 0);
+    layout->failTimerText->SetText(Countdown(left, "Finished"));
+    layout->cooldownTimerText->SetText(Countdown(left, "Join"));
 }
 
 // Both countdowns turn into the invitation when they have run out.
@@ -297,6 +299,7 @@ void GlimraRaceMainPanel::OnProgressClaim() {
     int coins = 0;
     if (!Race().TryClaim(coins)) return Close();  // the prize's screen has no other way out
     Race().RecoverClaimedRaceReward();
+    if (!IsAvailable()) return CloseForAvailabilityLoss();
     Layout().progress->Claim([this] { OnClaimShown(); }, coins, true);
 }
 

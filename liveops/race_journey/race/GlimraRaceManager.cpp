@@ -73,11 +73,7 @@ void GlimraRaceManager::SaveData() {
 Routine GlimraRaceManager::KeepTicking() {
     for (;;) {
         co_await UnscaledSeconds(1);
-        try {
-            Tick();
-        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
-            LogError("[GlimraRace] The race could not be saved: {0}", problem.what());
-        }
+        Tick();
     }
 }
 

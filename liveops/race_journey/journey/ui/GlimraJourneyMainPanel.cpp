@@ -210,6 +210,8 @@ RectTransform* GlimraJourneyMainPanel::GetPreparedMiniGameRect() {
     return RectTransform::Of(Views().miniGamePanel->object);
 }
 
+float GlimraJourneyMainPanel::GetPreparedMiniGameGateScale() { return Views().miniGamePanel->LastGatePreviewScale; }
+
 Routine GlimraJourneyMainPanel::CoFinishMiniGameGateTransition(Ref<StageTrackPanel> track, float settleSeconds) {
     Views().miniGamePanel->ClaimFullscreenAfterDive([this] { HandleMiniGameCompleted(); }, [this] { Close(); });
     GlimraJourneyLiveOpsAnalytics::TrackImpression(Automatic);

@@ -57,6 +57,7 @@ public:
     // From a track through its gate to the cards.
     bool PrepareMiniGameBehindGate(const StageGateAnimator& gate);
     RectTransform* GetPreparedMiniGameRect();
+    float GetPreparedMiniGameGateScale();
     Routine CoFinishMiniGameGateTransition(Ref<StageTrackPanel> track, float settleSeconds);
 
     MenuFeature Feature() const override { return MenuFeature::Journey; }

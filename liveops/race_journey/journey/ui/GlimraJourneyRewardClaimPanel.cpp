@@ -1,7 +1,5 @@
 #include "liveops/race_journey/journey/ui/GlimraJourneyRewardClaimPanel.h"
 #include "app/menu/MainMenu.h"
-#include "engine/base/Exceptions.h"
-#include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Texts.h"
@@ -70,11 +68,7 @@ void GlimraJourneyRewardClaimPanel::OnClaimClicked() {
 }
 
 void GlimraJourneyRewardClaimPanel::Claim() {
-    try {
-        Journey().ClaimMiniGameReward();
-    } catch (const IOException& problem) {  // it is paid, and goes with the next save; this screen has no other way out
-        LogError("[GlimraJourney] The claim could not be saved: {0}", problem.what());
-    }
+    Journey().ClaimMiniGameReward();
     if (MainMenu::instance && MainMenu::instance->coinPanel) MainMenu::instance->coinPanel->UpdateCoinText();
     CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
     Close();

@@ -1,10 +1,13 @@
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Format.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
+#include "liveops/race_journey/journey/ui/MiniGamePanel.h"
 #include "liveops/race_journey/journey/ui/StageGateAnimator.h"
 #include "liveops/race_journey/journey/ui/StageTrackPanel.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/JourneyTest.h"
 
 using namespace GlimraJourney;
@@ -124,6 +127,29 @@ TEST_CASE("journey hub: the gate leads to cards that can be played, however ofte
     CHECK(game.TextOf("Counter/Text") == "0/7");
 }
 
+TEST_CASE("journey hub: every way out of the gate ends with the cards on the whole screen") {
+    HubTest game;
+    game.Win(4);
+    game.Hub().OpenTrack(false, nullptr, Manual);
+    const StageTrackPanel* track = game.Hub().GetTrackPanelForStage(0);
+    StageGateAnimator* gate = track->stageGate;
+    REQUIRE(game.Hub().PrepareMiniGameBehindGate(*gate));
+    RectTransform* cards = game.Hub().GetPreparedMiniGameRect();
+    const auto height = [](const RectTransform* rect) { return rect->Size().y * rect->object->Scale().y; };
+    SUBCASE("a dive at them") { gate->PlayOpenWithFocus(track->focusRig, cards, nullptr); }
+    SUBCASE("a dive by their scale") {
+        gate->PlayOpenWithFocus(track->focusRig, game.Hub().GetPreparedMiniGameGateScale(), nullptr);
+    }
+    SUBCASE("they grow") {
+        cards->object->Get<MiniGamePanel>()->CoExpandToFullscreen(-1, nullptr, nullptr, nullptr);
+        game.Wait(0.8f);
+        game.Turn(game.Triple(Low)[0]);
+        CHECK(game.Data().miniGameState->HasAnyRevealedCard());
+    }
+    game.Wait(1.5f);
+    CHECK(height(cards) == doctest::Approx(height(RectTransform::Of(track->object))));
+}
+
 TEST_CASE("journey hub: a reward is paid once, wherever the game is killed") {
     HubTest game;
     const int coins = game.Coins();
@@ -140,6 +166,32 @@ TEST_CASE("journey hub: a reward is paid once, wherever the game is killed") {
     CHECK(game.Coins() == coins + 500);
     CHECK(game.Showing() == "");
     CHECK(Journey().GetCurrentStage() == 2);
+}
+
+TEST_CASE("journey hub: a full disk stops nobody on the way, and pays nothing twice") {
+    JourneyTest game;
+    const int coins = game.Coins();
+    {
+        const FullDisk disk;
+        game.Press("JourneyButton");
+        game.Wait(0.3f);
+        game.Press("main_ui/buy_btn");
+        CHECK(HubTest::Showing() == "Stage1");
+        game.Win(4);
+        game.Match(Low);
+        HubTest::Hub().OpenRewardClaim(Manual, true);
+        game.Wait(0.6f);
+        game.Press("RewardClaim/Claim");
+        CHECK(game.Sees("NextStagePopup", 1));
+        CHECK(game.Coins() == coins + 200);
+    }
+    bool isSavedLater = false;
+    SUBCASE("killed before anything could be saved") {}
+    SUBCASE("saved once there is room") { isSavedLater = true; }
+    if (isSavedLater) Journey().SaveData();
+    game.KillAndReopen();
+    CHECK(game.Coins() == coins + (isSavedLater ? 200 : 0));
+    CHECK(game.Data().IsStageRewardClaimed(0) == isSavedLater);
 }
 
 TEST_CASE("journey hub: an explanation that was cut short comes again") {

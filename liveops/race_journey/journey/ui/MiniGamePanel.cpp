@@ -1,5 +1,4 @@
 #include "liveops/race_journey/journey/ui/MiniGamePanel.h"
-#include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
@@ -18,9 +17,10 @@
 TYPE_TABLE(
     GlimraJourney::MiniGameTier, Component, FIELD(rewardText), FIELD(boosterText), FIELD(boosterIcon), FIELD(slots));
 TYPE_TABLE(GlimraJourney::MiniGamePanel, Panel, FIELD(cards), FIELD(tiers), FIELD(closeButton),
-    FIELD(miniGameOnboarding), FIELD(bottomItems), FIELD(midItems), FIELD(topItems), FIELD(gateFitPadding),
-    FIELD(decorIntroDuration), FIELD(decorIntroSettle), FIELD(decorIntroPeakScale), FIELD(decorIntroRowStagger),
-    FIELD(decorIntroStartDelay));
+    FIELD(miniGameOnboarding), FIELD(bottomItems), FIELD(midItems), FIELD(topItems), FIELD(fitHeightToDoorOpening),
+    FIELD(gateFitPadding), FIELD(gatePreviewScaleFallback), FIELD(gatePreviewAnchoredOffset),
+    FIELD(expandToFullscreenDuration), FIELD(decorIntroDuration), FIELD(decorIntroSettle), FIELD(decorIntroPeakScale),
+    FIELD(decorIntroRowStagger), FIELD(decorIntroStartDelay));
 
 namespace GlimraJourney {
 
@@ -121,6 +121,10 @@ void MiniGamePanel::OnCloseClicked() {
 // ---- in the gate
 
 bool MiniGamePanel::PrepareForGateView(const StageGateAnimator& gate) {
+    return PrepareForGateView(gate.MiniGameSlot());
+}
+
+bool MiniGamePanel::PrepareForGateView(Object* gateSlot) {
     RestoreHomeTransformImmediate();
     Active(true);
     if (!SetupBoard()) return false;
@@ -130,11 +134,14 @@ bool MiniGamePanel::PrepareForGateView(const StageGateAnimator& gate) {
     homeParent = object->Parent();
     RectTransform* rect = RectTransform::Of(object);
     const Vector2 homeSize = rect->ParentRect()->Size();
-    LastGatePreviewScale = gate.OpeningHeight() * std::clamp(gateFitPadding, 0.5f, 1.2f) / homeSize.y;
-    object->SetParent(gate.MiniGameSlot(), false);
+    const auto* gate = gateSlot->GetInParents<StageGateAnimator>();
+    LastGatePreviewScale = gate && fitHeightToDoorOpening
+                               ? gate->OpeningHeight() * std::clamp(gateFitPadding, 0.5f, 1.2f) / homeSize.y
+                               : gatePreviewScaleFallback;
+    object->SetParent(gateSlot, false);
     rect->SetAnchors(Vector2(0.5f), Vector2(0.5f));
     rect->SetSize(homeSize);
-    rect->SetAnchoredPosition(Vector2(0));
+    rect->SetAnchoredPosition(gatePreviewAnchoredOffset);
     object->SetLocalScale(LastGatePreviewScale);
     return true;
 }
@@ -148,6 +155,20 @@ void MiniGamePanel::RestoreHomeTransformImmediate() {
 
 void MiniGamePanel::ClaimFullscreenAfterDive(Callback<void()> onCompleted, Callback<void()> onClosed) {
     RestoreHomeTransformImmediate();
+    BeginPlaying(std::move(onCompleted), std::move(onClosed));
+}
+
+Routine MiniGamePanel::CoExpandToFullscreen(
+    float duration, Callback<void()> onCompleted, Callback<void()> onClosed, Callback<void()> onReparented) {
+    const float seconds = duration < 0 ? expandToFullscreenDuration : duration;
+    if (homeParent) object->SetParent(homeParent);  // it still looks the same
+    object->SetAsLastSibling();
+    if (onReparented) onReparented();
+    Tweens::LocalMove(object, Vector3(0), seconds).SetEase(Ease::Linear).SetUnscaled().SetTarget(this);
+    Tweens::Scale(object, 1, seconds).SetEase(Ease::Linear).SetUnscaled().SetTarget(this);
+    co_await UnscaledSeconds(seconds);
+    RestoreHomeTransformImmediate();
+    if (onReparented) onReparented();
     BeginPlaying(std::move(onCompleted), std::move(onClosed));
 }
 
@@ -188,11 +209,7 @@ void MiniGamePanel::Turn(int index) {
 
 void MiniGamePanel::OnTurned(int index) {
     isProcessingCard = false;
-    try {
-        Journey().RevealCard(index);
-    } catch (const IOException& problem) {  // it is turned all the same, and goes with the next save
-        LogError("[MiniGamePanel] The card could not be saved: {0}", problem.what());
-    }
+    Journey().RevealCard(index);
     if (!Game()) return;
     UpdateSockets(true);
     if (!Game()->IsWon()) return;

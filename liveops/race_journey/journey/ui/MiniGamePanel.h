@@ -28,7 +28,12 @@ public:
     void Close();
 
     bool PrepareForGateView(const StageGateAnimator& gate);  // false: there are no cards to show
+    bool PrepareForGateView(Object* gateSlot);
     void ClaimFullscreenAfterDive(Callback<void()> onCompleted, Callback<void()> onClosed);
+    // Instead of a dive it can grow by itself; below 0 seconds it takes the time that is set. The last callback hears
+    // when it has left the gate and when it is home.
+    Routine CoExpandToFullscreen(
+        float duration, Callback<void()> onCompleted, Callback<void()> onClosed, Callback<void()> onReparented);
     void AssertInteractiveAfterGateHandoff();
     void RestoreHomeTransformImmediate();
     float LastGatePreviewScale = 1;
@@ -39,7 +44,10 @@ public:
     Ref<Button> closeButton;
     Ref<GlimraJourneyMiniGameOnboarding> miniGameOnboarding;
     Ref<Object> bottomItems, midItems, topItems;
-    float gateFitPadding = 1;
+    bool fitHeightToDoorOpening = true;
+    float gateFitPadding = 1, gatePreviewScaleFallback = 0.42f;  // of the opening's height; where that isn't to decide
+    Vector2 gatePreviewAnchoredOffset{0};
+    float expandToFullscreenDuration = 0.7f;
     float decorIntroDuration = 0.38f, decorIntroSettle = 0.14f, decorIntroPeakScale = 1.12f;
     float decorIntroRowStagger = 0.11f, decorIntroStartDelay = 0.05f;
 

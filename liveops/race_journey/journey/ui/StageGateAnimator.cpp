@@ -9,7 +9,8 @@ TYPE_TABLE(GlimraJourney::StageGateAnimator, Component, FIELD(leftDoor), FIELD(r
     FIELD(miniGameSlot), FIELD(midWood), FIELD(stageArtImage), FIELD(gateGlow), FIELD(transitionSpeed),
     FIELD(anticipationDuration), FIELD(openDuration), FIELD(leftSlideOffset), FIELD(rightSlideOffset),
     FIELD(glowPeakAlpha), FIELD(glowScalePeak), FIELD(midDiveFadeStartNormalized), FIELD(midDiveFadeDelay),
-    FIELD(midDiveFadeDuration), FIELD(focusZoomScale), FIELD(focusDuration), FIELD(fillZoomPadding), FIELD(focusEase));
+    FIELD(midDiveFadeDuration), FIELD(focusZoomScale), FIELD(focusDuration), FIELD(fillZoomPadding),
+    FIELD(focusAnchoredOffset), FIELD(focusEase));
 
 namespace GlimraJourney {
 
@@ -17,8 +18,8 @@ float StageGateAnimator::OpeningHeight() const { return RectTransform::Of(miniGa
 
 // ---- opening
 
-void StageGateAnimator::PlayOpenWithFocus(
-    Object* focusRig, const RectTransform* minigameRt, Callback<void()> onComplete) {
+void StageGateAnimator::PlayOpen(
+    Object* focusRig, float minigameLocalScale, const RectTransform* minigameRt, Callback<void()> onComplete) {
     ResetClosed();
     Sequence& opening = Tweens::NewSequence();
     float start = 0, seconds = Timed(openDuration);
@@ -26,7 +27,7 @@ void StageGateAnimator::PlayOpenWithFocus(
         zoomedRig = focusRig;
         focusRigRest = {focusRig->LocalPosition(), focusRig->LocalScale()};
         seconds = std::max(seconds, Timed(focusDuration));
-        InsertDive(opening, minigameRt, seconds);
+        InsertDive(opening, minigameLocalScale, minigameRt, seconds);
     } else {
         start = Timed(anticipationDuration);
         opening.Append(Tweens::Scale(object, 0.97f, start / 2));
@@ -50,18 +51,26 @@ void StageGateAnimator::InsertDoorsAndGlow(Sequence& opening, float start) const
     opening.Insert(glowStart, Tweens::Scale(gateGlow->object, glowScalePeak, 0.65f * slide).SetEase(Ease::Linear));
 }
 
-// Seats the cards on the screen, which the rig's parent fills; without cards it only draws nearer to the doorway.
-void StageGateAnimator::InsertDive(Sequence& opening, const RectTransform* minigameRt, float seconds) const {
-    const Object* screen = zoomedRig->Parent();
-    const Vector3 aim = screen->PointToLocal(minigameRt ? minigameRt->Position() : enterPoint->Position());
-    float zoom = std::max(focusZoomScale, 1.01f);
-    if (minigameRt) {
-        const float height = minigameRt->Size().y * minigameRt->object->Scale().y / screen->Scale().y;
-        zoom = RectTransform::Of(screen)->Size().y / height * std::clamp(fillZoomPadding, 0.95f, 1.15f);
-    }
+// Seats a rectangle on the screen, which the rig's parent fills. Without one the doorway stays where it is.
+void StageGateAnimator::InsertDive(
+    Sequence& opening, float minigameLocalScale, const RectTransform* minigameRt, float seconds) const {
+    const Vector3 aim = zoomedRig->Parent()->PointToLocal(minigameRt ? minigameRt->Position() : enterPoint->Position());
+    const float zoom = minigameRt ? ComputeFocusScaleToFillScreen(zoomedRig, minigameRt) : FillZoom(minigameLocalScale);
     const Vector3 to = (minigameRt ? Vector3(0) : aim) - (aim - focusRigRest.position) * zoom;
     opening.Insert(0, Tweens::Scale(zoomedRig, focusRigRest.scale * zoom, seconds).SetEase(focusEase));
-    opening.Insert(0, Tweens::LocalMove(zoomedRig, to, seconds).SetEase(focusEase));
+    opening.Insert(0, Tweens::LocalMove(zoomedRig, to + Vector3(focusAnchoredOffset, 0), seconds).SetEase(focusEase));
+}
+
+float StageGateAnimator::FillZoom(float minigameLocalScale) const {
+    if (minigameLocalScale <= 0.001f) return std::max(focusZoomScale, 1.01f);
+    const float ofGate = object->Scale().y / zoomedRig->Scale().y;
+    return std::clamp(fillZoomPadding, 0.95f, 1.25f) / std::max(ofGate * minigameLocalScale, 0.01f);
+}
+
+float StageGateAnimator::ComputeFocusScaleToFillScreen(const Object* focusRig, const RectTransform* minigameRt) const {
+    const Object* screen = focusRig->Parent();
+    const float height = minigameRt->Size().y * minigameRt->object->Scale().y / screen->Scale().y;
+    return RectTransform::Of(screen)->Size().y / std::max(height, 1.0f) * std::clamp(fillZoomPadding, 0.95f, 1.15f);
 }
 
 void StageGateAnimator::InsertMidDiveFades(Sequence& opening, float start, float seconds) {
@@ -103,6 +112,12 @@ void StageGateAnimator::ResetFocusRigImmediate() {
     if (!rig) return;
     rig->SetLocalPosition(focusRigRest.position);
     rig->SetLocalScale(focusRigRest.scale);
+}
+
+void StageGateAnimator::ResetFocusRig(float duration) {
+    if (!zoomedRig) return;
+    Tweens::LocalMove(zoomedRig, focusRigRest.position, duration).SetEase(focusEase).SetUnscaled().SetTarget(this);
+    Tweens::Scale(zoomedRig, focusRigRest.scale, duration).SetEase(focusEase).SetUnscaled().SetTarget(this);
 }
 
 // ---- over the cards

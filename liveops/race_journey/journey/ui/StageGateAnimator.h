@@ -11,12 +11,19 @@ namespace GlimraJourney {
 // unscaled time.
 class StageGateAnimator : public Component {
 public:
-    // One that is stopped half-way tells nobody.
-    void PlayOpen(Callback<void()> onComplete) { PlayOpenWithFocus(nullptr, nullptr, std::move(onComplete)); }
-    void PlayOpenWithFocus(Object* focusRig, const RectTransform* minigameRt, Callback<void()> onComplete);
+    // One that is stopped half-way tells nobody. The dive ends at what stands in the gate: a rectangle, or something
+    // of the screen's size at that scale; else it only draws nearer.
+    void PlayOpen(Callback<void()> onComplete) { PlayOpen(nullptr, -1, nullptr, std::move(onComplete)); }
+    void PlayOpenWithFocus(Object* focusRig, const RectTransform* minigameRt, Callback<void()> onComplete) {
+        PlayOpen(focusRig, -1, minigameRt, std::move(onComplete));
+    }
+    void PlayOpenWithFocus(Object* focusRig, float minigameLocalScale, Callback<void()> onComplete) {
+        PlayOpen(focusRig, minigameLocalScale, nullptr, std::move(onComplete));
+    }
     void StopAnimation();
     void ResetClosed();  // from any state, and the view with it
     void ResetFocusRigImmediate();
+    void ResetFocusRig(float duration);  // draws back
     bool IsOpen() const { return isOpen; }
     bool IsOpenSequencePlaying() const { return bool(activeSequence); }
 
@@ -35,6 +42,7 @@ public:
     float MidDiveFadeSequenceTime() const { return midDiveFadeSequenceTime; }
     bool TryFreezeAtProgress(float progress);
     bool TryFreezeAtMidDiveFadeStart();
+    float ComputeFocusScaleToFillScreen(const Object* focusRig, const RectTransform* minigameRt) const;
 
     // Set in the template. Seconds are divided by the speed.
     Ref<Object> leftDoor, rightDoor, enterPoint, miniGameSlot;
@@ -44,6 +52,7 @@ public:
     float glowPeakAlpha = 0.9f, glowScalePeak = 1.15f;
     float midDiveFadeStartNormalized = 0.5f, midDiveFadeDelay = 0.25f, midDiveFadeDuration = 0.5f;
     float focusZoomScale = 2.9f, focusDuration = 1.55f, fillZoomPadding = 1;
+    Vector2 focusAnchoredOffset{0};  // the view ends so far beside its aim
     Ease focusEase = Ease::Linear;
 
 protected:
@@ -54,7 +63,10 @@ private:
         Vector3 position{0}, scale{1};
     };
     void InsertDoorsAndGlow(Sequence& opening, float start) const;
-    void InsertDive(Sequence& opening, const RectTransform* minigameRt, float seconds) const;
+    void PlayOpen(
+        Object* focusRig, float minigameLocalScale, const RectTransform* minigameRt, Callback<void()> onComplete);
+    void InsertDive(Sequence& opening, float minigameLocalScale, const RectTransform* minigameRt, float seconds) const;
+    float FillZoom(float minigameLocalScale) const;
     void InsertMidDiveFades(Sequence& opening, float start, float seconds);
 
     Ref<Tween> activeSequence;

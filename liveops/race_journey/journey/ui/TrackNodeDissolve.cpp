@@ -7,8 +7,9 @@
 
 TYPE_TABLE(GlimraJourney::TrackNodeDissolve, Component, FIELD(lid), FIELD(numberText), FIELD(cloudPuff),
     FIELD(playSurfacePuff), FIELD(dissolveDuration), FIELD(sinkDistance), FIELD(tiltAngle));
-TYPE_TABLE(GlimraJourney::EndJumpPoint, Component, FIELD(topImg), FIELD(pressedScale), FIELD(pressedColor),
-    FIELD(pressDuration));
+TYPE_TABLE(GlimraJourney::EndJumpPoint, Component, FIELD(topImg), FIELD(bottomImg), FIELD(pressOffset),
+    FIELD(pressedScale), FIELD(pressedColor), FIELD(applyColorTintOnPress), FIELD(pressDuration), FIELD(pressEase),
+    FIELD(basePunchScale), FIELD(basePunchDuration));
 
 namespace GlimraJourney {
 
@@ -49,15 +50,22 @@ Vector3 EndJumpPoint::LandingPosition() const { return topImg->Position(); }
 void EndJumpPoint::ResetInitialState() {
     Tweens::Kill(this);
     isPressed = false;
+    topImg->object->SetLocalPosition(Vector3(0));
     topImg->object->SetLocalScale(1);
     topImg->color = Color();
+    bottomImg->SetLocalScale(1);
 }
 
-void EndJumpPoint::PlayPressAnimation() {
+void EndJumpPoint::PlayPressAnimation(Callback<void()> onComplete) {
     ResetInitialState();
     isPressed = true;
-    Tweens::Scale(topImg->object, pressedScale, pressDuration).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
-    UiMoves::Recolor(topImg, pressedColor, pressDuration).SetUnscaled().SetTarget(this);
+    Sequence& press = Tweens::NewSequence();
+    press.Insert(0, Tweens::LocalMove(topImg->object, pressOffset, pressDuration).SetEase(pressEase));
+    press.Insert(0, Tweens::Scale(topImg->object, pressedScale, pressDuration).SetEase(pressEase));
+    if (applyColorTintOnPress) press.Insert(0, UiMoves::Recolor(topImg, pressedColor, pressDuration));
+    press.SetUnscaled().SetTarget(this).OnComplete(std::move(onComplete));
+    if (basePunchDuration <= 0) return;
+    Tweens::PunchScale(bottomImg, basePunchScale, basePunchDuration, 6, 0.5f).SetUnscaled().SetTarget(this);
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/scene/Component.h"
+#include "engine/tween/Ease.h"
 
 class Particles;
 
@@ -32,14 +33,19 @@ class EndJumpPoint : public Component {
 public:
     Vector3 LandingPosition() const;  // of the world
     void ResetInitialState();
-    void PlayPressAnimation();  // it stays down until the next reset
+    void PlayPressAnimation(Callback<void()> onComplete = nullptr);  // it stays down until the next reset
     bool IsPressed() const { return isPressed; }
 
     // Set in the template.
     Ref<Image> topImg;
-    Vector3 pressedScale{0.9f, 0.9f, 1};
+    Ref<Object> bottomImg;
+    Vector3 pressOffset{0}, pressedScale{0.9f, 0.9f, 1};
     Color pressedColor{0.92f, 0.92f, 0.94f, 1};
+    bool applyColorTintOnPress = true;
     float pressDuration = 0.25f;
+    Ease pressEase = Ease::OutBack;
+    Vector3 basePunchScale{0};  // none: the base keeps still
+    float basePunchDuration = 0;
 
 private:
     bool isPressed = false;
