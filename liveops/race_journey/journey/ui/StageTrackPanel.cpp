@@ -1,4 +1,6 @@
 #include "liveops/race_journey/journey/ui/StageTrackPanel.h"
+#include "app/menu/MainMenu.h"
+#include "app/menu/MainMenuFakeBallAnimation.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
@@ -121,6 +123,13 @@ void StageTrackPanel::ShowCount(int wins) {
 void StageTrackPanel::ShowButtons(bool areShown) {
     playButton->object->SetActive(areShown);
     closeButton->object->SetActive(areShown);
+}
+
+// A tap enters the next level where the hint promises it; before, it only closes the track.
+void StageTrackPanel::OnPlayClicked() {
+    const bool isInvited = tapToPlayText->object->IsActiveSelf();
+    OnPlayPressed();
+    if (isInvited && MainMenu::instance) MainMenu::instance->playAnimation->StartAnimation();
 }
 
 // The lids pop in one after the other, the player with the one that he stands on.

@@ -69,7 +69,7 @@ private:
     void PlayIntroReveal(int wins);
     void ShowButtons(bool areShown);
     void Invite(int wins);
-    void OnPlayClicked() { OnPlayPressed(); }
+    void OnPlayClicked();
     void OnCloseClicked() { OnClosePressed(); }
 
     Routine AnimateAdvanceSequence(int wins);
