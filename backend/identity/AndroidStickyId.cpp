@@ -4,7 +4,6 @@
 #include "backend/identity/IdentityLogger.h"
 #include "engine/async/MainThread.h"
 #include "engine/base/PerRun.h"
-#include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "sdk/PlatformUtils.h"
 
@@ -75,7 +74,7 @@ void AndroidBackedUpGuidStorage::CheckBackupAllowed() {
 std::string AndroidBackedUpGuidStorage::Load() {
     if (!cached.empty() || !IsReady()) return cached;
     const std::string stored = bridge->GetString(StickyIdKey);
-    if (IsBlank(stored)) return "";
+    if (!IsUsableId(stored)) return "";
     Log().Info("[AndroidBackedUpGuidStorage] Sticky id present in mavrin_identity prefs (restored or local).");
     return cached = stored;
 }

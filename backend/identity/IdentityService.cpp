@@ -75,8 +75,13 @@ static void SaveIds() {
     }
 }
 
+static std::string ReadId(const char* key) {
+    const std::string id = Preferences::GetText(key);
+    return IsUsableId(id) ? id : "";
+}
+
 static const std::string& ReadOrMint(std::string& cached, const char* key) {
-    if (cached.empty()) cached = Preferences::GetText(key);
+    if (cached.empty()) cached = ReadId(key);
     if (cached.empty()) {
         cached = Crypto::NewGuid();
         Preferences::SetText(key, cached);
@@ -90,7 +95,7 @@ std::string IdentityService::GetInstallationId() { return ReadOrMint(installatio
 
 std::string IdentityService::GetMavrinId() {
     if (!mavrinId.empty()) return mavrinId;
-    mavrinId = Preferences::GetText(mavrinIdKey);
+    mavrinId = ReadId(mavrinIdKey);
     if (!mavrinId.empty() && Preferences::HasKey(mavrinIdNormalizedKey)) return mavrinId;
     mavrinId = ToLower(mavrinId.empty() ? Crypto::NewGuid() : mavrinId);
     Preferences::SetText(mavrinIdKey, mavrinId);

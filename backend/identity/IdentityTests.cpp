@@ -107,6 +107,18 @@ TEST_CASE("a damaged backup file is set aside, and the device gets an id again")
     CHECK(Files::Exists(file + ".damaged"));
 }
 
+TEST_CASE("an id with a damaged byte is replaced, for no server would take it") {
+    SdkTest game;
+    for (const char* key : {"MAVRIN_ANALYTICS_USER_IDENTIFIER", "identity.installationid", "identity.nonstickyid"})
+        Preferences::SetText(key, "1b9d\xE2-4c5e");
+    Files::Write(game.folder.path + "/backup/mavrin_identity.json", "{\"identity.stickyid\": \"1b9d\xE2-4c5e\"}");
+    game.Restart();
+    const Ids ids = ReadIds();
+    for (auto id : {&Ids::mavrin, &Ids::installation, &Ids::nonSticky, &Ids::sticky}) CHECK((ids.*id).size() == 36);
+    game.KillAndRestart();
+    CHECK(ReadIds() == ids);
+}
+
 TEST_CASE("an analytics id in upper case is lowered once and never again") {
     SdkTest game;
     Preferences::SetText("MAVRIN_ANALYTICS_USER_IDENTIFIER", "ABC-1");

@@ -5,15 +5,20 @@
 #include "engine/base/Format.h"
 #include "engine/base/Text.h"
 #include "sdk/DravikServices.h"
+#include <algorithm>
 
 namespace Nakama {
+
+bool IsUsableId(const std::string& id) {
+    return !IsBlank(id) && std::ranges::all_of(id, [](char letter) { return letter >= ' ' && letter <= '~'; });
+}
 
 std::string StickyIdService::GetOrCreate(bool* persisted) {
     if (persisted) *persisted = false;
     if (!storage->IsReady()) return "";
     std::string id = storage->Load();
     bool lasts = true;
-    if (IsBlank(id)) {
+    if (!IsUsableId(id)) {
         id = provider->GetStickyId();
         lasts = storage->Save(id);
     }

@@ -8,6 +8,9 @@
 
 namespace Nakama {
 
+// False for a blank one, and for one in which a damaged file has left bytes that no server takes.
+bool IsUsableId(const std::string& id);
+
 // Offers an id for a store that has none: the same one until it is reset.
 class IStickyIdProvider {
 public:
