@@ -3,6 +3,7 @@
 #include "backend/core/NakamaLogger.h"
 #include "backend/identity/Authenticators.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/PerRun.h"
 #include <algorithm>
 
 namespace Nakama {
@@ -49,8 +50,13 @@ AuthenticatorPtr NakamaAuthenticatorFactory::Create(
     return NakamaAuthenticatorBuilder::Create(loginType, settings, identity);
 }
 
+static constinit PerRun<std::optional<NakamaLoginType>> pretendedProvider;
+
+void NakamaGoogleProviderConfig::PretendProvider(NakamaLoginType provider) { pretendedProvider = provider; }
+bool NakamaGoogleProviderConfig::HasConfiguredGoogleProvider() { return pretendedProvider.Get().has_value(); }
+
 bool NakamaGoogleProviderConfig::TryGetActiveGoogleProvider(NakamaLoginType& provider) {
-    provider = {};
+    provider = pretendedProvider.Get().value_or(NakamaLoginType());
     return HasConfiguredGoogleProvider();
 }
 

@@ -29,9 +29,10 @@ struct NakamaAuthenticatorFactory {
 struct NakamaGoogleProviderConfig {
     static constexpr const char *GoogleSignInDefine = "MAVRIN_NAKAMA_GOOGLE_SIGN_IN",
                                 *GooglePlayGamesDefine = "MAVRIN_NAKAMA_GOOGLE_PLAY_GAMES";
-    static bool HasConfiguredGoogleProvider() { return false; }
+    static bool HasConfiguredGoogleProvider();
     static bool TryGetActiveGoogleProvider(NakamaLoginType& provider);
     static NakamaLoginType ActiveGoogleProvider();  // throws when there is none
+    static void PretendProvider(NakamaLoginType provider);  // for the run of a test
 };
 
 // The sign-in methods of one session layer, which builds it once the device has its id; before that the

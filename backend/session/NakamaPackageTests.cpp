@@ -1,10 +1,12 @@
 #include "backend/accounts/AccountService.h"
 #include "backend/core/NakamaServer.h"
+#include "backend/identity/NakamaAuthProviderManager.h"
 #include "backend/liveops/battle_pass/BattlePassSettings.h"
 #include "backend/liveops/daily_rewards/DailyRewardsSettings.h"
 #include "backend/liveops/lava_quest/LavaQuestFeature.h"
 #include "backend/liveops/streak_tournament/StreakTournamentFeature.h"
 #include "backend/session/NakamaAuthenticationHandler.h"
+#include "backend/standin/StandInAccounts.h"
 #include "backend/storage/CloudStorageSettings.h"
 #include "backend/storage/IStorageService.h"
 #include "engine/base/Content.h"
@@ -245,4 +247,24 @@ TEST_CASE("the facade asks the server only when it is ready") {
     const int probes = game.Count("Echo");
     CHECK_FALSE(ResultOf(game.api->IsServerReachableAsync()));
     CHECK(game.Count("Echo") == probes);
+}
+
+TEST_CASE(
+    "where a build has a Google provider, each sign-in looks after the player's Google link until it is settled") {
+    constexpr auto google = NakamaLoginType::GoogleSignIn;
+    SessionTest game([](NakamaSettingsAsset&) { NakamaGoogleProviderConfig::PretendProvider(google); });
+    game.backend.Refuse("AccountService/GetAccount", StatusCode::Cancelled);  // as good as a failure: tried again
+    const std::string userId = game.SignIn();
+    game.Pass(1);
+    game.backend.Service<StandInAccounts>().Link(userId, {"google", "elsewhere"});
+    const auto isKnown = [&] { return game.api->GetCachedLinkedProviders().IsLinked(google); };
+    CHECK(!isKnown());
+    for (int signIn = 0; signIn < 3; signIn++) {
+        ResultOf(game.api->StartAuthentificationForDevice());
+        game.Pass(1);
+        CHECK(isKnown());
+    }
+    CHECK(game.Count("AccountService/GetAccount") == 2);
+    ResultOf(game.api->LogoutAsync());
+    CHECK(!isKnown());
 }
