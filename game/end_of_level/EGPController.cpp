@@ -165,6 +165,7 @@ EGPCoinBuyPopup* EGPController::ResolveCoinBuyPopupForActiveVariant() const {
 void EGPController::OpenCoinBuyPopup(EGPPopupId source) {
     _lastCoinSpendSource = source;
     OpenPopup(EGPPopupId::CoinBuyPopup);
+    if (EGPCoinBuyPopup* popup = ResolveCoinBuyPopupForActiveVariant()) popup->OpenForSource(source);
 }
 
 // ---- the lock during purchases

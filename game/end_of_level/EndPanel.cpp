@@ -180,6 +180,19 @@ void EndPanel::OnPressDouble2X() {
     ShowRewardedVideoWithFailsafe([this](bool wasSeen) { OnDoubled(wasSeen); }, "x2RewardAds");
 }
 
+static void PayOnceMore(GameManager& game, int reward) {
+    int before = game.money, after = before;
+    CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);  // the first reward hasn't been counted yet
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddCoinBalance(reward);
+    game.AddMoney(reward, false);
+    CoinPanelPolishBinder::QueueFlyCoinHudRange(before, game.money);
+    if (PuzzleAnalytics::Instance)
+        PuzzleAnalytics::Instance->OnItemTransaction(
+            ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game.level - 1);
+    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get())
+        objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
+}
+
 void EndPanel::OnDoubled(bool wasSeen) {
     LogInfo("[AdRewardAudit] EndPanel received callback. Success status: {0}. Current TimeScale: {1}",
         wasSeen ? "True" : "False", Time::Scale());
@@ -187,22 +200,13 @@ void EndPanel::OnDoubled(bool wasSeen) {
         LogWarning("[EndPanel] 2X Rewarded ad did not complete successfully; allowing retry or continue.");
         return UnlockEndLevelContinue();
     }
-    GameManager* game = GameManager::instance;
-    if (!game || !LevelManager::instance) return UnlockEndLevelContinue();
-    const int reward = LevelManager::instance->WinReward();
-    int before = game->money, after = before;
-    CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);  // the first reward hasn't been counted yet
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddCoinBalance(reward);
-    game->AddMoney(reward, false);
-    CoinPanelPolishBinder::QueueFlyCoinHudRange(before, game->money);
-    if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(
-            ItemIAP::Coins, reward, 1, Placement::level_winX2, ItemIAP::Coins, game->level - 1);
-    if (auto* objectives = WeeklyObjectives::WeeklyObjectivesManager::instance.Get().Get())
-        objectives->UpdateMissionProgress("MULTIPLY_COINS", 1);
+    if (!GameManager::instance || !LevelManager::instance) return UnlockEndLevelContinue();
+    const bool isWin = IsSuccessResultScreenActive();
+    if (isWin) PayOnceMore(**GameManager::instance, LevelManager::instance->WinReward());
     AdsManager::Instance->shownDoubleRewardRVCount++;
     AdsManager::Instance->SaveRVCounts();
-    FlyCoinsThenGoOn();
+    if (isWin) FlyCoinsThenGoOn();
+    else SpawnCoinAndAnimate([] { GameManager::instance->RestartScene(true); });
 }
 
 // ---- the next new thing
@@ -301,6 +305,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
         CoinPanelPolishBinder::ForgetFlight();
         if (completion) completion();
     };
+    if (!start || !target) LogWarning("Coin animasyonu için gerekli referanslar eksik!");
     if (count < 1 || !start || !target) return finish();
     Tweens::DelayedCall(2, finish, true);  // game time may stand still
     int from = 0, to = 0;
@@ -311,7 +316,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
     }
     flight.Fly(start == coinFailSpawnPoint ? offerCoinLayer.Get() : object, start, target, count,
         [=, panel = Ref(this)](int landed) {
-            if (target) PulseCounter(target);
+            if (target) PulseCounter(target, 2, 0.05f);
             if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
             if (landed == count) Tweens::DelayedCall(0.5f, finish);
         });

@@ -22,12 +22,13 @@ static int MainLevelCount() {
 
 // ---- the second file. Play goes on without it.
 
-static void BackUp(const char* key, int value) {
+static void BackUp(const char* key, int value, const char* onFailure = nullptr) {
     try {
         Preferences::Backup().SetInt(key, value);
         Preferences::Backup().Save();
     } catch (const std::exception& error) {
-        LogWarning("[DataManager] Backup of {0} failed: {1}", key, error.what());
+        if (onFailure) LogWarning(onFailure, error.what());
+        else LogWarning("[DataManager] Backup of {0} failed: {1}", key, error.what());
     }
 }
 
@@ -103,14 +104,14 @@ int DataManager::NormalizeNonLoopLevelForMainProgression(
     return mainLevelCount >= progress && current < progress ? progress : current;
 }
 
-void DataManager::StoreProgression() {
+void DataManager::StoreProgression(const char* onBackupFailure) {
     {
         SavesTogether saves;
         Preferences::SetInt(LEVEL_DATA, level);
         Preferences::SetInt(NON_LOOP_LEVEL_DATA, nonLoopLevel);
         Preferences::Save();
-        BackUp(LEVEL_DATA, level);
-        BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel);
+        BackUp(LEVEL_DATA, level, onBackupFailure);
+        BackUp(NON_LOOP_LEVEL_DATA, nonLoopLevel, onBackupFailure);
     }
     PublishProgressionChanged();
 }
@@ -162,12 +163,12 @@ void DataManager::MergeProgressionFromCloud(int cloudLevel, int cloudNonLoopLeve
     level = std::max({1, level, cloudLevel});
     nonLoopLevel = std::max({1, nonLoopLevel, cloudNonLoopLevel});
     MoveUpNonLoopLevel();
-    StoreProgression();
+    StoreProgression("[DataManager] Cloud progression backup save failed: {0}");
 }
 
 void DataManager::ResetProgressionToLevelOneForQa() {
     level = nonLoopLevel = 1;
-    StoreProgression();
+    StoreProgression("[DataManager] QA progression reset backup save failed: {0}");
 }
 
 bool DataManager::SetProgressionToLevelForQa(int targetLevel, int targetNonLoopLevel, std::string& error) {

@@ -51,7 +51,7 @@ protected:
 private:
     void Load();
     void LoadNonLoopLevel();
-    void StoreProgression();                    // both numbers in both files, then tells of them
+    void StoreProgression(const char* onBackupFailure = nullptr);  // both numbers in both files, then tells of them
     void MoveUpNonLoopLevel();
     void PublishProgressionChanged();
 };

@@ -74,9 +74,16 @@ static bool SampleRemoteTable(
 
 static bool SampleBuiltInTable(int level, int mainLevelCount, Sample& sample) {
     const auto* table = LoadAsset<RandomLevel>("LoopLevels");
-    if (!table || !SampleTable(*table, level, mainLevelCount, sample)) return false;
-    sample.source = "local-json-fallback:" + sample.source;
-    return true;
+    return table && SampleTable(*table, level, mainLevelCount, sample);
+}
+
+// Says once what there is to fall back to.
+void GameManager::EnsureFallbackLoopLevelsCached() {
+    const auto* table = LoadAsset<RandomLevel>("LoopLevels");
+    if (!table) return;                         // which has been logged
+    if (table->levels.empty()) return LogError("[LoopFix] The built-in loop table has no entries.");
+    LogInfo("[LoopFix] Cached local fallback loop table | entries={0} | configname={1}", table->levels.size(),
+        table->configname);
 }
 
 // ---- the choice
@@ -130,13 +137,15 @@ private:
     }
 
     void ChooseLoopRank() {
-        if (!SampleRemoteTable(game, hub, level, count, chosen) && !SampleBuiltInTable(level, count, chosen))
-            ChooseByArithmetic();
+        if (!SampleRemoteTable(game, hub, level, count, chosen)) {
+            if (SampleBuiltInTable(level, count, chosen)) chosen.source = "local-json-fallback:" + chosen.source;
+            else ChooseByArithmetic("math-fallback-emergency");
+        }
         LogLoopFix();
     }
 
-    void ChooseByArithmetic() {
-        chosen = {GameManager::ComputeDeterministicLoopMainlineLevel(level, count), false, "math-fallback-emergency"};
+    void ChooseByArithmetic(const char* source) {
+        chosen = {GameManager::ComputeDeterministicLoopMainlineLevel(level, count), false, source};
     }
 
     void LogLoopFix() const {
@@ -213,13 +222,14 @@ private:
     const LevelData* Fallback(int index) { return isInLoop ? LoopFallback() : Nearest(config.levels, index); }
 
     const LevelData* LoopFallback() {
-        if (SampleBuiltInTable(level, count, chosen))
+        if (SampleBuiltInTable(level, count, chosen)) {
+            chosen.source = "local-json-fallback-select:" + chosen.source;
+            LogLoopFix();
             if (const LevelData* data =
-                    chosen.isExtra ? Nearest(config.extraLoopLevels, chosen.rank - 1) : MainLevel(chosen.rank)) {
-                LogLoopFix();
+                    chosen.isExtra ? Nearest(config.extraLoopLevels, chosen.rank - 1) : MainLevel(chosen.rank))
                 return data;
-            }
-        ChooseByArithmetic();
+        }
+        ChooseByArithmetic("math-fallback-emergency-select");
         LogLoopFix();
         const LevelData* data = MainLevel(chosen.rank);
         return data ? data : Nearest(config.levels, chosen.rank - 1);
@@ -260,6 +270,7 @@ const LevelData* GameManager::PlayLevelData(int& rank, bool& isInLoop) {
         LogError("[GameManager] The level config holds no levels.");
         return nullptr;
     }
+    LogInfo("<color=yellow>***</color>");
     LevelChoice choice(*this, *hub, *config);
     const LevelData* data = choice.Choose();
     rank = choice.chosen.rank;

@@ -32,6 +32,7 @@ void GameManager::OnWake() {
     instance = this;
     object->KeepAcrossScenes();
     Scenes::activeSceneChanged->Add(this, &GameManager::OnActiveSceneChanged);
+    EnsureFallbackLoopLevelsCached();
     if (!DataManager::instance) return;
     level = DataManager::instance->level;
     money = DataManager::instance->money;

@@ -29,6 +29,7 @@ public:
     static const LevelData* GetLevelDataByName(const LevelConfig* config, const std::string& name);
     static int ComputeDeterministicLoopMainlineLevel(int progressionLevel, int mainLevelCount);
     static constexpr int LoopFallbackMinMainlineIndex = 10;
+    static void EnsureFallbackLoopLevelsCached();
 
     void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
     void OpenScene(const std::string& sceneName);

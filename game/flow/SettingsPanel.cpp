@@ -56,13 +56,11 @@ void SettingsPanel::OnPressSoundButton(bool isOn) {
     if (!DataManager::instance) return;
     DataManager::instance->SetSound(isOn);
     if (SoundManager::instance) SoundManager::instance->AllSound(isOn);
-    SoundManager::Play("Popup");
 }
 void SettingsPanel::OnPressMusicButton(bool isOn) {
     if (!DataManager::instance) return;
     DataManager::instance->SetMusic(isOn);
     if (SoundManager::instance) SoundManager::instance->AllMusic(isOn);
-    SoundManager::Play("Popup");
 }
 void SettingsPanel::OnPressVibrationButton(bool isOn) {
     if (!DataManager::instance) return;

@@ -1,4 +1,5 @@
 #include "game/flow/TouchFeedback.h"
+#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
 #include "engine/ui/Button.h"
@@ -9,7 +10,10 @@ TYPE_TABLE(HapticSoftButtons, Component);
 TYPE_TABLE(PopupSound, Component);
 
 void HapticSoftButtons::OnWake() { Button::onAnyClick->Add(this, &HapticSoftButtons::OnClick); }
-void HapticSoftButtons::OnClick(Button*) { Haptics::Play(Haptic::Light); }
+void HapticSoftButtons::OnClick(Button*) {
+    Haptics::Play(Haptic::Light);
+    LogInfo("*** Haptic Soft Button Clicked ***");
+}
 
 void PopupSound::OnWake() {
     auto* popup = Get<Popup>();

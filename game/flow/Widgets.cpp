@@ -15,7 +15,8 @@
 TYPE_TABLE(CenteredScalableLayoutGroup, LayoutGroup, FIELD(axis), FIELD(spacing), FIELD(scaleWhenFewer),
     FIELD(maxScaleWhenSingle));
 // In no scene: kept for screens that want it.
-TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration));
+TYPE_TABLE(AnimationShineButton, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration),
+    FIELD(ease));
 // In no scene: kept for screens that want it.
 TYPE_TABLE(BlinkText, Component, FIELD(fadeOut));
 // In no scene: kept for screens that want it.
@@ -54,7 +55,7 @@ void AnimationShineButton::OnStart() {
     shine->SetLocalPosition(from);
     Sequence& run = Tweens::NewSequence();
     run.AppendInterval(delay).AppendCallback([this, from] { shine->SetLocalPosition(from); });
-    run.Append(Tweens::LocalMove(shine, end->LocalPosition(), duration).SetEase(Ease::Linear));
+    run.Append(Tweens::LocalMove(shine, end->LocalPosition(), duration).SetEase(ease));
     run.SetLoops(-1).SetTarget(this);
 }
 

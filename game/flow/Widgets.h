@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/tween/Ease.h"
 #include "engine/ui/Layouts.h"
 
 // Small moves and layouts that scene files put on their objects.
@@ -24,6 +25,7 @@ class AnimationShineButton : public Component {
 public:
     Ref<Object> start, end, shine;
     float delay = 2, duration = 1;              // seconds
+    Ease ease = Ease::Linear;
 
 protected:
     void OnStart() override;

@@ -6,6 +6,7 @@ class CoinPackCard;
 // Sells a pack of coins when another popup asked for more than there are, and returns to that one.
 class EGPCoinBuyPopup : public EGPPopup {
 public:
+    void OpenForSource(EGPPopupId) { ReleaseLock(); }   // ready for a purchase; its texts keep themselves current
     void OnClickBuy();
     void OnClickClose();
     void SetCoinAnimationTargets(Object* start, Object* target);

@@ -52,7 +52,7 @@ void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
         0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true)
         .SetTarget(this);     // the counters have jumped ahead
     flight.Fly(object, from, to, coins, [=](int landed) {
-        if (landed == 1 && to) PulseCounter(to, 2);
+        if (landed == 1 && to) PulseCounter(to);
         BusSystem::OnCoinSimulate(before + int(std::lrint(float(balance - before) * float(landed) / float(coins))));
         if (landed == coins && onComplete) onComplete();
     });

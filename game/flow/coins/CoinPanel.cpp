@@ -1,5 +1,6 @@
 #include "game/flow/coins/CoinPanel.h"
 #include "app/startup/BusSystem.h"
+#include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -23,6 +24,13 @@ void CoinPanel::UpdateCoinText(int amount) {
     if (!coinText) return;
     Tweens::Kill(coinText);
     coinText->SetText(ThousandsApart(amount));
+}
+
+Routine CoinPanel::RefreshValueInSecondUpdate() {
+    while (object->IsActive()) {
+        UpdateCoinText();
+        co_await Seconds(1);
+    }
 }
 
 void CoinPanel::CountToStored() {

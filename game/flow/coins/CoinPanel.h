@@ -6,6 +6,7 @@ class CoinPanel : public Component {
 public:
     void UpdateCoinText();                      // to what is stored
     void UpdateCoinText(int amount);
+    Routine RefreshValueInSecondUpdate();       // to what is stored, each second
 
     Ref<Label> coinText;                        // else the first one below
     Ref<Image> coinIcon;                        // where flying coins land

@@ -50,11 +50,10 @@ void IconFlight::Fly(
     }
 }
 
-void PulseCounter(Object* counter, int times) {
+void PulseCounter(Object* counter, int legs, float legSeconds) {
     Tweens::Kill(counter, true);
     const Vector3 size = counter->LocalScale();
-    Sequence& pulse = Tweens::NewSequence();
-    for (int i = 0; i < times; i++)
-        pulse.Append(Tweens::Scale(counter, size * 1.2f, 0.05f)).Append(Tweens::Scale(counter, size, 0.05f));
-    pulse.SetTarget(counter);
+    Tweens::Scale(counter, size * 1.2f, legSeconds).SetLoops(legs, Loop::Yoyo).OnComplete([counter, size] {
+        counter->SetLocalScale(size);
+    });
 }

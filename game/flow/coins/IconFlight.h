@@ -17,4 +17,5 @@ struct IconFlight {
     void Fly(Object* layer, const Object* from, const Object* to, int count, Callback<void(int landed)> onLanded) const;
 };
 
-void PulseCounter(Object* counter, int times = 1);  // it has taken something; its size comes back exactly
+// It has taken something: it grows and shrinks in turn, and its size comes back exactly.
+void PulseCounter(Object* counter, int legs = 5, float legSeconds = 0.06f);

@@ -9,7 +9,6 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
 
-// In no scene: kept for screens that want it.
 TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
 
 void PanelBackgroundHandler::OnStart() {

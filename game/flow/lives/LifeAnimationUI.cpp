@@ -26,6 +26,6 @@ void LifeAnimationUI::SpawnCoinsAnimate() {
     const Ref<Object> to = given ? given : coinTargetPoint;
     if (!from || !to) return;
     flight.Fly(object, from, to, 5, [to](int landed) {
-        if (landed == 1 && to) PulseCounter(to, 2);
+        if (landed == 1 && to) PulseCounter(to);
     });
 }

@@ -12,6 +12,7 @@ void LifePanel::OnStart() {
     if (!lives) return LogError("LifeSystem bulunamadı! Menü sahnesinde LifeSystem'i başlattığınızdan emin olun.");
     lives->OnLivesChanged.Add(this, &LifePanel::ShowLives);
     lives->OnTimerChanged.Add(this, &LifePanel::ShowTimer);
+    lives->OnLivesRefilled.Add(this, &LifePanel::OnLivesRefilled);
     Show();
 }
 
@@ -21,6 +22,8 @@ void LifePanel::Show() {
     lives->SetCurrentLives(lifeCountText);
     if (timerText) timerText->SetText(lives->GetTimeToNextLife());
 }
+
+void LifePanel::OnLivesRefilled() { LogInfo("Canlar tamamen doldu!"); }
 
 void LifePanel::UseLife() {
     if (LifeSystem::Instance && LifeSystem::Instance->HasLives()) LifeSystem::Instance->UseLife();

@@ -20,5 +20,6 @@ protected:
 private:
     void ShowLives(int) { Show(); }
     void ShowTimer(std::string) { Show(); }
+    void OnLivesRefilled();
     void Show();
 };

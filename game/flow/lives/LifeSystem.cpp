@@ -34,7 +34,6 @@ void LifeSystem::OnWake() {
 void LifeSystem::OnStart() {
     const GlimraPass::PassTimer* pass = GlimraPass::PassTimer::instance.Get();
     if (pass && pass->SeasonAdvancedOnLoad && maxLives > DefaultMaxLives) SetMaxLives(DefaultMaxLives);
-    lastTimerString = GetTimeToNextLife();
 }
 
 void LifeSystem::OnDestroy() {
@@ -139,7 +138,8 @@ void LifeSystem::OnFrame() {
     TellTimer();
 }
 void LifeSystem::OnPause(bool paused) {
-    if (!paused) OnFrame();
+    if (paused) SaveOrLog();
+    else OnFrame();
 }
 void LifeSystem::OnFocus(bool focused) {
     if (focused) OnFrame();

@@ -235,6 +235,6 @@ void DailyBonusMainPanel::FlyReward() {
     }
     const IconFlight flight{.icon = IconOf(lastReward)};
     flight.Fly(flightLayer, segmentParent, lifeTarget, 5, [target = lifeTarget](int landed) {
-        if (landed == 1) PulseCounter(target, 2);
+        if (landed == 1) PulseCounter(target);
     });
 }
