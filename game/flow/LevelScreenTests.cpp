@@ -2,6 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/ui/Image.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
 #include "game/level/FailType.h"
@@ -13,7 +14,7 @@
 
 static constexpr const char* twoTaps = "R B\nbelt Oval R20 B20";
 
-TEST_CASE("a hard level that pays several times as much says so") {
+TEST_CASE("a hard level that pays several times as much says so, also to the rich") {
     TestGame game;
     StartLevel(game, "R\nbelt Oval R20\ndifficulty \"Hard\"");
     CHECK_FALSE(UiTest::IsVisible("Top/Level/Bonus"));
@@ -21,6 +22,13 @@ TEST_CASE("a hard level that pays several times as much says so") {
     StartLevel(game, "R\nbelt Oval R20\ndifficulty \"VeryHard\"");
     CHECK(game.RunUntil("visible Top/Level/Bonus", 1));
     CHECK(UiTest::TextOf("Top/Level/Bonus").ends_with("×4"));
+
+    GameManager::instance->AddMoney(1'234'567, true);       // the counter reaches far to the left
+    game.Wait(0.1f);
+    Vector3 bonus[4], coin[4];
+    RectTransform::Of(UiTest::Find("Top/Level/Bonus"))->WorldCorners(bonus);
+    RectTransform::Of(UiTest::Find("Top/Coins/Icon"))->WorldCorners(coin);
+    CHECK(bonus[2].x < coin[0].x);
 }
 
 TEST_CASE("restart sets the board up anew, but doesn't get round a loss") {

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Layouts.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/hud/GamePanel.h"
@@ -10,7 +11,8 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(difficultyTag), FIELD(multiplierText));
+TYPE_TABLE(
+    LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(difficultyTag), FIELD(multiplierText), FIELD(neighbour));
 
 void LevelPanelPolishBinder::OnStart() {
     Texts::onChanged->Add(this, &LevelPanelPolishBinder::ShowLevel);
@@ -20,6 +22,19 @@ void LevelPanelPolishBinder::OnStart() {
 void LevelPanelPolishBinder::ShowLevel() {
     if (levelText)
         levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GamePanel::GetDisplayedLevel()));
+}
+
+void LevelPanelPolishBinder::MakeRoom() {
+    constexpr float gap = 16;
+    const auto* row = Get<RowLayout>();
+    if (!neighbour || !levelText || !row) return;
+    Vector3 corners[4];
+    neighbour->WorldCorners(corners);
+    const float edge = object->Parent()->PointToLocal(corners[0]).x - gap;
+    RectTransform* own = RectTransform::Of(object);
+    const float width = std::max(levelText->ContentSize(own->Size().x).x, row->ContentSize().x);
+    if (const float x = std::min(0.0f, edge - width / 2); x != own->AnchoredPosition().x)
+        own->SetAnchoredPosition({x, own->AnchoredPosition().y});
 }
 
 void LevelPanelPolishBinder::ApplyLevelPanelState() {
