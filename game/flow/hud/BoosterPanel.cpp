@@ -73,8 +73,10 @@ void BoosterPanel::UpdateBoosterUI() {
         if (index == count) continue;
         button->UpdateCostTextColor();
         RectTransform* rect = RectTransform::Of(button->object);
-        if (const Vector2 now = rect->AnchoredPosition(); now.x != PlaceInRow(index, count))
-            rect->SetAnchoredPosition({PlaceInRow(index, count), now.y});
+        const Vector2 now = rect->AnchoredPosition();
+        if (now.x == PlaceInRow(index, count)) continue;
+        rect->SetAnchoredPosition({PlaceInRow(index, count), now.y});
+        button->object->SetLocalScale(count > 5 ? 0.9f : 1);    // six would touch
     }
 }
 
