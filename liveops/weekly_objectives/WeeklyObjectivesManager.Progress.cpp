@@ -130,6 +130,11 @@ void WeeklyObjectivesManager::TrackDailyLogin() {
     Publish(changes);
 }
 
+// A phone keeps the game for days, so its start alone would miss most of them.
+void WeeklyObjectivesManager::OnPause(bool isPaused) {
+    if (!isPaused) TrackDailyLogin();
+}
+
 // ---- what is heard
 
 void WeeklyObjectivesManager::OnLevelComplete(bool isSuccess) {
@@ -176,6 +181,7 @@ void WeeklyObjectivesManager::OnSceneLoaded(Scene* scene) {
         Preferences::Save();
         LogInfo("[WeeklyObjectivesManager] Player left level early or force closed. Streak reset.");
     }
+    if (isMenu) TrackDailyLogin();
 }
 
 }

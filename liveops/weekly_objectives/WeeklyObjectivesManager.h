@@ -134,6 +134,7 @@ protected:
     void OnWake() override;
     void OnStart() override;
     void OnFrame() override;
+    void OnPause(bool isPaused) override;
     void OnDestroy() override;
 
 private:

@@ -48,6 +48,17 @@ TEST_CASE("a week of missions runs from Monday to Monday, and the next begins on
     CHECK(game.Sent("live_ops_eventcompleted") == 1);
 }
 
+TEST_CASE("a game that stays open counts each day for the weekly logins") {
+    WeeklyTest game;
+    game.SkipDays(1);
+    game.ReturnToMenu();
+    CHECK(game.Progress(7, 1) == 2);
+    game.SkipDays(1);
+    game.Do("pause");
+    game.Do("resume");
+    CHECK(game.Progress(7, 1) == 3);
+}
+
 TEST_CASE("each thing that the player does advances its weekly missions and no others") {
     WeeklyTest game;
     game.EnterLevel();
