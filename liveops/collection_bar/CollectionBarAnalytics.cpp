@@ -1,6 +1,7 @@
 #include "liveops/collection_bar/CollectionBarAnalytics.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
@@ -77,7 +78,7 @@ void CollectionBarAnalytics::TryTrackEventCompleted() {
     const std::string key = "CollectionBar_LiveOps_EventCompleted_" + Data().runId;
     if (Preferences::GetInt(key) == 1) return;
     Preferences::SetInt(key, 1);  // first: a crash rather loses the report than doubles it
-    Preferences::Save();
+    SaveOrLog();
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     const int reached = HighestReachedMilestone();
     analytics->LiveOps_EventCompleted(Name, General(), Progression(reached), NoMultiplier, Currency(), reached,

@@ -1,6 +1,7 @@
 #include "liveops/collection_bar/CollectionBarData.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include <algorithm>
 
@@ -27,7 +28,7 @@ void CollectionBarData::ResetForNewRun(
     fresh.participationCount = participationCount;
     *this = std::move(fresh);
     Preferences::DeleteKey(LastSeenTokensKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 static CollectionBarRewardData EmptyClaim() {

@@ -3,6 +3,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include "liveops/collection_bar/CollectionBarAnalytics.h"
 #include "liveops/foundation/OfferPopupTime.h"
@@ -49,11 +50,7 @@ void CollectionBarManager::OnPause(bool isPaused) {
 
 Routine CollectionBarManager::TimerLoop() {
     for (;;) {
-        try {
-            EnsureCycleFromServerTime();
-        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
-            LogError("[CollectionBarManager] The run could not be saved: {0}", problem.what());
-        }
+        EnsureCycleFromServerTime();
         int seconds = 0;
         RemainTimeInSeconds(seconds);
         onTimerUpdate(seconds);
@@ -97,7 +94,7 @@ void CollectionBarManager::LoadData() {
 void CollectionBarManager::SaveDataSilent() {
     RefreshTokenSystemActiveState();
     Preferences::SetText(SaveKey, ToJson(currentData));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void CollectionBarManager::SaveData() {
@@ -209,7 +206,7 @@ void CollectionBarManager::MarkSeasonStartPopupSeenForCurrentSeason() {
     if (currentData.runId.empty()) return;
     currentData.seasonStartPopupShownSeasonId = currentData.runId;
     Preferences::SetInt(GetSeasonStartPopupPrefsKey(), 1);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void CollectionBarManager::JoinEvent() {
@@ -231,7 +228,7 @@ void CollectionBarManager::ConfirmSeasonStart() {
 static void EnsureLifetimeOnboardingPrefs() {
     if (Preferences::GetInt(LifetimeOnboardingKey) == 1) return;
     Preferences::SetInt(LifetimeOnboardingKey, 1);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 bool CollectionBarManager::HasCompletedOnboardingForCurrentSeason() {
@@ -250,7 +247,7 @@ void CollectionBarManager::MarkOnboardingCompletedForCurrentSeason() {
         Preferences::SetInt(GetOnboardingCompletedPrefsKey(), 1);
     }
     EnsureLifetimeOnboardingPrefs();
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- for testers
@@ -272,7 +269,7 @@ void CollectionBarManager::DEBUG_ResetAllData() {
     IsTokenSystemActive = false;
     Preferences::DeleteKey(SaveKey);
     Preferences::DeleteKey(CollectionBarData::LastSeenTokensKey);
-    Preferences::Save();
+    SaveOrLog();
     EnsureCycleFromServerTime();
     TellScreens();
 }

@@ -8,6 +8,7 @@
 #include "game/level/LevelManager.h"
 #include "liveops/collection_bar/CollectionBarTest.h"
 #include "liveops/collection_bar/MultiKeyDictionary.h"
+#include "tests/play/FullDisk.h"
 
 namespace CollectionBar {
 namespace {
@@ -183,6 +184,25 @@ TEST_CASE("a milestone of the collection bar pays once") {
     CHECK(game.Coins() == coins + 75);
     CHECK(BoosterManager::instance->GetBoosterCount(BoosterOfReward(EventRewardKind::Booster1)) == boosters + 1);
     CHECK(std::abs(LifeSystem::Instance->RestOfTime() - 15 * 60) < 10);
+}
+
+TEST_CASE("with a full disk the collection bar goes on into its next run, and the next save has all of it") {
+    BarTest game;
+    game.Join();
+    game.Win();
+    {
+        const FullDisk disk;
+        game.Skip(4 * Day, false);
+        game.Bar().RefreshConfig();             // as the hub does, which must not fail by it
+        CHECK(game.Data().runId == "Run-20260109");
+        game.Join();
+        game.Win();
+        CHECK(game.Data().tokens == 4);
+    }
+    game.Win();
+    game.Reopen();
+    CHECK(game.Data().tokens == 8);
+    CHECK(game.Data().participationCount == 2);
 }
 
 TEST_CASE("a damaged save of the collection bar is set aside, and the event goes on") {
