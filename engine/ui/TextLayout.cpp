@@ -116,6 +116,15 @@ static bool NeverEnds(char32_t letter) {
 }
 static bool IsDigit(char32_t letter) { return letter >= '0' && letter <= '9'; }
 
+// Japanese has no spaces. A phrase ends in hiragana or a sign, and the next one begins with another script.
+static bool IsHiragana(char32_t letter) { return letter >= 0x3041 && letter < 0x3097; }
+static bool IsKanjiOrKatakana(char32_t letter) { return letter >= 0x30A1 && letter < 0xAC00 && letter != 0x30FB; }
+static bool BeginsPhrase(char32_t before, char32_t letter) {
+    if (!IsWide(before) || IsKanjiOrKatakana(before) || NeverEnds(before) || NeverBegins(letter) || letter == ' ')
+        return false;
+    return !IsHiragana(before) || !IsHiragana(letter);
+}
+
 static void Add(std::vector<TextGlyph>& glyphs, float& width, const Font::Face& face, const ShapedGlyph& shaped,
     const Mark& mark, bool evenDigits) {
     const bool inCell = evenDigits && IsDigit(mark.letter);
@@ -180,9 +189,7 @@ static std::vector<Piece> Cut(const TextOrder& order, const std::vector<Mark>& m
             end++;
             if (end == marks.size()) break;
             const char32_t before = marks[end - 1].letter, after = marks[end].letter;
-            if (before && after && (IsWide(before) || IsWide(after)) && !NeverBegins(after) && !NeverEnds(before) &&
-                after != ' ')
-                break;
+            if (before && after && BeginsPhrase(before, after)) break;
             if (before == '-' && !IsDigit(after)) break;
         }
         Piece piece;
