@@ -16,7 +16,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(heap), FIELD(tubs), FIELD(numbers));
+TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(heap), FIELD(tubs), FIELD(numbers),
+    FIELD(banners));
 
 void LevelLadder::OnStart() {
     Aim();
@@ -103,7 +104,21 @@ void LevelLadder::OpenFrontTub() {
 
 // ---- the camera
 
-void LevelLadder::OnLateFrame() { Aim(); }
+void LevelLadder::OnLateFrame() {
+    Aim();
+    MakeRoomForBanner();
+}
+
+void LevelLadder::MakeRoomForBanner() {
+    if (!banners || tubs.size() != numbers.size() || tubs.empty()) return;
+    const RectTransform *banner = RectTransform::Of(banners), *number = RectTransform::Of(numbers.back());
+    if (!banner || !number || !tubs.back()) return;
+    constexpr float apart = 118 / 2 + 32 + 40;  // half the banner, the timer on its foot, half the number
+    const bool isCovered = std::ranges::any_of(banners->Children(), &Object::IsActiveSelf) &&
+                           number->OnDisplay().y + apart * Canvas::Scale() > banner->OnDisplay().y;
+    tubs.back()->SetActive(!isCovered);
+    numbers.back()->SetActive(!isCovered);
+}
 
 void LevelLadder::Aim() {
     Camera* camera = Get<Camera>();

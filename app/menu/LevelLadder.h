@@ -10,6 +10,7 @@ public:
     Ref<Object> heap;                           // in it; gets its balls here
     std::vector<Ref<Object>> tubs;              // from the front one on
     std::vector<Ref<Object>> numbers;           // the levels' numbers on them, of the interface
+    Ref<Object> banners;                        // above the page; one that covers the last number hides that tub
 
     void Raise(float pixels);                   // with its numbers
     void Advance();                             // a level was won: the next tub comes to the front and opens
@@ -21,6 +22,7 @@ protected:
 
 private:
     void Aim();
+    void MakeRoomForBanner();
     void OpenFrontTub();
     float lift = 0;
     Vector4 aimedFor{-1};                       // display size, lower edge of the safe area, place of the page
