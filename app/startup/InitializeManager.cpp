@@ -126,7 +126,7 @@ Routine InitializeManager::WaitForSave() {
     StartupDiagnostics::SetSessionOutcome("Saved progress can't be opened");
     co_await UnscaledSeconds(0.25);
     Texts::FinishLoading();
-    ShowStartupError(Texts::Find("UIs", "SaveOutOfReach"));
+    ShowStartupError("SaveOutOfReach");
     while (!Preferences::IsSaveBackInReach()) co_await UnscaledSeconds(1);
     Run::RequestStartOver();
 }
@@ -268,7 +268,7 @@ void InitializeManager::StopWatchingPrivacy() {
 // ---- what the player sees of it
 
 void InitializeManager::ShowStartupError(const std::string& message) {
-    if (startupErrorStatusText) startupErrorStatusText->SetText(message);
+    if (startupErrorStatusText) startupErrorStatusText->SetText(Texts::Find("UIs", message, message));
     if (startupErrorPanel) startupErrorPanel->SetActive(true);
     if (!startPicture) return;
     startPicture->MakeRoom();
@@ -277,8 +277,8 @@ void InitializeManager::ShowStartupError(const std::string& message) {
 
 void InitializeManager::CopyStartupReport() {
     Device::SetClipboard(StartupDiagnostics::GetReport());
-    if (startupErrorStatusText)
-        startupErrorStatusText->SetText("Startup report copied. If startup never finishes, " + Reopen);
+    const std::string message = "Startup report copied. If startup never finishes, " + Reopen;
+    if (startupErrorStatusText) startupErrorStatusText->SetText(Texts::Find("UIs", message, message));
     if (Label* label = copyStartupReportButton ? copyStartupReportButton->Get<Label>() : nullptr)
         label->SetText("<sprite=check>");
 }
