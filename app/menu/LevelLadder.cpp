@@ -16,8 +16,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-TYPE_TABLE(LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(heap), FIELD(tubs), FIELD(numbers),
-    FIELD(banners));
+TYPE_TABLE(
+    LevelLadder, Component, FIELD(page), FIELD(frontTub), FIELD(heap), FIELD(tubs), FIELD(numbers), FIELD(banners));
 
 void LevelLadder::OnStart() {
     Aim();

@@ -7,9 +7,12 @@
 #include "engine/platform/Files.h"
 #include "engine/render/Picture.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiTest.h"
+#include "game/end_of_level/EGPController.h"
 #include "tests/play/PlayWords.h"
+#include <algorithm>
 #include <cstdlib>
 #include <map>
 
@@ -22,13 +25,27 @@ constexpr Shape shapes[]{{"9x16", 540, 960}, {"9x19", 540, 1170}, {"3x4", 720, 9
 constexpr int reduction = 2;                    // of the pictures on a sheet
 constexpr int gap = 10;
 
+// The texts of one language, by file and key; kept for the process.
+using LanguageTexts = std::map<std::string, std::string>;
+const LanguageTexts& TextsOf(const std::string& language) {
+    static std::map<std::string, LanguageTexts> known;
+    LanguageTexts& texts = known[language];
+    if (!texts.empty()) return texts;
+    for (const std::string& path : Content::List("text/" + language, ".json")) {
+        std::string bytes;
+        if (!Content::Read(path, bytes)) continue;
+        const std::string file = path.substr(path.rfind('/'));
+        const JsonValue json = JsonValue::Parse(bytes);
+        for (const JsonMember& entry : json.Members()) texts[file + ":" + entry.key] = entry.value.AsText();
+    }
+    return texts;
+}
+
 // What code has written on a label once doesn't follow a later choice of language. Who starts the game in that
 // language finds it there, so it is looked up backwards: "Level 5" is the text "Level {0}" with a 5.
 class Translator {
 public:
-    explicit Translator(const std::string& from) : from(TextsOf(from)) {}
-
-    void Select(const std::string& language) { to = TextsOf(language); }
+    Translator(const std::string& from, const std::string& to) : from(TextsOf(from)), to(TextsOf(to)) {}
 
     std::string Translate(const std::string& text) const {
         for (const bool withNumbers : {false, true})
@@ -37,24 +54,29 @@ public:
                     const auto translated = to.find(key);
                     return translated == to.end() ? text : Fill(translated->second, values);
                 }
+        if (const size_t space = text.rfind(' ');
+            space != text.npos && text.find_first_not_of("0123456789 ") == space + 1)
+            return text.substr(0, space + 1) + Translate(text.substr(space + 1));       // "30 min"
         return text;
     }
 
-private:
-    using Texts = std::map<std::string, std::string>;
-
-    static Texts TextsOf(const std::string& language) {
-        Texts texts;
-        for (const std::string& path : Content::List("text/" + language, ".json")) {
-            std::string bytes;
-            if (!Content::Read(path, bytes)) continue;
-            const std::string file = path.substr(path.rfind('/'));
-            const JsonValue json = JsonValue::Parse(bytes);
-            for (const JsonMember& entry : json.Members()) texts[file + ":" + entry.key] = entry.value.AsText();
+    // Whether it has words in Latin letters that no text of the language uses: "Tap to play" in Japanese, but not
+    // "Glimra".
+    bool LacksWordsOf(const std::string& text) const {
+        std::string word;
+        for (const char letter : text + " ") {
+            if ((letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z')) {
+                word += letter;
+                continue;
+            }
+            const auto has = [&](const auto& entry) { return Contains(entry.second, word); };
+            if (word.size() > 2 && std::ranges::none_of(to, has)) return true;
+            word.clear();
         }
-        return texts;
+        return false;
     }
 
+private:
     // The texts between the places, and these: "{0}", "{amount}".
     static std::vector<std::string> Parts(const std::string& pattern) {
         std::vector<std::string> parts{""};
@@ -69,8 +91,8 @@ private:
     static bool Matches(
         const std::string& text, const std::string& pattern, bool withNumbers, std::vector<std::string>& values) {
         if (!withNumbers) return text == pattern;
+        if (!Contains(pattern, "{")) return false;
         const std::vector<std::string> parts = Parts(pattern);
-        if (parts.size() < 3) return false;
         size_t letters = 0, at = parts[0].size();
         for (size_t i = 0; i < parts.size(); i += 2) letters += parts[i].size();
         if (letters < 3 || !text.starts_with(parts[0])) return false;
@@ -91,30 +113,56 @@ private:
         return text;
     }
 
-    Texts from, to;
+    const LanguageTexts &from, &to;
 };
+
+// Of players, products and languages: they stay as they are.
+bool IsName(const Object* label) {
+    const std::vector<std::string>& languages = Texts::Languages();
+    return label->name.ends_with("Name") || label->name == "Product" ||
+           std::ranges::find(languages, label->name) != languages.end();
+}
 
 // The present screen in other languages; afterwards all is as it was.
 class Languages {
 public:
-    Languages() : before(Texts::Selected()), translator(before) {
-        for (Label* label : FindAll<Label>()) texts.emplace_back(label, label->text);
+    Languages() : before(Texts::Selected()) {
+        for (Label* label : FindAll<Label>()) texts.push_back({label, label->text, label->text});
     }
     ~Languages() {
         Choose(before);
-        for (const auto& [label, text] : texts)
-            if (label) label->text = text;
+        for (const Text& text : texts)
+            if (text.label) text.label->text = text.before;
     }
     Languages(const Languages&) = delete;
 
     void Select(const std::string& language) {
         Choose(language);
-        translator.Select(language);
-        for (const auto& [label, text] : texts)
-            if (label && label->text == text) label->text = translator.Translate(text);
+        const Translator translator(before, language);
+        for (Text& text : texts)
+            if (text.label && text.label->text == text.shown)
+                text.label->text = text.shown = translator.Translate(text.before);
+    }
+
+    std::vector<std::string> Problems() const {
+        std::vector<std::string> problems = UiTest::TextProblems();
+        const std::string& language = Texts::Selected();
+        if (language != "ja" && language != "ko") return problems;
+        const Translator translator(before, language);
+        for (const Text& text : texts)
+            if (text.label && !IsName(text.label->object) && translator.LacksWordsOf(text.label->ShownText()) &&
+                UiTest::IsVisible(text.label->object->Path()))
+                problems.push_back(
+                    text.label->object->Path() + " \"" + text.label->ShownText() + "\": isn't translated");
+        return problems;
     }
 
 private:
+    struct Text {
+        Ref<Label> label;
+        std::string before, shown;              // shown: as long as nobody else writes on it
+    };
+
     static void Choose(const std::string& language) {
         if (const Ref<LocalizationManager> manager = *LocalizationManager::Instance)
             manager->ApplyRecoveredLanguage(language);
@@ -123,8 +171,7 @@ private:
     }
 
     std::string before;
-    Translator translator;
-    std::vector<std::pair<Ref<Label>, std::string>> texts;
+    std::vector<Text> texts;
 };
 
 // All pictures of a screen, reduced: a block for each language, with the phones side by side.
@@ -160,8 +207,8 @@ private:
 };
 }
 
-// Looks at the texts of this screen in six languages on three phones. With a folder in $ZUBRIK_GALLERY it also
-// photographs them all, and puts them on one sheet: NAME.png, and NAME/de.9x16.png and so on.
+// Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on three
+// phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on.
 PLAY_WORD(gallery, "NAME") {
     const std::string name = words.Text();
     const char* folder = std::getenv("ZUBRIK_GALLERY");
@@ -178,10 +225,11 @@ PLAY_WORD(gallery, "NAME") {
         for (const std::string& language : Texts::Languages()) {
             languages.Select(language);
             for (const Shape& shape : shapes) {
+                if (!folder && &shape != shapes) break;  // a text has the same room on all of them
                 Display::SetSize(shape.width, shape.height);
                 arrange();
-                for (const std::string& problem : UiTest::TextProblems())
-                    problems += "\n" + name + ", " + language + ", " + shape.name + ": " + problem;
+                for (const std::string& problem : languages.Problems())
+                    if (&shape == shapes) problems += "\n" + name + ", " + language + ": " + problem;
                 if (!folder) continue;
                 const Pixels photo = Photograph();
                 if (!SavePicture(path + "/" + language + "." + shape.name + ".png", photo))
@@ -194,4 +242,17 @@ PLAY_WORD(gallery, "NAME") {
     arrange();
     if (folder && !sheet.Save(path + ".png")) throw PlayFailure("can't write " + path + ".png");
     if (!problems.empty()) throw UnmetExpectation(problems);
+}
+
+// A card that the play itself doesn't lead to, opened as the game opens it.
+PLAY_WORD(card, "\"NAME\"") {
+    const std::string name = words.Text();
+    Object* object = UiTest::Find(name);
+    if (!object) throw PlayFailure("there is none of that name");
+    EGPController* losing = *EGPController::Instance;
+    for (int id = 0; losing && id <= int(EGPPopupId::CoreStreakPopup); id++)
+        if (const EGPPopupView* view = losing->GetPopupView(EGPPopupId(id)); view && view->object == object)
+            return losing->OpenPopup(EGPPopupId(id));
+    if (auto* popup = object->Get<Popup>()) popup->Open();
+    else object->SetActive(true);
 }
