@@ -7,6 +7,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
 #include "liveops/offers/OfferBoosterIconResolver.h"
 #include "liveops/offers/OfferPopupLocalization.h"
 
@@ -25,7 +26,7 @@ void ProductItemUI::OnDisable() {
 
 std::string ProductItemUI::ReturnMinuteLife(int minutes) {
     return minutes < 60 ? OfferPopupLocalization::FormatInfiniteLifeMinutes(minutes, "m")
-                        : Format("{0}h", minutes / 60);
+                        : std::to_string(minutes / 60) + Texts::Find("UIs", "h (Hour)", "h");
 }
 
 void ProductItemUI::Write(Label* label, const std::string& text) const {

@@ -69,7 +69,7 @@ void CollectionBarMilestoneItem::ApplyState(SlotState state, int amount, bool ma
     _state = state;
     object->SetActive(true);
     rewardIcon->sprite = EventRewardIcon(AsEventReward(rewardKind));
-    AmountStyle digits;
+    AmountStyle digits = BarAmounts();
     digits.boosterPrefix.clear();
     rewardAmountText->SetText(AmountText(AsEventReward(rewardKind), amount, digits));
     Switch(readyState, state == SlotState::ReadyToClaim);

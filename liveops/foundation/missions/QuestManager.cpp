@@ -8,6 +8,7 @@
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/ui/Texts.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/missions/QuestUI.h"
 #include <algorithm>
@@ -208,7 +209,9 @@ std::string QuestManager::FormatTimer(int64_t timeLeft) {
     timeLeft = std::max<int64_t>(timeLeft, 0);
     const int64_t days = timeLeft / 86400, hours = timeLeft / 3600 % 24, minutes = timeLeft / 60 % 60,
                   seconds = timeLeft % 60;
-    if (days > 0) return hours > 0 ? Format("{0}d {1:D2}h", days, hours) : Format("{0}", days);
-    if (hours > 0) return Format("{0}h {1:D2}m", hours, minutes);
-    return minutes > 0 ? Format("{0}m {1:D2}s", minutes, seconds) : Format("{0}s", seconds);
+    const std::string d = Texts::Find("UIs", "d (Day)", "d"), h = Texts::Find("UIs", "h (Hour)", "h"),
+                      m = Texts::Find("UIs", "m (Minute)", "m"), s = Texts::Find("UIs", "s (Second)", "s");
+    if (days > 0) return hours > 0 ? Format("{0}{1} {2:D2}{3}", days, d, hours, h) : Format("{0}", days);
+    if (hours > 0) return Format("{0}{1} {2:D2}{3}", hours, h, minutes, m);
+    return minutes > 0 ? Format("{0}{1} {2:D2}{3}", minutes, m, seconds, s) : Format("{0}{1}", seconds, s);
 }

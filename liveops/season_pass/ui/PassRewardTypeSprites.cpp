@@ -6,6 +6,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "liveops/foundation/ui/EventReward.h"
 #include <algorithm>
@@ -128,7 +129,7 @@ void PassRewardDisplay::ShowAmounts(Object* display, const PassRewards& rewards)
 }
 
 std::string PassRewardDisplay::FormatRewardText(const PassRewardEntry& reward) {
-    if (reward.type == EndlessLives) return Format("{0}m", reward.amount);
+    if (reward.type == EndlessLives) return std::to_string(reward.amount) + Texts::Find("UIs", "m (Minute)", "m");
     if (reward.type == Coin) return std::to_string(reward.amount);
     return reward.amount < 1 ? "" : Format("x{0}", reward.amount);
 }

@@ -24,7 +24,8 @@ static EventReward RewardOfRank(int rank) {
     return GlimraRushManager::instance ? GlimraRushManager::instance->CalculateCumulativeReward(rank) : EventReward();
 }
 
-void GlimraRushLeaderboardRow::SetData(int rank, const std::string& name, int score, bool isRealPlayer) {
+void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, int score, bool isRealPlayer) {
+    const std::string name = isRealPlayer ? RushText("You") : givenName;
     if (std::exchange(shownRank, rank) != rank) CloseMiniPopup(false);
     const bool hasMedal = rank >= 1 && rank <= 3;
     rankMedalImage->object->SetActive(hasMedal);
