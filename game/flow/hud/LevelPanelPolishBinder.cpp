@@ -5,6 +5,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Layouts.h"
 #include "engine/ui/Plate.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
@@ -49,6 +50,10 @@ void LevelPanelPolishBinder::ApplyLevelPanelState() {
     if (difficulty < 0 || difficulty >= int(std::size(tags)))
         return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
     difficultyTag->object->SetActive(difficulty > 0);
+    if (RectTransform* text = levelText ? RectTransform::Of(levelText->object) : nullptr) {
+        text->top = difficulty > 0 ? 0 : 25;    // alone it stands half-way down, beside the buttons
+        text->Place();
+    }
     if (multiplierText) {
         const int multiplier =
             InitializeManager::instance ? InitializeManager::instance->levelRewards.MultiplierOf(difficulty) : 1;
