@@ -54,10 +54,7 @@ public:
                     const auto translated = to.find(key);
                     return translated == to.end() ? text : Fill(translated->second, values);
                 }
-        if (const size_t space = text.rfind(' ');
-            space != text.npos && text.find_first_not_of("0123456789 ") == space + 1)
-            return text.substr(0, space + 1) + Translate(text.substr(space + 1));       // "30 min"
-        return text;
+        return TranslateUnits(text);
     }
 
     // Whether it has words in Latin letters that no text of the language uses: "Tap to play" in Japanese, but not
@@ -77,6 +74,28 @@ public:
     }
 
 private:
+    // "2d 7h", "30 min": what follows a number and is a text by itself.
+    std::string TranslateUnits(const std::string& text) const {
+        std::string translated, unit;
+        bool isAfterNumber = false;
+        for (const char letter : text + " ") {
+            const bool endsUnit = letter == ' ' || (letter >= '0' && letter <= '9');
+            if (!endsUnit) {
+                unit += letter;
+                continue;
+            }
+            for (const auto& [key, word] : from)
+                if (const auto other = to.find(key); isAfterNumber && word == unit && other != to.end()) {
+                    unit = other->second;
+                    break;
+                }
+            isAfterNumber = letter != ' ' || (isAfterNumber && unit.empty());
+            translated += std::exchange(unit, "") + letter;
+        }
+        translated.pop_back();
+        return translated;
+    }
+
     // The texts between the places, and these: "{0}", "{amount}".
     static std::vector<std::string> Parts(const std::string& pattern) {
         std::vector<std::string> parts{""};
@@ -123,6 +142,15 @@ bool IsName(const Object* label) {
            std::ranges::find(languages, label->name) != languages.end();
 }
 
+// "15m", "2d 7h"
+bool HasLatinUnit(const std::string& text) {
+    for (size_t i = 1; i < text.size(); i++)
+        if (Contains("dhms", text.substr(i, 1)) && text[i - 1] >= '0' && text[i - 1] <= '9' &&
+            (i + 1 == text.size() || text[i + 1] == ' '))
+            return true;
+    return false;
+}
+
 // The present screen in other languages; afterwards all is as it was.
 class Languages {
 public:
@@ -150,7 +178,8 @@ public:
         if (language != "ja" && language != "ko") return problems;
         const Translator translator(before, language);
         for (const Text& text : texts)
-            if (text.label && !IsName(text.label->object) && translator.LacksWordsOf(text.label->ShownText()) &&
+            if (text.label && !IsName(text.label->object) &&
+                (translator.LacksWordsOf(text.label->ShownText()) || HasLatinUnit(text.label->ShownText())) &&
                 UiTest::IsVisible(text.label->object->Path()))
                 problems.push_back(
                     text.label->object->Path() + " \"" + text.label->ShownText() + "\": isn't translated");
@@ -207,6 +236,13 @@ private:
 };
 }
 
+// The player has chosen it; before the game starts.
+PLAY_SETTING(language, "CODE") {
+    const std::string code = words.Text();
+    game.Do("set Language \"" + code + "\"");
+    game.Do("set Zubrik.LanguageExplicitlyChosen 1");
+}
+
 // Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on three
 // phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on.
 PLAY_WORD(gallery, "NAME") {
@@ -253,6 +289,7 @@ PLAY_WORD(card, "\"NAME\"") {
     for (int id = 0; losing && id <= int(EGPPopupId::CoreStreakPopup); id++)
         if (const EGPPopupView* view = losing->GetPopupView(EGPPopupId(id)); view && view->object == object)
             return losing->OpenPopup(EGPPopupId(id));
+    for (Object* above = object->Parent(); above; above = above->Parent()) above->SetActive(true);
     if (auto* popup = object->Get<Popup>()) popup->Open();
     else object->SetActive(true);
 }
