@@ -203,6 +203,7 @@ TEST_CASE("a start that takes long is explained, but not while the player is els
     game.Wait(10);
     CHECK(panel->IsActive());
     CHECK(Contains(game.Hub().startupErrorStatusText->text, "still waiting"));
+    game.Do("gallery start_is_slow");
     game.Hub().copyStartupReportButton->Click();
     CHECK(Contains(Device::Clipboard(), "timeout; waiting for SDK"));
     CHECK(game.ReachesMenu(60));

@@ -89,6 +89,7 @@ struct TouchSearch {
     Vector2 position;
     bool onlyFirst;
     const Object* target;
+    bool (*counts)(const InterfacePlace& place, Vector2 position);
     std::vector<Object*> found;
 
     // What is drawn last lies on top. True ends the search.
@@ -100,19 +101,30 @@ struct TouchSearch {
                 if (child->IsActive() && !DrawsAlone(child) && Visit(place.Enter(child))) return true;
             }
         if (place.object == target) return true;
-        if (!place.StopsTouch(position)) return false;
+        if (!counts(place, position)) return false;
         found.push_back(place.object);
         return onlyFirst;
     }
 };
 }
 
-std::vector<Object*> ElementsUnder(Vector2 position, bool onlyFirst, const Object* target) {
-    TouchSearch search{position, onlyFirst, target, {}};
+static std::vector<Object*> Search(TouchSearch search) {
     const std::vector<Canvas*> canvases = Canvas::InOrder();
     for (size_t i = canvases.size(); i-- > 0;)
         if (search.Visit(InterfacePlace::Root(canvases[i]))) break;
     return search.found;
+}
+
+std::vector<Object*> ElementsUnder(Vector2 position, bool onlyFirst, const Object* target) {
+    const auto stops = [](const InterfacePlace& place, Vector2 at) { return place.StopsTouch(at); };
+    return Search({position, onlyFirst, target, stops, {}});
+}
+
+std::vector<Object*> PlatesOver(Vector2 position, const Object* target) {
+    const auto hides = [](const InterfacePlace& place, Vector2 at) {
+        return place.alpha > 0.3f && Exactly<Plate>(place.object) && place.rect && place.rect->Contains(at);
+    };
+    return Search({position, false, target, hides, {}});
 }
 
 static TouchLayer interfaceLayer(

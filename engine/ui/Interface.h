@@ -20,5 +20,6 @@ struct InterfacePlace {
 
 // All elements that a touch there would meet, the topmost first; with a target, only those drawn over it.
 std::vector<Object*> ElementsUnder(Vector2 position, bool onlyFirst, const Object* target = nullptr);
+std::vector<Object*> PlatesOver(Vector2 position, const Object* target);        // drawn there above it
 float AlphaOf(const Object* object);            // of all groups above
 bool IsInteractable(const Object* object);

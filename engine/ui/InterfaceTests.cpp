@@ -21,6 +21,7 @@
 #include "engine/ui/UiMoves.h"
 #include "engine/ui/UiTest.h"
 
+#include <algorithm>
 #include <doctest/doctest.h>
 
 namespace {
@@ -253,6 +254,9 @@ TEST_CASE("text that is too long shrinks to 70 %, then breaks into lines") {
     CHECK(set("Wiederherstellen", whole * 0.8f).lines == 1);
     CHECK(set("Wieder\u00ADherstellen", whole * 0.6f).lines == 2);
     CHECK(set("レベルとプレイ", 400).glyphs.size() == 7);
+    constexpr const char* winLevels = "レベルをクリアして大賞をゲット！";
+    const TextLayout phrases = set(winLevels, set(winLevels, 2000).size.x * 0.6f);
+    CHECK(std::ranges::count(phrases.glyphs, phrases.glyphs[0].y, &TextGlyph::y) == 9);  // not within a word
     CHECK(TextLayout::Plain("<sprite=0> <color=#FF0000>3</color> < 4") == " 3 < 4");
 }
 

@@ -107,3 +107,40 @@ std::vector<std::string> UiTest::TextProblems() {
     }
     return problems;
 }
+
+std::vector<std::string> UiTest::CutTexts() {
+    std::vector<std::string> problems;
+    const Vector2 display = Display::Size();
+    const auto covers = [](const Object* above, Vector2 point) {
+        const RectTransform* rect = RectTransform::Of(above);
+        return rect && rect->Contains(point);
+    };
+    const auto fillsDisplay = [&](const Object* above) {
+        return covers(above, {1, display.y / 2}) && covers(above, {display.x - 1, display.y / 2});
+    };
+    for (const Label* label : FindAll<Label>()) {
+        Object* object = label->object;
+        const RectTransform* rect = RectTransform::Of(object);
+        if (label->text.empty() || !rect || AlphaOf(object) <= 0.01f || object->GetInParents<Mask>()) continue;
+        const Vector2 size = label->LayoutIn(rect->Size()).size, half = size * 0.4f;
+        const float aside = (rect->Size().x - size.x) / 2 - label->inset;
+        Vector3 middle((Vector2(0.5f) - rect->pivot) * rect->Size(), 0);
+        middle.x += label->align == TextAlign::Center ? 0 : label->align == TextAlign::Left ? -aside : aside;
+        int covered = 0, visible = 0;
+        std::string cover;
+        for (const Vector2 corner : {Vector2(0), Vector2(-1, -1), Vector2(-1, 1), Vector2(1, -1), Vector2(1, 1)}) {
+            const Vector2 point(object->PointToWorld(middle + Vector3(corner * half, 0)));
+            bool isCovered = false;
+            for (const Object* above : PlatesOver(point, object)) {
+                if (above->IsChildOf(object) || object->IsChildOf(above)) continue;
+                if (fillsDisplay(above)) covered = -100;
+                isCovered = true;
+                cover = above->Path();
+            }
+            isCovered ? covered++ : visible++;
+        }
+        if (covered > 0 && visible > 0)
+            problems.push_back(Format("{0} \"{1}\": {2} cuts it", object->Path(), label->ShownText(), cover));
+    }
+    return problems;
+}

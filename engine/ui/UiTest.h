@@ -17,4 +17,6 @@ public:
 
     // A line for each text in view that doesn't fit its place, lacks a letter or has no entry in the chosen language.
     static std::vector<std::string> TextProblems();
+    // One for each that something else cuts: it covers a part of the letters. What lies below a dim doesn't count.
+    static std::vector<std::string> CutTexts();
 };

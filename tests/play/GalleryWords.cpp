@@ -172,9 +172,11 @@ public:
                 text.label->text = text.shown = translator.Translate(text.before);
     }
 
-    std::vector<std::string> Problems() const {
+    std::vector<std::string> Problems(bool mayCut) const {
         std::vector<std::string> problems = UiTest::TextProblems();
         const std::string& language = Texts::Selected();
+        if (language == "de" && !mayCut)        // it needs most room
+            for (std::string& problem : UiTest::CutTexts()) problems.push_back(std::move(problem));
         if (language != "ja" && language != "ko") return problems;
         const Translator translator(before, language);
         for (const Text& text : texts)
@@ -244,9 +246,11 @@ PLAY_SETTING(language, "CODE") {
 }
 
 // Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on three
-// phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on.
-PLAY_WORD(gallery, "NAME") {
+// phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on. Nothing may cut a text, but for a bubble
+// that goes by itself.
+PLAY_WORD(gallery, "NAME [bubble]") {
     const std::string name = words.Text();
+    const bool hasBubble = words.Accept("bubble");
     const char* folder = std::getenv("ZUBRIK_GALLERY");
     const std::string path = folder ? std::string(folder) + "/" + name : "";
     if (folder) Files::MakeFolder(path);
@@ -264,7 +268,7 @@ PLAY_WORD(gallery, "NAME") {
                 if (!folder && &shape != shapes) break;  // a text has the same room on all of them
                 Display::SetSize(shape.width, shape.height);
                 arrange();
-                for (const std::string& problem : languages.Problems())
+                for (const std::string& problem : languages.Problems(hasBubble))
                     if (&shape == shapes) problems += "\n" + name + ", " + language + ": " + problem;
                 if (!folder) continue;
                 const Pixels photo = Photograph();

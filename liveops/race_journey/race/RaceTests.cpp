@@ -176,7 +176,7 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     CHECK(game.TextOf("Header/Levels/Text") == std::to_string(levels) + "/" + std::to_string(levels));
     game.Press(Track + "/Tap");
     game.Wait(1);
-    CHECK(game.Is("texts fine"));
+    game.Do("gallery race_prize");
     game.Press(Prize + "/Claim");
     UiTest::Press(Prize + "/Claim");
     CHECK(game.Sees(CooldownCard, 4));
