@@ -258,8 +258,12 @@ void GlimraRaceManager::Claim() {
     if (CanClaim()) MarkClaimed();
 }
 
-static void Grant(LiveOpsRewardReceipt& receipt, int coins) {
-    LiveOpsRewardReceiptStore::TryGrant(receipt, [coins] { GameManager::instance->AddMoney(coins, true); });
+// The reports hear of it at once, since the player may leave before the coins have flown.
+void GlimraRaceManager::Grant(LiveOpsRewardReceipt& receipt, int coins) const {
+    LiveOpsRewardReceiptStore::TryGrant(receipt, [this, coins] {
+        GameManager::instance->AddMoney(coins, true);
+        ReportPrize(coins);
+    });
 }
 
 bool GlimraRaceManager::TryClaim(int& coinReward) {

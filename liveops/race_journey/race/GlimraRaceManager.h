@@ -4,6 +4,10 @@
 #include "engine/base/Event.h"
 #include "liveops/race_journey/race/GlimraRaceData.h"
 
+namespace Zubrik::LiveOpsRewards {
+struct LiveOpsRewardReceipt;
+}
+
 namespace GlimraRace {
 
 struct GlimraRaceConfig;
@@ -90,6 +94,7 @@ private:
     void EndRace();
     void EndGrandPrizeSeason();
     bool CanClaim() const;
+    void Grant(Zubrik::LiveOpsRewards::LiveOpsRewardReceipt& receipt, int coins) const;
     void MarkClaimed();
     std::string ReceiptScope() const;
     void ReportCompleted() const;

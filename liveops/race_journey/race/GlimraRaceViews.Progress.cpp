@@ -293,11 +293,11 @@ void Progress::ShowPrizePanel() {
 void Progress::Claim(Callback<void()> onComplete, int rewardOverride, bool rewardAlreadyGranted) {
     if (isClaimed || std::exchange(prizeGrantInProgress, true)) return;
     if (rewardOverride >= 0) prize = rewardOverride;
-    const auto finish = [self = Ref<Progress>(this), onComplete] {
+    const auto finish = [self = Ref<Progress>(this), onComplete, rewardAlreadyGranted] {
         if (!self) return;
         self->prizeGrantInProgress = false;
         self->prizePanel->SetActive(false);
-        Race().ReportPrize(self->prize);
+        if (!rewardAlreadyGranted) Race().ReportPrize(self->prize);
         if (onComplete) onComplete();
     };
     if (CoinAnimationUI* coins = CoinAnimationUI::Instance)

@@ -10,6 +10,7 @@
 #include "liveops/race_journey/EventConfigs.h"
 #include "liveops/race_journey/race/GlimraRaceMainPanel.h"
 #include "tests/play/EventTest.h"
+#include "tests/play/Ledger.h"
 
 namespace {
 
@@ -156,6 +157,7 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
     game.Reopen();
     game.Wait(1.1f);
     CHECK(game.Coins() == coins + share);
+    CHECK(Ledger::Problems() == "balanced");  // it was reported, too
 }
 
 TEST_CASE("race: the last win leads to the prize and then to the wait for the next race, in both looks") {
