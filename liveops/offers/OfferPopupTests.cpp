@@ -213,7 +213,7 @@ TEST_CASE("offers: reward lines say what the remote row grants") {
         Lines::RewardLineKind kind;
         Lines::RewardAmountDisplay display;
         const char *product, *shown;
-    } cases[] = {{Coins, Auto, "p", "1500"}, {ExtraSlot, Auto, "p", "+2 x2"}, {ExtraSlot, XOnly, "p", "x2"},
+    } cases[] = {{Coins, Auto, "p", "1\u00A0500"}, {ExtraSlot, Auto, "p", "+2 x2"}, {ExtraSlot, XOnly, "p", "x2"},
         {FillABucket, Auto, "p", "x3"}, {MoveBlockedBucket, Auto, "p", "hidden"},
         {InfiniteLifeMinutes, Auto, "p", "45m"}, {NoAds, Auto, "p", "hidden"}, {Coins, Auto, "unknown", "hidden"}};
     for (const auto& each : cases) {

@@ -57,7 +57,7 @@ std::pair<std::string, std::string> TextsOf(const Lines::RewardLine& line, int a
                   : line.kind == Kind::ExtraSlot ? Display::PlusAndX
                                                  : Display::XOnly;
     if (display == Display::PlusAndX) return {Format("+{0}", amount), Format(" x{0}", amount)};
-    return {display == Display::XOnly ? Format("x{0}", amount) : std::to_string(amount), ""};
+    return {display == Display::XOnly ? Format("x{0}", amount) : ThousandsApart(amount), ""};
 }
 
 void Write(Label* label, const std::string& text) {
