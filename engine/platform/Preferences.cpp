@@ -119,9 +119,10 @@ struct PreferenceFile::State {
         return statement;
     }
 
-    // After a failure. A database that is read-only by its own header stays so for ever; otherwise the right to
-    // write may come back, which only a new connection notices.
+    // After a failure. A folder in its place never becomes a file. A database that is read-only by its own header stays
+    // so for ever; otherwise the right to write may come back, which only a new connection notices.
     bool IsDamage(const IOException& error) {
+        if (Files::FolderExists(path)) return true;
         if (!std::exchange(wasReadOnly, false)) return dynamic_cast<const DamagedFile*>(&error);
         Close();
         constexpr size_t writeVersion = 18;
@@ -211,9 +212,9 @@ struct PreferenceFile::State {
 
     void SetAside() {
         std::string aside;
-        for (int i = 1; aside.empty() || Files::Exists(aside); i++) aside = path + ".damaged" + std::to_string(i);
+        for (int i = 1; aside.empty() || !Files::IsAbsent(aside); i++) aside = path + ".damaged" + std::to_string(i);
         for (const char* part : {"-wal", "-shm", ""})  // a journal left behind would be laid over the next file
-            if (Files::Exists(path + part)) Files::Move(path + part, aside + part);
+            if (!Files::IsAbsent(path + part)) Files::Move(path + part, aside + part);
     }
 
     // The damaged file stays until the new one is whole, and a kill in between is made good by the next Open.

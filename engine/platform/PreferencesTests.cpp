@@ -80,7 +80,12 @@ TEST_CASE("the game killed at any moment finds all of one save or nothing of it"
 TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
     const TestFolder folder;
     const std::string path = folder.path + "/preferences.db";
-    Files::Write(path, std::string(5000, '?'));
+    bool isFolder = false;
+    SUBCASE("a file") { Files::Write(path, std::string(5000, '?')); }
+    SUBCASE("a folder in its place") {
+        Files::MakeFolder(path);
+        isFolder = true;
+    }
     const LogWatch log;
     {
         PreferenceFile file(path);
@@ -89,7 +94,8 @@ TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
         file.Save();
     }
     CHECK(PreferenceFile(path).GetInt("level") == 2);
-    CHECK(Files::Read(path + ".damaged1") == std::string(5000, '?'));
+    CHECK((isFolder ? Files::FolderExists(path + ".damaged1")
+                    : Files::Read(path + ".damaged1") == std::string(5000, '?')));
 }
 
 TEST_CASE("a save that fails says so, and works once the cause is gone") {

@@ -1,6 +1,7 @@
 // What ./play starts when it is given words: scripted plays and benchmarks.
 #include "bench/Bench.h"
 #include "engine/base/Text.h"
+#include "tests/play/DiskTrial.h"
 #include "tests/play/Play.h"
 #include "tests/play/PlayWords.h"
 #include <algorithm>
@@ -17,6 +18,7 @@ template <class Entry> static void List(const char* title) {
 int main(int count, char** words) {
     const std::string_view what = count > 1 ? words[1] : "";
     if (what == "--bench") return RunBenches(count > 2 ? words[2] : "");
+    if (what.starts_with("--disk")) return RunDiskTrials({words + 1, words + count});
     if (what == "--script" && count > 2) {
         bool allCameTrue = true;
         for (int i = 2; i < count; i++)
@@ -30,6 +32,6 @@ int main(int count, char** words) {
             "Conditions, after expect, until and print; also after \"not\", and with <, <=, > or >= before a number:");
         return 0;
     }
-    std::fputs("Use: ./play [--script FILE... | --words | --bench [NAME]]\n", stderr);
+    std::fputs("Use: ./play [--script FILE... | --words | --bench [NAME] | --disk [TRIAL]]\n", stderr);
     return 2;
 }

@@ -42,10 +42,23 @@ static void CountPurchase(bool isConsumable) {
     if (PuzzleAnalytics::Instance) BesideTheGrant([&] { PuzzleAnalytics::Instance->IAPPurchaseEvent(isConsumable); });
 }
 
+// Also in the backup: what was bought for good outlives damaged preferences.
 static void Own(const char* key) {
-    Preferences::SetInt(key, 1);
-    Preferences::Save();
+    SavesTogether saves;
+    for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) {
+        file->SetInt(key, 1);
+        file->Save();
+    }
+    saves.Commit();
     if (IAPManager::Instance) IAPManager::Instance->OnEntitlementsChanged();
+}
+
+void IAPManager::TakeBackWhatIsOwned() {
+    for (const char* key : {NO_ADS_KEY, FirstPurchaseDoneKey, ConveyorSpeedOfferProduct::PlayerPrefsKey}) {
+        if (Preferences::HasKey(key) || Preferences::Backup().GetInt(key) != 1) continue;
+        LogWarning("[IAPManager] \"{0}\" was lost; the backup says that it was bought.", key);
+        Preferences::SetInt(key, 1);
+    }
 }
 
 // The store answers before the remote settings do, and they say what a product brings.

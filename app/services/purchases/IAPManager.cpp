@@ -39,6 +39,7 @@ void IAPManager::OnWake() {
     Instance = this;
     _purchaseValidator = std::make_shared<GlimraPurchaseValidator>();
     object->KeepAcrossScenes();
+    TakeBackWhatIsOwned();
     Scenes::activeSceneChanged->Add(this, &IAPManager::OnActiveSceneChanged);
 }
 

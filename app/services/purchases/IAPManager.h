@@ -178,6 +178,7 @@ private:
     const ProductReward* FindRowOrOldRow(const std::string& productId) const;
     std::optional<ProductReward> BuildBuyAllMasterVisualSnapshot() const;
     static void ValidateCoinPackProductType(const Purchase& purchase);
+    static void TakeBackWhatIsOwned();  // after the loss of the preferences
 
     // From the tap to the store, and what the player sees: IAPManager.Flow.cpp.
     bool Refuse(const std::string& productId, const char* qaStatus);

@@ -219,9 +219,16 @@ TEST_CASE("purchase: a paid offer waits for its claim, and comes once whatever h
 TEST_CASE("purchase: after a new installation what was bought for good comes back, without its coins") {
     PurchaseTest game;
     REQUIRE((game.Buy("noadspopup_zubrik") && game.Buy(ProductCatalogue::ConveyorSpeed)));
+    game.End();
+    for (const char* part : {"", "-wal", "-shm"}) Files::Delete(game.SaveFolder() + "/preferences.db" + part);
+    game.Start();
+    game.Arrive();
+    CHECK(IAPManager::NoAds());                 // only the preferences were lost
+
     for (const char* key : {"NoAdsPurchased", "ConveyorSpeedOfferPurchased_v1", IAPManager::RewardedTransactionIdsKey})
-        Preferences::DeleteKey(key);
+        for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) file->DeleteKey(key);
     Preferences::Save();
+    Preferences::Backup().Save();
     game.KillAndReturn();
     CHECK_FALSE(IAPManager::NoAds());
     game.Do("press Tabs/Settings");
