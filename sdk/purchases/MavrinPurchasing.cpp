@@ -331,7 +331,12 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
     if (module->status.iapInitializationState != IAPInitializationState::Initialized)
         return refuse(MavrinPurchaseFailureReason::NotInitialized);
     if (!module->Find(bundle.productId)) return refuse(MavrinPurchaseFailureReason::ProductUnavailable);
-    if (!module->IsPaidFor(bundle.productId)) OpenTransaction(bundle);
+    try {
+        if (!module->IsPaidFor(bundle.productId)) OpenTransaction(bundle);
+    } catch (const IOException& error) {        // what is paid now might be forgotten
+        Log().Error("No purchase is begun: " + error.Message());
+        return refuse(MavrinPurchaseFailureReason::PurchasingUnavailable);
+    }
     module->validators[bundle.productId] = std::move(validator);
     module->store->Buy(bundle.productId);
 }

@@ -5,6 +5,7 @@
 #include "sdk/purchases/MavrinPurchasing.h"
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkTest.h"
+#include "tests/play/DiskFaults.h"
 #include <doctest/doctest.h>
 
 using Answer = StandInStore::Answer;
@@ -120,6 +121,10 @@ TEST_CASE("what becomes of a payment is told once") {
     StandIns::Store().PayDeferred();
     CHECK(game.shop.Diary() == "paid coin1_zubrik ");
     CHECK(game.Buy("moon") == "ProductUnavailable moon ");
+    DiskFaults::Begin(game.folder.path, DiskFaults::Kind::Full, 1);
+    CHECK(game.Buy("coin1_zubrik") == "PurchasingUnavailable coin1_zubrik ");       // and no money is taken
+    DiskFaults::End();
+    CHECK(game.Buy("coin1_zubrik") == "paid coin1_zubrik ");
 }
 
 TEST_CASE("only a payment with a genuine receipt is granted") {

@@ -5,10 +5,14 @@
 #include "engine/base/JsonValue.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Files.h"
+#include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/UiTest.h"
 #include "sdk/standin/StandInStore.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/DiskFaults.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 #include <algorithm>
 #include <atomic>
@@ -73,6 +77,26 @@ bool DiskPlayer::Press(const std::string& name, float within) {
     return true;
 }
 
+static bool PressAny(std::initializer_list<const char*> beginnings) {
+    for (const Button* button : FindAll<Button>())
+        for (const char* beginning : beginnings)
+            if (Vector2 point{0}; button->object->name.starts_with(beginning) && button->CanBePressed() &&
+                                  UiTest::PointOf(button->object, point)) {
+                UiTest::Tap(point);
+                return true;
+            }
+    return false;
+}
+
+void DiskPlayer::Tidy() {
+    Vector2 point{0};
+    for (int presses = 0, quiet = 0; quiet < 2 && presses < 60; presses++) {
+        Wait(1);
+        quiet = UiTest::PointOf("PlayButton", point) ? quiet + 1 : 0;
+        if (!quiet && !PressAny({"Claim", "Tap"}) && !PressAny({"Close", "close_btn"})) PressAny({"Continue"});
+    }
+}
+
 void DiskPlayer::Buy(const std::string& productId) {
     if (!paid.contains(productId)) Do("purchase " + productId);
     RunUntil("not purchasing", 15);
@@ -122,7 +146,10 @@ static void Disturb(const DiskTrial& trial, const std::string& folder, DiskFault
     } catch (const Exception&) {                // a game that can't save may say so and wait
         if (kind == DiskFaults::Kind::None || kind == DiskFaults::Kind::Kill) throw;
     }
-    if (kind == DiskFaults::Kind::Full) player.End();       // the player makes room after closing the game
+    if (kind == DiskFaults::Kind::Full) {
+        if (!Preferences::IsSaveOutOfReach()) player.Do("home");        // every screen can be left
+        player.End();                           // and the player makes room
+    }
     Files::Write(folder + "/writes", std::to_string(DiskFaults::End()));
     std::fflush(nullptr);
     _exit(0);
@@ -137,6 +164,7 @@ static void Recover(const DiskTrial& trial, const std::string& folder) {
     player.Restart();                           // what counts is saved
     player.Come();
     std::string balance = Balance(player, trial);
+    if (const std::string problems = Ledger::Problems(); problems != "balanced") balance += problems + "\n";
     if (trial.isOnline) {
         player.Wait(3);
         player.Do("device 1 as user-1");

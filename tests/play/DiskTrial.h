@@ -11,6 +11,7 @@ public:
     explicit DiskPlayer(const std::string& folder);         // goes on with what lies there
     void Come();                                // starts the game, up to its menu
     void WinLevel(int level);                   // unless it is won
+    void Tidy();                                // takes what is given and closes what is open, until Play is free
     bool Sees(const std::string& name, float within = 0);
     bool Press(const std::string& name, float within = 1);
     void Buy(const std::string& productId);     // unless the store has taken the money before

@@ -6,62 +6,47 @@
 #include "liveops/offers/endless/EndlessOfferTileView.h"
 #include "tests/play/DiskTrial.h"
 
-DISK_TRIAL(
-    shop, .remote = "everything_on", .level = 12,
-    .play =
-        [](DiskPlayer& player) {
-            for (const char* product : {"coin1_zubrik", "smallbundle_zubrik", "noads_zubrik"}) player.Buy(product);
-        },
-    .subjects = "pref NoAdsPurchased", .isInSample = true);
+static void GoShopping(DiskPlayer& player) {
+    for (const char* product : {"coin1_zubrik", "smallbundle_zubrik", "noads_zubrik"}) player.Buy(product);
+}
+DISK_TRIAL(shop, .remote = "everything_on", .level = 12, .play = &GoShopping, .subjects = "pref NoAdsPurchased",
+    .isInSample = true);
 
 // Two free steps, a paid one, and a free one again.
-DISK_TRIAL(
-    endless, .remote = "everything_on", .level = 26,
-    .play =
-        [](DiskPlayer& player) {
-            const auto step = [] {
-                return EndlessOfferStateStore::Peek() ? EndlessOfferStateStore::Peek()->nextStepIndex : 0;
-            };
-            player.Do("servertime");
-            player.Press("EndlessOffer", 3);
-            for (int tries = 0; step() < 4 && tries < 8; tries++) {
-                const int before = step();
-                const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
-                if (!player.Press(first + "/Take")) player.Press("EndlessOffer");
-                player.RunUntil([&] { return step() > before; }, 5);
-                player.Wait(2);
-            }
-        },
-    .prepare = [](DiskPlayer& player) { player.Do("set DailyBonusLastPrizeDate \"2026-01-05\""); });
+static void TakeEndlessSteps(DiskPlayer& player) {
+    const auto step = [] { return EndlessOfferStateStore::Peek() ? EndlessOfferStateStore::Peek()->nextStepIndex : 0; };
+    player.Do("servertime");
+    player.Press("EndlessOffer", 3);
+    for (int tries = 0; step() < 4 && tries < 8; tries++) {
+        const int before = step();
+        const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
+        if (!player.Press(first + "/Take")) player.Press("EndlessOffer");
+        player.RunUntil([&] { return step() > before; }, 5);
+        player.Wait(2);
+    }
+}
+static void HaveTheBonus(DiskPlayer& player) { player.Do("set DailyBonusLastPrizeDate \"2026-01-05\""); }
+DISK_TRIAL(endless, .remote = "everything_on", .level = 26, .play = &TakeEndlessSteps, .prepare = &HaveTheBonus);
 
 // A level is won, and one that can't be won goes on for coins, once.
-DISK_TRIAL(
-    levels, .remote = "built_in", .level = 16,
-    .play =
-        [](DiskPlayer& player) {
-            player.WinLevel(16);
-            if (player.Ask("coins") < 1000) return;
-            player.Do("level tests/plays/hopeless.txt");
-            for (const char* bucket : {"0 0", "0 1", "0 2", "0 3"}) player.Do(std::string("tap ") + bucket);
-            player.Press("OutOfSpace/Card/Close", 10);
-            player.Press("Pay", 3);
-            player.Wait(1.5f);
-        },
-    .prepare = [](DiskPlayer&) { GameManager::instance->AddMoney(900, false); });
+static void EarnCoins(DiskPlayer&) { GameManager::instance->AddMoney(900, false); }
+static void WinAndGoOn(DiskPlayer& player) {
+    player.WinLevel(16);
+    if (player.Ask("coins") < 1000) return;
+    player.Do("level tests/plays/hopeless.txt");
+    for (const char* bucket : {"0 0", "0 1", "0 2", "0 3"}) player.Do(std::string("tap ") + bucket);
+    player.Press("OutOfSpace/Card/Close", 10);
+    player.Press("Pay", 3);
+    player.Wait(1.5f);
+}
+DISK_TRIAL(levels, .remote = "built_in", .level = 16, .play = &WinAndGoOn, .prepare = &EarnCoins);
 
-DISK_TRIAL(
-    cloud, .remote = "everything_on", .level = 16,
-    .play =
-        [](DiskPlayer& player) {
-            player.RunUntil("user user-1", 5);
-            player.Buy("coin1_zubrik");
-            player.WinLevel(16);
-            player.Buy("smallbundle_zubrik");
-            player.Wait(3);
-        },
-    .prepare =
-        [](DiskPlayer& player) {
-            player.Do("until user user-1 within 5");
-            player.Wait(3);
-        },
-    .isOnline = true, .isInSample = true);
+static void SaveToTheCloud(DiskPlayer& player) {
+    player.RunUntil("user user-1", 5);
+    player.Buy("coin1_zubrik");
+    player.WinLevel(16);
+    player.Buy("smallbundle_zubrik");
+    player.Wait(3);
+}
+DISK_TRIAL(cloud, .remote = "everything_on", .level = 16, .play = &SaveToTheCloud, .isOnline = true,
+    .isInSample = true);

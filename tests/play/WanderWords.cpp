@@ -21,7 +21,8 @@ struct Touch {
 
 class Wanderer {
 public:
-    Wanderer(TestGame& game, uint64_t seed) : game(game), chance(seed), errorsBefore(game.Errors().size()) {}
+    Wanderer(TestGame& game, uint64_t seed, bool bearsErrors = false)
+        : game(game), chance(seed), errorsBefore(bearsErrors ? std::string::npos : game.Errors().size()) {}
 
     void Step() {
         const Touch touch = Choose(AllTouches());
@@ -37,10 +38,9 @@ public:
             Press(Choose(exits.empty() || OneIn(4) ? all : exits));
             LetPass(0.8f);
         }
-        const size_t errors = game.Errors().size();
         Press({"PlayButton", playPoint});
         // Without lives, or with an event to announce, a popup is the answer.
-        if (!game.RunUntil([&] { return !CanPressPlay() || game.Errors().size() > errors; }, 10))
+        if (!game.RunUntil([&] { return !CanPressPlay() || game.Errors().size() > errorsBefore; }, 10))
             Fail("the Play button doesn't answer");
         LetPass(0);
     }
@@ -111,3 +111,6 @@ PLAY_WORD(wander, "N") {
     for (int steps = words.Int(); steps > 0; steps--) wanderer.Step();
     wanderer.GoHomeAndPlay();
 }
+
+// Back to the menu and Play, whatever is logged on the way.
+PLAY_WORD(home, "") { Wanderer(game, game.options.seed, true).GoHomeAndPlay(); }
