@@ -6,6 +6,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
@@ -32,10 +33,7 @@ static JsonValue ReadBook() {
     }
 }
 
-static void WriteBook(const JsonValue& book) {
-    Preferences::SetText(bookKey, book.ToText());
-    Preferences::Save();
-}
+static void WriteBook(const JsonValue& book) { Preferences::SetText(bookKey, book.ToText()); }
 
 static JsonValue ToJson(const Bundle& bundle) {
     JsonValue rewards = JsonValue::List();
@@ -70,6 +68,7 @@ static void OpenTransaction(const Bundle& bundle) {
         JsonValue::Object({{"id", Crypto::NewGuid()}, {"isValid", true}, {"bundle", ToJson(bundle)}}));
     book.Set("transactions", transactions);
     WriteBook(book);
+    Preferences::Save();
 }
 
 static void CloseTransaction(const std::string& productId, bool wasPurchased) {
@@ -83,6 +82,7 @@ static void CloseTransaction(const std::string& productId, bool wasPurchased) {
         book.Set("purchased", purchased);
     }
     WriteBook(book);
+    SaveOrLog();                                // the listeners hear the outcome in any case
 }
 
 std::optional<Transaction> TransactionUtility::Get(const std::string& productId) {
@@ -333,7 +333,7 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
     if (!module->Find(bundle.productId)) return refuse(MavrinPurchaseFailureReason::ProductUnavailable);
     try {
         if (!module->IsPaidFor(bundle.productId)) OpenTransaction(bundle);
-    } catch (const IOException& error) {        // what is paid now might be forgotten
+    } catch (const IOException& error) {  // what is paid now might be forgotten
         Log().Error("No purchase is begun: " + error.Message());
         return refuse(MavrinPurchaseFailureReason::PurchasingUnavailable);
     }

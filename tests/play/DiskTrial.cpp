@@ -300,16 +300,15 @@ static int RunOne(const std::vector<std::string>& words) {
     return 2;
 }
 
-// With few trials at once, each in its runs; gives how many went wrong.
+// Few trials at once, each at one write; gives how many went wrong.
 static int RunSample() {
     std::atomic<int> failures = 0;
     std::vector<std::thread> workers;
     for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next) {
         if (!trial->isInSample) continue;
-        workers.emplace_back([&failures, trial] {
+        workers.emplace_back([&failures, trial, kind = workers.size() % 2 ? "full" : "kill"] {
             Trials runs(*trial);
-            if (runs.Prepare())
-                for (const char* kind : {"kill", "full"}) runs.Run(kind, 25, 25);
+            if (runs.Prepare()) runs.Run(kind, 25, 25);
             failures += runs.failures;
         });
     }

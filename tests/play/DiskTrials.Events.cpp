@@ -161,8 +161,8 @@ DISK_TRIAL(weekly_end, .remote = "built_in", .level = 30, .play = &WaitForWhatIs
 // ---- every day: the missions and their bonus, the box, and the win streak
 
 static void ClaimMissions(DiskPlayer& player) {
-    for (const char* button : {"Mission1/Claim", "Mission2/Claim", "Bonus/Gift", "MissionsBonus/Card/Claim",
-             "Missions/Card/Close"})
+    for (const char* button :
+        {"Mission1/Claim", "Mission2/Claim", "Bonus/Gift", "MissionsBonus/Card/Claim", "Missions/Card/Close"})
         player.Press(button);
 }
 static void PlayTheDay(DiskPlayer& player) {
@@ -196,8 +196,8 @@ static void EarnEverything(DiskPlayer& player) {
 }
 static void ClaimEverything(DiskPlayer& player) {
     player.Buy("smallbundle_zubrik");
-    for (const auto claim : {&ClaimMilestones, &TakeTreasures, &ClaimRacePrize, &ClaimMissions, &ClaimBothTracks,
-             &ClaimMissionAndChests}) {
+    for (const auto claim :
+        {&ClaimMilestones, &TakeTreasures, &ClaimRacePrize, &ClaimMissions, &ClaimBothTracks, &ClaimMissionAndChests}) {
         player.Tidy();
         claim(player);
     }

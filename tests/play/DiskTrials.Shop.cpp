@@ -48,5 +48,5 @@ static void SaveToTheCloud(DiskPlayer& player) {
     player.Buy("smallbundle_zubrik");
     player.Wait(3);
 }
-DISK_TRIAL(cloud, .remote = "everything_on", .level = 16, .play = &SaveToTheCloud, .isOnline = true,
-    .isInSample = true);
+DISK_TRIAL(
+    cloud, .remote = "everything_on", .level = 16, .play = &SaveToTheCloud, .isOnline = true, .isInSample = true);

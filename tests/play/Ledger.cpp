@@ -93,6 +93,7 @@ void HearEventReward(const JsonValue& context) {
         {"run_id", "participation_count", "stage_number", "milestone_level", "reward_track_type", "item_name"})
         if (const JsonValue* value = context.Find(key)) id += " " + value->ToText();
     if (event == "daily_bonus") id += DateTime::UtcNow().ToText(" yyyy-MM-dd");
+    if (event == "weekly_missions") return;     // its chests report the highest one reached, not themselves
     Books& books = Mine();
     if (++books.rewards[id] == 2) books.problems += "\npaid twice: " + id;
 }
