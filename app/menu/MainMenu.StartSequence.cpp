@@ -49,10 +49,10 @@ Routine MainMenu::DeferredOfferPopupPresentation() {
         Check(MenuFeature::Offers);
     }
 
-    // No event waits for the missions by itself, nor they for an offer: here they take turns.
+    // No event waits for the missions by itself, nor they for one that is up: here they take turns.
     const IMainMenuFeature* missions = Arbiter::Find(MenuFeature::Missions);
     if (missions && missions->WantsToOpenOnMainMenu())
-        while (Arbiter::IsShowing(MenuFeature::Offers)) co_await NextFrame();
+        while (!Arbiter::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty()) co_await NextFrame();
     Check(MenuFeature::Missions);
     while (Arbiter::IsShowing(MenuFeature::Missions)) co_await NextFrame();
 

@@ -81,6 +81,9 @@ TEST_CASE("the menu greets with one thing at a time: bonus, offer, missions, pas
     CHECK(menu.Turns() == "offers ");
     CHECK(!Arbiter::IsAutoOfferMainMenuSequentialGateActive());
     menu[Offers].isShowing = false;
+    menu[MenuFeature::CollectionBar].isShowing = true;      // a gift that came by itself meanwhile
+    CHECK(menu.Turns() == "");
+    menu[MenuFeature::CollectionBar].isShowing = false;
     CHECK(menu.Turns() == "missions ");
     menu[Missions].isShowing = false;
     CHECK(menu.Turns() == "pass ");
@@ -149,6 +152,7 @@ TEST_CASE("each feature waits for those that go before it") {
         {Race, "journey rush blocker tokens bonus | GlimraRace(active)", "journey rush tokens | "},
         {Journey, "rush blocker tokens bonus | GlimraJourney(active)", "rush tokens | "},
         {MenuFeature::CollectionBar, "rush blocker bonus | CollectionBar(active)", "rush blocker | "},
+        {MenuFeature::WeeklyObjectives, "rush blocker bonus | WeeklyObjectives(active)", "| "},
         {Rush, "race bonus | GlimraRush(active)", "| "}};
     for (const Case& c : cases) {
         menu[c.feature].isShowing = true;

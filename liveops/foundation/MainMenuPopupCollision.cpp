@@ -21,7 +21,7 @@ constexpr Blocker blockers[] = {{MenuFeature::Offers, "OfferCanvas(panel active)
     {MenuFeature::DailyBonus, "DailyBonus(active)"}, {MenuFeature::Pass, "PassCanvas(active)"},
     {MenuFeature::Race, "GlimraRace(active)"}, {MenuFeature::Journey, "GlimraJourney(active)"},
     {MenuFeature::Rush, "GlimraRush(active)"}, {MenuFeature::CollectionBar, "CollectionBar(active)"},
-    {MenuFeature::Missions, "WeeklyMissions(active)"}};
+    {MenuFeature::Missions, "WeeklyMissions(active)"}, {MenuFeature::WeeklyObjectives, "WeeklyObjectives(active)"}};
 
 bool HasTokenGain(MenuFeature feature) {
     const IMainMenuFeature* found = MainMenuPopupCollision::Find(feature);
@@ -75,13 +75,13 @@ bool MainMenuPopupCollision::ShouldDeferGlimraJourneyOnMainMenu() {
 bool MainMenuPopupCollision::ShouldDeferGlimraRushOnMainMenu() {
     return ShouldDeferBattlePassAndOtherMainMenuPopups() || Claims(MenuFeature::CollectionBar) ||
            Claims(MenuFeature::Pass) || Claims(MenuFeature::Race) || Claims(MenuFeature::Journey) ||
-           IsShowing(MenuFeature::Missions);
+           IsShowing(MenuFeature::Missions) || IsShowing(MenuFeature::WeeklyObjectives);
 }
 
 bool MainMenuPopupCollision::HasActiveGlimraRushPopupBlocker() {
     return ShouldDeferBattlePassAndOtherMainMenuPopups() || Claims(MenuFeature::CollectionBar) ||
            IsShowing(MenuFeature::Pass) || IsShowing(MenuFeature::Race) || IsShowing(MenuFeature::Journey) ||
-           IsShowing(MenuFeature::Missions);
+           IsShowing(MenuFeature::Missions) || IsShowing(MenuFeature::WeeklyObjectives);
 }
 
 bool MainMenuPopupCollision::ShouldDeferDailyBonusOnMainMenu() {

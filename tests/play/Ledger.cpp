@@ -87,6 +87,7 @@ void HearEventReward(const JsonValue& context) {
     const Item item = ItemNamed(context["item_name"].AsText());
     if (item == ItemCount) return;
     if (IsToldOnce(event, item)) Enter(item, Units(context), event);
+    if (event == "weekly_missions") return;     // several missions pay the same
 
     std::string id = event;
     for (const char* key :
@@ -213,7 +214,8 @@ FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account"
     const ZubrikEconomyCoordinator& economy = ZubrikEconomyCoordinator::Get();
     if (!economy.CanMutateEconomy() || !economy.Owner()) return;
     const std::string& user = economy.Owner()->userId;
-    if (std::exchange(books.wasAway, false) && accounts.contains(user)) TakeOver(accounts[user]);
+    if (books.wasAway && accounts.contains(user)) TakeOver(accounts[user]);
+    if (economy.HasConfirmedBackup()) books.wasAway = false;        // until then the record may still come
     Account& account = accounts[user];
     if (economy.HasConfirmedBackup()) {
         account = {books.owed, books.owed};
