@@ -48,7 +48,9 @@ public:
 private:
     bool OneIn(int count) { return chance.Range(0, count) == 0; }
     Touch Choose(const std::vector<Touch>& touches) { return touches[size_t(chance.Range(0, int(touches.size())))]; }
-    bool CanPressPlay() { return Scenes::ActiveName() == "MainMenu" && UiTest::PointOf("PlayButton", playPoint); }
+    bool CanPressPlay() {
+        return Scenes::ActiveName() == "MainMenu" && UiTest::PointOf("MainPanel/PlayButton", playPoint);
+    }
 
     std::vector<Touch> AllTouches() {
         const Vector2 anywhere{chance.Range(0.0f, 1.0f), chance.Range(0.0f, 1.0f)};
