@@ -161,6 +161,7 @@ TEST_CASE("the weekly steps end in the joined week, and a combined reward pays w
         CHECK(FindObject("WeeklySteps")->Find(Format("Steps/Step{0}", step))->IsActive());
         CHECK_FALSE(game.Data().isStarted);
         game.Wait(1.1f);
+        game.Do(Format("gallery weekly_step{0}", step));
         game.Press("WeeklySteps/Tap");
     }
     CHECK(game.Data().hasSeenTutorial);
