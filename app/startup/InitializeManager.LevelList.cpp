@@ -92,7 +92,7 @@ void InitializeManager::ChooseLevelSource() {
 // ---- one level
 
 // Levels past the list come again in a fixed random order, without the first ones and those that teach.
-static int DrawLevel(int level, const std::vector<const LevelData*>& levels, int count) {
+static int DrawLevel(int level, const std::vector<CatalogueLevel>& levels, int count) {
     constexpr int firstLevels = 20;
     const auto isFit = [&](int index) {
         return index >= firstLevels && levels[size_t(index)] && !levels[size_t(index)]->hasTutorial;

@@ -1,6 +1,10 @@
 #include "engine/base/EnumName.h"
 
 #include "engine/base/Text.h"
+#include <algorithm>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
 
 // The list reads "… = {Game::Color::Red, (Game::Color)1, Game::Color::Blue}]": the n-th entry
 // belongs to the value n, and one in brackets has no name.
@@ -14,26 +18,32 @@ static std::string_view NextEntry(std::string_view& list) {
     return scope == std::string_view::npos ? entry : entry.substr(scope + 1);
 }
 
-static std::string_view Entries(const char* list) {
-    std::string_view text = list;
-    return text.substr(text.find("values = {") + 10);            // near the front of a long text
+// The names by value, empty where there is none. Each list is long, and so is read only once.
+static const std::vector<std::string_view>& NamesIn(const char* list) {
+    static std::mutex mutex;
+    static auto& known = *new std::unordered_map<const char*, std::vector<std::string_view>>;
+    const std::lock_guard lock(mutex);
+    std::vector<std::string_view>& names = known[list];
+    if (names.empty()) {
+        std::string_view entries = list;
+        entries.remove_prefix(entries.find("values = {") + 10);
+        for (int i = 0; i < 160; i++) names.push_back(NextEntry(entries));
+    }
+    return names;
 }
 
 std::string EnumeratorName(const char* list, long long value) {
-    std::string_view entries = Entries(list), name;
-    if (value >= 0 && value < 160)
-        for (long long i = 0; i <= value; i++) name = NextEntry(entries);
-    return name.empty() ? std::to_string(value) : std::string(name);
+    const std::vector<std::string_view>& names = NamesIn(list);
+    const bool hasName = value >= 0 && value < int(names.size()) && !names[size_t(value)].empty();
+    return hasName ? std::string(names[size_t(value)]) : std::to_string(value);
 }
 
 bool FindEnumerator(const char* list, std::string_view name, bool ignoreCase, int& value) {
-    std::string_view entries = Entries(list);
-    for (int i = 0; i < 160 && !name.empty(); i++) {
-        std::string_view entry = NextEntry(entries);
-        if (ignoreCase ? EqualsIgnoringCase(entry, name) : entry == name) {
-            value = i;
-            return true;
-        }
-    }
-    return false;
+    if (name.empty()) return false;
+    const std::vector<std::string_view>& names = NamesIn(list);
+    const auto found = std::find_if(names.begin(), names.end(),
+        [&](std::string_view entry) { return ignoreCase ? EqualsIgnoringCase(entry, name) : entry == name; });
+    if (found == names.end()) return false;
+    value = int(found - names.begin());
+    return true;
 }

@@ -4,9 +4,12 @@
 #include "engine/base/Text.h"
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <curl/curl.h>
+#include <dlfcn.h>
 #include <mutex>
+#include <openssl/crypto.h>
 #include <thread>
 
 const std::string& HttpResponse::Header(std::string_view name) const {
@@ -17,46 +20,71 @@ const std::string& HttpResponse::Header(std::string_view name) const {
 }
 
 namespace {
-// One request on its way through the real network.
-struct HttpTransfer {
-    HttpTransfer(HttpRequest newRequest) : request(std::move(newRequest)), handle(curl_easy_init()) {}
-    ~HttpTransfer() {
-        curl_easy_cleanup(handle);
-        curl_slist_free_all(headers);
+// curl, with thirty libraries of its own, is loaded with the first request and not with the game. Only the thread
+// of the requests uses it, so that no frame waits for that.
+class Curl {
+    void* const library = dlopen("libcurl.so.4", RTLD_NOW);
+    template <class Function> Function Find(const char* name) const {
+        return library ? reinterpret_cast<Function>(dlsym(library, name)) : nullptr;
     }
 
-    void Prepare() {
-        curl_easy_setopt(handle, CURLOPT_URL, request.address.c_str());
-        curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
-        curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
-        curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 10L);
-        curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-        curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, long(request.timeout * 1000));
-        curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
-        curl_easy_setopt(handle, CURLOPT_USERAGENT, "Zubrik");
-        curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, error);
-        if (!request.proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, request.proxy.c_str());
-        if (request.method == "HEAD") curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
+public:
+    bool IsLoaded() const { return library; }
+#define CURL_FUNCTION(name) const decltype(&::curl_##name) name = Find<decltype(&::curl_##name)>("curl_" #name)
+    CURL_FUNCTION(global_init);
+    CURL_FUNCTION(easy_init);
+    CURL_FUNCTION(easy_setopt);
+    CURL_FUNCTION(easy_getinfo);
+    CURL_FUNCTION(easy_strerror);
+    CURL_FUNCTION(easy_cleanup);
+    CURL_FUNCTION(slist_append);
+    CURL_FUNCTION(slist_free_all);
+    CURL_FUNCTION(multi_init);
+    CURL_FUNCTION(multi_add_handle);
+    CURL_FUNCTION(multi_remove_handle);
+    CURL_FUNCTION(multi_perform);
+    CURL_FUNCTION(multi_info_read);
+    CURL_FUNCTION(multi_poll);
+    CURL_FUNCTION(multi_wakeup);
+};
+
+// One request on its way through the real network.
+struct HttpTransfer {
+    HttpTransfer(HttpRequest newRequest) : request(std::move(newRequest)) {}
+
+    void Prepare(const Curl& curl) {
+        handle = curl.easy_init();
+        curl.easy_setopt(handle, CURLOPT_URL, request.address.c_str());
+        curl.easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+        curl.easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
+        curl.easy_setopt(handle, CURLOPT_MAXREDIRS, 10L);
+        curl.easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+        curl.easy_setopt(handle, CURLOPT_TIMEOUT_MS, long(request.timeout * 1000));
+        curl.easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
+        curl.easy_setopt(handle, CURLOPT_USERAGENT, "Zubrik");
+        curl.easy_setopt(handle, CURLOPT_ERRORBUFFER, error);
+        if (!request.proxy.empty()) curl.easy_setopt(handle, CURLOPT_PROXY, request.proxy.c_str());
+        if (request.method == "HEAD") curl.easy_setopt(handle, CURLOPT_NOBODY, 1L);
         else if (request.method != "GET") {
-            if (request.method == "POST") curl_easy_setopt(handle, CURLOPT_POST, 1L);
-            else curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
-            curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
-            curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.c_str());
+            if (request.method == "POST") curl.easy_setopt(handle, CURLOPT_POST, 1L);
+            else curl.easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+            curl.easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+            curl.easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.c_str());
         }
-        headers = curl_slist_append(headers, "Expect:");        // or some servers let a long body wait
+        headers = curl.slist_append(headers, "Expect:");        // or some servers let a long body wait
         for (const HttpHeader& header : request.headers)
             headers =
-                curl_slist_append(headers, (header.name + (header.value.empty() ? ";" : ": " + header.value)).c_str());
-        curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
-        curl_easy_setopt(handle, CURLOPT_PRIVATE, this);
-        curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
-        curl_easy_setopt(
+                curl.slist_append(headers, (header.name + (header.value.empty() ? ";" : ": " + header.value)).c_str());
+        curl.easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
+        curl.easy_setopt(handle, CURLOPT_PRIVATE, this);
+        curl.easy_setopt(handle, CURLOPT_WRITEDATA, this);
+        curl.easy_setopt(
             handle, CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
                 self->response.body.append(bytes, size * count);
                 return size * count;
             });
-        curl_easy_setopt(handle, CURLOPT_HEADERDATA, this);
-        curl_easy_setopt(
+        curl.easy_setopt(handle, CURLOPT_HEADERDATA, this);
+        curl.easy_setopt(
             handle, CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
                 self->TakeHeader(std::string_view(bytes, size * count));
                 return size * count;
@@ -70,15 +98,15 @@ struct HttpTransfer {
             response.headers.push_back({std::string(line.substr(0, colon)), std::string(Trim(line.substr(colon + 1)))});
     }
 
-    void Finish(CURLcode result) {
+    void Finish(const Curl& curl, CURLcode result) {
         long status = 0;
         const char* address = nullptr;
-        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
-        curl_easy_getinfo(handle, CURLINFO_EFFECTIVE_URL, &address);
+        curl.easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        curl.easy_getinfo(handle, CURLINFO_EFFECTIVE_URL, &address);
         response.address = address ? address : "";
         response.hasTimedOut = result == CURLE_OPERATION_TIMEDOUT;
         if (result == CURLE_OK) response.status = int(status);
-        else response.error = *error ? error : curl_easy_strerror(result);
+        else response.error = *error ? error : curl.easy_strerror(result);
         source.TrySetResult(std::move(response));
     }
 
@@ -87,7 +115,7 @@ struct HttpTransfer {
     TaskSource<HttpResponse> source;
     const Task<HttpResponse> task = source.Task();
     CancellationCallback onCancel;
-    CURL* handle;
+    CURL* handle = nullptr;
     curl_slist* headers = nullptr;
     char error[CURL_ERROR_SIZE] = "";
 };
@@ -106,14 +134,15 @@ public:
         }
         Wake();
     }
-    void Wake() { curl_multi_wakeup(multi); }
+    void Wake() {
+        if (CURLM* const started = multi) curl->multi_wakeup(started);      // else it will look by itself
+    }
 
 private:
     HttpThread() {
-        curl_global_init(CURL_GLOBAL_DEFAULT);
-        multi = curl_multi_init();
+        OPENSSL_init_crypto(0, nullptr);        // now, so that it is taken down after the thread that uses it
         thread = std::thread([this] { Work(); });
-        std::atexit([] {                        // before the libraries that the thread uses are taken down
+        std::atexit([] {
             Get().mustEnd = true;
             Get().Wake();
             Get().thread.join();
@@ -121,37 +150,51 @@ private:
     }
 
     void Work() {
+        curl = new Curl;                        // for the process
+        if (!curl->IsLoaded()) return RefuseAll();
+        curl->global_init(CURL_GLOBAL_DEFAULT);
+        multi = curl->multi_init();
         while (!mustEnd) {
-            TakeWaiting();
+            for (HttpTransfer* transfer : TakeWaiting()) {
+                transfer->Prepare(*curl);
+                curl->multi_add_handle(multi, transfer->handle);
+                transfers.push_back(transfer);
+            }
             int running = 0, left = 0;
-            curl_multi_perform(multi, &running);
-            while (const CURLMsg* message = curl_multi_info_read(multi, &left)) {
+            curl->multi_perform(multi, &running);
+            while (const CURLMsg* message = curl->multi_info_read(multi, &left)) {
                 if (message->msg != CURLMSG_DONE) continue;
                 HttpTransfer* transfer = nullptr;
                 const CURLcode result = message->data.result;
-                curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
-                transfer->Finish(result);
+                curl->easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+                transfer->Finish(*curl, result);
             }
             std::erase_if(transfers, [&](HttpTransfer* transfer) {           // answered or cancelled
                 if (!transfer->task.IsCompleted()) return false;
-                curl_multi_remove_handle(multi, transfer->handle);
+                curl->multi_remove_handle(multi, transfer->handle);
+                curl->easy_cleanup(transfer->handle);
+                curl->slist_free_all(transfer->headers);
                 delete transfer;
                 return true;
             });
-            curl_multi_poll(multi, nullptr, 0, 10'000, nullptr);
+            curl->multi_poll(multi, nullptr, 0, 10'000, nullptr);
         }
     }
-    void TakeWaiting() {
+    void RefuseAll() {
+        for (; !mustEnd; std::this_thread::sleep_for(std::chrono::milliseconds(50)))
+            for (HttpTransfer* transfer : TakeWaiting()) {
+                transfer->source.TrySetResult(
+                    HttpResponse{.address = transfer->request.address, .error = "libcurl is missing."});
+                delete transfer;
+            }
+    }
+    std::vector<HttpTransfer*> TakeWaiting() {
         std::lock_guard guard(lock);
-        for (HttpTransfer* transfer : waiting) {
-            transfer->Prepare();
-            curl_multi_add_handle(multi, transfer->handle);
-            transfers.push_back(transfer);
-        }
-        waiting.clear();
+        return std::exchange(waiting, {});
     }
 
-    CURLM* multi = nullptr;
+    const Curl* curl = nullptr;                 // from before multi is there
+    std::atomic<CURLM*> multi = nullptr;
     std::thread thread;
     std::atomic<bool> mustEnd = false;
     std::mutex lock;

@@ -249,8 +249,8 @@ void EndPanel::ShowFeatureProgress(int level) {
 static const Sprite* PictureOfLesson(int level) {
     const LevelConfig* catalogue = InitializeManager::instance ? InitializeManager::instance->LoadedConfig() : nullptr;
     if (!catalogue || level < 1 || level > int(catalogue->levels.size())) return nullptr;
-    const LevelData* lesson = catalogue->levels[size_t(level - 1)];
-    return lesson ? static_cast<const Sprite*>(FindAsset(typeid(Sprite), "features/" + lesson->name)) : nullptr;
+    const std::string& lesson = catalogue->levels[size_t(level - 1)].Name();
+    return static_cast<const Sprite*>(FindAsset(typeid(Sprite), "features/" + lesson));
 }
 
 // That of the feature which has just opened, or of the next one, fills up from dark to bright.

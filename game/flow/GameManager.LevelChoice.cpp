@@ -27,11 +27,11 @@ const LevelInfo* GameManager::GetRemoteLevelInfoByRank(const RemoteLevelsList& l
 const LevelData* GameManager::GetLevelDataByName(const LevelConfig* config, const std::string& name) {
     if (!config || name.empty()) return nullptr;
     const auto found = std::find_if(config->levels.begin(), config->levels.end(),
-        [&](const LevelData* data) { return data && data->name == name; });
+        [&](const CatalogueLevel& level) { return level.Name() == name; });
     return found == config->levels.end() ? nullptr : *found;
 }
 
-static const LevelData* Nearest(const std::vector<const LevelData*>& records, int index) {
+static const LevelData* Nearest(const std::vector<CatalogueLevel>& records, int index) {
     return records.empty() ? nullptr : records[size_t(std::clamp(index, 0, int(records.size()) - 1))];
 }
 

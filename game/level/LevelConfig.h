@@ -6,17 +6,34 @@
 struct LevelData;
 enum class BoosterTypes : int32_t;
 
+// A level in a catalogue. Its file is read when somebody first looks into it, for a start needs names only.
+class CatalogueLevel {
+public:
+    CatalogueLevel(const LevelData* level = nullptr) : data(level) {}
+    CatalogueLevel(std::string name, bool isFixed) : name(std::move(name)), isFixed(isFixed) {}
+
+    const std::string& Name() const;
+    bool IsFixedForceToJson() const;            // the catalogue's file says it again, beside the name
+    operator const LevelData*() const;          // none without a level or its file
+    const LevelData* operator->() const { return *this; }
+
+private:
+    std::string name;                           // empty for a level that is no file
+    bool isFixed = false;
+    mutable const LevelData* data = nullptr;
+};
+
 // A catalogue of levels, from content/settings: the main sequence, more levels for the loop that
 // follows it, and the level that teaches each booster.
 struct LevelConfig {
     struct BoosterLevel {
         BoosterTypes booster{};
-        const LevelData* level = nullptr;
+        CatalogueLevel level;
     };
 
     std::string name;                           // of its file; remote settings choose it by this name
-    std::vector<const LevelData*> levels;       // in the order of play
-    std::vector<const LevelData*> extraLoopLevels;
+    std::vector<CatalogueLevel> levels;         // in the order of play
+    std::vector<CatalogueLevel> extraLoopLevels;
     std::vector<BoosterLevel> boosterLevels;
 
     std::string ReturnJson() const;             // the list as text, in the form of RemoteLevelsList

@@ -56,5 +56,6 @@ TEST_CASE("the catalogue of levels names files that exist, in the order of play,
     for (size_t i = 0; i < config->levels.size(); i++) {
         REQUIRE(config->levels[i]);
         CHECK(config->levels[i]->difficulty == order->difficulties[i]);
+        CHECK(config->levels[i]->IsFixedForceToJson == config->levels[i].IsFixedForceToJson());
     }
 }

@@ -60,7 +60,7 @@ static LevelData& NewLevel(std::string name) {
 // A file of a test's own, or a level of the game by its name or its place in the campaign.
 static const LevelData* ReadLevel(PlayWords& words) {
     if (words.NextIsNumber()) {
-        const std::vector<const LevelData*>& campaign = LoadAsset<LevelConfig>("MainLevels")->levels;
+        const std::vector<CatalogueLevel>& campaign = LoadAsset<LevelConfig>("MainLevels")->levels;
         const int place = words.Int();
         if (place < 1 || place > int(campaign.size())) throw PlayFailure("there is no such level");
         return campaign[size_t(place - 1)];
