@@ -26,9 +26,9 @@ int RunBenches(std::string_view name) {
         if (name.empty() || name == bench->name) benches.push_back(bench);
     std::sort(benches.begin(), benches.end(),
         [](const Bench* a, const Bench* b) { return std::string_view(a->name) < b->name; });
-    const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide the figures
+    const LogHandler log = SetLogHandler(nullptr);          // the game's lines would hide the figures
     SetLogHandler([log](const LogEntry& entry) {
-        if (entry.level >= LogLevel::Warning) log(entry);
+        if (entry.level >= LogLevel::Error) log(entry);
     });
     bool hasFailed = benches.empty();
     if (hasFailed) std::fprintf(stderr, "There is no benchmark of this name.\n");

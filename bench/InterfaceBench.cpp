@@ -1,27 +1,24 @@
 #include "bench/Bench.h"
-#include "engine/base/Content.h"
 #include "engine/render/Gpu.h"
 #include "engine/render/Picture.h"
-#include "engine/scene/Run.h"
-#include "engine/scene/Scenes.h"
+#include "tests/play/TestGame.h"
 
-namespace {
-// The main menu of a grown-up player, with seven ways into events.
-struct MenuRun : Run {
-    MenuRun() : Run((Content::AddFolder("tests/look/content"), RunOptions{.isHeadless = true})) {
-        while (Scenes::ActiveName() != "MainMenu") Frame(0.02f);
-        Frame(0.02f);
-    }
-};
+// The menu of a player at level 130 for whom everything is on, at rest.
+static void OpenFullMenu(TestGame& game) {
+    for (const char* line : {"remote everything_on", "server", "set \"level\" 130", "until scene MainMenu within 5",
+             "servertime", "wait 8"})
+        game.Do(line);
 }
 
 BENCH(menu_frame, "ms") {
-    MenuRun menu;
-    return Milliseconds([&] { menu.Frame(0.016f); }, 1001);
+    TestGame game;
+    OpenFullMenu(game);
+    return Milliseconds([&] { game.TheRun().Frame(0.016f); }, 1001);
 }
 
 BENCH(menu_draw_calls, "calls") {
-    MenuRun menu;
+    TestGame game;
+    OpenFullMenu(game);
     Photograph();                               // letters and icons are painted into their sheets
     const int before = Gpu::Get().drawCalls;
     Photograph();

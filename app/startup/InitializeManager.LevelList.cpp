@@ -37,7 +37,7 @@ const LevelConfig* InitializeManager::LoadedConfig() const {
 void InitializeManager::FillLevelsFrom(const LevelConfig* catalogue) {
     loadedLocally = true;
     loadedLocalConfig = catalogue;
-    if (catalogue) remoteLevelsList = FromJson<RemoteLevelsList>(catalogue->ReturnJson()).value_or(RemoteLevelsList());
+    if (catalogue) remoteLevelsList = catalogue->List();
     EnsureRemoteLevelsListReady();
     if (catalogue)
         LogInfo("[InitializeManager] {0} levels loaded from {1}", remoteLevelsList.levels.size(), catalogue->name);
@@ -50,9 +50,9 @@ void InitializeManager::FillLevelLocally(int configId) {
 
 bool InitializeManager::TryFillLevelsFrom(const LevelConfig* catalogue) {
     if (!catalogue) return false;
-    const auto list = FromJson<RemoteLevelsList>(catalogue->ReturnJson());
-    if (!list || list->levels.empty()) return false;
-    remoteLevelsList = *list;
+    RemoteLevelsList list = catalogue->List();
+    if (list.levels.empty()) return false;
+    remoteLevelsList = std::move(list);
     loadedLocally = true;
     loadedLocalConfig = catalogue;
     return true;

@@ -50,6 +50,13 @@ static void FilterLog() {
     if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install();
 }
 
+// While one scene works, the next one is made ready: the menu from the first moment on, then the level.
+static bool IsWholeGame() { return Run::Current()->Options().firstScene == "Initializer"; }
+static StartupHook readMenu(StartupPhase::Earliest, -990, "the menu's files", [] {
+    if (IsWholeGame()) Scenes::Prepare("MainMenu");
+});
+static StartupHook makeMenuReady(StartupPhase::AfterFirstScene, 0, "the menu's recipe", &Scenes::FinishPreparing);
+
 static const std::string Reopen = "close and reopen the app; there is no in-session retry.";
 static std::string Failed() { return "failed: " + TypeNameOfError(std::current_exception()); }
 
@@ -208,6 +215,13 @@ void InitializeManager::OnSceneLoaded(Scene* scene) {
     StartupDiagnostics::SetSessionOutcome("MainMenu scene arrived");
     Scenes::sceneLoaded->Remove(this, &InitializeManager::OnSceneLoaded);
     StopWatchingPrivacy();
+    PrepareLevels();
+}
+
+// Not while the menu makes its entrance.
+Routine InitializeManager::PrepareLevels() {
+    co_await UnscaledSeconds(0.3);
+    Scenes::Prepare(ConstString::GAME_SCENE);
 }
 
 // ---- watchdogs

@@ -175,6 +175,7 @@ private:
     Routine WatchStartupTimeout();
     Routine WatchMainMenuArrival();
     Routine FadeToMainMenu();
+    Routine PrepareLevels();
     void OnDravikInitialize(const DravikInitCallbackResult& result);
     void OnPrivacyOpened();
     void OnPrivacyClosed();

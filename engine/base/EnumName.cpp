@@ -9,7 +9,7 @@
 // The list reads "… = {Game::Color::Red, (Game::Color)1, Game::Color::Blue}]": the n-th entry
 // belongs to the value n, and one in brackets has no name.
 static std::string_view NextEntry(std::string_view& list) {
-    size_t end = list.find_first_of(",}");
+    const size_t end = list.find(',');
     std::string_view entry = list.substr(0, end);
     list.remove_prefix(end == std::string_view::npos ? list.size() : end + 1);
     while (!entry.empty() && entry.front() == ' ') entry.remove_prefix(1);
@@ -27,6 +27,7 @@ static const std::vector<std::string_view>& NamesIn(const char* list) {
     if (names.empty()) {
         std::string_view entries = list;
         entries.remove_prefix(entries.find("values = {") + 10);
+        entries.remove_suffix(entries.size() - entries.rfind('}'));
         for (int i = 0; i < 160; i++) names.push_back(NextEntry(entries));
     }
     return names;

@@ -23,6 +23,18 @@ static uint32_t lastId = 0;
 
 Mesh::Mesh(const MeshBuilder& builder, std::string newName)
     : name(std::move(newName)), id(++lastId), buffers(new Buffers) {
+    Make(builder);
+}
+Mesh::Mesh(const NamedMesh& newMaker) : name(newMaker.name), id(++lastId), maker(&newMaker), buffers(new Buffers) {}
+
+void Mesh::MakeNow() const {
+    MeshBuilder builder;
+    std::exchange(maker, nullptr)->make(builder);
+    Make(builder);
+}
+
+void Mesh::Make(const MeshBuilder& builder) const {
+    auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest] = shape;
     MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
     std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
     for (MeshBuilder::Vertex& vertex : vertices)
@@ -62,7 +74,9 @@ Mesh::Mesh(const MeshBuilder& builder, std::string newName)
 }
 
 void Mesh::MoveVertices(const std::vector<Vector3>& positions, const std::vector<Vector3>& normals) {
+    if (maker) MakeNow();
     buffers->moves = buffers->hasMoved = true;
+    Bounds& bounds = shape.bounds;
     bounds = {positions.front(), positions.front()};
     for (size_t k = 0; k < buffers->vertices.size(); ++k) {
         const Vector3& place = positions[k];
@@ -125,19 +139,25 @@ void Mesh::Buffers::Use() {
     }
 }
 
+static const NamedMesh* FindMaker(std::string_view name) {
+    const NamedMesh* named = NamedMesh::first;
+    while (named && named->name != name) named = named->next;
+    return named;
+}
 bool AddNamedMesh(std::string_view name, MeshBuilder& mesh) {
-    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
-        if (named->name == name) return named->make(mesh), true;
-    return false;
+    const NamedMesh* const named = FindMaker(name);
+    if (named) named->make(mesh);
+    return named;
 }
 
 // Meshes hold nothing of a run, so every run shares them.
 const Mesh* Mesh::Find(std::string_view nameOrRecipe) {
     static auto& known = *new std::map<std::string, std::unique_ptr<Mesh>, std::less<>>;
     if (const auto found = known.find(nameOrRecipe); found != known.end()) return found->second.get();
-    MeshBuilder builder;
     const std::string name(nameOrRecipe);
-    if (!AddNamedMesh(nameOrRecipe, builder) && !ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
+    if (const NamedMesh* maker = FindMaker(name)) return (known[name] = std::make_unique<Mesh>(*maker)).get();
+    MeshBuilder builder;
+    if (!ReadMeshRecipe(nameOrRecipe, builder)) return nullptr;
     return (known[name] = std::make_unique<Mesh>(builder, name)).get();
 }
 

@@ -11,11 +11,14 @@ TYPE_TABLE(MeshRenderer, Component, FIELD(mesh), FIELD(materials), FIELD(weights
 void MeshRenderer::OnEnable() { SceneDrawing::Add(this); }
 void MeshRenderer::OnDisable() { SceneDrawing::Remove(this); }
 
-int MeshRenderer::MaterialCount() const { return mesh ? int(mesh->materials.size()) : int(materials.size()); }
+int MeshRenderer::MaterialCount() const {
+    return mesh ? int(mesh->GetShape().materials.size()) : int(materials.size());
+}
 
 const Material* MeshRenderer::SharedMaterial(int slot) const {
     if (slot >= 0 && slot < int(materials.size()) && materials[size_t(slot)]) return materials[size_t(slot)];
-    return mesh && slot >= 0 && slot < int(mesh->materials.size()) ? &mesh->materials[size_t(slot)] : nullptr;
+    if (!mesh || slot < 0 || slot >= MaterialCount()) return nullptr;
+    return &mesh->GetShape().materials[size_t(slot)];
 }
 
 void MeshRenderer::SetSharedMaterial(const Material* material, int slot) {
@@ -35,7 +38,7 @@ Material& MeshRenderer::OwnMaterial(int slot) {
     return *own;
 }
 
-int MeshRenderer::BlendShapeCount() const { return mesh ? mesh->blendShapes : 0; }
+int MeshRenderer::BlendShapeCount() const { return mesh ? mesh->GetShape().blendShapes : 0; }
 float MeshRenderer::Weight(int shape) const {
     return shape >= 0 && shape < int(weights.size()) ? weights[size_t(shape)] : 0;
 }
@@ -52,7 +55,7 @@ Mesh& MeshRenderer::SetMesh(const MeshBuilder& builder) {
     return *ownMesh;
 }
 
-Bounds MeshRenderer::LocalBounds() const { return mesh ? mesh->bounds : Bounds(); }
+Bounds MeshRenderer::LocalBounds() const { return mesh ? mesh->GetShape().bounds : Bounds(); }
 
 Bounds MeshRenderer::WorldBounds() const {
     const Bounds local = LocalBounds();

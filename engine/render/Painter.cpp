@@ -143,10 +143,11 @@ static uint32_t Pack(const Color& color) {
 
 void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) {
     bool isClear = look.alpha < 1, isSolid = false;
-    for (size_t slot = 0; slot < mesh.materials.size(); ++slot) {
-        if (!(mesh.usedSlots >> slot & 1)) continue;
+    const Mesh::Shape& shape = mesh.GetShape();
+    for (size_t slot = 0; slot < shape.materials.size(); ++slot) {
+        if (!(shape.usedSlots >> slot & 1)) continue;
         const bool isOwn = slot >= size_t(look.materialCount) || !look.materials[slot];
-        ((isOwn ? mesh.materials[slot] : *look.materials[slot]).IsClear() ? isClear : isSolid) = true;
+        ((isOwn ? shape.materials[slot] : *look.materials[slot]).IsClear() ? isClear : isSolid) = true;
     }
     Batch& batch = state->BatchFor(mesh,
         look.isHole ? BatchKind::Hole
@@ -155,8 +156,8 @@ void Painter::Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look) 
         look.order);
     batch.hidesItself |= isSolid;
     if (batch.firstMaterial == ~0u) {
-        batch.firstMaterial = state->AddRow(mesh.materials[0]);
-        for (size_t slot = 1; slot < mesh.materials.size(); ++slot) state->AddRow(mesh.materials[slot]);
+        batch.firstMaterial = state->AddRow(shape.materials[0]);
+        for (size_t slot = 1; slot < shape.materials.size(); ++slot) state->AddRow(shape.materials[slot]);
     }
     uint32_t rows[4];
     for (int slot = 0; slot < 4; ++slot)

@@ -211,7 +211,7 @@ void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
         const Color tint{
             speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
         if (look.mesh) {
-            if (look.lands) place.y = std::max(place.y, look.mesh->bounds.max.y * size * .5f);
+            if (look.lands) place.y = std::max(place.y, look.mesh->GetShape().bounds.max.y * size * .5f);
             const Material* material =
                 look.materials.empty()
                     ? nullptr

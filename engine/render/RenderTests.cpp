@@ -214,9 +214,9 @@ TEST_CASE("shapes in words") {
     const Mesh* table =
         Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0");
     REQUIRE(table);
-    CHECK(table->bounds.max.y == doctest::Approx(1.4));
-    CHECK(table->bounds.max.x == doctest::Approx(1));
-    CHECK(table->materials.size() == 2);
+    CHECK(table->GetShape().bounds.max.y == doctest::Approx(1.4));
+    CHECK(table->GetShape().bounds.max.x == doctest::Approx(1));
+    CHECK(table->GetShape().materials.size() == 2);
     CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") ==
           table);
     const LogWatch log;

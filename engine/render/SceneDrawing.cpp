@@ -100,7 +100,7 @@ void SceneDrawing::Draw(const Camera& camera) {
         if (camera.Sees(ground)) DrawGround(painter, *ground);
     for (const MeshRenderer* renderer : *shown<MeshRenderer>) {
         if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 ||
-            (renderer->mesh->isHiddenAtRest && renderer->Weight(0) <= 0))
+            (renderer->mesh->GetShape().isHiddenAtRest && renderer->Weight(0) <= 0))
             continue;
         const Matrix& place = renderer->object->ToWorld();
         if (renderer->lift == 0) painter.Draw(*renderer->mesh, place, LookOf(*renderer));

@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 static std::string TemplateFile(std::string_view path) { return "templates/" + std::string(path) + ".json"; }
 
@@ -100,11 +101,17 @@ static void Change(JsonValue& value, const JsonValue& changes) {
 static void WriteOut(JsonValue& object, int depth = 0);
 
 // Buttons and popups are used hundreds of times: each template is read and written out once for the process.
+// Workers read scenes, too.
 static JsonValue WholeTemplate(std::string_view path, int depth) {
+    static std::mutex mutex;
     static auto& known = *new std::map<std::string, JsonValue, std::less<>>;
-    if (const auto found = known.find(path); found != known.end()) return found->second;
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto found = known.find(path); found != known.end()) return found->second;
+    }
     JsonValue whole = ReadTemplateFile(path);
     WriteOut(whole, depth);
+    const std::lock_guard lock(mutex);
     if (!whole.IsNull()) known.emplace(path, whole);
     return whole;
 }

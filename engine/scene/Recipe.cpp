@@ -7,6 +7,7 @@
 #include "engine/scene/ObjectFiles.h"
 #include "engine/scene/SceneRuntime.h"
 #include <cctype>
+#include <chrono>
 #include <cstring>
 #include <unordered_map>
 
@@ -17,6 +18,8 @@ static const TypeInfo& ObjectType() { return *FindType(typeid(Object)); }
 
 struct Recipe::Compiler {
     Recipe& recipe;
+    std::vector<JsonValue> roots;
+    size_t nextPart = 0;                        // whose fields are to be read
     std::string file;                           // of the present object, for log lines
     std::vector<std::string> files{};           // by thing
     struct Extent {
@@ -204,13 +207,24 @@ struct Recipe::Compiler {
     }
 };
 
-Recipe::Recipe(const std::vector<JsonValue>& roots) {
-    Compiler compiler{*this};
-    for (const JsonValue& root : roots) compiler.Add(root, -1);
-    for (size_t i = 0; i < parts.size(); i++) compiler.ReadFields(int(i));
-    for (const Part& part : parts)
-        for (const MemberInfo* member : part.fields)
-            compiler.ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
+Recipe::Recipe(std::vector<JsonValue> roots, bool isMadeInSteps) : compiler(new Compiler{*this, std::move(roots)}) {
+    for (const JsonValue& root : compiler->roots) compiler->Add(root, -1);
+    if (!isMadeInSteps) Finish();
+}
+
+bool Recipe::Finish(double milliseconds) {
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point start = Clock::now();
+    while (compiler && compiler->nextPart < parts.size()) {
+        compiler->ReadFields(int(compiler->nextPart++));
+        if (std::chrono::duration<double, std::milli>(Clock::now() - start).count() > milliseconds) return false;
+    }
+    if (compiler)
+        for (const Part& part : parts)
+            for (const MemberInfo* member : part.fields)
+                compiler->ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
+    compiler = nullptr;
+    return true;
 }
 
 Recipe::~Recipe() {

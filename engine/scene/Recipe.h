@@ -8,11 +8,12 @@
 // Built on first use, kept for the process.
 class Recipe {
 public:
-    explicit Recipe(const std::vector<JsonValue>&
-            roots);   // from ObjectFiles; logs what is wrong, with file and field, and leaves it out
+    // From ObjectFiles; logs what is wrong, with file and field, and leaves it out. In steps: Finish has to follow.
+    explicit Recipe(std::vector<JsonValue> roots, bool isMadeInSteps = false);
     ~Recipe();
+    bool Finish(double milliseconds = 1e9);  // works for so long, or to the end; true when that is reached
     Recipe(const Recipe&) = delete;
-    std::vector<Object*> Create(Object* parent) const;      // the roots, all still asleep
+    std::vector<Object*> Create(Object* parent) const;  // the roots, all still asleep
 
 private:
     struct Thing {
@@ -22,7 +23,7 @@ private:
         Vector3 position{0}, scale{1};
         Quaternion rotation{1, 0, 0, 0};
     };
-    struct Part {                               // a component
+    struct Part {  // a component
         const TypeInfo* type = nullptr;
         int thing = 0;
         void* original = nullptr;
@@ -35,7 +36,7 @@ private:
     };
     struct Listener {
         int part = 0;
-        const ValueType* type = nullptr;        // of the event
+        const ValueType* type = nullptr;  // of the event
         size_t offset = 0;
         Target target;
         const MemberInfo* method = nullptr;
@@ -44,8 +45,9 @@ private:
     struct Compiler;
     struct Copier;
 
-    std::vector<Thing> things;                  // parents before children
+    std::unique_ptr<Compiler> compiler;  // until it is finished
+    std::vector<Thing> things;  // parents before children
     std::vector<Part> parts;
-    std::vector<Target> references;             // in the order in which copying meets them
+    std::vector<Target> references;  // in the order in which copying meets them
     std::vector<Listener> listeners;
 };

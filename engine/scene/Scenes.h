@@ -22,6 +22,9 @@ class Scenes {
 public:
     static void Load(std::string_view
             name);  // after the current frame; the old scene is wholly gone before. The last call in a frame counts
+    // Makes the load of a scene that comes soon quick: a worker reads its files, and a later frame does the rest.
+    static void Prepare(std::string_view name);
+    static void FinishPreparing();              // at once
     static Scene* Active();  // never none; before the first load it has no name and no objects
     static std::string_view ActiveName();
     static bool Exists(std::string_view name);

@@ -11,6 +11,7 @@
 #include "engine/ui/Texts.h"
 
 static bool HasName(const Object* object, std::string_view name) {
+    if (!name.ends_with(object->name) && !object->name.ends_with(name)) return false;      // most end here
     const std::string path = object->Path();
     return path.ends_with(name) &&
            (path.size() == name.size() || name.starts_with('/') || path[path.size() - name.size() - 1] == '/');

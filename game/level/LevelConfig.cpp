@@ -7,6 +7,7 @@
 #include "game/conveyor/boosters/BoosterTypes.h"
 #include "game/level/LevelData.h"
 
+namespace {
 // "Level_7", or { "level": "Level_7", "IsFixedForceToJson": true }
 struct CatalogueLevelJson {
     static CatalogueLevel ReadJson(const JsonValue& entry) {
@@ -27,6 +28,7 @@ struct CatalogueLevelsJson {
         return list;
     }
 };
+}
 RECORD_TABLE(LevelConfig::BoosterLevel, FIELD(booster), FIELD_WITH(level, "level", CatalogueLevelJson));
 RECORD_TABLE(LevelConfig, FIELD(name), FIELD_WITH(levels, "levels", CatalogueLevelsJson),
     FIELD_WITH(extraLoopLevels, "extraLoopLevels", CatalogueLevelsJson), FIELD(boosterLevels));
@@ -38,7 +40,7 @@ CatalogueLevel::operator const LevelData*() const {
     return data;
 }
 
-std::string LevelConfig::ReturnJson() const {
+RemoteLevelsList LevelConfig::List() const {
     const LevelData* defaults = GetOrCreateDefaultLevelDataAsset();
     if (!defaults) LogWarning("Warning: Could not find DefaultLevelData");
     RemoteLevelsList list;
@@ -48,8 +50,9 @@ std::string LevelConfig::ReturnJson() const {
         list.levels.push_back({level.Name(), int(list.levels.size()),
             carriesText ? LevelData::ExportNonDefaultUsingJsonUtility(*level, defaults) : ""});
     }
-    return ToJson(list, true);
+    return list;
 }
+std::string LevelConfig::ReturnJson() const { return ToJson(List(), true); }
 
 const LevelData* LevelConfig::GetBoosterLevel(BoosterTypes booster) const {
     for (const BoosterLevel& entry : boosterLevels)

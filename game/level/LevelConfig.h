@@ -4,6 +4,7 @@
 #include <vector>
 
 struct LevelData;
+struct RemoteLevelsList;
 enum class BoosterTypes : int32_t;
 
 // A level in a catalogue. Its file is read when somebody first looks into it, for a start needs names only.
@@ -36,7 +37,8 @@ struct LevelConfig {
     std::vector<CatalogueLevel> extraLoopLevels;
     std::vector<BoosterLevel> boosterLevels;
 
-    std::string ReturnJson() const;             // the list as text, in the form of RemoteLevelsList
+    RemoteLevelsList List() const;              // the form in which the service sends such a list
+    std::string ReturnJson() const;             // the same as text
     const LevelData* GetBoosterLevel(BoosterTypes booster) const;       // the first of that type, or none
     static const LevelData* GetOrCreateDefaultLevelDataAsset();
 

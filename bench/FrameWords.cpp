@@ -1,0 +1,46 @@
+// What plays need to be measured by. Nothing here costs a frame more than two looks at the clock.
+#include "engine/base/Text.h"
+#include "engine/platform/Files.h"
+#include "engine/render/Gpu.h"
+#include "engine/render/Picture.h"
+#include "engine/scene/FrameSteps.h"
+#include "tests/play/PlayWords.h"
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+using Clock = std::chrono::steady_clock;
+static double Milliseconds(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
+
+static struct {
+    Clock::time_point frameStart;
+    std::vector<double> frames;                 // how long each took, in milliseconds
+    bool keepsPace = false;
+    bool countsDrawCalls = false;
+    int drawCalls = 0;                          // the most that a frame needed
+} measured;
+
+static FrameStep begin(FramePhase::Input, -1000, "a measured frame begins", [] {
+    if (measured.keepsPace) std::this_thread::sleep_until(measured.frameStart + std::chrono::microseconds(16'667));
+    measured.frameStart = Clock::now();
+});
+static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] {
+    measured.frames.push_back(Milliseconds(Clock::now() - measured.frameStart));
+    if (!measured.countsDrawCalls || measured.frames.size() % 60 != 0) return;
+    Photograph();                               // letters, icons and the shadows of still things are painted once
+    const int before = Gpu::Get().drawCalls;
+    Photograph();
+    measured.drawCalls = std::max(measured.drawCalls, Gpu::Get().drawCalls - before);
+});
+
+PLAY_SETTING(pace, "") { measured.keepsPace = true; }       // frames come as on a display: 60 in a second
+PLAY_WORD(frametimes, "FILE") {                 // in milliseconds, one a line; drawing isn't part of them
+    std::string lines;
+    for (const double time : measured.frames) lines += std::to_string(time) + "\n";
+    Files::Write(words.File(), lines);
+}
+PLAY_SETTING(countdraws, "") { measured.countsDrawCalls = true; }       // once a second from now on
+PLAY_CONDITION(drawcalls, "") { return measured.drawCalls; }
+PLAY_CONDITION(clock, "") {
+    return std::to_string(Milliseconds(Clock::now().time_since_epoch()));
+}   // all processes share it
