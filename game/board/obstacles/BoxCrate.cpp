@@ -48,6 +48,7 @@ void BoxCrate::Break() {
     for (Grid* cell : subscribedGrids)
         if (cell) cell->onBucketChanged.Remove(this, &BoxCrate::OnGridBucketChanged);
     SoundManager::Play("CrateBreak");
+    FXPoolManager::PlayFX("particles/CrateBreak", Position() + Vector3(0, 0.4f, 0));
     Tweens::Complete(boxVisual);
     Tweens::Scale(boxVisual, 0, 0.5f).SetEase(Ease::InBack).OnComplete([self = Ref<Object>(object)] {
         self->Destroy();

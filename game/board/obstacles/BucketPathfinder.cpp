@@ -1,5 +1,7 @@
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "engine/base/Format.h"
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoxArea.h"
@@ -127,4 +129,10 @@ void BucketPathfinder::DebugVisualizeGrid() const {
         text += "\n";
     }
     LogInfo("{0}", text);
+}
+
+std::string BucketPathfinder::GetPathString(const std::vector<Vector2Int>& visited) {
+    std::vector<std::string> positions;
+    for (Vector2Int position : visited) positions.push_back(Format("({0},{1})", position.x, position.y));
+    return Join(positions, " -> ");
 }

@@ -18,6 +18,7 @@ public:
     void UpdateAllBucketsPathfinding();  // every bucket decides anew whether it may be tapped
     void UpdateBucketPathfinding(Bucket* bucket);
     void DebugVisualizeGrid() const;  // the board in the log
+    static std::string GetPathString(const std::vector<Vector2Int>& visited);  // x = column, y = row
 
     bool enableDebugLogs = false;
 

@@ -1,13 +1,16 @@
 #include "game/board/obstacles/ChainBase.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Format.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/MeshMoves.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/ObjectFiles.h"
 #include "engine/tween/Tween.h"
+#include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
@@ -19,6 +22,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+TYPE_TABLE(ChainBase, Component, OPTIONAL_FIELD(chainRenderer), OPTIONAL_FIELD(chainNameText));
+
 static const Template* FindTemplate(const char* name) {
     const std::string path = LevelManager::instance->PrefabFolderPath() + name;
     return ObjectFiles::HasTemplate(path) ? LoadAsset<Template>(path) : nullptr;
@@ -29,9 +34,22 @@ static const Template* FindTemplate(const char* name) {
 void ChainBase::SetChainGroup(const std::string& groupName, BallTypes ballType) {
     chainGroupName = groupName;
     groupBallType = ballType;
+    if (chainRenderer) chainRenderer->SetActive(true);
+    if (chainNameText) {
+        chainNameText->SetText(groupName);
+        chainNameText->object->SetActive(true);
+    }
+    SetBallTypeColor(ballType);
 }
 
-void ChainBase::Initialize(const ChainData& data, LevelBase* levelBase) {
+void ChainBase::SetBallTypeColor(BallTypes ballType) {
+    auto* renderer = Get<MeshRenderer>();
+    if (ballType == BallTypes::None || !renderer) return;
+    if (const Material* color = LevelManager::instance->metaLevel()->BallMaterial(ballType))
+        renderer->SetSharedMaterial(color);
+}
+
+void ChainBase::Build(const ChainData& data, LevelBase* levelBase) {
     SetChainGroup(data.chainName, data.groupBallType);
     if (data.positions.empty()) return;
     Vector3 middle(0);
@@ -40,6 +58,7 @@ void ChainBase::Initialize(const ChainData& data, LevelBase* levelBase) {
     object->SetLocalPosition(middle);
     SpawnLock();
     if (data.positions.size() < 2) return void(PlaceHead(data.positions[0]));
+    for (size_t i = 2; i < data.positions.size(); i++) PlaceHead(data.positions[i]);        // they hold no chain
 
     const Vector2Int first = data.positions[0], second = data.positions[1];
     StringLinks({first, second}, data.chainSpacing);
@@ -73,6 +92,7 @@ Object* ChainBase::PlaceHead(Vector2Int cell) {
     Object* head = FindTemplate("ChainHead")->Create(object);
     head->SetLocalPosition(LevelManager::instance->CellPosition(cell.x, cell.y) - object->LocalPosition());
     head->name = Format("ChainHead_{0}_{1}", cell.x, cell.y);
+    if (auto* label = head->Get<ChainBase>()) label->SetChainGroup(chainGroupName, groupBallType);
     return head;
 }
 
@@ -151,8 +171,14 @@ Routine ChainBase::BlastLinks() {
 }
 
 Routine ChainBase::BlastSingleGrid(Ref<Object> link, float delay) {
+    LogInfo("BlastSingleGrid başlatıldı, delay: {0}", delay);
     co_await Seconds(delay);
-    if (!link) co_return;
+    if (!link) {
+        LogInfo("ChainGrid null, blast iptal edildi");
+        co_return;
+    }
+    LogInfo("ChainGrid blast ediliyor: {0}", link->name);
+    FXPoolManager::PlayFX("particles/ChainLinkParticle", link->Position());
     auto* body = link->AddComponent<Body>();
     body->mass = body->damping = body->angularDamping = 0.5f;
     body->usesGravity = true;
@@ -181,7 +207,7 @@ void LevelManager::SpawnChains(LevelBase* levelBase, const LevelData& levelData)
         number++;
         if (!data.isActive) continue;
         Object* root = Object::Create(Format("ChainGroup_{0}_{1}", number, data.chainName), levelBase->bucketParent);
-        root->AddComponent<ChainBase>()->Initialize(data, levelBase);
+        root->AddComponent<ChainBase>()->Build(data, levelBase);
         levelBase->chains.push_back(root);
     }
 }

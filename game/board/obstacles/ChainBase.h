@@ -7,11 +7,14 @@ struct ChainData;
 
 // A chain across a rectangle of buckets, held by a padlock until a key of its colour comes.
 // The level builder adds it to the root of each group; it goes two seconds after the key has come.
+// A chain's head may carry one too, which then only shows name and colour.
 class ChainBase : public Component, public IBucketBlocker {
 public:
-    void Initialize(const ChainData& data, LevelBase* levelBase);
+    void Build(const ChainData& data, LevelBase* levelBase);
+    void Initialize() { SetChainGroup(chainGroupName, groupBallType); }
     void SetChainState(bool isShown) { object->SetActive(isShown); }
     void SetChainGroup(const std::string& groupName, BallTypes ballType);
+    void SetBallTypeColor(BallTypes ballType);
     void DisableChainBuckets();                 // after each check of the board: they stay held
     void EnableChainBuckets();                  // the key has opened the lock
     bool BlockMoveABucket() const override { return true; }
@@ -23,6 +26,13 @@ public:
     std::vector<Ref<Bucket>> chainBuckets;      // none once it is open
     bool isOpening = false;                     // a key is on its way: further ones look for another lock
     std::vector<Ref<Object>> chainGrids;        // the links, in order
+
+    // On a head that carries a label of its own; its template sets them
+    Ref<Object> chainRenderer;
+    Ref<WorldText> chainNameText;
+
+protected:
+    void OnStart() override { Initialize(); }
 
 private:
     struct Corners {

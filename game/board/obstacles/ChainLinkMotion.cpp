@@ -17,7 +17,7 @@ TYPE_TABLE(ChainLinkIdleMotion, Component, OPTIONAL_FIELD(modelHolderOverride), 
     FIELD(impulseSwingFrequency), FIELD(impulsePhaseSpreadPerLink), FIELD(impulseDecayPerSecond),
     FIELD(breatheSuppressionDuringImpulse));
 TYPE_TABLE(ChainLinkIdleShakeBoost, Component, FIELD(boostedMultiplier), FIELD(rampUpSpeed), FIELD(rampDownSpeed),
-    FIELD(swingImpulseStrength), FIELD(swingImpulseCooldown));
+    FIELD(swingImpulseStrength), FIELD(swingImpulseCooldown), FIELD(debugLogging));
 
 // ---- which pieces
 
@@ -134,14 +134,22 @@ void ChainLinkIdleShakeBoost::BindBuckets() {
     if (ringBucket) ringBucket->OnShakeStateChanged.Add(this, &ChainLinkIdleShakeBoost::OnBucketShake);
     if (linkedBucket && linkedBucket != ringBucket)
         linkedBucket->OnShakeStateChanged.Add(this, &ChainLinkIdleShakeBoost::OnBucketShake);
+    if (!debugLogging) return;
+    const auto nameOf = [](const Bucket* bucket) { return bucket ? bucket->object->name : ""; };
+    LogInfo("[ChainLinkIdleShakeBoost] '{0}' abonelik: ring bucket={1}", object->name, nameOf(ringBucket));
+    LogInfo("[ChainLinkIdleShakeBoost] '{0}' abonelik: linked bucket={1}", object->name, nameOf(linkedBucket));
 }
 
 void ChainLinkIdleShakeBoost::OnBucketShake(Bucket* bucket, bool shaking) {
     if (!bucket) return;
-    const bool isNew = std::erase_if(_shakingBuckets, [bucket](Bucket* each) { return !each || each == bucket; }) == 0;
-    if (!shaking) return;
-    _shakingBuckets.push_back(bucket);
-    if (!isNew || !_idle || Time::Now() < _nextSwingImpulseTime) return;
+    std::erase_if(_shakingBuckets, [](Bucket* each) { return !each; });
+    const bool isNew = std::erase_if(_shakingBuckets, [bucket](Bucket* each) { return each == bucket; }) == 0;
+    if (shaking) _shakingBuckets.push_back(bucket);
+    if (debugLogging)
+        LogInfo(shaking ? "[ChainLinkIdleShakeBoost] '{0}' shake BAŞLADI → {1} (aktif uç sayısı={2})"
+                        : "[ChainLinkIdleShakeBoost] '{0}' shake BİTTİ → {1} (aktif uç sayısı={2})",
+            object->name, bucket->object->name, _shakingBuckets.size());
+    if (!shaking || !isNew || !_idle || Time::Now() < _nextSwingImpulseTime) return;
     _idle->TriggerSwingImpulse(swingImpulseStrength);
     _nextSwingImpulseTime = Time::Now() + double(swingImpulseCooldown);
 }

@@ -52,6 +52,7 @@ public:
 
     float boostedMultiplier = 2.85f, rampUpSpeed = 32, rampDownSpeed = 8;       // a second
     float swingImpulseStrength = 1.85f, swingImpulseCooldown = 0.055f;
+    bool debugLogging = false;
 
 protected:
     void OnWake() override;

@@ -21,7 +21,8 @@ TYPE_TABLE(ChainRing, Component, FIELD(chainAnchor));
 TYPE_TABLE(ChainLink, Component);
 TYPE_TABLE(ChainLinkAddon, Component, FIELD(chainAnchor));
 TYPE_TABLE(ChainLinkVisual, Component, FIELD(modelHorizontal), FIELD(modelVertical), FIELD(modelDiagonal),
-    FIELD(verticalYawDegrees), FIELD(horizontalYawDegrees), FIELD(diagonalYawOffsetDegrees));
+    FIELD(verticalYawDegrees), FIELD(horizontalYawDegrees), FIELD(diagonalYawOffsetDegrees),
+    FIELD(anchorLookEulerOffset));
 
 template <class T> static void Forget(std::vector<Ref<T>>& all, const T* gone) {
     std::erase_if(all, [gone](const T* each) { return !each || each == gone; });
@@ -130,7 +131,9 @@ void ChainLink::Stretch() {
     Vector3 way = from - to;
     if (_length > 0) object->SetLocalScale({1, 1, glm::length(way) / _length});
     way.y *= LevelManager::ChainLinkAnchorElevationScale;
-    object->SetPose((from + to) * 0.5f, glm::length(way) > 1e-5f ? LookRotation(way) : Quaternion(1, 0, 0, 0));
+    const auto* visual = Get<ChainLinkVisual>();
+    const Quaternion look = glm::length(way) > 1e-5f ? LookRotation(way) : Quaternion(1, 0, 0, 0);
+    object->SetPose((from + to) * 0.5f, visual ? look * Euler(visual->anchorLookEulerOffset) : look);
 }
 
 // ---- looks

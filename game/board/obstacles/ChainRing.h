@@ -72,4 +72,5 @@ public:
 
     Ref<Object> modelHorizontal, modelVertical, modelDiagonal;
     float verticalYawDegrees = 0, horizontalYawDegrees = 90, diagonalYawOffsetDegrees = 0;
+    Vector3 anchorLookEulerOffset{0};           // of the models, on a link that spans two anchors; degrees
 };

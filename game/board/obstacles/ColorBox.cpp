@@ -18,7 +18,8 @@
 #include "game/level/MetaLevel.h"
 #include <algorithm>
 
-TYPE_TABLE(ColorBox, CounterBox, FIELD(jelly), FIELD(modelRenderer));
+RECORD_TABLE(ColorBox::ColorMaterial, FIELD(color), FIELD(material));
+TYPE_TABLE(ColorBox, CounterBox, FIELD(jelly), FIELD(modelRenderer), FIELD(colorMaterials));
 
 static constexpr float HIDDEN_SCALE = 0.001f;
 
@@ -45,9 +46,15 @@ void ColorBox::HideCellObjects(const LevelBase* levelBase) {
         if (obstacle && isCovered(obstacle->SourceGrid())) Hide(obstacle->object);
 }
 
-void ColorBox::BuildVisual() {
+const Material* ColorBox::ResolveJellyMaterial(BallTypes ofColor) const {
+    for (const ColorMaterial& own : colorMaterials)
+        if (own.color == ofColor && own.material) return own.material;
     const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
-    if (theme) material = theme->BucketMaterial(color);
+    return theme ? theme->BucketMaterial(ofColor) : nullptr;
+}
+
+void ColorBox::BuildVisual() {
+    material = ResolveJellyMaterial(color);
     if (!material) return;
     if (modelRenderer) modelRenderer->SetSharedMaterial(material);
     if (numberText) numberText->outline = material->shade;

@@ -10,6 +10,11 @@ public:
     void Initialize(LevelBase* levelBase, Grid* originGrid, BallTypes newColor, int count);
     BallTypes Color() const { return color; }
 
+    struct ColorMaterial {
+        BallTypes color = BallTypes::None;
+        const Material* material = nullptr;
+    };
+
 protected:
     friend struct TypeTableOf<ColorBox>;
     void OnStart() override;
@@ -21,6 +26,7 @@ private:
     void OnBucketSentToSlot(Bucket* bucket);
     void HideCellObjects(const LevelBase* levelBase);
     void BuildVisual();
+    const Material* ResolveJellyMaterial(BallTypes ofColor) const;
     void Hide(Object* hidden);
     void RevealHidden();
     void PlayTinted(Object* effect);
@@ -33,4 +39,5 @@ private:
 
     Ref<JellyWobble> jelly;                     // these are set by the template
     Ref<MeshRenderer> modelRenderer;
+    std::vector<ColorMaterial> colorMaterials;  // of colours that don't do as jelly as they are on buckets
 };

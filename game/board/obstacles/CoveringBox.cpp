@@ -8,9 +8,10 @@
 Object* CoveringBox::Place(
     LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid) {
     if (!prefab) return nullptr;
-    if (levelBase->GridAt(row + 1, column + 1) && levelBase->TryGetGrid(row, column, originGrid))
-        return prefab->Create(levelBase->bucketParent);
-    LogError("{0} of ({1}, {2}) position can't be spawned, out of grid area!", kind, row, column);
+    if (!levelBase->GridAt(row + 1, column + 1))
+        LogError("{0} of ({1}, {2}) position can't be spawned, out of grid area!", kind, row, column);
+    else if (levelBase->TryGetGrid(row, column, originGrid)) return prefab->Create(levelBase->bucketParent);
+    else LogError("Well this is an impossible condition, how did you achieve this?");  // it begins before the board
     return nullptr;
 }
 

@@ -14,7 +14,7 @@
 
 RECORD_TABLE(JellyWobble::Spring, FIELD(stiffness), FIELD(damping), FIELD(impulse), FIELD(max), FIELD(maxVelocity));
 TYPE_TABLE(JellyWobble, Component, FIELD(deformTargets), FIELD(followTop), FIELD(squash), FIELD(sway), FIELD(twist),
-    FIELD(maxStretch), FIELD(volumePreserve), FIELD(anchorHeight));
+    FIELD(maxStretch), FIELD(volumePreserve), FIELD(anchorHeight), FIELD(updateNormals));
 
 // Points and normals are those of the wobbling object, at rest.
 struct JellyWobble::Target {
@@ -132,6 +132,13 @@ void JellyWobble::Build() {
         target.movedNormals = target.normals;
         FindHeights(target);
     }
+    if (targets.empty())                        // it leans as far as it is high
+        for (auto* renderer : object->GetAllInChildren<MeshRenderer>(true)) {
+            const Bounds world = renderer->WorldBounds();
+            const Vector3 a = object->PointToLocal(world.min), b = object->PointToLocal(world.max);
+            if (std::exchange(isFirst, false)) bounds = {a, a};
+            bounds.Include({glm::min(a, b), glm::max(a, b)});
+        }
     bounds.max.y = std::max(bounds.max.y, bounds.min.y + 0.0001f);
     for (Object* follower : followTop)
         if (follower)
@@ -192,8 +199,10 @@ void JellyWobble::Deform(Target& target) const {
                       place = center + Turn(fromCenter, slice.turn) + slice.offset;
         const Vector2 lean = Turn(fromCenter, slope.turn) + slope.offset;
         const Vector2 side = Turn(Vector2(normal.x, normal.z), slice.turn);
-        const Vector3 bent(
-            yScale * side.x, glm::dot(slice.turn, slice.turn) * normal.y - glm::dot(lean, side), yScale * side.y);
+        const Vector3 bent =
+            updateNormals ? Vector3(yScale * side.x, glm::dot(slice.turn, slice.turn) * normal.y - glm::dot(lean, side),
+                                yScale * side.y)
+                          : normal;
         target.movedPoints[i] =
             target.toMesh * Vector4(place.x, bounds.min.y + (point.y - bounds.min.y) * yScale, place.y, 1);
         target.movedNormals[i] = glm::normalize(target.normalToMesh * bent);

@@ -30,6 +30,7 @@ public:
     float maxStretch = 0.22f;
     float volumePreserve = 0.6f;                // how much wider it gets when it is lower
     float anchorHeight = 0.12f;                 // the part of its height that neither sways nor twists
+    bool updateNormals = true;                  // else the light stays on it as at rest
 
 protected:
     void OnFrame() override;
