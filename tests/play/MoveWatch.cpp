@@ -41,9 +41,9 @@ MoveWatch::MoveWatch() {
     }
 }
 
-// Two on a rope are one move, unless a booster has cut it.
+// Two on a rope are one move, unless a booster has cut it. A rocket of the win streak fills a bucket where it stands.
 void MoveWatch::OnLaunch(Bucket* bucket) {
-    if (Contains(launched, bucket)) return;
+    if (!bucket->area || Contains(launched, bucket)) return;
     movesMade += std::none_of(ropes.begin(), ropes.end(), [&](const auto& rope) {
         return rope.first == bucket && rope.second && !rope.second->isBoosterUsed && Contains(launched, rope.second);
     });

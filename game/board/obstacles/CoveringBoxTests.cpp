@@ -97,6 +97,7 @@ TEST_CASE("a box that would stick out of the board is left out, and holds nothin
     CHECK(!BucketAt(1, 0)->isBlocedFromAFeature());
     CHECK(!BucketAt(1, 1)->isBlocedFromAFeature());
     CHECK(game.Errors().find("Box crate of (1, 0) position can't be spawned, out of grid area!") != std::string::npos);
+    CHECK(game.Errors().find("impossible condition") != std::string::npos);  // the number box begins before the board
 }
 
 TEST_CASE("jelly wobbles within its limits, keeps its foot and comes to rest as it was") {
