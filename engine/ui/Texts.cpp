@@ -131,7 +131,8 @@ void LocalizedText::Refresh() {
     if (fallback.empty()) fallback = key.empty() && label ? label->text : key;
     std::string text = Texts::Find(table, key, fallback);
     try {
-        text = Format(Replace(text, "{" + variableName + "}", "{0}"), variable);
+        text = Replace(text, "{" + variableName + "}", "{0}");
+        text = variable < 1000 ? Format(text, variable) : Format(text, ThousandsApart(variable));
     } catch (const Exception& problem) {
         LogWarning("Text {0} of {1} in {2}: {3}", key, table, Texts::Selected(), problem.what());
         text = fallback;
