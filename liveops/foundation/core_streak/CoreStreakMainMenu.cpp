@@ -12,7 +12,6 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
-#include "sdk/debugger/CustomDebugger.h"
 #include <algorithm>
 
 TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(unlockedObj), FIELD(onFireObj),
@@ -43,30 +42,6 @@ void Pop(Object* part, bool isShown, float seconds) {
         part->SetActive(isShown);
     });
 }
-
-class CoreStreakDebugger : public CustomDebugger {
-    std::string GetTitle() const override { return "Core Streak"; }
-    int GetOrderIndex() const override { return 105; }
-    bool CanDisplay() const override { return CoreStreakConfig::InUse() != nullptr; }
-    bool ReSetupScreenOnShown() const override { return true; }
-    void SetupScreen(Screen& screen) override {
-        screen.Label(Format("is enabled: {0}", Config().isEnabled));
-        screen.Label(Format("is EGP enabled: {0}", Config().isEGPDiscountEnabled));
-        screen.Label(Format("Total Step: {0}", Config().completeStep));
-        screen.Separator(10);
-        screen.Label("Progress", [] { return std::to_string(CoreStreakConfig::Progress()); });
-        screen.Button("+1 Progress", [&screen] { Set(screen, CoreStreakConfig::Progress() + 1); });
-        screen.Button("+3 Progress", [&screen] { Set(screen, CoreStreakConfig::Progress() + 3); });
-        screen.Button("Reset Progress", [&screen] { Set(screen, 0); });
-    }
-    static void Set(Screen& screen, int progress) {
-        Config().SetProgress(progress, true);
-        screen.RefreshWidgets();
-        if (auto* plate = FindFirst<CoreStreakMainMenu>()) plate->Refresh();
-    }
-};
-DebuggerPage<CoreStreakDebugger> page;
-
 }
 
 void CoreStreakMainMenu::Begin() {

@@ -9,7 +9,6 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/ui/EventButton.h"
-#include "sdk/debugger/CustomDebugger.h"
 
 TYPE_TABLE(DailyBonusButton, Component, FIELD(panel), FIELD(presentationRetryDelay), METHOD(OnClicked));
 
@@ -23,22 +22,6 @@ Offer TodaysOffer() {
     if (int64_t now; !OfferPopupTime::TryGetTrustedUnixNowSeconds(now)) return Offer::WaitsForTheClock;
     return DailyBonusConfig::IsTodayPrizeTaken() ? Offer::None : Offer::Ready;
 }
-
-class DailyBonusDebugger : public CustomDebugger {
-    std::string GetTitle() const override { return "Daily Bonus"; }
-    int GetOrderIndex() const override { return 111; }
-    void SetupScreen(Screen& screen) override {
-        screen.Label("Today's prize: ",
-            [] { return std::string(DailyBonusConfig::IsTodayPrizeTaken() ? "Taken" : "Available"); });
-        screen.Label("Saved date (y-m-d): ", [] { return DailyBonusConfig::LastPrizeDate(); });
-        screen.Button("Clear today", [&screen] {
-            DailyBonusConfig::DEBUG_ClearPrizeTaken();
-            screen.RefreshWidgets();
-            if (auto* button = FindFirst<DailyBonusButton>()) button->RefreshWidgetState();
-        });
-    }
-};
-DebuggerPage<DailyBonusDebugger> page;
 
 }
 
