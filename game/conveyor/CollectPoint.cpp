@@ -132,8 +132,12 @@ void CollectPoint::SendUnits(const std::vector<Object*>& units, Bucket* bucket) 
         totalCollectedBalls++;
         const float streak = Clamp01(float(totalCollectedBalls) / float(std::max(tuning.maxBallsForMaxPitch, 1)));
         SoundManager::Play("Collect", Lerp(tuning.minPitch, tuning.maxPitch, streak));
-        flights.push_back(
-            {.unit = unit, .place = place, .bucket = bucket, .start = unit->Position(), .end = place->Position()});
+        flights.push_back({.unit = unit,
+            .place = place,
+            .bucket = bucket,
+            .look = unit->Get<MeshRenderer>(),
+            .start = unit->Position(),
+            .end = place->Position()});
     }
 }
 
@@ -159,8 +163,7 @@ void CollectPoint::OnFrame() {
         const Vector3 control = (flight.start + flight.end) * 0.5f + Vector3(0, FlightHeight, 0);
         const Vector3 at = Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t);
         flight.unit->SetLocalPosition(Vector3(glm::affineInverse(place) * Vector4(at, 1)));
-        if (auto* look = flight.unit->Get<MeshRenderer>())
-            look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
+        if (flight.look) flight.look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
         return false;
     });
     for (const Flight& flight : landed) Land(flight);

@@ -20,6 +20,7 @@ private:
     struct Flight {
         Ref<Object> unit, place;  // place: a ball point of the bucket
         Ref<Bucket> bucket;
+        Ref<MeshRenderer> look;                 // of the unit
         Vector3 start{0}, end{0};
         float time = 0;  // seconds since the start
     };
