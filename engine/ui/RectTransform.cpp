@@ -239,11 +239,13 @@ bool RectTransform::IsInsideOfRectUI(const RectTransform* other) const {
 // ---- the whole tree
 
 struct Layouter {
-    static void LayOut(Object* object) {
+    static void LayOut(Object* object, bool isBelowCanvas = false) {        // there no other one is a root
         if (!object->IsActive()) return;
         if (RectTransform* rect = RectTransform::Of(object)) {
-            if (const Canvas* canvas = Canvas::RootOn(object)) canvas->FitDisplay(*rect);
-            else {
+            if (const Canvas* canvas = isBelowCanvas ? nullptr : Canvas::RootOn(object)) {
+                canvas->FitDisplay(*rect);
+                isBelowCanvas = true;
+            } else {
                 const Vector2 before = rect->size;
                 rect->FitContent();
                 rect->Settle();
@@ -251,7 +253,7 @@ struct Layouter {
             }
             if (LayoutGroup* group = rect->Layout()) group->Arrange();
         }
-        for (int i = 0; i < object->ChildCount(); i++) LayOut(object->Child(i));
+        for (int i = 0; i < object->ChildCount(); i++) LayOut(object->Child(i), isBelowCanvas);
     }
 };
 
