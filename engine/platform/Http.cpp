@@ -179,6 +179,7 @@ private:
             });
             curl->multi_poll(multi, nullptr, 0, 10'000, nullptr);
         }
+        OPENSSL_thread_stop();                  // frees what it keeps for each thread
     }
     void RefuseAll() {
         for (; !mustEnd; std::this_thread::sleep_for(std::chrono::milliseconds(50)))
