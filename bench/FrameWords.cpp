@@ -7,13 +7,23 @@
 #include "tests/play/PlayWords.h"
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <thread>
 
 using Clock = std::chrono::steady_clock;
 static double Milliseconds(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
+// Of this thread, so without the time in which it waited.
+static double WorkMilliseconds() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 static struct {
     Clock::time_point frameStart;
+    Clock::time_point answersStart;
+    double workBefore = 0, waited = 0;          // in this frame
     std::vector<double> frames;                 // how long each took, in milliseconds
     bool keepsPace = false;
     bool countsDrawCalls = false;
@@ -23,9 +33,19 @@ static struct {
 static FrameStep begin(FramePhase::Input, -1000, "a measured frame begins", [] {
     if (measured.keepsPace) std::this_thread::sleep_until(measured.frameStart + std::chrono::microseconds(16'667));
     measured.frameStart = Clock::now();
+    measured.waited = 0;
+});
+// Scripted runs stand still until the account's server has answered; a player's game doesn't.
+static FrameStep beginAnswers(FramePhase::MainThreadQueue, -2, "measured answers begin", [] {
+    measured.answersStart = Clock::now();
+    measured.workBefore = WorkMilliseconds();
+});
+static FrameStep endAnswers(FramePhase::MainThreadQueue, -1, "measured answers end", [] {
+    const double work = WorkMilliseconds() - measured.workBefore;
+    measured.waited = std::max(0.0, Milliseconds(Clock::now() - measured.answersStart) - work);
 });
 static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] {
-    measured.frames.push_back(Milliseconds(Clock::now() - measured.frameStart));
+    measured.frames.push_back(Milliseconds(Clock::now() - measured.frameStart) - measured.waited);
     if (!measured.countsDrawCalls || measured.frames.size() % 60 != 0) return;
     Photograph();                               // letters, icons and the shadows of still things are painted once
     const int before = Gpu::Get().drawCalls;
