@@ -154,10 +154,10 @@ void Gpu::Apply(const DrawState& state) {
     glDepthFunc(state.testsDepth ? GL_LEQUAL : GL_ALWAYS);
     glDepthMask(state.writesDepth);
 
-    Switch(GL_SCISSOR_TEST, state.clips);
-    if (state.clips)                                    // OpenGL counts from below
-        glScissor(state.clip.x, Height() - state.clip.y - state.clip.height, std::max(0, state.clip.width),
-            std::max(0, state.clip.height));
+    const PixelArea* clip = state.clips ? &state.clip : limit;
+    Switch(GL_SCISSOR_TEST, clip != nullptr);
+    if (clip)                                           // OpenGL counts from below
+        glScissor(clip->x, Height() - clip->y - clip->height, std::max(0, clip->width), std::max(0, clip->height));
 
     const bool changesMask = state.drawsMask || state.erasesMask;
     Switch(GL_STENCIL_TEST, changesMask || state.mask > 0);

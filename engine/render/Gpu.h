@@ -75,6 +75,7 @@ public:
         Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state = {});
     void Apply(const DrawState& state);         // for code that draws by itself
 
+    const PixelArea* limit = nullptr;           // for whoever draws with no clip of its own
     int drawCalls = 0;          // since the process started
 
 private:

@@ -164,7 +164,10 @@ struct InterfaceDrawing {
         Gpu::Get().ClearDepth();
         painter.Begin(glm::ortho(0.0f, display.x, 0.0f, display.y, -5000.0f, 5000.0f));
         particles.Draw(painter, {1, 0, 0}, {0, 1, 0});
+        const PixelArea seen = pen.MaskedArea();
+        Gpu::Get().limit = &seen;
         painter.End();
+        Gpu::Get().limit = nullptr;
     }
 
     // The shift is how far a pressed plate above has gone down, in pixels of the display.

@@ -309,7 +309,7 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     CHECK(UiTest::IsVisible("Below"));          // … also while one popup follows the other
 }
 
-TEST_CASE("confetti falls over a popup and under what comes after it") {
+TEST_CASE("confetti falls over a popup, under what comes after it, and within the masks around it") {
     InterfaceRun run;
     Display::SetSize(270, 480);
     Object* ground = Element("Ground", run.canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object;
@@ -329,6 +329,14 @@ TEST_CASE("confetti falls over a popup and under what comes after it") {
     CHECK(red(135, 270) > 200);                 // white paper on ink
     CHECK(red(135, 200) < 80);
     CHECK(red(10, 470) < 80);
+
+    Object* window = Element("Window", run.canvas, {.left = 0, .right = 540, .top = 0, .bottom = 0})->object;
+    window->AddComponent<Mask>();
+    confetti->object->SetParent(window);
+    const Pixels masked = Photograph();
+    const auto maskedRed = [&](int x) { return int(masked.rgba[(size_t(270) * 270 + size_t(x)) * 4]); };
+    CHECK(maskedRed(125) > 200);
+    CHECK(maskedRed(145) < 80);
 }
 
 TEST_CASE("amounts count up with their thousands apart") {

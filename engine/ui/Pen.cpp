@@ -82,6 +82,7 @@ struct Pen::State {
     int depth = 0;
 
     void Flush();
+    PixelArea MaskedArea() const;
     void Use(const Texture& texture) {
         if (picture == texture) return;
         if (picture) Flush();
@@ -116,6 +117,19 @@ void Pen::Place(const Frame& newFrame, Vector2 newSize, float newAlpha) {
     alpha = newAlpha;
 }
 
+// Round corners aside.
+PixelArea Pen::State::MaskedArea() const {
+    Vector4 clip{0, 0, display.x, display.y};
+    for (const MaskShape& mask : masks)
+        clip = {std::max(clip.x, mask.bounds.x), std::max(clip.y, mask.bounds.y), std::min(clip.z, mask.bounds.z),
+            std::min(clip.w, mask.bounds.w)};
+    const int left = int(std::floor(clip.x)), top = int(std::floor(display.y - clip.w));
+    return {
+        left, top, std::max(0, int(std::ceil(clip.z)) - left), std::max(0, int(std::ceil(display.y - clip.y)) - top)};
+}
+
+PixelArea Pen::MaskedArea() const { return state->MaskedArea(); }
+
 void Pen::State::Flush() {
     if (vertices.empty()) return;
     Shader& shader = PenShader();
@@ -127,22 +141,14 @@ void Pen::State::Flush() {
     const int count = std::min(int(masks.size()), 3);
     shader.Set("masks", count);
     DrawState how;
-    Vector4 clip{0, 0, display.x, display.y};
     static const char* const names[] = {
         "mask[0]", "mask[1]", "mask[2]", "mask[3]", "mask[4]", "mask[5]", "mask[6]", "mask[7]", "mask[8]"};
     for (int i = 0; i < count; i++) {           // the innermost ones
         const MaskShape& mask = masks[masks.size() - 1 - size_t(i)];
         for (int k = 0; k < 3; k++) shader.Set(names[i * 3 + k], mask.values[k]);
     }
-    for (const MaskShape& mask : masks)
-        clip = {std::max(clip.x, mask.bounds.x), std::max(clip.y, mask.bounds.y), std::min(clip.z, mask.bounds.z),
-            std::min(clip.w, mask.bounds.w)};
-    if (!masks.empty()) {
-        how.clips = true;
-        how.clip = {int(std::floor(clip.x)), int(std::floor(display.y - clip.w)), 0, 0};
-        how.clip.width = std::max(0, int(std::ceil(clip.z)) - how.clip.x);
-        how.clip.height = std::max(0, int(std::ceil(display.y - clip.y)) - how.clip.y);
-    }
+    how.clips = !masks.empty();
+    how.clip = MaskedArea();
     Gpu::Get().DrawQuads(shader, layout, vertices.data(), int(vertices.size() / 4), how);
     vertices.clear();
 }

@@ -3,6 +3,7 @@
 #include "engine/ui/Styles.h"
 #include <memory>
 
+struct PixelArea;
 struct TextLayout;
 
 // How a picture is drawn.
@@ -47,6 +48,7 @@ public:
     void Place(const Frame& newFrame, Vector2 newSize, float newAlpha);
     void PushMask(const Frame& frame, Vector4 area, float radius);
     void PopMask();
+    PixelArea MaskedArea() const;  // what the masks leave of the display
     void BeginPicture();  // what follows becomes one picture …
     void EndPicture(float alpha);  // … that fades as a whole
 

@@ -187,7 +187,7 @@ void PassTimer::InitializeSeasonState() {
     isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
     currentSeasonIndex = PassStore::GetInt(LastSeasonKey, -1);  // so that one that ended meanwhile is closed now
     UpdateSeasonState();
-    if (GetRemainingTime() <= TimeSpan()) isSeasonExpired = true;
+    if (!IsRunNotStarted() && GetRemainingTime() <= TimeSpan()) isSeasonExpired = true;
     LoadCurrentSeasonStateIfNeeded();
 }
 

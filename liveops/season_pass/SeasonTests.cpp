@@ -57,6 +57,17 @@ TEST_CASE("pass: before the run starts it is locked at any level, and it opens b
     game.End();
 }
 
+TEST_CASE("pass: a run that is announced to somebody who knows the pass opens by itself, too") {
+    PassGame game(RunStart(Begin + 100), 59);
+    game.Do("set GlimraPass_FirstUnlockTimestamp " + std::to_string(Begin - Day));
+    game.Do("set level 60");
+    game.ComeBack();
+    REQUIRE(game.Timer().IsRunNotStarted());
+    CHECK(UiTest::TextOf("PassButton/Timer") == "Lv. 60");
+    game.SetClock(Begin + 101);
+    CHECK(game.RunUntil([] { return UiTest::TextOf("PassButton/Timer") == "13d 23h"; }, 1.1f));
+}
+
 TEST_CASE("pass: tokens become tiers and the way to the next") {
     PassRewardTable table;
     table.PopulateFromPDF();
