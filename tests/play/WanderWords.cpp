@@ -1,16 +1,26 @@
 // A player who presses whatever can be pressed, to find the screens that break or can't be left.
+#include "app/services/ads/AdsManager.h"
+#include "backend/standin/StandInBackend.h"
+#include "engine/base/Content.h"
+#include "engine/base/JsonValue.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/platform/Files.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Scenes.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Switch.h"
 #include "engine/ui/UiTest.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "game/level/LevelManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
+#include "sdk/standin/StandIns.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 
 namespace {
@@ -25,31 +35,142 @@ public:
         : game(game), chance(seed), errorsBefore(bearsErrors ? std::string::npos : game.Errors().size()) {}
 
     void Step() {
-        const Touch touch = Choose(AllTouches());
-        Press(touch);
+        const Touch touch = ChooseNews(AllTouches());
+        if (OneIn(12)) Drag(touch, Choose(AllTouches()));
+        else Press(touch);
         if (OneIn(6)) Press(touch);             // twice in one frame
         LetPass(OneIn(3) ? chance.Range(0.02f, 0.25f) : chance.Range(0.4f, 2.0f));  // the former: amid an animation
     }
 
+    // Something that no finger does: the phone, the clock, the network, the store.
+    void Suffer() {
+        using Happening = void (Wanderer::*)();
+        static constexpr Happening happenings[] = {&Wanderer::EndAndReturn, &Wanderer::EndAndReturn, &Wanderer::PutAway,
+            &Wanderer::PutAway, &Wanderer::ChangeClock, &Wanderer::ChangeNetwork, &Wanderer::DisturbSales,
+            &Wanderer::DisturbSales, &Wanderer::DisturbServer, &Wanderer::EndLevel, &Wanderer::EndLevel,
+            &Wanderer::EndLevel, &Wanderer::TellTime, &Wanderer::GoBack};
+        (this->*happenings[chance.Range(0, int(std::size(happenings)))])();
+        LetPass(OneIn(2) ? 0 : chance.Range(0.05f, 3.0f));
+    }
+
+    // What went wrong outside is over, and the player finds into a level by what the screens offer.
     void GoHomeAndPlay() {
+        Note("all is well again");
+        StandIns::SetOnline(true);
+        if (game.options.server) game.options.server->Heal();
+        for (int levels = 0; levels < 20; levels++) {
+            GoHome();
+            Press({"PlayButton", playPoint});
+            // Without lives, or with an event to announce, a popup is the answer.
+            if (!game.RunUntil([&] { return !CanPressPlay() || HasNewErrors(); }, 10))
+                Fail("the Play button doesn't answer");
+            const bool isPlaying = game.RunUntil("playing", 3);
+            LetPass(0);
+            if (isPlaying) return;
+            if (LifeSystem::Instance && LifeSystem::Instance->GetCurrentLives() == 0) MoveClock(3600);
+        }
+        Fail("no way leads into a level");
+    }
+
+private:
+    // ---- what happens
+
+    void EndAndReturn() {
+        const bool isKilled = !OneIn(4);
+        game.End(isKilled);
+        const double seconds = OneIn(2) ? 0 : SomeTime();
+        Note(Format("{0}, opened again after {1} s", isKilled ? "killed" : "closed", int(seconds)));
+        game.options.now = DateTime::Parse(game.options.now).ToUtc().AddSeconds(seconds).ToText();
+        game.Start();
+        ApplySkew();
+    }
+    void PutAway() {
+        const double seconds = OneIn(2) ? 1 : SomeTime();
+        Note(Format("away for {0} s", int(seconds)));
+        game.TheRun().Pause(true);
+        game.TheRun().Frame(float(seconds));
+        if (OneIn(4)) {
+            Note("killed meanwhile");
+            game.Kill();
+        } else game.TheRun().Pause(false);
+    }
+    void ChangeClock() {
+        const double seconds = OneIn(3) ? -skew : OneIn(2) ? SomeTime() : -SomeTime();
+        Note(Format("the player moves the clock by {0} s", int(seconds)));
+        MoveClock(seconds);
+        skew += seconds;
+        ApplySkew();
+    }
+    void ChangeNetwork() {
+        Note(StandIns::IsOnline() ? "offline" : "online");
+        StandIns::SetOnline(!StandIns::IsOnline());
+    }
+    void DisturbSales() {
+        static constexpr const char* lines[] = {"ad Closed", "ad RewardedLate", "ad Fails", "ad Silent",
+            "payment cancel", "payment decline", "payment defer", "payment silent", "validator check",
+            "validator refuse", "validator pending", "validator check"};
+        const char* line = lines[chance.Range(0, int(std::size(lines)))];
+        Note(line);
+        game.Do(line);
+    }
+    void DisturbServer() {
+        if (!game.options.server) return;
+        static constexpr const char* lines[] = {"server stop", "server start", "server heal", "server revoke"};
+        const char* line = lines[chance.Range(0, int(std::size(lines)))];
+        Note(line);
+        game.Do(line);
+    }
+    void EndLevel() {                           // by chance hardly any board is won, and most take long to lose
+        if (!game.Is("playing") || game.Is("visible \"Card\"")) return;
+        const bool isWon = !OneIn(3);
+        Note(isWon ? "the level is won" : "the level is lost");
+        isWon ? LevelManager::instance->Success() : LevelManager::instance->OnFail(FailType());
+    }
+    void TellTime() {                           // what servers say doesn't depend on the device
+        if (!StandIns::IsOnline()) return;
+        Note("a server tells the time");
+        OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(
+            DateTime::UtcNow().UnixSeconds() - int64_t(skew), "wanderer");
+    }
+    void GoBack() {
+        Note("the phone's own way back");
+        InputSource::Key(KeyCode::Back, true);
+        InputSource::Key(KeyCode::Back, false);
+    }
+
+    double SomeTime() {                         // minutes, hours, days
+        constexpr int units[] = {60, 3600, 86400};
+        return units[chance.Range(0, 3)] * chance.Range(1, 12);
+    }
+    static void MoveClock(double seconds) { Time::SetDeviceUtc(DateTime::UtcNow().AddSeconds(seconds)); }
+    void ApplySkew() {
+        if (game.options.server) game.options.server->clockOffset = TimeSpan::FromSeconds(-skew);
+    }
+
+    // ---- what is done
+
+    void GoHome() {
         for (int tries = 0; !CanPressPlay(); tries++) {
             if (tries == 300) Fail("no way leads back to the menu's Play button");
+            // One that never tells of its end covers everything, until the game no longer believes it.
+            if (!game.RunUntil(
+                    [] { return !AdsManager::Instance || !AdsManager::Instance->IsInterstitialActuallyShowing(); },
+                    700))
+                Fail("an ad never ends");
             const std::vector<Touch> all = AllTouches(), exits = ExitsAmong(all);
             Press(Choose(exits.empty() || OneIn(4) ? all : exits));
             LetPass(0.8f);
         }
-        Press({"PlayButton", playPoint});
-        // Without lives, or with an event to announce, a popup is the answer.
-        if (!game.RunUntil([&] { return !CanPressPlay() || game.Errors().size() > errorsBefore; }, 10))
-            Fail("the Play button doesn't answer");
-        LetPass(0);
     }
 
-private:
     bool OneIn(int count) { return chance.Range(0, count) == 0; }
     Touch Choose(const std::vector<Touch>& touches) { return touches[size_t(chance.Range(0, int(touches.size())))]; }
     bool CanPressPlay() {
         return Scenes::ActiveName() == "MainMenu" && UiTest::PointOf("MainPanel/PlayButton", playPoint);
+    }
+    Touch ChooseNews(const std::vector<Touch>& touches) {               // rather what was pressed less
+        const Touch one = Choose(touches), other = Choose(touches);
+        return pressed[one.name] <= pressed[other.name] ? one : other;
     }
 
     std::vector<Touch> AllTouches() {
@@ -63,6 +184,7 @@ private:
         for (const Switch* toggle : FindAll<Switch>()) add(toggle->object);
         for (const Bucket* bucket : FindAll<Bucket>())
             if (bucket->isClickabe()) add(bucket->object);
+        if (isThrifty) std::erase_if(touches, [](const Touch& touch) { return touch.name.ends_with("/Buy"); });
         return touches;
     }
 
@@ -78,41 +200,118 @@ private:
     }
 
     void Press(const Touch& touch) {
-        trail.push_back(touch.name);
+        Note(touch.name);
+        pressed[touch.name]++;
         UiTest::Tap(touch.point);
+    }
+
+    void Drag(const Touch& from, const Touch& to) {
+        Note(Format("{0} dragged to {1}", from.name, to.name));
+        InputSource::PointerDown(0, from.point);
+        const int steps = chance.Range(1, 20);
+        for (int step = 1; step <= steps; step++) {
+            game.Frame();
+            InputSource::PointerMove(0, from.point + (to.point - from.point) * (float(step) / float(steps)));
+        }
+        if (OneIn(4)) InputSource::PointerCancel(0, to.point);
+        else InputSource::PointerUp(0, to.point);
+    }
+
+    // The account tells as an error what a server refuses, and that one is told to.
+    bool HasNewErrors() {
+        const std::string errors = game.Errors();
+        if (errors.size() <= errorsBefore) return false;
+        for (const std::string& line : Split(errors.substr(errorsBefore), "\n", true))
+            if (!game.options.server || (!Contains(line, "StatusCode=") && !Contains(line, "Maximum sync retry")))
+                return true;
+        errorsBefore = errors.size();
+        return false;
     }
 
     void LetPass(float seconds) {
         game.Frame();
         game.Wait(seconds);
-        if (const std::string errors = game.Errors(); errors.size() > errorsBefore)
-            Fail("an error was logged: " + errors.substr(errorsBefore));
+        if (HasNewErrors()) Fail("an error was logged: " + game.Errors().substr(errorsBefore));
         if (GameManager::instance && GameManager::instance->money < 0) Fail("the coins are below zero");
         if (LifeSystem::Instance && LifeSystem::Instance->GetCurrentLives() < 0) Fail("the lives are below zero");
+        if (const std::string problems = Ledger::Problems(); problems != "balanced") Fail(problems);
     }
 
+    void Note(const std::string& what) {
+        if (trail.empty() || trail.back().first != what) trail.push_back({what, 0});
+        trail.back().second++;
+        count++;
+    }
     [[noreturn]] void Fail(const std::string& problem) const {
-        const std::vector<std::string> last(
-            trail.end() - std::min(ptrdiff_t(trail.size()), ptrdiff_t(12)), trail.end());
-        throw PlayFailure(
-            Format("{0}, after {1} presses; the last ones:\n  {2}", problem, int(trail.size()), Join(last, "\n  ")));
+        std::string last;
+        for (size_t i = trail.size() - std::min(trail.size(), size_t(30)); i < trail.size(); i++)
+            last += Format("\n  {0}{1}", trail[i].first, trail[i].second > 1 ? Format(" x{0}", trail[i].second) : "");
+        throw PlayFailure(Format("{0}, after {1} presses; the last ones:{2}", problem, count, last));
     }
 
     TestGame& game;
     RandomStream chance;  // its own, so that looking around doesn't change the game's
     size_t errorsBefore;
-    std::vector<std::string> trail;
+    const bool isThrifty = OneIn(2);            // buys nothing for money, and so runs out of lives and boosters
+    double skew = 0;                            // seconds that the device's clock is ahead of the servers'
+    std::vector<std::pair<std::string, int>> trail;         // how often one after the other
+    int count = 0;
+    std::map<std::string, int> pressed;
     Vector2 playPoint{0};
 };
 }
 
-// N presses chosen by the seed, then back to the menu and Play. Fails on a logged error, on a balance below zero
-// and where no way leads on.
-PLAY_WORD(wander, "N") {
+// N presses chosen by the seed, then back to the menu, Play and a level. Fails on a logged error, on a balance that
+// the reports don't explain or below zero, and where no way leads on. "wildly": the game is killed amid it all, the
+// clock jumps, the network goes, ads and payments fail.
+PLAY_WORD(wander, "N [wildly]") {
     Wanderer wanderer(game, game.options.seed);
-    for (int steps = words.Int(); steps > 0; steps--) wanderer.Step();
+    const int steps = words.Int();
+    const bool isWild = words.Accept("wildly");
+    for (int step = 1; step <= steps; step++) {
+        wanderer.Step();
+        if (isWild && step % 8 == 0) wanderer.Suffer();
+        if (step % 200 == 0) wanderer.GoHomeAndPlay();
+    }
     wanderer.GoHomeAndPlay();
 }
 
 // Back to the menu and Play, whatever is logged on the way.
 PLAY_WORD(home, "") { Wanderer(game, game.options.seed, true).GoHomeAndPlay(); }
+
+// A new player of each kind, one after the other: five levels, all features or the built-in ones, both looks and arts,
+// with or without an account. The seed chooses the rest, and what "wander" does.
+PLAY_SETTING(wanderer, "SEED") {
+    const int seed = words.Int();
+    RandomStream chance{uint64_t(seed)};
+    constexpr int levels[] = {1, 30, 65, 105, 130};
+    const int kind = seed / 5;
+    const bool hasEverything = kind & 1, isSecondLook = kind & 2, isNewArt = kind & 4, isOnline = kind & 8;
+    constexpr const char* bars[] = {R"(["addslot", "picker", "fillabox"])", R"(["shuffle", "stash", "mania"])",
+        R"(["addslot", "picker", "vacuumbox", "shuffle"])"};
+
+    game.Do("fresh");
+    std::string text;
+    Content::Read(hasEverything ? "remote/everything_on.json" : "remote/built_in.json", text);
+    JsonValue records = JsonValue::ParseContent(text);
+    records.Set("RemotePolishUI", JsonValue::Object({{"isGroupB", isSecondLook}}));
+    records.Set("RemoteGameArt", JsonValue::Object({{"useNewArt", isNewArt}}));
+    if (const int bar = chance.Range(0, 4); bar < 3)
+        records.Set("RemoteBoosterConfig", JsonValue::Object({{"activeBoosters", JsonValue::Parse(bars[bar])},
+                                               {"unlockLevels", JsonValue::Parse("[6, 8, 11, 14]")}}));
+    if (chance.Range(0, 2)) records.Set("RemoteNewAddSlot", JsonValue::Object({{"isGroupB", true}}));
+    Files::Write(game.SaveFolder() + "/remote.json", records.ToText());
+    game.Do("remote \"" + game.SaveFolder() + "/remote.json\"");
+
+    game.options.server = nullptr;
+    if (isOnline) game.Do("server");
+    game.Do(Format("seed {0}", seed));
+    const DateTime now = DateTime(2026, 1, 5, 8, 0, 0, DateKind::Utc).AddSeconds(chance.Range(0, 60 * 86400));
+    game.Do("now " + now.ToText());
+    if (const int level = levels[seed % 5]; level > 1) {
+        game.Do(Format("set level {0}", level));
+        game.Do(Format("set nonlooplevel {0}", level));
+        game.Do(Format("set money {0}", chance.Range(0, 6000)));
+    }
+    game.Start();
+}
