@@ -29,6 +29,25 @@ struct Touch {
     Vector2 point{0};
 };
 
+// What the next start finds, in one of eight kinds: everything or what is built in, both looks and both arts. Which
+// boosters there are is left to chance.
+void WriteRemote(TestGame& game, RandomStream& chance, int kind) {
+    constexpr const char* bars[] = {R"(["addslot", "picker", "fillabox"])", R"(["shuffle", "stash", "mania"])",
+        R"(["addslot", "picker", "vacuumbox", "shuffle"])"};
+    std::string text;
+    Content::Read(kind & 1 ? "remote/everything_on.json" : "remote/built_in.json", text);
+    JsonValue records = JsonValue::ParseContent(text);
+    records.Set("RemotePolishUI", JsonValue::Object({{"isGroupB", (kind & 2) != 0}}));
+    records.Set("RemoteGameArt", JsonValue::Object({{"useNewArt", (kind & 4) != 0}}));
+    if (const int bar = chance.Range(0, 4); bar < 3)
+        records.Set("RemoteBoosterConfig", JsonValue::Object({{"activeBoosters", JsonValue::Parse(bars[bar])},
+                                               {"unlockLevels", JsonValue::Parse("[6, 8, 11, 14]")}}));
+    if (chance.Range(0, 2)) records.Set("RemoteNewAddSlot", JsonValue::Object({{"isGroupB", true}}));
+    const std::string file = game.SaveFolder() + "/remote.json";
+    Files::Write(file, records.ToText());
+    game.Do("remote \"" + file + "\"");
+}
+
 class Wanderer {
 public:
     Wanderer(TestGame& game, uint64_t seed, bool bearsErrors = false)
@@ -45,10 +64,12 @@ public:
     // Something that no finger does: the phone, the clock, the network, the store.
     void Suffer() {
         using Happening = void (Wanderer::*)();
-        static constexpr Happening happenings[] = {&Wanderer::EndAndReturn, &Wanderer::EndAndReturn, &Wanderer::PutAway,
-            &Wanderer::PutAway, &Wanderer::ChangeClock, &Wanderer::ChangeNetwork, &Wanderer::DisturbSales,
-            &Wanderer::DisturbSales, &Wanderer::DisturbServer, &Wanderer::EndLevel, &Wanderer::EndLevel,
-            &Wanderer::EndLevel, &Wanderer::TellTime, &Wanderer::GoBack};
+        static constexpr Happening happenings[] = {&Wanderer::EndAndReturn, &Wanderer::EndAndReturn,
+            &Wanderer::EndAndReturn, &Wanderer::PutAway, &Wanderer::PutAway, &Wanderer::ChangeClock,
+            &Wanderer::ChangeNetwork, &Wanderer::DisturbSales, &Wanderer::DisturbSales, &Wanderer::DisturbServer,
+            &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::TellTime,
+            &Wanderer::GoBack, &Wanderer::Travel, &Wanderer::Stutter, &Wanderer::PressWithTwoFingers,
+            &Wanderer::TakeOtherDevice};
         (this->*happenings[chance.Range(0, int(std::size(happenings)))])();
         LetPass(OneIn(2) ? 0 : chance.Range(0.05f, 3.0f));
     }
@@ -76,13 +97,24 @@ private:
     // ---- what happens
 
     void EndAndReturn() {
+        if (OneIn(2)) {                         // just when something is being paid, if there is such a thing
+            std::vector<Touch> all = AllTouches(), prizes = Among(all, {"Claim", "Buy", "Gift", "Take", "Free",
+                                                                           "Continue", "Pay", "Chest", "Start"});
+            Press(Choose(prizes.empty() ? all : prizes));
+            for (int frames = chance.Range(0, 90); frames > 0; frames--) game.Frame();
+        }
         const bool isKilled = !OneIn(4);
         game.End(isKilled);
         const double seconds = OneIn(2) ? 0 : SomeTime();
         Note(Format("{0}, opened again after {1} s", isKilled ? "killed" : "closed", int(seconds)));
         game.options.now = DateTime::Parse(game.options.now).ToUtc().AddSeconds(seconds).ToText();
+        if (OneIn(6)) {
+            Note("with other remote settings");
+            WriteRemote(game, chance, chance.Range(0, 8));
+        }
         game.Start();
         ApplySkew();
+        if (OneIn(5)) ChangeNetwork();
     }
     void PutAway() {
         const double seconds = OneIn(2) ? 1 : SomeTime();
@@ -138,6 +170,35 @@ private:
         InputSource::Key(KeyCode::Back, false);
     }
 
+    void Travel() {                             // to another zone, and to a phone of another shape
+        const int hours = chance.Range(-11, 13);
+        Note(Format("the clock's zone is UTC {0} h", hours));
+        SetDeviceZone([hours](int64_t) { return hours * 3600; });
+        constexpr int widths[] = {540, 443, 720};
+        Display::SetSize(widths[chance.Range(0, 3)], 960);
+    }
+    void Stutter() {
+        Note("a frame takes long");
+        game.TheRun().Frame(chance.Range(0.1f, 5.0f));
+    }
+    void PressWithTwoFingers() {
+        const Touch one = Choose(AllTouches()), other = Choose(AllTouches());
+        Note(one.name + " and at once " + other.name);
+        InputSource::PointerDown(0, one.point);
+        InputSource::PointerDown(1, other.point);
+        if (OneIn(2)) game.Frame();
+        InputSource::PointerUp(0, one.point);
+        InputSource::PointerUp(1, other.point);
+    }
+    void TakeOtherDevice() {
+        if (!game.options.server || game.Is("user none")) return;
+        const std::string line = Format("device {0} as {1}", chance.Range(0, 2), game.Print("user"));
+        Note(line);
+        game.Do(line);
+        game.Start();
+        ApplySkew();
+    }
+
     double SomeTime() {                         // minutes, hours, days
         constexpr int units[] = {60, 3600, 86400};
         return units[chance.Range(0, 3)] * chance.Range(1, 12);
@@ -157,7 +218,9 @@ private:
                     [] { return !AdsManager::Instance || !AdsManager::Instance->IsInterstitialActuallyShowing(); },
                     700))
                 Fail("an ad never ends");
-            const std::vector<Touch> all = AllTouches(), exits = ExitsAmong(all);
+            const std::vector<Touch> all = AllTouches(),
+                                     exits = Among(all, {"Close", "Exit", "Toggle", "Home", "Leave", "Done", "Continue",
+                                                            "GiveUp", "SettingsButton"});
             Press(Choose(exits.empty() || OneIn(4) ? all : exits));
             LetPass(0.8f);
         }
@@ -188,13 +251,10 @@ private:
         return touches;
     }
 
-    static std::vector<Touch> ExitsAmong(std::vector<Touch> touches) {
-        std::erase_if(touches, [](const Touch& touch) {
+    static std::vector<Touch> Among(std::vector<Touch> touches, std::initializer_list<const char*> words) {
+        std::erase_if(touches, [&](const Touch& touch) {
             const std::string name = touch.name.substr(touch.name.rfind('/') + 1);
-            for (const char* word :
-                {"Close", "Exit", "Toggle", "Home", "Leave", "Done", "Continue", "GiveUp", "SettingsButton"})
-                if (name.find(word) != name.npos) return false;
-            return true;
+            return std::ranges::none_of(words, [&](const char* word) { return Contains(name, word); });
         });
         return touches;
     }
@@ -285,26 +345,11 @@ PLAY_SETTING(wanderer, "SEED") {
     const int seed = words.Int();
     RandomStream chance{uint64_t(seed)};
     constexpr int levels[] = {1, 30, 65, 105, 130};
-    const int kind = seed / 5;
-    const bool hasEverything = kind & 1, isSecondLook = kind & 2, isNewArt = kind & 4, isOnline = kind & 8;
-    constexpr const char* bars[] = {R"(["addslot", "picker", "fillabox"])", R"(["shuffle", "stash", "mania"])",
-        R"(["addslot", "picker", "vacuumbox", "shuffle"])"};
-
+    game.SwitchTo(0);
     game.Do("fresh");
-    std::string text;
-    Content::Read(hasEverything ? "remote/everything_on.json" : "remote/built_in.json", text);
-    JsonValue records = JsonValue::ParseContent(text);
-    records.Set("RemotePolishUI", JsonValue::Object({{"isGroupB", isSecondLook}}));
-    records.Set("RemoteGameArt", JsonValue::Object({{"useNewArt", isNewArt}}));
-    if (const int bar = chance.Range(0, 4); bar < 3)
-        records.Set("RemoteBoosterConfig", JsonValue::Object({{"activeBoosters", JsonValue::Parse(bars[bar])},
-                                               {"unlockLevels", JsonValue::Parse("[6, 8, 11, 14]")}}));
-    if (chance.Range(0, 2)) records.Set("RemoteNewAddSlot", JsonValue::Object({{"isGroupB", true}}));
-    Files::Write(game.SaveFolder() + "/remote.json", records.ToText());
-    game.Do("remote \"" + game.SaveFolder() + "/remote.json\"");
-
+    WriteRemote(game, chance, seed / 5);
     game.options.server = nullptr;
-    if (isOnline) game.Do("server");
+    if (seed / 5 & 8) game.Do("server");
     game.Do(Format("seed {0}", seed));
     const DateTime now = DateTime(2026, 1, 5, 8, 0, 0, DateKind::Utc).AddSeconds(chance.Range(0, 60 * 86400));
     game.Do("now " + now.ToText());
