@@ -140,7 +140,7 @@ public:
 
 private:
     HttpThread() {
-        OPENSSL_init_crypto(0, nullptr);        // now, so that it is taken down after the thread that uses it
+        OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG, nullptr);  // here, so that it goes after the thread that uses it
         thread = std::thread([this] { Work(); });
         std::atexit([] {
             Get().mustEnd = true;
@@ -150,7 +150,7 @@ private:
     }
 
     void Work() {
-        curl = new Curl;                        // for the process
+        curl = new Curl;  // for the process
         if (!curl->IsLoaded()) return RefuseAll();
         curl->global_init(CURL_GLOBAL_DEFAULT);
         multi = curl->multi_init();
@@ -169,7 +169,7 @@ private:
                 curl->easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
                 transfer->Finish(*curl, result);
             }
-            std::erase_if(transfers, [&](HttpTransfer* transfer) {           // answered or cancelled
+            std::erase_if(transfers, [&](HttpTransfer* transfer) {  // answered or cancelled
                 if (!transfer->task.IsCompleted()) return false;
                 curl->multi_remove_handle(multi, transfer->handle);
                 curl->easy_cleanup(transfer->handle);
@@ -179,7 +179,6 @@ private:
             });
             curl->multi_poll(multi, nullptr, 0, 10'000, nullptr);
         }
-        OPENSSL_thread_stop();                  // frees what it keeps for each thread
     }
     void RefuseAll() {
         for (; !mustEnd; std::this_thread::sleep_for(std::chrono::milliseconds(50)))
@@ -194,7 +193,7 @@ private:
         return std::exchange(waiting, {});
     }
 
-    const Curl* curl = nullptr;                 // from before multi is there
+    const Curl* curl = nullptr;  // from before multi is there
     std::atomic<CURLM*> multi = nullptr;
     std::thread thread;
     std::atomic<bool> mustEnd = false;
@@ -211,7 +210,7 @@ static Task<HttpResponse> SendForReal(HttpRequest request, CancellationToken tok
     transfer->onCancel = token.OnCancel([source] {
         if (source.TrySetCancelled()) HttpThread::Get().Wake();
     });
-    HttpThread::Get().Add(transfer);            // which deletes it in the end
+    HttpThread::Get().Add(transfer);  // which deletes it in the end
     return task;
 }
 
