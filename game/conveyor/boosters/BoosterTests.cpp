@@ -113,6 +113,19 @@ TEST_CASE("the button in the row takes a booster first, then coins at a rising p
     CHECK_FALSE(FindObject("WaitArea_Add(Clone)"));
 }
 
+TEST_CASE("the button in the row takes no booster of another kind") {
+    BoosterGame game("other_boosters", Jammed);  // its first place holds shuffles
+    InitializeManager::instance->remoteNewAddSlot.isGroupB = true;
+    GameManager::instance->AddMoney(400, true);
+    StartLevel(game, Jammed);
+    game.Wait(1.6f);
+    const int shuffles = Count(Shuffle);
+    game.Do("press \"WaitArea_Add(Clone)\"");
+    CHECK(Count(Shuffle) == shuffles);
+    CHECK(game.Is("coins 0"));
+    CHECK(game.Is("errors 0"));
+}
+
 // ---- a loss that is due
 
 TEST_CASE("a loss waits while a target is chosen, and comes when no booster has helped") {

@@ -59,8 +59,10 @@ static bool CanAddMore() {
     return boosters->extraSlotsAddedVia3DButtonThisLevel < MostAdditions && slots <= MostSlotsBesideIt;
 }
 
+// Where the bar has no such booster, another one lies in its place of the stock.
 static bool CostsCoins() {
-    return !IsQaReplay() && BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot) < 1;
+    return !IsQaReplay() && (BoosterManager::Catalogue().GetBoosterIndex(BoosterTypes::ExtraSlot) < 0 ||
+                                BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot) < 1);
 }
 
 void WaitAreaAddButton::UpdateUI() {
