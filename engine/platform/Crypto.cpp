@@ -2,12 +2,17 @@
 
 #include "engine/base/Exceptions.h"
 #include "engine/base/Text.h"
+#include "engine/scene/Run.h"
 #include <algorithm>
 #include <memory>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
+
+// Workers may use OpenSSL until the program's very end, so it is never taken down. This has to be its first call.
+static StartupHook begin(
+    StartupPhase::Earliest, -1001, "cryptography", [] { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); });
 
 static const unsigned char* Bytes(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 static unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }

@@ -140,7 +140,7 @@ public:
 
 private:
     HttpThread() {
-        OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG, nullptr);  // here, so that it goes after the thread that uses it
+        OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG | OPENSSL_INIT_NO_ATEXIT, nullptr);    // see Crypto.cpp
         thread = std::thread([this] { Work(); });
         std::atexit([] {
             Get().mustEnd = true;
