@@ -40,6 +40,11 @@ bool MainMenuPopupCollision::IsShowing(MenuFeature feature) {
     const IMainMenuFeature* found = Find(feature);
     return found && found->IsShowingOnMainMenu();
 }
+bool MainMenuPopupCollision::IsAnotherShowing(MenuFeature than) {
+    for (int i = 0; i < MenuFeatureCount; i++)
+        if (MenuFeature(i) != than && IsShowing(MenuFeature(i))) return true;
+    return false;
+}
 bool MainMenuPopupCollision::Wants(MenuFeature feature) {
     const IMainMenuFeature* found = Find(feature);
     return found && found->WantsToOpenOnMainMenu();

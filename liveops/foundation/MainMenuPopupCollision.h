@@ -23,6 +23,7 @@ public:
     static bool IsCollectionBarExclusiveMainMenuUiBusy() { return Claims(MenuFeature::CollectionBar); }
     static bool IsCollectionBarMainMenuUiBusy();
     static bool IsShowing(MenuFeature feature);
+    static bool IsAnotherShowing(MenuFeature than);  // nothing opens by itself over it
 
     // ---- who would like to be
     static bool HasDailyBonusMainMenuPriority() { return Claims(MenuFeature::DailyBonus); }

@@ -36,6 +36,7 @@ struct Books {
     std::map<std::string, int> rewards;         // each must come once
     std::string problems;                       // those that can't be seen later
     std::string product;                        // placement of the purchase that is being reported
+    int64_t purchases = 0;                      // delivered ones, by the reports
     bool wasAway = false;                       // another device was played since, so the account may be ahead
     Amounts gained{};                           // told since the account was last asked
 };
@@ -107,6 +108,7 @@ int MinutesOf(const ProductCatalogue::Entry& product) {
 
 // Endless lives come with a product, and only its coins and boosters are reported: it is known by their placement.
 void HearPurchase() {
+    Mine().purchases++;
     const std::string placement = std::exchange(Mine().product, "");
     for (const ProductCatalogue::Entry& product : ProductCatalogue::All())
         if (EnumName(product.placement) == (placement.empty() ? "happyhour_zubrik" : placement)) {
@@ -139,6 +141,10 @@ void Hear(const AnalyticsEvent& event) {
 }
 
 // ---- what the player has
+
+int64_t DeliveredPurchases() {
+    return std::ssize(Split(Preferences::GetText("IAPManager_RewardedTransactionIds"), "|", true));
+}
 
 Amounts Owned() {
     Amounts owned{DataManager::instance ? DataManager::instance->money : Preferences::GetInt(DataManager::MONEY_DATA)};
@@ -186,7 +192,10 @@ StartupHook open(StartupPhase::Earliest, -1000, "the ledger opens", [] {
 StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
     Books& books = Mine();
     books.owed = Owned();
-    if (!books.isOpen) books.wasAway = allBooks.size() > 1;
+    if (!books.isOpen) {
+        books.wasAway = allBooks.size() > 1;
+        books.purchases = DeliveredPurchases();
+    }
     books.isOpen = true;
     Dravik::AnalyticsEvents().Add(&Hear);
     PlayerChanges::onChanged->Add(&OnPlayerChanged);
@@ -237,7 +246,8 @@ std::string Ledger::Entries(int count) {
 
 std::string Ledger::Problems() {
     if (isClosed) return "balanced";
-    const std::string problems = Mine().problems + Differences(Owned(), Mine().owed);
+    std::string problems = Mine().problems + Differences(Owned(), Mine().owed);
+    if (Mine().purchases > DeliveredPurchases()) problems += "\na purchase was delivered twice";
     return problems.empty() ? "balanced" : problems.substr(1) + "\nthe last reports:\n" + Entries(12);
 }
 

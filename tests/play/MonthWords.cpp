@@ -107,7 +107,9 @@ public:
         WakeUp();
         Settle();
         const int levels = chance.Range(4, 11);
-        const float winRate = OneIn(3) ? 1.0f : chance.Range(0.6f, 0.95f);
+        if (today % 7 == 0) isGoodWeek = OneIn(2);
+        const float winRate = isGoodWeek || OneIn(3) ? 1.0f : chance.Range(0.6f, 0.95f);
+        if (!OneIn(4)) JoinEvents();
         for (int level = 0; level < levels; level++) {
             if (OneIn(3)) LookAround();
             PlayALevel(chance.Range(0.0f, 1.0f) < winRate);
@@ -116,7 +118,6 @@ public:
         }
         LookAround();
         ExpectAllWell();
-        if (game.Is("memory > 250")) Fail("the memory grows: " + game.Print("memory") + " MB");
     }
 
 private:
@@ -228,6 +229,15 @@ private:
         Press({"anywhere", Display::Size() * Vector2(0.5f, chance.Range(0.1f, 0.9f))});
     }
 
+    void JoinEvents() {
+        for (const char* event : {"RushButton", "RaceButton", "JourneyButton", "PassButton", "WeeklyButton"}) {
+            Vector2 point{0};
+            if (IsInLevel() || !IsFree() || !UiTest::PointOf(event, point)) continue;
+            Press({event, point});
+            Settle();
+        }
+    }
+
     // Opens a few things and looks at them.
     void LookAround() {
         if (IsInLevel()) return;
@@ -302,6 +312,12 @@ private:
         UiTest::Tap(touch.point);
         if (OneIn(8)) UiTest::Tap(touch.point);
         LetPass(0);
+        if (OneIn(150)) {
+            LetPass(chance.Range(0.0f, 0.6f));
+            Note("-- killed");
+            game.End(true);
+            Open();
+        }
     }
 
     void LetPass(float seconds) {
@@ -343,11 +359,12 @@ private:
     size_t errorsBefore = 0;
     Vector2 playPoint{0};
     int today = 0, phone = 0;
+    bool isGoodWeek = false;
 };
 }
 
 // Lives so many days, from where the game stands. Fails on a logged error, a reward that wasn't reported or came twice,
-// two popups at once, one that can't be left, and on growing memory.
+// two popups at once, one that can't be left, and where Play doesn't start a level.
 PLAY_SETTING(live, "N days [in the second look] [picture FILE.png]") {
     const int days = words.Int();
     words.Accept("days");

@@ -31,10 +31,9 @@ Manager* RunningEvent() {
 
 // Pass, race and journey come first; and nothing opens over another's screen or the way into a level.
 bool IsMenuHeld() {
-    if (Arbiter::DoesBattlePassWantToOpen() || Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu()) return true;
-    for (int i = 0; i < MenuFeatureCount; i++)
-        if (MenuFeature(i) != MenuFeature::CollectionBar && Arbiter::IsShowing(MenuFeature(i))) return true;
-    return MainMenu::instance && MainMenu::instance->IsBusy();
+    return Arbiter::DoesBattlePassWantToOpen() || Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu() ||
+           Arbiter::IsAnotherShowing(MenuFeature::CollectionBar) ||
+           (MainMenu::instance && MainMenu::instance->IsBusy());
 }
 
 template <class T> bool IsUp(const Ref<T>& popup) { return popup && popup->object->IsActiveSelf(); }

@@ -105,17 +105,21 @@ void GlimraRaceMainPanel::Bind() {
 // It wishes only for what it will show, so nobody waits for it in vain.
 bool GlimraRaceMainPanel::WantsToOpenOnMainMenu() const { return WhatIsDue() != Due::Nothing; }
 
+static bool MustWait() {
+    return Arbiter::ShouldDeferGlimraRaceOnMainMenu() || Arbiter::IsAnotherShowing(MenuFeature::Race);
+}
+
 void GlimraRaceMainPanel::CheckGlimraRace() {
     if (!IsAvailable()) return;
     deferredCheck.Stop();
-    if (Arbiter::ShouldDeferGlimraRaceOnMainMenu()) deferredCheck = DeferredCheck();
+    if (MustWait()) deferredCheck = DeferredCheck();
     else CheckGlimraRaceInternal();
 }
 
 Routine GlimraRaceMainPanel::DeferredCheck() {
     co_await NextFrame();
     const double deadline = Time::RealSinceStart() + MostSecondsOfWaiting;
-    while (Arbiter::ShouldDeferGlimraRaceOnMainMenu() && Time::RealSinceStart() < deadline) co_await NextFrame();
+    while (MustWait() && Time::RealSinceStart() < deadline) co_await NextFrame();
     CheckGlimraRaceInternal();
 }
 

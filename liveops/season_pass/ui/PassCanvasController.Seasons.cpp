@@ -24,7 +24,7 @@ bool HasEndedInGame() { return PassStore::GetInt(NotDismissedKey) == 1; }
 bool HasAdvancedOnLoad() { return PassTimer::instance && PassTimer::instance->SeasonAdvancedOnLoad; }
 
 bool OthersComeFirst() {
-    return Arbiter::ShouldDeferBattlePassAndOtherMainMenuPopups() || Arbiter::IsShowing(MenuFeature::Missions);
+    return Arbiter::ShouldDeferBattlePassAndOtherMainMenuPopups() || Arbiter::IsAnotherShowing(MenuFeature::Pass);
 }
 
 bool EndedBeforeFirstUnlock(int season) {
@@ -85,7 +85,7 @@ Routine PassCanvasController::CoDeferredTryShowBattlePassPopupsMainMenu() {
 Routine PassCanvasController::WatchForLatePopups() {
     while (true) {
         co_await UnscaledSeconds(0.5);
-        if (!chain && WantsToOpenOnMainMenu() && !Arbiter::IsShowing(MenuFeature::WeeklyObjectives) &&
+        if (!chain && WantsToOpenOnMainMenu() &&
             Arbiter::TryGetPresentationBlockReasonForLiveOps(Arbiter::GetOfferCfg()).empty())
             ScheduleMainMenuBattlePassPopupChain();
     }
@@ -153,7 +153,8 @@ void PassCanvasController::EndSeason(int season, const char* cause) {
     SaveUnclaimedAtSeasonEndSnapshot(season);
     Ledger::KeepForClaimPopup(season);
     MarkSeasonEndedInGamePending();
-    ShowFinishedPopup(cause);
+    if (Arbiter::IsAnotherShowing(MenuFeature::Pass)) ScheduleMainMenuBattlePassPopupChain();  // once that is closed
+    else ShowFinishedPopup(cause);
 }
 
 void PassCanvasController::SaveUnclaimedAtSeasonEndSnapshot(int season) {

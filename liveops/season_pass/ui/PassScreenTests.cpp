@@ -19,6 +19,13 @@ using Arbiter = MainMenuPopupCollision;
 
 float Arc() { return UiTest::Find("PassButton")->Get<EventButton>()->Fill(); }
 std::string Badge() { return UiTest::TextOf("PassButton/Badge"); }
+
+// An offer that the player is looking at.
+struct OpenOffer : Component, IMainMenuFeature {
+    MenuFeature Feature() const override { return MenuFeature::Offers; }
+    bool IsShowingOnMainMenu() const override { return object->IsActive(); }
+};
+
 bool IsMenuFree() {
     return !Arbiter::IsPassMainMenuCanvasInteractivelyVisible() && !Arbiter::DoesBattlePassWantToOpen();
 }
@@ -203,6 +210,16 @@ TEST_CASE("pass: its popups wait for the offers, and the canvas stays until its 
     game.Timer().DebugSkipDays(15);
     CHECK_FALSE(game.Shows("Finished"));
     Arbiter::SetAutoOfferMainMenuSequentialGateActive(false);
+    CHECK(game.Shows("Finished"));
+}
+
+TEST_CASE("pass: a season that ends behind an open offer says so once that is closed") {
+    PassGame game;
+    auto* offer = Object::Create("offer")->AddComponent<OpenOffer>();
+    Arbiter::Register(offer);
+    game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
+    CHECK_FALSE(game.Shows("Finished", 3));
+    offer->object->SetActive(false);
     CHECK(game.Shows("Finished"));
 }
 

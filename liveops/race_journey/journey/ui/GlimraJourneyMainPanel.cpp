@@ -98,7 +98,8 @@ Routine GlimraJourneyMainPanel::CoDeferredCheckGlimraJourney() {
     constexpr int MostWaits = 150;  // half a minute
     for (int waits = 0; waits < MostWaits && Arbiter::ShouldDeferGlimraJourneyOnMainMenu(); waits++)
         co_await Seconds(0.2f);
-    co_await NextFrame();
+    do co_await NextFrame();
+    while (Arbiter::IsAnotherShowing(MenuFeature::Journey));
     hasHadItsTurn = true;
     CheckGlimraJourneyInternal();
 }
