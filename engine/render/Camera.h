@@ -15,6 +15,7 @@ public:
     uint32_t layers = ~0u;                      // bit n: objects of layer n
     bool clearsPicture = true;                  // false: over what earlier cameras drew
     Color background{0.725f, 0.78f, 0.878f};
+    float ambientLight = 0.75f;                 // 0 to 1: more makes what is turned away from the light paler
     Vector4 area{0, 0, 1, 1};                   // of the display: left, bottom, width, height
     RenderTexture target;                       // draws into it instead of the display
 

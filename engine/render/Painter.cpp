@@ -56,6 +56,7 @@ struct Painter::Batch {
 
 struct Painter::State {
     Matrix toClip{1};
+    float ambientLight = 0.75f;
     std::vector<Batch> batches;                 // kept from picture to picture for their memory
     std::vector<MaterialRow> materials;
     struct Known {
@@ -106,9 +107,10 @@ void Painter::State::Forget() {
     ground = {};
 }
 
-void Painter::Begin(const Matrix& worldToClip) {
+void Painter::Begin(const Matrix& worldToClip, float ambientLight) {
     state->Forget();
     state->toClip = worldToClip;
+    state->ambientLight = ambientLight;
 }
 
 uint32_t Painter::State::AddRow(const Material& material) {
@@ -296,6 +298,7 @@ void Painter::End() {
     Shader& toys = ToyShader();
     toys.Set("toClip", state->toClip);
     toys.Set("materials", 14);
+    toys.Set("ambient", state->ambientLight);
     glActiveTexture(GL_TEXTURE14);
     glBindTexture(GL_TEXTURE_2D, state->materialTexture);
     gpu.Apply({.testsDepth = true, .writesDepth = true, .isInvisible = true});

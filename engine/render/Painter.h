@@ -54,7 +54,7 @@ public:
     Painter();
     ~Painter();
 
-    void Begin(const Matrix& worldToClip);
+    void Begin(const Matrix& worldToClip, float ambientLight = 0.75f);  // materials hold their shades for .75
     void Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look = {});
     void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width,
         Color color);      // around what all rims enclose; pixels

@@ -72,9 +72,10 @@ in vec3 base, shade, light;
 in vec4 habits;
 in vec2 pattern;
 out vec4 color;
+uniform float ambient;
 void main() {
     vec3 n = normalize(facing), between = normalize(toLight + toEye);
-    vec3 b = base, s = shade;
+    vec3 b = base, s = mix(shade, base, (ambient - .75) * 1.6);
     if (pattern.x >= 0.) {                      // a darker rib every .28
         float soft = max(fwidth(pattern.x), .001), p = mod(pattern.x, .28);
         float rib = clamp(p / soft + .5, 0., 1.) * clamp((.07 - p) / soft + .5, 0., 1.) + clamp((p - .28) / soft + .5, 0., 1.);

@@ -95,7 +95,7 @@ void SceneDrawing::Draw(const Camera& camera) {
     static Painter& painter = *new Painter;     // keeps its memory from frame to frame and from run to run
     Gpu& gpu = Gpu::Get();
 
-    painter.Begin(camera.WorldToClip());
+    painter.Begin(camera.WorldToClip(), camera.ambientLight);
     for (const Ground* ground : *shown<Ground>)
         if (camera.Sees(ground)) DrawGround(painter, *ground);
     for (const MeshRenderer* renderer : *shown<MeshRenderer>) {

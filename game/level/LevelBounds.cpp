@@ -79,7 +79,7 @@ struct Trimmer {
     void Camera(LevelData& level) {
         if (IsNear(level.cameraPosition) && IsNear(level.cameraRotation) && IsNear(level.orthographicSize)) return;
         faults.push_back("camera");
-        const LevelData& defaults = *LevelData::GetOrCreateDefaultLevelDataAsset();
+        const LevelData defaults;
         level.cameraPosition = defaults.cameraPosition;
         level.cameraRotation = defaults.cameraRotation;
         level.orthographicSize = defaults.orthographicSize;

@@ -1,7 +1,8 @@
 #include "game/level/LevelData.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Object.h"
+#include "engine/scene/Assets.h"
+#include "game/conveyor/boosters/BoosterTypes.h"
 
 RECORD_TABLE(BucketData, FIELD(row), FIELD(column), FIELD(color), FIELD(isHidden), FIELD(isIce), FIELD(iceCount),
     FIELD(isCrate), FIELD(crateCount), FIELD(isBomb), FIELD(bombCount), FIELD(isLock), FIELD(lockColor), FIELD(isKey),
@@ -55,6 +56,18 @@ bool BoxAreaData::IsCheckedLocal(int localRow, int localColumn) const {
 }
 bool BoxAreaData::IsChecked(int boardRow, int boardColumn) const {
     return IsCheckedLocal(boardRow - row + 1, boardColumn - column + 1);
+}
+
+BoosterTypes TargetButtonExtension::ToBooster(targetButton button) {
+    switch (button) {
+        case targetButton::MoveBucket:
+        case targetButton::Picker: return BoosterTypes::MoveBlockedBucket;
+        case targetButton::FillBucket: return BoosterTypes::FillABucket;
+        case targetButton::Shuffle: return BoosterTypes::Shuffle;
+        case targetButton::Stash: return BoosterTypes::Stash;
+        case targetButton::Mania: return BoosterTypes::Mania;
+        default: return BoosterTypes::ExtraSlot;
+    }
 }
 
 Vector2Int ArrowBoxData::GetDelta(Direction direction) {
@@ -116,6 +129,5 @@ std::string LevelData::ExportNonDefaultUsingJsonUtility(const LevelData& config,
 }
 
 const LevelData* LevelData::GetOrCreateDefaultLevelDataAsset() {
-    static const LevelData defaults{.name = "DefaultLevelData"};
-    return &defaults;
+    return static_cast<const LevelData*>(FindAsset(typeid(LevelData), "DefaultLevelData"));
 }

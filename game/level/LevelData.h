@@ -7,6 +7,7 @@
 #include <vector>
 
 class Object;
+enum class BoosterTypes : int32_t;
 
 // The records of a level file. Row 0 is the front row, through which buckets leave the board;
 // a cell in a list is a pair (x = row, y = column). A field's name is its key in the file.
@@ -15,6 +16,10 @@ enum class LevelColor : int32_t { Default, Brown, Green, Yellow, Pink, Purple, L
 
 // The booster button that a tutorial stage points at.
 enum class targetButton : int32_t { None, AddSpace, MoveBucket, FillBucket, Picker, Shuffle, Stash, Mania };
+class TargetButtonExtension {
+public:
+    static BoosterTypes ToBooster(targetButton button);         // the one behind it
+};
 
 // One cell that holds a bucket or a tunnel. Without a colour, a modifier and a tunnel it is empty.
 struct BucketData {
@@ -284,5 +289,5 @@ struct LevelData {
     // resource "DefaultLevelData"; empty when that is missing.
     static std::string ExportNonDefaultUsingJsonUtility(
         const LevelData& config, const LevelData* defaultData = nullptr);
-    static const LevelData* GetOrCreateDefaultLevelDataAsset();
+    static const LevelData* GetOrCreateDefaultLevelDataAsset();         // none when its file is missing
 };

@@ -91,6 +91,14 @@ TEST_CASE("a level list travels as text") {
     CHECK(config.GetBoosterLevel(BoosterTypes::Mania) == nullptr);
 }
 
+TEST_CASE("a lesson's button stands for its booster") {
+    using enum BoosterTypes;
+    const BoosterTypes boosters[] = {
+        ExtraSlot, ExtraSlot, MoveBlockedBucket, FillABucket, MoveBlockedBucket, Shuffle, Stash, Mania};
+    for (int button = 0; button < 8; button++)
+        CHECK(TargetButtonExtension::ToBooster(targetButton(button)) == boosters[button]);
+}
+
 TEST_CASE("difficulties travel as digits") {
     using enum LevelData::Difficulty;
     const DifficultyOrder order{.difficulties = {Easy, Hard, Medium}, .loopDifficulties = {VeryHard}};

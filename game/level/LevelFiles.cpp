@@ -1,4 +1,4 @@
-// Levels as files: content/levels/NAME.json.
+// Levels as files: content/levels/NAME.json. The default record, which nobody plays, lies with the settings.
 #include "engine/base/Content.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
@@ -9,9 +9,9 @@
 #include "game/level/LevelData.h"
 
 static const void* LoadLevel(std::string_view name) {
-    const std::string file = "levels/" + std::string(name) + ".json";
-    std::string text;
-    if (!Content::Read(file, text)) return nullptr;
+    std::string file = "levels/" + std::string(name) + ".json", text;
+    if (!Content::Read(file, text) && !Content::Read(file = "settings/" + std::string(name) + ".json", text))
+        return nullptr;
     auto* level = new LevelData{.name = std::string(name)};     // kept for the process
     const JsonReading reading{.onProblem = [&](std::string_view where, std::string_view problem) {
         LogError("{0}: {1}: {2}", file, where, problem);

@@ -128,12 +128,16 @@ void LevelManager::Fail(FailType failType) {
     ConfirmFail(failType, LevelBase::instance, ++_failAttemptGeneration, IsReplay()).Forget();
 }
 
+bool LevelManager::IsCurrentFailAttempt(
+    const LevelManager* owner, const LevelBase* levelBase, bool wasQaReplay, int attemptGeneration) {
+    return owner && instance == owner && levelBase && LevelBase::instance == levelBase && wasQaReplay == IsReplay() &&
+           !IsReplayFinished() && owner->_failAttemptGeneration == attemptGeneration && !owner->_failFinalized;
+}
+
 Task<void> LevelManager::ConfirmFail(
     FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay) {
-    const auto isCurrent = [&] {
-        return instance == this && levelBase && LevelBase::instance == levelBase && wasQaReplay == IsReplay() &&
-               !IsReplayFinished() && _failAttemptGeneration == attemptGeneration && !_failFinalized && isFailed &&
-               !isSuccess;
+    const auto isCurrent = [&, owner = Ref<LevelManager>(this)] {
+        return IsCurrentFailAttempt(owner, levelBase, wasQaReplay, attemptGeneration) && isFailed && !isSuccess;
     };
     co_await Seconds(2);
     if (!isCurrent()) co_return;

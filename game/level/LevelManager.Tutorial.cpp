@@ -1,5 +1,8 @@
 // How LevelManager prepares the tutorial of a level that the player sees for the first time.
 #include "app/startup/InitializeManager.h"
+#include "engine/base/Log.h"
+#include "engine/render/Camera.h"
+#include "engine/ui/RectTransform.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterButton.h"
@@ -11,18 +14,6 @@
 #include "game/level/LevelManager.h"
 
 using Stages = std::vector<VroskTemplate::TutorialStage>;
-
-static BoosterTypes ToBooster(targetButton button) {
-    switch (button) {
-        case targetButton::MoveBucket:
-        case targetButton::Picker: return BoosterTypes::MoveBlockedBucket;
-        case targetButton::FillBucket: return BoosterTypes::FillABucket;
-        case targetButton::Shuffle: return BoosterTypes::Shuffle;
-        case targetButton::Stash: return BoosterTypes::Stash;
-        case targetButton::Mania: return BoosterTypes::Mania;
-        default: return BoosterTypes::ExtraSlot;
-    }
-}
 
 static const char* InstructionFor(BoosterTypes type) {
     constexpr const char* texts[BoosterTypesCount] = {"Use Add Slot Booster", "Use Move Box Booster",
@@ -44,7 +35,11 @@ static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes typ
     const Ref<BoosterButton> button = bar ? bar->GetButton(type) : nullptr;
     if (!button) return;
     stage.button = button->lockedObj->Parent();
-    stage.onStageStart = [button] { button->SetInteractable(true); };
+    stage.onStageStart = [button, place = stage.button] {
+        button->SetInteractable(true);
+        const Vector3 target = Camera::Main()->ScreenToWorld({RectTransform::Of(place)->OnDisplay(), 0});
+        LogInfo("<color=cyan> Tutorial Target Pos for Button: ({0}, {1}, {2})</color>", target.x, target.y, target.z);
+    };
 }
 
 // Levels are the same for all players, bars aren't. A stage whose booster this player can't press shows the one that
@@ -55,7 +50,7 @@ static Stages StagesOf(const LevelData& levelData, int level) {
         stages.push_back(
             {from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets});
         if (from.targetButton == targetButton::None) continue;
-        if (const BoosterTypes named = ToBooster(from.targetButton); CanBePressed(named)) {
+        if (const BoosterTypes named = TargetButtonExtension::ToBooster(from.targetButton); CanBePressed(named)) {
             PointAtBooster(stages.back(), named);
             continue;
         }

@@ -5,6 +5,7 @@
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Ground.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
@@ -97,6 +98,7 @@ Vector2 LevelManager::GridSpacing() const {
 // ---- the build
 
 void LevelManager::ConstructLevel() {
+    if (Camera* camera = Camera::Main()) camera->ambientLight = UsesNewArt() ? 0.75f : 1;
     GameManager* game = GameManager::instance;
     int layoutRank = 1;
     selectedLevel = game ? game->PlayLevelData(layoutRank, isLoopLevel) : nullptr;

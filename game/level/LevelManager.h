@@ -118,6 +118,8 @@ private:
     void AnalyticsOnStart();
     void DoFader();
     Routine LiftCoverAnyway();
+    static bool IsCurrentFailAttempt(
+        const LevelManager* owner, const LevelBase* levelBase, bool wasQaReplay, int attemptGeneration);
     Task<void> ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay);
 
     int _failAttemptGeneration = 0;  // a pending attempt counts only while this is still its number
