@@ -103,6 +103,7 @@ void MovingBucket::MoveBucketToArea(
     }
     if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();
     if (bucket->availableBox.isAvailableBox) bucket->availableBox.MovingToArea();
+    if (bucket->pinBox.isPinBox) bucket->pinBox.MovingToArea();
     level->isCountingDown = true;
     bucket->DecreaseCrateCount();
     SoundManager::Play("BucketMove");

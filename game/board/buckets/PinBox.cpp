@@ -72,6 +72,13 @@ void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
         });
 }
 
+// A rope pulls even a pinned bucket into a slot. Its pin stays behind and lets the others go.
+void PinBox::MovingToArea() {
+    if (pinBoxObj) pinBoxObj->SetActive(false);
+    for (Bucket* held : blockeds)
+        if (held) held->ReleaseByFeature(this);
+}
+
 void PinBox::OnPinReleased() {
     isSlidingOut = false;
     for (Bucket* held : blockeds)

@@ -17,6 +17,7 @@ struct PinBox : Living, IBucketBlocker {
     Ref<Object> pinBoxObj, pinT, pinHolderT, pinRotateT;
 
     void Initialize(Bucket* newBucket);
+    void MovingToArea();
     bool BlockMoveABucket() const override { return true; }
     bool IsAboutToRelease() const override { return isSlidingOut; }
 

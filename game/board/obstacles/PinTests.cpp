@@ -116,3 +116,18 @@ TEST_CASE("pins without a direction are told and left out") {
     CHECK(game.Is("free 0 1"));
     CHECK(LevelBase::instance->pins[0]->Get<PinBase>()->boosterBlocks.empty());
 }
+
+TEST_CASE("a pinned bucket that a rope pulls away lets go of those beside it") {
+    TestGame game;
+    StartLevel(game, R"(
+        R B G Y
+        belt Oval R20 B20 G20 Y20
+        bucket 0 1 { "isPinBucket": true, "pinBucketDirection": "Left" }
+        bucketConnections { "fromRow": 0, "fromColumn": 1, "toRow": 0, "toColumn": 3 })");
+    CHECK(game.Is("not free 0 0"));
+    CHECK(game.Is("not free 0 2"));
+    game.Do("tap 0 3");
+    CHECK(game.Is("free 0 0"));
+    CHECK(game.Is("free 0 2"));
+    CHECK(game.Errors() == "");
+}
