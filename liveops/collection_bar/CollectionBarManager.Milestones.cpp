@@ -152,9 +152,9 @@ static bool CanBePaid(const EventReward& reward) {
 }
 
 bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim) {
-    const auto endedRun = grantedInEndedRuns.find(claim.runId);
-    const bool isOfThisRun = endedRun == grantedInEndedRuns.end();
-    std::vector<int>& granted = isOfThisRun ? currentData.grantedMilestones : endedRun->second;
+    const auto endedRun = FindLeftRun(claim.runId);
+    const bool isOfThisRun = endedRun == leftRuns.end();
+    std::vector<int>& granted = isOfThisRun ? currentData.grantedMilestones : endedRun->grantedMilestones;
 
     const std::vector<int> named = claim.NamedMilestones();
     std::vector<int> unpaid;
@@ -171,12 +171,15 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
 
     const SavesTogether saves;
     GrantRewards(reward, unpaid.empty() ? int(granted.size()) : unpaid[0]);
-    if (!isOfThisRun) granted.insert(granted.end(), unpaid.begin(), unpaid.end());
-    else
+    if (!isOfThisRun) {
+        granted.insert(granted.end(), unpaid.begin(), unpaid.end());
+        SaveLeftRuns();
+    } else {
         for (int index : named) {
             MarkMilestoneGranted(index);
             std::erase(currentData.pendingClaimMilestones, index);
         }
+    }
     SaveData();
     LogInfo("[CollectionBar] Claim committed. granted=[{0}], pending=[{1}]", ListText(currentData.grantedMilestones),
         ListText(currentData.pendingClaimMilestones));

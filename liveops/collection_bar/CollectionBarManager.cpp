@@ -87,6 +87,8 @@ bool CollectionBarManager::IsScheduleConfigAuthoritative() {
 
 void CollectionBarManager::LoadData() {
     currentData = LoadStoredRecord<CollectionBarData>(SaveKey, "CollectionBarManager").value_or(CollectionBarData());
+    leftRuns = LoadStoredRecord<std::vector<CollectionBarData>>(LeftRunsKey, "CollectionBarManager")
+                   .value_or(std::vector<CollectionBarData>());
     currentData.tokens = std::max(currentData.tokens, 0);
     if (Preferences::GetInt(LifetimeOnboardingKey) == 1) currentData.hasSeenOnboardingTutorial = true;
 }
@@ -163,7 +165,6 @@ void CollectionBarManager::EnterRun(const CycleWindow& window) {
             "provisional={2}/{3}, source={4}",
             currentData.runId, currentData.eventType, window.runId, window.eventType, *LastLoadSourceDescription);
 
-    grantedInEndedRuns.erase(window.runId);
     if (IsScheduleModeFlip(currentData.eventType, window.eventType) && HasProgressWorthPreserving()) {
         LogInfo(
             "[CollectionBarManager] Migrating schedule mode without wipe: {0}/{1} → {2}/{3} (tokens={4}, source={5})",
@@ -172,16 +173,35 @@ void CollectionBarManager::EnterRun(const CycleWindow& window) {
         MoveOnto(window);
     } else {
         CollectionBarAnalytics::TryTrackEventCompleted();
-        if (!currentData.runId.empty()) grantedInEndedRuns[currentData.runId] = currentData.grantedMilestones;
         ClearPendingTokenGain();
         const SavesTogether saves;
-        currentData.ResetForNewRun(window.runId, window.eventType, window.startUnix, window.endUnix);
+        LeaveRunFor(window);
         SaveData();
         LogInfo("[CollectionBarManager] New cycle: {0} {1} {2}→{3}", window.eventType, window.runId, window.startUnix,
             window.endUnix);
     }
     TryPresentSeasonStartForNewCycle();
 }
+
+void CollectionBarManager::LeaveRunFor(const CycleWindow& window) {
+    if (!currentData.runId.empty() && HasProgressWorthPreserving()) leftRuns.push_back(currentData);
+    currentData.ResetForNewRun(window.runId, window.eventType, window.startUnix, window.endUnix);
+    if (const auto known = FindLeftRun(window.runId); known != leftRuns.end()) {
+        known->participationCount = currentData.participationCount;
+        known->hasSeenOnboardingTutorial = currentData.hasSeenOnboardingTutorial;
+        currentData = *known;
+        leftRuns.erase(known);
+    }
+    constexpr size_t most = 5;
+    if (leftRuns.size() > most) leftRuns.erase(leftRuns.begin());
+    SaveLeftRuns();
+}
+
+std::vector<CollectionBarData>::iterator CollectionBarManager::FindLeftRun(std::string_view runId) {
+    return std::ranges::find(leftRuns, runId, &CollectionBarData::runId);
+}
+
+void CollectionBarManager::SaveLeftRuns() const { Preferences::SetText(LeftRunsKey, ToJson(leftRuns)); }
 
 void CollectionBarManager::MoveOnto(const CycleWindow& window) {
     currentData.runId = window.runId;
@@ -267,7 +287,9 @@ void CollectionBarManager::DEBUG_ForceEndCycle() {
 void CollectionBarManager::DEBUG_ResetAllData() {
     currentData = {};
     IsTokenSystemActive = false;
+    leftRuns.clear();
     Preferences::DeleteKey(SaveKey);
+    Preferences::DeleteKey(LeftRunsKey);
     Preferences::DeleteKey(CollectionBarData::LastSeenTokensKey);
     SaveOrLog();
     EnsureCycleFromServerTime();

@@ -120,6 +120,9 @@ private:
     static bool IsScheduleConfigAuthoritative();
     void CloseWindow();
     void EnterRun(const CycleWindow& window);
+    void LeaveRunFor(const CycleWindow& window);
+    std::vector<CollectionBarData>::iterator FindLeftRun(std::string_view runId);
+    void SaveLeftRuns() const;
     void MoveOnto(const CycleWindow& window);
     bool HasProgressWorthPreserving() const;
     void TryPresentSeasonStartForNewCycle();
@@ -130,8 +133,10 @@ private:
     static void GrantRewards(const EventReward& reward, int milestoneLevel);
     void MarkMilestoneGranted(int milestoneIndex);
 
-    // By run id, for a claim whose popup was open when its run ended.
-    std::map<std::string, std::vector<int>> grantedInEndedRuns;
+    // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock was
+    // wrong for a while, which comes back to a run and mustn't pay it again.
+    static constexpr const char* LeftRunsKey = "CollectionBarLeftRuns";
+    std::vector<CollectionBarData> leftRuns;
 };
 
 // Collects the tokens of missions within a level, which only a win then pays. One for its scene.

@@ -186,6 +186,21 @@ TEST_CASE("a milestone of the collection bar pays once") {
     CHECK(std::abs(LifeSystem::Instance->RestOfTime() - 15 * 60) < 10);
 }
 
+TEST_CASE("a clock that was wrong for a while costs no progress in the collection bar, and pays nothing twice") {
+    BarTest game;
+    game.Join();
+    game.StandAt(15);
+    const int coins = game.Coins();
+    for (int days : {-4, 4, 8, -8}) {
+        game.Skip(days * Day);
+        game.Reopen();
+    }
+    CHECK(game.Data().tokens == 15);
+    CHECK(game.Data().grantedMilestones == Indices{1, 2});
+    CHECK_FALSE(game.Bar().HasPendingReward());
+    CHECK(game.Coins() == coins);
+}
+
 TEST_CASE("with a full disk the collection bar goes on into its next run, and the next save has all of it") {
     BarTest game;
     game.Join();
