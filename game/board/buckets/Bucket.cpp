@@ -126,9 +126,14 @@ BallTypes Bucket::FillBallType() const {
     return multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->ballType : ballType;
 }
 
-// Five by five in four layers, the lowest first. Only buckets in slots ever need them.
+// Only buckets in slots ever need them.
 const std::vector<Ref<Object>>& Bucket::ballPoints() {
-    if (!_ballPoints.empty() || !firstBallPoint) return _ballPoints;
+    if (_ballPoints.empty() && firstBallPoint) InitializeBallPoints();
+    return _ballPoints;
+}
+
+// Five by five in four layers, the lowest first.
+void Bucket::InitializeBallPoints() {
     constexpr float Distance = 0.14f;
     _ballPoints.reserve(100);
     for (int i = 0; i < 100; i++) {
@@ -137,7 +142,6 @@ const std::vector<Ref<Object>>& Bucket::ballPoints() {
         _ballPoints.push_back(point);
     }
     if (little.isLittle) little.TamperBallPoints(true);
-    return _ballPoints;
 }
 
 bool Bucket::TryGetEmptyBallPoint(Object*& point) {
