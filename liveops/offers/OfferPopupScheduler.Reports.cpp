@@ -12,9 +12,9 @@
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 
-// What testers read about the scheduler's decisions. The record tidies itself as it is asked, so a copy is asked.
+// What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is asked.
 
-static PerRun<std::vector<std::string>> DecisionHistory;    // the oldest first
+static PerRun<std::vector<std::string>> DecisionHistory;  // the oldest first
 
 void OfferPopupScheduler::RecordDecision(const char* type, const std::string& details) {
     DecisionHistory->push_back(
@@ -22,10 +22,22 @@ void OfferPopupScheduler::RecordDecision(const char* type, const std::string& de
     if (int(DecisionHistory->size()) > DecisionHistoryLimit) DecisionHistory->erase(DecisionHistory->begin());
 }
 
+int OfferPopupScheduler::GetSnapshotTotalDailyCount(OfferPopupTriggerState state, const std::string& dayKey) {
+    return state.GetTotalDailyAutomaticCount(dayKey);
+}
+
+OfferPopupImpressionState OfferPopupScheduler::GetSnapshotImpression(
+    const OfferPopupTriggerState& state, int code, const std::string& offerId) {
+    const auto place = size_t(code - FirstOfferCode);
+    const bool isKnown = place < state.impressions.size() && state.impressions[place].offerId == offerId;
+    return isKnown ? state.impressions[place] : OfferPopupImpressionState{.offerId = offerId};
+}
+
 static std::string DescribeOffer(
-    int code, OfferPopupTriggerState& state, const OfferPopupConfig& config, int activeMask) {
+    int code, const OfferPopupTriggerState& state, const OfferPopupConfig& config, int activeMask) {
     const std::string offerId = config.GetOfferId(code);
-    const int lastShown = state.GetImpressions(code, offerId)->lastShownAttempt, skip = config.GetSkipFrequency(code);
+    const OfferPopupImpressionState shown = OfferPopupScheduler::GetSnapshotImpression(state, code, offerId);
+    const int lastShown = shown.lastShownAttempt, skip = config.GetSkipFrequency(code);
     const int64_t toWait =
         lastShown < 0 ? 0 : std::max<int64_t>(0, int64_t(lastShown) + skip - state.completedAttempts);
     const bool isBought =
@@ -35,15 +47,15 @@ static std::string DescribeOffer(
                (activeMask & OfferBit(code)) != 0, isBought, Offers::PlayerLevel() >= config.GetUnlockLevel(code),
                config.GetUnlockLevel(code), config.AcceptsLevelResult(code, state.pendingWon)) +
            Format(",skip={0}+{1}/{2},daily={3}/{4},priority={5}", lastShown, toWait, skip,
-               state.GetDailyCount(code, config, OfferPopupScheduler::TodayKeyServerUtc()),
+               shown.utcDay == OfferPopupScheduler::TodayKeyServerUtc() ? shown.count : 0,
                config.GetDailyImpressionLimit(code), config.GetPriority(code)) +
            "}";
 }
 
 std::string OfferPopupScheduler::BuildDecisionSnapshot(
     const OfferPopupConfig& config, int activeMask, int readyMask, int selectedCode) {
-    OfferPopupTriggerState state = State();
-    const int total = state.GetTotalDailyAutomaticCount(TodayKeyServerUtc());
+    const OfferPopupTriggerState& state = State();
+    const int total = GetSnapshotTotalDailyCount(state, TodayKeyServerUtc());
     std::vector<std::string> offers;
     for (int code = FirstOfferCode; code <= LastOfferCode; code++)
         offers.push_back(DescribeOffer(code, state, config, activeMask));

@@ -5,6 +5,7 @@
 class DateTime;
 struct EndlessOfferEventState;
 struct OfferPopupConfig;
+struct OfferPopupImpressionState;
 struct OfferPopupTriggerState;
 
 // Turns a finished level into at most one offer that pops up on the main menu, and keeps the campaigns in step with
@@ -43,6 +44,9 @@ public:
     // For testers.
     static std::string GetDecisionReport();
     static std::string GetTriggerDiagnostics();
+    static int GetSnapshotTotalDailyCount(OfferPopupTriggerState state, const std::string& dayKey);
+    static OfferPopupImpressionState GetSnapshotImpression(
+        const OfferPopupTriggerState& state, int code, const std::string& offerId);
 
 private:
     static void ConsumeBecauseDisabled();

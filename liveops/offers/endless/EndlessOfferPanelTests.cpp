@@ -73,7 +73,7 @@ TEST_CASE("endless offer: only the first tile takes taps, none during a slide, a
 
     REQUIRE(IAPManager::Instance->TryClaimEndlessFreeStep(Chain::Peek()->eventId, 1));
     CHECK((!game.Panel().IsSliding() && glm::distance(game.Tile(0).Position(), home) < 0.01f));
-    CHECK(game.Tile(0)._singleRewardAmount->text == "1000");
+    CHECK(game.Tile(0)._singleRewardAmount->text == "1\u00A0000");
     CHECK(game.Tile(0)._singleRewardAmount->Rect()->IsInsideOfRectUI(game.Tile(0)._rewardContent));
 }
 

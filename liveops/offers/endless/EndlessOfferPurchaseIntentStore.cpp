@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/offers/OfferIapIds.h"
 
 RECORD_TABLE(Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntent, FIELD(eventId), FIELD(stepIndex), FIELD(productId),
@@ -38,19 +39,28 @@ static bool Read(const std::string& key, Intent& intent) {
     }
 }
 
-static void Save(const Intent& intent, const std::string& key = Store::SaveKey) {
+static void Write(const Intent& intent, const std::string& key = Store::SaveKey) {
     Preferences::SetText(key, ToJson(intent));
-    Preferences::Save();
+}
+
+// No purchase may begin that a restart wouldn't know of: where the disk refuses, all stays as it was.
+static bool TryWriteToDisk(const Intent& intent) {
+    const std::string before = Preferences::GetText(Store::SaveKey);
+    Write(intent);
+    try {
+        Preferences::Save();
+        return true;
+    } catch (const Exception& error) {
+        LogError("[EndlessOfferPurchaseIntentStore] {0}", error.Message());
+        before.empty() ? Preferences::DeleteKey(Store::SaveKey) : Preferences::SetText(Store::SaveKey, before);
+        return false;
+    }
 }
 
 bool Store::HasPending() { return Preferences::HasKey(SaveKey); }
 bool Store::TryLoad(Intent& intent) { return Read(SaveKey, intent); }
 
-bool Store::TrySave(const Intent& intent) {
-    if (!IsValid(intent) || HasPending()) return false;
-    Save(intent);
-    return true;
-}
+bool Store::TrySave(const Intent& intent) { return IsValid(intent) && !HasPending() && TryWriteToDisk(intent); }
 
 bool Store::TryBeginSameIntentRetry(const Intent& expected) {
     Intent intent;
@@ -58,15 +68,15 @@ bool Store::TryBeginSameIntentRetry(const Intent& expected) {
         !HasSamePurchase(intent, expected))
         return false;
     intent.retryAllowed = false;
-    Save(intent);
-    return true;
+    return TryWriteToDisk(intent);
 }
 
 void Store::AllowSameIntentRetry(const std::string& productId) {
     Intent intent;
     if (!TryLoad(intent) || !intent.transactionKey.empty() || intent.productId != productId) return;
     intent.retryAllowed = true;
-    Save(intent);
+    Write(intent);
+    SaveOrLog();
 }
 
 bool Store::TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent) {
@@ -76,7 +86,8 @@ bool Store::TryBindTransaction(const std::string& productId, const std::string& 
         return false;
     if (!stored.transactionKey.empty() && stored.transactionKey != transactionKey) return false;
     stored.transactionKey = transactionKey;
-    Save(stored);
+    Write(stored);
+    Preferences::Save();
     intent = stored;
     return true;
 }
@@ -96,7 +107,8 @@ void Store::SetAsideIfLapsed(int64_t nowUnix) {
     Intent intent;
     if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() || nowUnix < intent.endUnix) return;
     Preferences::DeleteKey(SaveKey);
-    Save(intent, LapsedKey(intent.productId));
+    Write(intent, LapsedKey(intent.productId));
+    SaveOrLog();
 }
 
 bool Store::TryLoadLapsed(const std::string& productId, Intent& intent) { return Read(LapsedKey(productId), intent); }

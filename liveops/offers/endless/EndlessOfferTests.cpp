@@ -8,6 +8,7 @@
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/PurchaseTest.h"
 
 using Chain = EndlessOfferStateStore;
@@ -122,6 +123,22 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
         CHECK_FALSE(game.BuyStep());
         StandIns::Store().answerSeconds = 0.1;
         game.Wait(1);
+        CHECK(game.BuyStep());
+    }
+    SUBCASE("at first on a full disk") {
+        {
+            const FullDisk disk;
+            CHECK_FALSE(game.BuyStep());
+        }
+        CHECK(game.BuyStep());
+    }
+    SUBCASE("cancelled on a full disk, then bought") {
+        game.Do("payment cancel");
+        CHECK(game.BuyStep());
+        {
+            const FullDisk disk;
+            CHECK(game.Settle());
+        }
         CHECK(game.BuyStep());
     }
     SUBCASE("killed at the payment sheet") {

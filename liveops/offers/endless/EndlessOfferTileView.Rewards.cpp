@@ -21,7 +21,7 @@ std::vector<Tile::Reward> Tile::RewardsOf(const EndlessOfferReward& bundle) {
 
 std::string Tile::FormatAmount(const Reward& reward) {
     if (reward.kind == InfiniteLives) return EndlessOfferLocalization::FormatInfiniteLifeMinutes(reward.amount);
-    return (reward.kind == Coins ? "" : "x") + std::to_string(reward.amount);
+    return reward.kind == Coins ? ThousandsApart(reward.amount) : "x" + std::to_string(reward.amount);
 }
 
 const Sprite* Tile::GetRewardSprite(RewardIconKind kind) const {

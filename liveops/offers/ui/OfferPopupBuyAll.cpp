@@ -17,9 +17,9 @@ TYPE_TABLE(OfferPopupBuyAll, OfferSalesPanel, FIELD(badgeText), FIELD(purchasePr
     FIELD(masterPurchaseLabelText), OPTIONAL_FIELD(masterPurchasePriceLabelRoot),
     FIELD(additionalRootsHiddenWhenPurchasedCheckmarkShown), FIELD(masterPriceLoadingFallback),
     FIELD(_comparisonPriceRoot), FIELD(_comparisonPriceText));
-TYPE_TABLE(OfferPopupBuyAllColumn, Component, OPTIONAL_FIELD(noAdsVisual), FIELD(purchaseProductId),
-    FIELD(purchaseButton), FIELD(purchasedCheckmark), FIELD(purchasePriceLabelRoot), FIELD(_purchasePriceText),
-    FIELD(rewardLines), OPTIONAL_FIELD(remoteRewardLines));
+TYPE_TABLE(OfferPopupBuyAllColumn, Component, FIELD(noAdsVisual), FIELD(purchaseProductId), FIELD(purchaseButton),
+    FIELD(purchasedCheckmark), FIELD(purchasePriceLabelRoot), FIELD(_purchasePriceText), FIELD(rewardLines),
+    OPTIONAL_FIELD(remoteRewardLines));
 
 using Comparison = OfferPopupComparisonPrice;
 
