@@ -157,7 +157,10 @@ Event<const DravikInitCallbackResult&>& InitFinished() { return TheSdk()->initFi
 static bool ReadRow(const JsonValue& item, const TypeInfo& type, void* record) {
     const JsonValue& row = item.IsList() ? item[0] : item;
     if (!row.IsObject()) return false;
-    ReadJson(row, type, record);
+    ReadJson(row, type, record, {.onProblem = [&](std::string_view where, std::string_view problem) {
+        if (problem.starts_with("should be") && problem != "should be a text")  // unknown fields are for newer games
+            DravikLog("Remote").WarnFormat("{0}: {1}: {2}", type.ShortName(), where, problem);
+    }});
     for (const JsonMember& member : row.Members()) {
         if (!member.value.IsObject() && !member.value.IsList()) continue;
         const MemberInfo* field = type.Find(member.key);

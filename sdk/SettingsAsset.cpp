@@ -33,7 +33,10 @@ void SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadStatus status, const st
 // The values are never logged: some are secret.
 static void Overwrite(const std::string& text, const TypeInfo& type, void* settings, const std::string& name) {
     try {
-        ReadJson(JsonValue::ParseContent(text), type, settings);
+        ReadJson(JsonValue::ParseContent(text), type, settings,
+            {.onProblem = [&](std::string_view where, std::string_view problem) {
+                CoreLogger::Core().WarnFormat("Settings {0}: {1}: {2}", name, where, problem);
+            }});
     } catch (const std::exception& error) {
         CoreLogger::Core().ErrorFormat("Settings {0} can't be read: {1}", name, error.what());
     }

@@ -62,13 +62,25 @@ TEST_CASE("while nothing can be saved a tutorial ends, and levels are won, lost 
     CHECK_MESSAGE(!log.Has("IOException"), log.lines);  // none has left a callback
 }
 
-TEST_CASE("a keychain or store file out of reach doesn't stop the start") {
-    Veteran game;
-    for (const char* name : {"keychain", "keychain.key", "store.json"}) {
-        Files::Delete(game.File(name));
-        Files::MakeFolder(game.File(name));
-    }
-    CHECK(game.ReachesMenu());
+TEST_CASE("whatever becomes of the saved files, one of the two databases is enough") {
+    void (*const damages[])(const std::string&) = {
+        [](const std::string& path) { Files::Write(path, Files::Read(path).substr(0, Files::Read(path).size() / 2)); },
+        [](const std::string& path) { Files::Write(path, "\xff\xfe" + std::string(5000, '[')); },
+        [](const std::string& path) {
+            Files::Delete(path);
+            Files::MakeFolder(path + "/folder");
+        }};
+    for (int kind = 0; kind < 3; kind++)
+        for (const char* spared : {"preferences.db", "backup.db"}) {
+            CAPTURE(kind);
+            CAPTURE(spared);
+            Veteran game;
+            for (const std::string folder : {"", "MavrinAnalyticsSDK/", "backup/"})
+                for (const FileInfo& file : Files::List(game.SaveFolder() + "/" + folder))
+                    if (!file.isFolder && file.name != spared) damages[kind](game.SaveFolder() + "/" + folder + file.name);
+            CHECK(game.ReachesMenu());
+            CHECK((game.Is("level 80") && game.Is("coins 9000")));
+        }
 }
 
 TEST_CASE("what is no number of coins counts as missing, and coins stop at the limit") {
