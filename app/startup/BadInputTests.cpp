@@ -77,7 +77,8 @@ TEST_CASE("whatever becomes of the saved files, one of the two databases is enou
             Veteran game;
             for (const std::string folder : {"", "MavrinAnalyticsSDK/", "backup/"})
                 for (const FileInfo& file : Files::List(game.SaveFolder() + "/" + folder))
-                    if (!file.isFolder && file.name != spared) damages[kind](game.SaveFolder() + "/" + folder + file.name);
+                    if (!file.isFolder && file.name != spared)
+                        damages[kind](game.SaveFolder() + "/" + folder + file.name);
             CHECK(game.ReachesMenu());
             CHECK((game.Is("level 80") && game.Is("coins 9000")));
         }

@@ -2,11 +2,12 @@
 #include "engine/platform/Files.h"
 #include <cstdlib>
 
-// A new, empty folder for one test; it goes with all that is in it.
+// A new, empty folder for one test, below $TMPDIR or /tmp; it goes with all that is in it.
 struct TestFolder {
     TestFolder() {
-        char name[] = "/tmp/zubrik-test-XXXXXX";
-        path = mkdtemp(name);
+        const char* place = std::getenv("TMPDIR");
+        path = std::string(place && *place ? place : "/tmp") + "/zubrik-test-XXXXXX";
+        mkdtemp(path.data());
     }
     ~TestFolder() { Files::DeleteFolder(path); }
     TestFolder(const TestFolder&) = delete;

@@ -125,6 +125,7 @@ static void Set(DiskPlayer& player, const DiskTrial& trial, const std::string& f
 
 static void Prepare(const DiskTrial& trial, const std::string& folder) {
     DiskPlayer player(folder);
+    if (trial.level == 0) return;
     Set(player, trial, folder);
     player.options.now = trial.preparedAt;
     player.Come();
@@ -201,16 +202,22 @@ static void Copy(const std::string& from, const std::string& to) {
 static int Spawn(const std::string& folder, std::vector<std::string> words) {
     const std::string log = folder + "/log";
     words.insert(words.begin(), {"zubrik_play", "--disk-run", folder});
-    std::vector<char*> all;
+    std::vector<char*> all, variables;
     for (std::string& word : words) all.push_back(word.data());
     all.push_back(nullptr);
+    std::string place = "TMPDIR=" + folder;     // what a killed process leaves goes with the trial
+    variables.push_back(place.data());
+    for (char** variable = environ; *variable; variable++)
+        if (!std::string_view(*variable).starts_with("TMPDIR=")) variables.push_back(*variable);
+    variables.push_back(nullptr);
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addopen(&files, 1, log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
     posix_spawn_file_actions_adddup2(&files, 1, 2);
     pid_t process = 0;
     int end = -1;
-    if (posix_spawn(&process, "/proc/self/exe", &files, nullptr, all.data(), environ) == 0) waitpid(process, &end, 0);
+    if (posix_spawn(&process, "/proc/self/exe", &files, nullptr, all.data(), variables.data()) == 0)
+        waitpid(process, &end, 0);
     posix_spawn_file_actions_destroy(&files);
     return end;
 }

@@ -29,7 +29,7 @@ private:
 struct DiskTrial {
     const char* name;
     std::string remote;                         // the configuration that all of its runs find: a name, or JSON
-    int level = 0;
+    int level = 0;                              // 0: the game was never started before
     void (*play)(DiskPlayer& player);
     void (*prepare)(DiskPlayer& player) = nullptr;  // before, and never disturbed
     std::string subjects = "";                  // conditions that count beside coins, boosters and level, by "; "

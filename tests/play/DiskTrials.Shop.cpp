@@ -12,6 +12,14 @@ static void GoShopping(DiskPlayer& player) {
 DISK_TRIAL(shop, .remote = "everything_on", .level = 12, .play = &GoShopping, .subjects = "pref NoAdsPurchased",
     .isInSample = true);
 
+// The first start ever, with its gifts and its sign-in.
+static void BuyAtOnce(DiskPlayer& player) {
+    player.Buy("coin1_zubrik");
+    player.RunUntil("user user-1", 5);
+    player.Wait(3);
+}
+DISK_TRIAL(first_start, .remote = "everything_on", .play = &BuyAtOnce, .isOnline = true);
+
 // Two free steps, a paid one, and a free one again.
 static void TakeEndlessSteps(DiskPlayer& player) {
     const auto step = [] { return EndlessOfferStateStore::Peek() ? EndlessOfferStateStore::Peek()->nextStepIndex : 0; };
