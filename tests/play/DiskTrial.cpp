@@ -133,6 +133,7 @@ static void Prepare(const DiskTrial& trial, const std::string& folder) {
     player.End(true);
     player.Come();
     if (trial.prepare) trial.prepare(player);
+    Files::Write(folder + "/balance", Balance(player, trial));
     player.End();
 }
 
@@ -230,9 +231,12 @@ public:
 
     bool Prepare() {
         if (Spawn(start.path, {"prepare", trial.name}) != 0) return Fail("none", 0, "it can't be prepared", start.path);
+        const std::string before = Files::Read(start.path + "/balance");
         const TestFolder folder;
         Copy(start.path, folder.path);
         wanted = Outcome(folder.path, "none", 0).second;
+        if (!before.empty() && wanted.starts_with(before))
+            return Fail("none", 0, "nothing is gained or spent", folder.path);
         if (wanted.find("went wrong") == wanted.npos) return true;
         return Fail("none", 0, wanted, folder.path);
     }
@@ -274,7 +278,7 @@ private:
     bool Fail(const std::string& kind, int write, const std::string& balance, const std::string& folder) {
         const std::lock_guard guard(lock);
         failures++;
-        std::printf("---- %s %s %d, wanted:\n%sbut it is:\n%s", trial.name, kind.c_str(), write, wanted.c_str(),
+        std::printf("---- %s %s %d, wanted:\n%sbut it is:\n%s\n", trial.name, kind.c_str(), write, wanted.c_str(),
             balance.c_str());
         if (failures == 1) std::printf("its log:\n%s", Files::Read(folder + "/log").c_str());
         std::fflush(stdout);
