@@ -68,8 +68,8 @@ DISK_TRIAL(tournament, .remote = "tournament", .level = 30, .play = &WinAndClaim
 
 static void ClaimRank(DiskPlayer& player) {
     player.Press("Finished/Card/Claim", 3);
-    player.Press("RankGift/Claim", 5);
-    player.Wait(3);
+    for (int presses = 0; presses < 5 && player.Press("RankGift/Claim", 3); presses++) continue;  // it opens first
+    player.Wait(2);
 }
 DISK_TRIAL(tournament_end, .remote = "tournament", .level = 30, .play = &ClaimRank, .prepare = &JoinTournament,
     .now = "2026-01-06T09:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
