@@ -59,7 +59,7 @@ public:
                 again = popup;
         popups = now;
         if (now.size() < 2) together = 0;
-        else if (together > 0 || sincePress > 3) together++;    // not what was pressed in the very moment
+        else if (together > 0 || sincePress > 12) together++;    // not what was pressed in the very moment
         if (together > 40) return Join(now, " and ") + " are up at once";       // one may still be fading
         return again.empty() ? "" : "this opens by itself again: " + again;
     }
