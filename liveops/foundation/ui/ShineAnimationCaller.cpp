@@ -3,7 +3,6 @@
 #include "engine/tween/Animator.h"
 #include "engine/tween/Tween.h"
 
-// In no scene: for a button that is to gleam once.
 TYPE_TABLE(AnimationShineButtonOnCall, Component, FIELD(start), FIELD(end), FIELD(shine), FIELD(delay), FIELD(duration),
     FIELD(ease), METHOD(Animate));
 TYPE_TABLE(ShineAnimationCaller, Component, OPTIONAL_FIELD(animationShineButtonOnCall), OPTIONAL_FIELD(animator),

@@ -8,6 +8,7 @@
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
+#include "liveops/season_pass/ui/PassEffects.h"
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
 #include "liveops/season_pass/ui/PassShopPack.h"
 #include "tests/play/PassGame.h"
@@ -230,6 +231,8 @@ TEST_CASE("pass: a remote table, other boosters and the second look are shown as
         60, false,
         R"("RemotePolishUI": { "isGroupB": true }, "RemoteBoosterConfig": { "activeBoosters": ["shuffle", "stash", "mania"] })");
     REQUIRE(game.Shows("Start-[Polish]"));
+    const Object* shine = UiTest::Find("Start-[Polish]/Card/Start/Shine/Strip");
+    CHECK(game.RunUntil([shine] { return shine->LocalPosition().x > 0; }, 3));
     game.Press("Start-[Polish]/Card/Start");
     const PassLayerItem* row = PassLayerSpawner::instance->GetLayer(1);
     CHECK_FALSE(PassLayerSpawner::instance->GetLayer(2));
@@ -279,4 +282,16 @@ TEST_CASE("pass: the new shop's pages snap, let the list scroll, and lose the pa
     game.Wait(0.4f);
     CHECK_FALSE(pages->IsGlimraPassPackVisible());
     CHECK(UiTest::IsVisible("Small/Title"));
+}
+
+TEST_CASE("pass: what has to stand over another part goes there once the layouts have settled") {
+    PassGame game;
+    Object* parts = FindObject("PassButton");
+    auto* pairs = Object::Create("Pairs", parts)->AddComponent<UIPositionFollowPairs>();
+    for (const char* source : {"PassButton/Icon", "PassButton/Timer", "PassButton/Badge"})
+        pairs->sources.push_back(UiTest::Find(source));
+    for (const char* follower : {"First", "Second"}) pairs->followers.push_back(Object::Create(follower, parts));
+    game.Wait(0.2f);
+    for (size_t i = 0; i < pairs->followers.size(); i++)
+        CHECK(glm::distance(pairs->followers[i]->Position(), pairs->sources[i]->Position()) < 0.1f);
 }
