@@ -235,6 +235,7 @@ void PassTimer::CloseSeason(int ended, bool tellsPlayer) {
 void PassTimer::LoadCurrentSeason() {
     if (PassProgression::instance) PassProgression::instance->LoadSeason(currentSeasonIndex);
     if (PassPurchaseManager::instance) PassPurchaseManager::instance->LoadSeason(currentSeasonIndex);
+    PassScreens::RefreshBadge();
 }
 
 void PassTimer::LoadCurrentSeasonStateIfNeeded() {

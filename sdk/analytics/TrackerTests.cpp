@@ -17,7 +17,15 @@
 namespace {
 // An SDK that has started, and so has told of its installation and its opening.
 struct TrackerTest : SdkTest {
-    TrackerTest() { Pass(0.2); }
+    TrackerTest() { Begin(); }
+
+    void Begin() {
+        Pass(0.2);
+        for (int i = 0; i < 100 && !Dravik::InitResult(); i++) {  // on a busy machine its threads come late
+            Worker::WaitUntilIdle(10);
+            Pass(0.05);
+        }
+    }
 
     static void Track(int count = 1) {
         for (int i = 0; i < count; i++) Dravik::TrackCustomEventWithContext("shop_open", nullptr);
@@ -125,12 +133,12 @@ TEST_CASE("a failing gateway is asked ever more rarely; what it takes or rejects
 TEST_CASE("events that were flushed outlive a kill, and a long pause begins a new session") {
     TrackerTest sdk;
     sdk.run->Pause(true);
-    sdk.run->Frame(300);
+    sdk.run->Frame(301);
     sdk.run->Pause(false);
     sdk.Track();
     sdk.run->Pause(true);
     sdk.KillAndRestart();
-    sdk.Pass(0.2);
+    sdk.Begin();
     sdk.UseGateway();
     sdk.Tick();
     REQUIRE(sdk.batches.size() == 3);

@@ -295,3 +295,12 @@ TEST_CASE("pass: what has to stand over another part goes there once the layouts
     for (size_t i = 0; i < pairs->followers.size(); i++)
         CHECK(glm::distance(pairs->followers[i]->Position(), pairs->sources[i]->Position()) < 0.1f);
 }
+
+TEST_CASE("pass: a clock that is set back brings back the season with its badge") {
+    PassGame game;
+    game.Tokens().AddTokens(30);
+    game.Timer().DebugSkipDays(15);
+    CHECK(Badge() == "1");
+    game.Timer().DebugResetOffset();
+    CHECK(Badge() == "3");
+}
