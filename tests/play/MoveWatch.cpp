@@ -67,7 +67,7 @@ std::string MoveWatch::FindBreach() const {
     if (movesDone > movesMade || movesDone < movesMade - sendBoxes)
         return Format("{0} moves were made, but the board heard of {1}", movesMade, movesDone);
     for (const auto& [one, other] : ropes)
-        if (one && one->area && !one->isBoosterUsed && other && !other->area)
+        if (one && one->area && !one->isBoosterUsed && !one->isSendBoxTarget && other && !other->area)  // both tear it
             return one->object->name + " has left without its partner";
     for (const Bucket* bucket : board->buckets)
         if (bucket && bucket->grid && bucket->object->IsActive() && bucket->IsClickableOutOfDate())
@@ -75,7 +75,7 @@ std::string MoveWatch::FindBreach() const {
                    (bucket->isClickabe() ? " can be tapped, but has no way" : " has a way, but can't be tapped");
     const std::vector<int> spare = SparePlaces(*board);
     for (size_t color = 0; color < spareAtFirst.size(); color++)
-        if (spare[color] < std::min(0, spareAtFirst[color]) - 20)       // rows are counted while they leave the belt
+        if (spare[color] < std::min(0, spareAtFirst[color]) - 20)  // rows are counted while they leave the belt
             return Format("{0} {1} balls have no place", -spare[color], EnumName(BallTypes(color)));
     return FindOpenCell(*board);
 }
