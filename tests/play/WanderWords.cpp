@@ -20,6 +20,7 @@
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
 
@@ -58,6 +59,11 @@ public:
         if (OneIn(12)) Drag(touch, Choose(AllTouches()));
         else Press(touch);
         if (OneIn(6)) Press(touch);             // twice in one frame
+        if (OneIn(15))
+            for (int presses = chance.Range(3, 15); presses > 0; presses--) {               // a child has the phone
+                game.Frame();
+                Press(Choose(AllTouches()));
+            }
         LetPass(OneIn(3) ? chance.Range(0.02f, 0.25f) : chance.Range(0.4f, 2.0f));  // the former: amid an animation
     }
 
@@ -69,7 +75,7 @@ public:
             &Wanderer::ChangeNetwork, &Wanderer::DisturbSales, &Wanderer::DisturbSales, &Wanderer::DisturbServer,
             &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::TellTime,
             &Wanderer::GoBack, &Wanderer::Travel, &Wanderer::Stutter, &Wanderer::PressWithTwoFingers,
-            &Wanderer::TakeOtherDevice};
+            &Wanderer::TakeOtherDevice, &Wanderer::WinSome, &Wanderer::FillDisk, &Wanderer::FillDisk};
         (this->*happenings[chance.Range(0, int(std::size(happenings)))])();
         LetPass(OneIn(2) ? 0 : chance.Range(0.05f, 3.0f));
     }
@@ -79,6 +85,11 @@ public:
         Note("all is well again");
         StandIns::SetOnline(true);
         if (game.options.server) game.options.server->Heal();
+        FindLevel();
+    }
+
+private:
+    void FindLevel() {
         for (int levels = 0; levels < 20; levels++) {
             GoHome();
             Press({"PlayButton", playPoint});
@@ -93,7 +104,6 @@ public:
         Fail("no way leads into a level");
     }
 
-private:
     // ---- what happens
 
     void EndAndReturn() {
@@ -157,6 +167,25 @@ private:
         const bool isWon = !OneIn(3);
         Note(isWon ? "the level is won" : "the level is lost");
         isWon ? LevelManager::instance->Success() : LevelManager::instance->OnFail(FailType());
+    }
+    void FillDisk() {
+        Note("the disk is full");
+        errorsBefore = std::string::npos;
+        {
+            const FullDisk disk;
+            for (int steps = chance.Range(1, 12); steps > 0; steps--) Step();
+        }
+        Note("there is room again");
+        LetPass(2);
+        errorsBefore = game.Errors().size();
+    }
+    void WinSome() {                            // so that the events get somewhere
+        Note("a good evening");
+        for (int wins = chance.Range(2, 6); wins > 0; wins--) {
+            FindLevel();
+            LevelManager::instance->Success();
+            LetPass(chance.Range(1.0f, 4.0f));
+        }
     }
     void TellTime() {                           // what servers say doesn't depend on the device
         if (!StandIns::IsOnline()) return;
