@@ -1,8 +1,10 @@
 // How LevelManager prepares the tutorial of a level that the player sees for the first time.
+#include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/RectTransform.h"
+#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterButton.h"
@@ -26,9 +28,18 @@ static bool CanBePressed(BoosterTypes type) {
            BoosterManager::Catalogue().GetBoosterIndex(type) >= 0;
 }
 
+static void GiveForTutorial(BoosterTypes type) {
+    constexpr int amount = 2, places = 3;       // that have a name of their own in the reports
+    const RemoteBoosterConfig& list = BoosterManager::Catalogue();
+    const int place = list.GetBoosterIndex(type);
+    BoosterManager::instance->AddBooster(type, amount);
+    ReportItem(list.GetBoosterIAP(type), amount, 0,
+        Placement(int(Placement::give_starting_extra_slot) + (place < places ? place : 0)));
+}
+
 // The stage shows a booster: the player gets some, and the hand points at its button.
 static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes type) {
-    if (BoosterManager::instance->GetBoosterCount(type) < 1) BoosterManager::instance->AddBooster(type, 2);
+    if (BoosterManager::instance->GetBoosterCount(type) < 1) GiveForTutorial(type);
     if (type == BoosterTypes::MoveBlockedBucket && BoosterManager::Catalogue().useNewMove)
         stage.instruction = "Use Picker Box Booster";
     const BoosterPanel* bar = UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr;

@@ -176,6 +176,8 @@ private:
             for (int steps = chance.Range(1, 12); steps > 0; steps--) Step();
         }
         Note("there is room again");
+        game.TheRun().Pause(true);              // the next save has all of it
+        game.TheRun().Pause(false);
         LetPass(2);
         errorsBefore = game.Errors().size();
     }

@@ -67,6 +67,7 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     game.Kill();
     Reach(game, 8);
     CHECK(game.Is("booster MoveBlockedBucket 2"));
+    CHECK(game.Is("reported item_transaction placement give_starting_move_blocked_bucket"));
     game.Do("follow");
     CHECK(game.Is("slot 0 red"));
     game.Kill();
