@@ -166,7 +166,7 @@ void LightBlocker::ReleaseBucketBlock() {
         bucket->ReleaseByFeature(this);
         bucket->SetAroundBuckets();
     }
-    if (_occupiedGrid) {
+    if (_occupiedGrid && _occupiedGrid->isLightBlocked) {  // else something else may have closed it since
         _occupiedGrid->isLightBlocked = false;
         _occupiedGrid->canAcceptBucket = true;
     }

@@ -97,3 +97,21 @@ TEST_CASE("a group whose lights all see free cells when they are placed turns gr
     CHECK(game.RunUntil("free 1 0", 2));
     CHECK(game.RunUntil("free 1 1", 0.1f));
 }
+
+TEST_CASE("a light that goes leaves its cell closed if a block has risen there") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval R20 G20 B20
+        bucket 0 1 { "isObstacle": true }
+        bucketConnections { "fromRow": 0, "fromColumn": 1, "toRow": 0, "toColumn": 2 }
+        lights { "row": 0, "column": 1, "watchMask": 8 })");
+    game.Do("tap 0 2");                         // the rope takes the bucket below the light along
+    const Grid* cell = LevelBase::instance->GridAt(0, 1);
+    CHECK_FALSE(cell->canAcceptBucket);
+    game.Do("tap 0 0");
+    game.Wait(2);
+    CHECK(LevelBase::instance->lightBlockers.empty());
+    CHECK((cell->isBarrier && !cell->canAcceptBucket));
+    CHECK(game.Errors() == "");
+}
