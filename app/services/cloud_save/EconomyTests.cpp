@@ -1,4 +1,5 @@
 #include "app/services/cloud_save/CloudSaveTest.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Random.h"
@@ -8,6 +9,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 #include <filesystem>
 #include <fstream>
@@ -321,4 +323,22 @@ TEST_CASE("in any history of two phones, no balance is made up and the server's 
     game.Restart();
     REQUIRE(game.SignInAndSave());
     CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+}
+
+TEST_CASE("a purchase that the account has got isn't added again after a kill, though the disk was full at first") {
+    CloudSaveTest phone;
+    REQUIRE(phone.SignInAndSave());
+    const Identity owner = *Economy().Owner();
+    {
+        const UnsentPurchases::Grant grant;
+        phone.Earn(1000);
+    }
+    Preferences::Save();
+    {
+        const FullDisk disk;
+        CHECK_THROWS(UnsentPurchases::Forget(owner));
+    }
+    UnsentPurchases::Forget(owner);
+    phone.Kill();
+    CHECK_FALSE(UnsentPurchases::Of(owner));
 }

@@ -20,10 +20,17 @@ std::optional<EconomySnapshot> UnsentPurchases::Of(const Identity& owner) {
     return bought && bought->IsValid() ? bought : std::nullopt;
 }
 
+// Before the account gets them: those that the disk still holds would be added again after a kill.
 void UnsentPurchases::Forget(const Identity& owner) {
     if (!Preferences::HasKey(KeyOf(owner))) return;
+    const std::string bought = Preferences::GetText(KeyOf(owner));
     Preferences::DeleteKey(KeyOf(owner));
-    Preferences::Save();
+    try {
+        Preferences::Save();
+    } catch (...) {
+        Preferences::SetText(KeyOf(owner), bought);
+        throw;
+    }
 }
 
 UnsentPurchases::Grant::Grant() : before(Holdings()) {}
