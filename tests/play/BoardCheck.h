@@ -35,7 +35,7 @@ private:
     std::string FindBreach() const;
 
     std::vector<std::pair<Ref<Bucket>, Ref<Bucket>>> ropes;
-    std::vector<Ref<Bucket>> launched;
+    std::vector<std::pair<Ref<Bucket>, int>> launched;  // with the frame
     std::vector<int> spareAtFirst;
     int movesDone = 0, movesMade = 0;
     int sendBoxes = 0;  // what they send off is no move

@@ -1,6 +1,7 @@
 #include "app/startup/BusSystem.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
+#include "engine/scene/Time.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Cage.h"
@@ -41,13 +42,17 @@ MoveWatch::MoveWatch() {
     }
 }
 
-// Two on a rope are one move, unless a booster has cut it. A rocket of the win streak fills a bucket where it stands.
+// Two on a rope leave in the same frame and are one move. A rocket of the win streak fills a bucket where it stands.
 void MoveWatch::OnLaunch(Bucket* bucket) {
-    if (!bucket->area || Contains(launched, bucket)) return;
-    movesMade += std::none_of(ropes.begin(), ropes.end(), [&](const auto& rope) {
-        return rope.first == bucket && rope.second && !rope.second->isBoosterUsed && Contains(launched, rope.second);
-    });
-    launched.push_back(bucket);
+    const int now = Time::FrameCount();
+    const auto hasLeft = [this](const Bucket* other, int sinceFrame) {
+        return std::any_of(launched.begin(), launched.end(),
+            [=](const auto& launch) { return launch.first == other && launch.second >= sinceFrame; });
+    };
+    if (!bucket->area || hasLeft(bucket, 0)) return;
+    movesMade += std::none_of(ropes.begin(), ropes.end(),
+        [&](const auto& rope) { return rope.first == bucket && rope.second && hasLeft(rope.second, now); });
+    launched.emplace_back(bucket, now);
 }
 
 static std::string FindOpenCell(const LevelBase& board) {
