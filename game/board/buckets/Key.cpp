@@ -95,7 +95,10 @@ static void EndFlight(const Ref<Bucket>& keyBucket, const Ref<Object>& keyLook, 
         keyBucket->key.isKey = false;
         keyBucket->SetAroundBuckets();
     }
-    if (lockBucket) lockBucket->SetAroundBuckets();
+    if (lockBucket) {
+        lockBucket->SetAroundBuckets();
+        if (Bucket* partner = lockBucket->rope.connectedBucket) partner->SetAroundBuckets();    // it was held, too
+    }
     if (LevelBase::instance) LevelBase::instance->CheckFail();
 }
 

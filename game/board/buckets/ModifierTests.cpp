@@ -143,6 +143,20 @@ TEST_CASE("a counted lock takes all its keys, and further ones go to the next lo
     CHECK_FALSE(single.lockObj.isLock);
 }
 
+TEST_CASE("a key also frees the bucket that is tied to the locked one, even while that one hides") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval W20
+        bucket 0 0 { "isHidden": true, "isLock": true, "lockColor": "Red" }
+        bucket 0 2 { "isKey": true, "keyColor": "Red" }
+        bucketConnections { "fromRow": 0, "fromColumn": 0, "toRow": 0, "toColumn": 1 })");
+    CHECK(game.Is("not free 0 1"));
+    game.Do("tap 0 2");
+    game.Wait(1.5f);
+    CHECK(game.Is("free 0 1"));
+}
+
 // ---- what changes with every move
 
 TEST_CASE("zips open and close with each move, once for two buckets on a rope") {
