@@ -240,6 +240,7 @@ static void Land(Bucket* bucket) {
         if (bucket->onAreaParticle) bucket->onAreaParticle->SetActive(true);
         bucket->UpdateWorldPosition();
         LevelBase::instance->CheckAllBuckets();
+        LevelBase::instance->UpdateAllBucketsAroundCheck();     // on its way it may have stood before others
         MovingBucket::SettleInSlot(bucket);
         LevelBase::instance->CheckFail();
     }
