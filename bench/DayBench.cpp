@@ -13,7 +13,7 @@ BENCH(worst_frame, "ms") {
         const GrownUp player;
         const TestFolder folder;
         const std::string file = folder.path + "/frames";
-        player.Play(day + "frametimes \"" + file + "\"\nprint level\n");
+        player.Play("timeframes\n" + day + "frametimes \"" + file + "\"\nprint level\n");
         const std::vector<std::string> times = Split(Files::Read(file), "\n", true);
         best.resize(round ? std::min(best.size(), times.size()) : times.size(), 1e9);
         for (size_t i = 0; i < best.size(); i++) {

@@ -1,4 +1,4 @@
-// What plays need to be measured by. Nothing here costs a frame more than two looks at the clock.
+// What plays need to be measured by. A play that doesn't ask for it pays nothing.
 #include "engine/base/Text.h"
 #include "engine/platform/Files.h"
 #include "engine/render/Gpu.h"
@@ -25,28 +25,34 @@ static struct {
     Clock::time_point answersStart;
     double workBefore = 0, waited = 0;          // in this frame
     std::vector<double> frames;                 // how long each took, in milliseconds
+    bool timesFrames = false;
     bool keepsPace = false;
     bool countsDrawCalls = false;
+    int framesSeen = 0;
     int drawCalls = 0;                          // the most that a frame needed
 } measured;
 
 static FrameStep begin(FramePhase::Input, -1000, "a measured frame begins", [] {
     if (measured.keepsPace) std::this_thread::sleep_until(measured.frameStart + std::chrono::microseconds(16'667));
+    if (!measured.timesFrames && !measured.keepsPace) return;
     measured.frameStart = Clock::now();
     measured.waited = 0;
 });
 // Scripted runs stand still until the account's server has answered; a player's game doesn't.
 static FrameStep beginAnswers(FramePhase::MainThreadQueue, -2, "measured answers begin", [] {
+    if (!measured.timesFrames) return;
     measured.answersStart = Clock::now();
     measured.workBefore = WorkMilliseconds();
 });
 static FrameStep endAnswers(FramePhase::MainThreadQueue, -1, "measured answers end", [] {
+    if (!measured.timesFrames) return;
     const double work = WorkMilliseconds() - measured.workBefore;
     measured.waited = std::max(0.0, Milliseconds(Clock::now() - measured.answersStart) - work);
 });
 static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] {
-    measured.frames.push_back(Milliseconds(Clock::now() - measured.frameStart) - measured.waited);
-    if (!measured.countsDrawCalls || measured.frames.size() % 60 != 0) return;
+    if (measured.timesFrames)
+        measured.frames.push_back(Milliseconds(Clock::now() - measured.frameStart) - measured.waited);
+    if (!measured.countsDrawCalls || ++measured.framesSeen % 60 != 0) return;
     Photograph();                               // letters, icons and the shadows of still things are painted once
     const int before = Gpu::Get().drawCalls;
     Photograph();
@@ -54,6 +60,7 @@ static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] 
 });
 
 PLAY_SETTING(pace, "") { measured.keepsPace = true; }       // frames come as on a display: 60 in a second
+PLAY_SETTING(timeframes, "") { measured.timesFrames = true; }       // from the start, for frametimes
 PLAY_WORD(frametimes, "FILE") {                 // in milliseconds, one a line; drawing isn't part of them
     std::string lines;
     for (const double time : measured.frames) lines += std::to_string(time) + "\n";
