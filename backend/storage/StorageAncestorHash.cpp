@@ -42,10 +42,12 @@ static JsonValue Canonicalize(const JsonValue& json, const ValueType* type) {
     if (!json.IsList()) return json;
     std::vector<JsonValue> items;
     for (const JsonValue& item : json.Items()) items.push_back(Canonicalize(item, element));
-    if (type && type->kind == ValueKind::Set)
+    if (StorageAncestorHash::IsSetShapedType(type))
         std::ranges::sort(items, {}, [](const JsonValue& item) { return item.ToText(); });
     return JsonValue::List(std::move(items));
 }
+
+bool StorageAncestorHash::IsSetShapedType(const ValueType* type) { return type && type->kind == ValueKind::Set; }
 
 JsonValue StorageAncestorHash::CanonicalizeJson(const JsonValue& json, StorageType type) {
     return json.IsObject() ? CanonicalizeObject(json, type, nullptr) : Canonicalize(json, nullptr);

@@ -3,6 +3,8 @@
 #include "backend/storage/StorageObject.h"
 #include "engine/base/JsonValue.h"
 
+struct ValueType;
+
 namespace Nakama {
 
 // Equal content gives equal hashes, whatever the order of members or of a set's elements.
@@ -14,6 +16,7 @@ struct StorageAncestorHash {
     static bool LocalUnchanged(const StorageObject& record);            // false without an ancestor
     static JsonValue CanonicalizeJson(
         const JsonValue& json, StorageType type);     // without a type, sets keep their order
+    static bool IsSetShapedType(const ValueType* type);
 };
 
 enum class StorageConflictClassification {

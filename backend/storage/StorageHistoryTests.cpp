@@ -22,6 +22,7 @@ public:
         else if (choice < 92) CancelAtServer();
         else if (choice < 94) game.backend.RevokeTokens();
         else if (choice < 96) DamageFile();
+        else if (choice < 97) game.files->unwritable = game.files->unwritable.empty() ? game.Path() : "";
         else Begin([&] { game.SwitchTo(device = 1 - device); });
         CheckServer();
     }

@@ -1,4 +1,5 @@
 #include "backend/storage/StorageTest.h"
+#include "engine/base/LogWatch.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "sdk/util/Extensions.h"
@@ -146,6 +147,29 @@ TEST_CASE("what another user left is wiped before anybody sees it") {
     CHECK(ResultOf(game.files->ReadTextAsync(marker, {})) == "user-1");
 }
 
+TEST_CASE("a logout that can't delete the files leaves no record that nobody can save") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(5);
+    const auto before = game.Load();
+    game.files->unwritable = game.Path();
+    ResultOf(game.api->LogoutAsync());
+    CHECK(Contains(game.Problems(), "ShutdownAsync failed during logout"));
+    CHECK(before->IsDeleted());
+    game.files->unwritable.clear();
+    SUBCASE("the same player comes back") {
+        game.SignIn();
+        CHECK(game.Load()->coins == 5);
+        CHECK(game.Save(6) == Success);
+    }
+    SUBCASE("another player comes") {
+        game.accounts.newDevicesJoin = "user-2";
+        game.SignIn();
+        CHECK(game.api->UserId() == "user-2");
+        CHECK(game.Load()->coins == 0);
+    }
+}
+
 TEST_CASE("a file that can't be written sends nothing and leaves the shared instance") {
     StorageTest game;
     game.SignIn();
@@ -214,6 +238,31 @@ TEST_CASE("a mark made during a flush outlives it, and calls that come meanwhile
     game.run->Pause(true);
     game.run->Pause(false);
     CHECK(RunUntil([&] { return game.CloudCoins() == 5; }, 1));
+}
+
+TEST_CASE("with the batches off each marked record is flushed by itself, and every second flush sums up") {
+    StorageTest game([](CloudStorageSettings& settings) {
+        settings.enableFlushBatching = false;
+        settings.enableFlushMetrics = true;
+        settings.captureRate = 2;
+        settings.compression = CompressionAlgo::Brotli;
+    });
+    LogWatch log(LogLevel::Info);
+    const auto values = game.Load<StorageKeyValueStore>();
+    const auto wallet = game.Load();
+    values->SetInt("a", 1);
+    wallet->coins = 4;
+    game.storage->MarkDirty(wallet);
+    game.storage->MarkDirty<StorageKeyValueStore>();
+    CHECK(ResultOf(game.storage->FlushDirty()).status == SuccessLocalOnly);
+    CHECK_FALSE((game.storage->IsDirty<Wallet>() || game.storage->IsDirty<StorageKeyValueStore>()));
+    CHECK(log.Has("Flush summary: total=2, avgMs=0.00, opCacheSkips=0, hashSkips=0, diskSkips=0"));
+    game.Flush(wallet);
+    game.Flush(wallet);
+    CHECK(log.Has("Flush summary: total=4, avgMs=0.00, opCacheSkips=0, hashSkips=2, diskSkips=0"));
+    CHECK(ResultOf(game.storage->FlushDirty()).status == Skipped);
+    game.Kill();
+    CHECK(game.Load()->coins == 4);
 }
 
 TEST_CASE("the server's copies are read beside the shared instance, or in its place") {

@@ -36,16 +36,17 @@ TEST_CASE("sequence, installation and ancestor stand in the file only, and no se
           R"({"sequence":4,"_installationId":null,"_ancestorHash":"AB","s":{"a":"x"},"i":{},"d":{"a":2.0},"b":{}})");
     CHECK(Serializer::SerializeForRemote(values).ToText() == R"({"s":{"a":"x"},"i":{},"d":{"a":2.0},"b":{}})");
 
-    const JsonValue remote =
-        JsonValue::Parse(R"({"Sequence":99,"_ANCESTORHASH":"no","_installationId":"no","s":{"b":"y"}})");
+    const char* remote = R"({"Sequence":99,"_ANCESTORHASH":"no","_installationId":"no","s":{"b":"y"}})";
     const auto merge = [&](std::string_view text) {
-        return Serializer::SerializeForLocal(*Serializer::DeserializeAndMerge(StorageTypeOf(values), text, remote));
+        return Serializer::SerializeForLocal(*Serializer::DeserializeAndMergeText(StorageTypeOf(values), text, remote));
     };
     CHECK(merge(local) ==
           R"({"sequence":4,"_installationId":null,"_ancestorHash":"AB","s":{"b":"y"},"i":{},"d":{"a":2.0},"b":{}})");
     CHECK(merge("") ==
           R"({"sequence":0,"_installationId":null,"_ancestorHash":null,"s":{"b":"y"},"i":{},"d":{},"b":{}})");
     CHECK_THROWS_AS(merge("[1]"), FormatException);
+    CHECK(Serializer::DeserializeAndMerge<StorageKeyValueStore>(local, JsonValue())->GetString("a") == "x");
+    CHECK(Serializer::DeserializeText<StorageKeyValueStore>(local)->sequence == 4);
 
     StorageKeyValueStore held;
     held.SetString("old", "gone");

@@ -6,6 +6,7 @@
 #include "backend/storage/SyncedStorageSerializer.h"
 #include "engine/base/EnumName.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "sdk/util/BackOff.h"
 
 namespace Nakama {
@@ -32,7 +33,7 @@ Task<void> StorageService::SynchronizeCoreAsync(CancellationToken token) {
             Write([this, attemptId](CancellationToken own) { return SynchronizeLockedAsync(attemptId, own); }, token);
         co_await synchronizing;
         Preferences::SetText(userIdKey, userId);
-        Preferences::Save();
+        SaveOrLog();                            // on a full disk the owner's marker still tells whose files they are
     } catch (...) {
         DropConflictNotificationsOfAttempt(attemptId);
         if (!GrpcCallCancellation::IsCancellation(std::current_exception())) {

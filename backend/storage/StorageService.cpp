@@ -283,7 +283,8 @@ Task<void> StorageService::WriteStorageOwnerAsync(std::string userId) {
     }
 }
 
-// The records go before the marker: a wipe that is cut off must not leave them without an owner.
+// The records go before the marker: a wipe that is cut off must not leave them without an owner. The instances go
+// first: when the files can't be deleted, nobody must be given one that is marked as deleted.
 void StorageService::ClearPersistentData() {
     struct Invalidating {
         explicit Invalidating(int& depth) : depth(++depth) {}
@@ -296,16 +297,16 @@ void StorageService::ClearPersistentData() {
         types.push_back(type);
         if (record) record->SetAsDeleted();
     }
+    ownershipVerifiedUserId.clear();
+    conflictResolverInstance = nullptr;
+    ClearPendingConflictNotifications();
+    ClearCaches();
     if (!localStoragePath.empty()) {
         for (const StorageObjectDefinition& definition : typeRegistry)
             compressedFileSystem->DeleteIfExists(GetLocalPath(definition.key));
         compressedFileSystem->DeleteDirectoryIfExists(localStoragePath, true);
         compressedFileSystem->CreateDirectory(localStoragePath);
     }
-    ownershipVerifiedUserId.clear();
-    conflictResolverInstance = nullptr;
-    ClearPendingConflictNotifications();
-    ClearCaches();
     MainThread::Post([self = shared_from_this(), types] { self->onStorageInvalidated(types); });
 }
 

@@ -1,5 +1,7 @@
 #include "backend/storage/StorageTest.h"
 #include "engine/async/DelayClock.h"
+#include "engine/platform/Preferences.h"
+#include "tests/play/DiskFaults.h"
 
 using namespace Nakama;
 using namespace StorageSamples;
@@ -113,6 +115,16 @@ TEST_CASE("a synchronisation waits for another device's lock, but not for ever")
     CHECK_FALSE(game.storage->IsSynced());
 }
 
+TEST_CASE("a disk that is full for a moment doesn't keep the storage from the server") {
+    StorageTest game;
+    game.SignIn();
+    Preferences::DeleteKey(StorageService::userIdKey);
+    DiskFaults::Begin(game.SaveFolder(), DiskFaults::Kind::Full, 1);
+    ResultOf(game.storage->ReSynchronizeAsync());
+    CHECK(DiskFaults::End() > 0);
+    CHECK(game.Save(5) == Success);
+}
+
 TEST_CASE("a decision is told once its synchronisation has completed, and never after one that failed") {
     StorageTest game;
     game.Save(1);
@@ -132,6 +144,26 @@ TEST_CASE("a decision is told once its synchronisation has completed, and never 
     game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(4));
     ResultOf(game.storage->SynchronizeAsync());
     CHECK(game.witness->Heard() == "synced, UseRemote wallet");
+}
+
+TEST_CASE("decisions of flushes that follow each other are told once each, in their order") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(1);
+    const auto wallet = game.Load();
+    const auto values = game.Load<StorageKeyValueStore>();
+    values->SetInt("mine", 1);
+    game.Flush(values);
+    for (auto& [key, record] : game.User().records) record.sequence += 5;
+    game.User().records["wallet"].data = game.Coins(7);
+    game.User().records["kvstore"].data = JsonValue::Parse(R"({"i":{"theirs":1}})");
+    wallet->coins = 2;
+    values->SetInt("mine", 2);
+    auto first = game.storage->Flush(wallet), second = game.storage->Flush(values);
+    CHECK((ResultOf(first).status == Skipped && ResultOf(second).status == Skipped));
+    REQUIRE(RunUntil([&] { return game.witness->heard.size() == 2; }, 5));
+    CHECK(game.witness->Heard() == "UseRemote wallet, UseRemote kvstore");
+    CHECK((wallet->coins == 7 && values->GetInt("theirs") == 1));
 }
 
 TEST_CASE("a flush is not called saved until the server has it") {

@@ -28,7 +28,10 @@ struct MoodyFiles final : ICompressedFileSystem {
     void DeleteDirectoryIfExists(const std::string& path, bool recursive) override {
         real->DeleteDirectoryIfExists(path, recursive);
     }
-    void DeleteIfExists(const std::string& path) override { real->DeleteIfExists(path); }
+    void DeleteIfExists(const std::string& path) override {
+        if (path == unwritable) throw IOException("The disk is read-only.");
+        real->DeleteIfExists(path);
+    }
     Task<void> WriteTextAsync(
         std::string path, std::string text, CompressionAlgo algo, bool encrypts, CancellationToken token) override {
         if (path == unwritable) return Task<void>::FromException(IOException("The disk is full."));

@@ -46,4 +46,9 @@ StorageObjectPtr SyncedStorageSerializer::DeserializeAndMerge(
     return Deserialize(type, merged);
 }
 
+StorageObjectPtr SyncedStorageSerializer::DeserializeAndMergeText(
+    StorageType type, std::string_view localJson, std::string_view remoteJson) {
+    return DeserializeAndMerge(type, localJson, remoteJson.empty() ? JsonValue() : ParseObject(remoteJson));
+}
+
 }

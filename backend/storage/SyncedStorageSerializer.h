@@ -16,9 +16,18 @@ struct SyncedStorageSerializer {
     template <class T> static std::shared_ptr<T> Deserialize(const JsonValue& json) {
         return std::static_pointer_cast<T>(Deserialize(StorageTypeOf<T>(), json));
     }
+    template <class T> static std::shared_ptr<T> DeserializeText(std::string_view json) {
+        return std::static_pointer_cast<T>(DeserializeText(StorageTypeOf<T>(), json));
+    }
 
     // The remote members in place of the local ones, but for the three that are never sent. Either side may be empty.
     static StorageObjectPtr DeserializeAndMerge(StorageType type, std::string_view localJson, const JsonValue& remote);
+    static StorageObjectPtr DeserializeAndMergeText(
+        StorageType type, std::string_view localJson, std::string_view remoteJson);
+    template <class T>
+    static std::shared_ptr<T> DeserializeAndMerge(std::string_view localJson, const JsonValue& remote) {
+        return std::static_pointer_cast<T>(DeserializeAndMerge(StorageTypeOf<T>(), localJson, remote));
+    }
 };
 
 }
