@@ -68,7 +68,6 @@ Task<void> CachedRecord::FlushLoopAsync() {
             co_await flushing;
         } catch (const OperationCanceledException&) {
             log().Info(kind.flushCancelled);
-            co_return;
         } catch (...) {
             log().Warn(kind.flushFailed + MessageOf(std::current_exception()));
         }
@@ -164,8 +163,9 @@ Task<void> LiveOpsCaches::LoadCachesAsync() {
         co_await loading;
     }
     if (noted != generation || isInvalidated)
-        rules.log().Info(
-            "Discarding a cache load that started before a storage invalidation; the awaiting caller reloads it before returning.");
+        rules.log().InfoFormat(
+            "Discarding a {0} that started before a storage invalidation; the awaiting caller reloads it before returning.",
+            rules.loadName);
     else if (std::ranges::any_of(loaded, &CachedRecord::IsGone))
         rules.log().Info(
             "Discarding a cache load invalidated while its result was being published; the awaiting caller reloads it before returning.");

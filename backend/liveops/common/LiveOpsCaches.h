@@ -71,6 +71,7 @@ public:
         bool heedsEveryWipe = false;  // else only one of its own types, or of everything
         const char* bindAborted = "";
         const char* bindingsDropped = "";
+        const char* loadName = "cache load";
     };
     static std::shared_ptr<LiveOpsCaches> Create(
         Rules rules, std::shared_ptr<IStorageService> storage, std::shared_ptr<INakamaServer> server);

@@ -10,8 +10,8 @@ Service::LavaQuestService(const ContainerParts<LavaQuestFeature>& parts)
               .bindAborted =
                   "BindContainerIds aborted: the Lava Quest cache was deleted or released mid-bind (account link/switch or shutdown). The teardown is applied on exit.",
               .bindingsDropped =
-                  "Storage was invalidated (account link/switch) and the Lava Quest cache was deleted: dropped all bindings and handlers. Call LavaQuestModule.InitializeAfterAuthenticationAsync again (or BindContainerIds) to continue with the new owner."}) {
-}
+                  "Storage was invalidated (account link/switch) and the Lava Quest cache was deleted: dropped all bindings and handlers. Call LavaQuestModule.InitializeAfterAuthenticationAsync again (or BindContainerIds) to continue with the new owner.",
+              .loadName = "Lava Quest cache load"}) {}
 
 Task<void> Service::ShutdownAsync() {
     LavaQuestLogger::Service().InfoFormat("Shutdown: containers={0}", containers.size());

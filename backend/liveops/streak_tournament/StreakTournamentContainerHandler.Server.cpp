@@ -159,8 +159,8 @@ Task<Handler::Outcome<ClaimResult>> Handler::ClaimLeaderboardRewardAsync(int cyc
         onLeaderboardRewardClaimed(answer);
         co_return answer;
     } catch (...) {
-        co_return LiveOpsCallerCancellation::MapFailure<Code>(
-            std::current_exception(), token, "ClaimLeaderboardReward was cancelled.");
+        co_return StreakTournamentResultMapping::MapException(
+            std::current_exception(), token, "ClaimLeaderboardReward");
     }
 }
 

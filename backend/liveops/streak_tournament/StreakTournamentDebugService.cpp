@@ -31,8 +31,7 @@ Done DebugService::RunMutationAsync(std::string containerId, CancellationToken t
         auto asking = request ? request() : Task<StreakTournamentDataPtr>::FromResult();
         data = co_await asking;
     } catch (...) {
-        co_return LiveOpsCallerCancellation::MapFailure<Code>(
-            std::current_exception(), token, "Debug mutation was cancelled.");
+        co_return StreakTournamentResultMapping::MapException(std::current_exception(), token, "Debug mutation");
     }
     if (effect == Effect::Reset) handler->DebugApplyLocalReset();
     else handler->ProcessDataUpdate(data);

@@ -15,6 +15,15 @@ LogCategory& StreakTournamentLogger::Service() {
     return *context.GetOrCreateCategory("Service").Reference();
 }
 
+Error<StreakTournamentError> StreakTournamentResultMapping::MapException(
+    const std::exception_ptr& exception, const CancellationToken& token, const std::string& operation) {
+    using enum StreakTournamentError;
+    Error<StreakTournamentError> error(RequestFailed, exception);
+    LiveOpsCallerCancellation::TryMapCancelledAfterAttemptFailure(
+        exception, token, operation + " was cancelled.", Cancelled, error);
+    return error;
+}
+
 const IStreakTournamentSettings& StreakTournamentSettingsFallback::Instance() {
     static const IStreakTournamentSettings defaults;
     return defaults;

@@ -11,6 +11,12 @@ struct StreakTournamentLogger {
 
 using StreakTournamentRetryPolicy = InlineRetryPolicy;
 
+// The end of a call that is sent once. Once its caller has cancelled, every failure is a cancellation.
+struct StreakTournamentResultMapping {
+    static Error<StreakTournamentError> MapException(
+        const std::exception_ptr& exception, const CancellationToken& token, const std::string& operation);
+};
+
 // content/settings/StreakTournamentSettings.json.
 struct StreakTournamentSettingsAsset : SettingsAsset<StreakTournamentSettingsAsset> {
     bool enabled = true;

@@ -196,6 +196,15 @@ TEST_CASE("a tournament ends, blocks the next one until its reward is claimed on
     game.Sync();
     CHECK(game.Heard() == "data, sync Ok");
 
+    SUBCASE("cancelled") {
+        CancellationSource leaving;
+        game.backend.Hold(StandInTournament::Method("ClaimLeaderboardReward"));
+        const auto claiming = game.Service()->ClaimLeaderboardRewardAsync(cycle, "", leaving.Token());
+        leaving.Cancel();
+        const auto outcome = ResultOf(claiming);
+        CHECK(outcome.Error().Code() == Code::Cancelled);
+        CHECK(outcome.Error().Message() == "ClaimLeaderboardReward was cancelled.");
+    }
     SUBCASE("claimed") {
         CHECK(claim() == Claim::Ok);
         CHECK(claim() == Claim::AlreadyClaimed);
@@ -383,6 +392,29 @@ TEST_CASE("a round of tournament syncs says how each container fared") {
     CHECK(game.Heard() == "changed");
 }
 
+TEST_CASE("the tournament's settings switch it off, or leave its start to the game") {
+    TournamentTest game;
+    const auto restartWith = [&, usual = game.options.prepare](bool enabled, bool startsItself) {
+        game.options.prepare = [=] {
+            usual();
+            StreakTournamentSettingsAsset::Load()->enabled = enabled;
+            StreakTournamentSettingsAsset::Load()->autoInitializeOnAuth = startsItself;
+        };
+        game.Restart();
+        game.Enter();
+    };
+    restartWith(false, true);
+    std::shared_ptr<IStreakTournamentService> service;
+    CHECK(!StreakTournamentModule::TryGetApi(service));
+    ResultOf(StreakTournamentModule::InitializeAfterAuthenticationAsync("user-1"));
+    CHECK(game.Logged("InitializeAfterAuthenticationAsync skipped: IStreakTournamentService is not registered."));
+
+    restartWith(true, false);
+    CHECK(game.Service()->Containers().empty());
+    ResultOf(StreakTournamentModule::InitializeAfterAuthenticationAsync("user-1"));
+    CHECK(game.Score() == "0 at step 0");
+}
+
 TEST_CASE("the tournament's sync after a sign-in has five seconds, unless the player leaves first") {
     TournamentTest game;
     game.backend.Hold(game.sync);
@@ -457,9 +489,21 @@ TEST_CASE("tournament changes during a write cost one more, and an unreadable re
     game.Flush();
     CHECK(game.Score() == "4 at step 2");
 
+    const auto record = [] { return ResultOf(StorageModule::Api()->LoadAsync<StreakTournamentDataCache>()); };
+    for (const auto& [stored, used] : {std::pair{0, 1}, {2, 2}}) {  // of an older build, and of a newer one
+        record()->schemaVersion = stored;
+        game.Service()->AddProgress(1);
+        game.Flush();
+        game.Restart();
+        game.Enter();
+        CHECK(record()->schemaVersion == used);
+        CHECK(game.Logged("cache schema version 2 is newer than supported 1") == (stored == 2));
+    }
+    CHECK(game.Score() == "10 at step 2");
+
     game.instances.state = {};                  // the feature is gone, and so is its record
     game.Restart();
     game.Enter();
     CHECK(game.Service()->Containers().empty());
-    CHECK(!ResultOf(StorageModule::Api()->LoadAsync<StreakTournamentDataCache>())->HasStorageData());
+    CHECK(!record()->HasStorageData());
 }
