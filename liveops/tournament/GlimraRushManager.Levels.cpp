@@ -53,7 +53,7 @@ void GlimraRushManager::OnLevelComplete(bool isWin) {
     lastLevelEarnedTokens = 0;
     if (Sorvan) return isWin ? CountSorvanWin() : void(Sorvan->Lose());
     if (IsLockedByLevel() || !currentData.isStarted) return;
-    if (!IsActiveEventRunning()) return CloseSeasonIfOver();  // switched off for now: the season goes on without it
+    if (!IsActiveEventRunning()) return EndEventSeason();  // over, or switched off: what was earned is paid out
     if (isWin) CountWin();
     else ResetWinStreakMultiplierIfEligible("level_failure");
 }
@@ -126,6 +126,7 @@ void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
         }
         EndLevelSession();
     } else if (scene->Name() == ConstString::GAME_SCENE && currentData.isStarted) {
+        LastActiveMultiplierIndexBeforeReset = 0;  // that loss has been shown
         if (IsActiveEventRunning()) Preferences::SetInt(LevelSessionKey, 1);
         if (currentData.tokens == 0) {
             Preferences::SetInt(LevelInProgressKey, 1);

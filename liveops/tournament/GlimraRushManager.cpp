@@ -159,7 +159,13 @@ void GlimraRushManager::StartNewSeason() {
 }
 
 void GlimraRushManager::CloseSeasonIfOver() {
-    if (Sorvan || CurrentTimeStampUTCNow() < currentData.endTime) return;
+    if (Sorvan) return;
+    if (const int64_t midnight = GetNextUTCMidnightUnix();
+        currentData.endTime > midnight && !currentData.isFinishedPendingClaim) {
+        currentData.endTime = midnight;  // it began by a clock that has been set back since
+        SaveData();
+    }
+    if (CurrentTimeStampUTCNow() < currentData.endTime) return;
     if (currentData.isStarted) EndEventSeason();
     else if (!currentData.isFinishedPendingClaim) StartNewSeason();
 }

@@ -8,6 +8,7 @@
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
+#include "liveops/tournament/ui/GlimraRushProgressRewards.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "liveops/tournament/ui/GlimraRushWidget.h"
 #include "tests/play/EventTest.h"
@@ -137,17 +138,20 @@ TEST_CASE("tournament: a season that ends inside the first level keeps its resul
     CHECK(Data().leaderboard.size() == 30);
 }
 
-TEST_CASE("tournament: while it is switched off, results are ignored and the season goes on") {
+TEST_CASE("tournament: switched off under a player, it ends with the next result and still pays") {
     Tournament game;
     game.Win(2);
     InitializeManager::instance->glimraRushAB.isGroupB = false;
     Rush().RefreshConfig();
-    game.Win();
-    CHECK(Data().isStarted);
     CHECK(!game.Sees("RushButton"));
-    InitializeManager::instance->glimraRushAB.isGroupB = true;
-    Rush().RefreshConfig();
-    CHECK(game.Earn(1) == std::vector{10});
+    game.Win();
+    CHECK(Data().isFinishedPendingClaim);
+    CHECK(Data().tokens == 6);
+    game.ReturnToMenu();
+    REQUIRE(game.Sees("Finished/Card/Claim", 3));
+    Rush().ClaimLeaderboardReward();
+    game.Win();
+    CHECK(!Data().isFinishedPendingClaim);  // nobody has joined this one
 }
 
 TEST_CASE("tournament: bots round to even, win ties, and stand by name") {
@@ -171,6 +175,11 @@ TEST_CASE("tournament: milestones add up in the order of their table, and each i
     Rush().AutoClaimUnclaimedMilestones();
     CHECK(game.Coins() == coins + 107);
     CHECK(Data().claimedMilestones == std::vector{1, 2});
+
+    using List = GlimraRushProgressRewards;
+    CHECK(List::GetRewardDescription({.booster1 = 1, .lives = 30}) == "30m");
+    CHECK(List::GetRewardSprite({.coins = 7}) == EventRewardIcon(EventRewardKind::Coins));
+    CHECK(List::GetRewardDescription({}) == "Reward");
 }
 
 TEST_CASE("tournament: a damaged save is set aside, and a new season begins") {
@@ -281,6 +290,31 @@ TEST_CASE("tournament: the win screen's light moves up a stair, and only for who
     game.Do("outcome win");
     REQUIRE(game.Sees("WinScreen/Continue", 3));
     CHECK(!game.Sees("RushLadder"));
+}
+
+TEST_CASE("tournament: a lost level lets the light fall down the stairs, and the next loss doesn't repeat it") {
+    Tournament game;
+    game.Win(4);
+    for (const char* stair : {"Stair4", "Stair1"}) {
+        game.EnterLevel();
+        game.Do("outcome loss");
+        const std::string light = std::string("LevelFailed/Card/RushLadder/Ladder/") + stair + "/bg_image_current";
+        REQUIRE(game.Sees("LevelFailed/Card/RushLadder", 5));
+        CHECK(game.Sees(light));
+        game.Wait(2);
+        CHECK(game.Sees("LevelFailed/Card/RushLadder/Ladder/Stair1/bg_image_current"));
+        CHECK(!game.Sees("LevelFailed/Card/RushLadder/Ladder/Stair4/bg_image_current"));
+        game.ReturnToMenu();
+    }
+}
+
+TEST_CASE("tournament: a season that a wrong clock began ends at the next midnight after all") {
+    Tournament game;
+    const int64_t midnight = Data().endTime;
+    Data().endTime += 30 * 86400;
+    game.Wait(2);
+    CHECK(Data().endTime == midnight);
+    CHECK(Data().isStarted);
 }
 
 TEST_CASE("tournament: its popups read well in every language") {

@@ -1,12 +1,11 @@
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 #include "engine/base/TypeTable.h"
-#include "engine/render/Particles.h"
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "liveops/foundation/ui/TokenFlight.h"
 #include <algorithm>
 
-TYPE_TABLE(CollectionBar::CollectionTokenGainFlyAnimation, Component, FIELD(widget), FIELD(landParticle),
-    FIELD(tokenCountOverride), FIELD(maxSpawnedIcons));
+TYPE_TABLE(CollectionBar::CollectionTokenGainFlyAnimation, Component, FIELD(widget), FIELD(tokenCountOverride),
+    FIELD(maxSpawnedIcons));
 
 namespace CollectionBar {
 
@@ -52,7 +51,6 @@ void CollectionTokenGainFlyAnimation::NotifyLand() {
     if (!object->IsActive()) _isCutShort = true;
     if (_isCutShort) return;
     if (widget) widget->OnFlyTokenLanded();
-    if (landParticle) landParticle->Restart();
 }
 
 void CollectionTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() {

@@ -2,8 +2,6 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
-class Particles;
-
 namespace CollectionBar {
 
 class CollectionBarWidget;
@@ -23,7 +21,6 @@ public:
 
     // Set in the scene file.
     Ref<CollectionBarWidget> widget;
-    Ref<Particles> landParticle;
     int tokenCountOverride = 0;  // above 0 it is played instead of the pending gain
     int maxSpawnedIcons = 15;
 

@@ -38,7 +38,7 @@ void EventButton::ShowCall(std::string_view text) {
 }
 void EventButton::ShowWaiting() {
     Wear(0, false, true);
-    timerText->SetText("...");
+    timerText->SetText("…");
 }
 
 static void Restyle(Plate* plate, std::string_view style) {

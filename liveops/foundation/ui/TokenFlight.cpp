@@ -2,6 +2,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -13,10 +14,10 @@
 #include <cmath>
 
 TYPE_TABLE(TokenFlight, Component, FIELD(icon), OPTIONAL_FIELD(targetPosition), FIELD(textAmount),
-    OPTIONAL_FIELD(shineAnimationCaller), FIELD(startDelay), FIELD(jumpDuration), FIELD(spawnStaggerDelay),
-    FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration), FIELD(iconMoveUpAmount),
-    FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration), FIELD(textMoveUpAmount),
-    FIELD(textMoveUpAndFadeDuration), FIELD(hapticOnLand));
+    OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
+    FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
+    FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
+    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(hapticOnLand));
 
 void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
     whenClear = std::move(call);
@@ -96,6 +97,7 @@ void TokenFlight::Land(Object* flown, int landsOn) {
     SoundManager::Play("Collect", 1 + 0.4f * float(landsOn) / float(std::max(gain.tokens, 1)));
     if (hapticOnLand) Haptics::Play(Haptic::Light);
     if (shineAnimationCaller) shineAnimationCaller->TriggerScaleUpAnimation();
+    if (landParticle) landParticle->Restart();
     if (gain.onLanded) gain.onLanded(landsOn);
 }
 

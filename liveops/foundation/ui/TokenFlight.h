@@ -2,6 +2,7 @@
 #include "engine/async/Routine.h"
 #include "engine/scene/Component.h"
 
+class Particles;
 class ShineAnimationCaller;
 
 // What a flight of tokens shows and whom it tells.
@@ -29,6 +30,7 @@ public:
     Ref<Object> targetPosition;
     Ref<Label> textAmount;
     Ref<ShineAnimationCaller> shineAnimationCaller;  // of the button, which hops at each landing
+    Ref<Particles> landParticle;  // the same
     float startDelay = 0.3f, jumpDuration = 0.45f, spawnStaggerDelay = 0.1f;
     float arcHeight = 80, spawnCircleRadius = 30;
     float iconScaleUpDuration = 0.2f, iconMoveUpAmount = 25, iconMoveUpDuration = 0.15f;

@@ -1,12 +1,11 @@
 #include "liveops/season_pass/ui/PassTokenGainFlyAnimation.h"
 #include "engine/base/TypeTable.h"
-#include "engine/render/Particles.h"
 #include "liveops/foundation/ui/TokenFlight.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/ui/SeasonButtonFillBar.h"
 #include <algorithm>
 
-TYPE_TABLE(GlimraPass::PassTokenGainFlyAnimation, Component, FIELD(fillBar), FIELD(landParticle));
+TYPE_TABLE(GlimraPass::PassTokenGainFlyAnimation, Component, FIELD(fillBar));
 
 namespace GlimraPass {
 
@@ -56,7 +55,6 @@ void PassTokenGainFlyAnimation::Land(int landed) {
     landedTokens = landed;
     if (!object->IsActive() || object->IsBeingDestroyed()) return;
     ShowWhatHasLanded();
-    landParticle->Play();
 }
 
 void PassTokenGainFlyAnimation::ShowWhatHasLanded() {

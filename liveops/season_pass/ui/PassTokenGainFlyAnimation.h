@@ -2,8 +2,6 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
-class Particles;
-
 namespace GlimraPass {
 
 class SeasonButtonFillBar;
@@ -22,7 +20,6 @@ public:
 
     // Set in the scene file.
     Ref<SeasonButtonFillBar> fillBar;
-    Ref<Particles> landParticle;
 
 protected:
     void OnWake() override;

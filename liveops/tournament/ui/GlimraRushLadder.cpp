@@ -12,7 +12,7 @@ TYPE_TABLE(GlimraRush::GlimraRushLadder, Component, FIELD(multiplierHighlights),
 TYPE_TABLE(GlimraRush::GlimraRushSuccessMultiplier, GlimraRush::GlimraRushLadder, FIELD(glimraRushIcon), FIELD(title),
     FIELD(stage), FIELD(jumpPower), FIELD(jumpDuration), FIELD(firstJumpDuration), FIELD(offscreenLeftOffset),
     FIELD(iconTargetScale), FIELD(iconPositionYOffset));
-TYPE_TABLE(GlimraRush::GlimraRushFailMultiplier, GlimraRush::GlimraRushLadder, FIELD(frame), METHOD(SetupAndPlay));
+TYPE_TABLE(GlimraRush::GlimraRushFailMultiplier, GlimraRush::GlimraRushLadder, FIELD(frame));
 
 namespace GlimraRush {
 
@@ -122,17 +122,13 @@ void GlimraRushSuccessMultiplier::JumpIn() {
 
 // ---- after a loss
 
-bool GlimraRushFailMultiplier::ShowIfJoined() {
+// The loss may have been counted already.
+void GlimraRushFailMultiplier::SetupAndPlay() {
     const GlimraRushManager* rush = JoinedRush();
     frame->SetActive(rush != nullptr);
-    if (rush) Light(rush->currentData.currentMultiplierIndex);
-    return rush != nullptr;
-}
-
-void GlimraRushFailMultiplier::SetupAndPlay() {
-    if (!ShowIfJoined()) return;
-    const int index = JoinedRush()->currentData.currentMultiplierIndex;
-    MoveLight(StepOf(index > 0 ? index : JoinedRush()->LastActiveMultiplierIndexBeforeReset), 0);
+    if (!rush) return;
+    const int index = rush->currentData.currentMultiplierIndex;
+    MoveLight(StepOf(index > 0 ? index : rush->LastActiveMultiplierIndexBeforeReset), 0);
 }
 
 }

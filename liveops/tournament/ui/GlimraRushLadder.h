@@ -43,18 +43,15 @@ private:
     bool hasRoom = false;
 };
 
-// On the card of a lost level, for a player who takes part.
+// On the card of a lost level, for a player who takes part: the light falls back to the lowest stair.
 class GlimraRushFailMultiplier : public GlimraRushLadder {
 public:
-    void SetupAndPlay();  // the light falls back to the lowest stair
+    void SetupAndPlay();
 
     Ref<Object> frame;  // shown and hidden with it
 
 protected:
-    void OnEnable() override { ShowIfJoined(); }
-
-private:
-    bool ShowIfJoined();
+    void OnEnable() override { SetupAndPlay(); }
 };
 
 }

@@ -26,7 +26,8 @@ static EventReward RewardOfRank(int rank) {
 
 void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, int score, bool isRealPlayer) {
     const std::string name = isRealPlayer ? RushText("You") : givenName;
-    if (std::exchange(shownRank, rank) != rank) CloseMiniPopup(false);
+    shownRank = rank;
+    CloseMiniPopup(false);
     const bool hasMedal = rank >= 1 && rank <= 3;
     rankMedalImage->object->SetActive(hasMedal);
     rankMedalImage->sprite = rank == 1 ? goldMedalSprite : rank == 2 ? silverMedalSprite : bronzeMedalSprite;

@@ -24,7 +24,7 @@ public:
     Ref<Object> rewardButton;
     bool showsReward = true;
     float autoCloseDuration = 5;  // seconds
-    float viewportTopThresholdOffset = 0, targetScale = 1;
+    float viewportTopThresholdOffset = 100, targetScale = 1.61f;
 
 protected:
     void OnFrame() override;

@@ -79,7 +79,7 @@ void GlimraRushPopup::OnRushDataUpdated(const GlimraRushData& data) {
         UpdateLeaderboardUI(false);
 }
 
-// Rows that change their place slide there, one after the other.
+// Rows that change their place slide there, one after the other and the player's own last.
 void GlimraRushPopup::UpdateLeaderboardUI(bool isInitial) {
     std::vector<std::pair<Object*, float>> before;
     for (Object* row : leaderboardContent->object->Children()) {
@@ -92,6 +92,7 @@ void GlimraRushPopup::UpdateLeaderboardUI(bool isInitial) {
     RectTransform::Of(object)->LayOut();
     if (isInitial) scrollView->SetVerticalPosition(1);
 
+    std::ranges::stable_partition(before, [this](const auto& each) { return each.first != playerRow->object; });
     int moving = 0;
     for (const auto& [row, from] : before) {
         const Vector3 to = row->LocalPosition();

@@ -113,6 +113,15 @@ void GlimraRushProgressRewards::OnCloseClicked() {
     GlimraRushCanvasController::Find()->OpenMainPopup(ImpressionTrigger::Automatic);
 }
 
+std::string GlimraRushProgressRewards::GetRewardDescription(const MilestoneData& milestone) {
+    const std::vector<RewardItem> rewards = GetActiveRewards(RewardOf(milestone));
+    return rewards.empty() ? "Reward" : rewards.front().description;
+}
+const Sprite* GlimraRushProgressRewards::GetRewardSprite(const MilestoneData& milestone) {
+    const std::vector<RewardItem> rewards = GetActiveRewards(RewardOf(milestone));
+    return rewards.empty() ? nullptr : rewards.front().sprite;
+}
+
 // ---- a tile
 
 void GlimraRushRewardItemScaler::OnLateFrame() {

@@ -29,6 +29,8 @@ public:
     void Initialize();
     void RefreshUI();
     void OnCloseClicked();  // back to the leaderboard
+    static std::string GetRewardDescription(const MilestoneData& milestone);  // of its first reward, as is the next
+    static const Sprite* GetRewardSprite(const MilestoneData& milestone);
 
     Ref<ScrollView> scrollView;
     Ref<Object> contentParent;  // of the slots, made from Rush/MilestoneSlot as they are needed

@@ -33,18 +33,26 @@ bool IsEmpty(const EventReward& reward) {
     return std::max({reward.coins, reward.lifeMinutes, reward.booster1, reward.booster2, reward.booster3}) <= 0;
 }
 
-int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
+std::vector<RewardItem> GetActiveRewards(const EventReward& reward) {
     using enum EventRewardKind;
-    int shown = 0;
-    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3}) {
-        if (reward.Of(kind) <= 0 || shown == most) continue;
-        const Object* item = shown < holder->ChildCount() ? holder->Child(shown) : form->Create(holder);
-        item->Find("Icon")->Get<Image>()->sprite = EventRewardIcon(kind);
-        item->Find("Text")->Get<Label>()->SetText(AmountText(kind, reward.Of(kind), RushAmounts()));
-        shown++;
+    std::vector<RewardItem> items;
+    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3})
+        if (reward.Of(kind) > 0)
+            items.push_back({EventRewardIcon(kind), AmountText(kind, reward.Of(kind), RushAmounts())});
+    return items;
+}
+
+void ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
+    const std::vector<RewardItem> rewards = GetActiveRewards(reward);
+    const int shown = std::min(int(rewards.size()), most);
+    while (holder->ChildCount() < shown) form->Create(holder);
+    for (int i = 0; i < holder->ChildCount(); i++) {
+        const Object* item = holder->Child(i);
+        holder->Child(i)->SetActive(i < shown);
+        if (i >= shown) continue;
+        item->Find("Icon")->Get<Image>()->sprite = rewards[size_t(i)].sprite;
+        item->Find("Text")->Get<Label>()->SetText(rewards[size_t(i)].description);
     }
-    for (int i = 0; i < holder->ChildCount(); i++) holder->Child(i)->SetActive(i < shown);
-    return shown;
 }
 
 void StartPulse(Object* thing, float toScale) {

@@ -133,9 +133,12 @@ void GlimraRushWidget::OnClicked() {
     if (rush->IsLockedByLevel() && !rush->currentData.isFinishedPendingClaim)
         return look->Refuse(Replace(Texts::Find("GlimraRush", "ACTIVATE_LEVEL", "Unlocks at Level {level}"), "{level}",
             std::to_string(rush->config.unlockLevel)));
-    if (GlimraRushCanvasController* controller = GlimraRushCanvasController::Find())
-        controller->Open(ImpressionTrigger::Manual);
-    else LogError("[GlimraRushDebug] Widget clicked but GlimraRushCanvasController could not be found in scene!");
+    LogInfo("[GlimraRushDebug] Widget OnClicked triggered. Searching for GlimraRushCanvasController.");
+    GlimraRushCanvasController* controller = GlimraRushCanvasController::Find();
+    if (!controller)
+        return LogError("[GlimraRushDebug] Widget clicked but GlimraRushCanvasController could not be found in scene!");
+    LogInfo("[GlimraRushDebug] GlimraRushCanvasController found. Calling Open().");
+    controller->Open(ImpressionTrigger::Manual);
 }
 
 Routine GlimraRushWidget::TriggerTokenFly() {
