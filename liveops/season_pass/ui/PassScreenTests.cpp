@@ -224,6 +224,17 @@ TEST_CASE("pass: a season that ends behind an open offer says so once that is cl
     CHECK(game.Shows("Finished"));
 }
 
+TEST_CASE("pass: its button gives way to a popup that opened while it was pressed") {
+    PassGame game;
+    auto* offer = Object::Create("offer")->AddComponent<OpenOffer>();
+    Arbiter::Register(offer);
+    game.Press("PassButton");
+    CHECK_FALSE(game.Shows("Tiers", 1));
+    offer->object->SetActive(false);
+    game.Press("PassButton");
+    CHECK(game.Shows("Tiers", 1));
+}
+
 TEST_CASE("pass: a remote table, other boosters and the second look are shown as they are") {
     PassGame game(
         R"("passDataJson": { "tiers": [{ "tokensRequired": 5, "freeRewards": [{ "type": 1, "amount": 7 }, { "type": 2, "amount": 3 }],

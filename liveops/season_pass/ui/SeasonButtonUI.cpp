@@ -8,6 +8,7 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -144,6 +145,7 @@ void SeasonButtonUI::OnUnlockedClicked() {
     if (Tweens::IsTweening(this)) return;  // it is about to open
     Tweens::Scale(object, 0.8f, 0.1f).SetUnscaled().SetTarget(this).OnComplete([this] {
         object->SetLocalScale(1);
+        if (MainMenuPopupCollision::IsAnotherShowing(MenuFeature::Pass)) return;  // it was quicker
         if (isUnlocked && PassCanvasController::instance)
             PassCanvasController::instance->OpenShop(PassCanvasController::SeasonButtonSource);
     });
