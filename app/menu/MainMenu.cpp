@@ -8,6 +8,7 @@
 #include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "app/startup/language/LocalizationManager.h"
 #include "app/startup/StartupDiagnostics.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -320,14 +321,14 @@ void MainMenu::OnShopButtonWithScrollClicked() {
     CloseGetmoreLivesPanel();                   // the coin counter can be pressed above it
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
 }
-void MainMenu::OnHomeButtonClicked() {
+void MainMenu::ShowMainPanel() {
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowHome();
 }
 void MainMenu::OpenSettingsPanel() {
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowSettings();
 }
 void MainMenu::CloseSettingsPanel() {
-    if (ScrollSnapRect::instance && ScrollSnapRect::instance->CurrentPage() == 2) OnHomeButtonClicked();
+    if (ScrollSnapRect::instance && ScrollSnapRect::instance->CurrentPage() == 2) ShowMainPanel();
 }
 
 // Who has seen an ad between levels is shown the way to be rid of them.
@@ -356,6 +357,8 @@ void MainMenu::ShowInfoText(const std::string& text) {
     Object* notice = infoText->object;
     Tweens::Kill(notice, true);                 // the one before goes home at once
     infoText->SetText(text);
+    if (const LocalizationManager* languages = LocalizationManager::Instance)
+        languages->ApplyFontToTMP(infoText, languages->CurrentLanguage());
     notice->SetActive(true);
     const Vector3 home = notice->LocalPosition();
     auto* plate = notice->Get<Plate>();

@@ -55,7 +55,8 @@ public:
     void ShowShopPanel();                       // gets the shop ready and counts the visit; the scroller moves there
     void OnShopButtonClicked() { ShowShopPanel(); }
     void OnShopButtonWithScrollClicked();
-    void OnHomeButtonClicked();
+    void ShowMainPanel();
+    void OnHomeButtonClicked() { ShowMainPanel(); }
     void OpenSettingsPanel();
     void CloseSettingsPanel();
 
@@ -101,7 +102,9 @@ protected:
 
 private:
     void GiveDefualtValueToPlayer();
-    void OnProgressionChanged(int, int) { UpdateLevelBoxes(); }
+    void OnProgressionChanged(int, int) {
+        if (_levelBoxesInitialized) UpdateLevelBoxes();
+    }
     void ShowStreak();
     void ShowProgress();
     void UpdatePlayButtonSprite();

@@ -99,10 +99,15 @@ static int DrawLevel(int level, const std::vector<CatalogueLevel>& levels, int c
     };
     count = std::min(count, int(levels.size()));
     SeededRandom random(level);
-    int index = random.Next(0, count);
+    const auto draw = [&] {
+        const int index = random.Next(0, count);
+        LogInfo("[InitializeManager] Level {0} is past the list: seed {0} draws {1}", level, index);
+        return index;
+    };
+    int index = draw();
     bool hasFit = false;
     for (int i = 0; i < count && !hasFit; i++) hasFit = isFit(i);
-    while (hasFit && !isFit(index)) index = random.Next(0, count);
+    while (hasFit && !isFit(index)) index = draw();
     return index + 1;
 }
 

@@ -36,7 +36,7 @@ template <class Reader> static std::string Try(const char* item, Reader read) {
 
 // ---- when offers pop up
 
-static std::string PopupConfigFromRawItems() {
+static std::string TryGetRemoteOfferPopupConfigInnerJsonFromMavrinCache() {
     const char* item = "RemoteOfferPopupConfig";
     return Try(item, [&]() -> std::string {
         const std::string raw = RawItem(item);
@@ -47,7 +47,7 @@ static std::string PopupConfigFromRawItems() {
 }
 
 // The JSON of the record itself; empty when there is none. Bad JSON throws.
-static std::string NormalizeOfferPopupConfigJson(std::string text) {
+static std::string NormalizeOfferPopupConfigJsonForJsonUtility(std::string text) {
     for (int pass = 0; pass < MaxPasses && !IsBlank(text); pass++) {
         const JsonValue value = JsonValue::Parse(Trim(text));
         if (value.IsList()) text = value.Count() ? value[0].ToText() : "";
@@ -62,9 +62,9 @@ OfferPopupConfig InitializeManager::LoadOfferPopupConfigFromRemote() {
         if (logOfferRemoteDiagnostics) LogInfo("[OfferRemoteDiag] Offer popup rules from {0}", source);
     };
     std::string raw = Dravik::GetItemOrDefault<RemoteOfferPopupConfig>().jsonOfferPopupConfig;
-    if (IsBlank(raw)) raw = PopupConfigFromRawItems();
+    if (IsBlank(raw)) raw = TryGetRemoteOfferPopupConfigInnerJsonFromMavrinCache();
     if (!IsBlank(raw)) try {
-            const std::string text = NormalizeOfferPopupConfigJson(raw);
+            const std::string text = NormalizeOfferPopupConfigJsonForJsonUtility(raw);
             if (!text.empty() && JsonValue::Parse(text).IsObject()) {
                 OfferPopupConfig rules = *FromJson<OfferPopupConfig>(text);
                 remoteOfferPopupConfig.jsonOfferPopupConfig = raw;
@@ -81,34 +81,40 @@ OfferPopupConfig InitializeManager::LoadOfferPopupConfigFromRemote() {
 
 // ---- what the products of offers bring
 
-static std::string RewardsOfRow(const JsonValue& row) {
+static std::string ExtractInnerOfferJsonFromRewardRowObject(const JsonValue& row) {
     const JsonValue& rewards = Field(row, "jsonOfferRewards", "JsonOfferRewards");
     if (rewards.IsText() || rewards.IsObject()) return TextOf(rewards);
     return row.Find("offers") ? row.ToText() : "";
 }
-static std::string RewardsOfList(const JsonValue& list) { return list[0].IsObject() ? RewardsOfRow(list[0]) : ""; }
+static std::string ExtractInnerOfferJsonFromRemoteOfferIapRewardsValue(const JsonValue& list) {
+    return list[0].IsObject() ? ExtractInnerOfferJsonFromRewardRowObject(list[0]) : "";
+}
 
-static std::string RewardsOfMisplacedItem(std::string payload) {
+static std::string ExtractInnerOfferJsonFromMisplacedKeyPayload(std::string payload) {
     while (!IsBlank(payload)) {
         const JsonValue value = JsonValue::Parse(payload);
-        if (!value.IsText()) return value.IsObject() ? RewardsOfRow(value) : RewardsOfList(value);
+        if (!value.IsText())
+            return value.IsObject() ? ExtractInnerOfferJsonFromRewardRowObject(value)
+                                    : ExtractInnerOfferJsonFromRemoteOfferIapRewardsValue(value);
         payload = value.AsText();
     }
     return "";
 }
 
-static std::string RewardsFromRawItems() {
+static std::string TryGetRemoteOfferIapRewardsInnerJsonFromMavrinCache() {
     const char* item = "RemoteOfferIapRewards";
     const char* misplaced = "jsonOfferRewards";             // the field's name in place of the item's
     return Try(item, [&]() -> std::string {
         if (const std::string raw = RawItem(item); !raw.empty())
-            if (std::string rewards = RewardsOfList(JsonValue::Parse(raw)); !IsBlank(rewards)) return rewards;
+            if (std::string rewards = ExtractInnerOfferJsonFromRemoteOfferIapRewardsValue(JsonValue::Parse(raw));
+                !IsBlank(rewards))
+                return rewards;
         const std::string raw = RawItem(misplaced);
         if (raw.empty()) return "";
         LogWarning(
             "[OfferRemoteDiag] The item \"{0}\" should be named \"{1}\" and hold a list of one row with the key \"{0}\"",
             misplaced, item);
-        return RewardsOfMisplacedItem(raw);
+        return ExtractInnerOfferJsonFromMisplacedKeyPayload(raw);
     });
 }
 
@@ -121,7 +127,8 @@ void InitializeManager::LoadOfferRewards() {
         text = other;
         source = otherSource;
     };
-    if (IsBlank(text)) tryNext(RewardsFromRawItems(), "RemoteOfferIapRewards (raw item)");
+    if (IsBlank(text))
+        tryNext(TryGetRemoteOfferIapRewardsInnerJsonFromMavrinCache(), "RemoteOfferIapRewards (raw item)");
     if (logOfferRemoteDiagnostics && !record)
         LogWarning(
             "[OfferRemoteDiag] There is no item RemoteOfferIapRewards; it must have exactly this name and hold a list of one row with jsonOfferRewards");

@@ -117,6 +117,7 @@ template <class Record> static void KeepBeltMoving(Record& record, float Record:
 
 void InitializeManager::HandleDravikInitialize(const DravikInitCallbackResult& result) {
     isWeeklyConfigReady = false;
+    ApplyLogFilter();
     Record("remote config completion", "callback received");
     const std::string cachedQuest = remoteQuest.QuestDataJson;
     if (!result.analyticsConsentGranted)

@@ -1,5 +1,6 @@
 #include "app/startup/InitializeManager.h"
 
+#include "app/menu/MainMenu.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/MavrinOnlyLogHandler.h"
@@ -40,15 +41,10 @@ TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOffer
     FIELD(logAutoOfferPopupDiagnostics), FIELD(levelConfigs), FIELD(levelConfigA), FIELD(levelConfigB),
     FIELD(debugLevelData), FIELD(difficultyOrder), FIELD(boosterIcons), FIELD(startPicture), FIELD(startupErrorPanel),
     FIELD(startupErrorStatusText), FIELD(copyStartupReportButton), FIELD(canvasUI), FIELD(canvasGroup),
-    FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
+    FIELD(remoteQuest), FIELD(remoteOfferIapRewards), METHOD(CopyStartupReport));
 
 PerRun<Ref<InitializeManager>> InitializeManager::instance;
 PerRun<Event<>> InitializeManager::OnAfterRemoteBaseEconomyApplied;
-
-// Scripted runs are for developers, who read every line.
-static void FilterLog() {
-    if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install();
-}
 
 // While one scene works, the next one is made ready: the menu from the first moment on, then the level.
 static bool IsWholeGame() { return Run::Current()->Options().firstScene == "Initializer"; }
@@ -91,7 +87,8 @@ void InitializeManager::OnWake() {
     }
     if (startupErrorPanel) startupErrorPanel->SetActive(false);
     if (!object->Get<ServerTimeAppLifecycle>()) object->AddComponent<ServerTimeAppLifecycle>();
-    FilterLog();
+    ApplyLogFilter();
+    MainMenu::shownQuestPanel = false;
 
     if (const auto* rewards = LoadAsset<GlimraPass::PassRewardTable>("SeasonPassRewards")) *passRewardTable = *rewards;
     passConfig->rewardTable = passRewardTable.get();
@@ -99,7 +96,7 @@ void InitializeManager::OnWake() {
 
 void InitializeManager::OnStart() {
     object->KeepAcrossScenes();
-    FilterLog();
+    ApplyLogFilter();
     StartupDiagnostics::Record("startup", "started", 0);
     if (Preferences::IsSaveOutOfReach()) {
         WaitForSave();
@@ -116,6 +113,11 @@ void InitializeManager::OnDestroy() {
     Dravik::UnSubscribeOnInitFinishedEvent(this, &InitializeManager::OnDravikInitialize);
     if (copyStartupReportButton) copyStartupReportButton->onClick.Remove(this, &InitializeManager::CopyStartupReport);
     instance = nullptr;
+}
+
+// Scripted runs are for developers, who read every line.
+void InitializeManager::ApplyLogFilter() {
+    if (!Run::Current()->Options().isHeadless) MavrinOnlyLogHandler::Install();
 }
 
 double InitializeManager::ElapsedStartupSeconds() const {
@@ -304,7 +306,7 @@ Routine InitializeManager::FadeToMainMenu() {
     constexpr float duration = 0.5f;
     canvasUI->object->SetActive(true);
     canvasGroup->alpha = 1;
-    co_await Until([] { return Scenes::ActiveName() == ConstString::MAINMENU_SCENE; });
+    co_await Until([] { return bool(*MainMenu::instance); });
     for (float left = duration; left > 0; left -= Time::UnscaledDelta()) {
         canvasGroup->alpha = left / duration;
         co_await NextFrame();

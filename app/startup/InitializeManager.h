@@ -134,6 +134,7 @@ public:
     bool IsConveyorHoldFeatureActive() const;
     bool ResolveChangeConveyorSpeedOnTapEnabled(std::string& diagnosticDetail) const;
 
+    static void ApplyLogFilter();               // in players' runs; once is enough
     void CallFaderMainMenu();                   // covers the way to the main menu
     double ElapsedStartupSeconds() const;
     void ShowStartupError(const std::string& message);

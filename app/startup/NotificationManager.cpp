@@ -12,7 +12,6 @@ TYPE_TABLE(NotificationManager, Component);
 PerRun<Ref<NotificationManager>> NotificationManager::instance;
 
 static constexpr int FirstId = 18000;
-static constexpr const char* Table = "Notifications";
 static constexpr const char* TextKeys[] = {"NOTIF_PERIODIC_MON", "NOTIF_PERIODIC_TUE", "NOTIF_PERIODIC_WED",
     "NOTIF_PERIODIC_THU", "NOTIF_PERIODIC_FRI", "NOTIF_PERIODIC_SAT", "NOTIF_PERIODIC_SUN"};
 
@@ -26,7 +25,7 @@ static Notification Make(int id, const std::string& title, const std::string& te
         .time = time};
 }
 // A delivered one stays as it is until it is taken off the screen.
-static void Place(Notification notification) {
+static void CheckAndSchedule(Notification notification) {
     if (Notifications::Status(notification.id) != NotificationStatus::Delivered)
         Notifications::Schedule(std::move(notification));
 }
@@ -48,6 +47,10 @@ Routine NotificationManager::AskPlayer() {
     CheckAndScheduleEveningNotification();
 }
 
+std::string NotificationManager::GetLocalizedNotificationText(std::string_view key, std::string_view fallback) {
+    return LocalizationManager::GetLocalizedString(LOCALIZATION_TABLE, key, fallback);
+}
+
 void NotificationManager::CheckAndScheduleEveningNotification() {
     if (!HasPermission()) return;
     if (scheduling) wantsAnother = true;
@@ -59,15 +62,14 @@ Routine NotificationManager::ScheduleWhenTextsAreThere() {
         wantsAnother = false;
         co_await Until([] { return Texts::IsReady(); });
         if (!HasPermission()) continue;
-        if (!Texts::IsTableLoaded(Table)) {
+        if (!Texts::IsTableLoaded(LOCALIZATION_TABLE)) {
             LogWarning(
                 "[NotificationManager] Notification localization table could not be loaded; scheduling was skipped.");
             continue;
         }
         std::array<std::string, 7> texts;
-        for (size_t day = 0; day < texts.size(); day++)
-            texts[day] = LocalizationManager::GetLocalizedString(Table, TextKeys[day]);
-        ScheduleEveningNotifications(LocalizationManager::GetLocalizedString(Table, "Zubrik", "Zubrik"), texts);
+        for (size_t day = 0; day < texts.size(); day++) texts[day] = GetLocalizedNotificationText(TextKeys[day]);
+        ScheduleEveningNotifications(GetLocalizedNotificationText(LOCALIZATION_TITLE, "Zubrik"), texts);
     } while (wantsAnother);
 }
 
@@ -81,14 +83,14 @@ void NotificationManager::ScheduleEveningNotifications(
         Notification reminder = Make(FirstId + day, title, texts[size_t(day)],
             GetNextDayTimeOfWeek(DayOfWeek((day + 1) % 7), evening) + evening);
         reminder.repeat = TimeSpan::FromDays(7);
-        Place(std::move(reminder));
+        CheckAndSchedule(std::move(reminder));
     }
-    if (!std::exchange(logged, true)) LogInfo("ANDROID: 18:00 notifications are set!");
+    if (!std::exchange(logged, true)) LogWarning("ANDROID: 18:00 notifications are set!");
 }
 
 void NotificationManager::ReScheduleNotification(
     int id, const std::string& title, const std::string& text, DateTime localTime) {
-    Place(Make(id, title, text, localTime));
+    CheckAndSchedule(Make(id, title, text, localTime));
 }
 void NotificationManager::ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime) {
     Notifications::Schedule(Make(0, title, text, localTime));

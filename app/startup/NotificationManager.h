@@ -11,10 +11,13 @@ class NotificationManager : public Component {
 public:
     static PerRun<Ref<NotificationManager>> instance;
     static constexpr const char* CHANNEL_ID = "gamedefault_id";
+    static constexpr const char* LOCALIZATION_TABLE = "Notifications";
+    static constexpr const char* LOCALIZATION_TITLE = "Zubrik";         // key of the title
 
     static bool HasPermission();
     void CheckAndScheduleEveningNotification();
     void LocalizationChanged(const std::string&) { CheckAndScheduleEveningNotification(); }
+    static std::string GetLocalizedNotificationText(std::string_view key, std::string_view fallback = "");
     void ReScheduleNotification(
         int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
     void ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime);

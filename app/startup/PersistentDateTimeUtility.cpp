@@ -21,22 +21,15 @@ static DateTime NormalizeToUtc(DateTime time) {
     return time.Kind() == DateKind::Local ? time.ToUtc() : time.As(DateKind::Utc);
 }
 
-static std::vector<DateTime> ReadingsOf(std::string_view text, bool isUtc) {
-    std::vector<DateTime> readings;
-    const auto add = [&](std::optional<DateTime> reading) {
-        if (!reading) return;
-        if (isUtc) reading = NormalizeToUtc(*reading);
-        if (std::find(readings.begin(), readings.end(), *reading) == readings.end()) readings.push_back(*reading);
-    };
-    const std::string language = Device::Language();        // the device's own way first
-    for (const char* region : LegacyParseCultures)
-        if (std::string_view(region).starts_with(language)) add(DateTime::TryParseRegional(text, region));
-    add(DateTime::TryParse(text));
-    for (const char* region : LegacyParseCultures) add(DateTime::TryParseRegional(text, region));
-    return readings;
+static void TryAddLegacyCandidate(std::vector<DateTime>& candidates, std::optional<DateTime> reading, bool isUtc) {
+    if (!reading) return;
+    if (isUtc) reading = NormalizeToUtc(*reading);
+    if (std::find(candidates.begin(), candidates.end(), *reading) == candidates.end()) candidates.push_back(*reading);
 }
 
-static DateTime Likeliest(std::vector<DateTime> readings, const DateTimeLoadHints& hints) {
+static bool TryPickBestLegacyCandidate(
+    std::vector<DateTime> readings, DateTime& result, const DateTimeLoadHints& hints) {
+    if (readings.empty()) return false;
     const DateTime now = hints.UseUtcReference ? DateTime::UtcNow() : DateTime::Now();
     const auto isPlausible = [&](DateTime time) {
         return time - now <= hints.MaxFutureSkew && now - time <= hints.MaxPastSkew;
@@ -44,8 +37,22 @@ static DateTime Likeliest(std::vector<DateTime> readings, const DateTimeLoadHint
     if (std::any_of(readings.begin(), readings.end(), isPlausible))
         std::erase_if(readings, [&](DateTime time) { return !isPlausible(time); });
     const auto distance = [&](DateTime time) { return std::abs((time - now).Ticks()); };
-    return *std::min_element(readings.begin(), readings.end(),
+    result = *std::min_element(readings.begin(), readings.end(),
         [&](DateTime a, DateTime b) { return hints.PickStrategy == EarliestPast ? a < b : distance(a) < distance(b); });
+    return true;
+}
+
+static bool TryParseLegacyAcrossCultures(
+    std::string_view text, DateTime& result, const DateTimeLoadHints& hints, bool isUtc) {
+    std::vector<DateTime> candidates;
+    const std::string language = Device::Language();        // the device's own way first
+    for (const char* region : LegacyParseCultures)
+        if (std::string_view(region).starts_with(language))
+            TryAddLegacyCandidate(candidates, DateTime::TryParseRegional(text, region), isUtc);
+    TryAddLegacyCandidate(candidates, DateTime::TryParse(text), isUtc);
+    for (const char* region : LegacyParseCultures)
+        TryAddLegacyCandidate(candidates, DateTime::TryParseRegional(text, region), isUtc);
+    return TryPickBestLegacyCandidate(std::move(candidates), result, hints);
 }
 
 static bool TryLoad(
@@ -57,10 +64,7 @@ static bool TryLoad(
         result = isUtc ? NormalizeToUtc(*iso) : *iso;
         return true;
     }
-    std::vector<DateTime> readings = ReadingsOf(text, isUtc);
-    if (readings.empty()) return false;
-    result = Likeliest(std::move(readings), hints);
-    return wasLegacyFormat = true;
+    return wasLegacyFormat = TryParseLegacyAcrossCultures(text, result, hints, isUtc);
 }
 
 bool PersistentDateTimeUtility::TryLoadLocal(

@@ -13,7 +13,7 @@
 
 static constexpr const char* SaveKey = "Zubrik_StartupDiagnostics_v1";
 static constexpr std::string_view Header = "SESSION |", OutcomeLine = "SESSION OUTCOME | ";
-static constexpr size_t MaxSessionEntries = 32, MaxLoadedLines = 64;
+static constexpr size_t MaxSessions = 2, MaxSessionEntries = 32, MaxLoadedLines = MaxSessions * MaxSessionEntries;
 
 using Entries = std::vector<std::string>;
 
@@ -39,7 +39,7 @@ static void TrimSession(Entries& entries, size_t begin, size_t end) {
     entries.erase(first, first + ptrdiff_t(end - begin - MaxSessionEntries));
 }
 static void TrimSessions(Entries& entries) {
-    while (std::count_if(entries.begin(), entries.end(), IsHeader) > 2)
+    while (size_t(std::count_if(entries.begin(), entries.end(), IsHeader)) > MaxSessions)
         entries.erase(entries.begin(),
             std::find_if(std::find_if(entries.begin(), entries.end(), IsHeader) + 1, entries.end(), IsHeader));
     const auto last = LastHeader(entries);
@@ -50,7 +50,7 @@ static void TrimSessions(Entries& entries) {
     if (previousBegin < lastBegin) TrimSession(entries, previousBegin, lastBegin);
 }
 
-static Entries& Loaded() {
+static Entries& EnsureLoaded() {
     struct Log {
         Entries entries;
         Log() {
@@ -69,12 +69,15 @@ static Entries& Loaded() {
 
 static void AddSession(Entries& entries) {
     entries.push_back("SESSION | started " + Now());
-    entries.push_back(std::string(OutcomeLine) + "in progress");
+    entries.push_back("SESSION OUTCOME | in progress");
+}
+static void EnsureSessionExists(Entries& entries) {
+    if (std::none_of(entries.begin(), entries.end(), IsHeader)) AddSession(entries);
 }
 
 template <class Change> static void ChangeAndSave(Change change) {
     try {
-        Entries& entries = Loaded();
+        Entries& entries = EnsureLoaded();
         change(entries);
         TrimSessions(entries);
         Preferences::SetText(SaveKey, Join(entries, "\n"));
@@ -89,7 +92,7 @@ void StartupDiagnostics::BeginSession() { ChangeAndSave(&AddSession); }
 
 void StartupDiagnostics::Record(const std::string& stage, const std::string& outcome, double elapsedSeconds) {
     ChangeAndSave([&](Entries& entries) {
-        if (LastHeader(entries) == entries.end()) AddSession(entries);
+        EnsureSessionExists(entries);
         entries.push_back(
             Format("{0} | {1} | {2} | {3:F2}s", Now(), Clean(stage), Clean(outcome), std::max(0.0, elapsedSeconds)));
     });
@@ -97,7 +100,7 @@ void StartupDiagnostics::Record(const std::string& stage, const std::string& out
 
 void StartupDiagnostics::SetSessionOutcome(const std::string& outcome) {
     ChangeAndSave([&](Entries& entries) {
-        if (LastHeader(entries) == entries.end()) AddSession(entries);
+        EnsureSessionExists(entries);
         const auto place = LastHeader(entries) + 1;
         const std::string line = std::string(OutcomeLine) + Clean(outcome);
         if (place != entries.end() && place->starts_with("SESSION OUTCOME |")) *place = line;
@@ -109,7 +112,7 @@ std::string StartupDiagnostics::GetReport() {
     try {
         std::string report = "Zubrik startup report (current and previous sessions)\n";
         report += "App " + PlatformUtils::Version() + " | Zubrik engine | Platform " + Device::System() + "\n";
-        for (const std::string& entry : Loaded()) report += entry + "\n";
+        for (const std::string& entry : EnsureLoaded()) report += entry + "\n";
         return report;
     } catch (...) {
         return "Zubrik startup report unavailable (" + TypeNameOfError(std::current_exception()) + ")";

@@ -11,8 +11,8 @@ using namespace FtueKit;
 RECORD_TABLE(HandAnimSo, FIELD(tapDuration), FIELD(tapMoveAmount), FIELD(tapMoveCurve), FIELD(dragCooldownTime),
     FIELD(dragMoveCurve), FIELD(dragFadeInCurve), FIELD(dragFadeOutCurve), FIELD(dragScaleInCurve),
     FIELD(dragScaleOutCurve), FIELD(dragMoveDuration), FIELD(dragFadeInDuration), FIELD(dragFadeOutDuration),
-    FIELD(dragScaleInDuration), FIELD(dragScaleOutDuration), FIELD(dragScaleInMultiplier), FIELD(pinchHandDistance),
-    FIELD(pinchHandMoveDistance));
+    FIELD(dragScaleInDuration), FIELD(dragScaleOutDuration), FIELD(dragScaleInMultiplier),
+    FIELD(dragScaleOutMultiplier), FIELD(pinchHandDistance), FIELD(pinchHandMoveDistance));
 TYPE_TABLE(HandController, Component, FIELD(handAnimSo), FIELD(handParent), FIELD(handImage), FIELD(handPressedSprite),
     FIELD(handReleasedSprite));
 TYPE_TABLE(HandManager, Component, FIELD(handAnimSo), FIELD(leftHandController), FIELD(rightHandController));

@@ -17,6 +17,7 @@ struct HandAnimSo {
     Curve dragMoveCurve, dragFadeInCurve, dragFadeOutCurve, dragScaleInCurve, dragScaleOutCurve;
     float dragMoveDuration = 0, dragFadeInDuration = 0, dragFadeOutDuration = 0;
     float dragScaleInDuration = 0, dragScaleOutDuration = 0, dragScaleInMultiplier = 1;
+    float dragScaleOutMultiplier = 1;           // not read: a released hand has its own size again
     float pinchHandDistance = 0, pinchHandMoveDistance = 0;
 };
 
