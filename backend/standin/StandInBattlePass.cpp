@@ -46,7 +46,8 @@ struct StandInBattlePass::Handlers {
         if (!TellTiming(pass.backend, request.instance_id(), *answer.mutable_timing())) answer.clear_timing();
     }
     void UnlockTrack(const wire::BattlePassUnlockTrackReq& request, wire::BattlePassUnlockTrackResp& answer) {
-        if (!pass.tracks.contains(request.track_id()) || (pass.refusedTracks > 0 && pass.refusedTracks--))
+        if (!pass.tracks.contains(request.track_id()) || (pass.refusedTracks > 0 && pass.refusedTracks--) ||
+            (pass.refusesOpenTracks && !IsLocked(request.track_id())))
             answer.set_status(wire::UNLOCK_INVALID_TRACK);
         else progress.locked[request.track_id()] = false;
     }

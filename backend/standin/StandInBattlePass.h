@@ -39,6 +39,7 @@ public:
     int maxInfiniteClaims = 0;
     std::map<std::string, std::map<std::string, PassProgress>> users;  // by user, then by instance
     int refusedTracks = 0;  // so many of the next unlocks, though their track exists
+    bool refusesOpenTracks = false;
 
 private:
     struct Handlers;

@@ -2,6 +2,7 @@
 
 #include "backend/liveops/battle_pass/IBattlePassService.h"
 #include "backend/liveops/common/LiveOpsCalls.h"
+#include "backend/liveops/common/RewardEntries.h"
 #include "engine/base/Text.h"
 #include "sdk/DravikServices.h"
 
@@ -60,15 +61,9 @@ static std::string BuildTracksJsonStepReached(const BattlePassData& data) {
     return JsonValue::Object({{"tracks", rows}}).ToText();
 }
 
-static JsonValue BuildItems(const Amounts& amounts) {
-    JsonValue items = JsonValue::List();
-    for (const auto& [item, units] : amounts) items.Add(JsonValue::Object({{"item", item}, {"nb_units", units}}));
-    return items;
-}
-
 static JsonValue BuildRewardsForStep(const BattlePassTrackData& track, int step) {
     const bool exists = step >= 0 && step < std::ssize(track.milestones);
-    return BuildItems(exists ? std::next(track.milestones.begin(), step)->second.rewards : Amounts());
+    return RewardEntries(exists ? std::next(track.milestones.begin(), step)->second.rewards : Amounts());
 }
 
 BattlePassStepReachedEvent StepBuilder::CreateEvent(const std::string& trackId, int currentStep,
@@ -79,7 +74,7 @@ BattlePassStepReachedEvent StepBuilder::CreateEvent(const std::string& trackId, 
     const bool isLastStep = !track.milestones.empty() && currentStep >= std::ssize(track.milestones) - 1;
     JsonValue parameters =
         JsonValue::Object({{Keys::Name, liveOpsName}, {Keys::TrackId, trackId}, {Keys::CurrentStep, currentStep},
-            {Keys::Rewards, BuildRewardsForStep(track, currentStep)}, {Keys::Balance, BuildItems(data.balance)},
+            {Keys::Rewards, BuildRewardsForStep(track, currentStep)}, {Keys::Balance, RewardEntries(data.balance)},
             {Keys::IsLastStep, isLastStep}, {Keys::IsTrackPayer, ComputeIsTrackPayer(data, premiumTrackId)},
             {Keys::FeatureInstanceId, featureInstanceId}, {Keys::Tracks, BuildTracksJsonStepReached(data)}});
     if (const int claimed = ComputeHighestClaimedRewardStepIndex0Based(track); claimed >= 0 && claimed != currentStep)
@@ -120,20 +115,22 @@ std::string BattlePassImpressionPayloadBuilder::BuildTracksJson(const BattlePass
 }
 
 BattlePassImpressionApi::BattlePassImpressionApi(std::shared_ptr<BattlePassTrackerRegistry> registry,
-    std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache)
+    std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache,
+    Callback<std::shared_ptr<IBattlePassService>()> resolveService, Callback<IBattlePassSettings()> resolveSettings)
     : registry(NotNull(registry, "registry")),
-      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
+      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")),
+      resolveService(resolveService ? resolveService : [] { return DravikServices::TryGet<IBattlePassService>(); }),
+      resolveSettings(resolveSettings ? resolveSettings : [] { return BattlePassSettingsAsset::Load(); }) {}
 
 void BattlePassImpressionApi::TrackBattlePassImpression(
     const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(entry.OnlyContainer(DravikServices::TryGet<IBattlePassService>().get()).get(), placement,
-        impressionTriggerType);
+    TrackForContainer(entry.OnlyContainer(resolveService().get()).get(), placement, impressionTriggerType);
 }
 
 void BattlePassImpressionApi::TrackBattlePassImpression(
     const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(entry.NamedContainer(DravikServices::TryGet<IBattlePassService>().get(), containerId).get(),
-        placement, impressionTriggerType);
+    TrackForContainer(
+        entry.NamedContainer(resolveService().get(), containerId).get(), placement, impressionTriggerType);
 }
 
 void BattlePassImpressionApi::TrackForContainer(const IBattlePassContainer* container, const std::string& placement,
@@ -142,7 +139,7 @@ void BattlePassImpressionApi::TrackForContainer(const IBattlePassContainer* cont
     const BattlePassDataPtr data = container->CurrentData();
     BattlePassImpressionEvent event(LiveOpsImpressionEventName, DefaultImpressionName,
         ImpressionSanitizer::SanitizePlacement(placement), entry.TriggerType(impressionTriggerType),
-        ComputeIsTrackPayer(*data, StepBuilder::ResolvePremiumTrackId(BattlePassSettingsAsset::Load())),
+        ComputeIsTrackPayer(*data, StepBuilder::ResolvePremiumTrackId(resolveSettings())),
         entry.InstanceId(*featureInstanceCache, container->ContainerId()),
         BattlePassImpressionPayloadBuilder::BuildTracksJson(*data));
     event.attributes = AsAttributes(event.ToLiveOpsImpressionParameters());

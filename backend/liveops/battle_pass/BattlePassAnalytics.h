@@ -9,6 +9,7 @@
 namespace Nakama::BattlePass {
 
 class IBattlePassContainer;
+class IBattlePassService;
 
 struct BattlePassImpressionParameterKeys {
     static constexpr const char *Name = "name", *ImpressionTriggerType = "impression_trigger_type",
@@ -80,7 +81,9 @@ public:
     static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_battlepass";
     static constexpr const char* DefaultImpressionName = "battle_pass";
     BattlePassImpressionApi(std::shared_ptr<BattlePassTrackerRegistry> registry,
-        std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache);
+        std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache,
+        Callback<std::shared_ptr<IBattlePassService>()> resolveService = nullptr,  // none: that of DravikServices
+        Callback<IBattlePassSettings()> resolveSettings = nullptr);
 
     void TrackBattlePassImpression(
         const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
@@ -93,6 +96,8 @@ private:
 
     std::shared_ptr<BattlePassTrackerRegistry> registry;
     std::shared_ptr<BattlePassFeatureInstanceAssociationCache> featureInstanceCache;
+    Callback<std::shared_ptr<IBattlePassService>()> resolveService;
+    Callback<IBattlePassSettings()> resolveSettings;
 };
 using IBattlePassImpressionApi = BattlePassImpressionApi;  // its name in DravikServices
 

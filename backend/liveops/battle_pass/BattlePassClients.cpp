@@ -45,11 +45,15 @@ static BattlePassSnapshot MapData(const wire::BattlePassData& data) {
 
 template <class Answer> static BattlePassSnapshot DataOf(const Answer& answer) {
     ThrowIfEpicFailure(answer);
-    if constexpr (requires { answer.status(); })
-        if (answer.status() != wire::UNLOCK_OK)
-            throw InvalidOperationException(
-                Format("Server refused to unlock the track (status {0}).", answer.status()));
     return answer.has_data() ? MapData(answer.data()) : nullptr;
+}
+
+// A refusal is no failure when the track is open already, as after an unlock whose answer was lost.
+static BattlePassSnapshot DataAfterUnlock(const wire::BattlePassUnlockTrackResp& answer, const std::string& trackId) {
+    const BattlePassSnapshot data = DataOf(answer);
+    const BattlePassTrackData* track = data ? data->FindTrack(trackId) : nullptr;
+    if (answer.status() == wire::UNLOCK_OK || (track && !track->locked)) return data;
+    throw InvalidOperationException(Format("Server refused to unlock the track (status {0}).", answer.status()));
 }
 
 static BattlePassConfigs MapConfigs(const wire::BattlePassGetConfigsResp& answer) {
@@ -111,7 +115,8 @@ public:
         std::string instanceId, std::string trackId, CancellationToken token) override {
         auto request = RequestFor<wire::BattlePassUnlockTrackReq>(instanceId);
         request.set_track_id(trackId);
-        return Ask<wire::BattlePassUnlockTrackResp>("BattlePassUnlockTrack", request, token);
+        return SendAsUser<wire::BattlePassUnlockTrackResp>("BattlePassUnlockTrack", request, token,
+            [trackId](const wire::BattlePassUnlockTrackResp& answer) { return DataAfterUnlock(answer, trackId); });
     }
 };
 

@@ -27,6 +27,9 @@ struct BattlePassUnlockRetryPolicy {
     static TimeSpan GetInlineDelayBeforeAttempt(int attemptIndex) {
         return LiveOpsRetry::BackOffDelay(attemptIndex, RecoverBaseDelay, RecoverMaxDelay);
     }
+    static TimeSpan GetRecoverDelayBeforeAttempt(int recoverAttemptIndex) {
+        return GetInlineDelayBeforeAttempt(recoverAttemptIndex);
+    }
 };
 
 // What the service and its handlers work with. All but the client may be none.

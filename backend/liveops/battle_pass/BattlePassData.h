@@ -105,9 +105,26 @@ struct BattlePassSyncFailure {
     Error<BattlePassError> error;
 };
 struct BattlePassSyncAllResult {
+    using Ids = std::vector<std::string>;
+    using Failures = std::vector<BattlePassSyncFailure>;
+    static BattlePassSyncAllResult AllSucceeded(Ids synced) {
+        return {BattlePassSyncAllStatus::AllSucceeded, std::move(synced), {}};
+    }
+    static BattlePassSyncAllResult BindingsDropped(Ids synced, Failures failures) {
+        return {BattlePassSyncAllStatus::BindingsDropped, std::move(synced), std::move(failures)};
+    }
+    static BattlePassSyncAllResult PartialFailure(Ids synced, Failures failures) {
+        return {BattlePassSyncAllStatus::PartialFailure, std::move(synced), std::move(failures)};
+    }
+    static BattlePassSyncAllResult PartialFailure(
+        Ids synced, const std::string& failedContainerId, const Error<BattlePassError>& failure) {
+        return PartialFailure(
+            std::move(synced), failedContainerId.empty() ? Failures() : Failures{{failedContainerId, failure}});
+    }
+
     BattlePassSyncAllStatus status = BattlePassSyncAllStatus::AllSucceeded;
-    std::vector<std::string> syncedContainerIds;
-    std::vector<BattlePassSyncFailure> failures;
+    Ids syncedContainerIds;
+    Failures failures;
     std::string FailedContainerId() const { return failures.empty() ? "" : failures[0].containerId; }
     Error<BattlePassError> Failure() const { return failures.empty() ? Error<BattlePassError>() : failures[0].error; }
 };

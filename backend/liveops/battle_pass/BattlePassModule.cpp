@@ -1,6 +1,5 @@
 #include "backend/liveops/battle_pass/BattlePassModule.h"
 
-#include "backend/core/InFlightTaskGuard.h"
 #include "backend/core/NakamaModule.h"
 #include "backend/liveops/battle_pass/BattlePassAnalytics.h"
 #include "backend/liveops/battle_pass/BattlePassClients.h"
@@ -8,7 +7,6 @@
 #include "backend/liveops/battle_pass/BattlePassPostAuthInitializationRunner.h"
 #include "backend/liveops/battle_pass/BattlePassService.h"
 #include "backend/liveops/common/LiveOpsModules.h"
-#include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/TrustedTimeService.h"
 
@@ -19,27 +17,15 @@ static PerRun<InFlightTaskGuard> inFlightInitAfterAuth;
 
 static LogCategory& Log() { return BattlePassLogger::Service(); }
 
-static Task<void> RunInitializeAfterAuthenticationAsync(const std::string& userId, const CancellationToken& token) {
-    const auto service = DravikServices::TryGet<IBattlePassService>();
-    const auto associations = DravikServices::TryGet<IBattlePassFeatureInstanceAssociationCache>();
-    if (!service)
-        Log().Warn(
-            "InitializeAfterAuthenticationAsync skipped: IBattlePassService is not registered (Battle Pass disabled, BattlePassModule.Initialize was not run, or BattlePassModule.Shutdown was called).");
-    else if (!associations)
-        Log().Warn(
-            "InitializeAfterAuthenticationAsync skipped: feature instance association cache is null. Call Initialize first, or re-initialize after Shutdown.");
-    else
-        return BattlePassPostAuthInitializationRunner::RunAsync(service,
-            DravikServices::TryGet<IFeatureInstanceService>(), associations, BattlePassModule::DefaultFeatureId, userId,
-            token, CurrentUserTest(userId));
-    return Task<void>::FromResult();
-}
-
 Task<void> BattlePassModule::InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token) {
-    if (IsBlank(userId))
-        return Task<void>::FromException(ArgumentException("A non-empty user id is required.", "userId"));
-    return inFlightInitAfterAuth->RunOrJoin(
-        userId, token, [=] { return RunInitializeAfterAuthenticationAsync(userId, token); });
+    return InitializeOncePerUser<IBattlePassService, IBattlePassFeatureInstanceAssociationCache>(*inFlightInitAfterAuth,
+        userId, token, &Log,
+        "IBattlePassService is not registered (Battle Pass disabled, BattlePassModule.Initialize was not run, or BattlePassModule.Shutdown was called).",
+        [=](auto service, auto associations) {
+            return BattlePassPostAuthInitializationRunner::RunAsync(service,
+                DravikServices::TryGet<IFeatureInstanceService>(), associations, DefaultFeatureId, userId, token,
+                CurrentUserTest(userId));
+        });
 }
 
 static Task<void> OnPostAuthenticationCompleted(std::string userId, bool, CancellationToken sessionToken) {

@@ -60,6 +60,7 @@ Task<void> BattlePassService::ApplyEmptyOnlineSnapshotAsync(CancellationToken to
     token.ThrowIfCancelled();
     auto step = caches->EnsureCachesLoadedAsync();
     co_await step;
+    token.ThrowIfCancelled();                   // else the record may be the next player's
     activeContainerId.clear();
     if (!Cache() || !Cache()->DropSnapshots([](const std::string&) { return true; })) co_return;
     step = Cache().Stored().FlushImmediatelyAsync();

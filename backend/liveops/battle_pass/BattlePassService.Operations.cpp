@@ -32,18 +32,19 @@ Task<Outcome<BattlePassSyncAllResult>> BattlePassService::SyncAllAsync(Cancellat
     if (bound.empty()) Log().Warn("SyncAllAsync called with no containers bound. Call BindContainerIds first.");
     const int generation = caches->CurrentCacheGeneration();
     const std::string activeId = activeContainerId;
-    BattlePassSyncAllResult result;
+    BattlePassSyncAllResult::Ids synced;
+    BattlePassSyncAllResult::Failures failures;
     std::optional<BattlePassSyncResult> ofActive;
     std::optional<Error<BattlePassError>> cancellation;
     for (const auto& [containerId, handler] : bound) {
         if (cancellation || WereBindingsDropped(generation)) break;
         auto syncing = handler->SyncAsync(Amounts(), token);
-        const Outcome<BattlePassSyncResult> synced = co_await syncing;
-        if (synced.IsSuccess()) {
-            result.syncedContainerIds.push_back(containerId);
-            if (containerId == activeId) ofActive = synced.Value();
-        } else if (synced.Error().Code() == BattlePassError::Cancelled) cancellation = synced.Error();
-        else result.failures.push_back({containerId, synced.Error()});
+        const Outcome<BattlePassSyncResult> answer = co_await syncing;
+        if (answer.IsSuccess()) {
+            synced.push_back(containerId);
+            if (containerId == activeId) ofActive = answer.Value();
+        } else if (answer.Error().Code() == BattlePassError::Cancelled) cancellation = answer.Error();
+        else failures.push_back({containerId, answer.Error()});
     }
     const bool wereDropped = WereBindingsDropped(generation);
     if (ofActive && !wereDropped) RaiseInitAndSyncedAfterActiveUpdate(!ofActive->fromCache);
@@ -51,12 +52,11 @@ Task<Outcome<BattlePassSyncAllResult>> BattlePassService::SyncAllAsync(Cancellat
     if (wereDropped) {
         Log().Warn(
             "SyncAllAsync finished after the Battle Pass bindings were dropped (account link/switch or shutdown); OnInitialized / OnSynced are not raised for the previous owner.");
-        result.status = BattlePassSyncAllStatus::BindingsDropped;
-    } else if (!result.failures.empty()) {
-        if (result.syncedContainerIds.empty()) co_return result.Failure();
-        result.status = BattlePassSyncAllStatus::PartialFailure;
+        co_return BattlePassSyncAllResult::BindingsDropped(synced, failures);
     }
-    co_return result;
+    if (failures.empty()) co_return BattlePassSyncAllResult::AllSucceeded(synced);
+    if (synced.empty()) co_return failures[0].error;
+    co_return BattlePassSyncAllResult::PartialFailure(synced, failures);
 }
 
 Task<Outcome<BattlePassConfigs>> BattlePassService::GetConfigsAsync(

@@ -57,6 +57,7 @@ struct PassTest : LiveOpsTest {
     void OnUnlocked(const std::string&) { heard.push_back("unlocked"); }
     void OnDiscarded(const BattlePassDiscardedUnlock& lost) { heard.push_back("discarded " + lost.instanceId); }
     void OnFinished(const BattlePassDataPtr&) { heard.push_back("finished"); }
+    void Cancel(const BattlePassDataPtr&) { source.Cancel(); }
 
     BattlePassSyncResult Sync(Amounts balance = {}) { return ResultOf(pass->SyncAsync(balance)).Value(); }
     BattlePassUnlockResult Buy() { return ResultOf(pass->TryUnlockTrackAsync(premium, "pass_product")).Value(); }
@@ -76,6 +77,7 @@ struct PassTest : LiveOpsTest {
 
     std::shared_ptr<IBattlePassService> pass;
     std::shared_ptr<Till> till = std::make_shared<Till>();
+    CancellationSource source;
     StandInBattlePass& server = backend.Service<StandInBattlePass>();
 };
 }
@@ -176,6 +178,12 @@ TEST_CASE("however a purchase ends, what was paid stays owed until the track is 
         {"declined", [](PassTest& game) { game.till->answer = Task<bool>::FromResult(false); }, false, false},
         {"offline", [](PassTest&) { StandIns::SetOnline(false); }, false, false},
         {"one lost answer", [](PassTest& game) { game.backend.LoseAnswer(game.server.unlock); }, true, true},
+        {"one lost answer, and no second unlock",
+            [](PassTest& game) {
+                game.server.refusesOpenTracks = true;
+                game.backend.LoseAnswer(game.server.unlock);
+            },
+            true, true},
         {"server down", [](PassTest& game) { game.backend.Refuse(game.server.unlock, StatusCode::Unavailable, "", 2); },
             true, false},
         {"refused track", [](PassTest& game) { game.server.refusedTracks = 1; }, true, false},
@@ -348,6 +356,12 @@ TEST_CASE("a sync of all containers goes on after one that fails") {
           "Server returned an epic failure for the Battle Pass request.");
     const BattlePassSyncAllResult partly = ResultOf(game.pass->SyncAllAsync()).Value();
     CHECK((partly.status == BattlePassSyncAllStatus::PartialFailure && partly.FailedContainerId() == "a"));
+    CHECK(game.Heard() == "I, R, S");
+
+    game.Bind({{"b", "b"}, {"a", "a"}});
+    game.pass->GetContainer("b")->onDataUpdated.Add(&game, &PassTest::Cancel);
+    game.Heard();
+    CHECK(ResultOf(game.pass->SyncAllAsync(game.source.Token())).Error().Code() == BattlePassError::Cancelled);
     CHECK(game.Heard() == "I, R, S");
 
     game.backend.HoldAnswer(game.server.sync);

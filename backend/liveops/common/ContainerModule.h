@@ -1,9 +1,7 @@
 // How the streak tournament and the lava quest start with the account, follow a sign-in, and stop.
 #pragma once
-#include "backend/core/InFlightTaskGuard.h"
 #include "backend/liveops/common/ContainerService.h"
 #include "backend/liveops/common/LiveOpsModules.h"
-#include "sdk/DravikServices.h"
 
 namespace Nakama {
 
@@ -83,12 +81,13 @@ public:
     static std::shared_ptr<Service> Api() { return DravikServices::Get<Service>(); }
     static bool TryGetApi(std::shared_ptr<Service>& service) { return DravikServices::TryGet(service); }
 
-    // Who asks while it runs for that user joins that run.
     static Task<void> InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token = {}) {
-        if (IsBlank(userId))
-            return Task<void>::FromException(ArgumentException("A non-empty user id is required.", "userId"));
-        return inFlightInitAfterAuth->RunOrJoin(
-            userId, token, [=] { return RunInitializeAfterAuthenticationAsync(userId, token); });
+        return InitializeOncePerUser<Service, typename Feature::AssociationCache>(*inFlightInitAfterAuth, userId, token,
+            &Feature::Log, Feature::NotRegistered, [=](auto service, auto cache) {
+                return ContainerPostAuthRunner<Feature>::RunAsync(service,
+                    DravikServices::TryGet<IFeatureInstanceService>(), cache, FeatureId, userId, token,
+                    CurrentUserTest(userId));
+            });
     }
 
     static Task<void> Shutdown() {
@@ -155,20 +154,6 @@ private:
         Feature::Log().Info("Post-auth: syncing for user " + userId);
         return InitializeAfterAuthenticationInBackgroundAsync(
             &InitializeAfterAuthenticationAsync, userId, sessionToken, &Feature::Log);
-    }
-
-    static Task<void> RunInitializeAfterAuthenticationAsync(const std::string& userId, const CancellationToken& token) {
-        const auto service = DravikServices::TryGet<Service>();
-        const auto associationCache = DravikServices::TryGet<typename Feature::AssociationCache>();
-        if (service && associationCache)
-            return ContainerPostAuthRunner<Feature>::RunAsync(service,
-                DravikServices::TryGet<IFeatureInstanceService>(), associationCache, FeatureId, userId, token,
-                CurrentUserTest(userId));
-        Feature::Log().WarnFormat("InitializeAfterAuthenticationAsync skipped: {0}",
-            service
-                ? "feature instance association cache is null. Call Initialize first, or re-initialize after Shutdown."
-                : Feature::NotRegistered);
-        return Task<void>::FromResult();
     }
 
     static inline PerRun<InFlightTaskGuard> inFlightInitAfterAuth;

@@ -15,7 +15,7 @@ ImpressionAttributes AsAttributes(const JsonValue& parameters) {
 }
 
 std::string NormalizeTracksJsonOrEmpty(const std::string& tracksJson, const char* eventName, LogCategory& log) {
-    if (IsBlank(tracksJson)) return "[]";
+    if (IsBlank(tracksJson)) return EmptyTracksJson;
     try {
         const JsonValue root = JsonValue::Parse(tracksJson);
         if (root.IsList()) return tracksJson;
@@ -30,7 +30,7 @@ std::string NormalizeTracksJsonOrEmpty(const std::string& tracksJson, const char
         log.WarnFormat(
             "{0}: failed to parse tracks JSON (len={1}): {2}", eventName, LengthInUtf16(tracksJson), failure.Message());
     }
-    return "[]";
+    return EmptyTracksJson;
 }
 
 std::nullptr_t ImpressionEntry::Skip(const std::string& reason) const {

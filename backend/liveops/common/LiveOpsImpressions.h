@@ -12,7 +12,8 @@ class FeatureInstanceAssociationCacheBase;
 using ImpressionAttributes = OrderedMap<std::string>;
 ImpressionAttributes AsAttributes(const JsonValue& parameters);  // the same members, each as text
 
-// A JSON array as it is, or the array "tracks" of an object; anything else is logged under that name and gives "[]".
+inline constexpr const char* EmptyTracksJson = "[]";
+// A JSON array as it is, or the array "tracks" of an object; anything else is logged under that name and gives the empty.
 std::string NormalizeTracksJsonOrEmpty(const std::string& tracksJson, const char* eventName, LogCategory& log);
 
 // One way in for impressions: finds the container that was shown, and says in the log why there is none.

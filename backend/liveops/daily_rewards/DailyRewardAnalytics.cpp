@@ -52,20 +52,20 @@ static int SumParticipationCounts(const DailyRewardData& data) {
 }
 
 DailyRewardsImpressionApi::DailyRewardsImpressionApi(std::shared_ptr<DailyRewardTrackerRegistry> registry,
-    std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache)
+    std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache,
+    Callback<std::shared_ptr<IDailyRewardsService>()> resolveService)
     : registry(NotNull(registry, "registry")),
-      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
+      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")),
+      resolveService(resolveService ? resolveService : [] { return DravikServices::TryGet<IDailyRewardsService>(); }) {}
 
 void DailyRewardsImpressionApi::TrackDailyRewardImpression(
     const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(
-        entry.OnlyContainer(DravikServices::TryGet<IDailyRewardsService>().get()), placement, impressionTriggerType);
+    TrackForContainer(entry.OnlyContainer(resolveService().get()), placement, impressionTriggerType);
 }
 
 void DailyRewardsImpressionApi::TrackDailyRewardImpression(
     const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const {
-    TrackForContainer(entry.NamedContainer(DravikServices::TryGet<IDailyRewardsService>().get(), containerId),
-        placement, impressionTriggerType);
+    TrackForContainer(entry.NamedContainer(resolveService().get(), containerId), placement, impressionTriggerType);
 }
 
 void DailyRewardsImpressionApi::TrackForContainer(const DailyRewardContainerPtr& container,

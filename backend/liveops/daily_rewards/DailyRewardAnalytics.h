@@ -55,7 +55,8 @@ public:
     static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_daily_reward";
     static constexpr const char* AnalyticsNameDailyReward = "daily_reward";
     DailyRewardsImpressionApi(std::shared_ptr<DailyRewardTrackerRegistry> registry,
-        std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache);
+        std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache,
+        Callback<std::shared_ptr<IDailyRewardsService>()> resolveService = nullptr);  // none: that of DravikServices
 
     void TrackDailyRewardImpression(
         const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
@@ -68,6 +69,7 @@ private:
 
     std::shared_ptr<DailyRewardTrackerRegistry> registry;
     std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache;
+    Callback<std::shared_ptr<IDailyRewardsService>()> resolveService;
 };
 using IDailyRewardsImpressionApi = DailyRewardsImpressionApi;  // its name in DravikServices
 

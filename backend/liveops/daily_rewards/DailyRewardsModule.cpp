@@ -1,13 +1,11 @@
 #include "backend/liveops/daily_rewards/DailyRewardsModule.h"
 
-#include "backend/core/InFlightTaskGuard.h"
 #include "backend/core/NakamaModule.h"
 #include "backend/liveops/common/LiveOpsModules.h"
 #include "backend/liveops/daily_rewards/DailyRewardAnalytics.h"
 #include "backend/liveops/daily_rewards/DailyRewardsClients.h"
 #include "backend/liveops/daily_rewards/DailyRewardsDebugService.h"
 #include "backend/liveops/daily_rewards/DailyRewardsService.h"
-#include "engine/base/Text.h"
 
 namespace Nakama::DailyRewards {
 
@@ -46,24 +44,13 @@ static PostAuthRun RunFor(const std::shared_ptr<IDailyRewardsService>& service,
         .isCurrentUser = CurrentUserTest(userId)};
 }
 
-static Task<void> RunInitializeAfterAuthenticationAsync(const std::string& userId, const CancellationToken& token) {
-    const auto service = DravikServices::TryGet<IDailyRewardsService>();
-    const auto associations = DravikServices::TryGet<IDailyRewardFeatureInstanceAssociationCache>();
-    if (!service)
-        Log().Warn(
-            "InitializeAfterAuthenticationAsync skipped: IDailyRewardsService is not registered (Daily Rewards disabled, DailyRewardsModule.Initialize was not run, or DailyRewardsModule.Shutdown was called).");
-    else if (!associations)
-        Log().Warn(
-            "InitializeAfterAuthenticationAsync skipped: feature instance association cache is null. Call Initialize first, or re-initialize after Shutdown.");
-    else return PostAuthInitializationHelper::RunAsync(RunFor(service, associations, userId, token));
-    return Task<void>::FromResult();
-}
-
 Task<void> DailyRewardsModule::InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token) {
-    if (IsBlank(userId))
-        return Task<void>::FromException(ArgumentException("A non-empty user id is required.", "userId"));
-    return inFlightInitAfterAuth->RunOrJoin(
-        userId, token, [=] { return RunInitializeAfterAuthenticationAsync(userId, token); });
+    return InitializeOncePerUser<IDailyRewardsService, IDailyRewardFeatureInstanceAssociationCache>(
+        *inFlightInitAfterAuth, userId, token, &Log,
+        "IDailyRewardsService is not registered (Daily Rewards disabled, DailyRewardsModule.Initialize was not run, or DailyRewardsModule.Shutdown was called).",
+        [=](auto service, auto associations) {
+            return PostAuthInitializationHelper::RunAsync(RunFor(service, associations, userId, token));
+        });
 }
 
 static Task<void> OnPostAuthenticationCompleted(std::string userId, bool, CancellationToken sessionToken) {

@@ -108,6 +108,7 @@ Task<void> DailyRewardsService::ApplyEmptyOnlineSnapshotAsync(CancellationToken 
     token.ThrowIfCancelled();
     auto step = caches->EnsureCachesLoadedAsync();
     co_await step;
+    token.ThrowIfCancelled();                   // else the record may be the next player's
     DisablePeriodicSync();
     if (caches->IsShutDown() || !Cache() || Cache().Stored().IsGone() || Cache()->dataByContainerId.empty()) co_return;
     Cache()->dataByContainerId.clear();
