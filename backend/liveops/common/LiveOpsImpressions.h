@@ -18,8 +18,8 @@ std::string NormalizeTracksJsonOrEmpty(const std::string& tracksJson, const char
 
 // One way in for impressions: finds the container that was shown, and says in the log why there is none.
 struct ImpressionEntry {
-    const char* name;                           // "TrackBattlePassImpression"
-    const char* serviceName;                    // "IBattlePassService"
+    const char* name;  // "TrackBattlePassImpression"
+    const char* serviceName;  // "IBattlePassService"
     LogSource log;
 
     // Both give a container that has data, or none. The service may be none.
