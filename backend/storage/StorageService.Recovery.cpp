@@ -63,9 +63,12 @@ void StorageService::NoteAgreed(StorageObject& record, const std::string& hash) 
     record.unconfirmedHashes.clear();
 }
 
+// A copy as a new record has it, which each account gets with its first synchronisation, is nobody's change either.
 void StorageService::RecognizeOwnCopy(StorageObject& local, const StorageObject& remote) {
     const std::string hash = StorageAncestorHash::Compute(remote);
-    if (std::ranges::count(local.unconfirmedHashes, hash)) NoteAgreed(local, hash);
+    if (std::ranges::count(local.unconfirmedHashes, hash) ||
+        (!local.ancestorHash && hash == StorageAncestorHash::Compute(*CreateDefault(StorageTypeOf(local)))))
+        NoteAgreed(local, hash);
 }
 
 // ---- Refused sequences
@@ -96,9 +99,9 @@ Task<bool> StorageService::RetrySequenceOutOfOrderAsync(
         const std::string& key = definitions[i]->key;
         const int64_t serverSequence = mismatches.empty() ? local.sequence : mismatches[key];
         trackerRegistry->NotifyConflictOnWrite(key, local.sequence, serverSequence, retryIndex);
-        // Unseen, only a copy that this record descends from may be written over; else a default could replace a save.
+        // Unseen, only a copy from before this record may be written over: one of the same number can be another device's.
         if (!copies &&
-            (mismatches.empty() || serverSequence > local.sequence || (serverSequence > 0 && !local.ancestorHash))) {
+            (mismatches.empty() || serverSequence >= local.sequence || (serverSequence > 0 && !local.ancestorHash))) {
             mustSeeCopy = true;
             continue;
         }

@@ -201,7 +201,12 @@ StorageObjectPtr StorageService::Cached(StorageType type) const {
 }
 
 void StorageService::Cache(const StorageObjectPtr& record) {
-    if (objectCacheEnabled) objectCache.try_emplace(StorageTypeOf(*record), record);
+    if (objectCacheEnabled) {
+        objectCache.try_emplace(StorageTypeOf(*record), record);
+        return;
+    }
+    std::erase_if(uncachedRecords, [](const auto& held) { return held.expired(); });
+    uncachedRecords.push_back(record);
 }
 
 void StorageService::RestoreCacheEntry(StorageType type, const StorageObjectPtr& before) {
@@ -292,6 +297,11 @@ void StorageService::ClearPersistentData() {
         int& depth;
     } invalidating(invalidationDepth);
 
+    for (const std::weak_ptr<StorageObject>& held : std::exchange(uncachedRecords, {}))
+        if (const StorageObjectPtr record = held.lock()) {
+            record->SetAsDeleted();
+            objectCache.try_emplace(StorageTypeOf(*record));
+        }
     StorageTypes types;
     for (const auto& [type, record] : objectCache) {
         types.push_back(type);

@@ -310,6 +310,7 @@ private:
     std::vector<TaskSource<SyncWaitResult>> syncWaiters;
 
     StorageObjects objectCache;  // an entry without a record is being loaded
+    std::vector<std::weak_ptr<StorageObject>> uncachedRecords;  // without the cache: a wipe marks those, too
     LruCache<std::string, std::string> jsonHashCache{128};  // of each key's file
     std::optional<std::map<std::string, std::string>> serializationCache;  // during a flush: each key's file
 

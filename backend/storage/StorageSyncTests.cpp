@@ -73,6 +73,17 @@ TEST_CASE("a device that becomes master keeps, takes or asks, record by record")
     }
 }
 
+TEST_CASE("what was played before the first sign-in isn't lost to a record that the account has never used") {
+    StorageTest game;
+    game.SignIn();
+    REQUIRE(game.CloudCoins() == 0);
+    game.SwitchTo(1);
+    game.Save(5);
+    game.SignIn();
+    CHECK(game.witness->Heard() == "");
+    CHECK((game.Load()->coins == 5 && game.CloudCoins() == 5));
+}
+
 TEST_CASE("an override reaches the shared instance and the server, and is acknowledged") {
     StorageTest game;
     game.SignIn();
@@ -328,7 +339,10 @@ TEST_CASE("a flush that another user's sign-in overtakes never reaches that user
 }
 
 TEST_CASE("a logout wipes the device, even in the middle of a flush, and the next player begins anew") {
-    StorageTest game;
+    bool isCached = true;
+    SUBCASE("with the cache") {}
+    SUBCASE("without it") { isCached = false; }
+    StorageTest game([isCached](CloudStorageSettings& settings) { settings.enableObjectCache = isCached; });
     game.SignIn();
     game.Save(5);
     const auto wallet = game.Load();
