@@ -141,14 +141,9 @@ void CollectionBarProgressRewards::BindRow(Object* row, const Milestone& milesto
 
 std::vector<CollectionBarProgressRewards::RewardItem> CollectionBarProgressRewards::GetActiveRewards(
     const Milestone& milestone) const {
-    using enum EventRewardKind;
-    std::vector<RewardItem> items;
-    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3}) {
-        const int amount = RewardOf(milestone).Of(kind);
-        if (amount <= 0) continue;
-        const Sprite* icon = kind != Coins ? EventRewardIcon(kind) : amount >= 100 ? coinWideSprite : coinSprite;
-        items.push_back({icon, AmountText(kind, amount, BarAmounts())});
-    }
+    const EventReward reward = RewardOf(milestone);
+    std::vector<RewardItem> items = RewardItemsOf(reward, BarAmounts());
+    if (reward.coins > 0) items.front().sprite = reward.coins >= 100 ? coinWideSprite : coinSprite;
     return items;
 }
 

@@ -26,10 +26,7 @@ private:
 class CollectionBarProgressRewards : public Component {
 public:
     enum class RowState : int32_t { Locked, Current, Claimed };
-    struct RewardItem {
-        const Sprite* sprite = nullptr;
-        std::string description;
-    };
+    using RewardItem = EventRewardItem;
 
     void Initialize();
     void RefreshUI();

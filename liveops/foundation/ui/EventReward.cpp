@@ -20,6 +20,14 @@ std::string AmountText(EventRewardKind kind, int amount, const AmountStyle& styl
     return (kind == EventRewardKind::Coins ? style.coinPrefix : style.boosterPrefix) + std::to_string(amount);
 }
 
+std::vector<EventRewardItem> RewardItemsOf(const EventReward& reward, const AmountStyle& style) {
+    using enum EventRewardKind;
+    std::vector<EventRewardItem> items;
+    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3})
+        if (reward.Of(kind) > 0) items.push_back({EventRewardIcon(kind), AmountText(kind, reward.Of(kind), style)});
+    return items;
+}
+
 EventRewardKind BoosterRewardKind(int place) { return EventRewardKind(int(EventRewardKind::Booster1) + place); }
 
 static RemoteBoosterConfig* Boosters() {

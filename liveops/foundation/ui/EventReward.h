@@ -21,6 +21,13 @@ struct AmountStyle {
 };
 
 std::string AmountText(EventRewardKind kind, int amount, const AmountStyle& style = {});
+
+struct EventRewardItem {
+    const Sprite* sprite = nullptr;
+    std::string description;
+};
+std::vector<EventRewardItem> RewardItemsOf(const EventReward& reward, const AmountStyle& style = {});  // coins first
+
 const Sprite* EventRewardIcon(EventRewardKind kind);        // of this player's boosters, in this player's art
 EventRewardKind BoosterRewardKind(int place);               // from 0
 BoosterTypes BoosterOfReward(EventRewardKind kind);

@@ -36,8 +36,9 @@ void GlimraRushMilestoneRow::SetData(const MilestoneData& milestone, const Glimr
     const bool wasSeenToGo =
         !rush->UsesSorvan() && Preferences::GetInt(rush->LastSeenTokensKey()) >= rush->GetCumulativeBoundary(index);
     ResetRewardState();
-    ShowRewardItems(rewards, LoadAsset<Template>("Rush/RewardTile"),
+    const int shown = ShowRewardItems(rewards, LoadAsset<Template>("Rush/RewardTile"),
         data.HasClaimed(index) || wasSeenToGo ? EventReward() : RewardOf(milestone));
+    rewards->SetLocalScale(2 / float(std::max(shown, 2)));  // there is room for two
     if (std::exchange(shownMilestone, index) == index) return;
     for (Object* tile : rewards->Children()) {
         Tweens::Kill(tile);
@@ -113,12 +114,15 @@ void GlimraRushProgressRewards::OnCloseClicked() {
     GlimraRushCanvasController::Find()->OpenMainPopup(ImpressionTrigger::Automatic);
 }
 
+std::vector<EventRewardItem> GlimraRushProgressRewards::GetActiveRewards(const MilestoneData& milestone) {
+    return RewardItemsOf(RewardOf(milestone), RushAmounts());
+}
 std::string GlimraRushProgressRewards::GetRewardDescription(const MilestoneData& milestone) {
-    const std::vector<RewardItem> rewards = GetActiveRewards(RewardOf(milestone));
+    const std::vector<EventRewardItem> rewards = GetActiveRewards(milestone);
     return rewards.empty() ? "Reward" : rewards.front().description;
 }
 const Sprite* GlimraRushProgressRewards::GetRewardSprite(const MilestoneData& milestone) {
-    const std::vector<RewardItem> rewards = GetActiveRewards(RewardOf(milestone));
+    const std::vector<EventRewardItem> rewards = GetActiveRewards(milestone);
     return rewards.empty() ? nullptr : rewards.front().sprite;
 }
 

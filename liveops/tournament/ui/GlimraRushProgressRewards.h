@@ -29,6 +29,7 @@ public:
     void Initialize();
     void RefreshUI();
     void OnCloseClicked();  // back to the leaderboard
+    static std::vector<EventRewardItem> GetActiveRewards(const MilestoneData& milestone);
     static std::string GetRewardDescription(const MilestoneData& milestone);  // of its first reward, as is the next
     static const Sprite* GetRewardSprite(const MilestoneData& milestone);
 

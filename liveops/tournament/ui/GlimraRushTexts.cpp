@@ -33,17 +33,8 @@ bool IsEmpty(const EventReward& reward) {
     return std::max({reward.coins, reward.lifeMinutes, reward.booster1, reward.booster2, reward.booster3}) <= 0;
 }
 
-std::vector<RewardItem> GetActiveRewards(const EventReward& reward) {
-    using enum EventRewardKind;
-    std::vector<RewardItem> items;
-    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3})
-        if (reward.Of(kind) > 0)
-            items.push_back({EventRewardIcon(kind), AmountText(kind, reward.Of(kind), RushAmounts())});
-    return items;
-}
-
-void ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
-    const std::vector<RewardItem> rewards = GetActiveRewards(reward);
+int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
+    const std::vector<EventRewardItem> rewards = RewardItemsOf(reward, RushAmounts());
     const int shown = std::min(int(rewards.size()), most);
     while (holder->ChildCount() < shown) form->Create(holder);
     for (int i = 0; i < holder->ChildCount(); i++) {
@@ -53,6 +44,7 @@ void ShowRewardItems(Object* holder, const Template* form, const EventReward& re
         item->Find("Icon")->Get<Image>()->sprite = rewards[size_t(i)].sprite;
         item->Find("Text")->Get<Label>()->SetText(rewards[size_t(i)].description);
     }
+    return shown;
 }
 
 void StartPulse(Object* thing, float toScale) {

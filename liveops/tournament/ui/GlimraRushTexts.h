@@ -11,16 +11,9 @@ AmountStyle RushAmounts();  // "+500", "+1", "30m"
 EventReward operator+(const EventReward& a, const EventReward& b);
 bool IsEmpty(const EventReward& reward);
 
-// A kind of reward, as it is shown.
-struct RewardItem {
-    const Sprite* sprite = nullptr;
-    std::string description;
-};
-std::vector<RewardItem> GetActiveRewards(const EventReward& reward);  // those that there are
-
 // Shows the reward's kinds as the holder's children, each made from a template with "Icon" and "Text", and hides the
-// children that are left over.
-void ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most = 5);
+// children that are left over. Tells how many it shows.
+int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most = 5);
 
 void StartPulse(Object* thing, float toScale);  // for good; one that pulses already goes on
 void StopPulse(Object* thing);
