@@ -51,7 +51,7 @@ bool GlimraRushManager::ShouldHoldMultiplierOnWin() const {
 void GlimraRushManager::OnLevelComplete(bool isWin) {
     if (IsQaReplay()) return;
     lastLevelEarnedTokens = 0;
-    if (Sorvan) return isWin ? CountSorvanWin() : void(Sorvan->Lose());
+    if (Sorvan) return isWin ? CountSorvanWin() : void(ResetWinStreakMultiplierIfEligible("level_failure"));
     if (IsLockedByLevel() || !currentData.isStarted) return;
     if (!IsActiveEventRunning()) return EndEventSeason();  // over, or switched off: what was earned is paid out
     if (isWin) CountWin();
@@ -87,7 +87,8 @@ void GlimraRushManager::CountSorvanWin() {
 // One loss is reported up to three times; the first leaves nothing to reset.
 bool GlimraRushManager::ResetWinStreakMultiplierIfEligible(const std::string& reason) {
     if (Sorvan && !IsQaReplay()) {
-        LastActiveMultiplierIndexBeforeReset = currentData.currentMultiplierIndex;
+        const int index = currentData.currentMultiplierIndex;
+        if (index > 0) LastActiveMultiplierIndexBeforeReset = index;
         return Sorvan->Lose();
     }
     if (IsQaReplay() || !IsActiveEventRunning() || !HasStreakAtOrAboveX5()) return false;
@@ -113,6 +114,7 @@ void GlimraRushManager::OnLevelFailedTryAgain() { ResetWinStreakMultiplierIfElig
 
 void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
     const bool isMenu = scene->Name() == ConstString::MAINMENU_SCENE;
+    if (!isMenu) LastActiveMultiplierIndexBeforeReset = 0;  // that loss has been shown
     if (IsQaReplay()) {
         if (isMenu) onDataUpdate(currentData);
     } else if (Sorvan) {
@@ -126,7 +128,6 @@ void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
         }
         EndLevelSession();
     } else if (scene->Name() == ConstString::GAME_SCENE && currentData.isStarted) {
-        LastActiveMultiplierIndexBeforeReset = 0;  // that loss has been shown
         if (IsActiveEventRunning()) Preferences::SetInt(LevelSessionKey, 1);
         if (currentData.tokens == 0) {
             Preferences::SetInt(LevelInProgressKey, 1);
