@@ -68,7 +68,11 @@ TEST_CASE("facts about the player fill their fields, unknown ones go along") {
         {"sessions_count", "3"}, {"games_count", "12a"}, {"device_model", "m"}, {"device_manufacturer", "d"},
         {"days_since_install", "1"}, {"last_active_since", "0"}, {"activity_days", "2"}, {"adjust_ad_Id", "adj"},
         {"adjust_ad_id", "other"}, {"mood", "good"}};
-    const ObParams params = ObParamsFactory::Build("server-user", known);
+    const auto build = [](std::map<std::string, std::string> facts) {
+        ObParamsFactory::SetSource([facts] { return Task<ObParamsFactory::Params>::FromResult(facts); });
+        return ObParamsFactory::GetDVKParamsAsync("server-user").Result();
+    };
+    const ObParams params = build(known);
     CHECK(params.userId == "server-user");
     CHECK(params.appOpenCount == 3);
     CHECK(params.gamesCount == 0);
@@ -78,7 +82,8 @@ TEST_CASE("facts about the player fill their fields, unknown ones go along") {
     CHECK(
         problems.lines ==
         "ObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key games_count or not an int\nObParamsFactory.ObParamsFactory: [ObParamsFactory] Missing value for key user_id\n");
-    CHECK(ObParamsFactory::Build("server-user", {{"user_id", "sdk-user"}}).userId == "sdk-user");
+    CHECK(build({{"user_id", "sdk-user"}}).userId == "sdk-user");
+    ObParamsFactory::SetSource(nullptr);
 }
 
 TEST_CASE("a wait for the network ends with it, with its time, or with the caller's patience") {

@@ -30,6 +30,7 @@ struct NakamaSettingsAsset : SettingsAsset<NakamaSettingsAsset> {
     bool useStickyId = true;                    // a device id that outlives a reinstallation
     bool enableProfiler = false, enableTraceLogs = false;
     bool autoAuth = false;                      // signs in at the start, without being asked
+    // What the game plugs in by name (see StrategyClass); without the first nothing asks for updates.
     std::string updateCheckResolverClass, accountConflictResolverClass, legacyDeviceMigratorClass;
     bool updateCheckOncePerVersion = true;
     int updateCheckCacheTtlMinutes = 60;

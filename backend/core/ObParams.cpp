@@ -1,6 +1,7 @@
 #include "backend/core/ObParams.h"
 
 #include "engine/async/Task.h"
+#include "engine/base/PerRun.h"
 #include "engine/base/Text.h"
 #include "feature_instance.pb.h"
 #include "sdk/LogCategory.h"
@@ -35,7 +36,7 @@ struct Taker {
 };
 }
 
-ObParams ObParamsFactory::Build(const std::string& userId, std::map<std::string, std::string> params) {
+static ObParams Build(const std::string& userId, ObParamsFactory::Params params) {
     ObParams made;
     made.userId = userId;
     made.platform = PlatformUtils::PlatformString();
@@ -65,9 +66,12 @@ ObParams ObParamsFactory::Build(const std::string& userId, std::map<std::string,
     return made;
 }
 
+static constinit PerRun<Callback<Task<ObParamsFactory::Params>()>> replacement;
+void ObParamsFactory::SetSource(Callback<Task<Params>()> source) { replacement = std::move(source); }
+
 Task<ObParams> ObParamsFactory::GetDVKParamsAsync(std::string userId) {
-    auto params = DvkParamsBridge::GetDvkParamsAsync();
-    const DvkParamsBridge::Params& known = co_await params;
+    auto params = *replacement ? (*replacement)() : DvkParamsBridge::GetDvkParamsAsync();
+    const Params& known = co_await params;
     co_return Build(userId, known);
 }
 

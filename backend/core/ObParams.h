@@ -24,8 +24,9 @@ struct ObParams {
 };
 
 struct ObParamsFactory {
+    using Params = std::map<std::string, std::string>;
     static Task<ObParams> GetDVKParamsAsync(std::string userId);            // of this moment
-    static ObParams Build(const std::string& userId, std::map<std::string, std::string> params);
+    static void SetSource(Callback<Task<Params>()> source);  // for this run, in place of the SDK's; none: that again
 };
 
 struct NakamaProtoMapper {

@@ -80,6 +80,13 @@ JsonValue ProtobufExtensions::JTokenFromValue(const Value& value) {
 
 // ---- The game's own values
 
+AnyValue::AnyValue(const Value& made) : value(std::make_shared<const Value>(made)) {}
+AnyValue::AnyValue(const Struct& made) {
+    const auto holder = std::make_shared<Value>();
+    *holder->mutable_struct_value() = made;
+    value = Made(holder);
+}
+
 void ProtobufExtensions::StructFromDict(const AnyValue::Dict& dictionary, Struct& result) {
     result.Clear();
     for (const auto& [name, value] : dictionary) ValueFromObject(value, (*result.mutable_fields())[name]);
@@ -95,7 +102,8 @@ void ProtobufExtensions::ValueFromObject(const AnyValue& object, Value& result) 
     else if (const auto* items = object.As<AnyValue::List>()) {
         result.mutable_list_value()->clear_values();
         for (const AnyValue& item : *items) ValueFromObject(item, *result.mutable_list_value()->add_values());
-    } else result.set_null_value({});
+    } else if (const auto* made = object.As<AnyValue::Made>()) result = **made;
+    else result.set_null_value({});
 }
 
 AnyValue::Dict ProtobufExtensions::DictFromStruct(const Struct& data) {

@@ -2,6 +2,7 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/JsonValue.h"
 #include <map>
+#include <memory>
 #include <optional>
 #include <variant>
 
@@ -12,8 +13,8 @@ class Value;
 
 namespace Nakama {
 
-// A value of free-form data that the game puts together itself: what JSON has, and bytes. Numbers become
-// fractions, and an enumeration goes by its name. A single character is none of these.
+// A value of free-form data that the game puts together itself: what JSON has, bytes, and what is in the server's own
+// form already. Numbers become fractions, and an enumeration goes by its name. A single character is none of these.
 class AnyValue {
 public:
     struct Bytes {
@@ -30,6 +31,8 @@ public:
     AnyValue(Bytes bytes) : value(std::move(bytes)) {}
     AnyValue(List items) : value(std::move(items)) {}
     AnyValue(Dict entries) : value(std::move(entries)) {}
+    AnyValue(const google::protobuf::Value& made);
+    AnyValue(const google::protobuf::Struct& made);
     AnyValue(char) = delete;
     template <class T>
         requires std::is_arithmetic_v<T>
@@ -43,7 +46,9 @@ public:
     bool operator==(const AnyValue&) const = default;
 
 private:
-    std::variant<std::monostate, bool, double, std::string, Bytes, List, Dict> value;
+    using Made = std::shared_ptr<const google::protobuf::Value>;
+    friend struct ProtobufExtensions;
+    std::variant<std::monostate, bool, double, std::string, Bytes, List, Dict, Made> value;
 };
 
 // Free-form data between JSON or the game's own values and the server's own form. Numbers travel as 64-bit fractions, so whole ones

@@ -42,4 +42,9 @@ TEST_CASE("the game's own values travel as a struct and come back, bytes include
     CHECK(ProtobufExtensions::JObjectFromStruct(data).ToText() ==
           R"({"bytes":"AQI=","level":7.0,"list":[true,"x",{"deep":0.5}],"mood":"Wild","none":null})");
     CHECK(ProtobufExtensions::DictFromStruct(data) == sent);
+
+    const Struct made = data;                   // what has that form already is taken as it is
+    ProtobufExtensions::StructFromDict({{"all", made}, {"level", made.fields().at("level")}}, data);
+    CHECK(data.fields().at("all").struct_value().fields_size() == 5);
+    CHECK(ProtobufExtensions::JObjectFromStruct(data)["level"].AsDouble() == 7);
 }

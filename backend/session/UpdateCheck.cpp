@@ -1,5 +1,6 @@
 #include "backend/session/UpdateCheck.h"
 
+#include "backend/core/StrategyClass.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
@@ -15,6 +16,9 @@ Task<UpdateCheckResolution> OpenUrlUpdateCheckResolver::Resolve(UpdateCheckRespo
     co_return response.action == UpdateCheckAction::Force ? UpdateCheckResolution::Block
                                                           : UpdateCheckResolution::Proceed;
 }
+
+static StrategyClass<IUpdateCheckResolver> openUrl("OpenUrlUpdateCheckResolver",
+    []() -> std::shared_ptr<IUpdateCheckResolver> { return std::make_shared<OpenUrlUpdateCheckResolver>(); });
 
 std::shared_ptr<IUpdateCheckResolver> UpdateCheckResolverRegistry::Resolver() { return *registered; }
 

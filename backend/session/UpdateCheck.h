@@ -15,7 +15,7 @@ public:
     virtual Task<UpdateCheckResolution> Resolve(UpdateCheckResponse response, CancellationToken token) = 0;
 };
 
-// Opens the address of the update, and blocks only a forced one.
+// Opens the address of the update, and blocks only a forced one. The settings may name it as their resolver.
 class OpenUrlUpdateCheckResolver final : public IUpdateCheckResolver {
 public:
     Task<UpdateCheckResolution> Resolve(UpdateCheckResponse response, CancellationToken token) override;

@@ -20,9 +20,10 @@ struct Prompt final : IUpdateCheckResolver {
 };
 
 struct UpdateTest : SessionTest {
-    explicit UpdateTest(std::shared_ptr<IUpdateCheckResolver> resolver)
-        : SessionTest([resolver](NakamaSettingsAsset& settings) {
+    explicit UpdateTest(std::shared_ptr<IUpdateCheckResolver> resolver, const char* resolverClass = "")
+        : SessionTest([resolver, resolverClass](NakamaSettingsAsset& settings) {
               settings.maxAuthRetries = 0;
+              settings.updateCheckResolverClass = resolverClass;
               UpdateCheckResolverRegistry::Register(resolver);
           }) {}
     void ServerSays(UpdateCheckAction action, std::string url = "") {
@@ -42,7 +43,7 @@ struct UpdateTest : SessionTest {
 }
 
 TEST_CASE("a forced update stops the start, also from memory, until the server takes it back") {
-    UpdateTest game(std::make_shared<OpenUrlUpdateCheckResolver>());
+    UpdateTest game(nullptr, "OpenUrlUpdateCheckResolver");
     game.ServerSays(UpdateCheckAction::Force, "market://details?id=zubrik");
     const NakamaInitEventArgs end = game.Initialize();
     CHECK(end.result == NakamaInitResult::UpdateRequired);

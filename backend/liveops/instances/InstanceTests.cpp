@@ -4,11 +4,14 @@
 #include "backend/liveops/instances/PostAuthInitializationHelper.h"
 #include "backend/standin/StandInInstances.h"
 #include "engine/async/DelayClock.h"
+#include "engine/base/LogWatch.h"
+#include "feature_instance.pb.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
 using Code = FeatureInstanceError;
+namespace wire = nakama::api;
 
 namespace {
 struct DirectoryTest : SessionTest {
@@ -106,6 +109,45 @@ TEST_CASE("a container's times count from the arrival of the list, and its runni
     CHECK((running.HasStarted() && !running.HasEnded() && !later.HasStarted()));
     CHECK(game.Timing("pass").startUtc.AddSeconds(2).ToText("yyyyMMdd HH:mm") == "20260105 00:00");
     CHECK_FALSE(game.Timing("daily").isValid);
+}
+
+TEST_CASE("a state that contradicts its times, or a container of two features, is named in the log once") {
+    DirectoryTest game;
+    struct Case {
+        FeatureState state;
+        int startDelta, endDelta;               // seconds since start and end
+        const char *feature, *warning;          // of a second instance in the same container
+    };
+    using enum FeatureState;
+    for (const Case& one :
+        std::initializer_list<Case>{{Running, 3600, -3600, "quest", ""}, {NotStarted, 60, -9, "quest", ""},
+            {NotStarted, 61, -9, "quest",
+                "container 'a' is NotStarted but its deltas say otherwise by 61s (startDelta=61s, endDelta=-9s)."},
+            {Running, -90, -99, "quest", "by 90s"}, {Running, 900, 75, "quest", "by 75s"},
+            {Finished, 900, -300, "quest", "by 300s"}, {Anticipation, 900, 900, "quest", ""},
+            {Running, 9, -9, "race", "container 'a' is claimed by both 'quest' and 'race'."}}) {
+        CAPTURE(one.warning);
+        game.backend.On<wire::FeatureInstanceListReq, wire::FeatureInstanceListResp>(
+            game.server.list, [one](auto&, auto& answer, auto&) {
+                for (const char* feature : {"quest", one.feature}) {
+                    wire::FeatureInstance& told = *answer.add_instances();
+                    told.set_feature_id(feature);
+                    told.set_container_id("a");
+                    told.set_state(wire::FeatureInstance::FeatureState(one.state));
+                    told.mutable_timing_data()->set_start_delta_seconds(one.startDelta);
+                    told.mutable_timing_data()->set_end_delta_seconds(one.endDelta);
+                }
+            });
+        game.directory->InvalidateListCache();
+        game.List();
+        LogWatch problems;
+        game.Timing("a");
+        const std::string warned = problems.Take();
+        CHECK(Contains(warned, one.warning));
+        CHECK(warned.empty() == std::string_view(one.warning).empty());
+        game.Timing("a");
+        CHECK(problems.lines == "");
+    }
 }
 
 TEST_CASE("a timed instance beats a permanent one in either order") {
