@@ -38,7 +38,7 @@ protected:
             return Task<Result>::FromException(
                 InvalidOperationException(std::string(service) + " was called before the server was initialized."));
         std::shared_ptr<Message> copy(request.New());
-        copy->CopyFrom(request);
+        copy->MergeFrom(request);               // CopyFrom first reads how all messages are built
         UnaryCall call{"/" + std::string(service) + "/" + method, std::move(copy),
             []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), {},
             std::move(token)};

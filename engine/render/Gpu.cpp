@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 
 struct Gpu::Device {
     SDL_Window* window = nullptr;
@@ -48,7 +49,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         return false;
     }
     // Without a display SDL may offer a window that nobody can see.
-    if (!offscreen && !SDL_getenv("SDL_VIDEODRIVER") && SDL_strcmp(SDL_GetCurrentVideoDriver(), "offscreen") == 0) {
+    if (!offscreen && !std::getenv("SDL_VIDEODRIVER") && std::string_view(SDL_GetCurrentVideoDriver()) == "offscreen") {
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }

@@ -36,6 +36,7 @@ void Mesh::MakeNow() const {
 void Mesh::Make(const MeshBuilder& builder) const {
     auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest] = shape;
     MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
+    const auto part = [](float share, float all) { return uint8_t(Clamp01(share) * all + .5f); };
     std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
     for (MeshBuilder::Vertex& vertex : vertices)
         if (vertex.slot == 0 && vertex.paint.dye >= 0) vertex.slot = dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1));
@@ -43,13 +44,13 @@ void Mesh::Make(const MeshBuilder& builder) const {
     blendShapes = int(std::min<size_t>(2, dyed.forms.size()));
 
     bool runs = false;
+    buffers->vertices.reserve(vertices.size());
     for (const MeshBuilder::Vertex& vertex : vertices) {
         const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
         if (&vertex == &vertices.front()) bounds = {place, place};
         bounds.Include({place, place});
-        buffers->vertices.push_back(
-            {{place.x, place.y, place.z}, Pack(vertex.normal), uint8_t(std::lround(Clamp01(vertex.paint.tone) * 254)),
-                uint8_t(std::lround(Clamp01(vertex.open) * 255)), uint8_t(vertex.slot), 0});
+        buffers->vertices.push_back({{place.x, place.y, place.z}, Pack(vertex.normal), part(vertex.paint.tone, 254),
+            part(vertex.open, 255), uint8_t(vertex.slot), 0});
         runs |= vertex.along != 0;
         usedSlots |= 1u << std::min(vertex.slot, 31);
     }

@@ -70,7 +70,9 @@ Matrix TurnY(float angle) { return glm::rotate(Matrix(1), angle, {0, 1, 0}); }
 Matrix TurnZ(float angle) { return glm::rotate(Matrix(1), angle, {0, 0, 1}); }
 
 Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, const Vector3& scale) {
-    return glm::scale(glm::translate(Matrix(1), {x, y, z}) * TurnY(turnY) * TurnX(turnX) * TurnZ(turnZ), scale);
+    const Matrix place = glm::translate(Matrix(1), {x, y, z});
+    const bool turns = turnX != 0 || turnY != 0 || turnZ != 0;
+    return glm::scale(turns ? place * TurnY(turnY) * TurnX(turnX) * TurnZ(turnZ) : place, scale);
 }
 Matrix At(float x, float y, float z, float turnX, float turnY, float turnZ, float scale) {
     return At(x, y, z, turnX, turnY, turnZ, Vector3(scale));

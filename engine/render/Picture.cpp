@@ -38,7 +38,9 @@ static FrameStep drawFrame(FramePhase::Drawing, 0, "picture", &DrawFrame);
 
 Pixels Photograph() {
     const Vector2 size = Display::Size();
-    const RenderTexture photo(int(size.x), int(size.y));
+    // Kept for the next one of this size: such large ones that come and go tear ever more holes into the heap.
+    static RenderTexture& photo = *new RenderTexture;
+    if (Vector2(photo.Width(), photo.Height()) != size) photo = RenderTexture(int(size.x), int(size.y));
     if (!Gpu::Get().Begin(photo)) return {};
     DrawLayers();
     Gpu::Get().End();

@@ -68,6 +68,8 @@ struct Recipe::Compiler {
                 Report(index, key, "unknown; components begin with a capital letter");
         }
         extents[size_t(index)].endPart = int(recipe.parts.size());
+        recipe.things[size_t(index)].componentCount = extents[size_t(index)].endPart - extents[size_t(index)].firstPart;
+        recipe.things[size_t(index)].childCount = object["children"].Count();
         for (const JsonValue& child : object["children"].Items()) Add(child, index);
         extents[size_t(index)].end = int(recipe.things.size());
     }
@@ -287,6 +289,7 @@ std::vector<Object*> Recipe::Create(Object* parent) const {
     copier.objects.reserve(things.size());
     for (const Thing& thing : things) {
         Object* object = Object::Create(thing.name, thing.parent < 0 ? parent : copier.objects[size_t(thing.parent)]);
+        SceneRuntime::Expect(object, thing.componentCount, thing.childCount);
         if (!thing.tag.empty()) object->tag = thing.tag;
         object->layer = thing.layer;
         object->SetActive(thing.isActive);

@@ -19,6 +19,7 @@ private:
     struct Thing {
         std::string name, tag;
         int layer = 0, parent = -1;
+        int componentCount = 0, childCount = 0;
         bool isActive = true;
         Vector3 position{0}, scale{1};
         Quaternion rotation{1, 0, 0, 0};

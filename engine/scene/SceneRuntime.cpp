@@ -178,6 +178,11 @@ void SceneRuntime::UpdateActivity(Object* object) {
     isActive ? SwitchOn({&object, 1}) : SwitchOff({&object, 1});
 }
 
+void SceneRuntime::Expect(Object* object, int components, int children) {
+    object->components.reserve(size_t(components));
+    object->children.reserve(size_t(children));
+}
+
 void SceneRuntime::Join(Object* object, Component* component) {
     component->object = object;
     component->order = component->ExecutionOrder();
@@ -405,10 +410,10 @@ void SceneRuntime::RemoveDestroyed() {
         for (Component* component : std::exchange(world.doomedComponents, {})) EndAlone(component);
         End(std::exchange(world.doomedObjects, {}));
     }
-    FreeEnded();
+    FreeEnded(300);                             // those of a whole scene go over some frames
 }
 
-void SceneRuntime::FreeEnded() {
+void SceneRuntime::FreeEnded(size_t most) {
     World& world = TheWorld();
     if (world.endedObjects.empty() && world.endedComponents.empty()) return;
     const auto hasEnded = [](const Component* component) { return component->isEnding; };
@@ -418,10 +423,14 @@ void SceneRuntime::FreeEnded() {
     }
     std::erase_if(world.waitingForStart, hasEnded);
     for (Component* component : std::exchange(world.endedComponents, {})) delete component;
-    for (Object* object : std::exchange(world.endedObjects, {})) {
-        for (Component* component : object->components) delete component;
-        delete object;
+    std::vector<Object*> ended = std::exchange(world.endedObjects, {});
+    const size_t count = std::min(most, ended.size());
+    for (size_t i = 0; i < count; i++) {
+        for (Component* component : ended[i]->components) delete component;
+        delete ended[i];
     }
+    ended.erase(ended.begin(), ended.begin() + ptrdiff_t(count));
+    world.endedObjects.insert(world.endedObjects.begin(), ended.begin(), ended.end());  // an end may end others
 }
 
 Scene* SceneRuntime::Active() { return TheWorld().active.get(); }
@@ -451,6 +460,7 @@ void SceneRuntime::EndAll() {
     EndAllOf(Active()->roots);
     EndAllOf(Kept()->roots);
     RemoveDestroyed();
+    FreeEnded();
 }
 
 void SceneRuntime::Forget() {

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/fwd.h"
+#include <cstdint>
 #include <span>
 
 struct PointerEvent;
@@ -34,6 +35,7 @@ public:
 
     // Components
     static void Join(Object* object, Component* component);
+    static void Expect(Object* object, int components, int children);       // that will join it soon
     static void UpdateRunning(Component* component);        // enables or disables it where that is due
     static void StopWork(Component* component, bool routinesOnly);
 
@@ -66,7 +68,7 @@ private:
     static void TellDestroyed(Component* component);
     static void EndAlone(Component* component);
     static void EndLife(Object* object);
-    static void FreeEnded();
+    static void FreeEnded(size_t most = SIZE_MAX);          // objects
     static void JoinSteps(Component* component);
     template <class Call> static void RunStep(Step step, const char* name, Call call);
     template <class Call> static void SendToAll(const char* name, Call call);

@@ -54,7 +54,12 @@ void Ball::OnEnable() {
 
 void Ball::OnDisable() {
     LevelBase* level = LevelBase::instance.Get();
-    if (isFake || !level || std::erase(level->ballsOnScene, this) == 0 || IsSingle) return;
+    if (isFake || !level) return;
+    std::vector<Ref<Ball>>& others = level->ballsOnScene;   // when a scene ends, each is the first one
+    const auto known = std::find(others.begin(), others.end(), this);
+    if (known == others.end()) return;
+    others.erase(known);
+    if (IsSingle) return;
     RemoveConveyor(myConveyor);
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddObjectivesLeft(-UnitsOfBall);
 }

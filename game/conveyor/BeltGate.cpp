@@ -32,9 +32,3 @@ std::vector<BeltGate::Place> BeltGate::On(const Spline& path) {
     }
     return places;
 }
-
-bool BeltGate::Place::LiesBetween(float from, float to) const {
-    if (to < from - 0.5f) to++;                 // wrapped
-    const float ahead = at < from ? at + 1 : at;
-    return ahead < to;
-}

@@ -11,7 +11,10 @@ public:
     struct Place {
         float at = 0;                           // 0 to 1 on the path
         Ref<BeltGate> gate;
-        bool LiesBetween(float from, float to) const;       // on a closed path; less than half of it
+        bool LiesBetween(float from, float to) const {      // on a closed path; less than half of it
+            if (to < from - 0.5f) to++;                     // wrapped
+            return (at < from ? at + 1 : at) < to;
+        }
     };
     static uint32_t Changes();                  // how often gates came or went
     static std::vector<Place> On(const Spline& path);       // those that the path runs through

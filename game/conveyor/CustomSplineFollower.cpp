@@ -38,8 +38,9 @@ struct CustomSplineFollower::Track {
         const size_t piece = std::min(size_t(along), poses.size() - 2);
         const float share = along - float(piece);
         const Pose &from = poses[piece], &to = poses[piece + 1];
-        return {
-            Lerp(from.position, to.position, share), glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
+        const Vector3 position = Lerp(from.position, to.position, share);
+        if (from.rotation == to.rotation) return {position, from.rotation};
+        return {position, glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
     }
 };
 

@@ -206,7 +206,9 @@ void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
     conveyorSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.conveyorSpeed;
     followerSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.followerSpeed;
     std::vector<Conveyor*> known{conveyor, Conveyor::instance};
-    for (Conveyor* belt : FindAll<Conveyor>()) known.push_back(belt);
+    for (Conveyor* belt : conveyors) known.push_back(belt);
+    if (conveyors.empty())  // the level hasn't begun
+        for (Conveyor* belt : FindAll<Conveyor>()) known.push_back(belt);
     for (auto belt = known.begin(); belt != known.end(); ++belt) {
         if (!*belt || std::find(known.begin(), belt, *belt) != belt) continue;
         (*belt)->PrepareConveyorPointsForSpeedApply();

@@ -82,6 +82,7 @@ Routine LevelBase::StartLevel() {
     armsFollowers = FindEnabled<ArmsFollower>();
     boosterBlocks = FindEnabled<BoosterBlock>();
     SetUpBuckets();
+    co_await NextFrame();  // the first one has enough to do, and the cover still lies on the level
     SetupConveyorPoints();
     co_await EndOfFrame();
     ApplySavedConveyorUiBoostIfNeeded();
@@ -109,8 +110,8 @@ Routine LevelBase::SetUpBuckets() {
     DisableAllChainBuckets();
     CreatePlaceholderBuckets();
     SendBoxDispatcher::SetupDesignatedTargets();
-    co_await Seconds(1);                        // the belt is full by then
-    CheckFail();                                // of a board on which nothing can move no other event would ask
+    co_await Seconds(1);  // the belt is full by then
+    CheckFail();  // of a board on which nothing can move no other event would ask
 }
 
 // They stand for a tunnel's next bucket while it slides out, so that others find the cell taken.

@@ -30,7 +30,7 @@ bool WallPartManager::IsWall(int row, int column) const {
 }
 
 Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
-    co_await EndOfFrame();  // elements clear cells when they start
+    co_await NextFrame();  // elements clear cells when they start; that frame has enough to do, and the cover still lies
     board = levelBase;
     if (!board || board->RowCount() == 0) co_return;
     for (const Vector3& position : removed)

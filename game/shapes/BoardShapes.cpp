@@ -224,15 +224,35 @@ static MeshBuilder WallQuarter(Quarter kind) {
     return mesh;
 }
 
+// A cell amid others: its four quarters, without the corners that they share.
+static MeshBuilder WallTop() {
+    MeshBuilder mesh;
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            mesh.Add({half * float(column - 1), wallHeight, half * float(row - 1)}, {0, 1, 0});
+    for (const int corner : {0, 1, 3, 4}) mesh.Quad(corner, corner + 1, corner + 4, corner + 3);
+    return mesh;
+}
+
 MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bool (*isWall)(const void*, int, int),
     const void* level) {
     const MeshBuilder quarters[] = {WallQuarter(Quarter::Full), WallQuarter(Quarter::Edge), WallQuarter(Quarter::Outer),
         WallQuarter(Quarter::Inner)};
+    const MeshBuilder top = WallTop();
     const Matrix swapXZ({0, 0, 1, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 1});
+    const auto isAmidOthers = [&](int row, int column) {
+        for (int near = 0; near < 9; ++near)
+            if (!isWall(level, row + near / 3 - 1, column + near % 3 - 1)) return false;
+        return true;
+    };
     MeshBuilder mesh;
     for (int row = firstRow; row <= lastRow; ++row)
         for (int column = firstColumn; column <= lastColumn; ++column) {
             if (!isWall(level, row, column)) continue;
+            if (isAmidOthers(row, column)) {
+                mesh.Add(top, float(column) * CellSize, 0, float(row) * CellSize);
+                continue;
+            }
             for (const int sideX : {-1, 1})
                 for (const int sideZ : {-1, 1}) {
                     const bool besideX = isWall(level, row, column + sideX),

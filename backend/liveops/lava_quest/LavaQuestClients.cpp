@@ -3,6 +3,7 @@
 #include "backend/accounts/WireMapping.h"
 #include "backend/core/GrpcClient.h"
 #include "backend/liveops/lava_quest/LavaQuestFeature.h"
+#include "engine/async/Worker.h"
 #include "ruvo_dazar.pb.h"
 #include <google/protobuf/util/json_util.h>
 
@@ -90,12 +91,17 @@ static void ToProtoSyncSnapshot(const LavaQuestLocalRunSnapshot& snapshot, wire:
 
 // ---- The calls
 
+// On a worker: the first text of a message takes longer than a frame has.
 static void TraceOutgoing(const char* method, const Message& request) {
-    google::protobuf::util::JsonPrintOptions options;
-    options.always_print_primitive_fields = true;
-    std::string json;
-    if (!google::protobuf::util::MessageToJsonString(request, &json, options).ok()) json = "?";
-    LavaQuestRpcTrace::Log(Format("{0} request={1}", method, json));
+    const std::shared_ptr<Message> copy(request.New());
+    copy->MergeFrom(request);
+    Worker::Start([method, copy] {
+        google::protobuf::util::JsonPrintOptions options;
+        options.always_print_primitive_fields = true;
+        std::string json;
+        if (!google::protobuf::util::MessageToJsonString(*copy, &json, options).ok()) json = "?";
+        LavaQuestRpcTrace::Log(Format("{0} request={1}", method, json));
+    });
 }
 
 template <class Request> static Request RequestFor(const std::string& containerId) {
