@@ -29,6 +29,7 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/PlayerChanges.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/lives/LifeAnimationUI.h"
 #include "game/flow/lives/LifePanel.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -87,6 +88,7 @@ void MainMenu::OnStart() {
     CallLater(0.1f, [this] { UpdateBaloons(); });
     if (noAdsPanel) noAdsPanel->OnPanelClose.Add(this, &MainMenu::UpdateBaloons);
     GiveDefualtValueToPlayer();
+    if (SoundManager* sounds = SoundManager::instance) sounds->PlayMusic("Music");
     QuestTimerUpdate();
     RefreshOfferHud();
     ApplyPendingOfferClaimAfterIapIfNeeded();

@@ -118,6 +118,17 @@ TEST_CASE("lives can be had for coins or a video, and only while some are missin
     CHECK(game.Is("coins 100"));
 }
 
+TEST_CASE("a game that is opened in the menu or in a level starts from the first scene") {
+    for (const char* scene : {"MainMenu", "SampleScene"}) {
+        CAPTURE(scene);
+        TestGame game({.scene = scene});
+        OpenMenu(game);
+        CHECK(InitializeManager::instance->remoteBoosterConfig);
+        game.Do("press PlayButton");
+        CHECK(game.RunUntil("playing", 5));
+    }
+}
+
 TEST_CASE("a new player gets the first coins once") {
     TestGame game;
     OpenMenu(game);

@@ -45,7 +45,7 @@ template <class T, class Usable>
 T InitializeManager::LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source) {
     const TypeInfo& type = *FindType(typeid(T));
     const std::string name(type.ShortName());
-    const std::string key = "OmbrelNonAbConfig_v1_" + PlatformUtils::Version() + "_" + Replace(type.name, "::", ".");
+    const std::string key = NonAbConfigCachePrefix + PlatformUtils::Version() + "_" + Replace(type.name, "::", ".");
     NonAbConfigSource ignored;
     NonAbConfigSource& from = source ? *source : ignored;
 

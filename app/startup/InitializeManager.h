@@ -48,6 +48,7 @@ public:
     static PerRun<Ref<InitializeManager>> instance;
     static PerRun<Event<>> OnAfterRemoteBaseEconomyApplied;
     static constexpr float StartupTimeoutSeconds = 30;
+    static constexpr const char* NonAbConfigCachePrefix = "OmbrelNonAbConfig_v1_";      // of preferences
 
     // ---- settings, at their defaults until the start-up has applied what the service sent
     GrivletConfig config;

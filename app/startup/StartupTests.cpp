@@ -131,7 +131,7 @@ TEST_CASE("what the service sent applies, and what is the same for all is there 
     CHECK(game.Hub().remoteBoosterConfig->GetUnlockLevel(BoosterTypes::Shuffle, 0) == 4);
     CHECK(OfferPopupTime::OfferUnixNowSeconds() >= 2'000'000'000);
     CHECK(QuestManager::instance->IsQuestActive());                 // switched on, but not sent: the built-in ones
-    CHECK(QuestManager::instance->currentQuestData->Quests.size() == 2);
+    CHECK(QuestManager::instance->currentQuestData->Quests.size() == 3);
     CHECK(game.Hub().offerPopupConfig->minPlayerLevel == 5);
     CHECK(OfferIapRemoteRewardRegistry::TryGet("kit")->coinAmount == 9);
     CHECK_FALSE(game.Hub().IsLevelsLocal());
