@@ -15,6 +15,7 @@ RECORD_TABLE(TrustedTimeSettings, FIELD(firstAddress), FIELD(secondAddress), FIE
 static constexpr double serverRefreshInSec = 14400;
 static constexpr const char* overrideKey = "TrustedTime_overrideDateTime";
 static constexpr const char* offsetKey = "TrustedTime_offset";
+static constexpr const char* serverTimePath = ":7350/v2/server_time";
 
 std::string ITrustedTimeService::ToString(int64_t timestamp, std::string_view format) {
     return DateTime::FromUnixSeconds(timestamp).ToText(format);
@@ -136,7 +137,7 @@ Task<void> TrustedTimeService::GetServerTime(std::shared_ptr<TrustedTimeService>
         CoreLogger::Core().Warn("[TrustedTime] " + problem + ". Falling back.");
     }
     if (self->sources.serverAddress.empty()) co_return;
-    auto body = self->provider->GetServerTime(self->sources.serverAddress);
+    auto body = self->provider->GetServerTime(self->sources.serverAddress + serverTimePath);
     std::string problem;
     try {
         const std::string text = co_await body;

@@ -36,7 +36,7 @@ public:
 // Where the time comes from, first answer first; read from settings. One without an address is passed over.
 struct TrustedTimeSettings : SettingsAsset<TrustedTimeSettings> {
     std::string firstAddress, secondAddress;  // any HTTPS page
-    std::string serverAddress;  // the publisher's time server
+    std::string serverAddress;  // the publisher's time server, without port and path: "https://time.example"
 };
 
 // Keeps the trusted time: asks the sources every four hours of running time and whenever the network

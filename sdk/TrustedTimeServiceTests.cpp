@@ -92,7 +92,7 @@ TEST_CASE("the publisher's own server is the last source, and only a sound answe
     for (const auto& [answer, problem] : cases) {
         Clock clock;
         clock.servers->answers["first"] = "yesterday";
-        if (answer) clock.servers->answers["own"] = answer;
+        if (answer) clock.servers->answers["own:7350/v2/server_time"] = answer;
         clock.Pass(0.01f);
         CHECK(clock.problems.find(problem) != std::string::npos);
         CHECK(clock.time->Trusted() == !*problem);

@@ -49,7 +49,9 @@ void LogOutcome(const std::vector<std::string>& events, const HttpResponse& resp
         return history.LogEventsSentSuccessfully(events);
     }
     const std::string reason = ReasonPhrase(response.status);
-    AnalyticsLogger::WrappedLog(tag, Format("Error when sending events: {0} {1}", response.status, reason));
+    std::string name = reason;                  // "BadRequest"
+    std::erase(name, ' ');
+    AnalyticsLogger::WrappedLog(tag, Format("Error when sending events: {0} {1}", name, reason));
     history.LogEventsSentError(events, response.body.empty() ? reason : response.body);
 }
 

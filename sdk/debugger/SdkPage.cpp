@@ -1,5 +1,7 @@
 #include "engine/base/DateTime.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/Format.h"
+#include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/Blackboard.h"
 #include "sdk/Dravik.h"
@@ -8,6 +10,7 @@
 #include "sdk/PhoneServices.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/TrustedTimeService.h"
+#include "sdk/analytics/AnalyticsLogger.h"
 #include "sdk/debugger/CustomDebugger.h"
 #include <atomic>
 
@@ -49,6 +52,11 @@ public:
             "Buy", "product id", [](const std::string& product) { Dravik::Purchase(Dravik::IAP::Bundle(product)); });
         screen.Label("Unconfirmed purchases", &Unconfirmed);
 
+        screen.OpenFoldout("Event batches, newest first");
+        const auto& batches = AnalyticsEventLogger::GetInstance().LastBatches();
+        for (auto batch = batches.rbegin(); batch != batches.rend(); ++batch)
+            screen.CopyToClipboard(Format("{0}: {1} events", batch->provider, batch->events.size()),
+                batch->error.empty() ? "sent" : batch->error, [events = Join(batch->events, "\n")] { return events; });
         screen.OpenFoldout("Packages");
         for (const auto& package : DravikServices::Get<IPackageRegistry>()->Packages())
             screen.Label(package->DisplayName(), package->Version().ToText());

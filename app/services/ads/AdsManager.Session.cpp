@@ -75,9 +75,15 @@ Routine AdsManager::PollAdAvailabilityThenShow() {
         co_await UnscaledSeconds(AD_AVAILABILITY_POLL_INTERVAL);
         elapsed += AD_AVAILABILITY_POLL_INTERVAL;
         if (TrySuppressPendingInterstitialForEntitlement()) co_return;
-        if (!IsAdLoaded()) continue;
-        LogInfo("[AdsManager] Ad became available after {0:0.0}s — launching native show.", elapsed);
-        co_return Launch();
+        try {
+            if (!IsAdLoaded()) continue;
+            LogInfo("[AdsManager] Ad became available after {0:0.0}s — launching native show.", elapsed);
+            Launch();
+        } catch (const std::exception& error) {
+            LogError("[AdsManager] The ad that was waited for couldn't be shown: {0}", error.what());
+            QueueAdCloseOnMainThread(false, true);
+        }
+        co_return;
     }
     HideAdLoadingOverlay();
     LogWarning("[AdsManager] Ad load poll timed out after {0}s — native Show NOT invoked; completing with failure.",
@@ -209,7 +215,9 @@ void AdsManager::StopAllAdFlowRoutines() {
 void AdsManager::RestoreGameplayAfterAdClose(bool rewardGranted, PendingAdKind adKind) {
     if (Instance) Instance->lastAdClosedTime = Time::RealSinceStart();
     if (Time::Scale() <= 0) Time::SetScale(1);
-    if (EGPController::Instance) EGPController::Instance->SyncEgpInputRootRaycasts();
+    Guarded([] {
+        if (EGPController::Instance) EGPController::Instance->SyncEgpInputRootRaycasts();
+    });
     if (adKind == PendingAdKind::RewardedVideo && GameManager::instance)
         GameManager::instance->OnRewardedAdClosed(rewardGranted);
 }

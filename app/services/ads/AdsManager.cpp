@@ -22,8 +22,11 @@ PerRun<bool> AdsManager::debugOverrideAvailabilityCheck, AdsManager::debugMocked
 namespace {
 constexpr int mostStoredInterstitials = 15;
 
-void ResumeSound() {
+// Whoever waits for the ad's end must hear of it, also without sound.
+void ResumeSound() try {
     if (SoundManager::instance) SoundManager::instance->ResumeSoundAfterDelay(0.2f);
+} catch (...) {
+    LogCaughtException(nullptr, "AdsManager");
 }
 
 bool Refuse() {

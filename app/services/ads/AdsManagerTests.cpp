@@ -3,10 +3,14 @@
 #include "app/services/ads/MavrinAdButtonController.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/Task.h"
+#include "engine/base/Content.h"
 #include "engine/base/DateTime.h"
+#include "engine/base/Exceptions.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "sdk/DravikServices.h"
@@ -26,8 +30,12 @@ struct HandAds final : IAdMediation {
         return ads;
     }
     Task<bool> Initialize(bool) override { return Task<bool>::FromResult(true); }
-    bool IsLoaded(AdKind) override { return true; }
-    void Show(AdKind, const std::string&, Callback<void(bool)> onDone) override { reports.push_back(onDone); }
+    bool IsLoaded(AdKind) override { return isLoaded; }
+    void Show(AdKind, const std::string&, Callback<void(bool)> onDone) override {
+        if (isBroken) throw InvalidOperationException("no ad view");
+        reports.push_back(onDone);
+    }
+    bool isLoaded = true, isBroken = false;
     std::vector<Callback<void(bool)>> reports;
 };
 }
@@ -156,6 +164,23 @@ TEST_CASE("ads: a video that isn't loaded is waited for, but not for ever, nor i
     CHECK_FALSE(game.Ads().adBreakCanvas->IsActive());
 }
 
+TEST_CASE("ads: a network that breaks when it should show its ad ends the wait, and the next ad may come") {
+    AdsTest game;
+    const auto ads = HandAds::Install();
+    ads->isBroken = true;
+    for (bool isLoaded : {true, false}) {       // at once, or after a wait for the ad
+        ads->isLoaded = isLoaded;
+        game.Ads().ShowRewardedVideo(game.Answer(), "coins");
+        ads->isLoaded = true;
+        REQUIRE(game.RunUntilAdIsOver(2));
+    }
+    CHECK(game.answers == "--");
+    game.TheRun().Frame(6);
+    REQUIRE(game.Ads().TryShowInterstitial("winFS"));
+    REQUIRE(game.RunUntilAdIsOver(2));
+    CHECK(game.done == "-");
+}
+
 TEST_CASE("ads: the failsafe gives up an interstitial that isn't seen, and lets none in until its next run") {
     AdsTest game;
     const auto ads = HandAds::Install();
@@ -277,4 +302,14 @@ TEST_CASE("ads: a video's button follows the ads, spins its own circle and repor
     CHECK((button->interactable && !circle->IsActive()));
     StandIns::Ads().SetHasAds(false);
     CHECK_FALSE(button->interactable);
+}
+
+TEST_CASE("ads: a badge that doesn't fit into its area takes its second place") {
+    Content::AddFolder("tests/content");
+    Run run({.firstScene = "", .isHeadless = true});
+    Object* canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
+    const Object* area = LoadAsset<Template>("Test/BesideTheNotch")->Create(canvas);
+    run.Frame(0.02f);
+    run.Frame(0.02f);
+    CHECK(area->Child(0)->Position() == area->Child(1)->Position());
 }

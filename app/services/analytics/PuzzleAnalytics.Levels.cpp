@@ -11,6 +11,7 @@
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/tournament/GlimraRushManager.h"
+#include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
 
@@ -23,7 +24,9 @@ const LevelData* PlayedLevel() { return LevelManager::instance ? LevelManager::i
 bool IsSeasonRunning() {
     return GlimraPass::PassTimer::instance && !GlimraPass::PassTimer::instance->IsCurrentSeasonExpired();
 }
-JsonValue PassTokens(std::optional<int> won) { return IsSeasonRunning() ? JsonValue(won.value_or(0)) : JsonValue(); }
+JsonValue PassTokens(std::optional<int> won) {
+    return IsSeasonRunning() && GlimraPass::PassProgression::instance ? JsonValue(won.value_or(0)) : JsonValue();
+}
 JsonValue RewardTrack() {
     if (!IsSeasonRunning()) return nullptr;
     return GlimraPass::PassPurchaseManager::HasPremium() ? "Premium" : "Free";
