@@ -8,6 +8,7 @@ BENCH(play_speed, "x") {
     double best = 0;
     for (int round = 0; round < 9; round++) {
         TestGame game;
+        game.Do("set \"Passed1\" 0");            // no tutorial
         game.Do("level Level_5");
         const double begin = Time::Now();
         const double milliseconds = Milliseconds([&] { game.Do("solve within 200"); }, 1);

@@ -30,6 +30,7 @@ static constexpr float RimHeight = 0.69f,
 static constexpr size_t HiddenBelow = 50;       // two full layers of balls cover all that lie deeper in a bucket
 
 void CollectPoint::OnStart() {
+    if (!ScriptableManager::HasSettings()) LogWarning("GameDatas bulunamadı! Varsayılan pitch değerleri kullanılacak.");
     ResetPitchCounter();
     OpenAfterFirstFrame();
 }

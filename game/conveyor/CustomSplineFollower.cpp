@@ -1,4 +1,5 @@
 #include "game/conveyor/CustomSplineFollower.h"
+#include "app/startup/BusSystem.h"
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Run.h"
@@ -95,7 +96,11 @@ void CustomSplineFollower::SetPosition(float position) {
     MoveToPosition();
 }
 
-void CustomSplineFollower::OnStart() { MoveToPosition(); }
+void CustomSplineFollower::OnStart() {
+    MoveToPosition();
+    BusSystem::OnHold->Add(this, &CustomSplineFollower::OnEmptyAreaClicked);
+}
+void CustomSplineFollower::OnDestroy() { BusSystem::OnHold->Remove(this, &CustomSplineFollower::OnEmptyAreaClicked); }
 
 void CustomSplineFollower::OnFixedStep() {
     if (!autoMove || !spline || Approximately(Time::Scale(), 0)) return;

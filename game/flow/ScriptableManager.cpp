@@ -15,15 +15,11 @@ void ScriptableManager::OnWake() {
     object->KeepAcrossScenes();
 }
 
-static const GameDatas* Loaded() {
-    return ScriptableManager::instance ? ScriptableManager::instance->gameDatas : nullptr;
-}
-
 const GameDatas& ScriptableManager::Settings() {
     static const GameDatas defaults;
-    return Loaded() ? *Loaded() : defaults;
+    return HasSettings() ? *instance->gameDatas : defaults;
 }
 Tween& ScriptableManager::EaseAsAvailable(Tween& tween) { return tween.SetEase(Settings().availableEase); }
 float ScriptableManager::AvailableDuration(float duration) {
-    return Loaded() ? Loaded()->availableAnimationDuration : duration;
+    return HasSettings() ? instance->gameDatas->availableAnimationDuration : duration;
 }

@@ -12,6 +12,7 @@ public:
     const GameDatas* gameDatas = nullptr;
 
     static const GameDatas& Settings();
+    static bool HasSettings() { return instance && instance->gameDatas; }
     static Tween& EaseAsAvailable(Tween& tween);                // the curve of lids, brushes, keys and ropes …
     static float AvailableDuration(float duration);             // … and their seconds, instead of the caller's
 

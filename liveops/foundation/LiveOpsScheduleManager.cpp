@@ -110,12 +110,16 @@ int64_t LiveOpsScheduleManager::JourneyRacePresentationOffsetSeconds() { return 
 
 bool LiveOpsScheduleManager::TryAdjustJourneyRacePresentationOffset(int64_t seconds) {
     if (!CanUseJourneyRacePresentationQa()) return false;
-    schedule->presentationOffset = OfferPopupTime::AddSaturated(schedule->presentationOffset, seconds);
+    schedule->presentationOffset = CalculatePresentationOffset(schedule->presentationOffset, seconds);
     OnJourneyRacePresentationChanged->Raise();
     return true;
 }
+int64_t LiveOpsScheduleManager::CalculatePresentationOffset(int64_t current, int64_t adjustment) {
+    return OfferPopupTime::AddSaturated(current, adjustment);
+}
+void LiveOpsScheduleManager::ResetJourneyRacePresentationForNewPlaySession() { schedule->presentationOffset = 0; }
 bool LiveOpsScheduleManager::TryResetJourneyRacePresentationOffset() {
-    schedule->presentationOffset = 0;
+    ResetJourneyRacePresentationForNewPlaySession();
     OnJourneyRacePresentationChanged->Raise();
     return true;
 }

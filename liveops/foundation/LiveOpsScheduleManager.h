@@ -37,6 +37,8 @@ public:
     static int64_t JourneyRacePresentationOffsetSeconds();
     static bool TryAdjustJourneyRacePresentationOffset(int64_t seconds);
     static bool TryResetJourneyRacePresentationOffset();
+    static void ResetJourneyRacePresentationForNewPlaySession();        // tells nobody
+    static int64_t CalculatePresentationOffset(int64_t current, int64_t adjustment);
     static void NotifyJourneyRacePresentationChanged();  // only while the clock is moved
     static bool TryGetJourneyRacePresentationUnixNow(int64_t& unixSeconds);
     static bool IsJourneyScheduledAtPresentationTime();

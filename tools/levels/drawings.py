@@ -17,14 +17,14 @@ class Drawing:
     belt: str = "Oval"
     points: int = 80
     runs: list = field(default_factory=list)        # (letter, balls), in the order in which they reach the slots
-    hidden: int = 0
+    hidden: list = field(default_factory=list)      # runs of the last arm, counted from its end
     buckets: list = field(default_factory=list)     # (cell, record)
     fields: dict = field(default_factory=dict)
 
     def text(self):
         lines = [f"level {self.name} {self.place}", *(" ".join(row) for row in self.board), f"belt {self.belt} {self.points}",
                  "balls " + " ".join(f"{letter}{count}" for letter, count in self.runs)]
-        lines += [f"hidden {self.hidden}"] if self.hidden else []
+        lines += ["hidden " + " ".join(map(str, self.hidden))] if self.hidden else []
         lines += [f"bucket {row} {column} {spaced(record)}" for (row, column), record in self.buckets]
         for key, value in self.fields.items():
             are_records = isinstance(value, list) and isinstance(value[0], dict)
@@ -46,7 +46,7 @@ def read_line(level, word, rest):
     elif word == "belt":
         level.belt, level.points = rest.split()[0], int(rest.split()[1])
     elif word == "hidden":
-        level.hidden = int(rest)
+        level.hidden = [int(run) for run in rest.split()]
     elif word == "bucket":
         row, column, record = rest.split(" ", 2)
         level.buckets.append(((int(row), int(column)), json.loads(record)))
@@ -106,9 +106,8 @@ def arms(level):
     return (rest, 0) if "LeftArm" in level.belt else (0, rest)
 
 
-def run_records(runs, hidden=0):
-    """The last `hidden` ones keep their colour secret."""
-    return [dict(BallTypes=COLOURS[letter], ballCount=count, **({"isHidden": True} if at >= len(runs) - hidden else {}))
+def run_records(runs, hidden=()):
+    return [dict(BallTypes=COLOURS[letter], ballCount=count, **({"isHidden": True} if len(runs) - at in hidden else {}))
             for at, (letter, count) in enumerate(runs)]
 
 
@@ -141,7 +140,7 @@ def file_text(level, **more):
         conveyorName=level.belt, buckets=bucket_records(level), conveyorPointsCount=level.points,
         leftConveyorPointsCount=left, rightConveyorPointsCount=right,
         typeCreators=run_records(main[::-1]),       # the last point of the belt comes to the slots first
-        leftTypeCreators=run_records(left_runs, 0 if right_runs else level.hidden),
+        leftTypeCreators=run_records(left_runs, () if right_runs else level.hidden),
         rightTypeCreators=run_records(right_runs, level.hidden))
     members = []
     for key, value in {**more, **record, **level.fields}.items():

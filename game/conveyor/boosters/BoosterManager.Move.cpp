@@ -187,6 +187,10 @@ void BoosterManager::CallBucketMoveEvents(Bucket* bucket) {
     TellBoard(bucket);
 }
 
+void BoosterManager::CheckAllBuckets() {
+    if (LevelBase::instance) LevelBase::instance->CheckAllBuckets();
+}
+
 void BoosterManager::RevealHiddenBucketsAround(const Bucket* center) {
     const LevelBase* level = LevelBase::instance;
     for (size_t i = 0; center && level && i < level->buckets.size(); i++)
@@ -239,7 +243,7 @@ static void Land(Bucket* bucket) {
         bucket->isMoving = bucket->isMoveBlockedBucketUsed = false;
         if (bucket->onAreaParticle) bucket->onAreaParticle->SetActive(true);
         bucket->UpdateWorldPosition();
-        LevelBase::instance->CheckAllBuckets();
+        BoosterManager::CheckAllBuckets();
         LevelBase::instance->UpdateAllBucketsAroundCheck();     // on its way it may have stood before others
         MovingBucket::SettleInSlot(bucket);
         LevelBase::instance->CheckFail();

@@ -74,6 +74,7 @@ public:
     static bool IsMoveCandidate(const Bucket* bucket);
     static Object* FindBucketArea(const Bucket* bucket);        // its other half's slot, else the first free one
     static void CallBucketMoveEvents(Bucket* bucket);
+    static void CheckAllBuckets();
     static void RevealHiddenBucketsAround(const Bucket* center);
     static void RefreshAllBoosterBlocks();
     static void CheckForTunnelDispense(const std::string& vacatedName, Grid* cell);

@@ -17,6 +17,7 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
+#include <algorithm>
 
 TYPE_TABLE(WaitAreaAddButton, Component, FIELD(coinRoot), FIELD(pointRoot), FIELD(coinText), FIELD(pointText));
 
@@ -80,7 +81,7 @@ int WaitAreaAddButton::GetCurrentPrice() const {
     const RemoteNewAddSlotConfig prices = hub ? hub->remoteNewAddSlotConfig : RemoteNewAddSlotConfig();
     const bool hasBought =
         BoosterManager::instance && BoosterManager::instance->extraSlotsBoughtVia3DButtonThisLevel != 0;
-    return hasBought ? prices.secPrice : prices.firstPrice;
+    return std::max(hasBought ? prices.secPrice : prices.firstPrice, 0);
 }
 
 // ---- a tap

@@ -18,7 +18,7 @@ enum class Offer { None, WaitsForTheClock, Ready };
 
 Offer TodaysOffer() {
     const DailyBonusConfig* config = DailyBonusConfig::InUse();
-    if (!config || !config->isEnabled || config->IsLockedByLevel()) return Offer::None;
+    if (!config || !config->isEnabled || !config->HasBoxes() || config->IsLockedByLevel()) return Offer::None;
     if (int64_t now; !OfferPopupTime::TryGetTrustedUnixNowSeconds(now)) return Offer::WaitsForTheClock;
     return DailyBonusConfig::IsTodayPrizeTaken() ? Offer::None : Offer::Ready;
 }

@@ -18,6 +18,7 @@ struct DailyBonusConfig {
     int popupPriority = 100;  // not read
 
     static const DailyBonusConfig* InUse();  // none before the start-up has applied it
+    bool HasBoxes() const { return gridSize > 0 && !rewards.empty(); }
     std::vector<std::string> Deal() const;  // the rewards in the order of the cards
     bool IsLockedByLevel() const;
 

@@ -71,6 +71,14 @@ TEST_CASE("each kind of box gives what it says, and a code that names nothing is
     CHECK(game.Is("coins 500"));
 }
 
+TEST_CASE("a bonus without boxes isn't offered") {
+    DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "gridSize": 0 } })");
+    game.Do("servertime");
+    game.Wait(2);
+    CHECK(!game.Is("visible DailyBonusButton/Icon"));
+    CHECK(!game.Is("visible DailyBonus/Card/Title"));
+}
+
 TEST_CASE("the bonus holds the start sequence only while it can be seen or is about to be") {
     DailyGame game;
     game.Do("servertime");
