@@ -141,7 +141,7 @@ TEST_CASE("a new player gets the first coins once") {
 
 TEST_CASE("Play tells how hard the level is and what it pays") {
     TestGame game;
-    game.Do("set level 5");
+    game.Do("set level 4");
     OpenMenu(game);
     InitializeManager& hub = **InitializeManager::instance;
     hub.remoteDifficultyOrder.enabled = true;
