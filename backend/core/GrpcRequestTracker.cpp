@@ -162,6 +162,12 @@ void NakamaProfiler::TrackRequestEnd(
     record.state = CallState::Completed;
 }
 
+static const char* ColorOf(const CallRecord& record) {
+    if (record.state == CallState::Pending) return "#00FFFF";
+    if (record.status != CallStatus::Success) return "#FF0000";
+    return record.ElapsedTime().TotalMilliseconds() > 500 ? "#FFEB04" : "#00FF00";
+}
+
 void NakamaProfiler::OnLateUpdate(float) {
     for (auto next = requests.begin(); next != requests.end();) {
         const auto [id, record] = *next++;
@@ -183,8 +189,9 @@ void NakamaProfiler::OnLateUpdate(float) {
     while (displayLogs.size() > 50) displayLogs.pop_front();
 
     if (!showsOverlay || !DebugWindow::Begin("Nakama Profiler")) return;
+    DebugWindow::Text("ID  Method  State  Time  In/Out");
     for (auto record = displayLogs.rbegin(); record != displayLogs.rend(); ++record)
-        DebugWindow::Text(Describe(**record));
+        DebugWindow::Text(Format("<color={0}>{1}</color>", ColorOf(**record), Describe(**record)));
     DebugWindow::End();
 }
 
