@@ -13,7 +13,8 @@ public:
 
     void Step() {
         const int choice = random.Range(0, 100);
-        if (choice < 50) Earn();
+        if (choice < 45) Earn();
+        else if (choice < 50) Count();
         else if (choice < 62) Disturb();
         else if (choice < 70) Synchronize();
         else if (choice < 76) StandIns::SetOnline(random.Range(0, 3) > 0);
@@ -22,7 +23,8 @@ public:
         else if (choice < 92) CancelAtServer();
         else if (choice < 94) game.backend.RevokeTokens();
         else if (choice < 96) DamageFile();
-        else if (choice < 97) game.files->unwritable = game.files->unwritable.empty() ? game.Path() : "";
+        else if (choice < 97) FillDisk();
+        else if (choice < 98) Give();
         else Begin([&] { game.SwitchTo(device = 1 - device); });
         CheckServer();
     }
@@ -36,6 +38,7 @@ public:
             game.Flush(game.Load());
             CheckServer();
             CHECK(game.Load()->gems == onServer);
+            CHECK(game.Load<StorageKeyValueStore>()->GetString("gifts", "0") == std::to_string(gifts));
         }
         CHECK(confirmed > 20);
     }
@@ -99,6 +102,14 @@ private:
         if (random.Range(0, 2)) game.backend.LoseAnswer(method, times);
         else game.backend.Refuse(method, StatusCode::Unavailable, "", times);
     }
+    void Count() {
+        try {
+            const auto values = game.Load<StorageKeyValueStore>();
+            values->SetInt("count", values->GetInt("count") + 1);
+            Ends(game.storage->Flush(values));
+        } catch (const OperationCanceledException&) {
+        }
+    }
     void Synchronize() {
         if (game.api->IsUserAuthenticated()) REQUIRE(Ends(game.storage->EnsureSyncedAsync()));
         else if (StandIns::IsOnline()) game.SignIn();
@@ -131,6 +142,14 @@ private:
         REQUIRE(Ends(game.storage->Flush(wallet, budget.Token())));
         game.backend.Release();
     }
+    // The support gives something, and the game goes on to write into the same record.
+    void Give() {
+        game.cloud.AddOverride("user-1", "kvstore", JsonValue::Parse(Format(R"({{"s":{{"gifts":"{0}"}}}})", ++gifts)));
+    }
+    void FillDisk() {
+        const char* keys[] = {"wallet", "kvstore"};
+        game.files->unwritable = game.files->unwritable.empty() ? game.Path(keys[random.Range(0, 2)]) : "";
+    }
     void DamageFile() {
         const std::string path = game.Path();
         game.End();
@@ -143,7 +162,7 @@ private:
     RandomStream random;
     int device = 0;
     std::vector<State> states{{0, -1}};
-    int onServer = 0, confirmed = 0;
+    int onServer = 0, confirmed = 0, gifts = 0;
 };
 }
 

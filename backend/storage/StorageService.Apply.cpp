@@ -68,11 +68,15 @@ std::map<std::string, StorageService::ServerChange> StorageService::ChangesOf(
     return changes;
 }
 
-Task<bool> StorageService::LogFailureOf(Task<bool> work, std::string message) {
+// An override that the disk refuses fails the synchronisation: its token would go back all the same, and what the
+// server gives would be lost.
+Task<bool> StorageService::LogFailureOf(Task<bool> work, std::string message, bool hasOverride) {
     try {
         co_return co_await work;
     } catch (...) {
-        Log().Exception(Caught(), message);
+        const std::exception_ptr error = Caught();
+        Log().Exception(error, message);
+        if (hasOverride && IsDiskError(error)) throw;
     }
     co_return false;
 }
@@ -83,8 +87,8 @@ Task<bool> StorageService::ApplyRemoteChangeAsync(ServerChange change, Cancellat
         Log().Info("Skipping remote apply for unknown key " + change.key);
         co_return false;
     }
-    auto applying = LogFailureOf(
-        MergeServerChangeAsync(definition, change, token), "Failed to apply remote changes for " + change.key);
+    auto applying = LogFailureOf(MergeServerChangeAsync(definition, change, token),
+        "Failed to apply remote changes for " + change.key, change.serverOverride.has_value());
     const bool isApplied = co_await applying;
     if (isApplied) dirtyTypes.erase(definition->type);
     co_return isApplied;
@@ -98,7 +102,7 @@ Task<bool> StorageService::ApplyLocalWithRemoteSequenceAsync(ServerChange change
     }
     return LogFailureOf(definition->localOnly ? MergeServerChangeAsync(definition, change, token)
                                               : KeepLocalAsync(definition, change, token),
-        "Failed to apply local with remote sequence for " + change.key);
+        "Failed to apply local with remote sequence for " + change.key, change.serverOverride.has_value());
 }
 
 Task<bool> StorageService::ProcessServerOverrideAsync(ServerChange change, CancellationToken token) {
@@ -108,7 +112,7 @@ Task<bool> StorageService::ProcessServerOverrideAsync(ServerChange change, Cance
         co_return false;
     }
     auto applying = LogFailureOf(
-        MergeServerChangeAsync(definition, change, token), "Failed to apply server override for " + change.key);
+        MergeServerChangeAsync(definition, change, token), "Failed to apply server override for " + change.key, true);
     const bool isApplied = co_await applying;
     if (!isApplied) Log().Warn("Could not deserialize object for key " + change.key + ", cannot apply server override");
     co_return isApplied;

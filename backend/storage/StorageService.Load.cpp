@@ -97,7 +97,7 @@ Task<LoadResult> StorageService::LoadLocalAsync(Definition definition, double st
         result = {LoadStatus::Success, record};
     } catch (...) {
         const std::exception_ptr error = Caught();
-        if (ErrorAs<IOException>(error) || ErrorAs<UnauthorizedAccessException>(error)) {
+        if (IsDiskError(error)) {
             Log().Exception(error, "Unrecoverable I/O error loading local data for " + key);
             trackerRegistry->NotifyReadResult(key, MillisecondsSince(start), 0, false, false);
             trackerRegistry->NotifyCriticalError("UnrecoverableLocalError", error, false);

@@ -51,6 +51,9 @@ std::exception_ptr StorageService::Caught() {
 }
 
 bool StorageService::IsJsonError(const std::exception_ptr& error) { return ErrorAs<FormatException>(error); }
+bool StorageService::IsDiskError(const std::exception_ptr& error) {
+    return ErrorAs<IOException>(error) || ErrorAs<UnauthorizedAccessException>(error);
+}
 int StorageService::MillisecondsSince(double start) { return int((DelayClock::Now() - start) * 1000); }
 
 // ---- Types

@@ -98,6 +98,7 @@ private:
     // For catch blocks that log and go on: a cancellation or a re-entry is thrown again, any other error is given.
     static std::exception_ptr Caught();
     static bool IsJsonError(const std::exception_ptr& error);
+    static bool IsDiskError(const std::exception_ptr& error);
     static int MillisecondsSince(double start);             // of the DelayClock
 
     void RegisterType(const StorageObjectDefinition& definition);
@@ -274,13 +275,13 @@ private:
     };
     static std::map<std::string, ServerChange> ChangesOf(
         const RemoteObjects& remoteObjects, const ServerOverrides& serverOverrides);
-    // These three log their failures and are false then.
+    // These three log their failures and are false then, but for an override that can't be stored.
     Task<bool> ApplyRemoteChangeAsync(ServerChange change, CancellationToken token);
     Task<bool> ApplyLocalWithRemoteSequenceAsync(ServerChange change, CancellationToken token);
     Task<bool> ProcessServerOverrideAsync(ServerChange change, CancellationToken token);
     Task<bool> MergeServerChangeAsync(Definition definition, ServerChange change, CancellationToken token);
     Task<bool> KeepLocalAsync(Definition definition, ServerChange change, CancellationToken token);
-    Task<bool> LogFailureOf(Task<bool> work, std::string message);
+    Task<bool> LogFailureOf(Task<bool> work, std::string message, bool hasOverride);
     Task<std::string> LocalJsonAsync(Definition definition, CancellationToken token);  // empty: there is none
     Task<void> CommitAsync(
         Definition definition, StorageObjectPtr record, std::string localJsonBefore, CancellationToken token);

@@ -103,6 +103,20 @@ TEST_CASE("an override reaches the shared instance and the server, and is acknow
     CHECK(game.CloudCoins() == 12);
 }
 
+TEST_CASE("an override that can't be stored isn't acknowledged, and comes with the next synchronisation") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}}));
+    SUBCASE("of the master") {}
+    SUBCASE("of a device that becomes it") { game.User().master = "tablet"; }
+    game.files->unwritable = game.Path();
+    CHECK_THROWS_AS(ResultOf(game.storage->ReSynchronizeAsync()), IOException);
+    game.files->unwritable.clear();
+    ResultOf(game.storage->SynchronizeAsync());
+    CHECK((game.Load()->gems == 3 && game.User().overrides.empty()));
+}
+
 TEST_CASE("a synchronisation waits for another device's lock, but not for ever") {
     StorageTest game;
     game.storage->onSynced.Add(game.witness, &Witness::OnSynced);
