@@ -173,6 +173,7 @@ static void KeepTracksOpenedMeanwhile(const BattlePassData* before, const Battle
 
 Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amounts balance, CancellationToken token) {
     if (token.IsCancelled()) co_return CancelledError<BattlePassError>();
+    owner.cache.Stored().CatchUpAsync().Forget();
     try {
         auto recovering = RecoverPendingUnlocksAsync(token);
         co_await recovering;
@@ -180,7 +181,6 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
         if (!LiveOpsCallerCancellation::IsCallerCancellation(std::current_exception(), token)) throw;
         co_return Error(BattlePassError::Cancelled, std::current_exception());
     }
-    owner.cache.Stored().CatchUpAsync().Forget();
     const std::string target = " for container '" + containerId + "'";
     if (!owner.isOnlineReady())
         co_return ReturnCachedSyncFallback("Sync skipped" + target + " (not ready); using cached data as fallback.",

@@ -65,15 +65,17 @@ static bool ShowsClaimed(const DailyRewardData& data, const std::string& trackId
     return goal && goal->IsClaimed();
 }
 
-// Whether a step was claimed while the answer was under way and is still open in it. Applied, it would have the next
-// data report that claim again.
-static bool IsOvertaken(const DailyRewardData& answer, const DailyRewardData& before, const DailyRewardData& now) {
-    for (const DailyRewardTrack& track : now.tracks)
-        for (const DailyRewardTrackGoal& goal : track.steps)
-            if (goal.IsClaimed() && !ShowsClaimed(before, track.trackId, goal.stepNum) &&
-                !ShowsClaimed(answer, track.trackId, goal.stepNum))
-                return true;
-    return false;
+// A claim that overtook the answer is still open in it. Applied as it is, it would have the next data report that claim
+// again.
+static DailyRewardDataPtr KeepClaimsMadeMeanwhile(
+    const DailyRewardDataPtr& before, const DailyRewardDataPtr& now, const DailyRewardDataPtr& answer) {
+    if (!answer || !before || !now || now == before) return answer;
+    const auto kept = std::make_shared<DailyRewardData>(*answer);
+    for (DailyRewardTrack& track : kept->tracks)
+        for (DailyRewardTrackGoal& goal : track.steps)
+            if (ShowsClaimed(*now, track.trackId, goal.stepNum) && !ShowsClaimed(*before, track.trackId, goal.stepNum))
+                goal.status = DailyRewardTrackGoalStatus::Claimed;
+    return kept;
 }
 
 Task<Outcome<DailyRewardDataPtr>> DailyRewardContainerHandler::SyncAsync(CancellationToken token) {
@@ -90,10 +92,8 @@ Task<Outcome<DailyRewardDataPtr>> DailyRewardContainerHandler::SyncAsync(Cancell
     auto syncing = FetchAsync<DailyRewardDataPtr>("Sync", "Daily Rewards sync was cancelled.", CachedData() ? 1 : 2,
         token, [this](CancellationToken own) { return client->SyncAsync(containerId, own); });
     const Outcome<DailyRewardDataPtr> answer = co_await syncing;
-    if (answer.IsSuccess()) {
-        const bool isOvertaken = before && currentData && IsOvertaken(*answer.Value(), *before, *currentData);
-        co_return ApplySyncedData(isOvertaken ? currentData : answer.Value(), "gRPC");
-    }
+    if (answer.IsSuccess())
+        co_return ApplySyncedData(KeepClaimsMadeMeanwhile(before, currentData, answer.Value()), "gRPC");
     if (answer.Error().Code() == DailyRewardError::Cancelled || !CachedData()) co_return answer;
     Log().Warn(
         "Sync failed for container '" + containerId + "', using cached data as fallback: " + answer.Error().Message());
@@ -115,6 +115,7 @@ Task<Outcome<T>> DailyRewardContainerHandler::ActAsync(
     if (!isInitialized) co_return NotInitializedError();
     if (const auto notReady = TryGetOnlineNotReadyError()) co_return *notReady;
     if (IsReplaced()) co_return NotInitializedError();
+    const DailyRewardDataPtr before = currentData;
     T answer;
     try {
         auto acting = action();
@@ -123,6 +124,7 @@ Task<Outcome<T>> DailyRewardContainerHandler::ActAsync(
         co_return LiveOpsCallerCancellation::MapFailure<DailyRewardError>(
             std::current_exception(), token, cancelledMessage);
     }
+    answer.data = KeepClaimsMadeMeanwhile(before, currentData, answer.data);
     ProcessDataUpdate(answer.data);
     if (autoSyncAfterAction) {
         auto syncing = SyncAsync(token);
@@ -228,7 +230,7 @@ void DailyRewardContainerHandler::UpdateTrack(const DailyRewardTrack& newTrack, 
 // ---- The journal
 
 void DailyRewardContainerHandler::ReportClaimed(const std::string& trackId, const DailyRewardTrackGoal& goal) {
-    if (isShutDown) return;                     // by a subscriber of this very update
+    if (isShutDown) return;  // by a subscriber of this very update
     onGoalClaimed(trackId, goal);
     RemovePendingClaim({containerId, trackId, goal.stepNum});
 }

@@ -168,15 +168,22 @@ TEST_CASE("the answer to a replaced container is reported by its successor") {
     CHECK((game.Heard() == "claimed 1" && game.Pending() == 0));
 }
 
-TEST_CASE("a sync's answer from before a claim doesn't have it reported a second time") {
+TEST_CASE("an answer from before a claim doesn't have it reported a second time") {
     RewardsTest game;
     game.Enter();
-    game.backend.HoldAnswer(game.server.sync);
-    const auto syncing = game.rewards->SyncAllAsync();
+    AnyTask asking;
+    SUBCASE("to a sync") {
+        game.backend.HoldAnswer(game.server.sync);
+        asking = game.rewards->SyncAllAsync();
+    }
+    SUBCASE("to another action") {
+        game.backend.HoldAnswer("DailyReward/DailyRewardForfeit");
+        asking = game.rewards->ForfeitAsync();
+    }
     REQUIRE(game.WaitsAtServer());
     CHECK(game.Claim(1).Value().success);
     game.backend.Release();
-    CHECK(ResultOf(syncing).Value());
+    Ends(asking);
     CHECK(game.IsClaimed(1));
     game.Sync();
     CHECK(game.Heard() == "claimed 1");
