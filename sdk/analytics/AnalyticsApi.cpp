@@ -40,7 +40,7 @@ std::string ReasonPhrase(int status) {
     }
 }
 
-void LogOutcome(const std::vector<std::string>& events, const HttpResponse& response) {
+void CompleteSendLogsOnMainThread(const std::vector<std::string>& events, const HttpResponse& response) {
     AnalyticsEventLogger& history = AnalyticsEventLogger::GetInstance();
     if (response.status == 0) return history.LogEventsSentError(events, response.error);
     AnalyticsLogger::WrappedLog(tag, Format("Response: status {0}", response.status));
@@ -70,7 +70,7 @@ Task<void> Post(std::vector<std::string> events, std::string bundleId, Analytics
     }
     const std::optional<int> status = response.status ? std::optional(response.status) : std::nullopt;
     Worker::Start([onComplete, succeeded = response.IsSuccess(), status] { onComplete(succeeded, status); });
-    LogOutcome(events, response);
+    CompleteSendLogsOnMainThread(events, response);
 }
 }
 

@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "sdk/Dravik.h"
 #include "sdk/ads/network/YeltLogger.h"
+#include "sdk/ads/network/YeltPublisherSignals.h"
 #include <cmath>
 #include <mutex>
 
@@ -92,6 +93,37 @@ std::string YeltContextSDK::LatestPlacement() {
     const std::lock_guard lock(state->latest->writeLock);
     return state->latest->placement;
 }
+
+// ---- the moments
+
+static const char* PlacementOf(YeltAdFormat format) {
+    return format == YeltAdFormat::Interstitial ? "interstitial" : "rv";
+}
+
+using Collector = YeltContextSDKSignalsCollector;
+namespace Trigger = YeltContextSDKTriggerNames;
+
+void Collector::CollectAdLoadRequestSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdLoadRequest, adId, PlacementOf(format));
+}
+void Collector::CollectAdLoadedSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdLoaded, adId, PlacementOf(format));
+}
+void Collector::CollectAdShownSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdShown, adId, PlacementOf(format));
+}
+void Collector::CollectAdShowFailedSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdShowFailed, adId, PlacementOf(format));
+}
+void Collector::CollectAdClickedSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdClicked, adId, PlacementOf(format));
+}
+void Collector::CollectAdClosedSignals(YeltAdFormat format, const std::string& adId) {
+    contextSdk.RefreshSignal(Trigger::AdClosed, adId, PlacementOf(format));
+    contextSdk.RefreshBeforeBid();
+}
+
+// ---- texts of a native side
 
 static JsonValue TypedValue(const std::string& text) {
     const std::string_view bare = Trim(text);

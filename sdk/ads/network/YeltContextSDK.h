@@ -4,6 +4,10 @@
 #include "sdk/SettingsAsset.h"
 #include <map>
 
+namespace Mavrin::YELT {
+enum class YeltAdFormat;
+}
+
 namespace Mavrin::YELT::ContextSDK {
 
 // The settings file holds the defaults; a remote record replaces all three values.
@@ -37,8 +41,8 @@ public:
     virtual JsonValue GetLatestSignals() = 0;
 };
 
-// Tells the platform's context SDK of ads, and keeps what it last answered. The publisher signals own the one
-// that there is; no platform has such an SDK yet, so its signals stay empty.
+// Tells the platform's context SDK of ads, and keeps what it last answered. No platform has such an SDK yet, so its
+// signals stay empty.
 class YeltContextSDK {
 public:
     YeltContextSDK();
@@ -56,6 +60,22 @@ public:
 private:
     std::unique_ptr<IYeltContextSDK> platformSdk;
     bool isInitialized = false;
+};
+
+// The moments in an ad's life at which the context is measured. The publisher signals own the one that there is.
+class YeltContextSDKSignalsCollector {
+public:
+    void Initialize(const YeltContextSDKConfig& config) { contextSdk.Initialize(config); }
+    void CollectAdLoadRequestSignals(YeltAdFormat format, const std::string& adId);
+    void CollectAdLoadedSignals(YeltAdFormat format, const std::string& adId);
+    void CollectAdShownSignals(YeltAdFormat format, const std::string& adId);
+    void CollectAdShowFailedSignals(YeltAdFormat format, const std::string& adId);
+    void CollectAdClickedSignals(YeltAdFormat format, const std::string& adId);
+    void CollectAdClosedSignals(YeltAdFormat format, const std::string& adId);      // the next ad is bid for then
+    JsonValue GetLatestSignals() const { return contextSdk.GetLatestSignals(); }
+
+private:
+    YeltContextSDK contextSdk;
 };
 
 namespace YeltContextSdkUtils {

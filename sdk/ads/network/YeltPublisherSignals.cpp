@@ -9,13 +9,13 @@
 
 namespace Mavrin::YELT {
 namespace {
-namespace Trigger = ContextSDK::YeltContextSDKTriggerNames;
+using Context = ContextSDK::YeltContextSDKSignalsCollector;
 
 struct Collectors {
     explicit Collectors(const std::shared_ptr<IYeltAppContextProvider>& provider) : app(provider), ads(provider) {}
     Internal::YeltAppSignalsCollector app;
     Internal::YeltAdsSignalsCollector ads;
-    ContextSDK::YeltContextSDK context;
+    Context context;
 };
 PerRun<std::optional<Collectors>> collectors;   // none without consent
 PerRun<bool> isInitialized;
@@ -27,11 +27,10 @@ void Guarded(const char* failure, const auto& step) try { step(); } catch (const
 
 Collectors* Collecting() { return *collectors ? &**collectors : nullptr; }
 
-// Tells the context SDK of a moment in an ad's life; gives the collectors, or none.
-Collectors* At(const char* trigger, YeltAdFormat format, const std::string& adId) {
-    if (Collecting())
-        Collecting()->context.RefreshSignal(
-            trigger, adId, format == YeltAdFormat::Interstitial ? "interstitial" : "rv");
+// Has the context measured at a moment in an ad's life; gives the collectors, or none.
+Collectors* At(
+    void (Context::*moment)(YeltAdFormat, const std::string&), YeltAdFormat format, const std::string& adId) {
+    if (Collecting()) (Collecting()->context.*moment)(format, adId);
     return Collecting();
 }
 
@@ -86,25 +85,25 @@ void YeltPublisherSignals::OnTrackPerformanceMetricsEvent(const YeltPerfMetrics&
 }
 
 void YeltPublisherSignals::OnAdLoadRequestEvent(YeltAdFormat format, const std::string& adId) {
-    Collectors* all = At(Trigger::AdLoadRequest, format, adId);
+    Collectors* all = At(&Context::CollectAdLoadRequestSignals, format, adId);
     if (!all) return;
     all->ads.OnLoadRequest(format, adId);
     Send(AllSignals);
 }
 
 void YeltPublisherSignals::OnAdLoadedEvent(YeltAdFormat format, const YeltLoadedAdData& ad) {
-    Collectors* all = At(Trigger::AdLoaded, format, ad.id);
+    Collectors* all = At(&Context::CollectAdLoadedSignals, format, ad.id);
     if (!all) return;
     Build([&] { all->ads.OnLoaded(format, ad); });
     Send(AllSignals);
 }
 
 void YeltPublisherSignals::OnAdShowEvent(YeltAdFormat format, const std::string& adId) {
-    if (Collectors* all = At(Trigger::AdShown, format, adId)) all->ads.OnShown(format);
+    if (Collectors* all = At(&Context::CollectAdShownSignals, format, adId)) all->ads.OnShown(format);
 }
 
 void YeltPublisherSignals::OnAdShowFailedEvent(YeltAdFormat format, const std::string& adId) {
-    At(Trigger::AdShowFailed, format, adId);
+    At(&Context::CollectAdShowFailedSignals, format, adId);
 }
 
 void YeltPublisherSignals::OnAdRevenuePaidEvent(
@@ -123,13 +122,12 @@ void YeltPublisherSignals::OnAdPromotedAppDetectedEvent(
 }
 
 void YeltPublisherSignals::OnAdClickedEvent(YeltAdFormat format, const std::string& adId) {
-    if (Collectors* all = At(Trigger::AdClicked, format, adId)) all->ads.OnClicked(format);
+    if (Collectors* all = At(&Context::CollectAdClickedSignals, format, adId)) all->ads.OnClicked(format);
 }
 
 void YeltPublisherSignals::OnAdHiddenEvent(YeltAdFormat format, const YeltClosedAdData& ad) {
-    Collectors* all = At(Trigger::AdClosed, format, ad.id);
+    Collectors* all = At(&Context::CollectAdClosedSignals, format, ad.id);
     if (!all) return;
-    all->context.RefreshBeforeBid();
     Build([&] { all->ads.OnClosed(format, ad); });
     all->app.RefreshPremiumAndPurchases();
 }
