@@ -53,6 +53,7 @@ Task<UnlockOutcome> BattlePassContainerHandler::PayAndUnlockAsync(std::shared_pt
     auto reading = owner.pendingUnlockCache.Stored().CatchUpAsync();
     co_await reading;
     if (owner.pendingUnlockCache.Stored().IsGone()) co_return Error(BattlePassError::NotReady, playerLeftMessage);
+    if (!OwnsCacheEntry()) co_return Error(BattlePassError::NotReady, "This season is over: its tracks aren't sold.");
     std::optional<PendingTrackUnlock> entry = FindOwedUnlock(trackId);
     if (!entry) {
         if (const BattlePassDataPtr data = CachedData();

@@ -326,6 +326,8 @@ TEST_CASE("a late answer of the last season doesn't reach the new one") {
     game.Buy();
     Ends(old->SyncAsync());
     CHECK_FALSE(old->ClaimReward("free", 2).success);
+    CHECK(ResultOf(old->TryUnlockTrackAsync(premium, "pass_product")).Error().Code() == BattlePassError::NotReady);
+    CHECK(game.till->asked == 1);
     CHECK(game.Journal()->unlocks.size() == 1);
 }
 
