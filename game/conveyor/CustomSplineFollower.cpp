@@ -1,5 +1,4 @@
 #include "game/conveyor/CustomSplineFollower.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Run.h"
@@ -96,11 +95,7 @@ void CustomSplineFollower::SetPosition(float position) {
     MoveToPosition();
 }
 
-void CustomSplineFollower::OnStart() {
-    MoveToPosition();
-    BusSystem::OnHold->Add(this, &CustomSplineFollower::OnEmptyAreaClicked);
-}
-void CustomSplineFollower::OnDestroy() { BusSystem::OnHold->Remove(this, &CustomSplineFollower::OnEmptyAreaClicked); }
+void CustomSplineFollower::OnStart() { MoveToPosition(); }
 
 void CustomSplineFollower::OnFixedStep() {
     if (!autoMove || !spline || Approximately(Time::Scale(), 0)) return;

@@ -15,7 +15,6 @@ public:
     float currentPosition = 0;                  // 0 to 1 on the path
     bool autoMove = true;
     bool loop = true;
-    bool isHolding = false;                     // the player keeps the belts fast
     float distanceBetweenPoints = 0.01f;        // as a part of the path
     Ref<CustomSplineFollower> firstCustomSpline;                // leads the row
 
@@ -30,13 +29,11 @@ public:
 protected:
     friend struct TypeTableOf<CustomSplineFollower>;
     void OnStart() override;
-    void OnDestroy() override;
     void OnFixedStep() override;
     void OnFrame() override;
 
 private:
     struct Track;                               // the path with ready poses, shared by all points on it
-    void OnEmptyAreaClicked(bool isPressed) { isHolding = isPressed; }
     static std::shared_ptr<Track> TrackOf(Spline& path, const Object* parent);
     void Advance();
     void TellGates(float before);
