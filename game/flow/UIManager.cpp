@@ -18,6 +18,7 @@
 #include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/GamePanel.h"
+#include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
@@ -58,6 +59,7 @@ void UIManager::EndGame(bool success) {
     for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
     if (shopPanelInGame) shopPanelInGame->ClosePanel();
+    if (auto* lives = FindFirst<LifePanelInGame>()) lives->object->SetActive(false);
     if (CoinPurchasePopup* coins = GetActiveCoinPurchasePopup()) coins->ClosePopup();
     if (gamePanel) gamePanel->CloseTargetPanels();
     if (tutorialPanel) tutorialPanel->Active(false);

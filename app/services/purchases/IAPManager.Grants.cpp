@@ -77,7 +77,7 @@ bool IAPManager::CanGrant(const std::optional<ProductReward>& reward, const std:
     };
     if (IsStillBooting()) return false;
     if (!reward || !(reward->HasAmounts() || reward->grantsNoAds)) {
-        LogError("IAPManager: No reward configuration found for product ID: {0}", productId);
+        LogWarning("IAPManager: No reward configuration found for product ID: {0}", productId);
         return false;
     }
     if (reward->lifeMinute > 0 && !LifeSystem::Instance) return notReady("LifeSystem");

@@ -115,7 +115,10 @@ Routine IAPManager::RetroactiveCompensationRoutine() {
     }
     if (Preferences::GetInt(NoAdsRetroFixedKey) == 1) co_return;
     const std::optional<StoreProductRecord> product = MavrinPurchasing::GetStoreProduct(ProductCatalogue::NoAdsPopup);
-    if (!product || (!product->HasReceipt() && product->transactionId.empty())) co_return;
+    if (!product || (!product->HasReceipt() && product->transactionId.empty())) {
+        LogInfo("[IAPManager] Retroactive compensation: the store knows of no purchase of 'noadspopup_zubrik'.");
+        co_return;
+    }
     const std::optional<DateTime> bought = GetPurchaseDate(*product);
     if (!bought) {
         LogWarning(
