@@ -256,6 +256,17 @@ TEST_CASE("a preview signs in again when its session is no longer good, and goes
     game.backend.Refuse("SessionRefresh", StatusCode::Unauthenticated);
     CHECK(ResultOf(game.api->PreviewConflictingAccountAsync()).displayName == "Bob");
     CHECK(game.Count("AuthenticateEmail") == 3);
+
+    // After a logout nobody signs in to the other account any more.
+    game.backend.Hold("SessionRefresh");
+    const auto late = game.api->PreviewConflictingAccountAsync();
+    REQUIRE(game.WaitsAtServer());
+    ResultOf(game.api->LogoutAsync({}, true));
+    game.backend.Refuse("SessionRefresh", StatusCode::Unauthenticated);
+    game.backend.Release();
+    CHECK_THROWS_WITH(
+        ResultOf(late), "Cannot authenticate for merge: no pending link conflict (LastLinkInfo is null).");
+    CHECK(game.Count("AuthenticateEmail") == 3);
 }
 
 TEST_CASE("nothing is linked without a resolver; the registered one serves, and a spent code is asked for anew") {

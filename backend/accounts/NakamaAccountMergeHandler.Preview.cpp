@@ -67,9 +67,14 @@ Task<SessionPtr> NakamaAccountMergeHandler::TryRefreshPreviewSessionAsync(Sessio
     co_return nullptr;
 }
 
-// With the credentials of the conflict that was asked about, whichever is pending by now.
+// With the credentials of the conflict that was asked about, whichever is pending by now. After a logout none is.
 Task<SessionPtr> NakamaAccountMergeHandler::AuthenticateWithPlatformForMergeAsync(
     LinkInfoPtr conflict, CancellationToken token) {
+    if (!linkingHandler->lastLinkInfo) {
+        Log.Error("Cannot authenticate for merge: LastLinkInfo is null (no pending link conflict).");
+        throw InvalidOperationException(
+            "Cannot authenticate for merge: no pending link conflict (LastLinkInfo is null).");
+    }
     const std::string name = EnumName(conflict->loginType);
     if (conflict->token.empty())
         Log.Info(

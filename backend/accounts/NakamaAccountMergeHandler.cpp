@@ -61,7 +61,8 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::Merge(std::shared_ptr<INakam
     }
     const LinkInfoPtr shown = expectedLinkInfo ? expectedLinkInfo : linkingHandler->lastLinkInfo;
     inFlightAttemptExpectedLinkInfo = shown;
-    Log.Info("Merge started (loginType: {0}, oldToken present: {1}).", EnumName(shown->loginType), !oldToken.empty());
+    Log.Info("Merge started (loginType: {0}, oldToken present: {1}).",
+        EnumName(linkingHandler->lastLinkInfo->loginType), !oldToken.empty());
 
     Option decision = Option::Cancel;
     try {

@@ -62,10 +62,10 @@ static LinkOrMergeResult WithoutResolver(AccountConflictResolverLookup lookup, c
         Log.Error("LinkOrMerge aborted: {0}", errorMessage);
         return LinkOrMergeResult::Failed(Code::ResolverLoadFailed, errorMessage);
     }
-    const std::string required =
-        "IAccountConflictResolver is required (pass one, or set AccountConflictResolverClass in Nakama Settings).";
-    Log.Error("LinkOrMerge aborted: an {0}", required);
-    return LinkOrMergeResult::Failed(Code::ResolverRequired, "An " + required);
+    Log.Error(
+        "LinkOrMerge aborted: an IAccountConflictResolver is required (pass one, or set AccountConflictResolverClass in Nakama Settings).");
+    return LinkOrMergeResult::Failed(Code::ResolverRequired,
+        "An IAccountConflictResolver is required (pass one, or set AccountConflictResolverClass in Nakama Settings).");
 }
 
 static LinkOrMergeResult FromMerge(const AccountMergeResult& merge) {

@@ -3,7 +3,6 @@
 #include "backend/accounts/AccountCalls.h"
 #include "backend/core/GrpcClient.h"
 #include "backend/core/WireRecords.h"
-#include "presence.pb.h"
 
 namespace Nakama {
 
@@ -15,17 +14,12 @@ public:
     Task<PresencePingResult> PresencePingAsync(PresenceStatus status, PresenceMetadata metadata,
         std::string installationIdMutex, CancellationToken token) override {
         wire::PresencePingReq request;
-        request.set_status(wire::PresenceStatus(KnownOrFirst(int(status), PresenceStatus::InGame)));
+        request.set_status(GrpcPresenceProtoMapper::MapStatus(status));
         if (!installationIdMutex.empty()) request.set_installation_id_mutex(installationIdMutex);
         request.mutable_metadata()->insert(metadata.begin(), metadata.end());
         return CancelledAsCancellation(
-            SendAsUser<wire::PresencePingResp>("PresencePing", request, token, &MapPingResult), token);
-    }
-
-private:
-    static PresencePingResult MapPingResult(const wire::PresencePingResp& answer) {
-        return {KnownOrFirst(answer.installation_mutex_status(), PresenceInstallationMutexStatus::Conflict),
-            answer.next_ping_in_secs()};
+            SendAsUser<wire::PresencePingResp>("PresencePing", request, token, &GrpcPresenceProtoMapper::MapPingResult),
+            token);
     }
 };
 }

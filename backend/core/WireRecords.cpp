@@ -63,10 +63,25 @@ PlayerData FromWire(const wire::PlayerData& player) {
     if (player.has_guild()) made.guild = FromWire(player.guild());
     made.online = player.online();
     made.lastActiveUnix = player.last_active_unix();
-    if (player.has_presence())
-        made.presence = PlayerPresence{KnownOrFirst(player.presence().status(), PresenceStatus::InGame),
-            {player.presence().metadata().begin(), player.presence().metadata().end()}};
+    if (player.has_presence()) made.presence = GrpcPresenceProtoMapper::MapPlayerPresence(player.presence());
     return made;
+}
+
+PresenceStatus GrpcPresenceProtoMapper::MapStatus(wire::PresenceStatus status) {
+    return KnownOrFirst(status, PresenceStatus::InGame);
+}
+wire::PresenceStatus GrpcPresenceProtoMapper::MapStatus(PresenceStatus status) {
+    return KnownOrFirst(int(status), wire::PRESENCE_STATUS_IN_GAME);
+}
+PresenceInstallationMutexStatus GrpcPresenceProtoMapper::MapInstallationMutexStatus(
+    wire::PresenceInstallationMutexStatus status) {
+    return KnownOrFirst(status, PresenceInstallationMutexStatus::Conflict);
+}
+PresencePingResult GrpcPresenceProtoMapper::MapPingResult(const wire::PresencePingResp& response) {
+    return {MapInstallationMutexStatus(response.installation_mutex_status()), response.next_ping_in_secs()};
+}
+PlayerPresence GrpcPresenceProtoMapper::MapPlayerPresence(const wire::PlayerPresence& presence) {
+    return {MapStatus(presence.status()), {presence.metadata().begin(), presence.metadata().end()}};
 }
 
 void ToWire(const AccountGameCenter& account, wire::AccountGameCenter& wire) {

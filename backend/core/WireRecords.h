@@ -15,4 +15,14 @@ Account FromWire(const nakama::api::Account& account);
 PlayerData FromWire(const nakama::api::PlayerData& player);
 void ToWire(const AccountGameCenter& account, nakama::api::AccountGameCenter& wire);
 
+// Whether a player is there, as pings, profiles and leaderboards tell it. An unknown number is the first one.
+struct GrpcPresenceProtoMapper {
+    static PresenceStatus MapStatus(nakama::api::PresenceStatus status);
+    static nakama::api::PresenceStatus MapStatus(PresenceStatus status);
+    static PresenceInstallationMutexStatus MapInstallationMutexStatus(
+        nakama::api::PresenceInstallationMutexStatus status);
+    static PresencePingResult MapPingResult(const nakama::api::PresencePingResp& response);
+    static PlayerPresence MapPlayerPresence(const nakama::api::PlayerPresence& presence);
+};
+
 }

@@ -20,22 +20,21 @@ struct ItemType {
     std::string id, description;
     ConsumptionType consumptionType = ConsumptionType::Consumable;
 };
-struct ConsumableItem {
+struct Item {
     std::string itemTypeId;
+    bool operator==(const Item&) const = default;
+};
+struct ConsumableItem : Item {
     int64_t quantity = 0;
     bool operator==(const ConsumableItem&) const = default;
 };
-struct PendingExpiringItem {
-    std::string itemTypeId;
+struct PendingExpiringItem : Item {
     int64_t durationSeconds = 0;
 };
-struct OwnedExpiringItem {
-    std::string itemTypeId;
+struct OwnedExpiringItem : Item {
     int64_t expiresAtUnix = 0;
 };
-struct PermanentItem {
-    std::string itemTypeId;
-};
+struct PermanentItem : Item {};
 
 template <class Expiring> struct ItemSet {
     std::vector<ConsumableItem> consumables;
@@ -62,8 +61,7 @@ struct SyncResponse {
 
 using PurchaseConsumableItem = ConsumableItem;
 using PurchasePermanentItem = PermanentItem;
-struct PurchaseExpiringItem {
-    std::string itemTypeId;
+struct PurchaseExpiringItem : Item {
     int64_t quantity = 0, durationSeconds = 0;
 };
 using PurchaseItems = ItemSet<PurchaseExpiringItem>;
@@ -78,8 +76,10 @@ struct InAppPurchaseIntent {
     OneTimePurchaseData oneTimePurchase;
     SubscriptionPurchaseData subscriptionPurchase;
 };
-struct InAppPurchaseData {
+struct StoreProduct {
     std::string productId;                      // the store's
+};
+struct InAppPurchaseData : StoreProduct {
     std::optional<InAppPurchaseIntent> intent;
 };
 struct StripePurchaseData : InAppPurchaseData {

@@ -2,9 +2,9 @@
 
 #include "backend/accounts/AccountCalls.h"
 #include "backend/accounts/WireMapping.h"
+#include "backend/accounts/push/FcmMapping.h"
 #include "backend/core/GrpcClient.h"
 #include "backend/core/WireRecords.h"
-#include "fcm.pb.h"
 
 namespace Nakama {
 
@@ -13,19 +13,10 @@ static const std::string& NotEmpty(const std::string& text, const std::string& n
     return text;
 }
 
+using Mapper = GrpcFcmProtoMapper;
+
 template <class Answer> static std::optional<FcmTokenData> MapTokenData(const Answer& answer) {
-    if (!answer.has_data()) return std::nullopt;
-    FcmTokenData data;
-    if (answer.data().has_last_action()) {
-        const wire::FcmTokenAction& action = answer.data().last_action();
-        data.lastAction = {SameArgument(action.action_type(), FcmTokenActionType::Revoke, "actionType"), action.unix()};
-    }
-    if (answer.data().has_token()) {
-        const wire::FcmToken& token = answer.data().token();
-        data.token = {
-            token.token(), SameArgument(token.platform(), MobilePlatform::Ios, "platform"), token.created_unix()};
-    }
-    return data;
+    return answer.has_data() ? std::optional(Mapper::MapTokenData(answer.data())) : std::nullopt;
 }
 
 template <class Answer> static std::optional<FcmTokenData> MapTokenDataSafe(const Answer& answer) {
@@ -35,46 +26,6 @@ template <class Answer> static std::optional<FcmTokenData> MapTokenDataSafe(cons
         NakamaLogger::Fcm().Warn("FCM token RPC succeeded but its response could not be mapped: " + error.Message());
         return std::nullopt;
     }
-}
-
-template <class Wire>
-static void MapNotificationConsumption(const FcmNotificationConsumption& consumption, Wire& made) {
-    made.set_message_id(consumption.messageId);
-    made.set_opened_unix(consumption.openedUnix);
-    made.set_consumption_type(SameArgument(consumption.consumptionType, wire::APP_ALREADY_OPEN, "consumptionType"));
-}
-
-static FcmSendEvent MapSendEvent(const wire::FcmSendEvent& event) {
-    return {
-        SameArgument(event.status(), FcmSendStatus::Revoked, "status"), event.unix(), event.msg_id(), event.user_id()};
-}
-
-static FcmPushEvent MapPushEvent(const wire::FcmPushEvent& event) {
-    FcmPushEvent made{.pushId = event.push_id()};
-    if (event.has_queue_event())
-        made.queueEvent = {event.queue_event().enqueued_unix(), event.queue_event().scheduled_unix()};
-    if (event.has_send_event()) made.sendEvent = MapSendEvent(event.send_event());
-    if (event.has_consumed_event()) {
-        const wire::FcmConsumedEvent& consumed = event.consumed_event();
-        made.consumedEvent = {
-            SameArgument(consumed.consumption_type(), FcmConsumptionType::AppAlreadyOpen, "consumptionType"),
-            consumed.server_unix(), consumed.client_unix()};
-    }
-    return made;
-}
-
-static std::vector<FcmPushEvent> MapPushEvents(const wire::FcmDebugUserEventsGetResp& answer) {
-    std::vector<FcmPushEvent> events;
-    for (const wire::FcmPushEvent& event : answer.pushes()) events.push_back(MapPushEvent(event));
-    return events;
-}
-
-static std::optional<FcmPush> MapPush(const wire::FcmDebugPushGetResp& answer) {
-    if (!answer.has_push()) return std::nullopt;
-    const auto texts = [](const auto& map) { return FcmTexts(map.begin(), map.end()); };
-    const wire::FcmPush& push = answer.push();
-    return FcmPush{
-        push.id(), texts(push.titles()), texts(push.contents()), texts(push.data()), push.notification_type()};
 }
 
 namespace {
@@ -91,7 +42,7 @@ public:
         return FailingAsTask([&] {
             wire::FcmTokenUpdateReq request;
             request.set_token(NotEmpty(pushToken, "token"));
-            request.set_platform(SameArgument(platform, wire::IOS, "platform"));
+            request.set_platform(Mapper::MapMobilePlatform(platform));
             return ChangeToken<wire::FcmTokenUpdateResp>("FcmTokenUpdate", request, token);
         });
     }
@@ -102,7 +53,9 @@ public:
         CancellationToken token) override {
         return FailingAsTask([&] {
             wire::FcmNotificationConsumedReq request;
-            MapNotificationConsumption({NotEmpty(messageId, "messageId"), openedUnix, consumptionType}, request);
+            request.set_message_id(NotEmpty(messageId, "messageId"));
+            request.set_opened_unix(openedUnix);
+            request.set_consumption_type(Mapper::MapConsumptionType(consumptionType));
             return SendAsUser<wire::FcmNotificationConsumedResp>("FcmNotificationConsumed", request, token);
         });
     }
@@ -111,7 +64,7 @@ public:
         return FailingAsTask([&] {
             wire::FcmNotificationsConsumedReq request;
             for (const FcmNotificationConsumption& one : consumptions)
-                MapNotificationConsumption(one, *request.add_consumptions());
+                *request.add_consumptions() = Mapper::MapNotificationConsumption(one);
             return SendAsUser<wire::FcmNotificationsConsumedResp>("FcmNotificationsConsumed", request, token,
                 [](const auto& answer) { return ToList(answer.acked_message_ids()); });
         });
@@ -125,7 +78,7 @@ public:
             request.set_body(body);
             request.mutable_data()->insert(data.begin(), data.end());
             return SendAsUser<wire::FcmDebugSendPushResp>("FcmDebugSendPush", request, token, [](const auto& answer) {
-                return answer.has_event() ? std::optional(MapSendEvent(answer.event())) : std::nullopt;
+                return answer.has_event() ? std::optional(Mapper::MapSendEvent(answer.event())) : std::nullopt;
             });
         });
     }
@@ -133,14 +86,17 @@ public:
         return FailingAsTask([&] {
             wire::FcmDebugUserEventsGetReq request;
             request.set_user_id(NotEmpty(userId, "userId"));
-            return SendAsUser<wire::FcmDebugUserEventsGetResp>("FcmDebugUserEventsGet", request, token, &MapPushEvents);
+            return SendAsUser<wire::FcmDebugUserEventsGetResp>("FcmDebugUserEventsGet", request, token,
+                [](const auto& answer) { return Mapper::MapPushEvents(answer.pushes()); });
         });
     }
     Task<std::optional<FcmPush>> GetPushDebug(std::string pushId, CancellationToken token) override {
         return FailingAsTask([&] {
             wire::FcmDebugPushGetReq request;
             request.set_push_id(NotEmpty(pushId, "pushId"));
-            return SendAsUser<wire::FcmDebugPushGetResp>("FcmDebugPushGet", request, token, &MapPush);
+            return SendAsUser<wire::FcmDebugPushGetResp>("FcmDebugPushGet", request, token, [](const auto& answer) {
+                return answer.has_push() ? std::optional(Mapper::MapPush(answer.push())) : std::nullopt;
+            });
         });
     }
 

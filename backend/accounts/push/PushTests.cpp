@@ -1,4 +1,4 @@
-#include "backend/accounts/push/FcmTokenLifecycle.h"
+#include "backend/accounts/push/FcmService.h"
 #include "backend/core/NakamaServer.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
@@ -18,6 +18,11 @@ struct PushTest : SessionTest {
     }
     std::shared_ptr<IFcmClient> client = MakeFcmClient();
     std::shared_ptr<FcmTokenLifecycle> push = std::make_shared<FcmTokenLifecycle>(client, api, MobilePlatform::Ios);
+};
+
+struct Reach {
+    void Note(const FcmStatus& status) { heard += status.CanReceivePush() ? "yes " : "no "; }
+    std::string heard;
 };
 }
 
@@ -97,6 +102,24 @@ TEST_CASE("a push can be sent, looked up and reported as opened") {
     const FcmPush push = *ResultOf(game.client->GetPushDebug(event.pushId));
     CHECK(push.titles.at("en") + push.data.at("screen") == "Livesmenu");
     CHECK(!ResultOf(game.client->GetPushDebug("unknown")));
+}
+
+TEST_CASE("the push service says when a player can be reached, and answers testers with results") {
+    PushTest game;
+    const auto service = std::make_shared<FcmService>(game.client, game.api, MobilePlatform::Android);
+    Reach reach;
+    service->onStatusChanged.Add(&reach, &Reach::Note);
+    CHECK(ResultOf(service->SendPushDebug("ann", "", "")).Error().Code() == FcmError::NotReady);
+    const std::string userId = game.SignIn();
+    service->TokenReceived("t");
+    service->TokenReceived("t");
+    game.Pass(0.1);
+    CHECK(ResultOf(service->SendPushDebug(userId, "Lives", "")).Value()->status == FcmSendStatus::Success);
+    const std::string pushId = ResultOf(service->GetUserEventsDebug(userId)).Value().at(0).pushId;
+    CHECK(ResultOf(service->GetPushDebug(pushId)).Value()->titles.at("en") == "Lives");
+    CHECK(ResultOf(service->GetPushDebug("")).Error().Code() == FcmError::InvalidArgument);
+    ResultOf(game.api->LogoutAsync({}, true));
+    CHECK(reach.heard == "no no yes no ");
 }
 
 TEST_CASE("wrong arguments of push calls aren't sent, and an unknown platform in an answer fails only the read") {
