@@ -258,6 +258,47 @@ TEST_CASE("a record without a ledger gets one, and an old installation stays unb
     CHECK(Economy().RecoveryNeedsManualReview());
 }
 
+TEST_CASE("a phone whose saves were wiped takes its account's economy back, and doesn't empty it") {
+    CloudSaveTest game;
+    const auto wipeDuringRead = [&](size_t number) {
+        game.backend.Hold(StandInStorage::get);
+        game.BeginSignIn();
+        const auto reads = [&] { return game.backend.Calls(StandInStorage::get).size(); };
+        while (reads() < number) {
+            game.backend.Release();
+            game.backend.Hold(StandInStorage::get);
+            REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() == 1; }));
+        }
+        Preferences::DeleteAll();
+        game.backend.Release();
+        game.Pass(2);
+    };
+    SUBCASE("while a first record is being decided on") {
+        wipeDuringRead(3);
+        CHECK(Contains(game.Problems(), "Legacy local economy appeared during hydration"));
+        CHECK_FALSE(game.Stored()["Initialized"].AsBool());
+    }
+    SUBCASE("while that is being written") {
+        wipeDuringRead(4);
+        CHECK(Contains(game.Problems(), "Local economy changed during seed"));
+        CHECK(game.Stored()["Coins"].AsInt() == 500);
+    }
+    SUBCASE("in a game that goes on") {
+        REQUIRE(game.SignInAndSave());
+        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 3);
+        game.Earn(700);
+        REQUIRE(game.IsSaved());
+        Preferences::DeleteAll();
+        Preferences::Backup().DeleteAll();
+        game.Pass(5);
+        CHECK(game.Stored()["ExtraSlot"].AsInt() == 5);
+        game.Restart();
+        REQUIRE(game.SignInAndSave());
+        CHECK(game.Coins() == 1200);
+        CHECK(Slots() == 5);
+    }
+}
+
 TEST_CASE("two accounts on one phone keep what is theirs") {
     CloudSaveTest game;
     game.accounts.newDevicesJoin = "user-2";

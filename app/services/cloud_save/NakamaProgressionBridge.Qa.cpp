@@ -87,11 +87,13 @@ Task<bool> NakamaProgressionBridge::ResetProgressionToLevelOneForQaAsync() {
         LogError("{0} QA progression reset failed: {1}", "[NakamaProgression]", Describe(std::current_exception()));
     }
     isResetting = false;
-    if (*wasWritten && !resetting.IsSucceeded()) {      // the next retry writes it again
-        isFlushPending = true;
-        flushRetry.nextUtc = {};
-    }
+    if (*wasWritten && !resetting.IsSucceeded()) MarkQaResetLevelWritePending();
     co_return resetting.IsSucceeded();
+}
+
+void NakamaProgressionBridge::MarkQaResetLevelWritePending() {  // for the next retry, without a wait
+    isFlushPending = true;
+    flushRetry.nextUtc = {};
 }
 
 Task<void> NakamaProgressionBridge::ResetAsync(Identity identity, Storage storage, std::shared_ptr<bool> wasWritten) {

@@ -113,9 +113,7 @@ void NakamaProgressionBridge::RegisterLocalProgression(DataManager* store) {
     dataManager = store;
     NotifyLocalProgressionChanged(store->level, store->nonLoopLevel);
     const bool isReturning = store->level > 1 || store->nonLoopLevel > 1;
-    if (!IsRunning(gateTask))
-        gateTask = RunGameplayReadinessGateAsync(
-            isReturning ? ReturningPlayerProgressionSyncTimeout : InitialProgressionSyncTimeout);
+    StartGameplayReadinessGate(isReturning ? ReturningPlayerProgressionSyncTimeout : InitialProgressionSyncTimeout);
     TryStartCloudSync();
 }
 
@@ -315,6 +313,10 @@ void NakamaProgressionBridge::RetryFailedSyncIfNeeded() {
 }
 
 // ---- the gate before the first level
+
+void NakamaProgressionBridge::StartGameplayReadinessGate(double timeout) {
+    if (!IsRunning(gateTask)) gateTask = RunGameplayReadinessGateAsync(timeout);
+}
 
 Task<void> NakamaProgressionBridge::RunGameplayReadinessGateAsync(double timeout) {
     status.gameplayStartBlocked = true;

@@ -114,11 +114,13 @@ private:
     void TryRetryPendingProgressionFlush();
     void CompleteInitialSync(bool isSuccess);
     void PrepareRetry();
+    void StartGameplayReadinessGate(double timeout);
     Task<void> RunGameplayReadinessGateAsync(double timeout);
     Task<bool> WaitForInitialSyncAsync(double timeout);
 
     // NakamaProgressionBridge.Qa.cpp
     bool RefusesReset();
+    void MarkQaResetLevelWritePending();
     Task<void> ResetAsync(Identity identity, Storage storage, std::shared_ptr<bool> wasWritten);
 
     Ref<DataManager> dataManager;

@@ -49,10 +49,8 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
 
 Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token) {
-    ZubrikEconomyStorage wanted;
-    wanted.ownerEnvironment = identity.environment;
-    wanted.ownerUserId = identity.userId;
-    wanted.economy = snapshot;
+    const ZubrikEconomyStorage wanted =
+        ZubrikEconomyStorage::FromSnapshot(snapshot, identity.environment, identity.userId);
     if (!IsCurrentIdentity(identity) || !wanted.IsValid()) co_return false;
 
     // The server's own object is written back, for it carries the sequence.
@@ -63,8 +61,8 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     if (!candidate->IsUninitializedPlaceholder() && !candidate->IsDefault()) {
         if (!candidate->IsValidFor(identity.environment, identity.userId)) co_return false;
         if (candidate->economy.ledger.IsUnsupported()) {
-            isLedgerFromNewerGame = true;
-            co_return areCloudWritesAllowed = false;
+            BlockCoinAccountingCloudWrites();
+            co_return false;
         }
         if (candidate->economy.checkpoint > snapshot.checkpoint) co_return false;       // another device is ahead
     }

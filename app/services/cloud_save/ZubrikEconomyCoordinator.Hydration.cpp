@@ -69,7 +69,7 @@ Task<void> ZubrikEconomyCoordinator::HydrateAsync(Identity identity, Storage sto
         LogWarning("[NakamaEconomy] Economy hydration failed: {0}", error.what());
     }
     ScheduleRetry();
-    if (IsCurrentIdentity(identity) && VerifiedBackup(identity)) AllowLocalBackup(identity);
+    if (IsCurrentIdentity(identity)) AllowMatchingLocalBackup(identity);
 }
 
 void ZubrikEconomyCoordinator::OpenGate(const Identity& identity, bool allowsCloudWrites) {
@@ -91,12 +91,16 @@ bool ZubrikEconomyCoordinator::DecideWithoutRecord(const Identity& identity) {
         ScheduleRetry();
         LogError("[NakamaEconomy] Local economy marker does not match this account; startup remains gated.");
     } else if (!FreshInstall::IsRemembered()) {
-        missingSnapshot.reset();
-        LogWarning(
+        LeaveUnbound(identity,
             "[NakamaEconomy] Legacy local economy has no identity-bound snapshot; preserving it without account binding or reinstall protection.");
-        OpenGate(identity, false);
     } else return false;
     return true;
+}
+
+void ZubrikEconomyCoordinator::LeaveUnbound(const Identity& identity, const char* reason) {
+    missingSnapshot.reset();
+    LogWarning("{0}", reason);
+    OpenGate(identity, false);
 }
 
 void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
@@ -145,19 +149,29 @@ void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const Zubri
 
 // ---- a first record
 
+// Whether the account has never played: then it can't have lost an economy.
+Task<bool> ZubrikEconomyCoordinator::ReadFreshAccountProofAsync(Storage storage, CancellationToken token) {
+    auto reading = ReadRemoteAsync<ZubrikProgressionStorage>(storage, token);
+    const auto progression = co_await reading;
+    co_return !progression || progression->IsNewPlayer();
+}
+
 Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Storage storage) {
     const Raised hydrating(isHydrating);
     const CancellationSource budget(RequestTimeout);
     try {
-        auto proving = ReadRemoteAsync<ZubrikProgressionStorage>(storage, budget.Token());
-        const auto progression = co_await proving;
+        auto proving = ReadFreshAccountProofAsync(storage, budget.Token());
+        const bool isFreshCloudPlayer = co_await proving;
         if (!IsCurrentIdentity(identity)) co_return;
         auto reading = ReadRemoteAsync<ZubrikEconomyStorage>(storage, budget.Token());
         const Record record = co_await reading;
         if (!IsCurrentIdentity(identity)) co_return;
 
         if (IsAbsent(record)) {
-            if (!HasBackupKey() && progression && !progression->IsNewPlayer())
+            if (!HasBackupKey() && !FreshInstall::IsRemembered())
+                co_return LeaveUnbound(identity,
+                    "[NakamaEconomy] Legacy local economy appeared during hydration; preserving it without account binding or reinstall protection.");
+            if (!HasBackupKey() && !isFreshCloudPlayer)
                 LogWarning(
                     "[NakamaEconomy] Historical economy backup is unavailable for this returning account; initializing a new default baseline, not restoring the prior balance.");
             auto seeding = SeedAndConfirmAsync(identity, storage, budget.Token());
@@ -183,7 +197,7 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
         Adopt(identity, first);
         saves.Commit();
     }
-    const std::optional<EconomySnapshot> snapshot = VerifiedBackup(identity);
+    std::optional<EconomySnapshot> snapshot = VerifiedBackup(identity);
     if (!snapshot) {
         ScheduleRetry();
         LogWarning(
@@ -194,11 +208,21 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
         isLedgerFromNewerGame = true;
         co_return OpenGate(identity, true);
     }
+    if (snapshot->ledger == CoinLedger()) {      // the backup is older than the ledger
+        snapshot->ledger = LocalEconomy::ApplyCoinAccounting({}, snapshot->coins, identity);
+        LocalEconomy::WriteLocalBackup(identity, *snapshot);
+    }
     auto writing = FlushAndConfirmAsync(storage, *snapshot, identity, token);
     const bool isConfirmed = co_await writing;
     if (!isConfirmed || !IsCurrentIdentity(identity)) {
         ScheduleRetry();
         LogWarning("[NakamaEconomy] Economy seed was not confirmed; startup remains gated.");
+        co_return;
+    }
+    if (!VerifiedBackup(identity)) {
+        ScheduleRetry();
+        LogWarning(
+            "[NakamaEconomy] Local economy changed during seed; preserving it and deferring backup confirmation.");
         co_return;
     }
     isBackupConfirmed = localRevision == snapshot->checkpoint;

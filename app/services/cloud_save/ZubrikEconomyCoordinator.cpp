@@ -63,23 +63,24 @@ void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApi
 }
 
 void ZubrikEconomyCoordinator::OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result) {
-    if (result.IsSuccess()) RegisterLocalEconomy();
-    else if (!readComplete) OnInitializationFailed();
+    if (!result.IsSuccess()) return readComplete ? void() : OnInitializationFailed();
+    if (const auto identity = SignedInIdentity(); identity && readComplete != identity)
+        isReady = isBackupConfirmed = false;    // until the account's record has been read
+    RegisterLocalEconomy();
 }
 
 void ZubrikEconomyCoordinator::OnInitializationFailed() {
     const std::optional<Identity> identity = SignedInIdentity();
-    if (identity && VerifiedBackup(*identity)) AllowLocalBackup(*identity);
-    else if (identity)
+    if (identity && AllowMatchingLocalBackup(*identity)) return;
+    if (identity)
         LogError(
             "[NakamaEconomy] Nakama initialization failed for an authenticated account without its matching local snapshot; startup remains gated.");
     else if (GetApiService() && GetApiService()->IsUserAuthenticated())
         LogError(
             "[NakamaEconomy] Nakama initialization failed before account identity was available; startup remains gated.");
-    else if (owner && VerifiedBackup(*owner)) {
-        AllowLocalBackup(*owner);
+    else if (AllowOfflineLocalBackup())
         LogWarning("[NakamaEconomy] Using the identity-bound local snapshot after Nakama initialization failed.");
-    } else  // so begins every new player without a network
+    else  // so begins every new player without a network
         LogWarning(
             "[NakamaEconomy] No verified local snapshot exists and Nakama initialization failed; startup remains gated.");
 }
@@ -119,10 +120,8 @@ void ZubrikEconomyCoordinator::OnPlayerChanged(PlayerValue value, int before, in
 }
 
 void ZubrikEconomyCoordinator::NotifyCoinBalanceChanged(int previousBalance, int currentBalance) {
-    if (LocalEconomy::RecordBalanceChange(owner.value_or(Identity()), previousBalance, currentBalance) || !owner)
-        return;
-    isLedgerFromNewerGame = true;
-    areCloudWritesAllowed = false;
+    if (!LocalEconomy::RecordBalanceChange(GetAccountingOwner(), previousBalance, currentBalance) && owner)
+        BlockCoinAccountingCloudWrites();
 }
 
 void ZubrikEconomyCoordinator::NotifyLocalRecoveryStateChanged(RecoveryPreferenceField changedField) {
@@ -133,6 +132,8 @@ void ZubrikEconomyCoordinator::NotifyLocalRecoveryStateChanged(RecoveryPreferenc
 }
 
 void ZubrikEconomyCoordinator::NotifyLocalEconomyChanged() {
+    // Without its key the preferences were wiped, which must not empty the account too.
+    if (!Preferences::HasKey(LocalEconomy::LocalBackupKey)) owner.reset();
     if (!owner) return;
     isBackupConfirmed = false;
     const EconomySnapshot snapshot = local.CaptureLocalSnapshot(++localRevision, *owner);
@@ -141,7 +142,12 @@ void ZubrikEconomyCoordinator::NotifyLocalEconomyChanged() {
 }
 
 CoinAccountingReport ZubrikEconomyCoordinator::GetCoinAccountingReport() const {
-    return LocalEconomy::GetCoinAccountingReport(owner.value_or(Identity()));
+    return LocalEconomy::GetCoinAccountingReport(GetAccountingOwner());
+}
+
+void ZubrikEconomyCoordinator::BlockCoinAccountingCloudWrites() {
+    isLedgerFromNewerGame = true;
+    areCloudWritesAllowed = false;
 }
 
 // ---- the backup
@@ -170,11 +176,13 @@ std::optional<EconomySnapshot> ZubrikEconomyCoordinator::VerifiedBackup(const Id
 }
 
 // The server can't say; the preferences hold the backup already.
-void ZubrikEconomyCoordinator::AllowLocalBackup(const Identity& identity) {
+bool ZubrikEconomyCoordinator::AllowMatchingLocalBackup(const Identity& identity) {
+    if (!VerifiedBackup(identity)) return false;
     active = identity;
     isReady = true;
     isBackupConfirmed = false;
     NotifyIapEconomyReady();
+    return true;
 }
 
 // ---- purchases that have waited for all this

@@ -35,16 +35,19 @@ public:
     // After the new value is in the preferences.
     void NotifyCoinBalanceChanged(int previousBalance, int currentBalance);
     void NotifyLocalRecoveryStateChanged(RecoveryPreferenceField changedField);
+    void NotifyLocalRecoveryStateChanged() { NotifyLocalEconomyChanged(); }  // of fields that are the account's already
     void NotifyLocalEconomyChanged();
 
 private:
     using Record = std::shared_ptr<ZubrikEconomyStorage>;
-    static constexpr double RequestTimeout = 20, RetryDelay = 3, Debounce = 0.2;        // seconds
+    static constexpr double RequestTimeout = 20, RetryDelay = 3, Debounce = 0.2;  // seconds
 
     void OnPlayerChanged(PlayerValue value, int before, int after);
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
     void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
     void OnInitializationFailed();
+    bool AllowMatchingLocalBackup(const Identity& identity);  // false: there is none, and the gate stays as it is
+    bool AllowOfflineLocalBackup() { return owner && AllowMatchingLocalBackup(*owner); }
     bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
     void ScheduleRetry();
     void NotifyIapEconomyReady();
@@ -53,15 +56,18 @@ private:
     void Adopt(const Identity& identity, const EconomySnapshot& snapshot);
     void CatchUpBackup();
     std::optional<EconomySnapshot> VerifiedBackup(const Identity& identity);
-    void AllowLocalBackup(const Identity& identity);
+    Identity GetAccountingOwner() const { return owner.value_or(Identity()); }
+    void BlockCoinAccountingCloudWrites();  // the ledger is a newer game's: not to be written over
 
     // Restoring and seeding: ZubrikEconomyCoordinator.Hydration.cpp.
     void TryStartHydration(const Identity& identity);
     void TrySeedMissingSnapshotForFreshPlayer(const Identity& identity);
     Task<void> HydrateAsync(Identity identity, Storage storage);
+    Task<bool> ReadFreshAccountProofAsync(Storage storage, CancellationToken token);
     Task<void> SeedWhenReadyAsync(Identity identity, Storage storage);
     Task<void> SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token);
     bool DecideWithoutRecord(const Identity& identity);
+    void LeaveUnbound(const Identity& identity, const char* reason);
     void DecideOnInvalidRecord(const Identity& identity);
     void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
     void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record);
@@ -75,7 +81,7 @@ private:
     Task<bool> FlushAndConfirmAsync(
         Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token);
 
-    std::weak_ptr<Nakama::INakamaApiService> api;        // it goes when the package is shut down
+    std::weak_ptr<Nakama::INakamaApiService> api;  // it goes when the package is shut down
     LocalEconomy local;
     std::optional<Identity> owner;  // of the economy on this device: its changes are recorded, gate open or not
     std::optional<Identity> active;  // the account that is being decided, or was

@@ -119,6 +119,15 @@ EconomySnapshot ZubrikEconomyStorage::ToSnapshot() const {
     return snapshot;
 }
 
+ZubrikEconomyStorage ZubrikEconomyStorage::FromSnapshot(
+    const EconomySnapshot& snapshot, const std::string& environment, const std::string& userId) {
+    ZubrikEconomyStorage record;
+    record.ownerEnvironment = environment;
+    record.ownerUserId = userId;
+    record.economy = snapshot;
+    return record;
+}
+
 void ZubrikEconomyStorage::CopyEconomyFields(const ZubrikEconomyStorage& source) {
     ownerEnvironment = source.ownerEnvironment;
     ownerUserId = source.ownerUserId;

@@ -73,6 +73,8 @@ public:
     CoinAccountingStatus CoinAccountingState() const { return economy.ledger.State(economy.coins); }
     bool RequiresAccountingNormalization() const;
     EconomySnapshot ToSnapshot() const;         // with a ledger that can be carried on
+    static ZubrikEconomyStorage FromSnapshot(
+        const EconomySnapshot& snapshot, const std::string& environment, const std::string& userId);
     void CopyEconomyFields(const ZubrikEconomyStorage& source);
     bool Matches(const ZubrikEconomyStorage& other) const;
 };
