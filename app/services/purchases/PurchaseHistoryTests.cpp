@@ -1,7 +1,12 @@
 // Random histories of buying. ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Random.h"
+#include "engine/scene/Scenes.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/OfferPopupStateStore.h"
+#include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "sdk/Dravik.h"
 #include "tests/play/DiskFaults.h"
 #include "tests/play/PurchaseTest.h"
@@ -18,13 +23,21 @@ public:
         Watch();
     }
     void Step() {
-        switch (chance.Range(0, 14)) {
+        switch (chance.Range(0, 26)) {
             default: return Buy();
+            case 14:
+            case 15:
+            case 16:
+            case 17: return TakeEndlessStep();
             case 5: return Wait(chance.Range(0.f, 30.f));
             case 6: return Return(true);
             case 7: return Return(false);
             case 8: StandInValidator::Get().answer = StandInValidator::Answer(chance.Range(0, 4)); return;
-            case 9: return Do(chance.Range(0, 2) ? "online" : "offline");
+            case 18: StandInValidator::Get().answer = StandInValidator::Answer::Check; return;
+            case 19: return Do("online");
+            case 20: return Do("level Level_1");
+            case 21: return Scenes::Load("MainMenu");
+            case 9: return Do("offline");
             case 10: return Store().GrantPendingOfferProductIfAny();
             case 11: return StandIns::Store().PayDeferred();
             case 12: return Dravik::SendPendingPurchases(Store());
@@ -41,20 +54,48 @@ public:
         Arrive();
         Watch();
     }
-    int owed = 0;
+    // For the steps that the endless offer has passed; each paid one must have been paid for once.
+    int OwedForSteps() const {
+        int coins = 0, paid = 0;
+        const EndlessOfferEventState& chain = *EndlessOfferStateStore::Peek();
+        for (int i = 0; i < chain.nextStepIndex; i++) {
+            coins += chain.definition.steps[size_t(i)].reward.coins;
+            paid += chain.definition.steps[size_t(i)].IsPaid();
+        }
+        CHECK(paid == paidSteps);
+        return coins;
+    }
+    int owed = 0, paidSteps = 0;
     std::string note;
 
 private:
-    void Watch() { StandIns::Store().onPaid.Add(this, &PurchaseHistory::OnPaid); }
+    void Watch() {
+        StandIns::Store().onPaid.Add(this, &PurchaseHistory::OnPaid);
+        const int64_t now = DateTime::Parse("2026-01-05T08:00:00Z").UnixSeconds();  // the endless offer is on
+        OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(now, "test");
+        EndlessOfferEventState chain;
+        REQUIRE(EndlessOfferStateStore::TryGetCurrent(&*InitializeManager::instance->offerPopupConfig, now, 25, chain));
+    }
     void OnPaid(const StorePurchase& purchase) {
         note += "paid " + purchase.productId + " ";
+        if (OfferIapIds::IsEndlessProduct(purchase.productId)) return void(paidSteps++);
         owed += Store().GetOfferVisualSnapshot(purchase.productId)->coinAmount;
+    }
+    void ChooseAnswer() {
+        using enum StandInStore::Answer;
+        StandIns::Store().nextAnswer = chance.Range(0, 6) ? Pay : StandInStore::Answer(chance.Range(0, 5));
+    }
+    void TakeEndlessStep() {
+        const EndlessOfferEventState chain = *EndlessOfferStateStore::Peek();
+        ChooseAnswer();
+        if (!Store().TryClaimEndlessFreeStep(chain.eventId, chain.nextStepIndex))
+            Store().TryBuyEndlessStep(chain.eventId, chain.nextStepIndex);
+        Wait(chance.Range(0.f, 1.2f));
     }
     void Buy() {
         static constexpr const char* products[] = {"coin1_zubrik", "new_coin2_zubrik", "new_smallbundle_zubrik",
             "noadspopup_zubrik", OfferIapIds::PoLow, OfferIapIds::BuyAll1, "new_oncestarterpack_zubrik"};
-        StandIns::Store().nextAnswer =
-            chance.Range(0, 2) ? StandInStore::Answer::Pay : StandInStore::Answer(chance.Range(0, 5));
+        ChooseAnswer();
         Store().BuyProduct(products[chance.Range(0, int(std::size(products)))]);
         Wait(chance.Range(0.f, 1.2f));
     }
@@ -63,7 +104,7 @@ private:
 }
 
 TEST_CASE("purchase: whatever happens, each payment brings what it was for, once") {
-    int first = 1, last = 2;
+    int first = 1, last = 2, paid = 0;
     if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
     for (int seed = first; seed <= last; seed++) {
         PurchaseHistory game(static_cast<uint64_t>(seed));
@@ -76,7 +117,8 @@ TEST_CASE("purchase: whatever happens, each payment brings what it was for, once
         CAPTURE(seed);
         CAPTURE(game.note);
         CHECK(game.Settle());
-        CHECK(game.owed > 0);
-        CHECK(game.CoinsGained() == game.owed);
+        CHECK(game.CoinsGained() == game.owed + game.OwedForSteps());
+        paid += game.owed;
     }
+    CHECK(paid > 0);
 }
