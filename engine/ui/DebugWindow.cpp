@@ -70,6 +70,8 @@ static void Prepare() {
     style.FrameRounding = 4;
     style.Colors[ImGuiCol_WindowBg] = {0.07f, 0.08f, 0.12f, 0.98f};
     style.Colors[ImGuiCol_Button] = {0.17f, 0.22f, 0.34f, 1};
+    style.Colors[ImGuiCol_ButtonHovered] = {0.21f, 0.28f, 0.43f, 1};
+    style.Colors[ImGuiCol_ButtonActive] = {0.26f, 0.36f, 0.56f, 1};
     style.Colors[ImGuiCol_FrameBg] = {0.13f, 0.15f, 0.21f, 1};
     style.ScaleAllSizes(scale);
     builtFor = scale;
@@ -303,8 +305,11 @@ bool DebugWindow::MenuRow(std::string_view label, const Sprite* icon, Color tint
 bool DebugWindow::Entry(std::string_view label, std::string_view placeholder, std::string& value) {
     char typed[1024] = {};
     value.copy(typed, sizeof typed - 1);
-    ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x * 0.56f);
-    if (ImGui::InputTextWithHint(Own("").c_str(), std::string(placeholder).c_str(), typed, sizeof typed)) value = typed;
+    const std::string hint(placeholder);
+    const float width = ImGui::GetContentRegionAvail().x,
+                hintWidth = ImGui::CalcTextSize(hint.c_str()).x + 2 * ImGui::GetStyle().FramePadding.x;
+    ImGui::SetNextItemWidth(std::clamp(hintWidth, 0.56f * width, 0.7f * width));
+    if (ImGui::InputTextWithHint(Own("").c_str(), hint.c_str(), typed, sizeof typed)) value = typed;
     const bool isConfirmed = ImGui::IsItemDeactivated() && Input::IsKeyDown(KeyCode::Return);
     ImGui::SameLine();
     return Row(label) || isConfirmed;
