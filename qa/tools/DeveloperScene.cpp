@@ -3,6 +3,7 @@
 #include "engine/scene/Component.h"
 #include "engine/scene/Scenes.h"
 #include "qa/pages/GamePage.h"
+#include "qa/tools/KeyboardInputManager.h"
 #include "sdk/debugger/Debugger.h"
 
 namespace {
@@ -18,11 +19,14 @@ public:
 private:
     void Build() override {
         screen->Label(
-            "The scene shows the aids for films. Its test panel, with the tools that explain the board, stays over the game afterwards.");
+            "The scene shows the aids for films. Its test panel, with the tools that explain the board, and the keyboard shortcuts stay with the game afterwards.");
         screen->Button("Open the developer scene", [] {
             Debugger::Close();
             Scenes::Load("Developer");
         });
+        if (KeyboardInputManager::instance)
+            screen->Toggle("Keyboard shortcuts", KeyboardInputManager::instance->areKeysPolled,
+                [](bool on) { KeyboardInputManager::instance->areKeysPolled = on; });
     }
 };
 DebuggerPage<DeveloperPage> page;

@@ -12,6 +12,7 @@
 #include "qa/tools/Pathfinding.h"
 #include "qa/tools/RecordingAids.h"
 #include "qa/tools/TestCanvas.h"
+#include "sdk/debugger/Debugger.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
@@ -28,10 +29,6 @@ struct Developer : TestGame {
     }
 };
 
-struct KeyPoller : Component {
-    void OnFrame() override { KeyboardInputManager::HandleKeys(); }
-};
-
 std::string LogOf(const auto& work) {
     std::string lines;
     const LogHandler before = SetLogHandler([&lines](const LogEntry& entry) { lines += entry.Text() + "\n"; });
@@ -41,7 +38,7 @@ std::string LogOf(const auto& work) {
 }
 }
 
-TEST_CASE("the developers' tools outlive their scene once, and no key acts until it is polled") {
+TEST_CASE("the developers' tools outlive their scene once, and no key acts until a tester says so") {
     Developer game;
     const Ref<TestCanvas> first = TestCanvas::Instance.Get();
     game.Visit("Developer");
@@ -53,7 +50,9 @@ TEST_CASE("the developers' tools outlive their scene once, and no key acts until
     for (const char* key : {"key L", "key Digit1", "key C"}) game.Do(key);
     CHECK((game.Is("level 1") && game.Is("lives 5")));
 
-    Object::Create()->AddComponent<KeyPoller>();
+    REQUIRE(Debugger::Press("Developer Tools/Keyboard shortcuts"));
+    Debugger::Close();
+    game.Frame();
     for (const char* key : {"key L", "key L", "key K", "key Digit1", "key Y"}) game.Do(key);
     CHECK((game.Is("level 2") && game.Is("lives 4")));
     CHECK(DataManager::instance->level == 3);

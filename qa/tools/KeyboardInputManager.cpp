@@ -8,6 +8,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/DebugWindow.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
@@ -160,9 +161,13 @@ void KeyboardInputManager::OnWake() {
     object->KeepAcrossScenes();
 }
 
-void KeyboardInputManager::HandleKeys() {
-    if (MainMenu::instance) HandleMainMenu(*MainMenu::instance.Get());
-    else HandleNumberRow();
+void KeyboardInputManager::OnFrame() {
+    if (!areKeysPolled || DebugWindow::IsOpen()) return;
+    // A digit goes to the test panel's input while that is open, to the menu there, and to the boosters elsewhere.
+    if (!TestCanvas::Instance || !TestCanvas::Instance->isLevelSelectPanelOpen) {
+        if (MainMenu::instance) HandleMainMenu(*MainMenu::instance.Get());
+        else HandleNumberRow();
+    }
     HandleBoosterPanel();
     HandleGameManager();
     HandleLevelManager();
