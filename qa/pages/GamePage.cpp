@@ -1,8 +1,8 @@
 #include "qa/pages/GamePage.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "qa/pages/CustomDebuggerIcons.h"
-#include "sdk/debugger/Debugger.h"
 
 void GamePage::SetupScreen(Screen& newScreen) {
     screen = &newScreen;
@@ -20,7 +20,7 @@ void GamePage::Action(const std::string& label, Callback<void()> act) {
 void GamePage::NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act) {
     screen->ButtonWithInput(label, placeholder, [this, act](const std::string& typed) {
         int number = 0;
-        if (!TryParseInt(Trim(typed), number)) return RefuseInput(typed);
+        if (!TryParseInt(Trim(typed), number)) return;
         act(number);
         screen->RefreshWidgets();
     });
@@ -28,8 +28,7 @@ void GamePage::NumberInput(const std::string& label, const std::string& placehol
 
 void GamePage::MinutesInput(Callback<void(int)> skip) {
     NumberInput("Advance minutes (1-43200)", "60", [skip](int minutes) {
-        if (minutes < 1 || minutes > 43200) RefuseInput(std::to_string(minutes));
-        else if (OfferPopupTime::CanUseLiveOpsQaTime()) skip(minutes);
+        if (minutes >= 1 && minutes <= 43200 && OfferPopupTime::CanUseLiveOpsQaTime()) skip(minutes);
     });
 }
 
@@ -39,6 +38,10 @@ void GamePage::FollowClock() {
     OfferPopupTime::OnServerTimeResynced->Add(this, &GamePage::RefreshWidgets);
 }
 
-void GamePage::RefuseInput(const std::string& typed) {
-    Debugger::DisplayPopup("Nothing changed", "\"" + typed + "\" is no number that this input takes.");
+int MainLevelCount() {
+    return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
 }
+std::string UtcText(int64_t unixSeconds) {
+    return unixSeconds < 1 ? "-" : DateTime::FromUnixSeconds(unixSeconds).ToText("yyyy-MM-dd HH:mm:ss 'UTC'");
+}
+std::string SortableText(const DateTime& utc) { return utc.ToText("yyyy-MM-dd HH:mm:ss") + "Z"; }

@@ -20,11 +20,10 @@ protected:
         screen->Label(label, Screen::Producer([read] { return Format("{0}", read()); }));
     }
     void Action(const std::string& label, Callback<void()> act);  // afterwards the page is refreshed
-    // An input that acts on whole numbers only; anything else gets a message. Afterwards the page is refreshed.
+    // An input that acts on whole numbers, after which the page is refreshed, and ignores anything else.
     void NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act);
     // Moves the clock of all live events by up to 30 days, and only while the hub's debugger switch is on.
     void MinutesInput(Callback<void(int)> skip);
-    static void RefuseInput(const std::string& typed);
     void FollowClock();                         // from then on the page is refreshed whenever that clock is set
     virtual void RefreshWidgets() { screen->RefreshWidgets(); }
 
@@ -35,3 +34,8 @@ private:
     const int orderIndex;
     bool followsClock = false;
 };
+
+// What several pages say.
+int MainLevelCount();                           // of the list in use
+std::string UtcText(int64_t unixSeconds);       // "2026-01-19 08:00:00 UTC", or "-" for no time
+std::string SortableText(const DateTime& utc);  // "2026-01-19 08:00:00Z"

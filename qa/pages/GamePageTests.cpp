@@ -3,7 +3,7 @@
 #include "sdk/debugger/Debugger.h"
 #include "tests/play/EventTest.h"
 
-TEST_CASE("testers' pages take typed minutes only with the switch on, and say when they are out of bounds") {
+TEST_CASE("testers' pages take typed minutes only with the switch on, and only within bounds") {
     EventTest game("everything_on", 5);
     for (const std::string page : {"Glimra Pass", "Glimra Race", "Offer Popups", "Weekly Objectives", "Glimra Rush",
              "Collection Bar", "Glimra Journey"}) {
@@ -16,12 +16,8 @@ TEST_CASE("testers' pages take typed minutes only with the switch on, and say wh
         InitializeManager::instance->isDebuggerActive = false;
         CHECK(secondsSkippedBy("60") == 0);
         InitializeManager::instance->isDebuggerActive = true;
-        for (const char* nonsense : {"0", "43201", "soon"}) {
-            CHECK(secondsSkippedBy(nonsense) == 0);
-            CHECK(Debugger::Press("Ok"));
-        }
+        for (const char* nonsense : {"0", "43201", "soon"}) CHECK(secondsSkippedBy(nonsense) == 0);
         CHECK(secondsSkippedBy(" 43200 ") == 43200 * 60);
-        CHECK_FALSE(Debugger::ShownPopup());
     }
     CHECK(game.Errors() == "");
 }

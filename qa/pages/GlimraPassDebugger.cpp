@@ -22,14 +22,10 @@ template <class Service, class Ask> std::string Asked(Ask ask) {
     return service ? Format("{0}", std::invoke(ask, *service)) : "-";
 }
 
-std::string FormatTimestamp(int64_t seconds) {
-    return seconds < 1 ? "-" : DateTime::FromUnixSeconds(seconds).ToText("yyyy-MM-dd HH:mm:ss 'UTC'");
-}
-
 std::string SeasonIndex() { return Asked<PassTimer>(&PassTimer::CurrentSeasonIndex); }
 std::string SeasonExpired() { return Asked<PassTimer>(&PassTimer::IsSeasonExpired); }
 std::string SeasonEnd() {
-    return FormatTimestamp(PassTimer::instance ? PassTimer::instance->GetCurrentSeasonEndTimestamp() : 0);
+    return UtcText(PassTimer::instance ? PassTimer::instance->GetCurrentSeasonEndTimestamp() : 0);
 }
 std::string Remaining() { return Asked<PassTimer>(&PassTimer::RemainingTimeDisplay); }
 std::string Tokens() { return Asked<PassProgression>(&PassProgression::TotalTokens); }

@@ -36,7 +36,8 @@ std::string PassOrWait(bool passes) { return passes ? Pass() : Wait(); }
 std::string YesOrNo(bool isSo) { return isSo ? "Yes" : "No"; }
 std::string TrueOrFalse(bool isSo) { return isSo ? "True" : "False"; }
 std::string OrDash(const std::string& text) { return text.empty() ? "-" : text; }
-std::string LevelText(std::optional<int> level) { return level > 0 ? std::to_string(*level) : "-"; }
+std::string LevelText(int level) { return level < 1 ? "-" : std::to_string(level); }
+std::string CloudText(std::optional<int> level) { return level ? std::to_string(*level) : "-"; }
 
 // ---- settings and sign-in
 
@@ -128,10 +129,6 @@ std::string CloudObjectState() {
 
 std::string LastSyncTime() { return Now().lastSyncUtc ? Now().lastSyncUtc->ToText("yyyy-MM-dd HH:mm:ss") : "Never"; }
 
-int MainLevelCount() {
-    return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
-}
-
 bool IsProgressionPairValid(const Diagnostics& now) {
     const auto trails = [](int level, int nonLoopLevel) { return level <= MainLevelCount() && nonLoopLevel < level; };
     return MainLevelCount() > 0 && !trails(now.localLevel, now.localNonLoopLevel) &&
@@ -171,8 +168,7 @@ std::string GetOverallStatus() {
 std::string BuildQaReport(const std::string& reachability) {
     const Diagnostics now = Now();
     const auto pair = [](std::optional<int> level, std::optional<int> nonLoop) {
-        return Format(
-            "level={0}, nonLoop={1}", level ? std::to_string(*level) : "-", nonLoop ? std::to_string(*nonLoop) : "-");
+        return Format("level={0}, nonLoop={1}", CloudText(level), CloudText(nonLoop));
     };
     const std::pair<const char*, std::string> lines[] = {
         {"Generated UTC", DateTime::UtcNow().ToText("yyyy-MM-dd HH:mm:ss")}, {"Environment", Environment()},
@@ -258,8 +254,8 @@ void AddProgression(Screen& screen) {
     screen.Label("Local NonLoop", [] { return LevelText(Now().localNonLoopLevel); });
     screen.Label("Pending Level", [] { return LevelText(Now().pendingLevel); });
     screen.Label("Pending NonLoop", [] { return LevelText(Now().pendingNonLoopLevel); });
-    screen.Label("Cloud Level", [] { return LevelText(Now().cloudLevel); });
-    screen.Label("Cloud NonLoop", [] { return LevelText(Now().cloudNonLoopLevel); });
+    screen.Label("Cloud Level", [] { return CloudText(Now().cloudLevel); });
+    screen.Label("Cloud NonLoop", [] { return CloudText(Now().cloudNonLoopLevel); });
     screen.Label("Apply deferred", [] { return YesOrNo(Now().cloudApplyDeferred); });
     screen.Label("Storage values match", &GetProgressionConsistency);
     screen.Label("Main-level pair valid", &GetProgressionPairConsistency);

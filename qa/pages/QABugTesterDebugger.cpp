@@ -1,5 +1,4 @@
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/InitializeManager.h"
 #include "app/startup/StartupDiagnostics.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -16,16 +15,11 @@
 #include "qa/pages/GamePage.h"
 
 namespace {
-// Sets the stage for defects that were once found. Made on first use, for the rest of the run.
+// Sets the stage for defects that were once found. Made when its page is first shown, for the rest of the run.
 class QABugTesterPanel : public Component {
 public:
     static QABugTesterPanel* Instance() {
-        static PerRun<Ref<QABugTesterPanel>> _instance;
-        if (!_instance) {
-            Object* holder = Object::Create("[QA] BugTesterPanel");
-            holder->KeepAcrossScenes();
-            _instance = holder->AddComponent<QABugTesterPanel>();
-        }
+        if (!_instance) Object::Create("[QA] BugTesterPanel")->AddComponent<QABugTesterPanel>();
         return _instance;
     }
 
@@ -47,9 +41,7 @@ public:
         GameManager* game = GameManager::instance;
         if (!DataManager::instance || !game)
             return LogWarning("[QA-TEST] Warp failed: DataManager or GameManager missing.");
-        const int mainLevels =
-            InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
-        const int nonLoopLevel = mainLevels > 0 ? mainLevels + 1 : WarpLevel;
+        const int nonLoopLevel = MainLevelCount() > 0 ? MainLevelCount() + 1 : WarpLevel;
         DataManager::instance->SaveLevelProgression(WarpLevel, nonLoopLevel);
         game->level = WarpLevel;
         game->debugDisableRemoteLoop = true;
@@ -63,7 +55,16 @@ public:
         stress = Stress();
     }
 
+protected:
+    void OnWake() override {
+        if (_instance) return object->Destroy();
+        _instance = this;
+        object->KeepAcrossScenes();
+    }
+
 private:
+    static PerRun<Ref<QABugTesterPanel>> _instance;
+
     static void ApplyExactLives(int count) {
         if (!LifeSystem::Instance) return LogWarning("[QA-TEST] LifeSystem.Instance is null.");
         LifeSystem::Instance->QaSetExactLives(count);
@@ -85,7 +86,8 @@ private:
             co_return;
         }
         if (canvas) canvas->OpenBronzeGlimraKit();
-        const Ref<CanvasGroup> group = toggled[0]->Get<CanvasGroup>();
+        Ref<CanvasGroup> group = toggled[0]->Get<CanvasGroup>();
+        if (!group && canvas && toggled.size() > 1) group = toggled[1]->Get<CanvasGroup>();
         if (group) UiMoves::Fade(group, 0.35f, 0.25f).SetLoops(6, Loop::Yoyo);
 
         for (int frame = 0; frame < 5; frame++) {
@@ -103,6 +105,8 @@ private:
 
     Routine stress;
 };
+
+PerRun<Ref<QABugTesterPanel>> QABugTesterPanel::_instance;
 
 std::string DescribeWinScreen() {
     if (Scenes::ActiveName() != "SampleScene") return "wrong scene (need SampleScene)";
@@ -127,6 +131,7 @@ public:
 
 private:
     void Build() override {
+        QABugTesterPanel::Instance();
         screen->OpenFoldout("Startup Diagnostics", true);
         screen->Button("Copy QA Startup Report", [] { Device::SetClipboard(StartupDiagnostics::GetReport()); });
 

@@ -12,7 +12,6 @@ namespace {
 using namespace WeeklyObjectives;
 
 int Shifted(int value, int by) { return int(std::clamp<int64_t>(int64_t(value) + by, INT_MIN, INT_MAX)); }
-std::string Sortable(const DateTime& time) { return time.ToText("yyyy-MM-dd HH:mm:ss") + "Z"; }
 
 void ChangeCoins(int by) {
     if (!DataManager::instance) return;
@@ -55,9 +54,9 @@ private:
         screen->Label("Config active / Config etkin",
             [this]() -> std::string { return week->config->isActive ? "Yes / Evet" : "No / Hayır"; });
         screen->Label("Unlock level / Açılma seviyesi", [this] { return std::to_string(week->config->unlockLevel); });
-        screen->Label("Cycle start UTC / Dönem başlangıcı", [this] { return Sortable(week->cycleStartUtc); });
+        screen->Label("Cycle start UTC / Dönem başlangıcı", [this] { return SortableText(week->cycleStartUtc); });
         screen->Label("Cycle end UTC / Dönem bitişi",
-            [this] { return week->cycleStartUtc == DateTime() ? "-" : Sortable(week->cycleStartUtc.AddDays(7)); });
+            [this] { return week->cycleStartUtc == DateTime() ? "-" : SortableText(week->cycleStartUtc.AddDays(7)); });
         screen->Label(
             "Current participation / Katılım sayısı", [this] { return std::to_string(Data().participationCount); });
         screen->Label(

@@ -21,9 +21,6 @@
 #include <cmath>
 
 namespace {
-int MainLevelCount() {
-    return InitializeManager::instance ? int(InitializeManager::instance->remoteLevelsList.levels.size()) : 0;
-}
 int WithinMainList(int level) { return std::min(level, MainLevelCount() + 1); }
 
 void Report(ItemIAP item, int amount, int cost, Placement placement) {
@@ -132,7 +129,7 @@ private:
         screen->ButtonWithInput("<color=#00BFFF>Conveyor Speed</color>", NumberText(LevelBase::instance->followerSpeed),
             [](const std::string& typed) {
                 float speed = 0;
-                if (!TryParseNumber(Trim(typed), speed) || !std::isfinite(speed)) return RefuseInput(typed);
+                if (!TryParseNumber(Trim(typed), speed) || !std::isfinite(speed)) return;
                 if (!LevelBase::instance || !LevelBase::instance->conveyor) return;
                 LogInfo("Conveyor Speed Changed to {0}", typed);
                 LevelBase::instance->conveyor->DebuggerSetFollowerSpeed(speed);

@@ -120,11 +120,11 @@ TEST_CASE("a replay beyond the main list goes by the loop table, and says what t
     CHECK_FALSE(manager.IsQaReplayActive());
 }
 
-TEST_CASE("testers' gifts reach the player and the analytics; nonsense gets a message") {
+TEST_CASE("testers' gifts reach the player and the analytics; nonsense changes nothing") {
     Tester game;
     const int coins = GameManager::instance->money;
     game.Type("Add Coin", "1e3");
-    CHECK(Debugger::ShownPopup());
+    CHECK(GameManager::instance->money == coins);
     game.Type("Add Coin", "-5");
     CHECK(GameManager::instance->money == coins - 5);
     CHECK(game.Is("reported item_transaction placement debugger_coins"));

@@ -12,10 +12,6 @@ CollectionBarManager& Bar() { return *CollectionBarManager::instance.Get(); }
 CollectionBarData& Data() { return Bar().currentData; }
 const CollectionBarConfig& Config() { return Bar().config; }
 
-std::string FormatUnix(int64_t seconds) {
-    return seconds < 1 ? "-" : DateTime::FromUnixSeconds(seconds).ToText("yyyy-MM-dd HH:mm:ss") + " UTC";
-}
-
 std::string FormatRemain(int seconds) {
     const TimeSpan left = TimeSpan::FromSeconds(std::max(seconds, 0));
     if (left.Days() < 1) return Format("{0:D2}:{1:D2}:{2:D2}", left.Hours(), left.Minutes(), left.Seconds());
@@ -60,8 +56,8 @@ private:
         Value("Weekend Enabled", [] { return WindowText(Config().weekendEventEnabled, Config().weekendDurationDays); });
         Value("Fixed Duration Enabled",
             [] { return WindowText(Config().fixedDurationEnabled, Config().fixedDurationDays); });
-        Value("Cycle Start (UTC)", [] { return FormatUnix(Data().cycleStartUnix); });
-        Value("Cycle End (UTC)", [] { return FormatUnix(Data().cycleEndUnix); });
+        Value("Cycle Start (UTC)", [] { return UtcText(Data().cycleStartUnix); });
+        Value("Cycle End (UTC)", [] { return UtcText(Data().cycleEndUnix); });
         Value("Remaining Time", [] {
             int seconds = 0;
             return Bar().RemainTimeInSeconds(seconds) ? FormatRemain(seconds) : "Outside window";

@@ -21,10 +21,6 @@ constexpr const char* NoSchedule = "Unavailable - schedule is not initialized";
 GlimraJourneyData& Data() { return Journey().currentData; }
 const char* Lower(bool isSo) { return isSo ? "true" : "false"; }
 
-std::string FormatUnix(int64_t time) {
-    return time < 1 ? "-" : DateTime::FromUnixSeconds(time).ToText("yyyy-MM-dd HH:mm:ss") + " UTC";
-}
-
 std::string FormatRemain(int seconds) {
     const TimeSpan left = TimeSpan::FromSeconds(std::max(seconds, 0));
     if (left.Days() < 1) return Format("{0:D2}:{1:D2}:{2:D2}", left.Hours(), left.Minutes(), left.Seconds());
@@ -40,7 +36,7 @@ std::string FormatBoolArray(const std::vector<bool>& flags) {
 
 std::string TrustedText() {
     int64_t now = 0;
-    return OfferPopupTime::TryGetTrustedUnixNowSeconds(now) ? FormatUnix(now)
+    return OfferPopupTime::TryGetTrustedUnixNowSeconds(now) ? UtcText(now)
                                                             : "Unavailable - waiting for trusted server time";
 }
 
@@ -56,7 +52,7 @@ std::string DescribeWindow() {
         const int64_t day = CalendarDay(days).UnixSeconds();
         if (const int64_t end = Schedule::GetScheduleWindowEndUnix(&Schedule::Config(), Schedule::JOURNEY, day))
             return (days ? "Next: " : "Current: ") +
-                   FormatUnix(GlimraJourneyManager::WindowStart(Schedule::Config(), day)) + " – " + FormatUnix(end);
+                   UtcText(GlimraJourneyManager::WindowStart(Schedule::Config(), day)) + " – " + UtcText(end);
     }
     return "No Journey window in the next 7 days";
 }
@@ -135,7 +131,7 @@ private:
         Value("Event Completed", [] { return Lower(Data().isEventCompleted); });
         Value("Participate Count", &GlimraJourneyManager::ParticipateCount);
         Value("Max Win Streak Ever", &GlimraJourneyManager::MaxWinStreakEver);
-        Value("Event End (UTC)", [] { return FormatUnix(Data().eventEndTime); });
+        Value("Event End (UTC)", [] { return UtcText(Data().eventEndTime); });
         Value("Remaining (personal)", [] {
             int seconds = 0;
             return Journey().RemainTimeInSeconds(seconds) ? FormatRemain(seconds)
@@ -163,7 +159,7 @@ private:
         Value("Journey Days", [] { return DaysText(Schedule::Config().glimraJourneyDays); });
         Value("Race Days", [] { return DaysText(Schedule::Config().glimraRaceDays); });
         Value("Schedule Window End",
-            [] { return FormatUnix(Schedule::GetCurrentScheduleWindowEndUnix(Schedule::JOURNEY)); });
+            [] { return UtcText(Schedule::GetCurrentScheduleWindowEndUnix(Schedule::JOURNEY)); });
     }
 
     void AddCalendar() {
@@ -199,7 +195,7 @@ private:
         Value("Trusted UTC", &TrustedText);
         Value("Projected UTC", [] {
             int64_t time = 0;
-            return Schedule::TryGetJourneyRacePresentationUnixNow(time) ? FormatUnix(time) : "Unavailable";
+            return Schedule::TryGetJourneyRacePresentationUnixNow(time) ? UtcText(time) : "Unavailable";
         });
         Value("Presentation offset", [] { return Format("{0}s", Schedule::JourneyRacePresentationOffsetSeconds()); });
         Value("Projected Journey schedule", &Schedule::IsJourneyScheduledAtPresentationTime);

@@ -61,7 +61,7 @@ private:
         });
         Value("Projected UTC", [] {
             int64_t time = 0;
-            return Schedule::TryGetJourneyRacePresentationUnixNow(time) ? SortableText(time)
+            return Schedule::TryGetJourneyRacePresentationUnixNow(time) ? SortableText(DateTime::FromUnixSeconds(time))
                                                                         : "Schedule not initialized";
         });
         Value("Presentation offset", [] { return Format("{0}s", Schedule::JourneyRacePresentationOffsetSeconds()); });

@@ -17,7 +17,7 @@ void RotationPage::AddLifecycleSection() {
     screen->OpenFoldout("LiveOps Lifecycle QA (changes saved seasons)", true);
     screen->Label("Warning", std::string("Advances the shared QA clock for all LiveOps. Season closure can reset saved "
                                          "progress; resetting the clock does not restore it."));
-    Value("Effective UTC", [] { return SortableText(OfferPopupTime::UnixNowSeconds()); });
+    Value("Effective UTC", [] { return SortableText(DateTime::FromUnixSeconds(OfferPopupTime::UnixNowSeconds())); });
     Value("QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
     MinutesInput(&OfferPopupTime::DebugSkipMinutes);
     Action("Reset shared QA time offset", [] {
@@ -28,8 +28,4 @@ void RotationPage::AddLifecycleSection() {
 
 std::string RotationPage::DaysText(const std::vector<std::string>& days) {
     return days.empty() ? "-" : Join(days, ", ");
-}
-
-std::string RotationPage::SortableText(int64_t unixSeconds) {
-    return DateTime::FromUnixSeconds(unixSeconds).ToText("yyyy-MM-dd HH:mm:ss") + "Z";
 }

@@ -11,5 +11,4 @@ protected:
     void AddLifecycleSection();
 
     static std::string DaysText(const std::vector<std::string>& days);  // "-" for none
-    static std::string SortableText(int64_t unixSeconds);
 };
