@@ -140,8 +140,10 @@ struct PreferenceFile::State {
             const bool isDamaged = IsDamage(error);
             Close();
             if (!isDamaged) throw;
-            LogError("[Preferences] {0}; the file is set aside", error.Message());
-            SetAside();
+            Entries rest = WhatCanBeRead();
+            LogError("[Preferences] {0}; the file is set aside, {1} values are kept", error.Message(), rest.size());
+            if (rest.empty()) SetAside();
+            else WriteAnew(std::move(rest));
             rows = ConnectOrClose();
         }
         for (auto& [key, value] : rows) take(key, std::move(value));
@@ -156,6 +158,37 @@ struct PreferenceFile::State {
         }
     }
 
+    // Of a damaged file: what lies before the damage, and what lies behind it.
+    Entries WhatCanBeRead() {
+        Entries rest;
+        if (sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) == SQLITE_OK)
+            for (const char* order : {"ASC", "DESC"}) try {
+                    ReadRows(order,
+                        [&](std::string key, PreferenceValue value) { rest[std::move(key)].value = std::move(value); });
+                } catch (const IOException&) {
+                }
+        Close();
+        return rest;
+    }
+
+    template <class Take> void ReadRows(const std::string& order, Take take) {
+        const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> all(
+            Prepare(("SELECT key, kind, value FROM preferences ORDER BY key " + order).c_str()), &sqlite3_finalize);
+        const auto text = [&](int column) {
+            const auto* letters = reinterpret_cast<const char*>(sqlite3_column_text(all.get(), column));
+            return letters ? std::string(letters, size_t(sqlite3_column_bytes(all.get(), column))) : std::string();
+        };
+        int result = 0;
+        while ((result = sqlite3_step(all.get())) == SQLITE_ROW) {
+            switch (sqlite3_column_int(all.get(), 1)) {
+                case 1: take(text(0), sqlite3_column_int(all.get(), 2)); break;
+                case 2: take(text(0), float(sqlite3_column_double(all.get(), 2))); break;
+                default: take(text(0), text(2));
+            }
+        }
+        Check(result);
+    }
+
     Rows Connect() {
         Check(sqlite3_open_v2(
             path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
@@ -164,22 +197,9 @@ struct PreferenceFile::State {
             "CREATE TABLE IF NOT EXISTS preferences (key TEXT PRIMARY KEY, kind INTEGER NOT NULL, value) WITHOUT ROWID");
         put = Prepare("INSERT OR REPLACE INTO preferences VALUES (?, ?, ?)");
         remove = Prepare("DELETE FROM preferences WHERE key = ?");
-        const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> all(
-            Prepare("SELECT key, kind, value FROM preferences"), &sqlite3_finalize);
-        const auto text = [&](int column) {
-            const auto* letters = reinterpret_cast<const char*>(sqlite3_column_text(all.get(), column));
-            return letters ? std::string(letters, size_t(sqlite3_column_bytes(all.get(), column))) : std::string();
-        };
         Rows rows;
-        int result = 0;
-        while ((result = sqlite3_step(all.get())) == SQLITE_ROW) {
-            switch (sqlite3_column_int(all.get(), 1)) {
-                case 1: rows.emplace_back(text(0), sqlite3_column_int(all.get(), 2)); break;
-                case 2: rows.emplace_back(text(0), float(sqlite3_column_double(all.get(), 2))); break;
-                default: rows.emplace_back(text(0), text(2));
-            }
-        }
-        Check(result);
+        ReadRows("ASC",
+            [&](std::string key, PreferenceValue value) { rows.emplace_back(std::move(key), std::move(value)); });
         return rows;
     }
 
@@ -220,19 +240,23 @@ struct PreferenceFile::State {
     // The damaged file stays until the new one is whole, and a kill in between is made good by the next Open.
     void Renew() {
         Close();
+        WriteAnew(entries);
+        ConnectOrClose();
+    }
+
+    void WriteAnew(Entries all) {
         {
             State draft;
             draft.path = path + ".draft";
             for (const char* part : {"-wal", "-shm", ""}) Files::Delete(draft.path + part);
             draft.ConnectOrClose();
-            draft.entries = entries;
+            draft.entries = std::move(all);
             for (auto& entry : draft.entries) draft.changed.push_back(&entry);
             draft.WriteChanges(false);
             draft.Run("PRAGMA journal_mode=DELETE");  // all of it in the one file
         }
         Files::Move(path + ".draft", path + ".new");
         FinishRenewal();
-        ConnectOrClose();
     }
 
     void FinishRenewal() {

@@ -177,6 +177,30 @@ TEST_CASE("whichever byte of its header is damaged, a file of preferences takes 
     }
 }
 
+TEST_CASE("a damaged page takes only its own values with it") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    const auto key = [](int i) { return "key" + std::to_string(1000 + i); };
+    {
+        PreferenceFile file(path);
+        for (int i = 0; i < 300; i++) file.SetText(key(i), std::string(200, char('a' + i % 26)));
+        file.Save();
+    }
+    std::string bytes = Files::Read(path);
+    const size_t page = bytes.find(key(150)) / 4096 * 4096;
+    bytes.replace(page, 4096, 4096, '?');
+    Files::Write(path, bytes);
+    const LogWatch log;
+    for (int start = 0; start < 2; start++) {
+        PreferenceFile file(path);
+        int kept = 0;
+        for (int i = 0; i < 300; i++) kept += file.GetText(key(i)) == std::string(200, char('a' + i % 26));
+        CHECK(kept > 270);
+        CHECK(kept < 300);
+    }
+    CHECK(Files::Read(path + ".damaged1") == bytes);
+}
+
 TEST_CASE("preferences that couldn't be read are never written over") {
     const TestFolder folder;
     const std::string path = folder.path + "/preferences.db";

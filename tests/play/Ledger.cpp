@@ -146,14 +146,20 @@ int64_t DeliveredPurchases() {
     return std::ssize(Split(Preferences::GetText("IAPManager_RewardedTransactionIds"), "|", true));
 }
 
+// Before the game has read it: where the preferences were lost or damaged, the backup counts.
+int64_t StoredMoney() {
+    const int money = Preferences::GetInt(DataManager::MONEY_DATA, -1);
+    return std::max(money >= 0 ? money : Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
+}
+
 Amounts Owned() {
-    Amounts owned{DataManager::instance ? DataManager::instance->money : Preferences::GetInt(DataManager::MONEY_DATA)};
+    Amounts owned{DataManager::instance ? DataManager::instance->money : StoredMoney()};
     constexpr const char* keys[] = {
         "ExtraSlotCount", "MoveBlockedBucketCount", "FillABucketCount", "ShuffleBoosterCount"};
     for (int place = 0; place < 4; place++)
         owned[size_t(Booster1 + place)] = BoosterManager::instance
                                               ? BoosterManager::instance->GetStoredBoosterCount(place)
-                                              : Preferences::GetInt(keys[place]);
+                                              : std::max(Preferences::GetInt(keys[place]), 0);
     owned[Minutes] = Mine().minutesGiven;
     return owned;
 }

@@ -72,8 +72,10 @@ void GlimraRaceMainPanel::OnStart() {
     Race().onTimerUpdate.Add(this, &GlimraRaceMainPanel::OnTimerUpdate);
 }
 
+// While the panel fades in, its first popup may still have to come; nothing beneath it can be pressed then.
 void GlimraRaceMainPanel::OnLateFrame() {
-    if (layout) canvasBackdrop->SetActive(std::ranges::any_of(layout->Popups(), &Object::IsActiveSelf));
+    const bool isComing = openCloseTween && Get<CanvasGroup>()->blocksTouches;
+    canvasBackdrop->SetActive(isComing || (layout && std::ranges::any_of(layout->Popups(), &Object::IsActiveSelf)));
 }
 
 GlimraRaceLayout& GlimraRaceMainPanel::Layout() {

@@ -173,6 +173,9 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     game.Win(levels);
     game.ReturnToMenu();
     const int coins = game.Coins();
+    REQUIRE(game.RunUntil([] { return GlimraRaceMainPanel::Find()->IsShowingOnMainMenu(); }, 4));
+    game.Frame();
+    CHECK_FALSE(game.Sees("PlayButton"));  // covered before the track has come
     REQUIRE(game.Sees(Track + "/Hint", 4));
     CHECK(game.Sees(isGroupB ? "Race/New" : "Race/Old"));
     CHECK(game.TextOf("Header/Levels/Text") == std::to_string(levels) + "/" + std::to_string(levels));
