@@ -9,6 +9,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "sdk/standin/StandIns.h"
 #include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 #include <filesystem>
@@ -256,6 +257,25 @@ TEST_CASE("a record without a ledger gets one, and an old installation stays unb
     CHECK(game.Stored()["CoinOpeningBalance"].AsInt() == 250);
     CHECK_FALSE(Preferences::HasKey("FirstPurchaseDone"));       // nobody knows who paid for it
     CHECK(Economy().RecoveryNeedsManualReview());
+}
+
+TEST_CASE("what is gained after a start without a network reaches the account as soon as there is one") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    for (const bool isServerDown : {false, true}) {
+        CAPTURE(isServerDown);
+        game.Restart();
+        if (isServerDown) game.backend.Stop();
+        StandIns::SetOnline(isServerDown);
+        game.BeginSignIn();
+        game.Pass(100);
+        game.Earn(40);
+        StandIns::SetOnline(true);
+        if (isServerDown) game.backend.Start();
+        REQUIRE(RunUntil([] { return Economy().HasConfirmedBackup(); }, isServerDown ? 120 : 5));
+        CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+    }
+    CHECK(game.Coins() == 580);
 }
 
 TEST_CASE("a phone whose saves were wiped takes its account's economy back, and doesn't empty it") {

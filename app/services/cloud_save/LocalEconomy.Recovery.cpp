@@ -242,23 +242,22 @@ static std::string GetUnboundEntitlementChecksum(const UnboundRecoveryEntitlemen
         Capitalised(held.hasInfiniteLives), held.infiniteLivesValue));
 }
 
-static UnboundRecoveryEntitlements LoadUnboundEntitlements() {
+static std::optional<UnboundRecoveryEntitlements> TryLoadUnboundEntitlements() {
     const auto held = ReadPreference<UnboundRecoveryEntitlements>(QuarantineKey);
-    return held && held->schemaVersion == 1 && held->checksum == GetUnboundEntitlementChecksum(*held)
-               ? *held
-               : UnboundRecoveryEntitlements();
+    const bool isIntact = held && held->schemaVersion == 1 && held->checksum == GetUnboundEntitlementChecksum(*held);
+    return isIntact ? held : std::nullopt;
 }
 
 bool LocalEconomy::HasQuarantinedEntitlements() {
-    const UnboundRecoveryEntitlements held = LoadUnboundEntitlements();
-    return held.hasStarterBundle || held.hasInfiniteLives;
+    const auto held = TryLoadUnboundEntitlements();
+    return held && (held->hasStarterBundle || held->hasInfiniteLives);
 }
 
 void LocalEconomy::QuarantineUnboundEntitlements(const RecoveryState& remote) {
     const bool movesBundle = !remote.starterBundle.isPresent && Preferences::HasKey(StarterBundleKey);
     const bool movesLives = !remote.infiniteLivesExpiry.isPresent && GetInfiniteLivesExpiry() > 0;
     if (!movesBundle && !movesLives) return;
-    UnboundRecoveryEntitlements held = LoadUnboundEntitlements();
+    UnboundRecoveryEntitlements held = TryLoadUnboundEntitlements().value_or(UnboundRecoveryEntitlements());
     const auto move = [](const char* key, bool& isHeld, auto& value) {
         if (!std::exchange(isHeld, true)) Load(key, value);
         Preferences::DeleteKey(key);

@@ -218,11 +218,15 @@ Task<void> NakamaProgressionBridge::SynchronizeAsync(Identity identity, Storage 
     LogInfo("[NakamaProgression] {0}.", status.lastSyncStatus);
 }
 
+// Once for an account.
+void NakamaProgressionBridge::ClassifyCloudPlayer(const ZubrikProgressionStorage& record) {
+    if (status.cloudObjectWasDefault) return;
+    status.cloudObjectWasDefault = record.IsNewPlayer();
+    status.playerClassification = record.IsNewPlayer() ? "First-time cloud player" : "Returning";
+}
+
 void NakamaProgressionBridge::MergeLevels(const Record& record) {
-    if (!status.cloudObjectWasDefault) {
-        status.cloudObjectWasDefault = record->IsNewPlayer();
-        status.playerClassification = record->IsNewPlayer() ? "First-time cloud player" : "Returning";
-    }
+    ClassifyCloudPlayer(*record);
     pending.RaiseTo({record->level, record->nonLoopLevel});
     const int before = pending.nonLoop;
     pending.Normalize();
@@ -243,6 +247,10 @@ void NakamaProgressionBridge::MergeLevels(const Record& record) {
     else if (dataManager) dataManager->MergeProgressionFromCloud(record->level, record->nonLoopLevel);
     CompleteInitialSync(true);
     syncRetry = {};
+    MarkLateGameplayReadinessSynced();
+}
+
+void NakamaProgressionBridge::MarkLateGameplayReadinessSynced() {       // the gate has opened without it
     if (!status.gameplayStartBlocked && std::exchange(status.gameplayReadinessStatus, Synced) != Synced)
         GameplayReadinessChanged();
 }

@@ -106,7 +106,9 @@ private:
     void TryStartCloudSync();
     Task<void> SynchronizeProgressionAsync(bool requestSyncIfNeeded);
     Task<void> SynchronizeAsync(Identity identity, Storage storage, bool requestSyncIfNeeded);
+    void ClassifyCloudPlayer(const ZubrikProgressionStorage& record);
     void MergeLevels(const Record& record);
+    void MarkLateGameplayReadinessSynced();
     void TryApplyDeferredCloudProgression();
     Task<void> FlushPendingProgressionAsync();
     Task<Nakama::FlushStatus> WriteProgressionAsync(

@@ -12,6 +12,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/PlayerChanges.h"
+#include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
 
 namespace VroskTemplate::NakamaIntegration {
@@ -59,6 +60,8 @@ void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApi
         old->UnsubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
     api = service;
     service->SubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
+    DravikServices::WhenServiceRegistered<Nakama::IStorageService>(
+        [](const auto& storage) { storage->onSyncFailed.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageSyncFailed); });
     RegisterLocalEconomy();
 }
 
@@ -93,10 +96,38 @@ void ZubrikEconomyCoordinator::ScheduleRetry() { nextRetryUtc = DateTime::UtcNow
 
 void ZubrikEconomyCoordinator::RetryPendingWork() {
     const std::optional<Identity> identity = SignedInIdentity();
-    if (!identity || DateTime::UtcNow() < nextRetryUtc) return;
+    if (!identity) return;
+    RetryStorageSync();
+    if (DateTime::UtcNow() < nextRetryUtc) return;
     if (missingSnapshot == identity) TrySeedMissingSnapshotForFreshPlayer(*identity);
     StartCheckpointIfNeeded(*identity);
     if (readComplete != identity) TryStartHydration(*identity);
+}
+
+void ZubrikEconomyCoordinator::OnStorageSyncFailed(const std::exception_ptr&) {
+    nextSyncUtc = DateTime::UtcNow().AddSeconds(SyncRetryDelay);
+}
+
+// A player who starts without a network is signed in all the same, but nobody else asks the storage again later.
+void ZubrikEconomyCoordinator::RetryStorageSync() {
+    const Storage storage = FindStorage();
+    if (!storage) return;
+    storage->onSyncFailed.Add(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);    // a logout drops it
+    const auto network = DravikServices::TryGet<IConnectivityService>();
+    const bool isOffline = network && network->CurrentState() != NetworkState::Connected;
+    if (nextSyncUtc && isOffline) nextSyncUtc = DateTime::UtcNow();     // at once with the network
+    if (!nextSyncUtc || isOffline || DateTime::UtcNow() < *nextSyncUtc) return;
+    nextSyncUtc.reset();
+    if (!storage->IsSynced()) SynchronizeStorageAsync(storage).Forget();
+}
+
+Task<void> ZubrikEconomyCoordinator::SynchronizeStorageAsync(Storage storage) {
+    try {
+        auto synchronizing = storage->SynchronizeAsync();
+        co_await synchronizing;
+    } catch (const std::exception& error) {
+        LogWarning("[NakamaEconomy] The storage is still not synchronized: {0}", error.what());
+    }
 }
 
 // ---- changes

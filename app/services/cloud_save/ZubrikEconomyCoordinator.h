@@ -40,7 +40,7 @@ public:
 
 private:
     using Record = std::shared_ptr<ZubrikEconomyStorage>;
-    static constexpr double RequestTimeout = 20, RetryDelay = 3, Debounce = 0.2;  // seconds
+    static constexpr double RequestTimeout = 20, RetryDelay = 3, SyncRetryDelay = 120, Debounce = 0.2;  // seconds
 
     void OnPlayerChanged(PlayerValue value, int before, int after);
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
@@ -50,6 +50,9 @@ private:
     bool AllowOfflineLocalBackup() { return owner && AllowMatchingLocalBackup(*owner); }
     bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
     void ScheduleRetry();
+    void OnStorageSyncFailed(const std::exception_ptr& error);
+    void RetryStorageSync();
+    Task<void> SynchronizeStorageAsync(Storage storage);
     void NotifyIapEconomyReady();
 
     // The backup and its owner.
@@ -89,6 +92,7 @@ private:
     std::optional<Identity> missingSnapshot;  // who still needs a seed
     int64_t localRevision = 0;  // the checkpoint of the newest change
     DateTime nextRetryUtc;
+    std::optional<DateTime> nextSyncUtc;  // of the storage, once it has failed
     double nextTick = 0;  // unscaled
 
     bool isReady = false, isHydrating = false, isBackupConfirmed = false;
