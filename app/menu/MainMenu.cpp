@@ -40,16 +40,17 @@
 #include "liveops/foundation/missions/QuestUI.h"
 #include "liveops/foundation/ui/EventButton.h"
 
+RECORD_TABLE(PlayButtonFace, FIELD(style), FIELD(tub), FIELD(numberOutline), FIELD(word));
 TYPE_TABLE(MainMenu, Component, FIELD(coinPanel), FIELD(lifePanel), FIELD(levelBoxCurrent), FIELD(levelBoxNext1),
-    FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton), FIELD(playBtnDifficultText),
-    FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel), FIELD(currentLifeText),
-    FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds), FIELD(getMoreLifePanelGroupB),
-    FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB), FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB),
-    FIELD(getLifeAdsGroupB), FIELD(shopPanel), FIELD(noAdsPanel), FIELD(noAdsBaloon), FIELD(questButton),
-    FIELD(questUI), FIELD(coreStreak), FIELD(infoText), METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked),
-    METHOD(OpenGetMoreLivesPanel), METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife),
-    METHOD(OnShopButtonWithScrollClicked), METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel),
-    METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
+    FIELD(levelBoxNext2), FIELD(frontTub), FIELD(ladder), FIELD(playButton), FIELD(playButtonSprites),
+    FIELD(playBtnDifficultText), FIELD(playBtnMultiplierText), FIELD(playAnimation), FIELD(getMoreLifePanel),
+    FIELD(currentLifeText), FIELD(timerText), FIELD(getMoreLifePriceText), FIELD(lifeOffers), FIELD(getLifeAds),
+    FIELD(getMoreLifePanelGroupB), FIELD(currentLifeTextGroupB), FIELD(timerTextGroupB),
+    FIELD(getMoreLifePriceTextGroupB), FIELD(lifeOffersGroupB), FIELD(getLifeAdsGroupB), FIELD(shopPanel),
+    FIELD(noAdsPanel), FIELD(noAdsBaloon), FIELD(questButton), FIELD(questUI), FIELD(coreStreak), FIELD(infoText),
+    METHOD(OpenQuestOnClick), METHOD(OnPlayButtonClicked), METHOD(OpenGetMoreLivesPanel),
+    METHOD(CloseGetmoreLivesPanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnShopButtonWithScrollClicked),
+    METHOD(OnHomeButtonClicked), METHOD(OpenSettingsPanel), METHOD(CloseSettingsPanel), METHOD(OnShopButtonClicked));
 
 PerRun<Ref<MainMenu>> MainMenu::instance;
 
@@ -171,27 +172,20 @@ void MainMenu::RefreshPlayButtonInteractable() {
 }
 
 void MainMenu::UpdatePlayButtonSprite() {
-    struct Face {
-        const char *style, *tub, *word;
-        uint32_t numberOutline;
-    };
-    static constexpr Face faces[] = {{"button.go", "toys/Green", "", 0x0B5A4A},
-        {"button.medium", "toys/SeaGreen", "Medium", 0x085C6B}, {"button.hard", "toys/Orange", "Hard", 0x8F3A04},
-        {"button.veryhard", "toys/Purple", "Very hard", 0x432290}};
     int rank = 1;
     bool isInLoop = false;
     const LevelData* level = GameManager::instance->PlayLevelData(rank, isInLoop);
     if (!level || !playButton) return;
     const int difficulty = LevelManager::DifficultyOf(*level, rank);
-    if (difficulty < 0 || difficulty >= int(std::size(faces)))
+    if (difficulty < 0 || difficulty >= int(playButtonSprites.size()))
         return LogError("This difficulty don't have any sprites yet! index: {0}", difficulty);
-    const Face& face = faces[difficulty];
+    const PlayButtonFace& face = playButtonSprites[size_t(difficulty)];
     if (Plate* plate = playButton->Get<Plate>()) plate->SetStyle(face.style);
-    if (frontTub) frontTub->SetSharedMaterial(LoadAsset<Material>(face.tub));
-    if (levelBoxCurrent) levelBoxCurrent->look.outline = Color::Hex(face.numberOutline);
+    if (frontTub && face.tub) frontTub->SetSharedMaterial(face.tub);
+    if (levelBoxCurrent) levelBoxCurrent->look.outline = face.numberOutline;
     if (playBtnDifficultText) {
-        playBtnDifficultText->object->SetActive(difficulty >= 2);
-        if (difficulty >= 2) playBtnDifficultText->SetKey("UIs", face.word);
+        playBtnDifficultText->object->SetActive(!face.word.empty());
+        if (!face.word.empty()) playBtnDifficultText->SetKey("UIs", face.word);
     }
 
     const int multiplier = Hub()->levelRewards.MultiplierOf(difficulty);

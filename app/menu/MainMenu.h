@@ -18,6 +18,14 @@ class Popup;
 class QuestUI;
 class ShopPanel;
 
+// How Play and the first box of the ladder look on a level.
+struct PlayButtonFace {
+    std::string style;                          // of the button's plate
+    const Material* tub = nullptr;
+    Color numberOutline;                        // round the level's number
+    std::string word;                           // key in the texts; none: it says nothing more
+};
+
 // The screen between levels: the next levels, Play, lives and coins, the ways to everything else. One for each visit;
 // without the start-up's hub it loads the first scene.
 class MainMenu : public Component {
@@ -72,6 +80,7 @@ public:
     Ref<MeshRenderer> frontTub;                 // wears the colour of Play
     Ref<LevelLadder> ladder;
     Ref<Button> playButton;
+    std::vector<PlayButtonFace> playButtonSprites;          // by difficulty, from easy on
     Ref<LocalizedText> playBtnDifficultText;    // only on hard levels
     Ref<Label> playBtnMultiplierText;
     Ref<MainMenuFakeBallAnimation> playAnimation;

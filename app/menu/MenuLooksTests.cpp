@@ -1,8 +1,11 @@
 // The menu's second look, and what hangs over its tabs.
 #include "app/menu/MainMenu.h"
+#include "app/menu/PlayButtonAnchor.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
 #include "engine/platform/Preferences.h"
+#include "engine/render/Camera.h"
+#include "engine/ui/RectTransform.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "tests/play/DailyGame.h"
 #include <doctest/doctest.h>
@@ -36,4 +39,19 @@ TEST_CASE("the balloon against ads is there from the first ad until they are bou
     Preferences::SetInt(AdsManager::NO_ADS_KEY, 1);
     MainMenu::instance->RefreshNoAdsOffer();
     CHECK(!game.Is("visible NoAdsBalloon/Body"));
+}
+
+TEST_CASE("an anchored Play button stands the higher, the wider the camera looks") {
+    TestGame game({.scene = ""});
+    game.Frame();
+    const std::pair<float, float> heights[] = {{40, 450}, {60, 525}, {80, 600}};
+    for (const auto& [degrees, height] : heights) {
+        auto* camera = Object::Create("Camera")->AddComponent<Camera>();
+        camera->fieldOfView = degrees;
+        auto* button = Object::Create("Play")->AddComponent<RectTransform>();
+        button->object->AddComponent<PlayButtonAnchor>()->mainCamera = camera;
+        game.Frame();
+        game.Frame();
+        CHECK(button->AnchoredPosition().y == doctest::Approx(height));
+    }
 }

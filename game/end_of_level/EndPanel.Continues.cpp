@@ -144,6 +144,7 @@ void EndPanel::SlideOut(Callback<void()> then) {
 
 Object* EndPanel::ResolveFailAnimRect() {
     if (fail.self) return fail.self;
+    if (failPanelAnimOverride) return failPanelAnimOverride;
     if (!_runtimeFailAnimProxy) {
         _runtimeFailAnimProxy = Object::Create("FailAnimProxy", object);
         _runtimeFailAnimProxy->AddComponent<RectTransform>();

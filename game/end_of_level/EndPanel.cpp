@@ -49,9 +49,10 @@ TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(
     FIELD(failRemoveBlocker), FIELD(addSpaceButtonText), FIELD(addSpaceDescriptionText), FIELD(failRemoveBlockerText),
     FIELD(addSpaceButtonImage), FIELD(fillABucketImage), FIELD(removeBlockerFeatures), FIELD(failPayments),
     FIELD(failOffer), FIELD(coinFailSpawnPoint), FIELD(offerCoinLayer), FIELD(tryAgainHearts), FIELD(slotCamera),
-    FIELD(coinLoseText), FIELD(lifePanel), FIELD(noAdsPanel), FIELD(endPanelCoinPurchasePopup), METHOD(OnPressDouble2X),
-    METHOD(OnPressRestart), METHOD(OnPressRestartNew), METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI),
-    METHOD(OnPressAddSpace), METHOD(OnPressAddSpaceReward), METHOD(OnClickedOffer), METHOD(OnPressGiveUp));
+    FIELD(coinLoseText), FIELD(lifePanel), OPTIONAL_FIELD(failPanelAnimOverride), FIELD(noAdsPanel),
+    FIELD(endPanelCoinPurchasePopup), METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew),
+    METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI), METHOD(OnPressAddSpace),
+    METHOD(OnPressAddSpaceReward), METHOD(OnClickedOffer), METHOD(OnPressGiveUp));
 
 // ---- life
 
@@ -228,7 +229,10 @@ void EndPanel::ShowFeatureProgress(int level) {
     if (!newFeature) return;
     const bool opensNow = std::binary_search(featureLevels.begin(), featureLevels.end(), level);
     newFeature->SetActive(opensNow || featureLevels.empty() || featureLevels.back() >= level);
-    if (!newFeature->IsActive()) return;
+    if (!newFeature->IsActive()) {
+        lastFeaturePercent = 100;
+        return;
+    }
     if (opensNow) LogInfo("Seviye {0}'de yeni feature açıldı!", level);
     if (newFeatureText) newFeatureText->SetKey("UIs", opensNow ? "New Feature Unlocked" : "New Feature");
     const float part = opensNow ? 1 : FeatureProgress(featureLevels, level),
@@ -238,9 +242,10 @@ void EndPanel::ShowFeatureProgress(int level) {
         newFeatureBar->Set(part, 0.5f);
     }
     ShowFeaturePicture(level, part > before ? before : 0, part);
+    const int shown = std::exchange(lastFeaturePercent, RoundToInt(part * 100));
     if (!newFeaturePercentText) return;
     newFeaturePercentText->object->SetActive(!opensNow);
-    Tweens::Value(0, part * 100, 0.5f, [text = newFeaturePercentText](float percent) {
+    Tweens::Value(float(shown), float(lastFeaturePercent), 0.5f, [text = newFeaturePercentText](float percent) {
         text->SetText("%" + std::to_string(std::lrint(percent)));
     }).SetTarget(newFeaturePercentText);
 }

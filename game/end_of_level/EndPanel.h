@@ -110,6 +110,7 @@ public:
     Ref<Camera> slotCamera;  // pictures the slots as the loss left them
     Ref<Label> coinLoseText;  // its parent is the badge
     Ref<Object> lifePanel;
+    Ref<Object> failPanelAnimOverride;  // moves where the scene has no fail screen
     Ref<NoAdsPanel> noAdsPanel;
     Ref<CoinPurchasePopup> endPanelCoinPurchasePopup;
 
@@ -176,6 +177,7 @@ private:
     EndPanelContainer activePanel;
     Ref<Object> _runtimeFailAnimProxy;
     FailType lastFailType = FailType::NoSpace;
+    int lastFeaturePercent = 0;  // as shown by this panel; the next one counts on from there
     bool isOneTimeFailButton = false;  // the present loss has its answer
     bool isRestartButtonPressed = false;
     AwaitedPurchase offerPurchase;

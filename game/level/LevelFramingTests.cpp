@@ -6,6 +6,7 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include "game/level/WallPartManager.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 
@@ -49,4 +50,23 @@ TEST_CASE("a level with an unknown belt, or one whose balls don't add up, can be
         game.Do("tap 0 1");
         CHECK(game.RunUntil("won", 60));
     }
+}
+
+TEST_CASE("a wall stands round the board and on its empty cells, and makes room for what the level puts there") {
+    TestGame game;
+    StartLevel(game, R"(
+        R B G
+        Y . P
+        K . O
+        belt Oval R20 B20 G20 Y20 P20
+        cages { "row": 2, "column": 1 })");
+    game.Frame();
+    const WallPartManager& walls = **WallPartManager::Instance;
+    const auto stands = [&](int row, int column) { return walls.GetWallPartTransformAt(row, column)->isActive; };
+    CHECK((stands(0, -1) && stands(0, 3) && stands(3, 1)));     // round the board
+    CHECK(stands(1, 1));
+    CHECK((!stands(0, 0) && !stands(2, 1)));
+    CHECK(!walls.GetWallPartTransformAt(-1, 0));                // the way to the slots
+    CHECK(walls.CheckNeighbours(*walls.GetWallPartTransformAt(0, 3)));
+    CHECK(!walls.CheckNeighbours(*walls.GetWallPartTransformAt(5, 1)));
 }

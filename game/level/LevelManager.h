@@ -48,7 +48,7 @@ public:
     Vector2 GridSpacing() const;  // x between rows, y between columns
     Vector3 CellPosition(int row, int column) const;  // below the level root's bucketParent
     Object* PlaceOnBoard(const Template* prefab, int row, int column, std::string name) const;
-    static void AddWallDestroyerChild(Object* parent);  // removes the wall pieces under an element
+    static void AddWallDestroyerChild(Object* parent);  // the wall leaves room for it
     static constexpr float COLUMN_SPACING = 2, ROW_SPACING = 2;  // where no settings say otherwise
     static constexpr float ChainLinkAnchorElevationScale = 1.5f;
 

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 TYPE_TABLE(WallPartManager, Component);
+TYPE_TABLE(WallDestroyer, Component);
 
 PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 
@@ -23,11 +24,41 @@ void WallPartManager::HideWallAt(Grid* cell) {
 }
 void WallPartManager::BuildAtEndOfFrame(LevelBase* levelBase) { Build(levelBase); }
 
-bool WallPartManager::IsWall(int row, int column) const {
-    if (row < 0) return false;  // the way to the slots
-    const Grid* cell = board->GridAt(row, column);
-    return !cell || (cell->isWall && !cell->bucket() && std::find(hidden.begin(), hidden.end(), cell) == hidden.end());
+// ---- its places
+
+void WallPartManager::FillGrid() {
+    const auto isWall = [this](const Grid* cell) {
+        return !cell ||
+               (cell->isWall && !cell->bucket() && std::find(hidden.begin(), hidden.end(), cell) == hidden.end());
+    };
+    const Vector3 corner = board->GridAt(0, 0)->Position();
+    partRows = std::max(board->RowCount() + Margin, LastRow) + 2;
+    partColumns = board->ColumnCount() + 2 * Margin + 3;
+    wallParts.clear();
+    wallParts.reserve(size_t(partRows * partColumns));
+    for (int row = 0; row < partRows; row++)
+        for (int column = -Margin - 1; column < partColumns - Margin - 1; column++)
+            wallParts.push_back({row, column, isWall(board->GridAt(row, column)),
+                corner + CellSize * Vector3(float(column), 0, -float(row))});
 }
+
+const WallPart* WallPartManager::GetWallPartTransformAt(int gridX, int gridY) const {
+    const int column = gridY + Margin + 1;
+    if (gridX < 0 || gridX >= partRows || column < 0 || column >= partColumns) return nullptr;
+    return &wallParts[size_t(gridX * partColumns + column)];
+}
+
+bool WallPartManager::IsWall(int row, int column) const {
+    const WallPart* part = GetWallPartTransformAt(row, column);
+    return part && part->isActive;
+}
+
+bool WallPartManager::CheckNeighbours(const WallPart& part) const {
+    return !IsWall(part.gridX - 1, part.gridY) || !IsWall(part.gridX + 1, part.gridY) ||
+           !IsWall(part.gridX, part.gridY - 1) || !IsWall(part.gridX, part.gridY + 1);
+}
+
+// ---- the whole
 
 Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     co_await NextFrame();  // elements clear cells when they start; that frame has enough to do, and the cover still lies
@@ -35,6 +66,7 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     if (!board || board->RowCount() == 0) co_return;
     for (const Vector3& position : removed)
         if (Grid * cell; board->TryGetGrid(position, cell)) cell->isWall = false;
+    FillGrid();
     const int rows = board->RowCount(), columns = board->ColumnCount();
     const Vector3 corner = board->GridAt(0, 0)->Position();
 
@@ -60,9 +92,9 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     Block({left - CellSize / 2, 0, middle}, {CellSize, 1, depth});
     Block({left + width + CellSize / 2, 0, middle}, {CellSize, 1, depth});
     Block({left + width / 2, 0, far - depth - CellSize / 2}, {width, 1, CellSize});
-    for (int row = 0; row < rows; row++)
-        for (int column = 0; column < columns; column++)
-            if (IsWall(row, column)) Block(board->GridAt(row, column)->Position(), {1, 1, 1});
+    for (const WallPart& part : wallParts)
+        if (part.isActive && board->GridAt(part.gridX, part.gridY) && CheckNeighbours(part))
+            Block(part.position, {1, 1, 1});
 }
 
 void WallPartManager::Block(Vector3 center, Vector3 size) {
@@ -72,6 +104,10 @@ void WallPartManager::Block(Vector3 center, Vector3 size) {
     block->AddComponent<Collider>()->size = size;
 }
 
+void WallDestroyer::OnWake() {
+    if (WallPartManager::Instance) WallPartManager::Instance->RemoveWallAt(Position());
+}
+
 void LevelManager::AddWallDestroyerChild(Object* parent) {
-    if (WallPartManager::Instance) WallPartManager::Instance->RemoveWallAt(parent->Position());
+    Object::Create("WallDestroyer", parent)->AddComponent<WallDestroyer>();
 }

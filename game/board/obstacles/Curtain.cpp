@@ -17,7 +17,8 @@
 #include <algorithm>
 
 TYPE_TABLE(Curtain, Component, FIELD(count), FIELD(isActive), FIELD(countText), FIELD(topObject), FIELD(otherObject),
-    FIELD(topBorder), FIELD(leftCorner), FIELD(rightCorner), METHOD(Toggle), METHOD(StartCurtainOpeningAnimation));
+    FIELD(topBorder), FIELD(leftCorner), FIELD(rightCorner), FIELD(ySpacing), FIELD(zPosition), FIELD(borderOffset),
+    METHOD(Toggle), METHOD(StartCurtainOpeningAnimation));
 
 // ---- how it hangs
 
@@ -46,11 +47,12 @@ void Curtain::HangCloth() {
     const Vector3 first = manager.CellPosition(topRow->x, curtainPositions.front().y),
                   last = manager.CellPosition(bottomRow->x, curtainPositions.back().y);
     const Vector3 middle = (first + last) * 0.5f;
-    object->SetLocalPosition(middle);
+    object->SetLocalPosition(middle + Vector3(0, 0, zPosition));
     for (Vector2Int position : curtainPositions) {
         const bool isTop = position.x == topRow->x;
         Object* piece = (isTop ? topObject : otherObject)->Create(object);
         Vector3 place = manager.CellPosition(position.x, position.y) - middle;
+        place.y += ySpacing * float(bottomRow->x - position.x);
         if (std::find(curtainPositions.begin(), curtainPositions.end(), position + Vector2Int(1, 0)) !=
             curtainPositions.end()) {
             piece->SetLocalScale({1, 1, 0.75f});            // shorter, so that the bucket shows above the next piece
@@ -63,7 +65,7 @@ void Curtain::HangCloth() {
     Object* disc = object->Child(0);            // on the cloth of the first row
     disc->SetLocalPosition(
         disc->LocalPosition() + Vector3(0, 0, first.z - middle.z + (topRow->x == bottomRow->x ? 0 : 0.12f)));
-    const float width = last.x - first.x + manager.GridSpacing().y;
+    const float width = last.x - first.x + manager.GridSpacing().y + 2 * borderOffset;
     const Vector3 rod(0, 0.83f, first.z - middle.z + manager.GridSpacing().x * 0.47f);
     if (topBorder) {
         topBorder->SetLocalPosition(rod);

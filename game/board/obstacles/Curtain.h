@@ -31,6 +31,9 @@ public:
     const Template* topObject = nullptr;        // cloth of the row that hangs from the rod
     const Template* otherObject = nullptr;      // and of those below
     Ref<Object> topBorder, leftCorner, rightCorner;         // the rod, one unit long, and its ends
+    float ySpacing = 0.5f;                      // how much higher each row hangs than the one below
+    float zPosition = 0;                        // of the whole, away from the player
+    float borderOffset = 0;                     // of the rod, on each side
 
 protected:
     void OnStart() override;

@@ -1,5 +1,6 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
@@ -23,8 +24,30 @@ public:
 
     Ref<FTUEFocus> slotFocus;
     Ref<Object> wholeDim;  // while there is no row to leave out
-    Vector3 slotHighlightWorldOffset{0};  // from the slots' floor to the middle of their buckets
     Vector2 ringMargin{0};  // units: beyond the outer slots' middles; above and below the row's
+
+    // Where the ring goes: to the row of slots as the level's camera sees it, and on by these.
+    Ref<Camera> worldCamera;  // instead of the level's
+    Ref<Object> slotWorldAnchorOverride;  // instead of the slots
+    bool tryResolveSlotAreaByName = true;  // in a level without slots
+    std::string slotAreaObjectName = "ItemArea";
+    Vector3 slotHighlightWorldOffset{0};  // from the slots' floor to the middle of their buckets
+    Vector3 slotHighlightCameraRelativeOffset{0};  // to its right, up and away from it
+    Vector2 slotHighlightScreenOffset{0, 165};  // pixels of the display
+    bool scaleScreenOffsetByReferenceResolution = false;
+    float referenceScreenHeight = 1792;
+
+    // Its height there can follow the camera, and its size that height.
+    bool autoSlotHighlightScreenOffsetYFromCamera = true;
+    float slotHighlightRefOrthoSize = 9.5f, slotHighlightRefCamY = 15, slotHighlightRefScreenOffsetY = 15;
+    float slotHighlightScreenOffsetYPerOrtho = -4.5454545f, slotHighlightScreenOffsetYPerCamY = -0.6818182f;
+    bool autoScaleSlotFocusRingFromScreenOffsetY = true;
+    float slotFocusRingScaleAtRefScreenOffsetY = 15, slotFocusRingScaleAtHighScreenOffsetY = 22.5f;
+    float slotFocusRingScaleMin = 1, slotFocusRingScaleMax = 1.12f;
+
+    bool slotFocusFollowWhileOpen = true;  // false: it stays after its first frames
+    int slotFocusExtraRefreshFrames = 3;
+
     float areaShakeDuration = 1.05f, areaShakeStrength = 14, areaShakeRandomness = 65,
           areaShakePositionStrength = 0.085f;
     int areaShakeVibrato = 10;
@@ -33,7 +56,11 @@ public:
 protected:
     EGPPopupId Id() const override { return EGPPopupId::OutofSpace_AddSlotPrompt; }
     void OnEnable() override;
-    void OnLateFrame() override { wholeDim->SetActive(!TryApplySlotFocus()); }
+    void OnLateFrame() override {
+        if (slotFocusFollowWhileOpen || framesOpen <= slotFocusExtraRefreshFrames)
+            wholeDim->SetActive(!TryApplySlotFocus());
+        framesOpen++;
+    }
     void OnDisable() override;
 
 private:
@@ -43,11 +70,17 @@ private:
         Quaternion rotation;
     };
 
+    const Camera* ResolveSlotHighlightCamera() const;
+    bool TryGetSlotRowCenterWorldPosition(Vector3& center, float& length) const;
+    float ComputeDynamicSlotHighlightScreenOffsetY(const Camera& camera) const;
+    float ComputeSlotFocusRingScale(float offsetY) const;
+    Vector2 ScreenOffset(const Camera& camera) const;
     bool TryApplySlotFocus();
     void PlayAreaShake();
     void StopAreaShake();
 
     std::vector<RestPose> _areaShakeRestore;
+    int framesOpen = 0;
 };
 
 void EGPOutOfSpaceAddSlotPromptPopup::OnEnable() {
@@ -56,6 +89,7 @@ void EGPOutOfSpaceAddSlotPromptPopup::OnEnable() {
     Pop(closeButton, 0.24f);
     PulseBestPayment();
     PlayAreaShake();
+    framesOpen = 0;
 }
 
 void EGPOutOfSpaceAddSlotPromptPopup::OnDisable() {
@@ -63,29 +97,80 @@ void EGPOutOfSpaceAddSlotPromptPopup::OnDisable() {
     StopAreaShake();
 }
 
-// By the poses at rest, so that the ring doesn't shake along.
-bool EGPOutOfSpaceAddSlotPromptPopup::TryApplySlotFocus() {
+const Camera* EGPOutOfSpaceAddSlotPromptPopup::ResolveSlotHighlightCamera() const {
+    if (worldCamera) return worldCamera;
     const LevelBase* level = LevelBase::instance;
-    const Camera* camera = level && level->levelCamera ? level->levelCamera.Get() : Camera::Main();
+    return level && level->levelCamera ? level->levelCamera.Get() : Camera::Main();
+}
+
+// By the poses at rest, so that the ring doesn't shake along. The length is that between the outer slots' middles.
+bool EGPOutOfSpaceAddSlotPromptPopup::TryGetSlotRowCenterWorldPosition(Vector3& center, float& length) const {
     Vector3 least(1e9f), most(-1e9f);
     for (const RestPose& pose : _areaShakeRestore) {
         if (!pose.slot) continue;
-        const Vector3 place = pose.slot->Parent()->PointToWorld(pose.position) + slotHighlightWorldOffset;
+        const Vector3 place = pose.slot->Parent()->PointToWorld(pose.position);
         least = glm::min(least, place);
         most = glm::max(most, place);
     }
-    const Vector3 row = (least + most) / 2.0f;
-    if (!camera || least.x > most.x || camera->WorldToScreen(row).z <= 0) {
+    const bool hasSlots = least.x <= most.x;
+    center = (least + most) / 2.0f;
+    length = hasSlots ? most.x - least.x : 0;
+    if (slotWorldAnchorOverride) center = slotWorldAnchorOverride->Position();
+    if (slotWorldAnchorOverride || hasSlots) return true;
+    const Object* area =
+        tryResolveSlotAreaByName && !slotAreaObjectName.empty() ? FindObject(slotAreaObjectName) : nullptr;
+    if (!area) return false;
+    const std::vector<MeshRenderer*> meshes = area->GetAllInChildren<MeshRenderer>(true);
+    Bounds all = meshes.empty() ? Bounds{area->Position(), area->Position()} : meshes[0]->WorldBounds();
+    for (const MeshRenderer* mesh : meshes) all.Include(mesh->WorldBounds());
+    center = all.Center();
+    return true;
+}
+
+float EGPOutOfSpaceAddSlotPromptPopup::ComputeDynamicSlotHighlightScreenOffsetY(const Camera& camera) const {
+    const float size = camera.isOrthographic ? camera.orthographicSize : 5;
+    return slotHighlightRefScreenOffsetY + slotHighlightScreenOffsetYPerOrtho * (size - slotHighlightRefOrthoSize) +
+           slotHighlightScreenOffsetYPerCamY * (camera.Position().y - slotHighlightRefCamY);
+}
+
+float EGPOutOfSpaceAddSlotPromptPopup::ComputeSlotFocusRingScale(float offsetY) const {
+    if (!autoScaleSlotFocusRingFromScreenOffsetY) return 1;
+    const float range = slotFocusRingScaleAtHighScreenOffsetY - slotFocusRingScaleAtRefScreenOffsetY;
+    const float part =
+        range == 0 ? 0 : std::clamp((offsetY - slotFocusRingScaleAtRefScreenOffsetY) / range, 0.0f, 1.0f);
+    return slotFocusRingScaleMin + (slotFocusRingScaleMax - slotFocusRingScaleMin) * part;
+}
+
+Vector2 EGPOutOfSpaceAddSlotPromptPopup::ScreenOffset(const Camera& camera) const {
+    Vector2 offset = slotHighlightScreenOffset;
+    if (autoSlotHighlightScreenOffsetYFromCamera) offset.y = ComputeDynamicSlotHighlightScreenOffsetY(camera);
+    if (scaleScreenOffsetByReferenceResolution && referenceScreenHeight > 0.1f)
+        offset *= Canvas::Scale() * Canvas::Height / referenceScreenHeight;
+    return offset;
+}
+
+bool EGPOutOfSpaceAddSlotPromptPopup::TryApplySlotFocus() {
+    const Camera* camera = ResolveSlotHighlightCamera();
+    Vector3 row;
+    float length;
+    if (!camera || !TryGetSlotRowCenterWorldPosition(row, length)) {
         slotFocus->Unfocus();
         return false;
     }
+    row += slotHighlightWorldOffset + camera->object->Rotation() * slotHighlightCameraRelativeOffset;
     const Vector3 middle = camera->WorldToScreen(row);
+    if (middle.z <= 0) {
+        slotFocus->Unfocus();
+        return false;
+    }
     const float pixelsPerUnit = (camera->WorldToScreen(row + camera->object->Right()).x - middle.x) / Canvas::Scale();
+    const Vector2 offset = ScreenOffset(*camera);
+    const float scale = ComputeSlotFocusRingScale(offset.y);
     RectTransform* ring = RectTransform::Of(slotFocus->focusImage);
-    slotFocus->Focus(middle.x, middle.y, 1);
-    ring->SetSize((Vector2(most.x - least.x, 0) + 2.0f * ringMargin) * pixelsPerUnit);
+    slotFocus->Focus(middle.x + offset.x, middle.y + offset.y, scale);
+    ring->SetSize((Vector2(length, 0) + 2.0f * ringMargin) * pixelsPerUnit);
     RectTransform* card = RectTransform::Of(popupRoot);
-    card->SetAnchoredPosition({0, ring->AnchoredPosition().y - (ring->Size().y + card->Size().y) / 2 - 80});
+    card->SetAnchoredPosition({0, ring->AnchoredPosition().y - (scale * ring->Size().y + card->Size().y) / 2 - 80});
     return true;
 }
 
@@ -119,7 +204,14 @@ void EGPOutOfSpaceAddSlotPromptPopup::StopAreaShake() {
 
 }
 
-TYPE_TABLE(EGPOutOfSpaceAddSlotPromptPopup, EGPContinuePopup, FIELD(slotFocus), FIELD(wholeDim),
-    FIELD(slotHighlightWorldOffset), FIELD(ringMargin), FIELD(areaShakeDuration), FIELD(areaShakeStrength),
-    FIELD(areaShakeVibrato), FIELD(areaShakeRandomness), FIELD(areaShakeFadeOut), FIELD(areaShakePositionStrength),
-    METHOD(OnClickClose));
+TYPE_TABLE(EGPOutOfSpaceAddSlotPromptPopup, EGPContinuePopup, FIELD(slotFocus), FIELD(wholeDim), FIELD(ringMargin),
+    OPTIONAL_FIELD(worldCamera), OPTIONAL_FIELD(slotWorldAnchorOverride), FIELD(tryResolveSlotAreaByName),
+    FIELD(slotAreaObjectName), FIELD(slotHighlightWorldOffset), FIELD(slotHighlightCameraRelativeOffset),
+    FIELD(slotHighlightScreenOffset), FIELD(scaleScreenOffsetByReferenceResolution), FIELD(referenceScreenHeight),
+    FIELD(autoSlotHighlightScreenOffsetYFromCamera), FIELD(slotHighlightRefOrthoSize), FIELD(slotHighlightRefCamY),
+    FIELD(slotHighlightRefScreenOffsetY), FIELD(slotHighlightScreenOffsetYPerOrtho),
+    FIELD(slotHighlightScreenOffsetYPerCamY), FIELD(autoScaleSlotFocusRingFromScreenOffsetY),
+    FIELD(slotFocusRingScaleAtRefScreenOffsetY), FIELD(slotFocusRingScaleAtHighScreenOffsetY),
+    FIELD(slotFocusRingScaleMin), FIELD(slotFocusRingScaleMax), FIELD(slotFocusFollowWhileOpen),
+    FIELD(slotFocusExtraRefreshFrames), FIELD(areaShakeDuration), FIELD(areaShakeStrength), FIELD(areaShakeVibrato),
+    FIELD(areaShakeRandomness), FIELD(areaShakeFadeOut), FIELD(areaShakePositionStrength), METHOD(OnClickClose));

@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
+#include "sdk/PlatformUtils.h"
 #include "engine/ui/Label.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
@@ -10,14 +11,14 @@
 #include "game/flow/SoundManager.h"
 
 TYPE_TABLE(EGPPopup, Component, FIELD(popupRoot), OPTIONAL_FIELD(closeButton), FIELD(closePressScale),
-    FIELD(closePressInDuration));
+    FIELD(closePressInDuration), FIELD(popupOpenScaleDelay));
 TYPE_TABLE(EGPContinuePopup, EGPPopup, FIELD(payments), OPTIONAL_FIELD(offer), FIELD(idleScaleMin), FIELD(idleScaleMax),
     FIELD(idleDuration), METHOD(OnClickContinueWithCoin), METHOD(OnClickRV), METHOD(OnClickedOffer));
 
 void EGPPopup::OnEnable() {
     MavrinAdButtonController::AttachToAdButtons(this);
     if (closeButton) closeButton->SetLocalScale(1);
-    Pop(popupRoot, 0);
+    Pop(popupRoot, PlatformUtils::Platform() == RuntimePlatform::Android ? popupOpenScaleDelay : 0);
 }
 
 // All that moves a popup has the popup as its target.

@@ -9,6 +9,7 @@ class EGPPopup : public Component {
 public:
     Ref<Object> popupRoot, closeButton;  // the card and its ×, which may be missing
     float closePressScale = 0.84f, closePressInDuration = 0.25f;
+    float popupOpenScaleDelay = 0;  // seconds, on Android only
 
 protected:
     void OnWake() override { controller = EGPController::GetOrFind(this); }

@@ -1,8 +1,10 @@
 // The popups that tell that the level is lost, and lead on.
 #include "engine/base/TypeTable.h"
+#include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
+#include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/popups/EGPPopup.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
@@ -54,12 +56,27 @@ public:
     void OnClickRefill() { controller->TryRefillFromZeroHealthAndOpenFailed(); }
 
     Ref<Label> refillCostText;
+    Ref<Button> happyHourButton;
 
 protected:
+    void OnEnable() override {
+        EGPHeartsPopup::OnEnable();
+        WireHappyHour();
+    }
     void OnFrame() override {
         refillCostText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(EGPController::RefillCoinCost()));
         if (EGPController::HasPlayableLife() && !controller->IsPurchaseRunning())
             controller->OpenPopup(EGPPopupId::LevelFailedPopup);
+    }
+
+private:
+    void WireHappyHour() {
+        const auto trace = [](const std::string& line) { EGPDebugTrace::Log("ZeroH", "WireHappyHour" + line); };
+        if (!happyHourButton) return trace(": happyHourButton INSPECTOR’DA BOŞ");
+        if (!controller) return trace(": EGPController yok (sahne/EGP_Canvas)");
+        happyHourButton->onClick.Clear();
+        happyHourButton->onClick.Add(controller.Get(), &EGPController::OnHappyHourPurchaseFromZeroHealth);
+        trace(" OK → " + happyHourButton->object->name);
     }
 };
 
@@ -77,6 +94,6 @@ public:
 
 TYPE_TABLE(EGPHeartsPopup, EGPPopup, FIELD(healthDurationCounterText), METHOD(OnClickClose));
 TYPE_TABLE(EGPLevelFailedPopup, EGPHeartsPopup, FIELD(coreStreakPanel), METHOD(OnClickTryAgain));
-TYPE_TABLE(EGPLevelFailedZeroHealthPopup, EGPHeartsPopup, FIELD(refillCostText), METHOD(OnClickRewarded),
-    METHOD(OnClickRefill));
+TYPE_TABLE(EGPLevelFailedZeroHealthPopup, EGPHeartsPopup, FIELD(refillCostText), FIELD(happyHourButton),
+    METHOD(OnClickRewarded), METHOD(OnClickRefill));
 TYPE_TABLE(EGPLevelFailedGlimraJourneyPopup, EGPPopup, METHOD(OnClickContinue), METHOD(OnClickClose));

@@ -12,8 +12,9 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 
-TYPE_TABLE(
-    LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(difficultyTag), FIELD(multiplierText), FIELD(neighbour));
+RECORD_TABLE(DifficultyLook, FIELD(style), FIELD(word));
+TYPE_TABLE(LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(levelTextBG), FIELD(difficultySprites),
+    FIELD(multiplierText), FIELD(neighbour));
 
 void LevelPanelPolishBinder::OnStart() {
     Texts::onChanged->Add(this, &LevelPanelPolishBinder::ShowLevel);
@@ -41,17 +42,15 @@ void LevelPanelPolishBinder::MakeRoom() {
 void LevelPanelPolishBinder::ApplyLevelPanelState() {
     ShowLevel();
     const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
-    if (!level || !difficultyTag) return;
-    struct Tag {
-        const char *style, *word;
-    };
-    static constexpr Tag tags[] = {{}, {"tag.medium", "Medium"}, {"tag.hard", "Hard"}, {"tag.veryhard", "Very hard"}};
+    if (!level || !levelTextBG) return;
     const int difficulty = LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel());
-    if (difficulty < 0 || difficulty >= int(std::size(tags)))
+    if (difficulty < 0 || difficulty >= int(difficultySprites.size()))
         return LogError("This difficulty don't have any sprites yet! Index: {0}", difficulty);
-    difficultyTag->object->SetActive(difficulty > 0);
+    const DifficultyLook& look = difficultySprites[size_t(difficulty)];
+    const bool isTold = !look.style.empty();
+    levelTextBG->object->SetActive(isTold);
     if (RectTransform* text = levelText ? RectTransform::Of(levelText->object) : nullptr) {
-        text->top = difficulty > 0 ? 0 : 25;    // alone it stands half-way down, beside the buttons
+        text->top = isTold ? 0 : 25;    // alone it stands half-way down, beside the buttons
         text->Place();
     }
     if (multiplierText) {
@@ -60,7 +59,7 @@ void LevelPanelPolishBinder::ApplyLevelPanelState() {
         multiplierText->object->SetActive(multiplier > 1);
         multiplierText->SetText("<sprite=coin 38><space=4>×" + std::to_string(multiplier));
     }
-    if (difficulty == 0) return;
-    difficultyTag->SetStyle(tags[difficulty].style);
-    if (auto* word = difficultyTag->Get<LocalizedText>()) word->SetKey("UIs", tags[difficulty].word);
+    if (!isTold) return;
+    levelTextBG->SetStyle(look.style);
+    if (auto* word = levelTextBG->Get<LocalizedText>()) word->SetKey("UIs", look.word);
 }

@@ -4,9 +4,10 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
 #include "game/flow/lives/LifeSystem.h"
+#include <algorithm>
 
 TYPE_TABLE(HeartRow, Component, FIELD(heartsWaveStartDelay), FIELD(heartsWaveStagger), FIELD(heartsWaveDuration),
-    FIELD(heartsWaveHeight));
+    FIELD(heartsWaveHeight), FIELD(heartsWaveJumps));
 
 void HeartRow::OnEnable() {
     LifeSystem* lives = LifeSystem::Instance;
@@ -34,11 +35,12 @@ void HeartRow::UpdateHearts(int currentLives) {
 }
 
 Routine HeartRow::Wave() {
+    const int legs = 2 * std::max(heartsWaveJumps, 1);
     co_await UnscaledSeconds(heartsWaveStartDelay);  // by then the layout has given them their places
     for (int i = 0; i < object->ChildCount(); i++)
         Tweens::LocalMoveY(
-            object->Child(i), object->Child(i)->LocalPosition().y + heartsWaveHeight, heartsWaveDuration / 2)
-            .SetLoops(2, Loop::Yoyo)
+            object->Child(i), object->Child(i)->LocalPosition().y + heartsWaveHeight, heartsWaveDuration / float(legs))
+            .SetLoops(legs, Loop::Yoyo)
             .SetDelay(heartsWaveStagger * float(i))
             .SetUnscaled()
             .SetTarget(this);

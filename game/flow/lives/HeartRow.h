@@ -9,6 +9,7 @@ public:
 
     float heartsWaveStartDelay = 0.2f, heartsWaveStagger = 0.075f, heartsWaveDuration = 0.32f;  // seconds
     float heartsWaveHeight = 40;
+    int heartsWaveJumps = 1;                    // of each heart, in the same time
 
 protected:
     void OnEnable() override;

@@ -58,6 +58,7 @@ Routine TutorialManager::Begin() {
         LogInfo("Tutorial not passed before, showing current stage");
         ShowCurrentStage();
     }
+    if (TutorialPanel* panel = Overlay()) panel->object->AddComponent<TutorialPanelDisableHandler>()->Initialize(this);
 }
 
 void TutorialManager::ShowCurrentStage() {

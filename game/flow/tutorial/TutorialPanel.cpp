@@ -8,6 +8,7 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 
+TYPE_TABLE(TutorialPanelDisableHandler, Component);
 TYPE_TABLE(TutorialPanel, Panel, FIELD(instruction), FIELD(hand), FIELD(handVisual), FIELD(circleVisual));
 
 Tween& TutorialPanel::Pulse(Object* handVisual, Object* circleVisual) {
@@ -21,8 +22,10 @@ void TutorialPanel::OnEnable() {
 
 void TutorialPanel::OnDisable() {
     Panel::OnDisable();
-    TutorialManager* tutorial = LevelBase::InPlay() ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-    if (!tutorial) return;
-    tutorial->DisableAllHiddenBallOutlines();
-    BusSystem::CallTutorialDone();
+    if (LevelBase::InPlay() && LevelBase::instance->Get<TutorialManager>()) BusSystem::CallTutorialDone();
+}
+
+void TutorialPanelDisableHandler::Initialize(TutorialManager* manager) { tutorialManager = manager; }
+void TutorialPanelDisableHandler::OnDisable() {
+    if (tutorialManager && LevelBase::InPlay()) tutorialManager->DisableAllHiddenBallOutlines();
 }

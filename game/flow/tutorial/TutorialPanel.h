@@ -1,6 +1,19 @@
 #pragma once
 #include "game/flow/Panel.h"
 
+class TutorialManager;
+
+// On the tutorial's panel while a level is taught: the outlines that the tutorial lit go when the panel does.
+class TutorialPanelDisableHandler : public Component {
+public:
+    void Initialize(TutorialManager* manager);
+
+    Ref<TutorialManager> tutorialManager;
+
+protected:
+    void OnDisable() override;
+};
+
 // What the first look at something new puts over the level: a text and a hand that shows where to tap.
 // TutorialManager fills and moves them. UIManager::tutorialPanel.
 class TutorialPanel : public Panel {

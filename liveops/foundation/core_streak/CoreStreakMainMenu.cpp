@@ -16,7 +16,8 @@
 
 TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(unlockedObj), FIELD(onFireObj),
     FIELD(onFireScaleLoop), FIELD(lowerTextObj), FIELD(rocketArea), FIELD(noRocketArea), FIELD(dotParent),
-    FIELD(rocketCountText), FIELD(progressFiller), FIELD(mainParticle), FIELD(levelText), FIELD(playBtnObj));
+    FIELD(rocketCountText), FIELD(progressFiller), FIELD(mainParticle), FIELD(levelText), FIELD(normalDot),
+    FIELD(rocketDot), FIELD(playBtnObj));
 TYPE_TABLE(CoreStreakInfoPopup, Component, FIELD(plate), METHOD(OpenPopup), METHOD(ClosePopup));
 
 namespace {
@@ -76,7 +77,7 @@ void CoreStreakMainMenu::SetStreakDots() {
     const int count = std::clamp(Config().completeStep, 0, MostDots);
     for (int i = 0; i < count; i++) {
         const bool hasRocket = std::ranges::count(Config().rocketsPerStep, i + 1) > 0;
-        Object* dot = LoadAsset<Template>(hasRocket ? "Events/StreakRocketDot" : "Events/StreakDot")->Create(dotParent);
+        Object* dot = (hasRocket ? rocketDot : normalDot)->Create(dotParent);
         const Vector2 anchor{count > 1 ? float(i) / float(count - 1) : 0.5f, 0.5f};
         RectTransform::Of(dot)->SetAnchors(anchor, anchor);
         marks.push_back(dot->Find("Mark"));

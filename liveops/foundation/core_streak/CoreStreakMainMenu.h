@@ -23,6 +23,8 @@ public:
     Ref<ProgressBar> progressFiller;
     Ref<Particles> mainParticle;
     Ref<LocalizedText> levelText;
+    const Template* normalDot = nullptr;        // of a step
+    const Template* rocketDot = nullptr;        // of one that brings a rocket
     Ref<Object> playBtnObj;                     // the flame on the menu's Play button
 
 private:
