@@ -12,13 +12,13 @@
 #include <algorithm>
 
 TYPE_TABLE(PaymentRow, Component, FIELD(rvLayoutSetup), FIELD(coinCostText), FIELD(discountCoinText), FIELD(buttonRV),
-    OPTIONAL_FIELD(actionTitleText), OPTIONAL_FIELD(actionIcon));
+    OPTIONAL_FIELD(actionTitleText), OPTIONAL_FIELD(actionIcon), FIELD(addSlotTitle), FIELD(fillABoxTitle));
 TYPE_TABLE(BoardPeek, Component, FIELD(canvasGroup), FIELD(peekFadeDuration));
 
-const char* PaymentRow::TitleOf(ContinueKind kind) {
+std::string PaymentRow::TitleOf(ContinueKind kind) const {
     switch (kind) {
-        case ContinueKind::ExtraSlot: return "Add Slot";
-        case ContinueKind::FillABox: return "Fill a Box";
+        case ContinueKind::ExtraSlot: return addSlotTitle;
+        case ContinueKind::FillABox: return fillABoxTitle;
         case ContinueKind::RemoveBlockers: return "Remove blockers";
         default: return "Continue";
     }

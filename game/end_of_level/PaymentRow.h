@@ -11,7 +11,9 @@ class PaymentRow : public Component {
 public:
     void Show(ContinueKind kind, int price, int discount);  // hides itself where nothing can be had
     void UpdateButtonRVStatus();  // without videos the coins take the whole row
-    static const char* TitleOf(ContinueKind kind);  // key of the text
+    std::string TitleOf(ContinueKind kind) const;  // key of the text
+
+    std::string addSlotTitle = "Add Slot", fillABoxTitle = "Fill a Box";
 
     // Set in the template.
     Ref<RVLayoutSetup> rvLayoutSetup;

@@ -26,13 +26,15 @@ Vector3 BallPlace(int index, float height) {
 }
 }
 
-void OfferClip::Play(bool fillsABox) {
-    if (fallingBalls.empty()) AddBalls();
+void OfferClip::Play(bool fillsABox, bool loops) {
+    Prepare();
     isFill = fillsABox;
+    isLoop = loops;
     elapsed = 0;
 }
 
-void OfferClip::AddBalls() {
+void OfferClip::Prepare() {
+    if (!fallingBalls.empty()) return;
     const auto add = [](Object* bucket, Vector3 place) {
         Object* ball = LoadAsset<Template>("looks/Ball")->Create(bucket);
         ball->SetLocalPosition(place);
@@ -50,7 +52,8 @@ void OfferClip::AddBalls() {
 }
 
 void OfferClip::OnFrame() {
-    elapsed = std::fmod(elapsed + Time::UnscaledDelta(), LoopSeconds);
+    elapsed += Time::UnscaledDelta();
+    elapsed = isLoop ? std::fmod(elapsed, LoopSeconds) : std::min(elapsed, LoopSeconds);
     for (size_t i = 0; i <= Last; i++)
         for (Object* part : {slots[i].Get(), buckets[i].Get()}) {
             part->SetLocalPosition({SlotPitch * (float(i) - 2), 0, 0});

@@ -14,7 +14,8 @@ protected:
 // leaves. It is played by the board's own meshes, so nothing has to load. From the template Losing/Clip.
 class OfferClip : public Component {
 public:
-    void Play(bool fillsABox);
+    void Prepare();  // makes its balls; else Play does
+    void Play(bool fillsABox, bool loops = true);  // from its beginning
 
     std::vector<Ref<Object>> slots, buckets;  // five of each, from the left; set in the template
 
@@ -22,11 +23,10 @@ protected:
     void OnFrame() override;
 
 private:
-    void AddBalls();
     void ShowAddSlot(float seconds);
     void ShowFill(float seconds);
 
     std::vector<Ref<Object>> fallingBalls;
-    bool isFill = false;
+    bool isFill = false, isLoop = true;
     float elapsed = 0;
 };

@@ -1,3 +1,6 @@
+#include "app/menu/RemotePolishUIVariantSwitcher.h"
+#include "app/startup/ColorFilter.h"
+#include "engine/input/Input.h"
 #include "engine/platform/Display.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/DontDestroyOnLoadScope.h"
@@ -6,10 +9,12 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
 #include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/Cutouts.h"
 #include "game/flow/DelayManager.h"
+#include "game/flow/InputManager.h"
 #include "game/flow/ScreenAdapters.h"
 #include "game/flow/Widgets.h"
 #include <doctest/doctest.h>
@@ -104,4 +109,80 @@ TEST_CASE("a picture that is cut out or dissolved tells its cell, and the part o
     image->fill = Image::Fill::Horizontal;
     image->fillAmount = 0.5f;
     CHECK(image->object->AddComponent<ImageSimpleDissolveProperty>()->SecondChannel() == Vector4(0.5f, 0, 0.75f, 0.5f));
+}
+
+TEST_CASE("a gleam waits, runs over its button, and comes again") {
+    Stage stage;
+    Object* button = Object::Create();
+    auto* gleam = button->AddComponent<AnimationShineButton>();
+    gleam->start = Object::Create("Start", button);
+    gleam->end = Object::Create("End", button);
+    gleam->end->SetLocalPosition({10, 0, 0});
+    gleam->shine = Object::Create("Shine", button);
+    for (int round = 0; round < 2; round++) {
+        stage.Frames(20);
+        CHECK(gleam->shine->LocalPosition().x < 2);
+        stage.Frames(5);
+        CHECK(gleam->shine->LocalPosition().x > 3);
+        CHECK(gleam->shine->LocalPosition().x < 7);
+        stage.Frames(5);
+    }
+}
+
+TEST_CASE("clouds float above their place, the sky stays, and stopped ones are back at once") {
+    Stage stage;
+    Object *sky = Object::Create(), *backdrop = Object::Create("CloudySky", sky),
+           *cloud = Object::Create("Cloud 1", Object::Create("Group", sky));
+    auto* clouds = sky->AddComponent<UICloudFloatAnimator>();
+    stage.Frames(40);
+    CHECK(cloud->LocalPosition().y > 5);
+    CHECK(backdrop->LocalPosition().y == 0);
+    clouds->Stop();
+    CHECK(cloud->LocalPosition().y == 0);
+}
+
+TEST_CASE("a filter tints a picture and leaves it as clear as it was") {
+    Stage stage;
+    auto* picture = Object::Create()->AddComponent<Image>();
+    picture->color = {0.5f, 1, 0.5f, 0.4f};
+    auto* filter = picture->object->AddComponent<ColorFilter>();
+    filter->targetRawImage = picture;
+    filter->filterColor = {1, 0.5f, 0, 1};
+    stage.Frames(1);
+    CHECK(picture->color == Color{0.5f, 0.5f, 0, 0.4f});
+}
+
+TEST_CASE("without remote settings a list of looks shows its own choice") {
+    for (const bool isSecond : {false, true}) {
+        Stage stage;
+        auto* list = Object::Create()->AddComponent<RemotePolishUIVariantSwitcherList>();
+        Object *first = Object::Create(), *second = Object::Create();
+        list->activeWhenControl = {first};
+        list->activeWhenGroupB = {second};
+        list->fallbackIsGroupB = isSecond;
+        stage.Frames(1);
+        CHECK(second->IsActive() == isSecond);
+        CHECK(first->IsActive() != isSecond);
+    }
+}
+
+TEST_CASE("a held finger steers by what it moved in a frame, and lets go") {
+    Stage stage;
+    Object* canvas = Object::Create("Canvas");
+    canvas->AddComponent<Canvas>();
+    Object* pad = Object::Create("Pad", canvas);
+    auto* rect = pad->AddComponent<RectTransform>();
+    rect->left = rect->right = rect->top = rect->bottom = 0;
+    pad->AddComponent<Plate>();
+    auto* steering = pad->AddComponent<InputManager>();
+    stage.Frames(2);
+    const Vector2 middle = Display::Size() / 2.0f;
+    InputSource::PointerDown(0, middle);
+    stage.Frames(1);
+    InputSource::PointerMove(0, middle + Vector2(50, -200));
+    stage.Frames(1);
+    CHECK(steering->input == Vector2(0.5f, -1));
+    InputSource::PointerUp(0, middle);
+    stage.Frames(1);
+    CHECK(steering->input == Vector2(0));
 }

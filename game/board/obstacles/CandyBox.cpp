@@ -13,7 +13,7 @@
 #include "game/level/LevelManager.h"
 #include "game/level/WallPartManager.h"
 
-TYPE_TABLE(CandyBox, Component, FIELD(rotatePivot), FIELD(middleMesh), FIELD(piecePrefab));
+TYPE_TABLE(CandyBox, Component, FIELD(rotatePivot), FIELD(middleMesh), FIELD(piecePrefab), FIELD(destructParticle));
 
 // ---- at the start
 
@@ -121,7 +121,7 @@ void CandyBox::FinalDestruction() {
     LookAtBoardAgain();                         // a way has opened
     level->CheckFail();
     Tweens::Scale(object, 0, 0.2f).SetEase(Ease::InBack);
-    FXPoolManager::PlayFX("particles/CandyPop", Position() + Vector3(0, 0.5f, 0));
+    FXPoolManager::PlayFX(destructParticle, Position() + Vector3(0, 0.5f, 0));
     SoundManager::Play("CandyPop");
     CallLater(0.5f, [this] { object->Destroy(); });
 }

@@ -35,4 +35,5 @@ private:
     Ref<Object> rotatePivot;  // unturned, the bar points to the player
     Ref<Object> middleMesh;  // the bar; it slides into the wrapper along its own x
     const Template* piecePrefab = nullptr;
+    std::string destructParticle;  // when it is all taken in
 };

@@ -90,6 +90,8 @@ void EGPOutOfSpaceAddSlotPromptPopup::OnEnable() {
     PulseBestPayment();
     PlayAreaShake();
     framesOpen = 0;
+    const EGPPopupView* next = controller->GetPopupView(EGPPopupId::OutOfSpace_FreeSpaceOfferPopup);
+    if (auto* popup = next ? next->Get<EGPPopup>() : nullptr) popup->PreloadOfferVideo();
 }
 
 void EGPOutOfSpaceAddSlotPromptPopup::OnDisable() {

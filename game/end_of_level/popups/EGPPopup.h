@@ -7,6 +7,8 @@ class PaymentRow;
 // Base of the popups after a loss. Each stands beside its EGPPopupView, shows the state and forwards its buttons.
 class EGPPopup : public Component {
 public:
+    virtual void PreloadOfferVideo() {}  // it will be the next one
+
     Ref<Object> popupRoot, closeButton;  // the card and its ×, which may be missing
     float closePressScale = 0.84f, closePressInDuration = 0.25f;
     float popupOpenScaleDelay = 0;  // seconds, on Android only

@@ -71,12 +71,12 @@ protected:
 
 private:
     void WireHappyHour() {
-        const auto trace = [](const std::string& line) { EGPDebugTrace::Log("ZeroH", "WireHappyHour" + line); };
-        if (!happyHourButton) return trace(": happyHourButton INSPECTOR’DA BOŞ");
-        if (!controller) return trace(": EGPController yok (sahne/EGP_Canvas)");
+        const auto trace = [](const std::string& line) { EGPDebugTrace::Log("ZeroH", line); };
+        if (!happyHourButton) return trace("WireHappyHour: happyHourButton INSPECTOR’DA BOŞ");
+        if (!controller) return trace("WireHappyHour: EGPController yok (sahne/EGP_Canvas)");
         happyHourButton->onClick.Clear();
         happyHourButton->onClick.Add(controller.Get(), &EGPController::OnHappyHourPurchaseFromZeroHealth);
-        trace(" OK → " + happyHourButton->object->name);
+        trace("WireHappyHour OK → " + happyHourButton->object->name);
     }
 };
 

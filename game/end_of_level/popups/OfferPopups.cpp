@@ -34,7 +34,10 @@ public:
     }
 
     Ref<LocalizedText> actionTitleText;
-    Ref<OfferClip> offerClip;
+    void PreloadOfferVideo() override { offerVideoPlayer->Prepare(); }
+
+    Ref<OfferClip> offerVideoPlayer;
+    bool loopOfferVideo = true;
 
 protected:
     EGPPopupId Id() const override { return EGPPopupId::OutOfSpace_FreeSpaceOfferPopup; }
@@ -43,8 +46,8 @@ protected:
     }
     void OnEnable() override {
         EGPContinuePopup::OnEnable();
-        actionTitleText->SetKey("UIs", PaymentRow::TitleOf(controller->endPanel->NextContinue()));
-        offerClip->Play(controller->ShouldUseFillABoxInEgp());
+        actionTitleText->SetKey("UIs", payments->TitleOf(controller->endPanel->NextContinue()));
+        offerVideoPlayer->Play(controller->ShouldUseFillABoxInEgp(), loopOfferVideo);
         PulseBestPayment();
     }
 };
@@ -135,16 +138,16 @@ protected:
         blockerCage->SetActive(found.cage);
         blockerCage->Parent()->SetActive(found.HasPicture());
         const ContinueKind kind = controller->endPanel->NextContinue();
-        blockerInfoText->SetKey("UIs", kind == ContinueKind::RemoveBlockers ? found.Caption()
+        blockerInfoText->SetKey("UIs", kind == ContinueKind::RemoveBlockers ? std::string(found.Caption())
                                        : kind == ContinueKind::None         ? "No box can move."
-                                                                            : PaymentRow::TitleOf(kind));
+                                                                            : payments->TitleOf(kind));
     }
 };
 
 }
 
-TYPE_TABLE(
-    EGPOutOfSpaceFreeSpaceOfferPopup, EGPContinuePopup, FIELD(actionTitleText), FIELD(offerClip), METHOD(OnClickClose));
+TYPE_TABLE(EGPOutOfSpaceFreeSpaceOfferPopup, EGPContinuePopup, FIELD(actionTitleText), FIELD(offerVideoPlayer),
+    FIELD(loopOfferVideo), METHOD(OnClickClose));
 TYPE_TABLE(EGPOutOfSpaceLastLifePopup, EGPContinuePopup, FIELD(middleImage), FIELD(middleImageGlimraRush),
     METHOD(OnClickClose));
 TYPE_TABLE(EGPGlimraRacePopup, EGPContinuePopup, FIELD(stepCountText), FIELD(stepBar), METHOD(OnClickClose));

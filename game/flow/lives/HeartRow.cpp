@@ -1,12 +1,12 @@
 #include "game/flow/lives/HeartRow.h"
 #include "engine/base/TypeTable.h"
-#include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
 #include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
 
-TYPE_TABLE(HeartRow, Component, FIELD(heartsWaveStartDelay), FIELD(heartsWaveStagger), FIELD(heartsWaveDuration),
+TYPE_TABLE(HeartRow, Component, FIELD(redHeartSprite), FIELD(grayHeartSprite), FIELD(goldHeartSprite),
+    FIELD(goldHeartEmptySprite), FIELD(heartsWaveStartDelay), FIELD(heartsWaveStagger), FIELD(heartsWaveDuration),
     FIELD(heartsWaveHeight), FIELD(heartsWaveJumps));
 
 void HeartRow::OnEnable() {
@@ -26,9 +26,10 @@ void HeartRow::UpdateHearts(int currentLives) {
     for (int i = 0; i < object->ChildCount(); i++) {
         Object* heart = object->Child(i);
         heart->SetActive(i < (most < 1 ? LifeSystem::DefaultMaxLives : most));
-        const std::string kind =
-            i < LifeSystem::DefaultMaxLives ? "heart" : "heart-gold";  // more than usual are a prize
-        heart->Get<Image>()->sprite = LoadAsset<Sprite>(i < currentLives ? kind : kind + "-empty");
+        const bool isUsual = i < LifeSystem::DefaultMaxLives, isFull = i < currentLives;
+        heart->Get<Image>()->sprite = isUsual  ? isFull ? redHeartSprite : grayHeartSprite
+                                      : isFull ? goldHeartSprite
+                                               : goldHeartEmptySprite;
     }
     wave.Stop();
     wave = Wave();

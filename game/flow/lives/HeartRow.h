@@ -7,6 +7,10 @@ class HeartRow : public Component {
 public:
     void UpdateHearts(int currentLives);
 
+    const Sprite* redHeartSprite = nullptr;     // set by the template
+    const Sprite* grayHeartSprite = nullptr;
+    const Sprite* goldHeartSprite = nullptr;    // of lives beyond the usual ones: they are a prize
+    const Sprite* goldHeartEmptySprite = nullptr;
     float heartsWaveStartDelay = 0.2f, heartsWaveStagger = 0.075f, heartsWaveDuration = 0.32f;  // seconds
     float heartsWaveHeight = 40;
     int heartsWaveJumps = 1;                    // of each heart, in the same time
