@@ -2,7 +2,6 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
-#include "engine/render/Particles.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/coins/CoinPanel.h"
@@ -53,7 +52,6 @@ void CollectionBarRewardPopup::OnClaimClicked() {
         if (MainMenu::instance) MainMenu::instance->ShowInfoText(BarText("Claim_Later"));
         return;
     }
-    Get<GiftBox>()->confetti->Restart();
     Get<GiftBox>()->FloatAway([this] { ExecuteClaimAndClose(); });
 }
 

@@ -12,7 +12,8 @@
 #include <algorithm>
 
 TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(icon), FIELD(lock), FIELD(timerText),
-    FIELD(callText), FIELD(badgeText));
+    FIELD(callText), FIELD(badgeText), FIELD(animateNotificationOpenClose), FIELD(notificationOpenDuration),
+    FIELD(notificationCloseDuration), FIELD(notificationOpenEase), FIELD(notificationCloseEase));
 
 void EventButton::SetPresentation(bool isVisible, bool isInteractable) {
     auto* group = Get<CanvasGroup>();
@@ -77,16 +78,22 @@ void EventButton::SetBadge(int count) { SetBadgeText(count > 0 ? std::to_string(
 void EventButton::SetBadgeText(std::string_view text) {
     if (!text.empty()) badgeText->SetText(text);
     if (std::exchange(hasBadge, !text.empty()) == hasBadge) return;
+    nextHop = Time::UnscaledNow() + 4;
+    AnimateNotificationObject();
+}
+
+void EventButton::AnimateNotificationObject() {
     Object* badge = badgeText->object;
     Tweens::Kill(badge);
-    if (hasBadge) {
-        badge->SetActive(true);
-        badge->SetLocalScale(0);
-        Tweens::Scale(badge, 1, 0.25f).SetEase(Ease::OutBack).SetUnscaled();
-        nextHop = Time::UnscaledNow() + 4;
-        return;
+    if (hasBadge || !animateNotificationOpenClose) {
+        badge->SetActive(hasBadge);
+        badge->SetLocalScale(animateNotificationOpenClose ? 0 : 1);
     }
-    Tweens::Scale(badge, 0, 0.15f).SetEase(Ease::InBack).SetUnscaled().OnComplete([badge] { badge->SetActive(false); });
+    if (!animateNotificationOpenClose) return;
+    Tween& pop =
+        Tweens::Scale(badge, hasBadge ? 1 : 0, hasBadge ? notificationOpenDuration : notificationCloseDuration);
+    pop.SetEase(hasBadge ? notificationOpenEase : notificationCloseEase).SetUnscaled();
+    if (!hasBadge) pop.OnComplete([badge] { badge->SetActive(false); });
 }
 
 // A badge hops every four seconds, and never two at once.

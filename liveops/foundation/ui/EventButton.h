@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/scene/Component.h"
+#include "engine/tween/Ease.h"
 
 class Plate;
 
@@ -29,6 +30,9 @@ public:
     Ref<Image> icon;
     Ref<Object> lock;
     Ref<Label> timerText, callText, badgeText;
+    bool animateNotificationOpenClose = true;  // the badge pops in and out; unscaled seconds
+    float notificationOpenDuration = 0.2f, notificationCloseDuration = 0.15f;
+    Ease notificationOpenEase = Ease::OutBack, notificationCloseEase = Ease::InBack;
 
 protected:
     int ExecutionOrder() const override { return -5; }
@@ -37,6 +41,7 @@ protected:
 private:
     void Wear(int unlockLevel, bool isCalling, bool isPale);
     void ShowFill(float share);
+    void AnimateNotificationObject();
 
     int lockedUntil = 0;
     float fill = 0;

@@ -11,7 +11,8 @@
 #include <algorithm>
 
 TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleText), FIELD(claimButton),
-    FIELD(claimHint), FIELD(giftBoxObj), FIELD(lid), FIELD(light), FIELD(rewardGroupsObj), FIELD(confetti),
+    FIELD(claimHint), FIELD(giftBoxObj), FIELD(lid), FIELD(light), FIELD(rewardGroupsObj), FIELD(openScale),
+    FIELD(openParticles), FIELD(claimParticles), FIELD(playOpenParticlesOnShow), FIELD(playClaimParticlesOnClaim),
     FIELD(onClaim));
 
 void GiftBox::OnWake() { claimButton->onClick.Add(this, &GiftBox::OnClaimClicked); }
@@ -20,9 +21,18 @@ void GiftBox::Open(const EventReward& reward, const AmountStyle& style, bool sho
     object->SetActive(true);
     StopMoving();
     SetReward(reward, style);
+    PopIn();
     if (showsBox) return OpenBox();
     ShowItems();
-    confetti->Restart();
+    if (playOpenParticlesOnShow) openParticles->Restart();
+}
+
+void GiftBox::PopIn() {
+    for (Object* part : openScale) {
+        Tweens::Kill(part);
+        part->SetLocalScale(0);
+        Tweens::Scale(part, 1, 0.3f).SetDelay(0.1f).SetEase(Ease::OutBack).SetUnscaled();
+    }
 }
 
 void GiftBox::SetTexts(std::string_view title, std::string_view subtitle) {
@@ -76,7 +86,7 @@ void GiftBox::OpenBox() {
     opening.Append(Tweens::Scale(giftBoxObj, {1.08f, 0.88f, 1}, 0.15f));
     opening.AppendCallback([this] {
         SoundManager::Play("Unlock");
-        confetti->Restart();
+        if (playOpenParticlesOnShow) openParticles->Restart();
     });
     opening.Append(Tweens::Scale(giftBoxObj, 1, 0.3f).SetEase(Ease::OutBack));
     opening.Join(Tweens::LocalMove(lid, {-30, 210, 0}, 0.45f).SetEase(Ease::OutCubic));
@@ -113,6 +123,7 @@ void GiftBox::OnClaimClicked() {
 void GiftBox::FloatAway(Callback<void()> onGone) {
     constexpr float seconds = 0.6f;
     SetClaimable(false);
+    if (playClaimParticlesOnClaim) claimParticles->Restart();
     for (Object* item : items) {
         Tweens::LocalMoveY(item, item->LocalPosition().y + 120, seconds).SetEase(Ease::OutCubic).SetUnscaled();
         UiMoves::Fade(item->Get<CanvasGroup>(), 0, seconds).SetEase(Ease::OutCubic).SetUnscaled();

@@ -26,13 +26,16 @@ public:
     Ref<Button> claimButton;
     Ref<Object> claimHint;  // seen only while it can be claimed
     Ref<Object> giftBoxObj, lid, light, rewardGroupsObj;
-    Ref<Particles> confetti;
+    std::vector<Ref<Object>> openScale;  // they pop in with the screen
+    Ref<Particles> openParticles, claimParticles;
+    bool playOpenParticlesOnShow = true, playClaimParticlesOnClaim = false;
 
 protected:
     void OnWake() override;
     void OnDisable() override { StopMoving(); }
 
 private:
+    void PopIn();
     void OpenBox();
     void ShowItems();
     void PlaceItems();

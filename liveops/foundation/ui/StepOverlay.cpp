@@ -12,8 +12,8 @@ TYPE_TABLE(StepOverlay, Component, OPTIONAL_FIELD(stepPanels), FIELD(stepSequenc
     FIELD(delayBeforeTapToContinue), FIELD(delaysElements), FIELD(pauseBeforeStep), FIELD(stepFadeInDuration),
     FIELD(tapToContinueScaleUpDuration), FIELD(tapToContinueButton), FIELD(tapToContinueScaleTarget), FIELD(onFinished),
     METHOD(Begin), METHOD(Hide));
-TYPE_TABLE(LayerSequence, Component, FIELD(layersRoot), OPTIONAL_FIELD(buttonToEnableAtEnd), FIELD(firstDelay),
-    FIELD(interval), FIELD(layerAnimDuration));
+TYPE_TABLE(LayerSequence, Component, OPTIONAL_FIELD(layersRoot), OPTIONAL_FIELD(tutorialSlides),
+    OPTIONAL_FIELD(buttonToEnableAtEnd), FIELD(firstDelay), FIELD(interval), FIELD(layerAnimDuration));
 
 static float SecondsOf(const std::vector<float>& byStep, int step) {
     return step >= 0 && step < int(byStep.size()) ? byStep[size_t(step)] : 0;
@@ -120,15 +120,21 @@ void StepOverlay::OnTapToContinueClicked() {
     onFinished();
 }
 
+std::vector<Ref<Object>> LayerSequence::GetLayerList() const {
+    if (!layersRoot || layersRoot->ChildCount() == 0) return tutorialSlides;
+    const auto& children = layersRoot->Children();
+    return {children.begin(), children.end()};
+}
+
 void LayerSequence::OnEnable() {
     Tweens::Kill(this);
     if (buttonToEnableAtEnd) buttonToEnableAtEnd->interactable = false;
     Sequence& popping = Tweens::NewSequence();
-    for (int i = 0; layersRoot && i < layersRoot->ChildCount(); i++) {
-        Object* layer = layersRoot->Child(i);
+    float delay = firstDelay;
+    for (Object* layer : GetLayerList()) {
         layer->SetLocalScale(0);
-        popping.Insert(
-            firstDelay + interval * float(i), Tweens::Scale(layer, 1, layerAnimDuration).SetEase(Ease::OutBack));
+        popping.Insert(delay, Tweens::Scale(layer, 1, layerAnimDuration).SetEase(Ease::OutBack));
+        delay += interval;
     }
     popping.SetUnscaled().SetTarget(this).OnComplete([this] {
         if (buttonToEnableAtEnd) buttonToEnableAtEnd->interactable = true;

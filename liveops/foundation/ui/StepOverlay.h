@@ -62,10 +62,14 @@ private:
 // The rules of an event pop in one after the other whenever their card opens; then its button wakes.
 class LayerSequence : public Component {
 public:
-    Ref<Object> layersRoot;                     // its children are the layers
+    Ref<Object> layersRoot;                     // its children are the layers;
+    std::vector<Ref<Object>> tutorialSlides;    // without any, these are
     Ref<Button> buttonToEnableAtEnd;
     float firstDelay = 0.05f, interval = 0.5f, layerAnimDuration = 0.3f;    // unscaled seconds
 
 protected:
     void OnEnable() override;
+
+private:
+    std::vector<Ref<Object>> GetLayerList() const;
 };

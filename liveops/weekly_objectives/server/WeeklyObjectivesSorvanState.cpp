@@ -106,14 +106,37 @@ void StartFrom(const Records& baseline, int added, Week& week, const Table& tabl
     }
 }
 
-void ApplyOutcomeToProgress(Week& week, const Table& table, const LevelOutcomeReceiptData& outcome) {
+Records CaptureLevelOutcomeBaseline(const Week& week, const Table& table) {
+    return CaptureBaseline(week, table, &IsLevelOutcomeMission);
+}
+Records CapturePurchaseMissionBaseline(const Week& week, const Table& table) {
+    return CaptureBaseline(week, table, &IsPurchaseMission);
+}
+
+// Calls with those that are neither done nor claimed.
+template <class Change> void ChangeOpenMissions(Week& week, const Table& table, Kinds kinds, Change change) {
     ForEachMission(table, [&](int day, const Mission& mission) {
-        const bool breaks = !outcome.won && IsStreak(mission);
-        if (!breaks && !IsAdvancedBy(mission.type, outcome.won, outcome.difficulty)) return;
+        if (!IsOneOf(mission.type, kinds)) return;
         MissionProgressData& record = GetOrCreateProgress(week, day, mission.missionIndex);
-        if (!record.isClaimed && record.currentProgress < mission.target)
-            record.currentProgress = breaks ? 0 : record.currentProgress + 1;
+        if (!record.isClaimed && record.currentProgress < mission.target) change(record.currentProgress);
     });
+}
+
+void IncrementMissions(Week& week, const Table& table, Kinds kinds) {
+    ChangeOpenMissions(week, table, kinds, [](int& progress) { progress++; });
+}
+void ResetStreakMissions(Week& week, const Table& table) {
+    ChangeOpenMissions(week, table, MissionKinds::Row, [](int& progress) { progress = 0; });
+}
+
+void ApplyOutcomeToProgress(Week& week, const Table& table, const LevelOutcomeReceiptData& outcome) {
+    for (Kinds kinds : KindsAdvancedBy(outcome.won, outcome.difficulty == "Hard", outcome.difficulty == "VeryHard"))
+        IncrementMissions(week, table, kinds);
+    if (!outcome.won) ResetStreakMissions(week, table);
+}
+
+bool ReceiptIncrementsMission(const LevelOutcomeReceiptData& receipt, const Mission& mission) {
+    return !IsStreak(mission) && IsAdvancedBy(mission.type, receipt.won, receipt.difficulty);
 }
 
 // Moves the baselines so that a replay ends at the progress that there is now. Streaks keep theirs.
@@ -128,9 +151,8 @@ void PreserveRebuildableProgress(Week& week, const Table& table) {
     for (MissionProgressData& start : week.levelOutcomeBaseline) {
         const Mission* mission = MissionOf(table, start);
         if (!mission || IsStreak(*mission)) continue;
-        startBelow(start, std::ranges::count_if(week.levelOutcomeReceipts, [&](const auto& receipt) {
-            return IsAdvancedBy(mission->type, receipt.won, receipt.difficulty);
-        }));
+        startBelow(start, std::ranges::count_if(week.levelOutcomeReceipts,
+                              [&](const auto& receipt) { return ReceiptIncrementsMission(receipt, *mission); }));
     }
 }
 
@@ -182,7 +204,7 @@ bool ApplyLevelOutcome(Week& week, const Table& table, bool won, const std::stri
     const std::string& attemptId, int64_t utcTicks) {
     if (attemptId.empty() || Has(week.appliedLevelReceiptIds, attemptId)) return false;
     if (week.levelOutcomeBaseline.empty() && week.levelOutcomeReceipts.empty())
-        week.levelOutcomeBaseline = CaptureBaseline(week, table, &IsLevelOutcomeMission);
+        week.levelOutcomeBaseline = CaptureLevelOutcomeBaseline(week, table);
     week.levelOutcomeReceipts.push_back({attemptId, won, difficulty, utcTicks});
     week.appliedLevelReceiptIds.push_back(attemptId);
     RebuildLevelOutcomeProgress(week, table);
@@ -201,7 +223,7 @@ void RebuildLevelOutcomeProgress(Week& week, const Table& table) {
 bool ApplyPurchaseTransaction(Week& week, const Table& table, const std::string& key) {
     if (key.empty() || Has(week.appliedPurchaseTransactionKeys, key)) return false;
     if (week.purchaseMissionBaseline.empty() && week.appliedPurchaseTransactionKeys.empty())
-        week.purchaseMissionBaseline = CaptureBaseline(week, table, &IsPurchaseMission);
+        week.purchaseMissionBaseline = CapturePurchaseMissionBaseline(week, table);
     week.appliedPurchaseTransactionKeys.push_back(key);
     RebuildPurchaseProgress(week, table);
     return true;

@@ -18,6 +18,7 @@ class GlimraJourneyButton : public Component {
 public:
     void RefreshWidgetState();
 
+    Ref<Object> pulseAnimationTarget, clickAnimationTarget;  // what moves; else the whole button
     float pulseScale = 1.06f, pulseDuration = 1.2f;
 
 protected:
@@ -27,6 +28,7 @@ protected:
 private:
     void ShowTime(bool isPreview);
     void SetPulse(bool isWanted);
+    Object* TargetOr(const Ref<Object>& target) const { return target ? target.Get() : object; }
     void OnDataUpdate(const GlimraJourneyData&) { RefreshWidgetState(); }
     void OnTimerUpdate(int) { RefreshWidgetState(); }
     void OnButtonClicked();
@@ -82,9 +84,10 @@ void GlimraJourneyButton::ShowTime(bool isPreview) {
 void GlimraJourneyButton::SetPulse(bool isWanted) {
     if (clickTween || isWanted == bool(pulse)) return;
     if (pulse) pulse->Kill();
-    object->SetLocalScale(1);
+    Object* target = TargetOr(pulseAnimationTarget);
+    target->SetLocalScale(1);
     if (isWanted)
-        pulse = &Tweens::Scale(object, pulseScale, pulseDuration / 2)
+        pulse = &Tweens::Scale(target, pulseScale, pulseDuration / 2)
                      .SetEase(Ease::InOutSine)
                      .SetLoops(-1, Loop::Yoyo)
                      .SetUnscaled();
@@ -94,7 +97,8 @@ void GlimraJourneyButton::OnButtonClicked() {
     GlimraJourneyMainPanel* hub = GlimraJourneyMainPanel::Find();
     if (!hub || !look->IsVisible()) return;
     SetPulse(false);  // the next tick takes it up again
-    if (!clickTween) clickTween = &Tweens::PunchScale(object, Vector3(0.1f), 0.2f, 4, 0.5f).SetUnscaled();
+    if (!clickTween)
+        clickTween = &Tweens::PunchScale(TargetOr(clickAnimationTarget), Vector3(0.1f), 0.2f, 4, 0.5f).SetUnscaled();
 
     const GlimraJourneyData& data = Journey().currentData;
     if (data.HasUnclaimedMiniGameReward()) hub->OpenRewardClaim(ImpressionTrigger::Manual, true);
@@ -105,4 +109,5 @@ void GlimraJourneyButton::OnButtonClicked() {
 
 }
 
-TYPE_TABLE(GlimraJourney::GlimraJourneyButton, Component, FIELD(pulseScale), FIELD(pulseDuration));
+TYPE_TABLE(GlimraJourney::GlimraJourneyButton, Component, OPTIONAL_FIELD(pulseAnimationTarget),
+    OPTIONAL_FIELD(clickAnimationTarget), FIELD(pulseScale), FIELD(pulseDuration));

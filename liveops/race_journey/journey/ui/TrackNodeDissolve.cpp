@@ -5,15 +5,19 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
 
-TYPE_TABLE(GlimraJourney::TrackNodeDissolve, Component, FIELD(lid), FIELD(numberText), FIELD(cloudPuff),
-    FIELD(playSurfacePuff), FIELD(dissolveDuration), FIELD(sinkDistance), FIELD(tiltAngle));
+TYPE_TABLE(GlimraJourney::TrackNodeDissolve, Component, FIELD(lid), FIELD(numberText), FIELD(cloudPuff), FIELD(drops),
+    FIELD(playSurfacePuff), FIELD(puffPeakScale), FIELD(puffDuration), FIELD(dissolveDuration), FIELD(sinkDistance),
+    FIELD(tiltAngle));
 TYPE_TABLE(GlimraJourney::EndJumpPoint, Component, FIELD(topImg), FIELD(bottomImg), FIELD(pressOffset),
     FIELD(pressedScale), FIELD(pressedColor), FIELD(applyColorTintOnPress), FIELD(pressDuration), FIELD(pressEase),
     FIELD(basePunchScale), FIELD(basePunchDuration));
 
 namespace GlimraJourney {
 
-void TrackNodeDissolve::StopAnimation() { Tweens::Kill(this); }
+void TrackNodeDissolve::StopAnimation() {
+    Tweens::Kill(this);
+    if (cloudPuff) cloudPuff->object->SetActive(false);
+}
 
 void TrackNodeDissolve::ResetVisible() {
     StopAnimation();
@@ -31,7 +35,7 @@ void TrackNodeDissolve::SetPassedImmediate() {
 
 void TrackNodeDissolve::PlayDissolve(Callback<void()> onComplete) {
     ResetVisible();
-    if (playSurfacePuff) cloudPuff->Restart();
+    if (playSurfacePuff) PlaySurfacePuff();
     const float tilt = object->SiblingIndex() % 2 ? tiltAngle : -tiltAngle;
     Sequence& sinking = Tweens::NewSequence();
     sinking.Insert(0, Tweens::LocalMoveY(lid, -sinkDistance, dissolveDuration).SetEase(Ease::InCubic));
@@ -43,6 +47,20 @@ void TrackNodeDissolve::PlayDissolve(Callback<void()> onComplete) {
         lid->SetActive(false);
         if (onComplete) onComplete();
     });
+}
+
+void TrackNodeDissolve::PlaySurfacePuff() {
+    Object* puff = cloudPuff->object;
+    drops->Restart();
+    puff->SetActive(true);
+    puff->SetLocalScale(1);
+    cloudPuff->SetAlpha(0);
+    const float coming = 0.35f * puffDuration;
+    Sequence& cloud = Tweens::NewSequence();
+    cloud.Insert(0, UiMoves::Fade(cloudPuff, 0.55f, coming));
+    cloud.Insert(coming, UiMoves::Fade(cloudPuff, 0, puffDuration - coming).SetEase(Ease::InQuad));
+    cloud.Insert(coming, Tweens::Scale(puff, puffPeakScale, puffDuration));
+    cloud.SetTarget(this).OnComplete([puff] { puff->SetActive(false); });
 }
 
 Vector3 EndJumpPoint::LandingPosition() const { return topImg->Position(); }

@@ -20,12 +20,17 @@ public:
     // Set in the template.
     Ref<Object> lid;  // a mask above it ends at the water line
     Ref<Label> numberText;
-    Ref<Particles> cloudPuff;
+    Ref<Image> cloudPuff;  // over the water while the lid sinks, with drops
+    Ref<Particles> drops;
     bool playSurfacePuff = false;
+    float puffPeakScale = 1.08f, puffDuration = 0.45f;
     float dissolveDuration = 1, sinkDistance = 120, tiltAngle = 8;
 
 protected:
     void OnDisable() override { StopAnimation(); }
+
+private:
+    void PlaySurfacePuff();
 };
 
 // The push button before the gate, on which the player lands after a stage's last win.
