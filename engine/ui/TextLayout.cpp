@@ -288,9 +288,7 @@ static std::vector<Line> Fit(const TextOrder& order, const std::vector<Piece>& p
             const float tooWide = Widest(lines) * scale / width, tooHigh = heightOf(lines.size()) * scale / height;
             if (tooWide > 1 || tooHigh > 1) scale /= std::max(tooWide, tooHigh);
         }
-        return order.align == TextAlign::Center && lines.size() > 1 && lines.size() <= 6
-                   ? Balance(pieces, lines, width / scale)
-                   : lines;
+        return lines.size() > 1 && lines.size() <= 6 ? Balance(pieces, lines, width / scale) : lines;
     }
 }
 

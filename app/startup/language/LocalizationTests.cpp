@@ -134,6 +134,8 @@ TEST_CASE("every text is there in all six languages, with a font that has its le
             for (const JsonMember& text : texts.Members()) {
                 const std::string& translated = table->second[text.key].AsText();
                 CHECK_MESSAGE(!translated.empty(), language << path << ": " << text.key);
+                for (const char* mark : {" !", " ?", " :", " ;"})       // French ones need a space that never breaks
+                    CHECK_MESSAGE(!Contains(translated, mark), language << path << ": " << text.key);
                 for (int number = 0; number < 4; number++) {
                     const std::string place = "{" + std::to_string(number);
                     CHECK_MESSAGE(Contains(translated, place) == Contains(text.value.AsText(), place),

@@ -2,6 +2,7 @@
 #include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/scene/Assets.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
 
 int EventReward::Of(EventRewardKind kind) const {
@@ -17,7 +18,7 @@ static std::string MinutesText(int minutes, const AmountStyle& style) {
 
 std::string AmountText(EventRewardKind kind, int amount, const AmountStyle& style) {
     if (kind == EventRewardKind::EndlessLives) return style.lifePrefix + MinutesText(amount, style);
-    return (kind == EventRewardKind::Coins ? style.coinPrefix : style.boosterPrefix) + std::to_string(amount);
+    return (kind == EventRewardKind::Coins ? style.coinPrefix : style.boosterPrefix) + ThousandsApart(amount);
 }
 
 std::vector<EventRewardItem> RewardItemsOf(const EventReward& reward, const AmountStyle& style) {

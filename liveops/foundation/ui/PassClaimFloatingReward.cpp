@@ -28,7 +28,7 @@ Object* PassClaimFloatingReward::ShowFloatingReward(
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(reward);
     const std::vector<Label*> labels = reward->GetAllInChildren<Label>(true);
     if (minimum > 0 && !labels.empty()) labels[0]->SetText("x" + std::to_string(minimum));
-    if (minimum > 0 && coins > 0 && labels.size() > 1) labels[1]->SetText(std::to_string(coins));
+    if (minimum > 0 && coins > 0 && labels.size() > 1) labels[1]->SetText(ThousandsApart(coins));
     return Float(reward, source);
 }
 

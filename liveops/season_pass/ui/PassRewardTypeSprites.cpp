@@ -124,13 +124,13 @@ void PassRewardDisplay::ShowAmounts(Object* display, const PassRewards& rewards)
     texts[0]->SetText(
         rewards.size() == 1 ? FormatRewardText(rewards[0]) : Format("x{0}", GetMinAmountForDisplayRewards(rewards)));
     if (rewards.size() == 1 || texts.size() < 2 || GetCoinAmount(rewards) < 1) return;
-    texts[1]->SetText(std::to_string(GetCoinAmount(rewards)));
+    texts[1]->SetText(ThousandsApart(GetCoinAmount(rewards)));
     texts[1]->object->SetActive(true);
 }
 
 std::string PassRewardDisplay::FormatRewardText(const PassRewardEntry& reward) {
     if (reward.type == EndlessLives) return std::to_string(reward.amount) + Texts::Find("UIs", "m (Minute)", "m");
-    if (reward.type == Coin) return std::to_string(reward.amount);
+    if (reward.type == Coin) return ThousandsApart(reward.amount);
     return reward.amount < 1 ? "" : Format("x{0}", reward.amount);
 }
 
