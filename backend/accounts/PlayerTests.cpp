@@ -210,6 +210,21 @@ TEST_CASE("the next beat comes a little before the server wants it, within bound
     CHECK(game.Pings() == "");
 }
 
+TEST_CASE("the beat can be given by something else than the timer") {
+    PresenceTest game;
+    const TaskSource<void> beat;
+    double asked = 0;
+    game.Presence()->delayAsyncOverride = [&asked, beat](double seconds, CancellationToken) {
+        return std::exchange(asked, seconds) == 0 ? beat.Task() : TaskSource<void>().Task();
+    };
+    game.Hint(30);
+    game.SignIn();
+    CHECK(game.PingsWithin(100) == "1");
+    CHECK(asked == 28);
+    beat.TrySetResult();
+    CHECK(game.PingsWithin(100) == "1");
+}
+
 TEST_CASE("at most one ping is on the wire, and a stalled one doesn't hold the logout up") {
     PresenceTest game;
     game.backend.Hold(pingCall);

@@ -107,7 +107,8 @@ Task<bool> PresenceService::WaitForNextTickAsync(CancellationToken token) {
     while (!token.IsCancelled()) {
         const CancellationSource reset{token};
         tickReset = reset;
-        auto delay = Delay(double(NextDelaySeconds()), reset.Token());
+        const double seconds = double(NextDelaySeconds());
+        auto delay = delayAsyncOverride ? delayAsyncOverride(seconds, reset.Token()) : Delay(seconds, reset.Token());
         auto end = WhenAny(delay);
         co_await end;
         if (!reset.IsCancelled()) co_return true;

@@ -47,6 +47,8 @@ public:
     int64_t NextDelaySeconds() const;
     const Task<void>& HeartbeatLoopTask() const { return heartbeatLoopTask; }
 
+    Callback<Task<void>(double seconds, CancellationToken token)> delayAsyncOverride;  // in place of the timer
+
 private:
     void OnAuthenticationCompleted(const std::string& userId, bool recovered);
     Task<void> OnPreLogout(CancellationToken token);

@@ -25,7 +25,7 @@ Task<void> StorageService::ResolveAndApplySyncConflictsAsync(
 
     for (const std::string& key : gathering.autoFastForward) {
         const ServerChange change = changes.extract(key).mapped();
-        auto checking = StillQualifiesForFastForwardAsync(TryGetDefinitionByKey(key), *change.remote, token);
+        auto checking = StillQualifiesForFastForwardAsync(GetDefinitionByKey(key), *change.remote, token);
         const bool qualifies = co_await checking;
         if (!qualifies)
             Log().Info("Fast-forward classification for " + key +

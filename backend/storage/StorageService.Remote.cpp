@@ -130,6 +130,12 @@ const UserObjectDefinition& StorageService::GetUserDefinitionByType(StorageType 
     return *found;
 }
 
+const UserObjectDefinition& StorageService::GetUserDefinitionByKey(const std::string& key) const {
+    const auto found = std::ranges::find(userTypeRegistry, key, &UserObjectDefinition::key);
+    if (found == userTypeRegistry.end()) throw InvalidOperationException("No user type registered for key " + key);
+    return *found;
+}
+
 Task<StorageObjectPtr> StorageService::GetUserObjectAsync(
     std::string userId, StorageType type, CancellationToken token) {
     if (userId.empty()) throw ArgumentException("userId cannot be empty.", "userId");
@@ -191,13 +197,14 @@ Task<UserStorageObjects> StorageService::ReadUserObjectsAsync(
 StorageObjectPtr StorageService::TryReadUserObject(const UserObject& object, StorageType type) const {
     if (!type && (!object.id || object.id->key.empty())) return nullptr;
     const std::string& key = type ? GetUserDefinitionByType(type).key : object.id->key;
-    const auto definition = std::ranges::find(userTypeRegistry, key, &UserObjectDefinition::key);
-    if (definition == userTypeRegistry.end()) {
-        Log().Warn("No user type registered for key " + key);
+    try {
+        type = GetUserDefinitionByKey(key).type;
+    } catch (const InvalidOperationException& unknown) {
+        Log().Warn(unknown.Message());
         return nullptr;
     }
     try {
-        return SyncedStorageSerializer::Deserialize(definition->type, object.data);
+        return SyncedStorageSerializer::Deserialize(type, object.data);
     } catch (...) {
         Log().Exception(std::current_exception(), "Failed to deserialize user object for key " + key);
         return nullptr;

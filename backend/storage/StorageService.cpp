@@ -79,6 +79,11 @@ StorageService::Definition StorageService::TryGetDefinitionByKey(const std::stri
     return found == typeRegistry.end() ? nullptr : &*found;
 }
 
+StorageService::Definition StorageService::GetDefinitionByKey(const std::string& key) const {
+    if (const Definition definition = TryGetDefinitionByKey(key)) return definition;
+    throw InvalidOperationException("No type registered for key " + key);
+}
+
 StorageService::Definition StorageService::GetDefinitionByType(StorageType type) const {
     if (!type) throw ArgumentNullException("type");
     const auto found = std::ranges::find(typeRegistry, type, &StorageObjectDefinition::type);

@@ -104,6 +104,7 @@ private:
     void RegisterType(const StorageObjectDefinition& definition);
     void RegisterUserType(const UserObjectDefinition& definition);
     Definition TryGetDefinitionByKey(const std::string& key) const;
+    Definition GetDefinitionByKey(const std::string& key) const;
     Definition GetDefinitionByType(StorageType type) const;
     Definitions GetDefinitionsByType(const StorageTypes& types) const;
     static std::vector<std::string> KeysOf(const Definitions& definitions);         // each once
@@ -178,6 +179,7 @@ private:
         std::string sessionToken, Definitions definitions, bool createDefaultIfMissing, CancellationToken token);
     Task<void> WriteAndCacheAsync(Definition definition, StorageObjectPtr record, CancellationToken token);
     const UserObjectDefinition& GetUserDefinitionByType(StorageType type) const;
+    const UserObjectDefinition& GetUserDefinitionByKey(const std::string& key) const;
     Task<StorageObjectPtr> ReadUserObjectAsync(UserObjectId id, StorageType type, CancellationToken token);
     Task<UserStorageObjects> ReadUserObjectsAsync(
         std::vector<UserObjectId> ids, StorageType type, CancellationToken token);

@@ -81,7 +81,7 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
     isSending = true;
     while (std::exchange(sendRequested, false) && CanSend()) {
         const std::string sent = pendingToken;
-        const CancellationSource limit(SendTimeoutSeconds);
+        const CancellationSource limit(SendTimeout.TotalSeconds());
         try {
             auto update = client->UpdateToken(sent, platform, limit.Token());
             co_await update;
@@ -98,7 +98,7 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
 void FcmTokenLifecycle::OnSendFailed(const std::exception_ptr& error) {
     if (ErrorAs<OperationCanceledException>(error))
         return Log().InfoFormat(
-            "FCM token update timed out after {0:0.###}s; will retry on next trigger", SendTimeoutSeconds);
+            "FCM token update timed out after {0:0.###}s; will retry on next trigger", SendTimeout.TotalSeconds());
     if (disposed) return Log().Info("FCM token update failed during shutdown: " + MessageOf(error));
     if (!HasStatus(error, StatusCode::Unimplemented))
         return Log().Exception(error, "Failed to update FCM token on server: " + MessageOf(error));

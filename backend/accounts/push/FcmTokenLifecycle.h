@@ -15,7 +15,7 @@ struct FcmVerboseLoggingPrefs {
 // failure leaves it. A build that gets tokens from the platform makes one with make_shared; the game doesn't.
 class FcmTokenLifecycle final : public IDisposable, public std::enable_shared_from_this<FcmTokenLifecycle> {
 public:
-    static constexpr double SendTimeoutSeconds = 30;
+    static constexpr TimeSpan SendTimeout{30 * TimeSpan::TicksPerSecond};
     FcmTokenLifecycle(
         std::shared_ptr<IFcmClient> client, std::shared_ptr<INakamaApiEvents> apiEvents, MobilePlatform platform);
     ~FcmTokenLifecycle() override { Dispose(); }

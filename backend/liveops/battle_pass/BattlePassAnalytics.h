@@ -44,11 +44,14 @@ struct BattlePassStepReachedEvent {
     const JsonValue& ToLiveOpsStepReachedParameters() const { return parameters; }
 };
 
+using IBattlePassImpressionEvent = BattlePassImpressionEvent;
+using IBattlePassLiveOpsStepReachedBattlePassEvent = BattlePassStepReachedEvent;
+
 class IBattlePassEventTracker {
 public:
     virtual ~IBattlePassEventTracker() = default;
-    virtual void OnBattlePassImpression(const BattlePassImpressionEvent& event) = 0;
-    virtual void OnLiveOpsStepReachedBattlePass(const BattlePassStepReachedEvent& event) = 0;
+    virtual void OnBattlePassImpression(const IBattlePassImpressionEvent& event) = 0;
+    virtual void OnLiveOpsStepReachedBattlePass(const IBattlePassLiveOpsStepReachedBattlePassEvent& event) = 0;
 };
 
 // Where the game's analytics register; the module makes it.

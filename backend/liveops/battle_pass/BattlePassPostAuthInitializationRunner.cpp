@@ -31,13 +31,17 @@ static Resolution ResolveAmongBound(const ContainerEntries& entries, const Order
     return BattlePassInstanceSelection::ResolveActiveContainer(instances);
 }
 
-static void LogChoice(const Resolution& choice) {
+static void LogBeforeActivation(const Resolution& choice) {
     if (choice.shouldNotifyFinishedOnly) Log().Info("Detected finished battle pass instance: " + choice.finishedSlotId);
     else if (choice.isLifecycleUnspecified)
         Log().Warn(
             "No running/finished/permanent battle pass instance resolved; selecting the first bound container '" +
             choice.preferredContainerId + "'.");
-    else Log().Info("Resolved running instance: " + choice.runningOrPermanentSlotId);
+}
+
+static void LogAfterActivation(const Resolution& choice) {
+    if (!choice.runningOrPermanentSlotId.empty())
+        Log().Info("Resolved running instance: " + choice.runningOrPermanentSlotId);
     if (choice.HasRunningAndFinishedSlots())
         Log().Info("Also found finished instance: " + choice.finishedSlotId + " (running takes priority)");
 }
@@ -51,8 +55,9 @@ static Task<void> ActivateAndSyncAsync(
     if (!entries.empty()) {
         choice = ResolveAmongBound(entries, bound);
         if (choice.preferredContainerId.empty()) co_return;
-        LogChoice(choice);
+        LogBeforeActivation(choice);
         service->SetActiveContainerId(choice.preferredContainerId);
+        LogAfterActivation(choice);
     } else if (!bound.Contains(service->ActiveContainerId())) service->SetActiveContainerId(bound.front().first);
 
     auto syncing = service->SyncAsync(Amounts(), token);

@@ -33,10 +33,12 @@ struct DailyRewardImpressionEvent {
     ImpressionAttributes attributes;
 };
 
+using IDailyRewardImpressionEvent = DailyRewardImpressionEvent;
+
 class IDailyRewardEventTracker {
 public:
     virtual ~IDailyRewardEventTracker() = default;
-    virtual void OnDailyRewardImpression(const DailyRewardImpressionEvent& event) = 0;
+    virtual void OnDailyRewardImpression(const IDailyRewardImpressionEvent& event) = 0;
 };
 
 // Where the game's analytics register; the module makes it.

@@ -6,7 +6,8 @@
 
 namespace Nakama::LavaQuest {
 
-static constexpr const char* liveOpsName = LavaQuestImpressionApi::AnalyticsNameLavaQuest;
+using Keys = LavaQuestImpressionParameterKeys;
+using StepBuilder = LavaQuestStepReachedPayloadBuilder;
 
 // ---- Events
 
@@ -14,7 +15,7 @@ LavaQuestImpressionEvent::LavaQuestImpressionEvent(std::string containerId, cons
     std::string featureInstanceId, std::string placement, std::string impressionTriggerType,
     const std::string& tracksJson)
     : eventName(LavaQuestImpressionApi::LiveOpsImpressionEventName),
-      name(liveOpsName),
+      name(LavaQuestImpressionApi::AnalyticsNameLavaQuest),
       placement(std::move(placement)),
       impressionTriggerType(std::move(impressionTriggerType)),
       featureInstanceId(std::move(featureInstanceId)),
@@ -29,68 +30,78 @@ LavaQuestImpressionEvent::LavaQuestImpressionEvent(std::string containerId, cons
 }
 
 JsonValue LavaQuestImpressionEvent::ToLiveOpsImpressionParameters() const {
-    return JsonValue::Object({{"name", name}, {"impression_trigger_type", impressionTriggerType},
-        {"placement", placement}, {"feature_instance_id", featureInstanceId}, {"tracks", tracksJson}});
+    return JsonValue::Object({{Keys::Name, name}, {Keys::ImpressionTriggerType, impressionTriggerType},
+        {Keys::Placement, placement}, {Keys::FeatureInstanceId, featureInstanceId}, {Keys::Tracks, tracksJson}});
 }
 
 ImpressionAttributes LavaQuestImpressionEvent::Attributes() const {
     JsonValue all = ToLiveOpsImpressionParameters();
-    all.Set("container_id", containerId);
-    all.Set("started_count", startedCount);
-    all.Set("run_state", EnumName(runState));
-    all.Set("current_step", currentStep);
-    all.Set("current_survivors", currentSurvivors);
-    all.Set("resurrect_count", resurrectCount);
+    all.Set(Keys::ContainerId, containerId);
+    all.Set(Keys::StartedCount, startedCount);
+    all.Set(Keys::RunState, EnumName(runState));
+    all.Set(Keys::CurrentStep, currentStep);
+    all.Set(Keys::CurrentSurvivors, currentSurvivors);
+    all.Set(Keys::ResurrectCount, resurrectCount);
     return AsAttributes(all);
 }
 
-static JsonValue Tracks(const LavaQuestData& data, int step) {
+static JsonValue Tracks(const LavaQuestData& data, const std::string& trackId, int step) {
     JsonValue rows = JsonValue::List();
-    rows.Add(JsonValue::Object(
-        {{"track_id", liveOpsName}, {"participation_count", data.startedCount}, {"current_step", step}}));
+    rows.Add(
+        JsonValue::Object({{"track_id", trackId}, {"participation_count", data.startedCount}, {"current_step", step}}));
     return rows;
 }
 
 // The events of a run wrap their rows in an object; the impression doesn't.
-static std::string BuildRunTracksJson(const LavaQuestData& data, int step) {
-    return JsonValue::Object({{"tracks", Tracks(data, step)}}).ToText();
+std::string StepBuilder::BuildTracksJson(const LavaQuestData& data, const std::string& trackId, int currentStep0Based) {
+    return JsonValue::Object({{"tracks", Tracks(data, trackId, currentStep0Based)}}).ToText();
+}
+
+std::string LavaQuestStreakBrokenPayloadBuilder::BuildTracksJson(
+    const LavaQuestData& data, const std::string& trackId, int lastReachedStep0Based) {
+    return StepBuilder::BuildTracksJson(data, trackId, lastReachedStep0Based);
 }
 
 std::string LavaQuestImpressionPayloadBuilder::BuildTracksJson(const LavaQuestData& data) {
-    return Tracks(data, data.run ? data.run->currentStep : 0).ToText();
+    return Tracks(data, LavaQuestImpressionApi::AnalyticsNameLavaQuest, data.run ? data.run->currentStep : 0).ToText();
 }
 
-int LavaQuestStepReachedPayloadBuilder::ToLiveOpsCurrentStep0Based(const LavaQuestRun& run, int totalLevels) {
+int StepBuilder::ToLiveOpsCurrentStep0Based(const LavaQuestRun& run, int totalLevels) {
     return totalLevels < 1 ? run.currentStep : std::min(run.currentStep, totalLevels - 1);
 }
 
-LavaQuestStepReachedEvent LavaQuestStepReachedPayloadBuilder::CreateEvent(
-    const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId, int totalLevels) {
-    const int step = ToLiveOpsCurrentStep0Based(run, totalLevels);
-    const bool isLastStep = totalLevels >= 1 && (run.HasWon() || step >= totalLevels - 1);
+JsonValue StepBuilder::BuildRewards(const LavaQuestRun& run) { return RewardEntries(run.earnedReward); }
+
+LavaQuestStepReachedEvent StepBuilder::CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,
+    const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& trackId,
+    std::optional<int> totalLevels) {
+    const int total = totalLevels.value_or(data.info ? data.info->totalLevels : 0);
+    const int step = ToLiveOpsCurrentStep0Based(run, total);
+    const bool isLastStep = total >= 1 && (run.HasWon() || step >= total - 1);
     return {LiveOpsStepReachedEventName,
-        JsonValue::Object({{"name", liveOpsName}, {"track_id", liveOpsName}, {"current_step", step},
-            {"rewards", RewardEntries(run.earnedReward)}, {"is_last_step", isLastStep},
-            {"feature_instance_id", featureInstanceId}, {"tracks", BuildRunTracksJson(data, step)}})};
+        JsonValue::Object({{"name", liveOpsName}, {"track_id", trackId}, {"current_step", step},
+            {"rewards", BuildRewards(run)}, {"is_last_step", isLastStep}, {"feature_instance_id", featureInstanceId},
+            {"tracks", BuildTracksJson(data, trackId, step)}})};
 }
 
-LavaQuestStreakBrokenEvent LavaQuestStreakBrokenPayloadBuilder::CreateEvent(
-    const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId) {
+LavaQuestStreakBrokenEvent LavaQuestStreakBrokenPayloadBuilder::CreateEvent(const LavaQuestData& data,
+    const LavaQuestRun& run, const std::string& featureInstanceId, const std::string& liveOpsName,
+    const std::string& trackId) {
     const int lastReachedStep = std::max(run.currentStep, 1) - 1;
     return {LiveOpsStreakBrokenEventName,
-        JsonValue::Object({{"name", liveOpsName}, {"track_id", liveOpsName}, {"failed_at_step", run.currentStep},
+        JsonValue::Object({{"name", liveOpsName}, {"track_id", trackId}, {"failed_at_step", run.currentStep},
             {"resurrect_count", run.resurrectCount}, {"feature_instance_id", featureInstanceId},
-            {"tracks", BuildRunTracksJson(data, lastReachedStep)}})};
+            {"tracks", BuildTracksJson(data, trackId, lastReachedStep)}})};
 }
 
-LavaQuestStreakResurrectedEvent LavaQuestStreakResurrectedPayloadBuilder::CreateEvent(
-    const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId) {
-    const int step =
-        LavaQuestStepReachedPayloadBuilder::ToLiveOpsCurrentStep0Based(run, data.info ? data.info->totalLevels : 0);
+LavaQuestStreakResurrectedEvent LavaQuestStreakResurrectedPayloadBuilder::CreateEvent(const LavaQuestData& data,
+    const LavaQuestRun& run, const std::string& featureInstanceId, const std::string& liveOpsName,
+    const std::string& trackId) {
+    const int step = StepBuilder::ToLiveOpsCurrentStep0Based(run, data.info ? data.info->totalLevels : 0);
     return {LiveOpsStreakResurrectedEventName,
-        JsonValue::Object({{"name", liveOpsName}, {"track_id", liveOpsName}, {"feature_instance_id", featureInstanceId},
+        JsonValue::Object({{"name", liveOpsName}, {"track_id", trackId}, {"feature_instance_id", featureInstanceId},
             {"streak_length", step}, {"resurrect_count", run.resurrectCount},
-            {"tracks", BuildRunTracksJson(data, step)}})};
+            {"tracks", StepBuilder::BuildTracksJson(data, trackId, step)}})};
 }
 
 // ---- Trackers
@@ -116,19 +127,20 @@ void LavaQuestTrackerRegistry::LogWarning(const std::string& message) const {
 static constexpr ImpressionEntry entry{"TrackLavaQuestImpression", "ILavaQuestService", &LavaQuestLogger::Service};
 
 LavaQuestImpressionApi::LavaQuestImpressionApi(std::shared_ptr<LavaQuestTrackerRegistry> registry,
-    std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache)
+    std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache,
+    Callback<std::shared_ptr<LavaQuestService>()> resolveService)
     : registry(NotNull(registry, "registry")),
-      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
+      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")),
+      resolveService(resolveService ? resolveService : [] { return DravikServices::TryGet<ILavaQuestService>(); }) {}
 
 void LavaQuestImpressionApi::TrackLavaQuestImpression(
     const std::string& placement, const std::string& impressionTriggerType) const {
-    Track(entry.OnlyContainer(DravikServices::TryGet<ILavaQuestService>().get()), placement, impressionTriggerType);
+    Track(entry.OnlyContainer(resolveService().get()), placement, impressionTriggerType);
 }
 
 void LavaQuestImpressionApi::TrackLavaQuestImpression(
     const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const {
-    Track(entry.NamedContainer(DravikServices::TryGet<ILavaQuestService>().get(), containerId), placement,
-        impressionTriggerType);
+    Track(entry.NamedContainer(resolveService().get(), containerId), placement, impressionTriggerType);
 }
 
 void LavaQuestImpressionApi::Track(const std::shared_ptr<LavaQuestContainerHandler>& container,

@@ -6,6 +6,14 @@
 
 namespace Nakama::LavaQuest {
 
+struct LavaQuestImpressionParameterKeys {
+    static constexpr const char *Name = "name", *ImpressionTriggerType = "impression_trigger_type",
+                                *Placement = "placement", *FeatureInstanceId = "feature_instance_id",
+                                *Tracks = "tracks", *ContainerId = "container_id", *StartedCount = "started_count",
+                                *RunState = "run_state", *CurrentStep = "current_step",
+                                *CurrentSurvivors = "current_survivors", *ResurrectCount = "resurrect_count";
+};
+
 // The game has shown the quest.
 struct LavaQuestImpressionEvent {
     LavaQuestImpressionEvent(std::string containerId, const LavaQuestData& data, std::string featureInstanceId,
@@ -39,7 +47,7 @@ using ILavaQuestLiveOpsStepReachedLavaQuestEvent = LavaQuestStepReachedEvent;
 using ILavaQuestLiveOpsStreakResurrectedEvent = LavaQuestStreakResurrectedEvent;
 using ILavaQuestLiveOpsStreakBrokenLavaQuestEvent = LavaQuestStreakBrokenEvent;
 
-// ---- Their builders; the name and the track are the feature's id
+// ---- Their builders
 
 struct LavaQuestImpressionPayloadBuilder {
     static std::string BuildTracksJson(const LavaQuestData& data);
@@ -48,18 +56,23 @@ struct LavaQuestStepReachedPayloadBuilder {
     static constexpr const char* LiveOpsStepReachedEventName = "live_ops_step_reached_ruvo_dazar";
     static int ToLiveOpsCurrentStep0Based(
         const LavaQuestRun& run, int totalLevels);  // the finish counts as the last level
-    static LavaQuestStepReachedEvent CreateEvent(
-        const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId, int totalLevels);
+    static JsonValue BuildRewards(const LavaQuestRun& run);
+    static std::string BuildTracksJson(const LavaQuestData& data, const std::string& trackId, int currentStep0Based);
+    static LavaQuestStepReachedEvent CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,
+        const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& trackId,
+        std::optional<int> totalLevels = std::nullopt);  // none: as many as the data say
 };
 struct LavaQuestStreakBrokenPayloadBuilder {
     static constexpr const char* LiveOpsStreakBrokenEventName = "live_ops_streak_broken_ruvo_dazar";
-    static LavaQuestStreakBrokenEvent CreateEvent(
-        const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId);
+    static std::string BuildTracksJson(
+        const LavaQuestData& data, const std::string& trackId, int lastReachedStep0Based);
+    static LavaQuestStreakBrokenEvent CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,
+        const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& trackId);
 };
 struct LavaQuestStreakResurrectedPayloadBuilder {
     static constexpr const char* LiveOpsStreakResurrectedEventName = "live_ops_streak_resurrected";
-    static LavaQuestStreakResurrectedEvent CreateEvent(
-        const LavaQuestData& data, const LavaQuestRun& run, const std::string& featureInstanceId);
+    static LavaQuestStreakResurrectedEvent CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,
+        const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& trackId);
 };
 
 class ILavaQuestEventTracker {
@@ -85,6 +98,7 @@ private:
 using ILavaQuestTrackerRegistry = LavaQuestTrackerRegistry;  // its name in DravikServices
 
 class LavaQuestContainerHandler;
+class LavaQuestService;
 
 // For the game, when it shows the quest. Where there is nothing to report, the log says why, every time.
 class LavaQuestImpressionApi {
@@ -92,7 +106,8 @@ public:
     static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_ruvo_dazar";
     static constexpr const char* AnalyticsNameLavaQuest = "ruvo_dazar";
     LavaQuestImpressionApi(std::shared_ptr<LavaQuestTrackerRegistry> registry,
-        std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache);
+        std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache,
+        Callback<std::shared_ptr<LavaQuestService>()> resolveService = nullptr);  // none: that of DravikServices
     void TrackLavaQuestImpression(const std::string& placement, const std::string& impressionTriggerType) const;
     void TrackLavaQuestImpression(
         const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
@@ -103,6 +118,7 @@ private:
 
     std::shared_ptr<LavaQuestTrackerRegistry> registry;
     std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache;
+    Callback<std::shared_ptr<LavaQuestService>()> resolveService;
 };
 using ILavaQuestImpressionApi = LavaQuestImpressionApi;
 

@@ -163,6 +163,8 @@ void Handler::DiffRunTransitions(const LavaQuestRun& previous, const LavaQuestRu
 
 // ---- Analytics: each fact is marked before the change is saved, and so saved with it
 
+static constexpr const char* liveOpsName = LavaQuestImpressionApi::AnalyticsNameLavaQuest;
+
 LavaQuestAnalyticsEmitState& Handler::GetOrCreateEmitState() {
     std::optional<LavaQuestAnalyticsEmitState>& state = cache->analyticsEmitStateByContainerId[containerId];
     if (!state) state.emplace();
@@ -184,8 +186,8 @@ void Handler::EmitStepReached(const LavaQuestData& data, int totalLevels) {
     if (emitted.stepReachedRunId == run.runId && emitted.stepReachedLiveOpsStep >= step) return;
     emitted.stepReachedRunId = run.runId;
     emitted.stepReachedLiveOpsStep = step;
-    parts.trackerRegistry->NotifyLiveOpsStepReachedLavaQuest(
-        LavaQuestStepReachedPayloadBuilder::CreateEvent(data, run, FeatureInstanceId(), totalLevels));
+    parts.trackerRegistry->NotifyLiveOpsStepReachedLavaQuest(LavaQuestStepReachedPayloadBuilder::CreateEvent(
+        data, run, FeatureInstanceId(), liveOpsName, liveOpsName, totalLevels));
 }
 
 void Handler::EmitStreakBroken(const LavaQuestData& data) {
@@ -199,7 +201,7 @@ void Handler::EmitStreakBroken(const LavaQuestData& data) {
     emitted.streakBrokenResurrectCount = run.resurrectCount;
     emitted.streakBrokenFailedAtStep = run.currentStep;
     parts.trackerRegistry->NotifyLiveOpsStreakBrokenLavaQuest(
-        LavaQuestStreakBrokenPayloadBuilder::CreateEvent(data, run, FeatureInstanceId()));
+        LavaQuestStreakBrokenPayloadBuilder::CreateEvent(data, run, FeatureInstanceId(), liveOpsName, liveOpsName));
 }
 
 void Handler::EmitStreakResurrected(const LavaQuestData& data) {
@@ -210,8 +212,8 @@ void Handler::EmitStreakResurrected(const LavaQuestData& data) {
         return;
     emitted.streakResurrectedRunId = run.runId;
     emitted.streakResurrectedResurrectCount = run.resurrectCount;
-    parts.trackerRegistry->NotifyLiveOpsStreakResurrected(
-        LavaQuestStreakResurrectedPayloadBuilder::CreateEvent(data, run, FeatureInstanceId()));
+    parts.trackerRegistry->NotifyLiveOpsStreakResurrected(LavaQuestStreakResurrectedPayloadBuilder::CreateEvent(
+        data, run, FeatureInstanceId(), liveOpsName, liveOpsName));
 }
 
 }

@@ -7,6 +7,7 @@
 
 namespace Nakama::StreakTournament {
 
+using ImpressionPayloadBuilder = StreakTournamentImpressionPayloadBuilder;
 using GameplayPayloadBuilder = StreakTournamentLiveOpsGameplayPayloadBuilder;
 
 static LogCategory& Log() { return StreakTournamentLogger::Service(); }
@@ -54,68 +55,82 @@ JsonValue StreakTournamentLiveOpsGameplayEvent::ToLiveOpsStepReachedParameters()
 
 // ---- Their values
 
-static int ComputeMilestoneCurrentStep(const StreakTournamentRaceData& race) {
+int ImpressionPayloadBuilder::ComputeMilestoneCurrentStep(const Race& race) {
     int step = 0;
-    for (const StreakTournamentMilestone& milestone : race.milestones)
-        if (milestone.requiredProgress <= race.progress) step = std::max(step, milestone.milestoneNum);
+    if (race)
+        for (const StreakTournamentMilestone& milestone : race->milestones)
+            if (milestone.requiredProgress <= race->progress) step = std::max(step, milestone.milestoneNum);
     return step;
 }
 
-static bool ComputeIsLastStep(const StreakTournamentMilestone& milestone, const StreakTournamentRaceData& race) {
+int ImpressionPayloadBuilder::ResolveLeaderboardPosition(const Race& race, const std::string& userId) {
+    if (!race || userId.empty()) return 0;
+    const auto player = std::ranges::find(race->leaderboard, userId, &PlayerData::id);
+    return player == race->leaderboard.end() ? 0 : std::max(player->positionInRanking, 0);
+}
+
+bool ImpressionPayloadBuilder::TryComputeCycleDatetimes(const std::optional<CycleTiming>& timing,
+    std::optional<DateTime> syncAnchor, std::string& start, std::string& end) {
+    if (!timing || !syncAnchor) return false;
+    start = FormatLiveOpsDatetimeUtc(*syncAnchor - TimeSpan::FromSeconds(timing->startDeltaSeconds));
+    end = FormatLiveOpsDatetimeUtc(*syncAnchor - TimeSpan::FromSeconds(timing->endDeltaSeconds));
+    return true;
+}
+
+int ImpressionPayloadBuilder::ComputeDurationRemainingSeconds(TimeSpan remaining) {
+    return std::max(ClampToInt(remaining.Ticks() / TimeSpan::TicksPerSecond), 0);
+}
+
+std::string ImpressionPayloadBuilder::BuildTracksJson(const StreakTournamentData& data) {
+    const JsonValue row = JsonValue::Object({{"track_id", GameplayPayloadBuilder::TrackIdMilestone},
+        {"participation_count", data.cycleParticipationCount}, {"current_step", ComputeMilestoneCurrentStep(data.race)},
+        {"completed_rewards", ComputeCompletedRewards(data.race)}, {"track_length", ComputeTrackLength(data.race)}});
+    return "[" + row.ToText() + "]";
+}
+
+StreakTournamentStanding ImpressionPayloadBuilder::BuildStanding(const StreakTournamentData& data,
+    std::string featureInstanceId, const std::string& localUserId, std::optional<DateTime> syncAnchor,
+    TimeSpan timeUntilCycleEnd) {
+    StreakTournamentStanding standing;
+    standing.featureInstanceId = std::move(featureInstanceId);
+    standing.tracksJson = BuildTracksJson(data);
+    standing.durationRemaining = ComputeDurationRemainingSeconds(timeUntilCycleEnd);
+    standing.leaderboardPosition = ResolveLeaderboardPosition(data.race, localUserId);
+    if (const auto& race = data.race) {
+        standing.tokenBalance = race->progress;
+        standing.multiplier = race->GetMultiplierValue();
+        standing.streakLength = race->currentMultiplierStep;
+    }
+    TryComputeCycleDatetimes(data.Timing(), syncAnchor, standing.liveOpsStartDatetime, standing.liveOpsEndDatetime);
+    return standing;
+}
+
+bool GameplayPayloadBuilder::ComputeIsLastStep(
+    const StreakTournamentMilestone& milestone, const StreakTournamentRaceData& race) {
     return !race.milestones.empty() && std::ranges::none_of(race.milestones, [&](const auto& other) {
         return other.milestoneNum > milestone.milestoneNum;
     });
 }
 
-static int ResolveLeaderboardPosition(const StreakTournamentRaceData& race, const std::string& userId) {
-    const auto player = std::ranges::find(race.leaderboard, userId, &PlayerData::id);
-    return userId.empty() || player == race.leaderboard.end() ? 0 : std::max(player->positionInRanking, 0);
+JsonValue GameplayPayloadBuilder::BuildRewardsForMilestone(const StreakTournamentMilestone& milestone) {
+    return RewardEntries(milestone.rewards);
 }
 
-static std::string FormatLiveOpsDatetimeUtc(DateTime anchor, int deltaSeconds) {
-    return (anchor - TimeSpan::FromSeconds(deltaSeconds)).ToText("yyyy-MM-dd HH:mm:ss");
-}
-
-std::string StreakTournamentImpressionPayloadBuilder::BuildTracksJson(const StreakTournamentData& data) {
-    const auto& race = data.race;
-    const JsonValue row = JsonValue::Object(
-        {{"track_id", GameplayPayloadBuilder::TrackIdMilestone}, {"participation_count", data.cycleParticipationCount},
-            {"current_step", race ? ComputeMilestoneCurrentStep(*race) : 0},
-            {"completed_rewards", race ? race->lastClaimedMilestoneNum : 0},
-            {"track_length", race ? int(race->milestones.size()) : 0}});
-    return "[" + row.ToText() + "]";
-}
-
-StreakTournamentStanding StreakTournamentImpressionPayloadBuilder::BuildStanding(const StreakTournamentData& data,
-    const std::string& localUserId, std::optional<DateTime> syncAnchor, TimeSpan timeUntilCycleEnd) {
-    StreakTournamentStanding standing;
-    standing.tracksJson = BuildTracksJson(data);
-    standing.durationRemaining = std::max(ClampToInt(timeUntilCycleEnd.Ticks() / TimeSpan::TicksPerSecond), 0);
-    if (const auto& race = data.race) {
-        standing.tokenBalance = race->progress;
-        standing.multiplier = race->GetMultiplierValue();
-        standing.streakLength = race->currentMultiplierStep;
-        standing.leaderboardPosition = ResolveLeaderboardPosition(*race, localUserId);
-    }
-    if (const auto timing = data.Timing(); timing && syncAnchor) {
-        standing.liveOpsStartDatetime = FormatLiveOpsDatetimeUtc(*syncAnchor, timing->startDeltaSeconds);
-        standing.liveOpsEndDatetime = FormatLiveOpsDatetimeUtc(*syncAnchor, timing->endDeltaSeconds);
-    }
-    return standing;
+JsonValue GameplayPayloadBuilder::BuildRewardsForLastClaimedMilestone(const StreakTournamentRaceData& race) {
+    const auto* claimed = race.lastClaimedMilestoneNum > 0 ? race.FindMilestone(race.lastClaimedMilestoneNum) : nullptr;
+    return claimed ? BuildRewardsForMilestone(*claimed) : JsonValue::List();
 }
 
 IStreakTournamentStepReachedEvent GameplayPayloadBuilder::CreateStepReachedEvent(
     const StreakTournamentMilestone& milestone, const StreakTournamentRaceData& race,
     const StreakTournamentStanding& standing) {
     return {standing, LiveOpsStepReachedEventName, TrackIdMilestone, milestone.milestoneNum,
-        RewardEntries(milestone.rewards), ComputeIsLastStep(milestone, race)};
+        BuildRewardsForMilestone(milestone), ComputeIsLastStep(milestone, race)};
 }
 
 IStreakTournamentEndedEvent GameplayPayloadBuilder::CreateEndedEvent(
     const StreakTournamentRaceData& race, const StreakTournamentStanding& standing) {
-    const auto* claimed = race.lastClaimedMilestoneNum > 0 ? race.FindMilestone(race.lastClaimedMilestoneNum) : nullptr;
-    return {standing, LiveOpsEndedEventName, TrackIdStreakTournament, 1,
-        claimed ? RewardEntries(claimed->rewards) : JsonValue::List()};
+    return {standing, LiveOpsEndedEventName, TrackIdStreakTournament, 1, BuildRewardsForLastClaimedMilestone(race)};
 }
 
 // ---- Trackers
@@ -158,16 +173,26 @@ static void Skip(SkipReason reason, const std::string& why) {
     WarnSkipOnce(reason, "TrackStreakTournamentImpression skipped: " + why);
 }
 
-static std::shared_ptr<IStreakTournamentService> ServiceOrSkip() {
-    const auto service = DravikServices::TryGet<IStreakTournamentService>();
+StreakTournamentImpressionApi::StreakTournamentImpressionApi(std::shared_ptr<StreakTournamentTrackerRegistry> registry,
+    std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache, ServiceResolver service,
+    LocalUserIdResolver localUserId, SyncAnchorResolver syncAnchorUtc)
+    : registry(NotNull(registry, "registry")),
+      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")),
+      resolveService(service ? service : [] { return DravikServices::TryGet<IStreakTournamentService>(); }),
+      resolveLocalUserId(localUserId ? localUserId : [] {
+          const auto server = DravikServices::TryGet<INakamaServer>();
+          return server ? server->UserId() : std::string();
+      }),
+      resolveSyncAnchorUtc(syncAnchorUtc ? syncAnchorUtc : [](const std::string& containerId) {
+          const auto registered = DravikServices::TryGet<IStreakTournamentService>();
+          return registered ? registered->TryGetLastSyncAnchorUtc(containerId) : std::nullopt;
+      }) {}
+
+std::shared_ptr<StreakTournamentService> StreakTournamentImpressionApi::ServiceOrSkip() const {
+    const auto service = resolveService();
     if (!service) Skip(SkipReason::ServiceNotRegistered, StreakTournamentFeature::NotRegistered);
     return service;
 }
-
-StreakTournamentImpressionApi::StreakTournamentImpressionApi(std::shared_ptr<StreakTournamentTrackerRegistry> registry,
-    std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache)
-    : registry(NotNull(registry, "registry")),
-      featureInstanceCache(NotNull(featureInstanceCache, "featureInstanceCache")) {}
 
 void StreakTournamentImpressionApi::TrackStreakTournamentImpression(
     const std::string& placement, const std::string& impressionTriggerType) const {
@@ -204,7 +229,10 @@ void StreakTournamentImpressionApi::Track(const StreakTournamentContainerHandler
         ImpressionSanitizer::SanitizeImpressionTriggerType(impressionTriggerType, [](const std::string& problem) {
             WarnSkipOnce(SkipReason::InvalidImpressionTriggerType, "TrackStreakTournamentImpression: " + problem);
         });
-    registry->NotifyImpression({container.Standing(*container.CurrentData(), *featureInstanceCache),
+    const std::string& id = container.ContainerId();
+    registry->NotifyImpression({ImpressionPayloadBuilder::BuildStanding(*container.CurrentData(),
+                                    ImpressionEntry::InstanceId(*featureInstanceCache, id), resolveLocalUserId(),
+                                    resolveSyncAnchorUtc(id), container.TimeUntilCurrentCycleEnds()),
         ImpressionSanitizer::SanitizePlacement(placement), trigger});
 }
 

@@ -44,11 +44,22 @@ using IStreakTournamentLiveOpsGameplayEvent = StreakTournamentLiveOpsGameplayEve
 using IStreakTournamentStepReachedEvent = StreakTournamentLiveOpsGameplayEvent;
 using IStreakTournamentEndedEvent = StreakTournamentLiveOpsGameplayEvent;
 
+// A race may be none.
 struct StreakTournamentImpressionPayloadBuilder {
-    // All of it but the instance id.
-    static StreakTournamentStanding BuildStanding(const StreakTournamentData& data, const std::string& localUserId,
-        std::optional<DateTime> syncAnchor, TimeSpan timeUntilCycleEnd);
+    using Race = std::optional<StreakTournamentRaceData>;
+    static constexpr const char* LiveOpsDatetimeFormat = "yyyy-MM-dd HH:mm:ss";
+    static StreakTournamentStanding BuildStanding(const StreakTournamentData& data, std::string featureInstanceId,
+        const std::string& localUserId, std::optional<DateTime> syncAnchor, TimeSpan timeUntilCycleEnd);
     static std::string BuildTracksJson(const StreakTournamentData& data);
+    static int ComputeMilestoneCurrentStep(const Race& race);  // the highest milestone reached, by its number
+    static int ComputeCompletedRewards(const Race& race) { return race ? race->lastClaimedMilestoneNum : 0; }
+    static int ComputeTrackLength(const Race& race) { return race ? int(race->milestones.size()) : 0; }
+    static int ResolveLeaderboardPosition(const Race& race, const std::string& userId);  // 0: in none
+    static std::string FormatLiveOpsDatetimeUtc(DateTime time) { return time.ToText(LiveOpsDatetimeFormat); }
+    // Leaves both texts alone without a timing or an anchor.
+    static bool TryComputeCycleDatetimes(const std::optional<CycleTiming>& timing, std::optional<DateTime> syncAnchor,
+        std::string& start, std::string& end);
+    static int ComputeDurationRemainingSeconds(TimeSpan remaining);
 };
 
 struct StreakTournamentLiveOpsGameplayPayloadBuilder {
@@ -60,6 +71,9 @@ struct StreakTournamentLiveOpsGameplayPayloadBuilder {
         const StreakTournamentRaceData& race, const StreakTournamentStanding& standing);
     static IStreakTournamentEndedEvent CreateEndedEvent(
         const StreakTournamentRaceData& race, const StreakTournamentStanding& standing);
+    static bool ComputeIsLastStep(const StreakTournamentMilestone& milestone, const StreakTournamentRaceData& race);
+    static JsonValue BuildRewardsForMilestone(const StreakTournamentMilestone& milestone);
+    static JsonValue BuildRewardsForLastClaimedMilestone(const StreakTournamentRaceData& race);
 };
 
 class IStreakTournamentEventTracker {
@@ -84,22 +98,33 @@ private:
 using IStreakTournamentTrackerRegistry = StreakTournamentTrackerRegistry;  // its name in DravikServices
 
 class StreakTournamentContainerHandler;
+class StreakTournamentService;
 
 // For the game, when it shows the tournament. Where there is nothing to report, the log says why, once for each reason.
 class StreakTournamentImpressionApi {
 public:
+    using ServiceResolver = Callback<std::shared_ptr<StreakTournamentService>()>;
+    using LocalUserIdResolver = Callback<std::string()>;
+    using SyncAnchorResolver = Callback<std::optional<DateTime>(const std::string& containerId)>;
+    // Without resolvers: the service and the server of DravikServices, and that service's anchor.
     StreakTournamentImpressionApi(std::shared_ptr<StreakTournamentTrackerRegistry> registry,
-        std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache);
+        std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache,
+        ServiceResolver resolveService = nullptr, LocalUserIdResolver resolveLocalUserId = nullptr,
+        SyncAnchorResolver resolveSyncAnchorUtc = nullptr);
     void TrackStreakTournamentImpression(const std::string& placement, const std::string& impressionTriggerType) const;
     void TrackStreakTournamentImpressionForContainer(
         const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
 
 private:
+    std::shared_ptr<StreakTournamentService> ServiceOrSkip() const;
     void Track(const StreakTournamentContainerHandler& container, const std::string& placement,
         const std::string& impressionTriggerType) const;
 
     std::shared_ptr<StreakTournamentTrackerRegistry> registry;
     std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache;
+    ServiceResolver resolveService;
+    LocalUserIdResolver resolveLocalUserId;
+    SyncAnchorResolver resolveSyncAnchorUtc;
 };
 using IStreakTournamentImpressionApi = StreakTournamentImpressionApi;
 

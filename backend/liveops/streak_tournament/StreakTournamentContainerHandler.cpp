@@ -163,13 +163,13 @@ void Handler::PublishClaimable(const Milestones& milestones) {
     if (!parts.trackerRegistry || !parts.featureInstanceCache || !data || !data->race) return;
     for (const StreakTournamentMilestone& milestone : milestones)
         parts.trackerRegistry->NotifyStepReached(StreakTournamentLiveOpsGameplayPayloadBuilder::CreateStepReachedEvent(
-            milestone, *data->race, Standing(*data, *parts.featureInstanceCache)));
+            milestone, *data->race, Standing(*data)));
 }
 
 void Handler::TryEmitEnded(const StreakTournamentData& data) const {
     if (!parts.trackerRegistry || !parts.featureInstanceCache || !data.race) return;
-    parts.trackerRegistry->NotifyEnded(StreakTournamentLiveOpsGameplayPayloadBuilder::CreateEndedEvent(
-        *data.race, Standing(data, *parts.featureInstanceCache)));
+    parts.trackerRegistry->NotifyEnded(
+        StreakTournamentLiveOpsGameplayPayloadBuilder::CreateEndedEvent(*data.race, Standing(data)));
 }
 
 void Handler::EmitPendingRaceFinishedIfNeeded() {
@@ -179,12 +179,10 @@ void Handler::EmitPendingRaceFinishedIfNeeded() {
     TryEmitEnded(*data);
 }
 
-StreakTournamentStanding Handler::Standing(
-    const StreakTournamentData& data, const FeatureInstanceAssociationCacheBase& instances) const {
-    StreakTournamentStanding standing = StreakTournamentImpressionPayloadBuilder::BuildStanding(
-        data, parts.server->UserId(), SyncAnchor(), TimeUntilCurrentCycleEnds());
-    standing.featureInstanceId = ImpressionEntry::InstanceId(instances, containerId);
-    return standing;
+StreakTournamentStanding Handler::Standing(const StreakTournamentData& data) const {
+    return StreakTournamentImpressionPayloadBuilder::BuildStanding(data,
+        ImpressionEntry::InstanceId(*parts.featureInstanceCache, containerId), parts.server->UserId(), SyncAnchor(),
+        TimeUntilCurrentCycleEnds());
 }
 
 }

@@ -58,13 +58,12 @@ public:
     void ProcessDataUpdate(const DataPtr& data);
     void DebugApplyLocalReset();
     void Shutdown();                            // the cache entry stays
-    StreakTournamentStanding Standing(
-        const StreakTournamentData& data, const FeatureInstanceAssociationCacheBase& instances) const;
 
 private:
     void PersistAndNotify(const DataPtr& data);
     Milestones CollectNewlyClaimable(const StreakTournamentRaceData& race, int previousProgress);
     void PublishClaimable(const Milestones& milestones);
+    StreakTournamentStanding Standing(const StreakTournamentData& data) const;
     void TryEmitEnded(const StreakTournamentData& data) const;
 
     StreakTournamentSyncInput BuildSyncInput() const;

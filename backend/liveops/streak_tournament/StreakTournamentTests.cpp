@@ -286,6 +286,10 @@ TEST_CASE("the tournament's trackers get each event key by key, and a finished r
         game.spectator->tracked ==
         "live_ops_impression_streak_tournament {name:streak_tournament,impression_trigger_type:click,placement:main_menu,feature_instance_id:instance-a," +
             tracks(0) + "," + figures + "}");
+    StreakTournamentImpressionApi(DravikServices::Get<IStreakTournamentTrackerRegistry>(),
+        DravikServices::Get<IStreakTournamentFeatureInstanceAssociationCache>(), nullptr, [] { return "nobody"; })
+        .TrackStreakTournamentImpression("", "");
+    CHECK(Contains(game.spectator->tracked, "leaderboard_position:0"));
     game.Service()->ClaimPersonalMilestone(1);
     ResultOf(game.Debug()->ForceFinishAsync("a"));
     CHECK(
