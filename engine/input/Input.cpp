@@ -13,9 +13,9 @@ constinit TouchLayer* TouchLayer::first = nullptr;
 
 namespace {
 struct Message {
-    enum Kind : uint8_t { Down, Move, Up, Cancel, KeyDown, KeyUp } kind;
+    enum Kind : uint8_t { Down, Move, Up, Cancel, Wheel, KeyDown, KeyUp } kind;
     int id = 0;
-    Vector2 position{0};
+    Vector2 position{0};                        // of a wheel: its steps
 };
 
 struct Finger {
@@ -35,6 +35,7 @@ struct InputState {
     int primary = 0;
     Vector2 position{0};
     bool wentDown = false, wentUp = false;
+    float wheelTurned = 0;
     bool keys[size_t(KeyCode::Count)] = {}, newKeys[size_t(KeyCode::Count)] = {};
     bool isInterfaceEnabled = true;
 };
@@ -124,6 +125,10 @@ static void LiftUp(Finger& finger, bool clicks) {
 
 static void Handle(const Message& message) {
     InputState& now = state;
+    if (message.kind == Message::Wheel) {
+        now.wheelTurned += message.position.y;
+        return;
+    }
     if (message.kind >= Message::KeyDown) {
         const bool isDown = message.kind == Message::KeyDown;
         if (isDown && !now.keys[message.id]) now.newKeys[message.id] = true;
@@ -149,6 +154,7 @@ static void Handle(const Message& message) {
 static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     InputState& now = state;
     now.wentDown = now.wentUp = false;
+    now.wheelTurned = 0;
     std::fill(std::begin(now.newKeys), std::end(now.newKeys), false);
     for (const Message& message : std::exchange(now.waiting, {})) Handle(message);
 });
@@ -161,6 +167,7 @@ int Input::PointersDown() {
     return int(std::count_if(
         std::begin(state->fingers), std::end(state->fingers), [](const Finger& finger) { return finger.isDown; }));
 }
+float Input::WheelTurned() { return state->wheelTurned; }
 bool Input::KeyWentDown(KeyCode key) { return state->newKeys[size_t(key)]; }
 bool Input::IsKeyDown(KeyCode key) { return state->keys[size_t(key)]; }
 bool Input::IsPointerOverInterface() { return ElementAt(state->position) != nullptr; }
@@ -179,6 +186,7 @@ void InputSource::PointerDown(int id, Vector2 position) { Wait(Message::Down, id
 void InputSource::PointerMove(int id, Vector2 position) { Wait(Message::Move, id, position); }
 void InputSource::PointerUp(int id, Vector2 position) { Wait(Message::Up, id, position); }
 void InputSource::PointerCancel(int id, Vector2 position) { Wait(Message::Cancel, id, position); }
+void InputSource::Wheel(float steps) { Wait(Message::Wheel, 0, {0, steps}); }
 void InputSource::Key(KeyCode key, bool down) {
     state->waiting.push_back({down ? Message::KeyDown : Message::KeyUp, int(key)});
 }

@@ -76,6 +76,7 @@ public:
     static bool IsPointerDown();
     static Vector2 PointerPosition();
     static int PointersDown();                  // how many fingers
+    static float WheelTurned();                 // steps of the mouse's wheel in this frame; up is positive
 
     static bool KeyWentDown(KeyCode key);
     static bool IsKeyDown(KeyCode key);
@@ -97,6 +98,7 @@ public:
     static void PointerMove(int id, Vector2 position);
     static void PointerUp(int id, Vector2 position);
     static void PointerCancel(int id, Vector2 position);    // the system took the finger away: up, but no click
+    static void Wheel(float steps);
     static void Key(KeyCode key, bool down);
 };
 

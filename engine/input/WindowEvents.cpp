@@ -89,6 +89,10 @@ static void Handle(const SDL_Event& event, Run& run) {
             if (event.motion.which != SDL_TOUCH_MOUSEID)
                 InputSource::PointerMove(0, OfMouse(event.motion.windowID, event.motion.x, event.motion.y));
             return;
+        case SDL_MOUSEWHEEL: {
+            const bool isFlipped = event.wheel.direction == SDL_MOUSEWHEEL_FLIPPED;
+            return InputSource::Wheel(isFlipped ? -event.wheel.preciseY : event.wheel.preciseY);
+        }
         case SDL_FINGERDOWN:
             return InputSource::PointerDown(NumberOf(event.tfinger), OnDisplay(event.tfinger.x, event.tfinger.y));
         case SDL_FINGERMOTION:

@@ -101,6 +101,7 @@ static FrameStep beginWindow(FramePhase::Input, 10, "debug window", [] {
     io.DisplaySize = {display.x, display.y};
     io.DeltaTime = std::max(Time::UnscaledDelta(), 1e-4f);
     io.MousePos = {pointer.x, display.y - pointer.y};
+    io.MouseWheel = Input::WheelTurned();
     io.MouseDown[0] = Input::IsPointerDown() || Input::PointerWentDown();          // a short tap counts
     PassKeys(io);
     ImGui::NewFrame();

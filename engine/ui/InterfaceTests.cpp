@@ -214,6 +214,13 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
     CHECK(presses == 1);
     scroll->SetVerticalPosition(1);
     CHECK_FALSE(UiTest::Press("Row9"));
+
+    for (Vector2 mouse : {Vector2(540, 960), Vector2(540, 1900)}) {  // over the list, and beside it
+        InputSource::PointerMove(0, mouse);
+        InputSource::Wheel(-2);
+        run.Frame(0.02f);
+        CHECK(scroll->VerticalPosition() == doctest::Approx(1 - 240.0 / 1380));
+    }
 }
 
 TEST_CASE("rows share their space, and content gives elements their size") {

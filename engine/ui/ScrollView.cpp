@@ -10,7 +10,8 @@
 #include <cmath>
 
 TYPE_TABLE(ScrollView, Component, FIELD(horizontal), FIELD(vertical), FIELD(hasInertia), FIELD(deceleration),
-    FIELD(elasticity), FIELD(content), FIELD(onValueChanged), FIELD(onDragBegin), FIELD(onDragEnd));
+    FIELD(elasticity), FIELD(scrollSensitivity), FIELD(content), FIELD(onValueChanged), FIELD(onDragBegin),
+    FIELD(onDragEnd));
 
 void ScrollView::OnWake() {
     if (content) return;
@@ -121,10 +122,25 @@ void ScrollView::OnDisable() {
     isSliding = false;
 }
 
+// And no view within it that could take the wheel.
+bool ScrollView::IsUnderPointer() const {
+    const Object* top = Input::IsInterfaceEnabled() ? Input::ElementAt(Input::PointerPosition()) : nullptr;
+    const ScrollView* view = top ? top->GetInParents<ScrollView>() : nullptr;
+    while (view && !view->vertical)
+        view = view->object->Parent() ? view->object->Parent()->GetInParents<ScrollView>() : nullptr;
+    return view == this;
+}
+
 void ScrollView::OnLateFrame() {
     if (!content) return;
     const float seconds = Time::UnscaledDelta();
-    if (finger >= 0) {
+    if (Input::WheelTurned() != 0 && finger < 0 && vertical && IsUnderPointer()) {
+        constexpr float step = 120;
+        StopMovement();
+        isSliding = false;
+        SetOffset(
+            glm::clamp(Offset() - Vector2(0, Input::WheelTurned() * step * scrollSensitivity), Vector2(0), Hidden()));
+    } else if (finger >= 0) {
         const Vector2 offset = Offset();
         if (seconds > 0) velocity = glm::mix(velocity, (offset - lastOffset) / seconds, Clamp01(seconds * 10));
         lastOffset = offset;

@@ -9,6 +9,7 @@ public:
     bool hasInertia = true;
     float deceleration = 0.135f;                // part of the speed that is left after a second
     float elasticity = 0.1f;                    // seconds to come back from beyond an end; 0: stops hard there
+    float scrollSensitivity = 1;                // to a mouse's wheel, which turns lists only
     Ref<RectTransform> content;
 
     Event<Vector2> onValueChanged;              // the new position
@@ -42,6 +43,7 @@ private:
 
     ScrollView* OuterViewFor(const PointerEvent& event) const;
     void RunOn(float seconds);
+    bool IsUnderPointer() const;
 
     Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
     Vector2 slideFrom{0}, slideTo{0};           // of Show

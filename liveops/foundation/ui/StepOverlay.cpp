@@ -9,9 +9,9 @@
 RECORD_TABLE(StepElementEntry, FIELD(target), FIELD(delay), FIELD(duration), FIELD(animType));
 RECORD_TABLE(StepSequence, FIELD(elements));
 TYPE_TABLE(StepOverlay, Component, OPTIONAL_FIELD(stepPanels), FIELD(stepSequences), FIELD(delayPerStep),
-    FIELD(delayBeforeTapToContinue), FIELD(delaysElements), FIELD(pauseBeforeStep), FIELD(stepFadeInDuration),
-    FIELD(tapToContinueScaleUpDuration), FIELD(tapToContinueButton), FIELD(tapToContinueScaleTarget), FIELD(onFinished),
-    METHOD(Begin), METHOD(Hide));
+    FIELD(delayBeforeTapToContinue), FIELD(delaysElements), FIELD(pauseBeforeStep), FIELD(stepFadeOutDuration),
+    FIELD(stepFadeInDuration), FIELD(tapToContinueScaleUpDuration), FIELD(tapToContinueButton),
+    FIELD(tapToContinueScaleTarget), FIELD(onFinished), METHOD(Begin), METHOD(Hide));
 TYPE_TABLE(LayerSequence, Component, OPTIONAL_FIELD(layersRoot), OPTIONAL_FIELD(tutorialSlides),
     OPTIONAL_FIELD(buttonToEnableAtEnd), FIELD(firstDelay), FIELD(interval), FIELD(layerAnimDuration));
 
@@ -63,7 +63,7 @@ float StepOverlay::GetDelayForStep(int index) const {
 Routine StepOverlay::PlayStep() {
     const float pause = SecondsOf(pauseBeforeStep, step);
     if (pause > 0) {
-        UiMoves::Fade(Get<CanvasGroup>(), 0, std::min(pause, 0.3f)).SetUnscaled().SetTarget(this);
+        UiMoves::Fade(Get<CanvasGroup>(), 0, std::min(pause, stepFadeOutDuration)).SetUnscaled().SetTarget(this);
         co_await UnscaledSeconds(pause);
     }
     for (int i = 0; i < int(stepPanels.size()); i++)

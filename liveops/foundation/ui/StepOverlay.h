@@ -39,6 +39,7 @@ public:
     float delayBeforeTapToContinue = 1;
     bool delaysElements = false;                // that delay is then the least for a step with elements, too
     std::vector<float> pauseBeforeStep;         // by step: so long the screen below is seen, and can't be touched
+    float stepFadeOutDuration = 0.3f;           // before such a pause
     float stepFadeInDuration = 0.2f;
     float tapToContinueScaleUpDuration = 0.25f;
     Ref<Button> tapToContinueButton;

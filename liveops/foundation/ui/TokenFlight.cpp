@@ -13,7 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(TokenFlight, Component, FIELD(icon), OPTIONAL_FIELD(targetPosition), FIELD(textAmount),
+TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FIELD(targetPosition), FIELD(textAmount),
     OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
     FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
     FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
@@ -69,7 +69,7 @@ void TokenFlight::ShowAmount() {
 }
 
 void TokenFlight::Launch(int landsOn) {
-    Object* token = LoadAsset<Template>("Events/Token")->Create(object);
+    Object* token = iconTemplate->Create(object);
     token->Get<Image>()->sprite = icon;
     textAmount->object->SetAsLastSibling();
     flying.push_back(token);

@@ -26,6 +26,7 @@ public:
     void WhenMenuIsClear(Callback<void()> call);
 
     // Set in the template and the scene file. Seconds and pixels.
+    const Template* iconTemplate = nullptr;  // of one token, at the size at which it flies
     const Sprite* icon = nullptr;
     Ref<Object> targetPosition;
     Ref<Label> textAmount;

@@ -20,7 +20,7 @@ TYPE_TABLE(GlimraPass::ShopInfoClosedOnboarding, Component, FIELD(shopScrollRect
     FIELD(showEveryTimeForDebug), FIELD(firstTapClaimTier));
 TYPE_TABLE(GlimraPass::PassOnboardingManager, Component, FIELD(seasonStartOnboarding), FIELD(shopOnboarding),
     FIELD(autoShowSeasonStartOnLoad), FIELD(autoShowDelaySeconds));
-TYPE_TABLE(GlimraPass::InfoPopupLayerSequence, LayerSequence, FIELD(unlockRewardsIcon));
+TYPE_TABLE(GlimraPass::InfoPopupLayerSequence, LayerSequence, FIELD(unlockRewardsIcon), FIELD(delayBetweenLayers));
 
 namespace GlimraPass {
 
@@ -179,6 +179,7 @@ Routine PassOnboardingManager::TryAutoShowSeasonStartAfterDelay() {
 }
 
 void InfoPopupLayerSequence::OnEnable() {
+    interval = layerAnimDuration + delayBetweenLayers;
     LayerSequence::OnEnable();
     const InitializeManager* hub = InitializeManager::instance;
     if (hub && hub->boosterIcons && hub->remoteBoosterConfig && hub->remoteBoosterConfig->IsConfigB())

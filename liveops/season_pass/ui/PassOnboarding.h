@@ -106,6 +106,7 @@ private:
 class InfoPopupLayerSequence : public LayerSequence {
 public:
     Ref<Image> unlockRewardsIcon;
+    float delayBetweenLayers = 0.2f;  // from the one's end to the next one's start
 
 protected:
     void OnEnable() override;

@@ -5,7 +5,8 @@
 
 TYPE_TABLE(GlimraJourney::GlimraJourneyOnboarding, Component, FIELD(showEveryTimeForDebug), FIELD(litByStep));
 TYPE_TABLE(GlimraJourney::GlimraJourneyStageOnboarding, GlimraJourney::GlimraJourneyOnboarding);
-TYPE_TABLE(GlimraJourney::GlimraJourneyMiniGameOnboarding, GlimraJourney::GlimraJourneyOnboarding);
+TYPE_TABLE(GlimraJourney::GlimraJourneyMiniGameOnboarding, GlimraJourney::GlimraJourneyOnboarding,
+    FIELD(firstStepFadeOutDuration), FIELD(tutorialPaytableHoldDuration));
 
 namespace GlimraJourney {
 
@@ -43,6 +44,13 @@ bool GlimraJourneyStageOnboarding::TryStart(Callback<void()> completed) {
 }
 
 void GlimraJourneyStageOnboarding::MarkSeen() { Journey().MarkStage1OnboardingSeen(); }
+
+void GlimraJourneyMiniGameOnboarding::OnWake() {
+    GlimraJourneyOnboarding::OnWake();
+    auto* steps = Get<StepOverlay>();
+    steps->stepFadeOutDuration = firstStepFadeOutDuration;
+    steps->pauseBeforeStep = {0, firstStepFadeOutDuration + tutorialPaytableHoldDuration};
+}
 
 bool GlimraJourneyMiniGameOnboarding::ShouldShowForCurrentStage() const {
     if (!showEveryTimeForDebug && !Journey().ShouldShowMiniGameOnboarding()) return false;

@@ -41,7 +41,11 @@ public:
     bool ShouldShowForCurrentStage() const;
     bool TryStart(Callback<void()> completed, Callback<void()> firstStepCompleted);
 
+    // Set in the template: so long the first step fades, and the turned card is seen.
+    float firstStepFadeOutDuration = 0.3f, tutorialPaytableHoldDuration = 1;
+
 protected:
+    void OnWake() override;
     void MarkSeen() override;
 };
 
