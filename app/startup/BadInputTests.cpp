@@ -89,9 +89,11 @@ TEST_CASE("what is no number of coins counts as missing, and coins stop at the l
     for (const bool isText : {true, false}) {
         game.options.prepare = [isText] {
             isText ? Preferences::SetText("money", "much") : Preferences::SetInt("money", -5);
+            Preferences::SetInt("FillABucketCount", -5);
         };
         game.Restart();
         CHECK(game.Is("coins 9000"));
+        CHECK(game.Is("booster FillABucket 0"));
     }
     GameManager::instance->AddMoney(INT_MAX, false);
     CHECK(GameManager::instance->money == INT_MAX);
@@ -110,12 +112,13 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
     const LevelData* builtIn = LoadAsset<LevelData>("Level_1");
     CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}]})") != builtIn);
     const LogWatch log;
-    for (const char* text : {R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"column":-1,"color":1}]})",
-             R"({"lines":[{"column":2147483647}]})", R"({"conveyorPointsCount":99999999})",
-             R"({"leftConveyorPointsCount":-1})", R"({"rightTypeCreators":[{"ballCount":2147483647}]})",
-             R"({"typeCreators":[{"BallTypes":999}]})", R"({"elevators":[{"width":50000}]})",
-             R"({"pins":[{"pinNumber":1000000}]})", R"({"candyBoxes":[{"candyNumber":1000000}]})",
-             R"({"orthographicSize":1e30})", R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
+    for (const char* text : {R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"color":1},{"color":2}]})",
+             R"({"buckets":[{"column":-1,"color":1}]})", R"({"lines":[{"column":2147483647}]})",
+             R"({"conveyorPointsCount":99999999})", R"({"leftConveyorPointsCount":-1})",
+             R"({"rightTypeCreators":[{"ballCount":2147483647}]})", R"({"typeCreators":[{"BallTypes":999}]})",
+             R"({"elevators":[{"width":50000}]})", R"({"pins":[{"pinNumber":1000000}]})",
+             R"({"candyBoxes":[{"candyNumber":1000000}]})", R"({"orthographicSize":1e30})",
+             R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
         INFO(text);
         CHECK(choose(text) == builtIn);
     }

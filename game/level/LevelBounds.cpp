@@ -2,6 +2,7 @@
 #include "engine/base/Text.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
+#include <set>
 
 // A little before the board is no danger: elements pass over cells that aren't there.
 static bool IsNear(int number) { return number > -LevelBounds::MaxSide && number < LevelBounds::MaxSide; }
@@ -61,6 +62,14 @@ struct Trimmer {
         if (records.size() != before) faults.push_back(field);
     }
 
+    // The first one has its cell; one more upon it could never leave.
+    void Buckets(std::vector<BucketData>& buckets) {
+        std::set<std::pair<int, int>> taken;
+        if (std::erase_if(
+                buckets, [&](const BucketData& data) { return !taken.emplace(data.row, data.column).second; }))
+            faults.push_back("buckets");
+    }
+
     void Belt(const char* field, int& points, const char* runsField, std::vector<TypeCreator>& runs) {
         List(runsField, runs);
         int balls = 0;
@@ -92,6 +101,7 @@ struct Trimmer {
 std::string LevelBounds::LeaveOutFaults(LevelData& level) {
     Trimmer trim;
     trim.List("buckets", level.buckets);
+    trim.Buckets(level.buckets);
     trim.List("pins", level.pins);
     trim.List("candyBoxes", level.candyBoxes);
     trim.List("curtains", level.curtains);

@@ -4,6 +4,7 @@
 #include "liveops/offers/endless/EndlessOfferPanel.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "liveops/offers/endless/EndlessOfferTileView.h"
+#include "tests/play/BoardWords.h"
 #include "tests/play/DiskTrial.h"
 
 static void GoShopping(DiskPlayer& player) {
@@ -41,7 +42,7 @@ static void EarnCoins(DiskPlayer&) { GameManager::instance->AddMoney(900, false)
 static void WinAndGoOn(DiskPlayer& player) {
     player.WinLevel(16);
     if (player.Ask("coins") < 1000) return;
-    player.Do("level tests/plays/hopeless.txt");
+    StartLevel(player, "R G B Y O\nbelt Oval O40");  // the belt has nothing for what fills the slots
     for (const char* bucket : {"0 0", "0 1", "0 2", "0 3"}) player.Do(std::string("tap ") + bucket);
     player.Press("OutOfSpace/Card/Close", 10);
     player.Press("Pay", 3);

@@ -60,6 +60,11 @@ std::string TestGame::Errors() const {
     return errors.lines;
 }
 
+void TestGame::ForgetErrors(size_t length) {
+    std::lock_guard guard(errors.lock);
+    errors.lines.resize(std::min(errors.lines.size(), length));
+}
+
 void TestGame::Start() {
     if (run) return;
     preparation = std::exchange(options.prepare, nullptr);

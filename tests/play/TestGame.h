@@ -56,6 +56,7 @@ public:
     uint64_t Hash() const;
     const std::string& SaveFolder() const { return options.saveFolder.empty() ? folder.path : options.saveFolder; }
     std::string Errors() const;  // lines that the game logged as errors, over all its runs
+    void ForgetErrors(size_t length);  // those beyond that length of Errors(): the test itself caused them
 
     TestGameOptions options;
 

@@ -96,7 +96,7 @@ private:
             // Without lives, or with an event to announce, a popup is the answer.
             if (!game.RunUntil([&] { return !CanPressPlay() || HasNewErrors(); }, 10))
                 Fail("the Play button doesn't answer");
-            const bool isPlaying = game.RunUntil("playing", 3);
+            const bool isPlaying = game.RunUntil("playing", 5);  // a damaged belt has the board covered for 3 s
             LetPass(0);
             if (isPlaying) return;
             if (LifeSystem::Instance && LifeSystem::Instance->GetCurrentLives() == 0) MoveClock(3600);
@@ -170,7 +170,7 @@ private:
     }
     void FillDisk() {
         Note("the disk is full");
-        errorsBefore = std::string::npos;
+        mayDiskFail = true;
         {
             const FullDisk disk;
             for (int steps = chance.Range(1, 12); steps > 0; steps--) Step();
@@ -179,7 +179,7 @@ private:
         game.TheRun().Pause(true);              // the next save has all of it
         game.TheRun().Pause(false);
         LetPass(2);
-        errorsBefore = game.Errors().size();
+        mayDiskFail = false;
     }
     void WinSome() {                            // so that the events get somewhere
         Note("a good evening");
@@ -308,14 +308,18 @@ private:
         else InputSource::PointerUp(0, to.point);
     }
 
-    // The account tells as an error what a server refuses, and that one is told to.
+    // The account tells as an error what a server refuses, and that one is told to; so does a save on a full disk.
     bool HasNewErrors() {
         const std::string errors = game.Errors();
         if (errors.size() <= errorsBefore) return false;
+        const auto isCausedBy = [](bool cause, const std::string& line, const char* one, const char* other) {
+            return cause && (Contains(line, one) || Contains(line, other));
+        };
         for (const std::string& line : Split(errors.substr(errorsBefore), "\n", true))
-            if (!game.options.server || (!Contains(line, "StatusCode=") && !Contains(line, "Maximum sync retry")))
+            if (!isCausedBy(game.options.server != nullptr, line, "StatusCode=", "Maximum sync retry") &&
+                !isCausedBy(mayDiskFail, line, "disk I/O error", "File too large"))
                 return true;
-        errorsBefore = errors.size();
+        game.ForgetErrors(errorsBefore);
         return false;
     }
 
@@ -343,6 +347,7 @@ private:
     TestGame& game;
     RandomStream chance;  // its own, so that looking around doesn't change the game's
     size_t errorsBefore;
+    bool mayDiskFail = false;
     const bool isThrifty = OneIn(2);            // buys nothing for money, and so runs out of lives and boosters
     double skew = 0;                            // seconds that the device's clock is ahead of the servers'
     std::vector<std::pair<std::string, int>> trail;         // how often one after the other

@@ -91,6 +91,7 @@ void BoosterManager::LoadBoosterData() {
     for (int key = 0; key < BoosterTypesCount; key++)
         boosterCounts[key] = hasSchema || key < ClassicPlaces ? Preferences::GetInt(CountKeys[key]) : 0;
     if (!hasSchema) boosterCounts[ClassicPlaces] = Preferences::GetInt(FourthCountBeforeSchema);
+    for (int& count : boosterCounts) count = std::max(count, 0);        // a damaged save owes nobody anything
 }
 
 void BoosterManager::SaveBoosterData() {
