@@ -136,6 +136,7 @@ static std::string Describe(const WeeklyLocalPendingReward& entry) {
 }
 
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
+    if (!IsTableReady()) return;                // before the remote settings nothing of it would be reported
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
         if (entry.delivery != Pending || !IsLocalRewardReady(entry.rewardType)) continue;
         try {

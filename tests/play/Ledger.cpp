@@ -201,6 +201,8 @@ StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
     if (!books.isOpen) {
         books.wasAway = allBooks.size() > 1;
         books.purchases = DeliveredPurchases();
+        int64_t until = 0;
+        if (TryParseInt(Preferences::GetText(LifeSystem::EndlessLivesKey), until)) books.endlessUntil = until;
     }
     books.isOpen = true;
     Dravik::AnalyticsEvents().Add(&Hear);

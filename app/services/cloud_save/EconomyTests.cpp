@@ -124,6 +124,11 @@ TEST_CASE("a purchase counts once, also on a phone that the other one has left b
         otherPhoneEarns(30);
         game.Restart();
     }
+    SUBCASE("on a phone whose own record is damaged") {
+        otherPhoneEarns(30);
+        game.nextStart = [] { Preferences::SetText(LocalEconomy::LocalBackupKey, "{"); };
+        game.Restart();
+    }
     SUBCASE("in a game that was left open meanwhile") { otherPhoneEarns(30); }
     Buy(game, ProductCatalogue::OnceStarterPack);
     const int bought = game.Coins() - 500, slots = Slots();

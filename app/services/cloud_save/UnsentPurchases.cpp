@@ -8,6 +8,8 @@ namespace VroskTemplate::NakamaIntegration {
 
 static std::string KeyOf(const Identity& owner) { return "ZubrikEconomy.UnsentPurchases.v1." + owner.AccountHash(); }
 
+static const Identity Nobody;
+
 static EconomySnapshot Holdings() {
     LocalEconomy economy;
     economy.boundFields = FreshInstall::FieldsInUse() & (StarterBundlePurchased | InfiniteLivesExpiry);
@@ -36,12 +38,21 @@ void UnsentPurchases::Forget(const Identity& owner) {
 UnsentPurchases::Grant::Grant() : before(Holdings()) {}
 
 UnsentPurchases::Grant::~Grant() {
-    const std::optional<Identity>& owner = ZubrikEconomyCoordinator::Get().Owner();
     const EconomySnapshot after = Holdings();
-    if (!owner || after == before) return;
-    EconomySnapshot bought = Of(*owner).value_or(EconomySnapshot());
+    if (after == before || FreshInstall::IsRemembered()) return;        // which counts all that is gained
+    const Identity owner = ZubrikEconomyCoordinator::Get().Owner().value_or(Nobody);
+    EconomySnapshot bought = Of(owner).value_or(EconomySnapshot());
     bought.AddGains(before, after);
-    Preferences::SetText(KeyOf(*owner), ToJson(bought));
+    Preferences::SetText(KeyOf(owner), ToJson(bought));
+}
+
+void UnsentPurchases::GiveNobodysTo(const Identity& owner) {
+    const auto nobodys = Of(Nobody);
+    if (!nobodys) return;
+    EconomySnapshot bought = Of(owner).value_or(EconomySnapshot());
+    bought.AddGains({}, *nobodys);
+    Preferences::SetText(KeyOf(owner), ToJson(bought));
+    Preferences::DeleteKey(KeyOf(Nobody));
 }
 
 }

@@ -137,6 +137,7 @@ void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const Zubri
         result = FreshInstall::AddGains(restored, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
     }
+    UnsentPurchases::GiveNobodysTo(identity);
     if (const auto bought = UnsentPurchases::Of(identity)) result.AddGains({}, *bought);
     local.ApplyRemoteSnapshot(identity, record);
     if (result != restored) {

@@ -74,9 +74,12 @@ RectTransform* ClaimPopup::GetIconRectForSlot(const Object* slot) {
 // ---- claiming
 
 void ClaimPopup::OnClaimClicked() {
-    SavesTogether together;
-    const bool isFreeSettled = Deliver(unclaimedFree, false), isPremiumSettled = Deliver(unclaimedPremium, true);
-    together.Commit();
+    bool isFreeSettled = false, isPremiumSettled = false;
+    {
+        const SavesTogether together;  // on a full disk the next save has it; the screen closes all the same
+        isFreeSettled = Deliver(unclaimedFree, false);
+        isPremiumSettled = Deliver(unclaimedPremium, true);
+    }
     SoundManager::Play("Collect");
     PlayFloatingAnimationsForActiveSlots();
     PassScreens::RefreshTierRows();
@@ -111,6 +114,7 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
 
 Routine ClaimPopup::CloseAfterFloatingDelay(bool isSettled) {
     co_await UnscaledSeconds(closeDelayAfterFloating);
+    const SavesTogether together;
     if (isSettled) PassSeasonUnclaimedLedger::OnClaimPopupCompletedForSeason(claimTargetSeason);
     PassCanvasController* canvas = PassCanvasController::instance;
     if (!canvas) co_return Close();

@@ -194,6 +194,7 @@ void PassCanvasController::CloseBattlePassFinishedClaimPopup() {
 }
 
 void PassCanvasController::ContinueIntoNewSeason() {
+    const SavesTogether together;               // a full disk doesn't keep the player here
     battlePassFinishedPopup->SetActive(false);
     MarkFinishedPopupDismissed();
     if (PassTimer* timer = PassTimer::instance) {
