@@ -53,13 +53,13 @@ std::string NotificationManager::GetLocalizedNotificationText(std::string_view k
 
 void NotificationManager::CheckAndScheduleEveningNotification() {
     if (!HasPermission()) return;
-    if (scheduling) wantsAnother = true;
-    else scheduling = ScheduleWhenTextsAreThere();
+    if (_scheduleNotificationsRoutine) _rescheduleNotifications = true;
+    else _scheduleNotificationsRoutine = ScheduleEveningNotificationsWhenLocalizationReady();
 }
 
-Routine NotificationManager::ScheduleWhenTextsAreThere() {
+Routine NotificationManager::ScheduleEveningNotificationsWhenLocalizationReady() {
     do {
-        wantsAnother = false;
+        _rescheduleNotifications = false;
         co_await Until([] { return Texts::IsReady(); });
         if (!HasPermission()) continue;
         if (!Texts::IsTableLoaded(LOCALIZATION_TABLE)) {
@@ -70,7 +70,7 @@ Routine NotificationManager::ScheduleWhenTextsAreThere() {
         std::array<std::string, 7> texts;
         for (size_t day = 0; day < texts.size(); day++) texts[day] = GetLocalizedNotificationText(TextKeys[day]);
         ScheduleEveningNotifications(GetLocalizedNotificationText(LOCALIZATION_TITLE, "Zubrik"), texts);
-    } while (wantsAnother);
+    } while (_rescheduleNotifications);
 }
 
 void NotificationManager::ScheduleEveningNotifications(

@@ -31,11 +31,11 @@ protected:
 
 private:
     Routine AskPlayer();
-    Routine ScheduleWhenTextsAreThere();
+    Routine ScheduleEveningNotificationsWhenLocalizationReady();
     void ScheduleEveningNotifications(
         const std::string& title, const std::array<std::string, 7>& texts);  // Monday first
 
-    Routine scheduling;
-    bool wantsAnother = false;  // it was asked for while one ran
+    Routine _scheduleNotificationsRoutine;
+    bool _rescheduleNotifications = false;  // it was asked for while one ran
     bool logged = false;
 };

@@ -54,7 +54,7 @@ struct Sample {
 };
 }
 
-static bool SampleTable(const RandomLevel& table, int level, int mainLevelCount, Sample& sample) {
+static bool TrySampleLoopLevelFromTable(const RandomLevel& table, int level, int mainLevelCount, Sample& sample) {
     const int count = int(table.levels.size());
     if (count < 2) return false;                // a table of one level isn't meant to be played
     const std::string& entry = table.levels[size_t(std::max(0, (level - mainLevelCount - 1) % count))];
@@ -66,15 +66,15 @@ static bool SampleTable(const RandomLevel& table, int level, int mainLevelCount,
     return true;
 }
 
-static bool SampleRemoteTable(
+static bool TrySampleRemoteLoopLevel(
     const GameManager& game, const InitializeManager& hub, int level, int mainLevelCount, Sample& sample) {
     return !game.debugDisableRemoteLoop && hub.remoteRandomLevel.enableRandomLevels &&
-           SampleTable(hub.randomLevel, level, mainLevelCount, sample);
+           TrySampleLoopLevelFromTable(hub.randomLevel, level, mainLevelCount, sample);
 }
 
-static bool SampleBuiltInTable(int level, int mainLevelCount, Sample& sample) {
+static bool TrySampleLocalFallbackLoopLevel(int level, int mainLevelCount, Sample& sample) {
     const auto* table = LoadAsset<RandomLevel>("LoopLevels");
-    return table && SampleTable(*table, level, mainLevelCount, sample);
+    return table && TrySampleLoopLevelFromTable(*table, level, mainLevelCount, sample);
 }
 
 // Says once what there is to fall back to.
@@ -112,7 +112,7 @@ public:
         }
         if (data) return data;
         LogError("Selected Level is null! Check Level Config and Select local Level");
-        return isInLoop ? LoopFallback() : Nearest(config.levels, chosen.rank - 1);
+        return isInLoop ? TrySelectLoopFallbackLevelData() : Nearest(config.levels, chosen.rank - 1);
     }
 
     Sample chosen;
@@ -137,8 +137,9 @@ private:
     }
 
     void ChooseLoopRank() {
-        if (!SampleRemoteTable(game, hub, level, count, chosen)) {
-            if (SampleBuiltInTable(level, count, chosen)) chosen.source = "local-json-fallback:" + chosen.source;
+        if (!TrySampleRemoteLoopLevel(game, hub, level, count, chosen)) {
+            if (TrySampleLocalFallbackLoopLevel(level, count, chosen))
+                chosen.source = "local-json-fallback:" + chosen.source;
             else ChooseByArithmetic("math-fallback-emergency");
         }
         LogLoopFix();
@@ -219,10 +220,12 @@ private:
         return record;
     }
 
-    const LevelData* Fallback(int index) { return isInLoop ? LoopFallback() : Nearest(config.levels, index); }
+    const LevelData* Fallback(int index) {
+        return isInLoop ? TrySelectLoopFallbackLevelData() : Nearest(config.levels, index);
+    }
 
-    const LevelData* LoopFallback() {
-        if (SampleBuiltInTable(level, count, chosen)) {
+    const LevelData* TrySelectLoopFallbackLevelData() {
+        if (TrySampleLocalFallbackLoopLevel(level, count, chosen)) {
             chosen.source = "local-json-fallback-select:" + chosen.source;
             LogLoopFix();
             if (const LevelData* data =

@@ -51,7 +51,7 @@ void TakeSample(DateTime serverUtc) {
     liveClock->serverOffset = serverUtc - DateTime::UtcNow();
 }
 
-Task<void> SyncOffsetFromHttpDate(std::string address) {
+Task<void> SyncOffsetFromHttpDateAsync(std::string address) {
     HttpRequest request{.method = "HEAD", .address = address, .timeout = RequestTimeoutSeconds};
     bool hasSample = false;
     try {
@@ -152,7 +152,7 @@ void OfferPopupTime::RequestServerTimeSync(bool force) {
     const ServerTimeSettings* settings = LoadAsset<ServerTimeSettings>("ServerTime");
     if (!settings || settings->address.empty()) return;
     state.isSyncing = true;
-    SyncOffsetFromHttpDate(settings->address).Forget("server time");
+    SyncOffsetFromHttpDateAsync(settings->address).Forget("server time");
 }
 
 void OfferPopupTime::EnsureTrustedServerSyncStarted() {

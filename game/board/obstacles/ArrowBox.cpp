@@ -78,7 +78,10 @@ bool ArrowBox::LetGo() {
 }
 
 void ArrowBox::Resolve() {
-    if (!LetGo()) return;
+    if (LetGo()) PlayDisappearAndDestroy();
+}
+
+void ArrowBox::PlayDisappearAndDestroy() {
     const Ref<Object> whole = object;
     Tweens::Scale(Visual(), 0, 0.2f).SetEase(Ease::InBack).OnComplete([whole] { whole->Destroy(); });
 }

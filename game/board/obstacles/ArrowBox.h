@@ -28,6 +28,7 @@ private:
     bool IsTargetCellVacated() const;
     bool LetGo();                               // false when it has done so before
     void Resolve();
+    void PlayDisappearAndDestroy();
     void UnregisterListeners();
 
     Ref<Grid> _hostGrid, _targetGrid;

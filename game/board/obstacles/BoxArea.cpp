@@ -98,13 +98,13 @@ void BoxArea::OnFrame() {
 
 void BoxArea::Trigger() {
     if (isTriggered || nestedBucketQueue.empty()) return;
-    const std::vector<Ref<Grid>> cells = ReserveFreeCells();
+    const std::vector<Ref<Grid>> cells = GetAvailablePositionsAround();
     if (cells.empty()) return;
     isTriggered = true;
     OpenBoxLidAndLaunchBalls(cells);
 }
 
-std::vector<Ref<Grid>> BoxArea::ReserveFreeCells() {
+std::vector<Ref<Grid>> BoxArea::GetAvailablePositionsAround() {
     std::vector<Ref<Grid>> cells;
     for (const Ref<Grid>& cell : checkGrids)
         if (cells.size() < nestedBucketQueue.size() && CanTakeBucket(cell) && !BucketPathfinder::IsReserved(cell))
@@ -117,12 +117,12 @@ Routine BoxArea::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
     SoundManager::Play("BoxingBox");
     SetLid(100);
     co_await Seconds(0.1f);
-    for (; !cells.empty(); cells = ReserveFreeCells())
+    for (; !cells.empty(); cells = GetAvailablePositionsAround())
         for (size_t i = 0; i < cells.size(); i++) {
             MoveNextBucket(0.42f, 0.1f);
             SetHeight(0);
             co_await Seconds(0.1f);
-            Launch(cells[i], JUMP_ANIM_DURATION);
+            LaunchBallToPosition(cells[i], JUMP_ANIM_DURATION);
             SetHeight(100);
         }
     MoveNextBucket(0, 0.1f);

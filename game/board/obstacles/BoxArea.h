@@ -24,7 +24,7 @@ private:
     void OnBucketMoved();
     void PlaceMarkers();
     void OnMoveABucketTriggered(bool isPanelOpen);
-    std::vector<Ref<Grid>> ReserveFreeCells();  // as many as buckets are left
+    std::vector<Ref<Grid>> GetAvailablePositionsAround();  // as many as buckets are left
     Routine OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells);
     void MoveNextBucket(float height, float seconds);
     void SetLid(float weight);

@@ -15,12 +15,15 @@ TYPE_TABLE(BoxCrate, Component, FIELD(boxVisual), FIELD(pieces));
 void BoxCrate::Initialize(LevelBase* levelBase, Grid* originGrid) {
     Cover(levelBase, originGrid);
     for (Vector2Int step : {Vector2Int(-1, 0), Vector2Int(-1, 1), Vector2Int(0, -1), Vector2Int(1, -1),
-             Vector2Int(2, 0), Vector2Int(2, 1), Vector2Int(0, 2), Vector2Int(1, 2)}) {
-        Grid* cell = levelBase->GridAt(originGrid->row + step.x, originGrid->column + step.y);
-        if (!cell) continue;
-        cell->onBucketChanged.Add(this, &BoxCrate::OnGridBucketChanged);
-        subscribedGrids.push_back(cell);
-    }
+             Vector2Int(2, 0), Vector2Int(2, 1), Vector2Int(0, 2), Vector2Int(1, 2)})
+        SubscribeToGrid(levelBase, originGrid->row + step.x, originGrid->column + step.y);
+}
+
+void BoxCrate::SubscribeToGrid(const LevelBase* levelBase, int row, int column) {
+    Grid* cell = levelBase->GridAt(row, column);
+    if (!cell) return;
+    cell->onBucketChanged.Add(this, &BoxCrate::OnGridBucketChanged);
+    subscribedGrids.push_back(cell);
 }
 
 // Only a bucket on its way to a slot hits the crate, not one that is carried off.

@@ -12,6 +12,7 @@ protected:
 
 private:
     static constexpr int START_COUNT = 3;
+    void SubscribeToGrid(const LevelBase* levelBase, int row, int column);
     void OnGridBucketChanged(Grid* cell, Bucket* previousBucket);
     void ThrowPlank(Object* plank, int index);
     void Break();

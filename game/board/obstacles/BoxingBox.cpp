@@ -44,13 +44,13 @@ void BoxingBox::OnFrame() {
 
 void BoxingBox::TriggerBoxingBox() {
     if (isTriggered || nestedBucketQueue.empty() || !grid) return;
-    const std::vector<Ref<Grid>> cells = ReserveFreeCells();
+    const std::vector<Ref<Grid>> cells = GetAvailablePositionsAround();
     if (cells.empty()) return;
     isTriggered = true;
     OpenBoxLidAndLaunchBalls(cells);
 }
 
-std::vector<Ref<Grid>> BoxingBox::ReserveFreeCells() {
+std::vector<Ref<Grid>> BoxingBox::GetAvailablePositionsAround() {
     const LevelBase* level = LevelBase::instance.Get();
     for (int row = 0; row < level->RowCount(); row++)
         for (int column = 0; column < level->ColumnCount(); column++)
@@ -67,7 +67,7 @@ Routine BoxingBox::OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells) {
     TurnLid(-90);
     co_await Seconds(0.5f);
     for (size_t i = 0; i < cells.size() && !nestedBucketQueue.empty(); i++) {
-        Launch(cells[i], JUMP_ANIM_DURATION);
+        LaunchBallToPosition(cells[i], JUMP_ANIM_DURATION);
         co_await Seconds(0.1f);
     }
     if (!nestedBucketQueue.empty()) {

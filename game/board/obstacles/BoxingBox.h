@@ -14,7 +14,7 @@ protected:
     void OnFrame() override;
 
 private:
-    std::vector<Ref<Grid>> ReserveFreeCells();  // all of them, so that nobody runs into a flying bucket
+    std::vector<Ref<Grid>> GetAvailablePositionsAround();  // all of them, so that nobody runs into a flying bucket
     Routine OpenBoxLidAndLaunchBalls(std::vector<Ref<Grid>> cells);
     void TurnLid(float degrees);
 

@@ -56,25 +56,26 @@ void ChainBase::Build(const ChainData& data, LevelBase* levelBase) {
     for (Vector2Int cell : data.positions)
         middle += LevelManager::instance->CellPosition(cell.x, cell.y) / float(data.positions.size());
     object->SetLocalPosition(middle);
-    SpawnLock();
+    SpawnLockInChainGroup();
     if (data.positions.size() < 2) return void(PlaceHead(data.positions[0]));
     for (size_t i = 2; i < data.positions.size(); i++) PlaceHead(data.positions[i]);        // they hold no chain
 
     const Vector2Int first = data.positions[0], second = data.positions[1];
-    StringLinks({first, second}, data.chainSpacing);
+    SpawnChainGridInGroup({first, second}, data.chainSpacing);
     const bool isBlock = first.x != second.x && first.y != second.y;        // a cross shows all that is held
-    if (isBlock) StringLinks({{first.x, second.y}, {second.x, first.y}}, data.chainSpacing);
-    for (Bucket* bucket : levelBase->buckets) {
-        const auto isBetween = [](int value, int a, int b) {
-            return value >= std::min(a, b) && value <= std::max(a, b);
-        };
-        if (isBetween(bucket->row, first.x, second.x) && isBetween(bucket->column, first.y, second.y))
-            chainBuckets.push_back(bucket);
-    }
+    if (isBlock) SpawnChainGridInGroup({{first.x, second.y}, {second.x, first.y}}, data.chainSpacing);
+    FindAndAddChainBuckets({first, second}, *levelBase);
     DisableChainBuckets();
 }
 
-void ChainBase::SpawnLock() {
+void ChainBase::FindAndAddChainBuckets(Corners ends, const LevelBase& level) {
+    const auto isBetween = [](int value, int a, int b) { return value >= std::min(a, b) && value <= std::max(a, b); };
+    for (Bucket* bucket : level.buckets)
+        if (isBetween(bucket->row, ends.from.x, ends.to.x) && isBetween(bucket->column, ends.from.y, ends.to.y))
+            chainBuckets.push_back(bucket);
+}
+
+void ChainBase::SpawnLockInChainGroup() {
     const Template* prefab = FindTemplate("Lock");
     if (!prefab) return;
     Object* lock = prefab->Create(object);
@@ -96,12 +97,16 @@ Object* ChainBase::PlaceHead(Vector2Int cell) {
     return head;
 }
 
-// Between two heads, which stand further out than the middles of their cells by the given spacing.
-void ChainBase::StringLinks(Corners ends, float spacing) {
-    Object *from = PlaceHead(ends.from), *to = PlaceHead(ends.to);
+// The heads stand further out than the middles of their cells.
+static void ApplyChainHeadSpacing(Object* from, Object* to, float spacing) {
     const Vector3 outwards = glm::sign(to->LocalPosition() - from->LocalPosition()) * spacing;
     from->SetLocalPosition(from->LocalPosition() - outwards);
     to->SetLocalPosition(to->LocalPosition() + outwards);
+}
+
+void ChainBase::SpawnChainGridInGroup(Corners ends, float spacing) {
+    Object *from = PlaceHead(ends.from), *to = PlaceHead(ends.to);
+    ApplyChainHeadSpacing(from, to, spacing);
     const Vector3 way = to->LocalPosition() - from->LocalPosition();
 
     const Template* prefab = FindTemplate("ChainGrid");

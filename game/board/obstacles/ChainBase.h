@@ -39,8 +39,9 @@ private:
         Vector2Int from, to;
     };
     void ForgetBucketsThatLeft();
-    void SpawnLock();
-    void StringLinks(Corners ends, float spacing);
+    void SpawnLockInChainGroup();
+    void SpawnChainGridInGroup(Corners ends, float spacing);
+    void FindAndAddChainBuckets(Corners ends, const LevelBase& level);
     Object* PlaceHead(Vector2Int cell);
     Routine BlastLinks();
     Routine BlastSingleGrid(Ref<Object> link, float delay);

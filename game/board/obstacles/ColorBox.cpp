@@ -88,10 +88,10 @@ void ColorBox::RevealHidden() {
 void ColorBox::OnBucketSentToSlot(Bucket* bucket) {
     if (isOpened || !bucket || bucket->ballType != color || IsSaturated()) return;
     SoundManager::Play("ColorBoxOrbSpawn");
-    SendOrb(bucket, 0.35f, "ColorBoxOrbTouch");
+    SpawnOrb(bucket, 0.35f, "ColorBoxOrbTouch");
 }
 
-void ColorBox::DressOrb(Object* orb) {
+void ColorBox::TintOrb(Object* orb) {
     if (!material) return;
     for (auto* renderer : orb->GetAllInChildren<MeshRenderer>(true)) renderer->SetSharedMaterial(material);
     for (auto* particles : orb->GetAllInChildren<Particles>(true)) particles->color = material->color;

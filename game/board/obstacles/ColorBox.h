@@ -19,7 +19,7 @@ protected:
     friend struct TypeTableOf<ColorBox>;
     void OnStart() override;
     void OnDestroy() override;
-    void DressOrb(Object* orb) override;
+    void TintOrb(Object* orb) override;
     void OnOrbReached(Vector3 direction) override;
 
 private:

@@ -22,12 +22,12 @@ void CounterBox::PlayEffect(Object* effect) {
 }
 
 // It hops out of the bucket, then shoots over to the box.
-void CounterBox::SendOrb(const Bucket* from, float flightSeconds, std::string_view arrivalSound) {
+void CounterBox::SpawnOrb(const Bucket* from, float flightSeconds, std::string_view arrivalSound) {
     activeOrbCount++;
     const Vector3 start = from->Position() + Vector3(0, 0.4f, 0), way = Position() - start;
     const Vector3 hop = start + Vector3(Random::Range(-0.1f, 0.1f), 0, Random::Range(-0.1f, 0.1f));
     const Ref<Object> orb = orbPrefab->Create(start, Quaternion(1, 0, 0, 0));
-    DressOrb(orb);
+    TintOrb(orb);
     orb->SetLocalScale({1, 0, 1});
     Tweens::NewSequence()
         .Append(Tweens::ScaleY(orb, 1, 0.3f).SetEase(Ease::OutBack))

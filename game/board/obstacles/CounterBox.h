@@ -11,10 +11,10 @@ public:
 protected:
     friend struct TypeTableOf<CounterBox>;
     bool IsSaturated() const { return activeOrbCount >= counter; }      // enough are on their way
-    void SendOrb(const Bucket* from, float flightSeconds, std::string_view arrivalSound = {});
+    void SpawnOrb(const Bucket* from, float flightSeconds, std::string_view arrivalSound = {});
     void UpdateCounterText();
     static void PlayEffect(Object* effect);     // one that the template keeps switched off
-    virtual void DressOrb(Object*) {}
+    virtual void TintOrb(Object*) {}
     virtual void OnOrbReached(Vector3 direction) = 0;           // level, the way it came
 
     int counter = 0;                            // orbs still needed

@@ -16,14 +16,16 @@ Object* CoveringBox::Place(
 }
 
 void CoveringBox::Cover(const LevelBase* levelBase, const Grid* originGrid) {
-    for (Vector2Int step : {Vector2Int(0, 0), Vector2Int(1, 0), Vector2Int(0, 1), Vector2Int(1, 1)}) {
-        Grid* cell = levelBase->GridAt(originGrid->row + step.x, originGrid->column + step.y);
-        coveredGrids.push_back(cell);
-        if (!cell->bucket()) continue;
-        cell->bucket()->BlockByFeature(this);
-        blockedBuckets.push_back(cell->bucket());
-    }
+    for (Vector2Int step : {Vector2Int(0, 0), Vector2Int(1, 0), Vector2Int(0, 1), Vector2Int(1, 1)})
+        BlockBucket(levelBase->GridAt(originGrid->row + step.x, originGrid->column + step.y));
     object->SetPosition((coveredGrids.front()->Position() + coveredGrids.back()->Position()) / 2.0f);
+}
+
+void CoveringBox::BlockBucket(Grid* cell) {
+    coveredGrids.push_back(cell);
+    if (!cell->bucket()) return;
+    cell->bucket()->BlockByFeature(this);
+    blockedBuckets.push_back(cell->bucket());
 }
 
 void CoveringBox::ReleaseBuckets() {

@@ -26,6 +26,7 @@ protected:
     std::vector<Ref<Grid>> coveredGrids;
 
 private:
+    void BlockBucket(Grid* cell);
     static Object* Place(
         LevelBase* levelBase, const Template* prefab, const char* kind, int row, int column, Grid*& originGrid);
 };

@@ -28,15 +28,19 @@ void Curtain::Initialize(const CurtainData& data, LevelBase* levelBase) {
     std::sort(curtainPositions.begin(), curtainPositions.end(),
         [](Vector2Int a, Vector2Int b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
     curtainPositions.erase(std::unique(curtainPositions.begin(), curtainPositions.end()), curtainPositions.end());
+    FindAndAddCurtainBuckets(*levelBase);
+    AnimateKeys(false);
+    if (!curtainPositions.empty()) HangCloth();
+}
+
+void Curtain::FindAndAddCurtainBuckets(const LevelBase& level) {
     for (Vector2Int position : curtainPositions) {
-        const Grid* cell = levelBase->GridAt(position.x, position.y);
+        const Grid* cell = level.GridAt(position.x, position.y);
         Bucket* bucket = cell ? cell->bucket() : nullptr;
         if (!bucket) continue;
         bucket->BlockByFeature(this);
         curtainBuckets.push_back(bucket);
     }
-    AnimateKeys(false);
-    if (!curtainPositions.empty()) HangCloth();
 }
 
 // From a rod beyond its first row, toward the player.

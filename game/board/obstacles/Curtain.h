@@ -39,6 +39,7 @@ protected:
     void OnStart() override;
 
 private:
+    void FindAndAddCurtainBuckets(const LevelBase& level);
     void HangCloth();
     Object* PieceAt(int row, int column) const;
     Routine CurtainOpeningSequence();

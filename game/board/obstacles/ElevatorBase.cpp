@@ -37,6 +37,14 @@ static Vector2Int SizeOf(const ElevatorData& data) {
     return {last.y - first.y + 1, last.x - first.x + 1};
 }
 
+static void FindAndAddElevatorBuckets(ElevatorBase& elevator, const ElevatorData& data, const LevelBase& level) {
+    for (Vector2Int position : data.positions)
+        if (Grid * cell; level.TryGetGrid(position, cell)) elevator.elevatorGrids.push_back(cell);
+    elevator.SetElevatorColors(data.bucketColors.empty()
+                                   ? std::vector<BallTypes>(data.positions.size(), data.newBucketColor)
+                                   : data.bucketColors);
+}
+
 void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelData) {
     if (levelData.elevators.empty()) return;
     const auto* prefab = LoadAsset<Template>(PrefabFolderPath() + "Elevator");
@@ -69,11 +77,7 @@ void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelDa
         const Vector2Int size = SizeOf(data);
         elevator->SetElevatorSize(size.x, size.y);
         elevator->bucketColor = data.newBucketColor;
-        for (Vector2Int position : data.positions)
-            if (Grid * cell; levelBase->TryGetGrid(position, cell)) elevator->elevatorGrids.push_back(cell);
-        elevator->SetElevatorColors(data.bucketColors.empty()
-                                        ? std::vector<BallTypes>(data.positions.size(), data.newBucketColor)
-                                        : data.bucketColors);
+        FindAndAddElevatorBuckets(*elevator, data, *levelBase);
         elevator->StoreOriginalBucketData();
     }
 }

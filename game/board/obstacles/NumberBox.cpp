@@ -26,7 +26,7 @@ void NumberBox::OnStart() {
 void NumberBox::OnDestroy() { BusSystem::OnBucketDestroyStarted->Remove(this, &NumberBox::OnBucketDestroyStarted); }
 
 void NumberBox::OnBucketDestroyStarted(Bucket* bucket) {
-    SendOrb(bucket, 0.3f);
+    SpawnOrb(bucket, 0.3f);
     if (IsSaturated()) BusSystem::OnBucketDestroyStarted->Remove(this, &NumberBox::OnBucketDestroyStarted);
 }
 

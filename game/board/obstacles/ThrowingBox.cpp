@@ -56,14 +56,14 @@ bool ThrowingBox::IsInReserveGrid(const Grid* cell) const {
 
 bool ThrowingBox::CanTakeBucket(const Grid* cell) { return cell && cell->IsEmpty() && cell->canAcceptBucket; }
 
-void ThrowingBox::Launch(Grid* target, float jumpDuration) {
-    if (!CanTakeBucket(target)) return Release(target);         // something has closed it since it was chosen
+void ThrowingBox::LaunchBallToPosition(Grid* target, float jumpDuration) {
+    if (!CanTakeBucket(target)) return ReleaseGrid(target);         // something has closed it since it was chosen
     const Ref<Bucket> bucket = nestedBucketQueue.front();
     nestedBucketQueue.pop_front();
     if (!nestedBucketQueue.empty() && nestedBucketQueue.front())
         nestedBucketQueue.front()->object->SetLocalScale(InsideScale);
     UpdateBallCountText();
-    if (!bucket) return Release(target);
+    if (!bucket) return ReleaseGrid(target);
     flying++;
     bucket->object->SetParent(nullptr);
     SoundManager::Play("BucketMove");
@@ -79,18 +79,18 @@ void ThrowingBox::Launch(Grid* target, float jumpDuration) {
         });
 }
 
-void ThrowingBox::Release(const Grid* cell) {
+void ThrowingBox::ReleaseGrid(const Grid* cell) {
     std::erase_if(reservedGrids, [cell](const Grid* each) { return each == cell; });
 }
 
 void ThrowingBox::Close() {
     isTriggered = false;
-    DropReservations();
+    ReleaseAllReservedGrids();
     if (LevelBase::instance) LevelBase::instance->CheckFail();
 }
 
 // What stood still before the reserved cells goes on.
-void ThrowingBox::DropReservations() {
+void ThrowingBox::ReleaseAllReservedGrids() {
     reservedGrids.clear();
     LookAtBoardAgain();
     if (LevelBase::instance) LevelBase::instance->CheckAllCarriersForMovement();
@@ -98,7 +98,7 @@ void ThrowingBox::DropReservations() {
 
 void ThrowingBox::Land(Bucket* bucket, Grid* target) {
     flying--;
-    Release(target);
+    ReleaseGrid(target);
     target->SetBucket(bucket);
     SetTouchable(bucket, true);
     bucket->ReleaseByFeature(this);
@@ -112,7 +112,7 @@ void ThrowingBox::Land(Bucket* bucket, Grid* target) {
 // ---- the end
 
 void ThrowingBox::Shrink() {
-    DropReservations();
+    ReleaseAllReservedGrids();
     CheckAndRevealNearbyHiddenBuckets();
     if (auto* collider = Get<Collider>()) collider->SetEnabled(false);
     if (ballCountText) ballCountText->object->SetActive(false);

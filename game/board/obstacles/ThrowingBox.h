@@ -19,7 +19,8 @@ protected:
     void SpawnBuckets();                        // one for each colour of nestedBalls; they wait inside
     void UpdateBallCountText();
     static bool CanTakeBucket(const Grid* cell);
-    void Launch(Grid* target, float jumpDuration);  // the next bucket flies to a reserved cell, if that is still open
+    void LaunchBallToPosition(
+        Grid* target, float jumpDuration);  // the next bucket flies to a reserved cell, if that is still open
     void Close();  // some buckets are left
     void Shrink();  // the empty box goes
 
@@ -34,8 +35,8 @@ protected:
     Ref<WorldText> ballCountText;  // how many are still inside
 
 private:
-    void Release(const Grid* cell);
-    void DropReservations();
+    void ReleaseGrid(const Grid* cell);
+    void ReleaseAllReservedGrids();
     void Land(Bucket* bucket, Grid* target);
     void CheckAndRevealNearbyHiddenBuckets() const;
     void Disappear();

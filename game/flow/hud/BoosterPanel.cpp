@@ -20,7 +20,8 @@
 #include "game/flow/UIManager.h"
 #include <algorithm>
 
-TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons), FIELD(addBoosterPopup), FIELD(addBoosterPopupGroupB));
+TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons), OPTIONAL_FIELD(boosterPurchasePopup), FIELD(addBoosterPopup),
+    FIELD(addBoosterPopupGroupB));
 
 using enum BoosterTypes;
 
@@ -198,6 +199,7 @@ void BoosterPanel::OpenAddBoosterPopup(BoosterTypes boosterType) {
 
 void BoosterPanel::OpenCoinPurchasePopup() {
     CoinPurchasePopup* popup = UIManager::instance ? UIManager::instance->GetActiveCoinPurchasePopup() : nullptr;
+    if (!popup) popup = boosterPurchasePopup;
     if (!popup) return LogWarning("Coin Purchase Popup atanmamış!");
     popup->OpenPopup();
     UpdateIAPPrice();

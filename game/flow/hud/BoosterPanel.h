@@ -4,6 +4,7 @@
 
 class AddBoosterPopupUI;
 class BoosterButton;
+class CoinPurchasePopup;
 
 // The bar of booster buttons below a level. UIManager::boosterPanel.
 // It has a button for every type and shows those that the remote list names, in its order.
@@ -37,6 +38,7 @@ public:
 
     // Set in the scene file.
     std::vector<Ref<BoosterButton>> boosterButtons;
+    Ref<CoinPurchasePopup> boosterPurchasePopup;  // in a scene without one of its own
     Ref<AddBoosterPopupUI> addBoosterPopup, addBoosterPopupGroupB;  // one for each variant of the interface
 
 protected:

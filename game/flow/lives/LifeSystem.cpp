@@ -50,9 +50,9 @@ void LifeSystem::Load() {
     }
     currentLives = std::clamp(Preferences::GetInt(LivesKey, maxLives), 0, maxLives);
     LoadNextLifeTime();
-    HealNextLifeTime();
-    Regenerate();
-    RepairStuckZero();
+    ValidateAndHealNextLifeTime();
+    ProcessOfflineRegeneration();
+    RepairStuckZeroLivesState();
 }
 
 void LifeSystem::LoadNextLifeTime() {
@@ -95,11 +95,11 @@ double LifeSystem::SecondsToNextLife() const { return (nextLifeTime - DateTime::
 // A clock that was set ahead and back again would else keep the next life away for as long. Only the device's clock
 // counts: measured by a trusted one, a device that is hours ahead would start anew in each frame.
 bool LifeSystem::IsNextLifeTooFar() const { return SecondsToNextLife() > refillDuration + 3600; }
-void LifeSystem::HealNextLifeTime() {
+void LifeSystem::ValidateAndHealNextLifeTime() {
     if (IsWaitingForLives() && IsNextLifeTooFar()) StartTimer(refillDuration);
 }
 
-void LifeSystem::Regenerate() {
+void LifeSystem::ProcessOfflineRegeneration() {
     if (!IsWaitingForLives() || refillDuration <= 0) return;
     const double late = -SecondsToNextLife();
     if (late < 0) {
@@ -114,27 +114,27 @@ void LifeSystem::Regenerate() {
 }
 
 // Without lives and without a time at which one comes, the player would be stuck.
-void LifeSystem::RepairStuckZero() {
+void LifeSystem::RepairStuckZeroLivesState() {
     if (currentLives > 0 || IsEndlessLives() || nextLifeTime > DateTime::UtcNow()) return;
     SetLives(1);
     if (maxLives > 1) StartTimer(refillDuration);
     else StopTimer();
 }
 
-void LifeSystem::RefreshFromClock() {
+void LifeSystem::RefreshRegenerationFromClock() {
     if (!IsWaitingForLives() || (isRefilling && SecondsToNextLife() > 0 && !IsNextLifeTooFar())) return;
     const int before = currentLives;
     {
         SavesTogether saves;
-        HealNextLifeTime();
-        Regenerate();
-        RepairStuckZero();
+        ValidateAndHealNextLifeTime();
+        ProcessOfflineRegeneration();
+        RepairStuckZeroLivesState();
     }
     if (currentLives != before) OnLivesChanged.Raise(currentLives);
 }
 
 void LifeSystem::OnFrame() {
-    RefreshFromClock();
+    RefreshRegenerationFromClock();
     TellTimer();
 }
 void LifeSystem::OnPause(bool paused) {
@@ -206,7 +206,7 @@ void LifeSystem::ApplyRecoveredInfiniteLivesExpiry(int64_t unixSeconds) {
     Preferences::SetText(EndlessLivesKey, PersistentDateTimeUtility::FormatUnixSeconds(endlessLives));
     SaveOrLog();
     if (IsEndlessLives()) RefillLives();
-    else RefreshFromClock();
+    else RefreshRegenerationFromClock();
     OnTimerChanged.Raise(lastTimerString = GetTimeToNextLife());
 }
 

@@ -60,10 +60,10 @@ protected:
 private:
     void Load();
     void LoadNextLifeTime();
-    void RefreshFromClock();
-    void HealNextLifeTime();
-    void Regenerate();
-    void RepairStuckZero();
+    void RefreshRegenerationFromClock();
+    void ValidateAndHealNextLifeTime();
+    void ProcessOfflineRegeneration();
+    void RepairStuckZeroLivesState();
     void StartTimer(double seconds);
     void StopTimer();
     void SetLives(int lives);
