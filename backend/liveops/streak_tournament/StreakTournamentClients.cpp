@@ -95,6 +95,13 @@ static void ThrowIfEpicFailure(bool isFailure, const char* operation, const std:
 
 // ---- The calls
 
+struct StreakTournamentClientValidation {
+    static const std::string& RequireContainerId(const std::string& containerId, const char* parameter) {
+        if (!IsBlank(containerId)) return containerId;
+        throw ArgumentException("Container id must be non-null and non-empty.", parameter);
+    }
+};
+
 namespace {
 // One call about one container.
 struct ContainerCall {
@@ -112,9 +119,12 @@ public:
 protected:
     template <class Request, class Reply, class Mapped>
     Task<Mapped> Ask(const ContainerCall& call, Request request, Mapped (*map)(const Reply&)) const {
-        if (IsBlank(call.containerId))
-            return Refuse<Mapped>("Container id must be non-null and non-empty.", call.parameter);
-        request.set_container_id(call.containerId);
+        try {
+            request.set_container_id(
+                StreakTournamentClientValidation::RequireContainerId(call.containerId, call.parameter));
+        } catch (const ArgumentException&) {
+            return Task<Mapped>::FromException(std::current_exception());
+        }
         return this->template SendAsUser<Reply>(call.method, request, call.token, [call, map](const Reply& answer) {
             ThrowIfEpicFailure(answer.epic_failure(), call.operation, call.containerId);
             return map(answer);
