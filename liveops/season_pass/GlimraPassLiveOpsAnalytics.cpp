@@ -2,6 +2,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "engine/base/Format.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -24,7 +25,7 @@ const char* TrackName(bool isPremium) { return isPremium ? "Premium" : "Free"; }
 bool IsFirstTime(const std::string& flagKey) {
     if (Preferences::GetInt(flagKey) == 1) return false;
     Preferences::SetInt(flagKey, 1);
-    Preferences::Save();
+    SaveOrLog();
     return true;
 }
 

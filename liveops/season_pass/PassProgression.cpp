@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "game/flow/GameManager.h"
@@ -96,7 +97,7 @@ void PassProgression::LoadSeason(int season) {
     if (!PassStore::HasKey(StartLevelKey(season))) {
         PassStore::SetInt(StartLevelKey(season), GameManager::instance ? GameManager::instance->level : 0);
         PassStore::SetInt(TokensKey(season), totalTokens);
-        Preferences::Save();
+        SaveOrLog();
     }
     seasonStartLevel = PassStore::GetInt(StartLevelKey(season));
     highestClaimedTier = StoredClaimedTier(season);
@@ -113,7 +114,7 @@ void PassProgression::AddTokens(int amount) {
     totalTokens = Sum(totalTokens, amount);
     PendingTokenGainToShow = amount;
     PassStore::SetInt(TokensKey(loadedSeasonIndex), totalTokens);
-    Preferences::Save();
+    SaveOrLog();
     Recalculate(completedBefore);
     UpdateUI();
     PassSeasonUnclaimedLedger::RebuildForSeasonFromProgression(loadedSeasonIndex);
@@ -122,7 +123,7 @@ void PassProgression::AddTokens(int amount) {
 void PassProgression::QueueDeferredTokensFromFirstUnlockWin(int amount) {
     if (amount <= 0) return;
     PassStore::SetInt(DeferredTokensKey, Sum(PassStore::GetInt(DeferredTokensKey), amount));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void PassProgression::ApplyDeferredTokensFromFirstUnlockWin() {
@@ -157,7 +158,7 @@ void PassProgression::ClaimTier(int tier) {
 void PassProgression::SaveClaimedTier() {
     if (loadedSeasonIndex < 0) return;
     PassStore::SetInt(ClaimedTierKey(loadedSeasonIndex), highestClaimedTier);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- for testers
@@ -172,7 +173,7 @@ void PassProgression::DebugRecalculate() {
 void PassProgression::DebugResetProgress() {
     if (loadedSeasonIndex < 0) return;
     for (auto key : {StartLevelKey, TokensKey, ClaimedTierKey}) PassStore::DeleteKey(key(loadedSeasonIndex));
-    Preferences::Save();
+    SaveOrLog();
     seasonStartLevel = totalTokens = highestClaimedTier = 0;
     RecalculateTier();
     UpdateUI();
@@ -182,7 +183,7 @@ void PassProgression::DebugSetStartLevel(int level) {
     if (loadedSeasonIndex < 0) return;
     seasonStartLevel = level;
     PassStore::SetInt(StartLevelKey(loadedSeasonIndex), level);
-    Preferences::Save();
+    SaveOrLog();
     Recalculate();
     UpdateUI();
 }

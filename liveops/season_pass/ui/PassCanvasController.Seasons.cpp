@@ -3,6 +3,7 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/season_pass/PassProgression.h"
@@ -121,12 +122,12 @@ bool PassCanvasController::TryShowClaimPopup() {
 
 void PassCanvasController::MarkSeasonEndedInGamePending() {
     PassStore::SetInt(NotDismissedKey, 1);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void PassCanvasController::MarkFinishedPopupDismissed() {
     PassStore::DeleteKey(NotDismissedKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void PassCanvasController::OnSeasonChanged(int) {

@@ -3,7 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
-#include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
@@ -190,7 +190,7 @@ void PassCanvasController::OpenInfo() {
 void PassCanvasController::CloseInfo() {
     infoPanel->SetActive(false);
     if (PassTimer::instance) PassStore::SetInt(InfoShownKey(), 1);
-    Preferences::Save();
+    SaveOrLog();
     if (IsShopOpen()) Get<PassOnboardingManager>()->TryShowNextIncompleteStep();
     CloseRestoredSeasonStartOverlayIfUnowned();
 }

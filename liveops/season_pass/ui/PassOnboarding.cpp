@@ -2,7 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
-#include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -30,7 +30,7 @@ static bool IsMarked(const char* key, int season) { return season >= 0 && PassSt
 static bool Mark(const char* key, int season) {
     if (season < 0) return false;
     PassStore::SetInt(Format(key, season), 1);
-    Preferences::Save();
+    SaveOrLog();
     return true;
 }
 

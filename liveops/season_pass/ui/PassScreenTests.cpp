@@ -11,6 +11,7 @@
 #include "liveops/season_pass/ui/PassEffects.h"
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
 #include "liveops/season_pass/ui/PassShopPack.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/PassGame.h"
 
 namespace {
@@ -193,6 +194,30 @@ TEST_CASE("pass: without a service the claim popup lets go and keeps what is owe
     CHECK(game.Shows("Start"));
     game.ComeBack();
     CHECK(game.Shows("LeftOver"));
+}
+
+TEST_CASE("pass: on a full disk its popups can be left all the same, and what is owed comes once") {
+    PassGame game;
+    game.Tokens().AddTokens(110);
+    game.ComeBackOnDay(15);
+    game.Press("Finished/Card/Continue");
+    game.ComeBack();
+    const int before = game.Coins();
+    REQUIRE(game.Shows("LeftOver"));
+    {
+        const FullDisk disk;
+        game.Press("LeftOver/Card/Claim");
+        REQUIRE(game.Shows("Start", 3));
+        game.Press("Pass/Start/Card/Start");
+        game.Press("Tiers/Card/Close");
+        CHECK(game.RunUntil(&IsMenuFree, 2));
+    }
+    const int paid = game.Coins();
+    CHECK(paid > before);
+    game.Restart();
+    game.Arrive();
+    CHECK_FALSE(game.Shows("LeftOver"));
+    CHECK(game.Coins() == paid);
 }
 
 TEST_CASE("pass: its popups wait for the offers, and the canvas stays until its last panel closes") {
