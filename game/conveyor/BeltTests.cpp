@@ -12,6 +12,7 @@
 #include "game/conveyor/CollectPoint.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/ConveyorArmsChecker.h"
+#include "game/conveyor/ConveyorValidator.h"
 #include "game/conveyor/CustomSplineFollower.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -102,6 +103,18 @@ TEST_CASE("a hidden run has one mark, over its middle") {
     CHECK(units[size_t(Blue)] == 5);
     game.belt->RevealHiddenBalls(Blue);
     CHECK_FALSE(game.belt->conveyorPoints[4]->GetInChildren<QuestionMark>());
+}
+
+TEST_CASE("a belt can be tried out with its own runs, which go no further than its points") {
+    BeltGame game;
+    game.Play("Conveyors/Oval", {}, 5);
+    game.belt->typeCreators = {{Red, 2}, {Blue, 4, true}};
+    ConveyorValidator validator(game.belt);
+    CHECK(game.Colours() == ".....");
+    game.Pass(0.1f);
+    CHECK(game.Colours() == "RRBBB");
+    CHECK(game.belt->conveyorPoints[4]->GetInChildren<QuestionMark>());
+    CHECK(game.readyEvents == 0);
 }
 
 TEST_CASE("the points of a belt keep their distances, lap after lap") {
