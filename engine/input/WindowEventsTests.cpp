@@ -29,3 +29,20 @@ TEST_CASE("a touch screen answers however the system numbers its touches") {
         CHECK(Input::PointersDown() == 0);
     }
 }
+
+TEST_CASE("a mouse's wheel turns upwards whichever way the system counts") {
+    Run run({.firstScene = "", .isHeadless = true});
+    HandleWindowEvents(run);
+    for (const bool isFlipped : {false, true}) {
+        SDL_Event event{};
+        event.type = SDL_MOUSEWHEEL;
+        event.wheel.direction = isFlipped ? SDL_MOUSEWHEEL_FLIPPED : SDL_MOUSEWHEEL_NORMAL;
+        event.wheel.preciseY = isFlipped ? -1.5f : 1.5f;
+        SDL_PushEvent(&event);
+        HandleWindowEvents(run);
+        run.Frame(1.0f / 60);
+        CHECK(Input::WheelTurned() == 1.5f);
+        run.Frame(1.0f / 60);
+        CHECK(Input::WheelTurned() == 0);
+    }
+}

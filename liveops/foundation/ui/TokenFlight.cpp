@@ -17,7 +17,7 @@ TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FI
     OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
     FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
     FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
-    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(hapticOnLand));
+    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand));
 
 void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
     whenClear = std::move(call);
@@ -64,7 +64,7 @@ void TokenFlight::ShowAmount() {
     amount->SetLocalScale(0);
     Sequence& show = Tweens::NewSequence();
     show.Append(Tweens::Scale(amount, 1, textScaleUpDuration).SetEase(Ease::OutBack)).AppendInterval(textHoldDuration);
-    show.Append(Tweens::LocalMoveY(amount, textMoveUpAmount, textMoveUpAndFadeDuration));
+    show.Append(Tweens::LocalMoveY(amount, textMoveUpAmount, textMoveUpAndFadeDuration).SetEase(easeType));
     show.Join(UiMoves::Fade(textAmount, 0, textMoveUpAndFadeDuration)).SetUnscaled().SetTarget(this);
 }
 
@@ -86,9 +86,10 @@ void TokenFlight::Launch(int landsOn) {
     };
     Sequence& way = Tweens::NewSequence();
     way.Append(Tweens::Scale(token, 1, iconScaleUpDuration).SetEase(Ease::OutBack));
-    way.Append(Tweens::LocalMove(token, start, iconMoveUpDuration));
-    way.Append(Tweens::Value(0, 1, jumpDuration, jump)).Join(Tweens::Scale(token, 1.15f, 0.35f * jumpDuration));
-    way.Append(Tweens::Scale(token, 1, 0.15f * jumpDuration));
+    way.Append(Tweens::LocalMove(token, start, iconMoveUpDuration).SetEase(easeType));
+    way.Append(Tweens::Value(0, 1, jumpDuration, jump))
+        .Join(Tweens::Scale(token, 1.15f, 0.35f * jumpDuration).SetEase(easeType));
+    way.Append(Tweens::Scale(token, 1, 0.15f * jumpDuration).SetEase(easeType));
     way.SetUnscaled().SetTarget(token).OnComplete([=, this] { Land(token, landsOn); });
 }
 

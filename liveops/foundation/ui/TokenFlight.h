@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/async/Routine.h"
 #include "engine/scene/Component.h"
+#include "engine/tween/Ease.h"
 
 class Particles;
 class ShineAnimationCaller;
@@ -37,6 +38,7 @@ public:
     float iconScaleUpDuration = 0.2f, iconMoveUpAmount = 25, iconMoveUpDuration = 0.15f;
     float textScaleUpDuration = 0.25f, textHoldDuration = 0.4f, textMoveUpAmount = 40,
           textMoveUpAndFadeDuration = 0.35f;
+    Ease easeType = Ease::OutQuad;  // of what rises and grows
     bool hapticOnLand = true;
 
 protected:
