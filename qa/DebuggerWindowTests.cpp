@@ -20,10 +20,13 @@ TEST_CASE("four fingers open the debugger, and what lies under it feels nothing"
     below->AddComponent<Button>()->onClick.Add(+[] { presses++; });
     const auto tap = [&](Vector2 position) {
         UiTest::Tap(position);
-        for (int i = 0; i < 3; i++) run.Frame(0.02f);
+        run.Frame(0.02f);
+        const bool isFelt = Input::PointerWentDown();       // the board asks that
+        for (int i = 0; i < 2; i++) run.Frame(0.02f);
+        return isFelt;
     };
     run.Frame(0.02f);
-    tap({540, 1700});
+    CHECK(tap({540, 1700}));
     CHECK(presses == 1);
 
     for (int finger = 0; finger < 4; finger++) InputSource::PointerDown(finger, {200.0f + 200 * float(finger), 400});
@@ -32,7 +35,8 @@ TEST_CASE("four fingers open the debugger, and what lies under it feels nothing"
     for (int finger = 0; finger < 4; finger++) InputSource::PointerCancel(finger, {200.0f + 200 * float(finger), 400});
     for (int i = 0; i < 3; i++) run.Frame(0.02f);
     presses = 0;
-    for (float y = 1800; y > 1000 && !Debugger::Shown(); y -= 20) tap({40, y});  // down the menu until a page is there
+    for (float y = 1800; y > 1000 && !Debugger::Shown(); y -= 20)     // down the menu until a page is there
+        CHECK_FALSE(tap({40, y}));
     CHECK(Debugger::Shown());
     CHECK(presses == 0);
     Debugger::Close();

@@ -34,7 +34,7 @@ struct InputState {
     Finger fingers[10];
     int primary = 0;
     Vector2 position{0};
-    bool wentDown = false, wentUp = false;
+    bool wentDown = false, wentUp = false, isOnWindow = false;
     float wheelTurned = 0;
     bool keys[size_t(KeyCode::Count)] = {}, newKeys[size_t(KeyCode::Count)] = {};
     bool isInterfaceEnabled = true;
@@ -56,6 +56,12 @@ static std::vector<Object*> InterfaceUnder(Vector2 position, bool onlyFirst) {
     for (const TouchLayer* layer : Layers())
         if (layer->order == 0) return layer->find(position, onlyFirst);
     return {};
+}
+
+// A testers' window lies above the interface.
+static bool IsOnWindow(Vector2 position) {
+    return std::any_of(Layers().begin(), Layers().end(),
+        [&](const TouchLayer* layer) { return layer->order < 0 && !layer->find(position, true).empty(); });
 }
 
 static Object* Under(Vector2 position) {
@@ -141,6 +147,7 @@ static void Handle(const Message& message) {
     if (comesDown && Input::PointersDown() == 0) {
         now.primary = message.id;
         now.wentDown = true;
+        now.isOnWindow = IsOnWindow(message.position);
     }
     if (message.id == now.primary) {
         now.position = message.position;
@@ -159,7 +166,8 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     for (const Message& message : std::exchange(now.waiting, {})) Handle(message);
 });
 
-bool Input::PointerWentDown() { return state->wentDown; }
+bool Input::PointerWentDown() { return state->wentDown && !state->isOnWindow; }
+bool Input::PointerWentDownAnywhere() { return state->wentDown; }
 bool Input::PointerWentUp() { return state->wentUp; }
 bool Input::IsPointerDown() { return state->fingers[state->primary].isDown; }
 Vector2 Input::PointerPosition() { return state->position; }

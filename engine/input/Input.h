@@ -71,7 +71,8 @@ enum class KeyCode : uint16_t {
 // from there up to the first parent that listens.
 class Input {
 public:
-    static bool PointerWentDown();              // in this frame, also over the interface
+    static bool PointerWentDown();              // in this frame, also over the interface, not on a window above it
+    static bool PointerWentDownAnywhere();
     static bool PointerWentUp();
     static bool IsPointerDown();
     static Vector2 PointerPosition();

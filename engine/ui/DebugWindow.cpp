@@ -102,7 +102,7 @@ static FrameStep beginWindow(FramePhase::Input, 10, "debug window", [] {
     io.DeltaTime = std::max(Time::UnscaledDelta(), 1e-4f);
     io.MousePos = {pointer.x, display.y - pointer.y};
     io.MouseWheel = Input::WheelTurned();
-    io.MouseDown[0] = Input::IsPointerDown() || Input::PointerWentDown();          // a short tap counts
+    io.MouseDown[0] = Input::IsPointerDown() || Input::PointerWentDownAnywhere();          // a short tap counts
     PassKeys(io);
     ImGui::NewFrame();
     state->isFrameOpen = true;

@@ -5,6 +5,7 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/level/FailType.h"
 #include "game/level/LevelManager.h"
 #include "liveops/race_journey/EventConfigs.h"
@@ -53,6 +54,20 @@ TEST_CASE("privacy takes the place of the settings, and the board stays out of r
         game.Do(step);
     CHECK_FALSE(UiTest::Find("Popups/Settings")->IsActive());
     CHECK(game.Is("cell 0 0 red"));
+}
+
+TEST_CASE("the phone's way back closes the card on top, and nothing below it") {
+    TestGame game;
+    StartLevel(game, twoTaps);
+    for (const char* step : {"press Top/Coins/Plus", "wait 1"}) game.Do(step);
+    CHECK(UIManager::IsShopShown());
+    for (const char* step : {"key Escape", "wait 0.5"}) game.Do(step);
+    CHECK_FALSE(UIManager::IsShopShown());
+    for (const char* step : {"press SettingsButton", "wait 0.5", "press Rows/Language", "wait 0.5"}) game.Do(step);
+    for (int i = 0; i < 3; i++) game.Do("key Escape");
+    game.Wait(0.5f);
+    CHECK_FALSE(UiTest::IsVisible("Card/Close"));
+    CHECK(game.Is("playing"));
 }
 
 TEST_CASE("coins fly after a win and after a loss that pays, in both variants of the interface") {

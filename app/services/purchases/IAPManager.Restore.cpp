@@ -6,14 +6,24 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/hud/TosoPanel.h"
 #include "sdk/Dravik.h"
 #include "sdk/purchases/MavrinPurchasing.h"
 
 using Disposition = IAPManager::NoAdsPopupPurchaseDisposition;
 
-void IAPManager::RestorePurchases() { Dravik::RestorePurchases(); }
-void IAPManager::ShowRestoreSuccessUI() { LogInfo("[IAPManager] Purchases were restored."); }
-void IAPManager::ShowRestoreFailUI() { LogWarning("[IAPManager] Purchases could not be restored."); }
+void IAPManager::RestorePurchases() {
+    Dravik::RestorePurchases(
+        [](bool isRestored, const std::string&) { isRestored ? ShowRestoreSuccessUI() : ShowRestoreFailUI(); });
+}
+void IAPManager::ShowRestoreSuccessUI() {
+    LogInfo("[IAPManager] Purchases were restored.");
+    TosoPanel::Tell("Purchases restored");
+}
+void IAPManager::ShowRestoreFailUI() {
+    LogWarning("[IAPManager] Purchases could not be restored.");
+    TosoPanel::Tell("Purchases not restored");
+}
 
 // The no-ads bundle is bought for good, but its coins and boosters come only once.
 Disposition IAPManager::ResolveNoAdsPopupPurchaseDisposition(const std::string& productId, PurchaseProductType type,

@@ -56,7 +56,7 @@ public:
     Routine RetryPurchaseAfterDelay(
         std::string productId);  // only looks at the store again: money is never asked for twice
     static void ShowFailUI(const char* message);  // the message goes to the log; the player reads PurchaseFailedText
-    static void ShowRestoreSuccessUI();  // both only log
+    static void ShowRestoreSuccessUI();
     static void ShowRestoreFailUI();
 
     Event<const std::string&> OnPurchaseStarted;

@@ -234,6 +234,7 @@ TEST_CASE("purchase: after a new installation what was bought for good comes bac
     game.Do("press Tabs/Settings");
     game.Do("press \"Restore purchases\"");
     game.Wait(1);
+    CHECK(game.Is("visible \"Purchases restored\""));
     CHECK(IAPManager::NoAds());
     CHECK(Preferences::GetInt("ConveyorSpeedOfferPurchased_v1") == 1);
     CHECK(game.CoinsGained() == 2000);

@@ -1,0 +1,12 @@
+#pragma once
+#include "engine/scene/Component.h"
+
+// The phone's own way back, or Escape, presses this button while a finger could. Every close button has one.
+class BackKey : public Component {
+protected:
+    void OnFrame() override;
+    void OnLateFrame() override;
+
+private:
+    bool isWanted = false;  // pressed once all were asked: what lies below a popup must not close with it
+};
