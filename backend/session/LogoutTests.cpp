@@ -100,6 +100,7 @@ TEST_CASE("who logs out for good isn't signed in again, also after a restart, un
     }
     SUBCASE("the sign-in ends while the logout runs") {
         game.listener->preLogout = [](CancellationToken) { return Delay(1); };
+        game.api->InitializeAsync().Forget();
         ResultOf(game.api->LogoutAsync({}, true));
         CHECK(Contains(game.listener->Heard(), "Success, logout"));
     }

@@ -273,12 +273,21 @@ Task<void> NakamaPackage::StartModuleShutdown(ModuleName name) const {
 
 // ---- In a run of the game
 
+// The first frames belong to the menu, which waits for no account.
+static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
+    constexpr int framesOfTheMenu = 3;
+    for (int frame = 0; frame <= framesOfTheMenu; frame++) co_await Yield();
+    if (NakamaAutoAuthSuppress::IsSuppressed() || DravikServices::TryGet<INakamaApiService>() != api) co_return;
+    auto signingIn = api->InitializeAsync();
+    co_await signingIn;
+}
+
 void AutoAuthNakamaPackage::Initialize() {
     if (NakamaAutoAuthSuppress::IsSuppressed())
         return NakamaLogger::Auth().Info(
             "Auto Auth skipped: suppressed until explicit InitializeAsync / StartAuthentificationForDevice "
             "(LogoutAsync with suppressAutoAuthUntilExplicitLogin).");
-    NakamaPackage::ApiService()->InitializeAsync().Forget("Automatic sign-in");
+    SignInBesideTheMenu(NakamaPackage::ApiService()).Forget("Automatic sign-in");
 }
 
 // Late, so that all who choose a server or change the settings have had their turn.

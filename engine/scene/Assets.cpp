@@ -5,7 +5,7 @@
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/scene/ObjectFiles.h"
-#include "engine/scene/Recipe.h"
+#include "engine/scene/RecipeAhead.h"
 #include "engine/scene/SceneRuntime.h"
 #include <map>
 #include <typeindex>
@@ -62,16 +62,16 @@ const void* LoadAsset(const std::type_info& type, std::string_view path) {
 
 class TemplateReader {
 public:
+    // Whoever names a template will use it: a level its buckets, a button the rows of its panel.
     static const void* Load(std::string_view path) {
         if (!ObjectFiles::HasTemplate(path)) return nullptr;
         auto* made = new Template;
         made->path = path;
+        made->recipe = new RecipeAhead([made] { return std::vector{ObjectFiles::Template(made->path)}; });
+        made->recipe->PrepareLater();
         return made;
     }
-    static const Recipe& RecipeOf(const Template& known) {
-        if (!known.recipe) known.recipe = new Recipe({ObjectFiles::Template(known.path)});
-        return *known.recipe;
-    }
+    static const Recipe& RecipeOf(const Template& known) { return known.recipe->Get(); }
 };
 static AssetLoader templates(typeid(Template), &TemplateReader::Load);
 

@@ -13,7 +13,7 @@ public:
 private:
     friend class TemplateReader;
     std::string path;
-    mutable const class Recipe* recipe = nullptr;  // made by the first Create
+    class RecipeAhead* recipe = nullptr;  // kept, too
 };
 
 // Loads by path without ending, below the folder of its kind: LoadAsset<Template>("Prefabs/Tunnel").

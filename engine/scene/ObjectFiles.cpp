@@ -73,28 +73,28 @@ bool ObjectFiles::HasTemplate(std::string_view path) {
 
 // ---- changes to what a template says
 
-static void Change(JsonValue& value, const JsonValue& changes);
+static void Change(JsonValue& value, JsonValue changes);
 
-static void ChangeChildren(JsonValue& children, const JsonValue& changes) {
+static void ChangeChildren(JsonValue& children, JsonValue changes) {
     std::vector<bool> isTaken(size_t(children.Count()));    // so that two changes of one name meet two children
-    for (const JsonValue& change : changes.Items()) {
+    for (JsonValue& change : changes.ChangeItems()) {
         std::vector<JsonValue>& all = children.ChangeItems();
         size_t at = 0;
         while (at < isTaken.size() && (isTaken[at] || all[at]["name"].AsText() != change["name"].AsText())) at++;
-        if (at == isTaken.size()) all.push_back(change);
+        if (at == isTaken.size()) all.push_back(std::move(change));
         else {
             isTaken[at] = true;
-            Change(all[at], change);
+            Change(all[at], std::move(change));
         }
     }
 }
 
-static void Change(JsonValue& value, const JsonValue& changes) {
-    for (const JsonMember& change : changes.Members()) {
+static void Change(JsonValue& value, JsonValue changes) {
+    for (JsonMember& change : changes.ChangeMembers()) {
         JsonValue* old = value.Find(change.key);
-        if (old && change.key == "children") ChangeChildren(*old, change.value);
-        else if (old && old->IsObject() && change.value.IsObject()) Change(*old, change.value);
-        else value.Set(change.key, change.value);
+        if (old && change.key == "children") ChangeChildren(*old, std::move(change.value));
+        else if (old && old->IsObject() && change.value.IsObject()) Change(*old, std::move(change.value));
+        else value.Set(change.key, std::move(change.value));
     }
 }
 
@@ -102,7 +102,7 @@ static void WriteOut(JsonValue& object, int depth = 0);
 
 // Buttons and popups are used hundreds of times: each template is read and written out once for the process.
 // Workers read scenes, too.
-static JsonValue WholeTemplate(std::string_view path, int depth) {
+static const JsonValue& WholeTemplate(std::string_view path, int depth) {
     static std::mutex mutex;
     static auto& known = *new std::map<std::string, JsonValue, std::less<>>;
     {
@@ -112,8 +112,8 @@ static JsonValue WholeTemplate(std::string_view path, int depth) {
     JsonValue whole = ReadTemplateFile(path);
     WriteOut(whole, depth);
     const std::lock_guard lock(mutex);
-    if (!whole.IsNull()) known.emplace(path, whole);
-    return whole;
+    static const JsonValue missing;
+    return whole.IsNull() ? missing : known.emplace(path, std::move(whole)).first->second;
 }
 
 // Replaces "template" by what it stands for, in the object and all below it.
@@ -128,8 +128,7 @@ static void WriteOut(JsonValue& object, int depth) {
         if (whole.IsNull())
             LogError("{0}: {1} needs the template {2}", object[ObjectFiles::FileKey].AsText(), object["name"].AsText(),
                 path);
-        const JsonValue changes = std::exchange(object, std::move(whole));
-        Change(object, changes);
+        Change(object, std::exchange(object, std::move(whole)));
         object.Remove("template");
     }
     JsonValue* children = object.Find("children");

@@ -410,7 +410,7 @@ void SceneRuntime::RemoveDestroyed() {
         for (Component* component : std::exchange(world.doomedComponents, {})) EndAlone(component);
         End(std::exchange(world.doomedObjects, {}));
     }
-    FreeEnded(300);                             // those of a whole scene go over some frames
+    FreeEnded(150);                             // those of a whole scene go over some frames
 }
 
 void SceneRuntime::FreeEnded(size_t most) {

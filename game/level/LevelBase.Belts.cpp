@@ -71,7 +71,7 @@ void LevelBase::SpawnConveyorFollowers(Conveyor* belt, int count, const std::str
     const float speed = followerSpeed * 0.1f;   // until the belt has set up its points
     for (int i = 0; i < count; i++) {
         Object* point = prefab->Create(parent);
-        point->name = Format("{0}ConveyorFollower_{1}", conveyorType, i);
+        point->name = conveyorType + "ConveyorFollower_" + std::to_string(i);
         if (conveyorType != "Main") {
             auto* follower = point->Get<ArmsFollower>();
             if (!follower) follower = point->AddComponent<ArmsFollower>();
