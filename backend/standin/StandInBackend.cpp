@@ -8,6 +8,8 @@
 #include "engine/scene/Run.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
+#include "sdk/standin/StandInRemote.h"
+#include "sdk/standin/StandIns.h"
 
 namespace Nakama {
 
@@ -213,6 +215,7 @@ static StartupHook serveDevelopers(StartupPhase::Earliest, -840, "stand-in serve
     if (!settings || !settings->EnvironmentDefinition().host.empty()) return;
     *backend = std::make_unique<StandInBackend>(Files::SaveFolder() + "/stand-in-server.json");
     (*backend)->ServeThisRun();
+    if (StandIns::AreComplete()) StandIns::Remote().tellsTime = true;      // some events wait for a server's
 });
 
 }

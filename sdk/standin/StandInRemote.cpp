@@ -2,6 +2,7 @@
 
 #include "engine/async/Task.h"
 #include "engine/base/Content.h"
+#include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Files.h"
 #include "sdk/LogCategory.h"
@@ -32,7 +33,10 @@ StandInRemote::StandInRemote() {
 }
 
 Task<std::map<std::string, std::string>> StandInRemote::Fetch() {
-    const std::map<std::string, std::string> answer = items;
+    std::map<std::string, std::string> answer = items;
+    if (tellsTime)
+        answer.emplace(
+            "RemoteMavrinServerTime", "{\"serverTimeUnix\":" + std::to_string(DateTime::UtcNow().UnixSeconds()) + "}");
     const bool canAnswer = isReachable;
     auto moment = Delay(answerSeconds);
     co_await moment;

@@ -15,6 +15,7 @@ public:
     Task<std::map<std::string, std::string>> Fetch() override;
 
     bool isReachable = true;
+    bool tellsTime = false;                     // by the device's clock, where the records have none
     double answerSeconds = 0;                   // real time
 
 private:
