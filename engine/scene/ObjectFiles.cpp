@@ -100,7 +100,13 @@ static void Change(JsonValue& value, JsonValue changes) {
 
 static void WriteOut(JsonValue& object, int depth = 0);
 
-// Buttons and popups are used hundreds of times: each template is read and written out once for the process.
+static JsonValue ReadTemplate(std::string_view path, int depth) {
+    JsonValue whole = ReadTemplateFile(path);
+    WriteOut(whole, depth);
+    return whole;
+}
+
+// Buttons and popups are used hundreds of times: a template within others is read once for the process.
 // Workers read scenes, too.
 static const JsonValue& WholeTemplate(std::string_view path, int depth) {
     static std::mutex mutex;
@@ -109,8 +115,7 @@ static const JsonValue& WholeTemplate(std::string_view path, int depth) {
         const std::lock_guard lock(mutex);
         if (const auto found = known.find(path); found != known.end()) return found->second;
     }
-    JsonValue whole = ReadTemplateFile(path);
-    WriteOut(whole, depth);
+    JsonValue whole = ReadTemplate(path, depth);
     const std::lock_guard lock(mutex);
     static const JsonValue missing;
     return whole.IsNull() ? missing : known.emplace(path, std::move(whole)).first->second;
@@ -147,7 +152,7 @@ static void Sort(std::vector<JsonValue>& siblings) {
 
 JsonValue ObjectFiles::Template(std::string_view path) {
     std::vector<JsonValue> alone;
-    alone.push_back(WholeTemplate(path, 0));
+    alone.push_back(ReadTemplate(path, 0));     // once, too: its recipe is kept
     Sort(alone);
     return std::move(alone[0]);
 }
