@@ -1,4 +1,5 @@
 // What the player has, and what lies between levels.
+#include "engine/ui/CanvasGroup.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelBase.h"
@@ -7,7 +8,8 @@
 
 PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 
-PLAY_CONDITION(playing, "") {                   // the board takes taps
-    return LevelBase::instance && LevelManager::instance && !LevelManager::instance->IsGameEnded() &&
-           Conveyor::instance && Conveyor::instance->IsReady;
+PLAY_CONDITION(playing, "") {                   // the board takes taps; a damaged belt is never ready, but uncovered
+    const LevelManager* manager = LevelManager::instance.Get();
+    if (!LevelBase::instance || !manager || manager->IsGameEnded() || !Conveyor::instance) return false;
+    return Conveyor::instance->IsReady || (manager->fader && !manager->fader->object->IsActive());
 }
