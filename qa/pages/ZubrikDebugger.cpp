@@ -160,6 +160,9 @@ private:
             Preferences::SetInt(ConstString::DEBUG_USE_NEW_ART, isNew);
             InitializeManager::instance->remoteGameArt.useNewArt = isNew;
         });
+        // Until the game ends; one that is set in the scene also chooses levels and art at the start.
+        screen->Toggle("Debugger Active", hub.isDebuggerActive,
+            [](bool isActive) { InitializeManager::instance->isDebuggerActive = isActive; });
     }
 
     void OnLevelEntered(const std::string& typed) {

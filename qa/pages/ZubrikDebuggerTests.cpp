@@ -5,6 +5,7 @@
 #include "game/flow/GameManager.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "qa/pages/CustomDebuggerIcons.h"
 #include "sdk/debugger/Debugger.h"
 #include "tests/play/TestGame.h"
@@ -147,4 +148,14 @@ TEST_CASE("each icon of the debugger has its picture, and an unknown one leaves 
     }
     CustomDebuggerIcons::Apply(screen, "unknown");
     CHECK((!screen.image && screen.imageColor.g == 0.4f));
+}
+
+TEST_CASE("one switch lets testers move the clock of all events") {
+    Tester game;
+    REQUIRE_FALSE(OfferPopupTime::CanUseLiveOpsQaTime());
+    const DateTime before = OfferPopupTime::OfferUtcNow();
+    game.Do("servertime");
+    game.Press("Debugger Active");
+    OfferPopupTime::DebugAddOffsetSeconds(86400);
+    CHECK((OfferPopupTime::OfferUtcNow() - before).TotalHours() >= 23.9);
 }
