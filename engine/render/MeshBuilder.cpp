@@ -15,7 +15,7 @@ int MeshBuilder::Add(const Vector3& position, const Vector3& normal, Paint paint
 }
 
 void MeshBuilder::Triangle(int a, int b, int c) {
-    triangles.insert(triangles.end(), {uint32_t(a), uint32_t(b), uint32_t(c)});
+    for (int corner : {a, b, c}) triangles.push_back(uint32_t(corner));
 }
 
 void MeshBuilder::Quad(int a, int b, int c, int d) {

@@ -14,6 +14,24 @@
 static Component* AsComponent(const TypeInfo& type, void* self) { return static_cast<Component*>(type.asLiving(self)); }
 static const TypeInfo& ObjectType() { return *FindType(typeid(Object)); }
 
+static size_t PlainSize(const ValueType& type) {
+    switch (type.kind) {
+        case ValueKind::Bool:
+        case ValueKind::Integer:
+        case ValueKind::Enumeration: return type.size;
+        case ValueKind::Float: return sizeof(float);
+        case ValueKind::Double: return sizeof(double);
+        case ValueKind::Vector2: return sizeof(Vector2);
+        case ValueKind::Vector2Int: return sizeof(Vector2Int);
+        case ValueKind::Vector3: return sizeof(Vector3);
+        case ValueKind::Vector4: return sizeof(Vector4);
+        case ValueKind::Quaternion: return sizeof(Quaternion);
+        case ValueKind::Color: return sizeof(Color);
+        case ValueKind::Asset: return sizeof(void*);
+        default: return 0;
+    }
+}
+
 // ---- compiling
 
 struct Recipe::Compiler {
@@ -107,7 +125,8 @@ struct Recipe::Compiler {
                         report(where.empty() ? key : key + "." + std::string(where), problem);
                     }};
             ReadJson(value, *member->type, static_cast<char*>(part.original) + member->offset, reading);
-            if (member->type->kind != ValueKind::Event) part.fields.push_back(member);
+            if (member->type->kind != ValueKind::Event)
+                part.fields.push_back({member->type, member->offset, PlainSize(*member->type)});
         }
     }
 
@@ -223,8 +242,8 @@ bool Recipe::Finish(double milliseconds) {
     }
     if (compiler)
         for (const Part& part : parts)
-            for (const MemberInfo* member : part.fields)
-                compiler->ListReferences(*member->type, static_cast<char*>(part.original) + member->offset);
+            for (const Field& field : part.fields)
+                compiler->ListReferences(*field.type, static_cast<char*>(part.original) + field.offset);
     compiler = nullptr;
     return true;
 }
@@ -244,24 +263,6 @@ struct Recipe::Copier {
     Living* Find(Target target) const {
         if (target.part >= 0) return recipe.parts[size_t(target.part)].type->asLiving(components[size_t(target.part)]);
         return target.IsSet() ? objects[size_t(target.thing)] : nullptr;
-    }
-
-    static size_t PlainSize(const ValueType& type) {        // of values that are copied byte by byte
-        switch (type.kind) {
-            case ValueKind::Bool:
-            case ValueKind::Integer:
-            case ValueKind::Enumeration: return type.size;
-            case ValueKind::Float: return sizeof(float);
-            case ValueKind::Double: return sizeof(double);
-            case ValueKind::Vector2: return sizeof(Vector2);
-            case ValueKind::Vector2Int: return sizeof(Vector2Int);
-            case ValueKind::Vector3: return sizeof(Vector3);
-            case ValueKind::Vector4: return sizeof(Vector4);
-            case ValueKind::Quaternion: return sizeof(Quaternion);
-            case ValueKind::Color: return sizeof(Color);
-            case ValueKind::Asset: return sizeof(void*);
-            default: return 0;
-        }
     }
 
     void Copy(const ValueType& type, const void* from, void* to) {
@@ -305,9 +306,12 @@ std::vector<Object*> Recipe::Create(Object* parent) const {
         SceneRuntime::Join(copier.objects[size_t(part.thing)], AsComponent(*part.type, copier.components.back()));
     }
     for (size_t i = 0; i < parts.size(); i++)
-        for (const MemberInfo* member : parts[i].fields)
-            copier.Copy(*member->type, static_cast<const char*>(parts[i].original) + member->offset,
-                static_cast<char*>(copier.components[i]) + member->offset);
+        for (const Field& field : parts[i].fields) {
+            const void* from = static_cast<const char*>(parts[i].original) + field.offset;
+            void* to = static_cast<char*>(copier.components[i]) + field.offset;
+            if (field.plainSize) std::memcpy(to, from, field.plainSize);
+            else copier.Copy(*field.type, from, to);
+        }
     for (const Listener& listener : listeners) {
         Living* target = copier.Find(listener.target);
         void* self = listener.target.part >= 0 ? copier.components[size_t(listener.target.part)] : target;

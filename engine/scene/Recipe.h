@@ -24,11 +24,16 @@ private:
         Vector3 position{0}, scale{1};
         Quaternion rotation{1, 0, 0, 0};
     };
+    struct Field {
+        const ValueType* type = nullptr;
+        size_t offset = 0;
+        size_t plainSize = 0;  // of a value that is copied byte by byte
+    };
     struct Part {  // a component
         const TypeInfo* type = nullptr;
         int thing = 0;
         void* original = nullptr;
-        std::vector<const MemberInfo*> fields;  // that the file sets
+        std::vector<Field> fields;  // that the file sets
     };
     // What a reference means: a component, or an object when it names none.
     struct Target {

@@ -42,7 +42,12 @@ struct SceneRuntime::World {
     static void SortByOrder(std::vector<Component*>& list, size_t from = 0) {
         auto isEarlier = [](const Component* a, const Component* b) { return a->order < b->order; };
         auto first = list.begin() + ptrdiff_t(from);
-        if (!std::is_sorted(first, list.end(), isEarlier)) std::stable_sort(first, list.end(), isEarlier);
+        if (std::is_sorted(first, list.end(), isEarlier)) return;
+        // Nearly all have order 0 and only move up.
+        auto plain = std::stable_partition(first, list.end(), [](const Component* a) { return a->order < 0; });
+        auto late = std::stable_partition(plain, list.end(), [](const Component* a) { return a->order == 0; });
+        std::stable_sort(first, plain, isEarlier);
+        std::stable_sort(late, list.end(), isEarlier);
     }
 };
 

@@ -40,7 +40,9 @@ void Ball::AddConveyor(Conveyor* conveyor) {
 }
 
 void Ball::RemoveConveyor(Conveyor* conveyor) {
-    if (conveyor) std::erase(conveyor->conveyorBalls, this);
+    if (!conveyor) return;
+    auto& balls = conveyor->conveyorBalls;      // holds each once
+    if (const auto known = std::find(balls.begin(), balls.end(), this); known != balls.end()) balls.erase(known);
 }
 
 void Ball::OnEnable() {
