@@ -16,12 +16,13 @@ constexpr const char* Name = GlimraJourneyManager::LIVE_OPS_NAME;
 
 PuzzleAnalytics* Service() { return GlimraJourneyManager::instance ? PuzzleAnalytics::Instance.Get() : nullptr; }
 
-// A run whose end is only noticed in the next week's journey must not take that one's date, and with it its marker.
+// Until its end is told a run keeps the date of its first day, also when that end is only noticed in other days.
 DateTime RunDate() {
     const GlimraJourneyData& data = Journey().currentData;
-    int64_t start =
-        GlimraJourneyManager::WindowStart(LiveOpsScheduleManager::Config(), OfferPopupTime::UnixNowSeconds());
-    if (data.eventEndTime > 0 && (!start || (data.isOptedIn && data.eventEndTime <= start)))
+    int64_t day = OfferPopupTime::UnixNowSeconds();
+    if (data.isOptedIn && data.eventEndTime > 0) day = std::min(day, data.eventEndTime - 1);
+    int64_t start = GlimraJourneyManager::WindowStart(LiveOpsScheduleManager::Config(), day);
+    if (!start && data.eventEndTime > 0)
         start = data.eventEndTime - Journey().config.eventDurationMinutes * int64_t(60);
     return start > 0 ? DateTime::FromUnixSeconds(start) : DateTime::UtcNow();
 }

@@ -118,11 +118,13 @@ TEST_CASE("journey: next week's begins afresh, also when the game was closed in 
     }
     game.SkipDays(7);
     CHECK(game.Sent("live_ops_eventcompleted") == 1);
+    CHECK(game.Is("reported live_ops_eventcompleted run_id Run-20260105"));
     game.Join();
     CHECK(game.Data().eventEndTime == Midnight(15));
     CHECK(game.Data().currentStreakInStage == 0);
     game.SkipDays(3);
     CHECK(game.Sent("live_ops_eventcompleted") == 2);
+    CHECK(game.Is("reported live_ops_eventcompleted run_id Run-20260112"));
 }
 
 TEST_CASE("journey: a run lasts to the new end of its days, but never into other days") {
