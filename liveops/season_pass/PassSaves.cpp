@@ -2,6 +2,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 
 namespace GlimraPass {
@@ -49,7 +50,7 @@ void PassClaimSave::SaveSet(const std::string& key, const PassNumberSet& set) {
     std::vector<std::string> pieces;
     for (int number : set.numbers) pieces.push_back(std::to_string(number));
     PassStore::SetString(key, Join(pieces, ","));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void PassClaimSave::SaveClaim(const std::string& key, int tier) {
@@ -61,7 +62,7 @@ void PassClaimSave::SaveClaim(const std::string& key, int tier) {
 void PassClaimSave::ClearSeason(int season) {
     PassStore::DeleteKey(FreeKey(season));
     PassStore::DeleteKey(PremiumKey(season));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void PassClaimSave::ClearAll(int maxSeasonIndex) {

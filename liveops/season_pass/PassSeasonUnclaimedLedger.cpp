@@ -3,6 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Run.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -51,7 +52,7 @@ template <class Record> std::optional<Record> LoadRecord(const std::string& key)
 
 void SaveRaw(const LedgerFile& ledger) {
     PassStore::SetString(LedgerKey(ledger.seasonIndex), ToJson(ledger));
-    Preferences::Save();
+    SaveOrLog();
 }
 std::optional<LedgerFile> LoadRaw(int season) { return LoadRecord<LedgerFile>(LedgerKey(season)); }
 
@@ -120,7 +121,7 @@ void Snapshot::SaveSnapshotForEndedSeason(int season, int currentTier, bool hadP
 void Snapshot::Save(int season, bool hadPremium, std::vector<TierRow> premium, std::vector<TierRow> free) {
     for (auto* rows : {&premium, &free}) std::erase_if(*rows, [](const TierRow& row) { return row.rewards.empty(); });
     PassStore::SetString(SnapshotKey, ToJson(UnclaimedAtEndData{season, hadPremium, premium, free}));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 std::optional<UnclaimedAtEndData> Snapshot::Load() { return LoadRecord<UnclaimedAtEndData>(SnapshotKey); }
@@ -137,7 +138,7 @@ bool Snapshot::IsSnapshotFullyClaimed(const std::optional<UnclaimedAtEndData>& d
 
 void Snapshot::Clear() {
     PassStore::DeleteKey(SnapshotKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- the ledger
@@ -167,7 +168,7 @@ bool Ledger::HasStoredUnclaimed(int season) {
 
 void Ledger::ClearLedgerForSeason(int season) {
     PassStore::DeleteKey(LedgerKey(season));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // ---- the pending season
@@ -180,12 +181,12 @@ void Ledger::SetPendingEndClaimForSeason(int season) {
     if (before >= 0 && before != season && HasStoredUnclaimed(before))
         PassClaimSave::SaveClaim(EarlierSeasonsKey, before);
     PassStore::SetInt(PendingKey, season);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void Ledger::ClearPendingEndClaimSeason() {
     PassStore::DeleteKey(PendingKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void Ledger::KeepForClaimPopup(int endedSeason) {
@@ -227,18 +228,15 @@ void Ledger::ScheduleEndClaimPopupAfterNextAppRestart() {
 void Ledger::MarkEndClaimPopupShownThisSession() {
     PassStore::SetInt(GateBootKey, PassStore::GetInt(LaunchKey));
     PassStore::SetString(GateTimeKey, PersistentDateTimeUtility::FormatUnixSeconds(DateTime::UtcNow().UnixSeconds()));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void Ledger::ClearScheduleEndClaimPopupAfterRelaunch() {
     for (const char* key : {GateBootKey, GateTimeKey, OldGateLaunchKey, OldGateResumeKey}) PassStore::DeleteKey(key);
-    Preferences::Save();
+    SaveOrLog();
 }
 
-void Ledger::FlushPreferencesBestEffort() {
-    SavesTogether logsItsFailure;
-    Preferences::Save();
-}
+void Ledger::FlushPreferencesBestEffort() { SaveOrLog(); }
 
 // ---- the popup
 

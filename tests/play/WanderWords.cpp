@@ -174,6 +174,7 @@ private:
         {
             const FullDisk disk;
             for (int steps = chance.Range(1, 12); steps > 0; steps--) Step();
+            GoHome();                           // no screen may hold the player until there is room
         }
         Note("there is room again");
         game.TheRun().Pause(true);              // the next save has all of it
