@@ -54,12 +54,11 @@ struct FontShelf {
             if (font->name == name) return *font;
         auto font = std::make_unique<Font>();
         font->name = name;
-        if (name == "Jua") font->bold = {Face("Jua-400.woff")};
-        if (name == "MPlusRounded1c") font->bold = {Face("MPlusRounded1c-800.woff")};
-        font->regular = font->bold;
-        font->bold.push_back(Face("Baloo2-800.woff"));
-        font->regular.push_back(Face("Baloo2-700.woff"));
-        for (const char* file : {"Jua-400.woff", "MPlusRounded1c-800.woff"}) {
+        font->bold = {Face("Baloo2-800.woff")};
+        font->regular = {Face("Baloo2-700.woff")};
+        std::vector<const char*> others = {"Jua-400.woff", "MPlusRounded1c-800.woff"};
+        if (name == "MPlusRounded1c") std::swap(others[0], others[1]);
+        for (const char* file : others) {
             font->bold.push_back(Face(file));
             font->regular.push_back(Face(file));
         }

@@ -3,8 +3,9 @@
 #include "engine/fwd.h"
 #include <memory>
 
-// A typeface of content/fonts and the ones that stand in for what it lacks: LoadAsset<Font>("Jua"). The game's own
-// is Baloo 2, then Jua for Korean, then M PLUS for Japanese; all others end with these too. Kept for the process.
+// The typefaces of content/fonts, in the order in which a letter is looked for: LoadAsset<Font>("Jua"). All begin with
+// Baloo 2, so that digits look alike in every language; then comes Jua for Korean or M PLUS for Japanese, then the
+// other. Kept for the process.
 class Font {
 public:
     std::string name;

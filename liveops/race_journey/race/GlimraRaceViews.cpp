@@ -14,8 +14,8 @@
 
 TYPE_TABLE(GlimraRace::GlimraRacePath, Component, FIELD(moveTransform), FIELD(particle));
 TYPE_TABLE(GlimraRace::GlimraRacePlayers, Component, FIELD(botParent), FIELD(player));
-TYPE_TABLE(GlimraRace::FindingPlayers, Component, FIELD(prizeText), FIELD(countText), FIELD(tapToContinue),
-    FIELD(players), FIELD(animateObjs));
+TYPE_TABLE(GlimraRace::FindingPlayers, Component, FIELD(prizeText), FIELD(countText), FIELD(searching),
+    FIELD(tapToContinue), FIELD(players), FIELD(animateObjs));
 
 namespace GlimraRace {
 
@@ -112,6 +112,7 @@ void FindingPlayers::StartFind(Callback<void()> newOnTap) {
     object->SetActive(true);
     Tweens::Kill(this);
     tapToContinue->SetActive(false);
+    searching->SetActive(true);
     prizeText->SetText("<sprite=coin><space=16>" + ThousandsApart(race->RewardAmount()));
     PopInTogether(animateObjs).SetTarget(this);
 
@@ -124,6 +125,7 @@ void FindingPlayers::StartFind(Callback<void()> newOnTap) {
     players->SetCount(0);
     players->Animate(total, seconds, 0);
     Tweens::Value(1, float(total), seconds, count).SetEase(Ease::Linear).SetTarget(this).OnComplete([this] {
+        searching->SetActive(false);
         tapToContinue->SetActive(true);
         tapToContinue->SetLocalScale(0);
         Tweens::Scale(tapToContinue, 1, 0.5f).SetEase(Ease::OutBack);

@@ -53,7 +53,7 @@ public:
     bool IsOpen() const { return object->IsActiveSelf(); }
 
     Ref<Label> prizeText, countText;
-    Ref<Object> tapToContinue;
+    Ref<Object> searching, tapToContinue;       // the second takes the first one's turn
     Ref<GlimraRacePlayers> players;
     std::vector<Ref<Object>> animateObjs;
 

@@ -1,5 +1,6 @@
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "app/menu/MainMenu.h"
+#include "engine/base/Format.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -59,7 +60,7 @@ EventReward GlimraRushRewardPopup::Reward() const {
 
 void GlimraRushRewardPopup::UpdateLocalizedTexts() {
     Get<GiftBox>()->SetTexts(RushText(IsEmpty(Reward()) ? "Finished" : "Awesome!"),
-        RushText("You Placed") + " " + GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank()) + "!");
+        Format(RushText("You Placed"), GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank())));
 }
 
 // ---- claiming
