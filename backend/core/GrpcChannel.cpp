@@ -4,6 +4,7 @@
 #include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/MainThreadQueue.h"
+#include "engine/async/Worker.h"
 #include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
@@ -297,6 +298,12 @@ std::shared_ptr<INakamaChannel> GrpcChannelFactory::CreateChannel(const std::str
     if (auto network = DravikServices::TryGet<IConnectivityService>())
         network->onConnectivityChanged.Add(channel, &GrpcChannel::OnConnectivityChanged);
     return channel;
+}
+
+Task<std::shared_ptr<void>> GrpcChannelFactory::StartThreads() {
+    return Worker::Run([]() -> std::shared_ptr<void> {          // nothing connects before there is a call
+        return grpc::CreateChannel("ipv4:127.0.0.1:1", grpc::InsecureChannelCredentials());
+    });
 }
 
 }

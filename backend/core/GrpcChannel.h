@@ -8,6 +8,10 @@ namespace Nakama {
 class GrpcChannelFactory final : public INakamaChannelFactory {
 public:
     std::shared_ptr<INakamaChannel> CreateChannel(const std::string& serverUrl) override;
+
+    // The first channel starts gRPC's threads, which takes longer than a frame has, so a worker does it. They stay
+    // while somebody has a channel or what this gives.
+    static Task<std::shared_ptr<void>> StartThreads();
 };
 
 // The cookies of one server, as it sets them. From any thread.

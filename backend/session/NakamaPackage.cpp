@@ -276,6 +276,7 @@ Task<void> NakamaPackage::StartModuleShutdown(ModuleName name) const {
 // The first frames belong to the menu, which waits for no account.
 static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
     constexpr int framesOfTheMenu = 3;
+    const auto threads = GrpcChannelFactory::StartThreads();
     for (int frame = 0; frame <= framesOfTheMenu; frame++) co_await Yield();
     if (NakamaAutoAuthSuppress::IsSuppressed() || DravikServices::TryGet<INakamaApiService>() != api) co_return;
     auto signingIn = api->InitializeAsync();
