@@ -53,9 +53,12 @@ static void Own(const char* key) {
     if (IAPManager::Instance) IAPManager::Instance->OnEntitlementsChanged();
 }
 
+// The starter bundle belongs to an account: where the ledger is still there, another account's record took it away.
 void IAPManager::TakeBackWhatIsOwned() {
-    for (const char* key : {NO_ADS_KEY, FirstPurchaseDoneKey, ConveyorSpeedOfferProduct::PlayerPrefsKey}) {
+    const bool isLedgerLost = !Preferences::HasKey(RewardedTransactionIdsKey);
+    for (const std::string_view key : {NO_ADS_KEY, FirstPurchaseDoneKey, ConveyorSpeedOfferProduct::PlayerPrefsKey}) {
         if (Preferences::HasKey(key) || Preferences::Backup().GetInt(key) != 1) continue;
+        if (key == FirstPurchaseDoneKey && !isLedgerLost) continue;
         LogWarning("[IAPManager] \"{0}\" was lost; the backup says that it was bought.", key);
         Preferences::SetInt(key, 1);
     }
@@ -103,11 +106,11 @@ bool IAPManager::GrantProduct(const std::string& productId) {
     if (isBundle) {  // the ads stop at once, even where the rest must wait
         Preferences::SetInt(NoAdsRetroFixedKey, 1);
         Preferences::Save();
-        if (!GrantRewardProduct(productId)) return false;
+        if (!CanGrant(GetProductReward(productId), productId)) return false;
     }
     ReportItem(ItemIAP::NonConsumable, 1, 0, ReturnPlacement(productId));
     CountPurchase(false);
-    return true;
+    return !isBundle || GrantRewardProduct(productId);
 }
 
 bool IAPManager::GrantRestoredEntitlementsOnly(const std::string& productId) {

@@ -252,6 +252,15 @@ TEST_CASE("purchase: after a new installation what was bought for good comes bac
     CHECK(of("noads_zubrik", true, false, true) == AlreadyFulfilled);
 }
 
+TEST_CASE("purchase: who changes to an account without the starter bundle can buy it there") {
+    PurchaseTest game;
+    REQUIRE(game.Buy(ProductCatalogue::OnceStarterPack));
+    Preferences::DeleteKey(IAPManager::FirstPurchaseDoneKey);  // as the other account's record does
+    Preferences::Save();
+    game.KillAndReturn();
+    CHECK_FALSE(Preferences::HasKey(IAPManager::FirstPurchaseDoneKey));
+}
+
 TEST_CASE("purchase: the no-ads bundle is made up for once, from a certain day on") {
     for (const auto& [bought, owed] : {std::pair("2026-05-17T23:59:00Z", 0), std::pair("2026-05-18T00:00:00Z", 2000)}) {
         PurchaseTest game({.now = bought});
