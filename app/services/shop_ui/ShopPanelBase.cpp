@@ -130,7 +130,8 @@ void ShopPanelBase::OnBuyButtonClicked(const std::string& productId) {
         return;
     }
     LogInfo("ShopPanel: Buying product {0}", productId);
-    if (IAPManager::Instance->BuyProduct(productId)) IAPBlocker->SetActive(true);  // else no result may ever come
+    IAPBlocker->SetActive(true);
+    if (!IAPManager::Instance->BuyProduct(productId)) ReleaseBlocker();  // no result may ever come
 }
 
 // What was aimed and didn't come must not fly with the next coins or lives from elsewhere.
