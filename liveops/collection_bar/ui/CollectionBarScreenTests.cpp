@@ -1,5 +1,6 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/ScrollView.h"
+#include "engine/ui/Texts.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/collection_bar/CollectionBarTest.h"
 #include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
@@ -157,6 +158,15 @@ TEST_CASE("keys walk the collection bar over its milestones, which are then offe
         CHECK(game.BarText() == each.claimed);
         CHECK_FALSE(game.Bar().HasPendingReward());
     }
+}
+
+TEST_CASE("the reward at the end of the collection bar speaks a newly chosen language at once") {
+    ScreenTest game;
+    game.Join();
+    CHECK(game.TextOf("life_item/Amount") == "5m");
+    Texts::Select("ja");
+    Texts::FinishLoading();
+    CHECK(game.TextOf("life_item/Amount") == "5分");
 }
 
 TEST_CASE("however a flight of keys ends, the collection bar shows all of them") {

@@ -7,6 +7,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Layouts.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
@@ -69,7 +70,7 @@ void CollectionBarWidget::OnWake() {
     registry->push_back(this);
     CollectionBarScreens::onRefreshWidgets->Remove(&RefreshAll);
     CollectionBarScreens::onRefreshWidgets->Add(&RefreshAll);
-    Texts::onChanged->Add(this, &CollectionBarWidget::RefreshTimer);
+    Texts::onChanged->Add(this, &CollectionBarWidget::Refresh);
     if (Manager::instance) Manager::instance->onTimerUpdate.Add(this, &CollectionBarWidget::OnTimerUpdate);
 }
 
@@ -199,7 +200,7 @@ void CollectionBarWidget::TryBindRewardForDisplayTokens(int tokenCount, bool ani
     if (target && !IsBoundTo(target, state)) BindRewardSlotsToMilestone(target, state, animate);
 }
 
-// Several rewards stand one below the other, and so much smaller that they fit.
+// Two rewards stand one below the other, more of them in two columns, and so much smaller that they fit.
 void CollectionBarWidget::BindRewardSlotsToMilestone(const Milestone* milestone, SlotState state, bool animate) {
     _lastBoundMilestoneIndex = milestone ? milestone->milestoneIndex : -1;
     _lastBoundState = milestone ? state : SlotState::Hidden;
@@ -208,7 +209,9 @@ void CollectionBarWidget::BindRewardSlotsToMilestone(const Milestone* milestone,
         slot->Bind(slot->GetAmountFromMilestone(milestone), state, milestone && milestone->isGrandPrize, animate);
         shown += slot->IsVisuallyShowing();
     }
-    milestoneItemRoot->SetLocalScale(shown > 1 ? 1.4f / float(shown) : 1);
+    const int columns = shown > 2 ? 2 : 1, rows = std::max((shown + columns - 1) / columns, 1);
+    milestoneItemRoot->Get<GridLayout>()->columns = columns;
+    milestoneItemRoot->SetLocalScale(std::min({1.0f, 1 / float(columns), 1.4f / float(rows)}));
     Switch(object->Find("Done"), !milestone && state == SlotState::Claimed);
 }
 
