@@ -103,11 +103,14 @@ void CollectionBarOnboarding::OnStepShown(int step) {
 }
 
 void CollectionBarOnboarding::OnTapEnabled(int step) { Note(Format("Tap enabled on step {0}.", step)); }
-void CollectionBarOnboarding::OnStepTapped(int step) { Note(Format("Tap received on step {0}.", step)); }
+void CollectionBarOnboarding::OnStepTapped(int step) {
+    const int panels = int(Get<StepOverlay>()->stepPanels.size()), next = step + 1;
+    Note(Format("Tap received on step {0}.", step));
+    if (next >= panels) Note(Format("Completing onboarding (step={0}, panels={1}).", next, panels));
+}
 
 // The overlay has switched the object off by now.
 void CollectionBarOnboarding::OnFinished() {
-    Note(Format("Completing onboarding (step={0}, panels={0}).", int(Get<StepOverlay>()->stepPanels.size())));
     MarkOnboardingCompleted();
     if (const Callback<void()> onComplete = std::exchange(_onComplete, nullptr)) onComplete();
     Note("Dismiss complete.");
