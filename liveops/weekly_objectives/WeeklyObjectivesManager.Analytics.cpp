@@ -10,14 +10,15 @@ namespace {
 
 constexpr const char* FeatureName = "weekly_missions";
 
-PuzzleAnalytics::LOGeneral General(const WeeklyObjectivesManager& week) {
-    return {week.PlayerLevel(), week.currentData.participationCount, week.cycleStartUtc};
+PuzzleAnalytics::LOGeneral General(const WeeklyObjectivesData& week) {
+    return {WeeklyObjectivesManager::PlayerLevel(), week.participationCount,
+        ParseCycleStart(week.cycleStartDateStr).value_or(DateTime())};
 }
 PuzzleAnalytics::LOProgression Progression(int milestone, const char* track = "null") {
     return {0, milestone, "Progression", track};
 }
-PuzzleAnalytics::LOCurrency Currency(const WeeklyObjectivesManager& week) {
-    return {DataManager::instance ? DataManager::instance->money : 0, week.currentData.totalTokens, 0, 0};
+PuzzleAnalytics::LOCurrency Currency(const WeeklyObjectivesData& week) {
+    return {DataManager::instance ? DataManager::instance->money : 0, week.totalTokens, 0, 0};
 }
 
 template <class Send> void Report(const char* subject, Send send) {
@@ -33,31 +34,32 @@ template <class Send> void Report(const char* subject, Send send) {
 
 void WeeklyObjectivesManager::TrackEventJoined() const {
     Report("Weekly join", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_EventJoined(FeatureName, General(*this), Progression(0), {1, 1}, Currency(*this));
+        analytics.LiveOps_EventJoined(FeatureName, General(currentData), Progression(0), {1, 1}, Currency(currentData));
     });
 }
 
-void WeeklyObjectivesManager::TrackEventCompleted(const WeeklyObjectivesConfig& table) const {
-    if (!currentData.isStarted) return;
-    const int reached = GetMaxMilestone(table, currentData.totalTokens);
+void WeeklyObjectivesManager::TrackEventCompleted(
+    const WeeklyObjectivesData& finished, const WeeklyObjectivesConfig& table) {
+    if (!finished.isStarted) return;
+    const int reached = GetMaxMilestone(table, finished.totalTokens);
     Report("Weekly completion", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_EventCompleted(FeatureName, General(*this), Progression(reached), {1, 1}, Currency(*this),
-            reached, 0, PuzzleAnalytics::TrackStatus::Free);
+        analytics.LiveOps_EventCompleted(FeatureName, General(finished), Progression(reached), {1, 1},
+            Currency(finished), reached, 0, PuzzleAnalytics::TrackStatus::Free);
     });
 }
 
 void WeeklyObjectivesManager::TrackMilestoneCompleted(int milestoneIndex) const {
     Report("Weekly milestone", [&](PuzzleAnalytics& analytics) {
         analytics.LiveOps_MilestoneCompleted(
-            FeatureName, General(*this), Progression(milestoneIndex, "Free"), {1, 1}, Currency(*this));
+            FeatureName, General(currentData), Progression(milestoneIndex, "Free"), {1, 1}, Currency(currentData));
     });
 }
 
 void WeeklyObjectivesManager::TriggerImpression(OpenedBy trigger) const {
     if (!currentData.isStarted) return;
     Report("Weekly impression", [&](PuzzleAnalytics& analytics) {
-        analytics.LiveOps_Impressions(FeatureName, General(*this),
-            Progression(GetMaxMilestone(*config, currentData.totalTokens)), {1, 1}, Currency(*this),
+        analytics.LiveOps_Impressions(FeatureName, General(currentData),
+            Progression(GetMaxMilestone(*config, currentData.totalTokens)), {1, 1}, Currency(currentData),
             PuzzleAnalytics::ImpressionTrigger(trigger));
     });
 }
@@ -68,7 +70,7 @@ void WeeklyObjectivesManager::TrackReward(
         ItemIAP::Coins, ItemIAP::Other, ItemIAP::booster_1, ItemIAP::booster_2, ItemIAP::booster_3};
     constexpr const char* names[] = {
         "coins", "infinite_lives", "booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
-    PuzzleAnalytics::LOGeneral general = General(*this);
+    PuzzleAnalytics::LOGeneral general = General(currentData);
     int milestone = GetMaxMilestone(*config, currentData.totalTokens);
     if (historicalReward) {
         general.participationCount = historicalReward->participationCount;

@@ -112,6 +112,7 @@ WeeklyObjectivesConfig WeeklyObjectivesManager::GetSourceCycleConfig() const {
 }
 
 void WeeklyObjectivesManager::CaptureRolloverRewards(const WeeklyObjectivesConfig& table) {
+    if (Preferences::GetText(LegacyWeekKey) == currentData.cycleStartDateStr) return;   // a server's week owes it
     const WeeklyAmounts owed = GetUnclaimedRewards(currentData, table);
     const int maxMilestone = GetMaxMilestone(table, currentData.totalTokens);
     for (const char* type : RewardTypes) AddLocalPendingReward(type, owed.Of(type), maxMilestone);

@@ -149,11 +149,12 @@ void WeeklyObjectivesManager::StartNewCycle() {
     if (localRolloverWaitingForConfig) return;
     const bool isRollover = IsLocalCycleRollover();
     const WeeklyObjectivesConfig finishedTable = isRollover ? GetSourceCycleConfig() : *config;
-    TrackEventCompleted(finishedTable);
+    const WeeklyObjectivesData finished = currentData;
     if (!TryBeginWeek(isRollover ? &finishedTable : nullptr)) return;
 
+    TrackEventCompleted(finished, finishedTable);       // an end that couldn't be saved comes again
     onDataUpdate(currentData);
-    if (currentData.isStarted) TrackDailyLogin();
+    TrackDailyLogin();
     LogInfo("[WeeklyObjectivesManager] Started new 7-day weekly cycle. Aligned Start Utc: {0}. Auto-started: {1}",
         cycleStartUtc.ToText(), currentData.isStarted);
     if (currentData.isStarted) TrackEventJoined();

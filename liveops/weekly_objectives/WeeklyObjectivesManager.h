@@ -89,6 +89,8 @@ public:
     // every reward through a journal. No start switches it on; the manager leaves the local week at its first refresh.
     static constexpr bool UsesSorvanConfig() { return false; }
     static constexpr const char* LegacyMigrationOwnerKey = "WeeklyObjectivesSorvanLegacyOwner.v1";
+    static constexpr const char* LegacyWeekKey =
+        "WeeklyObjectivesSorvanLegacyWeek.v1";  // start of the last one taken over
     static PerRun<Event<>> OnSorvanRewardDeliveryChanged;
 
     // How it stands, for testers.
@@ -168,7 +170,7 @@ private:
     int CountLocalRewards(WeeklyRewardDeliveryState state) const;
 
     void TrackEventJoined() const;
-    void TrackEventCompleted(const WeeklyObjectivesConfig& table) const;
+    static void TrackEventCompleted(const WeeklyObjectivesData& finished, const WeeklyObjectivesConfig& table);
     void TrackMilestoneCompleted(int milestoneIndex) const;
     void TrackReward(EventRewardKind kind, int amount, const WeeklyPendingReward* historicalReward) const;
 

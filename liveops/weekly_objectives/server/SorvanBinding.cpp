@@ -3,6 +3,7 @@
 #include "engine/base/Json.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanConfig.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
@@ -128,9 +129,10 @@ void SorvanBinding::ImportLegacy(const SorvanAssignment& week, bool preserveExis
     if (!HasEligibleLegacySave(legacy, week.timing.startUtc)) return;
     const std::optional<Table> legacyTable = GetLegacyConfigSnapshot();
     isLegacyConfigUnavailable = !legacyTable;
-    importsLegacy = legacyTable && ConfigurationsEquivalent(*legacyTable, week.table);
-    legacyNeedsReview = !importsLegacy;
-    if (importsLegacy) MergeLegacyProgress(merged, *legacy, week.table, preserveExistingWinRows);
+    legacyNeedsReview = !legacyTable || !ConfigurationsEquivalent(*legacyTable, week.table);
+    if (legacyNeedsReview) return;
+    importedWeek = legacy->cycleStartDateStr;
+    MergeLegacyProgress(merged, *legacy, week.table, preserveExistingWinRows);
 }
 
 void SorvanBinding::SaveLocalCopies() const {
@@ -138,12 +140,13 @@ void SorvanBinding::SaveLocalCopies() const {
     Preferences::SetText(ConfirmedKeyOf(progressKey), progress.dataJson);
     Preferences::SetText(tableKey, progress.configJson);
     Preferences::SetText(journalKey, JournalText(journal));
-    if (importsLegacy) {
+    if (!importedWeek.empty()) {
         Preferences::SetText(
             LegacyMigrationMarkerKey(progress, progress.instanceId), progress.userId + "|" + progress.instanceId);
         Preferences::SetText(Manager::LegacyMigrationOwnerKey, progress.userId);
+        Preferences::SetText(Manager::LegacyWeekKey, importedWeek);
     }
-    Preferences::Save();
+    SaveOrLog();
 }
 
 }

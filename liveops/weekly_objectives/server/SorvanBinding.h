@@ -30,7 +30,8 @@ struct SorvanBinding {
     WeeklyObjectivesData merged;
     bool hasPreviousWeekToReserve = false;
     bool isUnchanged = false;                   // from the records as they were loaded
-    bool importsLegacy = false, legacyNeedsReview = false, isLegacyConfigUnavailable = false;
+    std::string importedWeek;                   // start of the device's own week; none: it isn't taken over
+    bool legacyNeedsReview = false, isLegacyConfigUnavailable = false;
 
 private:
     void ReservePreviousWeeks(const std::string& instanceId, const std::optional<WeeklyObjectivesData>& local);

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/SorvanBinding.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
@@ -49,7 +50,7 @@ Task<bool> Manager::BindSorvanStateAsync(
 
     const SorvanBinding binding(week, *loaded.Get<ProgressRecord>(), *loaded.Get<JournalRecord>());
     Preferences::SetText(binding.journalKey, JournalText(binding.journal));
-    Preferences::Save();
+    SaveOrLog();                                // a full disk keeps nobody from the week: the server has it all
     auto saving = SaveBindingAsync(storage, binding, token);
     auto ended = WhenAny(saving);
     co_await ended;
@@ -149,6 +150,7 @@ Task<void> Manager::FlushSorvanProgressAsync() {
         currentData = writing.Result();
         sorvanProgressDirty = false;
         SorvanProgressStatus = CloudConfirmed;
+        const SavesTogether save;
         Preferences::SetText(ConfirmedKeyOf(sorvanLocalSaveKey), ToJson(currentData));
         PersistLocalRewardJournal();
         onDataUpdate(currentData);

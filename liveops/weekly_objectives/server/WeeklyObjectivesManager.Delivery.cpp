@@ -92,6 +92,7 @@ bool Manager::TryAddSorvanRewardAmount(WeeklyPendingReward& entry, std::string_v
 
 void Manager::QueueSorvanClaimReward(const WeeklyPendingReward& entry) {
     if (!sorvanRewardJournal || entry.IsEmpty() || sorvanRewardJournal->Find(entry.id)) return;
+    const SavesTogether save;
     Preferences::SetInt(SorvanLocalGrantIntentKey(entry.id), 1);
     AddPendingReward(*sorvanRewardJournal, entry);
     MarkSorvanRewardJournalDirty();
@@ -175,7 +176,15 @@ Task<void> Manager::ReserveAndGrantAsync(StorageService storage, std::string id,
         co_return;
     const WeeklyPendingReward reserved = *bound->Find(id);
     MarkSorvanRewardJournalDirty();
-    PersistSorvanRewardsLocally();
+    try {
+        PersistSorvanRewardsLocally();
+    } catch (...) {                             // the server wasn't asked, so it may begin again
+        bound->Find(id)->delivery = Pending;
+        bound->Find(id)->deliveryToken.clear();
+        const SavesTogether save;
+        PersistSorvanRewardsLocally();
+        throw;
+    }
 
     static_cast<WeeklyJournal&>(*shared) = *bound;
     auto flushing = storage->Flush(shared, token);

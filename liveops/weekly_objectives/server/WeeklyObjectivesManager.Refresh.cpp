@@ -4,6 +4,7 @@
 #include "backend/storage/StorageModule.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
+#include "engine/platform/Preferences.h"
 #include "liveops/foundation/LiveOpsLevelReceiptStore.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
@@ -179,8 +180,11 @@ Task<void> Manager::ResolveSorvanWeekAsync(std::string userId, CancellationToken
         co_return SetSorvanUnavailable("Config invalid: " + error);
     week.version = configs.front().id;
     week.rawConfigJson = configs.front().value;
-    SetVerifiedWeeklyReceiptContext(userId, sorvanEnvironment, week.instanceId, week.timing);
-    BindEarlierReceipts(week, *list, answeredAt);
+    {
+        const SavesTogether save;               // with a full disk the week goes on
+        SetVerifiedWeeklyReceiptContext(userId, sorvanEnvironment, week.instanceId, week.timing);
+        BindEarlierReceipts(week, *list, answeredAt);
+    }
 
     if (!IsInForce(week.containerId, week.instanceId) || legacyMigrationDeferred ||
         SorvanConfigVersion != week.version) {

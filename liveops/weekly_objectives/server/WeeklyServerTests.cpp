@@ -12,11 +12,13 @@
 #include "engine/scene/Scenes.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesNakamaPackage.h"
 #include "liveops/weekly_objectives/server/WeeklyStorage.h"
 #include "sdk/DravikServices.h"
 #include "tests/backend/AccountTest.h"
+#include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
@@ -401,4 +403,53 @@ TEST_CASE("another player gets nothing of a server's week, at whichever wait the
         CHECK(game.Week().SorvanPendingRewardCount() == 0);
         CHECK(game.Cloud(ProgressKey)["UserId"].AsText() == game.Api()->UserId());
     }
+}
+
+TEST_CASE("what a local week owes is paid once, also when a server has taken that week over") {
+    ServerWeek game;
+    game.Week().JoinEvent();
+    game.Week().CompleteTutorial();
+    game.Week().currentData.totalTokens = 1000;
+    game.Week().SaveData();
+    REQUIRE(game.Refresh() == "Ready");
+    const int coins = game.Coins();
+    game.Assign("week-2");
+    OfferPopupTime::DebugAddOffsetSeconds(7 * 86400);
+    game.Kill();
+    game.Arrive();
+    CHECK(game.Refresh() == "Ready");
+    game.Deliver();
+    CHECK(game.Coins() == coins + 500);
+}
+
+TEST_CASE("with a full disk a server's week goes on, and what it owes waits") {
+    ServerWeek game;
+    game.OweCoins();
+    REQUIRE(game.Refresh() == "Ready");
+    const int coins = game.Coins();
+    {
+        const FullDisk disk;
+        game.Deliver();
+    }
+    CHECK(game.Coins() == coins);
+    game.Deliver();
+    CHECK(game.Coins() == coins + 500);
+
+    game.Settle();
+    game.Restart();
+    game.Arrive();
+    {
+        const FullDisk disk;
+        CHECK(game.Refresh() == "Ready");
+        WeeklyPendingReward claim = game.Week().NewSorvanClaimReward("week-2:milestone:1");
+        claim.coins = 70;
+        game.Week().QueueSorvanClaimReward(claim);
+        CHECK(game.Coins() == coins + 570);
+    }
+    game.Restart();
+    game.Arrive();
+    CHECK(game.Refresh() == "Ready");
+    game.Deliver();
+    CHECK(game.Coins() == coins + 570);
+    CHECK(game.Week().SorvanRewardReviewCount() == 0);
 }
