@@ -54,8 +54,9 @@ int WeeklyObjectivesManager::GetClaimableCount() const {
 
 // ---- counting
 
+// Until the remote settings have come, the table in force is the built-in one, whose places hold other missions.
 bool WeeklyObjectivesManager::IsCounting() const {
-    return config->isActive && currentData.isStarted && !IsEventEnded();
+    return IsTableReady() && config->isActive && currentData.isStarted && !IsEventEnded();
 }
 
 // Gives each unclaimed mission of these kinds the progress that the rule makes of its progress and target.

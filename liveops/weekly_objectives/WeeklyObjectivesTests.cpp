@@ -2,6 +2,7 @@
 #include "engine/base/Json.h"
 #include "engine/base/StoredJson.h"
 #include "engine/base/Text.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
@@ -57,6 +58,32 @@ TEST_CASE("a game that stays open counts each day for the weekly logins") {
     game.Do("pause");
     game.Do("resume");
     CHECK(game.Progress(7, 1) == 3);
+}
+
+TEST_CASE("days before the player joins the weekly missions count, too") {
+    WeeklyTest game(false);
+    CHECK(game.Data().loginDates.size() == 1);
+    game.SkipDays(1);
+    game.Reopen();
+    game.Week().JoinEvent();
+    CHECK(game.Progress(7, 1) == 2);
+    game.SkipDays(7);
+    game.Reopen();
+    CHECK(game.Data().loginDates.size() == 1);
+}
+
+TEST_CASE("a start counts its login by the table that the publisher sent, never by the built-in one") {
+    const TestFolder folder;
+    Files::Write(folder.path + "/remote.json", R"({ "RemoteWeeklyObjectivesConfig": { "jsonWeeklyObjectivesConfig": {
+        "days": [{ "dayIndex": 1, "missions": [{ "missionIndex": 1, "type": "WIN_LEVELS", "target": 8 },
+                                               { "missionIndex": 2, "type": "LOGIN", "target": 3 }] }],
+        "milestones": [{ "milestoneIndex": 1, "tokensRequired": 5 }] } } })");
+    WeeklyTest game(true, 30, folder.path + "/remote.json");
+    game.Win(3);
+    game.SkipDays(1);
+    game.Reopen();
+    CHECK(game.Progress(1, 1) == 3);
+    CHECK(game.Progress(1, 2) == 2);
 }
 
 TEST_CASE("each thing that the player does advances its weekly missions and no others") {
@@ -185,6 +212,7 @@ TEST_CASE("with a full disk the old week stays, and a weekly reward is neither l
             const FullDisk disk;
             game.Week().CheckCycleReset();
         }
+        CHECK(game.Sent("live_ops_eventcompleted") == 0);
         CHECK(Contains(game.Errors(), "old cycle retained"));
         CHECK(game.Week().IsEventEnded());
         CHECK(game.Data().localPendingRewards.empty());
