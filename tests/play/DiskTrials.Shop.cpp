@@ -1,5 +1,6 @@
 // What was paid for, with money or with coins.
 #include "engine/scene/Object.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "liveops/offers/endless/EndlessOfferPanel.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
@@ -36,6 +37,37 @@ static void TakeEndlessSteps(DiskPlayer& player) {
 }
 static void HaveTheBonus(DiskPlayer& player) { player.Do("set DailyBonusLastPrizeDate \"2026-01-05\""); }
 DISK_TRIAL(endless, .remote = "everything_on", .level = 26, .play = &TakeEndlessSteps, .prepare = &HaveTheBonus);
+
+// An offer that waits for its claim, and a bundle that is more than its coins.
+static void BuyAndClaim(DiskPlayer& player) {
+    player.Do("servertime");
+    player.RunUntil("unconfirmed 0", 5);
+    if (player.Press("BronzeOffer", 3)) player.Press("BronzeKit/Card/Buy");
+    player.Press("Bought/Card/Continue", 5);
+    player.RunUntil("not purchasing", 5);
+    player.Buy("noadspopup_zubrik");
+}
+DISK_TRIAL(offers, .remote = "everything_on", .level = 26, .play = &BuyAndClaim, .prepare = &HaveTheBonus,
+    .subjects = "pref NoAdsPurchased; pref Noads_Retro_Fixed");
+
+// Boosters and lives that have run out.
+static void RunOut(DiskPlayer& player) {
+    HaveTheBonus(player);
+    GameManager::instance->AddMoney(5000, false);
+    BoosterManager::instance->AddBooster(BoosterTypes::MoveBlockedBucket, -100);
+    player.Do("set lives 2");
+}
+static void SpendCoins(DiskPlayer& player) {
+    const bool isShort = player.Ask("lives") < 3;  // who left a level has lost one of the new ones
+    if (isShort && player.Press("TopBar/Lives")) player.Press("Refill/Buy");
+    player.Wait(3);
+    if (player.Ask("booster MoveBlockedBucket") > 0) return;
+    StartLevel(player, "R G B Y O\nbelt Oval O40");
+    player.Wait(1);
+    player.Press("Boosters/Move");
+    player.Press("Pack/Buy", 2);
+}
+DISK_TRIAL(coins, .remote = "built_in", .level = 26, .play = &SpendCoins, .prepare = &RunOut);
 
 // A level is won, and one that can't be won goes on for coins, once.
 static void EarnCoins(DiskPlayer&) { GameManager::instance->AddMoney(900, false); }

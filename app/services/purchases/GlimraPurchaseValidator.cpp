@@ -7,7 +7,7 @@
 #include "engine/platform/Crypto.h"
 #include "sdk/purchases/MavrinPurchasing.h"
 
-RECORD_TABLE(ReceiptValidationSettings, FIELD(address), FIELD(storeKeyData));
+RECORD_TABLE(ReceiptValidationSettings, FIELD(address));
 
 using Validation = GlimraPurchaseValidation;
 

@@ -8,7 +8,6 @@
 // Where receipts are checked. Without an address the stand-in answers, for the stand-in store's receipts only.
 struct ReceiptValidationSettings : SettingsAsset<ReceiptValidationSettings> {
     std::string address;  // "https://receipts{0}.example.com"; {0} becomes "", "-staging" or "-dev"
-    std::string storeKeyData;  // the store's key for reading receipts on the device; secret
 };
 
 // What the validation service says of one purchase.

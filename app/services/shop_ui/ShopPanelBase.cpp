@@ -47,7 +47,7 @@ void ShopPanelBase::OnStart() {
     InitializeDictionaries();
     if (IAPManager* store = IAPManager::Instance) {
         store->OnPurchaseResult.Add(this, &ShopPanelBase::OnPurchaseResult);
-        store->OnPurchaseDeferredByStore.Add(this, &ShopPanelBase::ReleaseBlocker);
+        store->OnPurchaseDeferredByStore.Add(this, &ShopPanelBase::StopWaiting);
         store->OnPriceUpdated.Add(this, &ShopPanelBase::OnPriceUpdated);
         store->OnEntitlementsChanged.Add(this, &ShopPanelBase::HideWhatIsOwned);
     }
@@ -135,7 +135,7 @@ void ShopPanelBase::OnBuyButtonClicked(const std::string& productId) {
 }
 
 // What was aimed and didn't come must not fly with the next coins or lives from elsewhere.
-void ShopPanelBase::OnPurchaseResult(bool) {
+void ShopPanelBase::StopWaiting() {
     if (IAPBlocker->IsActiveSelf() && CoinAnimationUI::Instance)
         CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
     lifeAnimation->SetStarterAndTargeter(nullptr, nullptr);

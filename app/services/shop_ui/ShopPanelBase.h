@@ -55,7 +55,8 @@ private:
     class BuyListener;
 
     void InitializeDictionaries();
-    void OnPurchaseResult(bool isSuccess);
+    void OnPurchaseResult(bool) { StopWaiting(); }
+    void StopWaiting();
     void OnPriceUpdated(const std::string& productId, const IAPManager::ProductPriceInfo& priceInfo);
     void ReleaseBlocker();
     void ShowAllLoadingIndicators();
