@@ -354,6 +354,8 @@ void PreferenceFile::ReleaseSaves(bool save) {
     if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();
 }
 
+bool PreferenceFile::AreSavesHeld() const { return state->holds > 0; }
+
 static std::string InSaveFolder(const char* name) {
     return Files::SaveFolder().empty() ? "" : Files::SaveFolder() + name;
 }

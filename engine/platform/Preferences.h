@@ -30,6 +30,7 @@ public:
     void SaveLightly();  // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
     void HoldSaves();  // until ReleaseSaves, Save only notes that it was called; see SavesTogether
     void ReleaseSaves(bool save = true);  // false forgets the calls
+    bool AreSavesHeld() const;
 
 private:
     struct State;
@@ -52,6 +53,7 @@ public:
     static void DeleteKey(std::string_view key) { File().DeleteKey(key); }
     static void DeleteAll() { File().DeleteAll(); }
     static void Save() { File().Save(); }
+    static bool AreSavesHeld() { return File().AreSavesHeld(); }  // then Save promises nothing yet
     static void SaveLightly() { File().SaveLightly(); }
 
     static PreferenceFile& File();

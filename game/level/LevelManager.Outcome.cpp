@@ -70,8 +70,9 @@ static int AddPassTokens(int difficulty, int wonLevel) {
     if (tokens <= 0 || !pass) return tokens;
     const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() &&
                            wonLevel + 1 >= timer->UnlockLevel();
-    if (opensPass) PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
-    else pass->AddTokens(tokens);
+    if (!opensPass) pass->AddTokens(tokens);
+    else if (PassTimer::IsOffered() && !timer->IsRunNotStarted())  // else they would pile up until it can be opened
+        PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
     return tokens;
 }
 

@@ -1,6 +1,5 @@
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "app/services/purchases/IAPManager.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -83,8 +82,7 @@ void PassPurchaseManager::DebugResetPurchase() {
 static std::string WhyPackIsHidden() {
     PassTimer* timer = PassTimer::instance;
     const GameManager* game = GameManager::instance;
-    if (InitializeManager::instance && !InitializeManager::instance->remotePassv225.groupB)
-        return "The pass is switched off.";
+    if (!PassTimer::IsOffered()) return "The pass is switched off.";
     if (timer && timer->IsRunNotStarted()) return "Run henüz başlamadı (global run start tarihinden önce).";
     if (PassPurchaseManager::HasPremium()) return "Pass zaten satın alınmış (IsPurchased=true).";
     if (!timer || timer->IsSeasonExpired())

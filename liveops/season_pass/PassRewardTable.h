@@ -22,7 +22,7 @@ struct PassRewardEntryList {
 
 struct PassTierData {
     int tierNumber = 0;
-    int levelsRequired = 0;                     // not read
+    int levelsRequired = 0;                     // only told by PassLegacyUpgradeMigration
     int tokensRequired = 0;                     // after the tier before
     PassRewards freeRewards, premiumRewards;
 };

@@ -191,8 +191,10 @@ void Ledger::ClearPendingEndClaimSeason() {
 
 void Ledger::KeepForClaimPopup(int endedSeason) {
     SavesTogether together;
-    SetPendingEndClaimForSeason(endedSeason);
     RebuildForSeasonFromProgression(endedSeason);
+    if (!HasStoredUnclaimed(endedSeason) && HasStoredUnclaimed(PendingEndClaimSeason()))
+        return;  // its turn is still to come
+    SetPendingEndClaimForSeason(endedSeason);
     TryScheduleEndClaimPopupIfPendingLedgerHasUnclaimed(endedSeason);
 }
 

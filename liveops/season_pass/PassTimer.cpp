@@ -128,6 +128,11 @@ std::string PassTimerLocalization::GetFormattedTime(TimeSpan span) {
 
 // ---- the player's way into the pass
 
+bool PassTimer::IsOffered() {
+    const InitializeManager* hub = InitializeManager::instance;
+    return !hub || hub->remotePassv225.groupB;
+}
+
 int PassTimer::UnlockLevel() const { return passConfig ? passConfig->unlockLevel : 0; }
 bool PassTimer::HasFirstUnlockTimestampRecorded() const { return PassStore::HasKey(FirstUnlockKey); }
 int PassTimer::GetFirstUnlockSeasonIndex() const { return PassStore::GetInt(FirstUnlockSeasonKey, -1); }
@@ -271,6 +276,7 @@ bool PassTimer::HasAlreadyClearedSeasonAdvancedForCurrentSeason() const {
 void PassTimer::OnFrame() {
     if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired) || IsRunNotStarted()) return;
     if (IsCurrentSeasonExpired()) {
+        if (GetCurrentTimestamp() == GetCurrentSeasonEndTimestamp()) return;  // the next season begins a second later
         Expire();
         return OnTimeChanged();
     }

@@ -28,6 +28,7 @@ public:
     bool IsSeasonExpired() const { return isSeasonExpired; }
     bool IsCurrentSeasonExpired() const;  // by the clock, whether that was noticed or not
     bool IsRunNotStarted() const;
+    static bool IsOffered();  // the remote settings may take the pass away
     int UnlockLevel() const;
     bool IsFirstUnlockDone() const { return isFirstUnlockDone; }
     bool HasFirstUnlockTimestampRecorded() const;

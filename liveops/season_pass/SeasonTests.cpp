@@ -163,6 +163,15 @@ TEST_CASE("pass: the claim popup waits for the next launch or a quarter of a min
     CHECK(owed->tiers.empty());
 }
 
+TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one does") {
+    PassGame game;
+    Ledger::KeepForClaimPopup(0);
+    for (int tier : {1, 2}) PassClaimSave::SaveFreeClaim(1, tier);
+    Ledger::KeepForClaimPopup(1);
+    CHECK(Ledger::PendingEndClaimSeason() == 0);
+    CHECK(Ledger::HasUnclaimedForClaimPopup());
+}
+
 TEST_CASE("pass: who never opened it is owed nothing for a season") {
     PassGame game(RunStart(Begin - Day), 20);
     game.ComeBackOnDay(15);

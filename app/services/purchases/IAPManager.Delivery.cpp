@@ -21,6 +21,10 @@ bool IAPManager::OnPurchaseComplete(const ProductReceivedInfo& purchase) {
     _reportedProducts.insert(purchase.productId);
     if (!ShouldProcessPendingGlimraPassRetry(_passPendingRetryOnly, purchase.productId)) return false;
     if (!TryDeliverVerifiedPurchase(purchase, purchase.isRestorationPurchase)) return false;
+    if (Preferences::AreSavesHeld()) {  // the replay asks again when it can be known to be saved
+        ScheduleVerifiedPurchaseReplay();
+        return false;
+    }
     Preferences::Save();  // throws while the reward is in memory only: then the store must keep the purchase
     return true;
 }

@@ -150,8 +150,8 @@ bool PassOnboardingManager::IsOnboardingComplete() const {
 
 bool PassOnboardingManager::IsSeasonStartDue() const {
     const PassTimer* timer = PassTimer::instance.Get();
-    return timer && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() && !timer->SeasonAdvancedOnLoad &&
-           !IsSeasonStartOnboardingComplete();
+    return timer && PassTimer::IsOffered() && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() &&
+           !timer->SeasonAdvancedOnLoad && !IsSeasonStartOnboardingComplete();
 }
 
 bool PassOnboardingManager::TryShowSeasonStartOnboarding() {

@@ -46,6 +46,9 @@ TEST_CASE("pass: the locked button names its level, and the remote switch takes 
     PassGame game(R"("groupB": false)");
     CHECK_FALSE(UiTest::IsVisible("PassButton"));
     CHECK_FALSE(game.Timer().IsFirstUnlockDone());
+    game.Do("level Level_1");
+    game.Do("solve within 120");
+    CHECK_FALSE(Preferences::HasKey("GlimraPass_DeferredTokens"));  // years of them would come at once
 }
 
 TEST_CASE("pass: a won level brings tokens, which land on the button one by one") {
@@ -145,7 +148,7 @@ TEST_CASE("pass: a season that ends before the player's eyes is shown, and its r
     const int before = game.Coins();
 
     game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
-    REQUIRE(game.Shows("Finished", 2));
+    REQUIRE(game.Shows("Finished", 3));
     CHECK(PassSeasonUnclaimedLedger::PendingEndClaimSeason() == 1);
     game.Wait(1);
     game.Press("Finished/Card/Continue");
@@ -160,6 +163,27 @@ TEST_CASE("pass: a season that ends before the player's eyes is shown, and its r
     game.Press("LeftOver/Card/Claim");
     CHECK(game.RunUntil(&IsMenuFree, 1));
     CHECK(game.Coins() == before + 55);
+}
+
+TEST_CASE("pass: whoever leaves a season's end at once is in the next one") {
+    PassGame game;
+    game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
+    REQUIRE(game.RunUntil("visible \"Finished/Card/Continue\"", 3));
+    game.Press("Finished/Card/Continue");
+    CHECK(game.Timer().CurrentSeasonIndex() == 1);
+    CHECK(game.Shows("Start"));
+}
+
+TEST_CASE("pass: the premium track that can't be saved stays with the store, also while a season closes") {
+    PassGame game;
+    game.ComeBackOnDay(15);
+    REQUIRE(game.Shows("Finished"));
+    game.Do("purchase glimrapass_zubrik");
+    const FullDisk disk;
+    game.Wait(3);
+    game.Press("Finished/Card/Continue");
+    game.Wait(1);
+    CHECK(game.Is("unconfirmed 1"));
 }
 
 TEST_CASE("pass: neither a blocked receipt nor a second absence costs the other rewards") {

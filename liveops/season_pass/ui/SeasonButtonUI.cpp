@@ -1,6 +1,5 @@
 #include "liveops/season_pass/ui/SeasonButtonUI.h"
 #include "app/startup/BusSystem.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
@@ -22,10 +21,7 @@ namespace GlimraPass {
 
 static int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
 
-static bool IsOffered() {
-    const InitializeManager* hub = InitializeManager::instance;
-    return hub && hub->remotePassv225.groupB && PassTimer::instance && PassTimer::instance->passConfig;
-}
+static bool IsOffered() { return PassTimer::IsOffered() && PassTimer::instance && PassTimer::instance->passConfig; }
 
 static bool IsEligible(int level) {
     return IsOffered() && !PassTimer::instance->IsRunNotStarted() && PassTimer::instance->passConfig->IsUnlocked(level);
