@@ -59,6 +59,12 @@ template <AdKind kind> static void ReportAds() {
         Report(kind, "shown", ad);
     });
     events.onClicked.Add(+[](const AdEventAnalyticsInfo& ad) { Report(kind, "click", ad); });
+    events.onRevenuePaid.Add(+[](const AdEventAnalyticsInfo& ad) {
+        Dravik::AnalyticsEvents()({.name = "ad_revenue",
+            .data = JsonValue::Object({{"ad_format", kind == AdKind::Interstitial ? "interstitial" : "rewarded"},
+                {"ad_network", ad.adNetwork}, {"impression_id", ad.impressionId},
+                {"revenue", ad.revenue.value_or(0)}})});
+    });
     events.onShowFailed.Add(+[](const AdShowFailedEventAnalyticsInfo& ad) { Report(kind, "failed", ad); });
     events.onClosed.Add(+[](const AdClosedEventAnalyticsInfo& ad) {
         if (ad.adReward.value_or(true)) Report(kind, "watched", ad);

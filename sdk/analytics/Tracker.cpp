@@ -65,9 +65,9 @@ private:
     void SendEvents() {
         if (hasGateway) Guarded([this] { files->CloseCurrent(); });
         else suspendSending = MAX_SUSPEND_SENDING_COUNT;
-        const DateTime oldest = DateTime::UtcNow().AddDays(-lifeTimeInDays);
+        const DateTime now = DateTime::UtcNow();
         for (const EventFiles::Closed& file : files->TakeClosed()) {
-            if (file.lastWrite < oldest) DeleteFile(file.path);
+            if ((now - file.lastWrite).TotalDays() > lifeTimeInDays) DeleteFile(file.path);
             else if (hasGateway) Guarded([&] { Send(file); });
             else files->PutBack(file);
         }

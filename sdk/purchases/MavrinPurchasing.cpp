@@ -8,10 +8,13 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "sdk/AppServices.h"
+#include "sdk/Dravik.h"
 #include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
 #include "sdk/PhoneServices.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 #include <algorithm>
+#include <cmath>
 
 RECORD_TABLE(IAPProduct, FIELD(id), FIELD(name), FIELD(type), FIELD(price));
 RECORD_TABLE(IAPSettings, FIELD(subscriptionSharedKey), FIELD(noAdsProductId), FIELD(products));
@@ -96,6 +99,19 @@ std::string TransactionUtility::GetId(const std::string& productId) {
 }
 int UserPurchasedProducts::PurchaseCount() { return ReadBook()["purchased"].Count(); }
 
+// With what the game gave along for it, so before the transaction is closed.
+static void Report(const char* eventName, const ProductReceivedInfo& product, const std::string& reason = "") {
+    const LocalizedPriceInfo& price = product.localizedPriceInfo;
+    JsonValue data = JsonValue::Object(
+        {{"product_id", product.productId}, {"product_type", EnumName(product.productType)}, {"price", price.price},
+            {"currency", price.isoCurrencyCode}, {"usd_price", std::round(double(product.usdPrice) * 100) / 100}});
+    if (!reason.empty()) data.Set("reason", reason);
+    const auto transaction = TransactionUtility::Get(product.productId);
+    Dravik::AnalyticsEvents()({.name = eventName,
+        .data = std::move(data),
+        .context = transaction ? transaction->bundle.customAnalyticsProperties : JsonValue()});
+}
+
 // ---- The module
 
 namespace {
@@ -125,6 +141,7 @@ struct Module : std::enable_shared_from_this<Module> {
 
     void OnPaid(const StorePurchase& purchase);
     void OnDeferred(const std::string& productId) {
+        Report("iap_deferred", Describe(productId));
         Tell([&](IPurchaseListener& listener) { listener.OnPurchaseDeferred(Describe(productId)); });
     }
     void OnConnectivityChanged(NetworkState state);
@@ -215,6 +232,7 @@ bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
     }
     if (!isGranted) return false;
     if (!purchase.isRestoration) {
+        Report("iap_rewarded", Describe(purchase));
         store->Confirm(purchase.transactionId);
         CloseTransaction(purchase.productId, true);
     }
@@ -228,6 +246,8 @@ void Module::OfferToAll(const StorePurchase& purchase) {
 
 void Module::Fail(const std::string& productId, MavrinPurchaseFailureReason reason, const std::string& description) {
     validators.erase(productId);
+    Report(reason == MavrinPurchaseFailureReason::UserCancelled ? "iap_canceled" : "iap_failed", Describe(productId),
+        EnumName(reason));
     if (!IsPaidFor(productId)) CloseTransaction(productId, false);  // else its record says what is still to be granted
     Log().InfoFormat("Purchase of {0} failed: {1}", productId, EnumName(reason));
     Tell([&](IPurchaseListener& listener) { listener.OnPurchaseFailure(reason, Describe(productId), description); });
@@ -243,13 +263,17 @@ static Task<void> ValidateAndOffer(
     } catch (const std::exception& error) {
         Log().Warn("The receipt of " + purchase.productId + " couldn't be checked: " + error.what());
     }
-    if (result.status == ValidationStatus::success && module->IsUnconfirmed(purchase.transactionId))
+    if (result.status == ValidationStatus::success && module->IsUnconfirmed(purchase.transactionId)) {
+        Report("iap_validated", module->Describe(purchase));
         module->OfferToAll(purchase);
-    if (result.status == ValidationStatus::failure)
+    }
+    if (result.status == ValidationStatus::failure) {
+        Report("iap_failed", module->Describe(purchase), EnumName(MavrinPurchaseFailureReason::IAPValidationFailed));
         module->Tell([&](IPurchaseListener& listener) {
             listener.OnPurchaseFailure(
                 MavrinPurchaseFailureReason::IAPValidationFailed, module->Describe(purchase), result.failureReason);
         });
+    }
 }
 
 void Module::OnPaid(const StorePurchase& purchase) {
@@ -338,6 +362,7 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
         return refuse(MavrinPurchaseFailureReason::PurchasingUnavailable);
     }
     module->validators[bundle.productId] = std::move(validator);
+    Report("iap_started", module->Describe(bundle.productId));
     module->store->Buy(bundle.productId);
 }
 

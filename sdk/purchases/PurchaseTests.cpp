@@ -1,10 +1,12 @@
 #include "engine/async/Task.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/Format.h"
 #include "sdk/Dravik.h"
 #include "sdk/DravikServices.h"
 #include "sdk/purchases/MavrinPurchasing.h"
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkTest.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 #include "tests/play/DiskFaults.h"
 #include <doctest/doctest.h>
 
@@ -135,6 +137,32 @@ TEST_CASE("only a payment with a genuine receipt is granted") {
           "IAPValidationFailed coin2_zubrik ");
     CHECK(game.Buy("coin3_zubrik", std::make_shared<Validator>(ValidationStatus::pending)) == "");
     CHECK(UserPurchasedProducts::PurchaseCount() == 1);
+}
+
+static std::string reports;
+static void Hear(const AnalyticsEvent& event) {
+    reports += Format("{0} {1} {2} {3}\n", event.name, event.data["product_id"].AsText(),
+        event.data["price"].AsDouble(), event.context["product_master"].AsText());
+}
+
+TEST_CASE("analytics hear of each purchase, its price and what the game gave along, also when it is granted later") {
+    OpenShop game;
+    reports.clear();
+    Dravik::AnalyticsEvents().Add(&Hear);
+    Dravik::IAP::Bundle bundle("coin1_zubrik");
+    bundle.customAnalyticsProperties = JsonValue::Object({{"product_master", "coins"}});
+    game.shop.isWilling = false;
+    Dravik::Purchase(bundle, std::make_shared<Validator>(ValidationStatus::success));
+    game.Pass(2);
+    CHECK(std::exchange(reports, "") == "iap_started coin1_zubrik 1.99 coins\niap_validated coin1_zubrik 1.99 coins\n");
+    game.shop.isWilling = true;
+    Dravik::SendPendingPurchases(game.shop);
+    Dravik::SendPendingPurchases(game.shop);
+    CHECK(std::exchange(reports, "") == "iap_rewarded coin1_zubrik 1.99 coins\n");
+    game.shop.Diary();
+    StandIns::Store().nextAnswer = Answer::Cancel;
+    game.Buy("coin1_zubrik");
+    CHECK(reports == "iap_started coin1_zubrik 1.99 \niap_canceled coin1_zubrik 1.99 \n");
 }
 
 TEST_CASE("what the player owns for good can be restored and isn't sold twice") {
