@@ -43,7 +43,7 @@ void DailyBonusButton::RefreshWidgetState() {
     look->SetPresentation(offer == Offer::Ready);
     if (offer == Offer::None) pendingAutomaticPresentation = false;
     if (offer != Offer::Ready) return;
-    look->ShowTimer(FormatterUtility::ToTimer(int(86400 - OfferPopupTime::UnixNowSeconds() % 86400), ""));
+    look->ShowTimer(FormatterUtility::ToTimer(int(86400 - OfferPopupTime::OfferUnixNowSeconds() % 86400), ""));
     look->SetBadge(1);
     if (initialized && pendingAutomaticPresentation && !pendingPresentationRoutine)
         pendingPresentationRoutine = Present();

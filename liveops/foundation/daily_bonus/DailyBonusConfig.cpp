@@ -9,7 +9,7 @@
 RECORD_TABLE(DailyBonusConfig, FIELD(isEnabled), FIELD(unlockLevel), FIELD(gridSize), FIELD(isRevealAll),
     FIELD(rewards), FIELD(isReroll), FIELD(popupPriority));
 
-static std::string Today() { return OfferPopupTime::UtcNow().ToText("yyyy-MM-dd"); }
+static std::string Today() { return OfferPopupTime::OfferUtcNow().ToText("yyyy-MM-dd"); }
 
 const DailyBonusConfig* DailyBonusConfig::InUse() {
     return InitializeManager::instance ? InitializeManager::instance->dailyBonus.get() : nullptr;

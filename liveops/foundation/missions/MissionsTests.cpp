@@ -105,8 +105,14 @@ TEST_CASE("other goals keep the day's progress, and a damaged record starts anew
     goals.Quests.emplace_back();
     quests.InitCurrentQuest(ToJson(goals));
     CHECK(Progress() == "1* 1 0 | 0");
+    game.EndLevel(true);
+    goals.Quests.resize(1);                     // as the built-in ones may be, which come first at each start
+    quests.InitCurrentQuest(ToJson(goals));
+    goals.Quests.resize(3);
+    quests.InitCurrentQuest(ToJson(goals));
+    CHECK(Progress() == "1* 2 1 | 0");
     CHECK_THROWS(quests.InitCurrentQuest("{ broken"));
-    CHECK(Progress() == "1* 1 0 | 0");
+    CHECK(Progress() == "1* 2 1 | 0");
     Preferences::SetText("Daily Mission-1", "{ broken");
     quests.InitCurrentQuest(ToJson(goals));
     CHECK(Progress() == "0 0 0 | 0");

@@ -57,11 +57,14 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     if (!Preferences::HasKey(QuestIDName)) return CreateRecord();
     const std::string text = Preferences::GetText(QuestIDName);
     if (text.empty()) return;
-    if (const std::optional<QuestData> saved = TryRead(text)) Resume(*saved);
-    else CreateRecord();
+    const std::optional<QuestData> saved = TryRead(text);
+    if (!saved) return CreateRecord();
+    Resume(*saved);
+    if (playerQuestData->QuestIdDay < CurrentTimeStampUTCNow()) ResetDay();
 }
 
-// The goals may have changed since: the progress goes over to them, place by place.
+// The goals may have changed since: the progress goes over to them, place by place. What is saved stays, for the
+// built-in missions come first at each start, and the publisher's may be more.
 void QuestManager::Resume(const QuestData& saved) {
     QuestData& record = playerQuestData.emplace(*currentQuestData);
     for (size_t i = 0; i < std::min(record.Quests.size(), saved.Quests.size()); i++)
@@ -69,8 +72,6 @@ void QuestManager::Resume(const QuestData& saved) {
     CopyProgress(saved.Streak, record.Streak);
     record.QuestIdDay = std::clamp<int64_t>(saved.QuestIdDay, 0, 253402214400);     // a date can be made of it
     record.QuestIdDay = record.QuestEndOfStoredDayInSeconds();
-    if (record.QuestIdDay < CurrentTimeStampUTCNow()) ResetDay();
-    else Save();
 }
 
 void QuestManager::CreateRecord() {
@@ -157,7 +158,7 @@ int QuestManager::ClaimableCount() const {
 
 // What is stored decides about a claim.
 void QuestManager::ReadBack() {
-    if (std::optional<QuestData> saved = TryRead(Preferences::GetText(QuestIDName))) playerQuestData = std::move(saved);
+    if (const std::optional<QuestData> saved = TryRead(Preferences::GetText(QuestIDName))) Resume(*saved);
     if (!playerQuestData) CreateRecord();
 }
 
