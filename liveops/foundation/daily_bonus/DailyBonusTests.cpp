@@ -37,8 +37,8 @@ TEST_CASE("one box a day pays, at once, and only by a clock that a server has se
     SUBCASE("closed") {
         game.Do("press DailyBonus/Card/Close");
         CHECK(game.RunUntil("text TopBar/Coins/Text 550", 3));
+        game.Do("now 2026-01-07T12:00:00Z");    // the player's own clock brings no second one
     }
-    SUBCASE("the device's clock moved on by a day") { game.Do("now 2026-01-06T23:59:10Z"); }
     SUBCASE("killed") {
         game.Kill();
         game.OpenMenu();
