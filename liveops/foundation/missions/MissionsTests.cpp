@@ -94,6 +94,9 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     CHECK(Progress() == "0 0 | 0");
     game.EndLevel(true);
     CHECK(Progress() == "1 1 | 0");
+    game.Do("now 2038-12-01T12:00:00Z");        // the clock was weeks ahead
+    game.Wait(1.1f);
+    CHECK(Progress() == "0 0 | 0");
 }
 
 TEST_CASE("other goals keep the day's progress, and a damaged record starts anew") {

@@ -60,7 +60,7 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     const std::optional<QuestData> saved = TryRead(text);
     if (!saved) return CreateRecord();
     Resume(*saved);
-    if (playerQuestData->QuestIdDay < CurrentTimeStampUTCNow()) ResetDay();
+    if (IsDayOver()) ResetDay();
 }
 
 // The goals may have changed since: the progress goes over to them, place by place. What is saved stays, for the
@@ -72,6 +72,13 @@ void QuestManager::Resume(const QuestData& saved) {
     CopyProgress(saved.Streak, record.Streak);
     record.QuestIdDay = std::clamp<int64_t>(saved.QuestIdDay, 0, 253402214400);     // a date can be made of it
     record.QuestIdDay = record.QuestEndOfStoredDayInSeconds();
+}
+
+// A day that lies far ahead was begun by a wrong clock; waiting for its end would shut the missions for as long.
+bool QuestManager::IsDayOver() const {
+    constexpr int64_t day = 86400;
+    return playerQuestData->QuestIdDay < CurrentTimeStampUTCNow() ||
+           playerQuestData->QuestIdDay > currentQuestData->QuestEndOfDayInSeconds() + day;
 }
 
 void QuestManager::CreateRecord() {
@@ -189,7 +196,7 @@ Routine QuestManager::Tick() {
         if (!currentQuestData) continue;
         UpdateAvailability();
         CalculateTimer();
-        if (playerQuestData && playerQuestData->QuestIdDay < currentTimer) {
+        if (playerQuestData && IsDayOver()) {
             ResetDay();
             if (QuestUI::instance) QuestUI::instance->UpdateQuest();
         }

@@ -42,6 +42,7 @@ private:
     void BreakStreak();
     void Resume(const QuestData& saved);
     void ReadBack();
+    bool IsDayOver() const;
     void CreateRecord();
     void ResetDay();
     void Save() const;
