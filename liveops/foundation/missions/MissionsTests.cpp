@@ -99,7 +99,7 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     CHECK(Progress() == "0 0 | 0");
 }
 
-TEST_CASE("other goals keep the day's progress, and a damaged record starts anew") {
+TEST_CASE("other goals and missions that are off keep the day's progress, and a damaged record starts anew") {
     DailyGame game;
     QuestManager& quests = **QuestManager::instance;
     game.EndLevel(true);
@@ -115,6 +115,10 @@ TEST_CASE("other goals keep the day's progress, and a damaged record starts anew
     quests.InitCurrentQuest(ToJson(goals));
     CHECK(Progress() == "1* 2 1 | 0");
     CHECK_THROWS(quests.InitCurrentQuest("{ broken"));
+    CHECK(Progress() == "1* 2 1 | 0");
+    InitializeManager::instance->enableQuest.QuestID = 0;       // as at a start without the network
+    game.EndLevel(true);
+    game.Wait(1.1f);
     CHECK(Progress() == "1* 2 1 | 0");
     Preferences::SetText("Daily Mission-1", "{ broken");
     quests.InitCurrentQuest(ToJson(goals));

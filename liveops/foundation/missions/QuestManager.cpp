@@ -128,10 +128,8 @@ int QuestManager::ReturnToMainMenu() const {
 
 void QuestManager::OnLevelComplete(bool isWin) {
     if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
-    if (!IsQuestActive()) {
-        if (isWin && currentQuestData) playerQuestData = QuestData();       // the next tick starts a day afresh
-        return;
-    }
+    // A start without the network has no missions either: what was reached and claimed today must outlast it.
+    if (!IsQuestActive()) return;
     if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {
         if (isWin) ResetDay();
         return;
