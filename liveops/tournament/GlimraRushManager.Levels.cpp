@@ -121,6 +121,7 @@ void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
         if (isMenu || scene->Name() == ConstString::GAME_SCENE) Sorvan->SetLevelSession(!isMenu);
     } else if (isMenu) {
         const SavesTogether saves;
+        CloseSeasonIfOver();
         if (Preferences::GetInt(LevelInProgressKey) == 1) {
             if (currentData.isStarted) ResetParticipation();  // a season that ended meanwhile keeps its result
             Preferences::DeleteKey(LevelInProgressKey);

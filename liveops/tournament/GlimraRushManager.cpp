@@ -2,6 +2,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "app/startup/BusSystem.h"
+#include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/DataManager.h"
@@ -57,7 +58,6 @@ void GlimraRushManager::LoadData() {
         SaveData();
     }
     ClampMultiplierIndexToConfig();
-    CloseSeasonIfOver();
 }
 
 void GlimraRushManager::SaveData() {
@@ -85,7 +85,8 @@ Routine GlimraRushManager::Tick() {
 // ---- where the season stands
 
 int64_t GlimraRushManager::CurrentTimeStampUTCNow() { return OfferPopupTime::UnixNowSeconds(); }
-int64_t GlimraRushManager::GetNextUTCMidnightUnix() { return (CurrentTimeStampUTCNow() / 86400 + 1) * 86400; }
+static int64_t MidnightAfter(int64_t unixSeconds) { return (unixSeconds / 86400 + 1) * 86400; }
+int64_t GlimraRushManager::GetNextUTCMidnightUnix() { return MidnightAfter(CurrentTimeStampUTCNow()); }
 int GlimraRushManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }
 
 DateTime GlimraRushManager::GetRunDate() const {
@@ -158,11 +159,19 @@ void GlimraRushManager::StartNewSeason() {
     SaveData();
 }
 
+// A season that ends later began by a clock that was ahead. Without a trusted time nobody knows: the clock may be behind.
+static int64_t LatestSeasonEnd() {
+    int64_t trusted = 0;
+    if (!OfferPopupTime::TryGetTrustedUnixNowSeconds(trusted)) return INT64_MAX;
+    trusted = OfferPopupTime::CalculateQaAdjustedUnixSeconds(trusted, OfferPopupTime::DebugOffsetSecondsTotal());
+    return MidnightAfter(std::max(trusted, GlimraRushManager::CurrentTimeStampUTCNow()));
+}
+
+// Not before the menu is there: the end is reported by the remote rules, and those come during the start.
 void GlimraRushManager::CloseSeasonIfOver() {
-    if (Sorvan) return;
-    if (const int64_t midnight = GetNextUTCMidnightUnix();
-        currentData.endTime > midnight && !currentData.isFinishedPendingClaim) {
-        currentData.endTime = midnight;  // it began by a clock that has been set back since
+    if (Sorvan || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE) return;
+    if (const int64_t latest = LatestSeasonEnd(); currentData.endTime > latest && !currentData.isFinishedPendingClaim) {
+        currentData.endTime = latest;
         SaveData();
     }
     if (CurrentTimeStampUTCNow() < currentData.endTime) return;

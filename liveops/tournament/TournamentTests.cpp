@@ -1,10 +1,13 @@
 #include "app/startup/InitializeManager.h"
 #include "app/startup/language/LocalizationManager.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/TestFolder.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
@@ -308,13 +311,36 @@ TEST_CASE("tournament: a lost level lets the light fall down the stairs, and the
     }
 }
 
-TEST_CASE("tournament: a season that a wrong clock began ends at the next midnight after all") {
+TEST_CASE("tournament: a season that a wrong clock began ends at the next midnight, once the right time is known") {
     Tournament game;
-    const int64_t midnight = Data().endTime;
+    const int64_t midnight = Data().endTime, now = Rush().CurrentTimeStampUTCNow();
+    game.Skip(-Day);
+    game.Reopen();  // the phone's clock is behind: that is no reason to end the season
+    CHECK(Data().endTime == midnight);
+    OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(now, "test");
+    game.Wait(2);
+    CHECK(Data().endTime == midnight);
+    CHECK(Data().isStarted);
     Data().endTime += 30 * 86400;
     game.Wait(2);
     CHECK(Data().endTime == midnight);
     CHECK(Data().isStarted);
+}
+
+TEST_CASE("tournament: a season that ended while the game was closed is reported by the remote rules") {
+    const TestFolder folder;
+    Files::Write(
+        folder.path + "/remote.json", R"({ "RemoteGlimraRushAB": { "isGroupB": true }, "RemoteGlimraRushConfig": {
+        "jsonGlimraRushConfig": { "unlockLevel": 1, "milestones": [{ "milestoneIndex": 4, "tokensRequired": 5 }] } } })");
+    EventTest game("\"" + folder.path + "/remote.json\"", 30);
+    Rush().JoinEvent();
+    game.Win(2);
+    game.Skip(Day, false);
+    game.Reopen();
+    game.Wait(1);
+    CHECK(Data().isFinishedPendingClaim);
+    CHECK(game.Sent("live_ops_eventcompleted") == 1);
+    CHECK(game.Print("reported live_ops_eventcompleted max_milestone_level") == "4");
 }
 
 TEST_CASE("tournament: its popups read well in every language") {
