@@ -121,6 +121,7 @@ static void Set(DiskPlayer& player, const DiskTrial& trial, const std::string& f
     player.Do("remote " + (trial.remote[0] == '{' ? folder + "/remote.json" : trial.remote));
     player.options.now = trial.now;
     if (trial.isOnline) player.options.server = std::make_shared<Nakama::StandInBackend>(folder + "/server.json");
+    if (trial.setUpServer) trial.setUpServer(*player.options.server);
 }
 
 static void Prepare(const DiskTrial& trial, const std::string& folder) {

@@ -4,6 +4,10 @@
 #include <string>
 #include <vector>
 
+namespace Nakama {
+class StandInBackend;
+}
+
 // A player whose disk may fail or who may be killed, each run in a process of its own. The player wants each thing
 // once: who comes back goes on with what is still open. So a button that isn't there is no fault here.
 class DiskPlayer : public TestGame {
@@ -35,6 +39,7 @@ struct DiskTrial {
     std::string subjects = "";                  // conditions that count beside coins, boosters and level, by "; "
     std::string now = "2026-01-05T08:00:00Z", preparedAt = now;
     bool isOnline = false;                      // signed in to a server; a new phone must get the same
+    void (*setUpServer)(Nakama::StandInBackend& server) = nullptr;
     bool isInSample = false;                    // a few writes of it are tried by each ./test
     DiskTrial* next = first;
     static DiskTrial* first;

@@ -1,11 +1,14 @@
 // What the live events owe: each alone, and all of them in one go.
 #include "app/startup/BusSystem.h"
+#include "engine/platform/Preferences.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "tests/play/DiskTrial.h"
+#include "tests/play/RushServerMode.h"
 
 // ---- season pass
 
@@ -73,6 +76,39 @@ static void ClaimRank(DiskPlayer& player) {
 }
 DISK_TRIAL(tournament_end, .remote = "tournament", .level = 30, .play = &ClaimRank, .prepare = &JoinTournament,
     .now = "2026-01-06T09:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
+
+// ---- tournament on the server
+
+static GlimraRush::GlimraRushManager& ServerRush(DiskPlayer& player) {
+    GlimraRush::GlimraRushManager& rush = **GlimraRush::GlimraRushManager::instance;
+    player.RunUntil("user user-1", 5);
+    if (!rush.Sorvan) RushServerMode::SwitchOn();
+    player.RunUntil([&] { return rush.Sorvan->Ready(); }, 10);
+    return rush;
+}
+static void WinFirstMilestone(DiskPlayer& player) {
+    GlimraRush::GlimraRushManager& rush = ServerRush(player);
+    rush.JoinEvent();
+    for (int wins = 0; wins < 4 && rush.currentData.tokens < 10; wins++) {
+        const SavesTogether saves;  // as in a level
+        BusSystem::CallOnLevelComplete(true);
+    }
+    player.Wait(1);
+    rush.Sorvan->QueueClaimIntent(false);
+    player.Wait(6);
+}
+DISK_TRIAL(tournament_server, .remote = "tournament", .level = 30, .play = &WinFirstMilestone, .isOnline = true,
+    .setUpServer = &RushServerMode::SetUp);
+
+static void ClaimServerRank(DiskPlayer& player) {
+    GlimraRush::GlimraRushManager& rush = ServerRush(player);
+    player.RunUntil([&] { return rush.currentData.isFinishedPendingClaim; }, 5);
+    rush.Sorvan->QueueClaimIntent(true);
+    player.Wait(40);
+}
+DISK_TRIAL(tournament_server_end, .remote = "tournament", .level = 30, .play = &ClaimServerRank,
+    .prepare = &WinFirstMilestone, .now = "2026-01-06T09:00:00Z", .preparedAt = "2026-01-05T08:00:00Z",
+    .isOnline = true, .setUpServer = &RushServerMode::SetUp);
 
 // ---- race
 

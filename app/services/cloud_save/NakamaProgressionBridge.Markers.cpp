@@ -5,6 +5,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 
 RECORD_TABLE(VroskTemplate::NakamaIntegration::ParticipationMarkers, FIELD_AS(rushJoined, "rushJoinedKeys"),
     FIELD_AS(passStarted, "passStartedKeys"), FIELD_AS(tutorialCompletion, "tutorialCompletionKeys"));
@@ -89,7 +90,7 @@ void NakamaProgressionBridge::SavePendingParticipation(const Identity& identity)
     pendingMarkers->Normalize();
     participationRevision++;
     Preferences::SetText(GetParticipationJournalKey(identity), ToJson(*pendingMarkers));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 bool NakamaProgressionBridge::TryGetMarker(const Marker& marker, bool& isMarked) {

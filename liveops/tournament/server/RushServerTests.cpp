@@ -16,6 +16,7 @@
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/RushServerMode.h"
 #include <climits>
 #include <doctest/doctest.h>
@@ -252,6 +253,19 @@ TEST_CASE("killed at any save of a win and its milestone, the tournament pays th
         CHECK(game.Gain() == 50 + 100 + 150 + (Data().tokens < 40 ? 0 : 200));  // the streak's step may be lost
         CHECK(Ledger().ReviewCount() == 0);
     });
+}
+
+TEST_CASE("a milestone of the server's tournament that is reached on a full disk can still be claimed after a kill") {
+    ServerRush game;
+    {
+        const FullDisk disk;
+        game.Win(2);
+        game.Pass(10);
+    }
+    CHECK(game.Remote().progress == 15);
+    game.Kill();
+    CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
+    CHECK(game.Gain() == 50);
 }
 
 TEST_CASE("killed at any save of its claim, the tournament's prize is paid once and the next cycle begins") {

@@ -2,6 +2,7 @@
 #include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
@@ -57,7 +58,7 @@ bool Bridge::AddAuthorizedPersonalReceipt(const std::string& scope, const std::s
 }
 
 void Bridge::PersistPersonalClaimIntent(const std::string& scope, const std::string& id) {
-    if (AddAuthorizedPersonalReceipt(scope, id)) Preferences::Save();
+    if (AddAuthorizedPersonalReceipt(scope, id)) SaveOrLog();
 }
 
 bool Bridge::ShouldRetryPersonalClaim(const std::string& scope, bool hasDeliverableReward) {
@@ -96,7 +97,7 @@ void Bridge::PersistDisplayedPersonalIntents() {
     for (const Record& receipt : Ledger().GetPersonalReceipts())
         if (receipt.CanBeginDelivery()) hasChanged |= AddAuthorizedPersonalReceipt(ScopeOf(receipt), receipt.Id());
     if (!hasChanged) return;
-    Preferences::Save();
+    SaveOrLog();
     nextLocalClaimRetry = 0;
 }
 
@@ -113,7 +114,7 @@ void Bridge::ClearDeliveredPersonalIntents() {
             continue;
         Preferences::DeleteKey(scope + PersonalRequested);
         Preferences::DeleteKey(scope + PersonalIds);
-        Preferences::Save();
+        SaveOrLog();
     }
 }
 
@@ -122,7 +123,7 @@ void Bridge::ClearConfirmedLeaderboardIntents() {
         const std::string intent = ScopeOf(receipt) + LeaderboardRequested;
         if (!receipt.sdkClaimed || !receipt.IsDelivered() || !Preferences::HasKey(intent)) continue;
         Preferences::DeleteKey(intent);
-        Preferences::Save();
+        SaveOrLog();
     }
 }
 
@@ -148,7 +149,7 @@ ClaimIntent Bridge::QueueLeaderboardIntent() {
     if (!receipt && !owner->currentData.isFinishedPendingClaim) return ClaimIntent::NotReady;
     if (const std::string scope = GetLeaderboardIntentScope(receipt); !IsLeaderboardClaimRequested(scope)) {
         Preferences::SetInt(scope + LeaderboardRequested, 1);
-        Preferences::Save();
+        SaveOrLog();
         nextClaimRetry = nextLocalClaimRetry = nextSync = 0;
     }
     PersistDisplayedPersonalIntents();

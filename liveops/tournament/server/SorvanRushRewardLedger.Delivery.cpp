@@ -38,6 +38,11 @@ void Ledger::CaptureEarned(StreakTournamentContainerHandler& container) {
         // then refuse every later milestone as out of order.
         if (!isClaimed) {
             if (!container.IsRaceRunning()) continue;
+            Preferences::Save();
+            if (Preferences::AreSavesHeld()) {  // a level's end saves later: a claim that the journal forgot would be lost
+                nextTick = 0;
+                return;
+            }
             const auto answer = container.ClaimPersonalMilestone(milestone.milestoneNum).status;
             if (answer != Ok && answer != AlreadyClaimed) return;
         }
@@ -125,7 +130,13 @@ Task<void> Ledger::DeliverOneAsync(std::string id, Wallet wallet, CancellationTo
     if (!wallet.canGrant(reward)) throw InvalidOperationException("Reward wallet is not ready; nothing was delivered.");
     const std::string attempt = Replace(Crypto::NewGuid(), "-", "");
     if (!Find(id)->TryBeginDelivery(attempt)) co_return;
-    Persist();
+    try {
+        Persist();
+    } catch (...) {  // nobody has heard of the attempt, so it may begin again
+        *Find(id) = reward;
+        WriteDown();
+        throw;
+    }
     auto syncing = SyncCloudAsync(token);
     co_await syncing;
 

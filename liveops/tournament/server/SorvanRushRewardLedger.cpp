@@ -186,6 +186,11 @@ void Ledger::TryLoadLocalJournal() {
 }
 
 void Ledger::Persist() {
+    WriteDown();
+    Preferences::Save();
+}
+
+void Ledger::WriteDown() {
     EnsureSession();
     GlimraRushRewardStorage copy;
     copy.environment = account.environment;
@@ -194,7 +199,6 @@ void Ledger::Persist() {
     ValidateScope(copy);
     isDirty = true;
     Preferences::SetText(LocalKey(), copy.ToLocalText());
-    Preferences::Save();
 }
 
 void Ledger::Absorb(const std::optional<RushRewards>& records) {
@@ -234,6 +238,7 @@ Task<void> Ledger::LoadAsync(CancellationToken token) {
 // Merges what the server has, writes, and believes only what it reads back: in a conflict the server's copy wins.
 Task<void> Ledger::SyncCloudAsync(CancellationToken token) {
     EnsureSession();
+    Preferences::Save();  // no cloud may call a reward paid that this phone could still forget
     const Cloud::Storage storage = GetStorage();
     auto loading = storage->LoadAsync<GlimraRushRewardStorage>(token);
     const auto stored = co_await loading;

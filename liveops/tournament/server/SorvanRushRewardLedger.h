@@ -78,6 +78,7 @@ private:
     std::optional<RushRewards> ReadLocalCopy() const;
     void TryLoadLocalJournal();
     void Persist();
+    void WriteDown();  // for the next save
     void ValidateScope(const GlimraRushRewardStorage& copy) const;
     void InitializeEmptyScope(GlimraRushRewardStorage& copy) const;
     static Cloud::Storage GetStorage();
