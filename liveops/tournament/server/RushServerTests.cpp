@@ -260,7 +260,7 @@ TEST_CASE("a milestone of the server's tournament that is reached on a full disk
     {
         const FullDisk disk;
         game.Win(2);
-        game.Pass(10);
+        game.Pass(40);
     }
     CHECK(game.Remote().progress == 15);
     game.Kill();
