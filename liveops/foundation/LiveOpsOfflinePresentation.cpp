@@ -4,6 +4,7 @@
 #include "engine/base/Json.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/foundation/LiveOpsLevelReceiptStore.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/DravikServices.h"
@@ -67,7 +68,7 @@ PreviewSnapshot Read(const std::string& key) {
 }
 
 void SaveAndTell() {
-    Preferences::Save();
+    SaveOrLog();
     LiveOpsOfflinePresentation::OnChanged->Raise();
 }
 

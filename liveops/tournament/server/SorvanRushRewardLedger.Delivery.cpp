@@ -38,11 +38,11 @@ void Ledger::CaptureEarned(StreakTournamentContainerHandler& container) {
         // then refuse every later milestone as out of order.
         if (!isClaimed) {
             if (!container.IsRaceRunning()) continue;
-            Preferences::Save();
-            if (Preferences::AreSavesHeld()) {  // a level's end saves later: a claim that the journal forgot would be lost
+            if (Preferences::AreSavesHeld()) {  // as at a level's end; the next tick goes on
                 nextTick = 0;
                 return;
             }
+            Preferences::Save();  // a claim that the journal could still forget would be lost
             const auto answer = container.ClaimPersonalMilestone(milestone.milestoneNum).status;
             if (answer != Ok && answer != AlreadyClaimed) return;
         }
