@@ -14,6 +14,7 @@
 #include "sdk/purchases/MavrinPurchasing.h"
 #include "sdk/PackageRegistry.h"
 #include "sdk/PhoneServices.h"
+#include "sdk/PlatformUtils.h"
 #include "sdk/SdkSession.h"
 #include "sdk/SdkStartup.h"
 #include "sdk/debugger/Debugger.h"
@@ -22,6 +23,14 @@ namespace {
 constexpr double longestWait = 10;              // seconds for one answer at the start; then it goes on without
 constexpr const char* consentKey = "Dravik.Consent";        // 1: ads, 2: analytics
 constexpr const char* premiumKey = "Dravik.Premium";
+constexpr const char* recordsKey = "Dravik.RemoteRecords";
+
+// What the service sent last. Without it a start that has no network would end the events that are on, and give
+// the player other rules and another look for as long. An update begins without it.
+struct KeptRecords {
+    std::string appVersion;
+    std::map<std::string, std::string> items;   // by class name
+};
 
 struct Sdk {
     std::optional<DravikInitCallbackResult> initResult;
@@ -39,6 +48,7 @@ const std::shared_ptr<Sdk>& TheSdk() {
 
 LogCategory& Log() { return DravikLog("Core"); }
 }
+RECORD_TABLE(KeptRecords, FIELD(appVersion), FIELD(items));
 
 // ---- The start
 
@@ -66,14 +76,34 @@ static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::sha
     co_return consent;
 }
 
+static void KeepItems(std::map<std::string, std::string> items) {
+    items.erase("RemoteMavrinServerTime");      // true for a moment only
+    Preferences::SetText(recordsKey, ToJson(KeptRecords{PlatformUtils::Version(), std::move(items)}));
+    SaveOrLog();
+}
+
+static std::map<std::string, std::string> KeptItems() {
+    try {
+        const auto kept = FromJson<KeptRecords>(Preferences::GetText(recordsKey));
+        if (kept && kept->appVersion == PlatformUtils::Version()) return kept->items;
+    } catch (const FormatException& error) {
+        Log().Warn(std::string("The kept remote records can't be read: ") + error.what());
+    }
+    return {};
+}
+
 static Task<void> FetchItems(std::shared_ptr<Sdk> sdk) {
     auto remote = DravikServices::TryGet<IRemoteConfiguration>();
     if (!remote) co_return;
     auto items = remote->Fetch();
     auto first = WhenAny(items, Delay(longestWait));
     co_await first;
-    if (items.IsSucceeded()) sdk->items = items.Result();
-    else Log().Warn("No remote configuration: " + (items.IsCompleted() ? Describe(items.Error()) : "no answer"));
+    if (items.IsSucceeded()) {
+        sdk->items = items.Result();
+        co_return KeepItems(sdk->items);
+    }
+    Log().Warn("No remote configuration: " + (items.IsCompleted() ? Describe(items.Error()) : "no answer"));
+    sdk->items = KeptItems();
 }
 
 static Task<bool> StartAds(bool isPersonalised) {

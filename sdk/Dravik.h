@@ -50,7 +50,8 @@ void UnSubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikI
     InitFinished().Remove(owner, method);
 }
 
-// Remote configuration: the record that the service delivered under its class name, or none, or a new one.
+// Remote configuration: the record that the service delivered under its class name, or none, or a new one. After a start
+// without a network it is that of the last start.
 bool ReadItem(const std::type_info& type, void* record);
 template <class T> std::optional<T> GetItem() {
     std::optional<T> item(std::in_place);
@@ -79,7 +80,7 @@ void UnregisterIAPListener(Ref<IIAPListener> listener);
 void Purchase(const IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> customPurchaseValidator = nullptr);
 void RestorePurchases(Callback<void(bool success, const std::string& error)> callback = nullptr);
 std::vector<ProductReceivedInfo> GetProducts();
-std::string GetLocalizedProductPrice(const std::string& productId);        // empty when the store has none
+std::string GetLocalizedProductPrice(const std::string& productId);  // empty when the store has none
 void SendPendingPurchases(IPurchaseListener& caller);  // offers every unconfirmed purchase again, before it returns
 void EnablePremium();  // no ads from now on
 bool IsPremiumOrHasOngoingSubscriptions();

@@ -112,7 +112,7 @@ static const char* onlineRecords = R"({
     "RemoteLevels": { "configName": "mainlevels", "levels": { "levels": [{ "levelName": "Level_3", "levelIndex": 0 }, { "levelName": "", "levelIndex": 1 }] } }
 })";
 
-TEST_CASE("what the service sent applies, and what is the same for all is there offline next time") {
+TEST_CASE("what the service sent applies, and is there offline next time") {
     StartedGame game(onlineRecords);
     REQUIRE(game.ReachesMenu());
     CHECK(game.Hub().baseEconomy.defaultCoin == 111);
@@ -144,12 +144,21 @@ TEST_CASE("what the service sent applies, and what is the same for all is there 
     CHECK(game.Hub().baseEconomy.defaultCoin == 111);
     CHECK(game.Hub().collectionBar->milestones.size() == 1);
     CHECK(game.Hub().remoteBoosterConfig->boosters[1] == BoosterTypes::MoveBlockedBucket);
-    CHECK_FALSE(game.Hub().liveOpsRotation.isRotationEnabled);      // not kept: it may differ from player to player
+    CHECK(game.Hub().liveOpsRotation.isRotationEnabled);
+    CHECK(game.Hub().remoteLevelsList.levels.size() == 2);
+    int64_t now;
+    CHECK_FALSE(OfferPopupTime::TryGetTrustedUnixNowSeconds(now));  // the time that it told is over
+
+    Preferences::DeleteKey("Dravik.RemoteRecords");  // without them there is still what all players share
+    game.Restart();
+    REQUIRE(game.ReachesMenu());
+    CHECK(game.Hub().collectionBar->milestones.size() == 1);
+    CHECK_FALSE(game.Hub().liveOpsRotation.isRotationEnabled);
 
     const std::string saved = Preferences::GetText("OmbrelNonAbConfig_v1_1.4.0_GlimraRace.GlimraRaceConfig");
     CHECK(FromJson<GlimraRace::GlimraRaceConfig>(saved)->unlockLevel == 9);
     Preferences::SetText(
-        "OmbrelNonAbConfig_v1_1.3.0_GlimraRace.GlimraRaceConfig", saved);      // as if from before an update
+        "OmbrelNonAbConfig_v1_1.3.0_GlimraRace.GlimraRaceConfig", saved);  // as if from before an update
     Preferences::DeleteKey("OmbrelNonAbConfig_v1_1.4.0_GlimraRace.GlimraRaceConfig");
     game.Restart();
     REQUIRE(game.ReachesMenu());
@@ -193,11 +202,11 @@ TEST_CASE("a start that takes long is explained, but not while the player is els
         StandIns::Privacy().region.mustAsk = true;
         StandIns::Privacy().seconds = 200;
     };
-    game.Wait(60);                              // with the privacy screen
+    game.Wait(60);  // with the privacy screen
     const Object* panel = game.Hub().startupErrorPanel;
     REQUIRE(panel);
     CHECK_FALSE(panel->IsActive());
-    Dravik::PrivacyClosed().Raise();            // from here on the SDK is just slow
+    Dravik::PrivacyClosed().Raise();  // from here on the SDK is just slow
     game.Wait(10);
     game.TheRun().Pause(true);
     game.Wait(60);
@@ -260,7 +269,7 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
     hub.levelConfigA = &catalogue;
     hub.FillLevelLocallyA();
     GameManager::instance->autoLevel = false;
-    CHECK_FALSE(hub.GetLevelData(1));           // levels come from elsewhere
+    CHECK_FALSE(hub.GetLevelData(1));  // levels come from elsewhere
     GameManager::instance->autoLevel = true;
     CHECK(hub.GetLevelData(3)->name == "L3");
     for (int number = 31; number < 60; number++) {
@@ -279,7 +288,7 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
     CHECK(hub.GetLevelData(31)->name == "L7");
     hub.remoteRandomLevel.enableRandomLevels = false;
     for (LevelData& level : levels) level.hasTutorial = true;
-    CHECK(hub.GetLevelData(31));                // none is fit: any will do, and soon
+    CHECK(hub.GetLevelData(31));  // none is fit: any will do, and soon
 }
 
 TEST_CASE("testers play the built-in levels unless they say otherwise") {

@@ -116,7 +116,7 @@ TEST_CASE("other goals and missions that are off keep the day's progress, and a 
     CHECK(Progress() == "1* 2 1 | 0");
     CHECK_THROWS(quests.InitCurrentQuest("{ broken"));
     CHECK(Progress() == "1* 2 1 | 0");
-    InitializeManager::instance->enableQuest.QuestID = 0;       // as at a start without the network
+    InitializeManager::instance->enableQuest.QuestID = 0;       // as where the settings couldn't be fetched
     game.EndLevel(true);
     game.Wait(1.1f);
     CHECK(Progress() == "1* 2 1 | 0");

@@ -128,7 +128,7 @@ int QuestManager::ReturnToMainMenu() const {
 
 void QuestManager::OnLevelComplete(bool isWin) {
     if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
-    // A start without the network has no missions either: what was reached and claimed today must outlast it.
+    // They may be off only because the settings couldn't be fetched: what was reached and claimed today stays.
     if (!IsQuestActive()) return;
     if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {
         if (isWin) ResetDay();
