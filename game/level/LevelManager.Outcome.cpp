@@ -71,7 +71,7 @@ static int AddPassTokens(int difficulty, int wonLevel) {
     const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() &&
                            wonLevel + 1 >= timer->UnlockLevel();
     if (!opensPass) pass->AddTokens(tokens);
-    else if (PassTimer::IsOffered() && !timer->IsRunNotStarted())  // else they would pile up until it can be opened
+    else if (timer->IsOpenTo(wonLevel))         // else they would pile up until it is
         PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
     return tokens;
 }

@@ -133,6 +133,10 @@ bool PassTimer::IsOffered() {
     return !hub || hub->remotePassv225.groupB;
 }
 
+bool PassTimer::IsOpenTo(int playerLevel) const {
+    return IsOffered() && passConfig && passConfig->IsUnlocked(playerLevel) && !IsRunNotStarted();
+}
+
 int PassTimer::UnlockLevel() const { return passConfig ? passConfig->unlockLevel : 0; }
 bool PassTimer::HasFirstUnlockTimestampRecorded() const { return PassStore::HasKey(FirstUnlockKey); }
 int PassTimer::GetFirstUnlockSeasonIndex() const { return PassStore::GetInt(FirstUnlockSeasonKey, -1); }
@@ -154,7 +158,7 @@ void PassTimer::SetOnboardingShown(bool isShown) {
 }
 
 void PassTimer::CheckAndActivate(int playerLevel) {
-    if (!passConfig || !passConfig->IsUnlocked(playerLevel) || IsRunNotStarted()) return;
+    if (!IsOpenTo(playerLevel)) return;
     isFirstUnlockDone = true;
     if (HasFirstUnlockTimestampRecorded()) {
         UpdateSeasonState();

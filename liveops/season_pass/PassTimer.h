@@ -29,6 +29,7 @@ public:
     bool IsCurrentSeasonExpired() const;  // by the clock, whether that was noticed or not
     bool IsRunNotStarted() const;
     static bool IsOffered();  // the remote settings may take the pass away
+    bool IsOpenTo(int playerLevel) const;
     int UnlockLevel() const;
     bool IsFirstUnlockDone() const { return isFirstUnlockDone; }
     bool HasFirstUnlockTimestampRecorded() const;

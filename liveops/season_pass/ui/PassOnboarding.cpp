@@ -9,6 +9,7 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/ScrollView.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
+#include "game/flow/GameManager.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
@@ -150,8 +151,9 @@ bool PassOnboardingManager::IsOnboardingComplete() const {
 
 bool PassOnboardingManager::IsSeasonStartDue() const {
     const PassTimer* timer = PassTimer::instance.Get();
-    return timer && PassTimer::IsOffered() && timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() &&
-           !timer->SeasonAdvancedOnLoad && !IsSeasonStartOnboardingComplete();
+    return timer && GameManager::instance && timer->IsOpenTo(GameManager::instance->level) &&
+           timer->IsFirstUnlockDone() && !timer->IsSeasonExpired() && !timer->SeasonAdvancedOnLoad &&
+           !IsSeasonStartOnboardingComplete();
 }
 
 bool PassOnboardingManager::TryShowSeasonStartOnboarding() {

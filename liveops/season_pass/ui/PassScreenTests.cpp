@@ -165,6 +165,20 @@ TEST_CASE("pass: a season that ends before the player's eyes is shown, and its r
     CHECK(game.Coins() == before + 55);
 }
 
+TEST_CASE("pass: nothing invites into a pass that the player can't open") {
+    const std::string remote = R"("firstRunStartTimestamp": )" + std::to_string(PassGame::Begin + 1000);
+    for (const std::string& pass : {remote, std::string(R"("unlockLevel": 130)"), std::string(R"("groupB": false)")}) {
+        CAPTURE(pass);
+        PassGame game(pass, 70, false);
+        game.Do("set GlimraPass_FirstUnlockTimestamp " + std::to_string(PassGame::Begin - PassGame::Day));
+        Preferences::Save();
+        game.ComeBack();
+        REQUIRE(game.Timer().IsFirstUnlockDone());
+        CHECK_FALSE(game.Shows("Start"));
+        CHECK(IsMenuFree());
+    }
+}
+
 TEST_CASE("pass: whoever leaves a season's end at once is in the next one") {
     PassGame game;
     game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);

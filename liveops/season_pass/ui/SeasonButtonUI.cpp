@@ -23,9 +23,7 @@ static int PlayerLevel() { return GameManager::instance ? GameManager::instance-
 
 static bool IsOffered() { return PassTimer::IsOffered() && PassTimer::instance && PassTimer::instance->passConfig; }
 
-static bool IsEligible(int level) {
-    return IsOffered() && !PassTimer::instance->IsRunNotStarted() && PassTimer::instance->passConfig->IsUnlocked(level);
-}
+static bool IsEligible(int level) { return PassTimer::instance && PassTimer::instance->IsOpenTo(level); }
 
 PerRun<Ref<SeasonButtonUI>> SeasonButtonUI::instance;
 
