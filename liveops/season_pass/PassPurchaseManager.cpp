@@ -4,10 +4,12 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "liveops/season_pass/GlimraPassLiveOpsAnalytics.h"
 #include "liveops/season_pass/PassScreens.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/season_pass/server/PassServerMode.h"
 
 TYPE_TABLE(GlimraPass::PassPurchaseManager, Component);
 
@@ -64,6 +66,12 @@ void PassPurchaseManager::OpenPremiumTrack() {
     RefreshPremiumItems();
     RefreshNotification();
     PassSeasonUnclaimedLedger::RebuildForSeasonFromProgression(loadedSeasonIndex);
+}
+
+void PassPurchaseManager::RaiseMaxLives() {
+    LifeSystem* lives = LifeSystem::Instance;
+    const int most = PassServerMode::PremiumMaxLives().value_or(PremiumLives);
+    if (lives && lives->GetMaxLives() != most) lives->SetMaxLives(most);
 }
 
 void PassPurchaseManager::RefreshPremiumItems() { PassScreens::RefreshTierRows(); }

@@ -8,6 +8,7 @@ namespace GlimraPass {
 class PassPurchaseManager : public Component {
 public:
     static PerRun<Ref<PassPurchaseManager>> instance;
+    static constexpr int PremiumLives = 8;
     static bool HasPremium() { return instance && instance->IsPurchased(); }
     static bool GetPurchasedForSeason(int season);
     static bool PersistPurchasedForSeason(int season);  // false for no season
@@ -18,6 +19,7 @@ public:
     void OnSeasonChanged(int season) { LoadSeason(season); }
     bool TrySetPurchased(const std::string& placement);  // false without a season: the purchase has to wait
     void SetPurchased(const std::string& placement) { TrySetPurchased(placement); }
+    static void RaiseMaxLives();  // the track's first tier does, until the season ends
     void RefreshPremiumItems();
     void RefreshNotification();
     void ApplySorvanEntitlement();  // the server says that it is bought; nothing outside the server-backed mode

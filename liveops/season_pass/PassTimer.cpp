@@ -245,6 +245,8 @@ void PassTimer::CloseSeason(int ended, bool tellsPlayer) {
 void PassTimer::LoadCurrentSeason() {
     if (PassProgression::instance) PassProgression::instance->LoadSeason(currentSeasonIndex);
     if (PassPurchaseManager::instance) PassPurchaseManager::instance->LoadSeason(currentSeasonIndex);
+    const bool hasMoreLives = PassClaimSave::LoadPremiumClaimed(currentSeasonIndex).Has(1);
+    if (hasMoreLives && !IsCurrentSeasonExpired()) PassPurchaseManager::RaiseMaxLives();  // a wrong clock had ended it
     PassScreens::RefreshBadge();
 }
 

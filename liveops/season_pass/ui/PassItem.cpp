@@ -8,7 +8,6 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Graphic.h"
 #include "game/flow/SoundManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -206,9 +205,7 @@ Object* PassItemPremium::GetDetailPopup() const {
 }
 
 void PassItemPremium::OnClaimed() {
-    LifeSystem* lives = LifeSystem::Instance;
-    const int cap = PassServerMode::PremiumMaxLives().value_or(PremiumLives);
-    if (tierNumber == 1 && lives && lives->GetMaxLives() != cap) lives->SetMaxLives(cap);
+    if (tierNumber == 1) PassPurchaseManager::RaiseMaxLives();
     PassItemBase::OnClaimed();
 }
 

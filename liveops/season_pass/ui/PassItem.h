@@ -74,7 +74,6 @@ protected:
 // Its first tier also raises the number of lives, until the season ends.
 class PassItemPremium : public PassItemBase {
 public:
-    static constexpr int PremiumLives = 8;
     bool CanClaim() const override;
 
     Ref<Object> detailPopupPurchasedLocked;  // once the track is bought

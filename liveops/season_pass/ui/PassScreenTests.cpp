@@ -370,11 +370,17 @@ TEST_CASE("pass: what has to stand over another part goes there once the layouts
         CHECK(glm::distance(pairs->followers[i]->Position(), pairs->sources[i]->Position()) < 0.1f);
 }
 
-TEST_CASE("pass: a clock that is set back brings back the season with its badge") {
+TEST_CASE("pass: a clock that is set back brings back the season with its badge and its lives") {
     PassGame game;
     game.Tokens().AddTokens(30);
+    game.Premium().DebugPurchase();
+    game.Press("PassButton");
+    game.Press("Tier1/Premium");
+    game.Press("Tiers/Card/Close");
     game.Timer().DebugSkipDays(15);
     CHECK(Badge() == "1");
+    CHECK(LifeSystem::Instance->GetMaxLives() == 5);
     game.Timer().DebugResetOffset();
-    CHECK(Badge() == "3");
+    CHECK(Badge() == "5");
+    CHECK(LifeSystem::Instance->GetMaxLives() == 8);
 }
