@@ -71,7 +71,7 @@ void PassPurchaseManager::OpenPremiumTrack() {
 void PassPurchaseManager::RaiseMaxLives() {
     LifeSystem* lives = LifeSystem::Instance;
     const int most = PassServerMode::PremiumMaxLives().value_or(PremiumLives);
-    if (lives && lives->GetMaxLives() != most) lives->SetMaxLives(most);
+    if (lives && lives->GetMaxLives() < most) lives->SetMaxLives(most);
 }
 
 void PassPurchaseManager::RefreshPremiumItems() { PassScreens::RefreshTierRows(); }
