@@ -129,6 +129,7 @@ DateTime OfferPopupTime::OfferUtcNow() {
 }
 
 bool OfferPopupTime::HasServerOffset() { return liveClock->serverOffset != TimeSpan(); }
+bool OfferPopupTime::IsTrustedTimeOnItsWay() { return liveClock->isSyncing && !liveClock->trusted; }
 
 // ---- asking for the time
 

@@ -117,7 +117,7 @@ bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSp
 
 bool PassTimer::IsCurrentSeasonExpired() const {
     const int64_t end = GetCurrentSeasonEndTimestamp();
-    return isFirstUnlockDone && end > 0 && GetCurrentTimestamp() >= end;
+    return isFirstUnlockDone && end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
 }
 
 std::string PassTimer::FormatTime(TimeSpan span) { return PassTimerLocalization::GetFormattedTime(span); }
@@ -197,14 +197,18 @@ void PassTimer::InitializeSeasonState() {
     isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
     currentSeasonIndex = PassStore::GetInt(LastSeasonKey, -1);  // so that one that ended meanwhile is closed now
     UpdateSeasonState();
-    if (!IsRunNotStarted() && GetRemainingTime() <= TimeSpan()) isSeasonExpired = true;
+    if (!IsRunNotStarted() && GetRemainingTime() <= TimeSpan() && !OfferPopupTime::IsTrustedTimeOnItsWay())
+        isSeasonExpired = true;
     LoadCurrentSeasonStateIfNeeded();
 }
 
 void PassTimer::UpdateSeasonState(bool isFirstUnlock, bool suppressSeasonAdvancedEvent) {
     const int64_t anchor = Anchor();
     if (anchor <= 0) return;
-    const int previous = std::exchange(currentSeasonIndex, SeasonAfter(GetCurrentTimestamp() - anchor));
+    const int previous = currentSeasonIndex;
+    const bool mustWait =
+        !isFirstUnlock && previous >= 0 && BoundSeason() < 0 && OfferPopupTime::IsTrustedTimeOnItsWay();
+    if (!mustWait) currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - anchor);
     const bool hasRolledOver = !isFirstUnlock && previous >= 0 && currentSeasonIndex > previous;
     isSeasonKnown = true;
     {

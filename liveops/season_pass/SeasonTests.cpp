@@ -3,6 +3,7 @@
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
 #include "tests/play/PassGame.h"
+#include "tests/play/TimeServer.h"
 
 namespace {
 
@@ -39,6 +40,23 @@ TEST_CASE("pass: a season includes its last second, and only the one that was pl
     CHECK(Ledger::PendingEndClaimSeason() == 1);
     CHECK(game.Is("sent live_ops_eventcompleted 2"));
     CHECK(game.Timer().RemainingTimeDisplay() == "5d 0h");
+}
+
+TEST_CASE("pass: after a restart a season ends by the server's time, and by the device's when there is none") {
+    std::string date;
+    bool hasEnded = true;
+    SUBCASE("the device is ahead") {
+        date = "Mon, 05 Jan 2026 09:00:00 GMT";
+        hasEnded = false;
+    }
+    SUBCASE("the device is right") { date = "Sun, 25 Jan 2026 09:00:00 GMT"; }
+    SUBCASE("nobody answers") {}
+    PassGame game;
+    const TimeServer server(date);
+    game.ComeBackOnDay(20);
+    CHECK(game.Shows("Finished", 3) == hasEnded);
+    CHECK(game.Timer().CurrentSeasonIndex() == int(hasEnded));
+    CHECK(game.Is(hasEnded ? "sent live_ops_eventcompleted 1" : "sent live_ops_eventcompleted 0"));
 }
 
 TEST_CASE("pass: before the run starts it is locked at any level, and it opens by itself") {

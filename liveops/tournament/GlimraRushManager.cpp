@@ -169,7 +169,8 @@ static int64_t LatestSeasonEnd() {
 
 // Not before the menu is there: the end is reported by the remote rules, and those come during the start.
 void GlimraRushManager::CloseSeasonIfOver() {
-    if (Sorvan || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE) return;
+    if (Sorvan || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE || OfferPopupTime::IsTrustedTimeOnItsWay())
+        return;
     if (const int64_t latest = LatestSeasonEnd(); currentData.endTime > latest && !currentData.isFinishedPendingClaim) {
         currentData.endTime = latest;
         SaveData();

@@ -15,6 +15,7 @@
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "liveops/tournament/ui/GlimraRushWidget.h"
 #include "tests/play/EventTest.h"
+#include "tests/play/TimeServer.h"
 
 namespace {
 
@@ -341,6 +342,20 @@ TEST_CASE("tournament: a season that ended while the game was closed is reported
     CHECK(Data().isFinishedPendingClaim);
     CHECK(game.Sent("live_ops_eventcompleted") == 1);
     CHECK(game.Print("reported live_ops_eventcompleted max_milestone_level") == "4");
+}
+
+TEST_CASE("tournament: a restart with a wrong clock ends no season once a server has told the time") {
+    Tournament game;
+    const int64_t midnight = Data().endTime;
+    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    for (int days : {3, -6}) {
+        game.Skip(days * Day, false);
+        game.Reopen();
+        game.Wait(2);
+        CHECK(Rush().IsActiveEventRunning());
+        CHECK(Data().isStarted);
+        CHECK(Data().endTime == midnight);
+    }
 }
 
 TEST_CASE("tournament: its popups read well in every language") {

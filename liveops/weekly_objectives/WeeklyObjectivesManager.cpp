@@ -40,9 +40,9 @@ void WeeklyObjectivesManager::OnStart() {
 }
 
 void WeeklyObjectivesManager::OnFrame() {
-    if (localRolloverWaitingForConfig && IsTableReady()) {
+    if (localRolloverWaitingForConfig && CanBeginWeek()) {
         localRolloverWaitingForConfig = false;
-        InitializeCycle();                      // asks again: the server's time has come with the table
+        InitializeCycle();                      // asks again: a server's time may have come
     }
     if (pendingLocalRewardCount > 0 && Time::RealSinceStart() >= nextLocalRewardRetryRealtime)
         TryDeliverLocalPendingRewards();
@@ -58,6 +58,8 @@ void WeeklyObjectivesManager::OnFrame() {
 bool WeeklyObjectivesManager::IsTableReady() {
     return InitializeManager::instance && InitializeManager::instance->IsWeeklyConfigReady();
 }
+
+bool WeeklyObjectivesManager::CanBeginWeek() { return IsTableReady() && !OfferPopupTime::IsTrustedTimeOnItsWay(); }
 
 void WeeklyObjectivesManager::RefreshConfig() {
     if (IsServerBacked()) return;
@@ -145,7 +147,7 @@ void WeeklyObjectivesManager::CheckCycleReset() {
 
 void WeeklyObjectivesManager::StartNewCycle() {
     if (IsServerBacked()) return;               // its weeks come with a refresh
-    localRolloverWaitingForConfig = !IsTableReady();
+    localRolloverWaitingForConfig = !CanBeginWeek();
     if (localRolloverWaitingForConfig) return;
     const bool isRollover = IsLocalCycleRollover();
     const WeeklyObjectivesConfig finishedTable = isRollover ? GetSourceCycleConfig() : *config;

@@ -143,6 +143,7 @@ private:
     using Changes = std::vector<std::pair<int, int>>;  // days and missions
 
     static bool IsTableReady();
+    static bool CanBeginWeek();  // with the remote table, and by the right time
     TimeSpan TimeLeft() const;
     void LoadData();
     void InitializeCycle();

@@ -9,6 +9,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyTest.h"
+#include "tests/play/TimeServer.h"
 #include "tests/play/FullDisk.h"
 
 using namespace WeeklyObjectives;
@@ -270,4 +271,16 @@ TEST_CASE("the start of a weekly reward's week is read in all its old forms") {
     CHECK(Converter::ReadJson(nullptr) == DateTime());
     CHECK_THROWS_AS(Converter::ReadJson(7), JsonSerializationException);
     CHECK_THROWS_AS(Converter::ReadJson("Monday"), JsonSerializationException);
+}
+
+TEST_CASE("weekly missions: a restart with a wrong clock begins no week once a server has told the time") {
+    WeeklyTest game;
+    game.SetTokens(30);
+    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    for (int days : {8, -16}) {
+        game.Skip(days * 24 * 60, false);
+        game.Reopen();
+        game.Wait(2);
+        CHECK(game.Data().totalTokens == 30);
+    }
 }

@@ -59,7 +59,7 @@ void GlimraRaceManager::LoadData() {
     if (!stored) return;
     currentData = *stored;
     CheckScheduleExpiration();
-    if (!currentData.isStarted || (currentData.endTime >= CurrentTimeStampUTCNow() && !currentData.lastPaused)) return;
+    if (!IsTimeUp() && !(currentData.isStarted && currentData.lastPaused)) return;
     EndRace();
     SaveData();
 }
@@ -85,10 +85,11 @@ void GlimraRaceManager::Tick() {
     if (hasChanged) onDataUpdate(currentData);
     wasScheduled = isScheduled;
     wasAvailable = isAvailable;
-    if (currentData.isStarted && currentData.endTime < CurrentTimeStampUTCNow()) {
+    if (IsTimeUp()) {
         EndRace();
         SaveData();
     }
+    LimitCooldown();
     RecoverClaimedRaceReward();
     onTimerUpdate(int(currentData.endTime - CurrentTimeStampUTCNow()));
 }
@@ -157,6 +158,10 @@ bool GlimraRaceManager::IsLockedByLevelForJourneyRacePresentationPreview() const
 bool GlimraRaceManager::IsActive() const {
     return currentData.isStarted && IsAvailableNow() && CurrentTimeStampUTCNow() < currentData.endTime;
 }
+bool GlimraRaceManager::IsTimeUp() const {
+    return currentData.isStarted && currentData.endTime < CurrentTimeStampUTCNow() &&
+           !OfferPopupTime::IsTrustedTimeOnItsWay();
+}
 bool GlimraRaceManager::IsCompleted() const { return IsActive() && currentData.completedLevels >= TotalLevels(); }
 bool GlimraRaceManager::CanStart() const {
     return !IsLockedByLevel() && !currentData.isStarted && !IsInSeasonCooldown();
@@ -211,6 +216,15 @@ void GlimraRaceManager::EndRace() {
     currentData.End(mustWait ? AdvanceTimeStampUTCNow(Config() ? Config()->failureCooldownDuration : 0) : now - 1);
 }
 
+// One that began by a clock which has been set back since would last for as long as that clock was ahead.
+void GlimraRaceManager::LimitCooldown() {
+    if (!Config() || currentData.isStarted || OfferPopupTime::IsTrustedTimeOnItsWay()) return;
+    const int64_t latest = AdvanceTimeStampUTCNow(std::max(Config()->eventDuration, Config()->failureCooldownDuration));
+    if (currentData.endTime <= latest) return;
+    currentData.endTime = latest;
+    SaveData();
+}
+
 void GlimraRaceManager::RacePreviewed() {
     currentData.wasStarted = currentData.lastPaused = false;
     lastLevelStatus = LevelStatus::None;
@@ -219,6 +233,7 @@ void GlimraRaceManager::RacePreviewed() {
 
 void GlimraRaceManager::CheckScheduleExpiration() {
     if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
+    if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     if (Schedule::IsScheduleTimeReady() && !Schedule::IsFeatureScheduledNow(Schedule::RACE)) ResetRaceOnScheduleEnd();
 }
 

@@ -87,11 +87,13 @@ protected:
 private:
     Routine KeepTicking();
     void Tick();
+    bool IsTimeUp() const;  // and nobody has ended it
     void OnScheduleChanged();
     void OnActiveSceneChanged(Scene* scene);
     void OnLevelComplete(bool isWin);
     void CountWin();
     void EndRace();
+    void LimitCooldown();
     void EndGrandPrizeSeason();
     bool CanClaim() const;
     void Grant(Zubrik::LiveOpsRewards::LiveOpsRewardReceipt& receipt, int coins) const;

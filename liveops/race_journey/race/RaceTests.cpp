@@ -11,6 +11,7 @@
 #include "liveops/race_journey/race/GlimraRaceMainPanel.h"
 #include "tests/play/EventTest.h"
 #include "tests/play/Ledger.h"
+#include "tests/play/TimeServer.h"
 
 namespace {
 
@@ -113,6 +114,29 @@ TEST_CASE("race: one whose time ran out shows nothing, keeps nobody waiting, and
     game.Wait(1);
     CHECK(!Data().wasStarted);
     CHECK(!MainMenuPopupCollision::IsGlimraRaceMainMenuPanelInteractivelyVisible());
+}
+
+TEST_CASE("race: a clock that was ahead for a while keeps nobody from the next race for longer than a race") {
+    Racing game;
+    game.Skip(400 * Day);
+    Race().StartRace();
+    game.Lose();
+    CHECK(MinutesLeft() == 30);
+    game.Skip(-400 * Day);
+    CHECK(MinutesLeft() == Day);
+    game.Skip(Day + 1);
+    CHECK(Race().CanStart());
+}
+
+TEST_CASE("race: a restart with a clock that is ahead costs nothing once a server has told the time") {
+    Racing game;
+    game.Win(4);
+    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    game.Skip(3 * Day, false);
+    game.Reopen();
+    game.Wait(2);
+    CHECK(Race().IsActive());
+    CHECK(Data().completedLevels == 4);
 }
 
 TEST_CASE("race: the end of its days resets it and closes the hub") {
