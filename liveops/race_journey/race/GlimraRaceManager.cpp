@@ -58,8 +58,16 @@ void GlimraRaceManager::LoadData() {
     const std::optional<GlimraRaceData> stored = LoadStoredRecord<GlimraRaceData>(SaveKey, "GlimraRace");
     if (!stored) return;
     currentData = *stored;
+    wasAbandoned = currentData.lastPaused;
+    EndWhatIsOver();
+}
+
+// The remote settings say how long the player must wait then, and come with the schedule.
+void GlimraRaceManager::EndWhatIsOver() {
+    if (!Schedule::IsScheduleTimeReady()) return;
     CheckScheduleExpiration();
-    if (!IsTimeUp() && !(currentData.isStarted && currentData.lastPaused)) return;
+    const bool isLost = std::exchange(wasAbandoned, false) && currentData.isStarted;
+    if (!isLost && !IsTimeUp()) return;
     EndRace();
     SaveData();
 }
@@ -81,21 +89,17 @@ void GlimraRaceManager::Tick() {
     OfferPopupTime::EnsureServerSyncStarted();
     const bool isScheduled = Schedule::IsFeatureScheduledNow(Schedule::RACE), isAvailable = IsAvailableNow();
     const bool hasChanged = (wasScheduled == true && !isScheduled) || wasAvailable != isAvailable;
-    CheckScheduleExpiration();
+    EndWhatIsOver();
     if (hasChanged) onDataUpdate(currentData);
     wasScheduled = isScheduled;
     wasAvailable = isAvailable;
-    if (IsTimeUp()) {
-        EndRace();
-        SaveData();
-    }
     LimitCooldown();
-    RecoverClaimedRaceReward();
+    if (Schedule::IsScheduleTimeReady()) RecoverClaimedRaceReward();  // nothing can be reported before
     onTimerUpdate(int(currentData.endTime - CurrentTimeStampUTCNow()));
 }
 
 void GlimraRaceManager::OnScheduleChanged() {
-    CheckScheduleExpiration();
+    EndWhatIsOver();
     onDataUpdate(currentData);
 }
 
@@ -218,7 +222,8 @@ void GlimraRaceManager::EndRace() {
 
 // One that began by a clock which has been set back since would last for as long as that clock was ahead.
 void GlimraRaceManager::LimitCooldown() {
-    if (!Config() || currentData.isStarted || OfferPopupTime::IsTrustedTimeOnItsWay()) return;
+    if (!Config() || currentData.isStarted) return;
+    if (!Schedule::IsScheduleTimeReady() || OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     const int64_t latest = AdvanceTimeStampUTCNow(std::max(Config()->eventDuration, Config()->failureCooldownDuration));
     if (currentData.endTime <= latest) return;
     currentData.endTime = latest;

@@ -88,6 +88,7 @@ private:
     Routine KeepTicking();
     void Tick();
     bool IsTimeUp() const;  // and nobody has ended it
+    void EndWhatIsOver();
     void OnScheduleChanged();
     void OnActiveSceneChanged(Scene* scene);
     void OnLevelComplete(bool isWin);
@@ -105,6 +106,7 @@ private:
     LevelStatus lastLevelStatus = LevelStatus::None;
     std::string lastSceneName;
     std::optional<bool> wasScheduled, wasAvailable;  // at the last tick
+    bool wasAbandoned = false;  // by closing the game in a level; until that has ended the race
     bool _isClaimInProgress = false;
 };
 

@@ -1,6 +1,7 @@
 #include "app/startup/InitializeManager.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Json.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiTest.h"
@@ -81,6 +82,18 @@ TEST_CASE("race: who loses, leaves or abandons a level waits half an hour and is
     CHECK(game.Sees(CooldownCard, 1));
     game.Skip(31);
     CHECK(game.Sees(StartCard, 1));
+}
+
+TEST_CASE("race: who abandons a level waits as long as the remote settings say") {
+    const TestFolder folder;
+    Files::Write(folder.path + "/remote.json", R"({ "GlimraRaceConfig": { "failureCooldownDuration": 120 } })");
+    EventTest game("\"" + folder.path + "/remote.json\"", 101);
+    Race().StartRace();
+    game.EnterLevel();
+    game.Do("pause");
+    game.Reopen();
+    CHECK(MinutesLeft() == 120);
+    CHECK(game.Sent("live_ops_eventcompleted") == 1);
 }
 
 TEST_CASE("race: a pause that is taken back costs nothing, and a second restart keeps the cooldown") {
