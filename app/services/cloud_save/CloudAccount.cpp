@@ -4,6 +4,8 @@
 #include "backend/storage/StorageModule.h"
 #include "engine/base/EnumName.h"
 #include "engine/platform/Crypto.h"
+#include "engine/scene/Time.h"
+#include <algorithm>
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -36,5 +38,8 @@ bool IsAccepted(const Nakama::FlushResult& result) {
     using enum Nakama::FlushStatus;
     return result.status == Success || result.status == SuccessAfterSync || result.status == Skipped;
 }
+
+void RetryPause::Fail() { until = Time::RealSinceStart() + std::min(longest, first << std::min(failures++, 8)); }
+bool RetryPause::IsOver() const { return Time::RealSinceStart() >= until; }
 
 }

@@ -25,6 +25,16 @@ Storage FindStorage();                          // or none
 Storage FindSyncedStorage();
 bool IsAccepted(const Nakama::FlushResult& result);     // the server has it, unless its own copy won
 
+// When to try again: each failure in a row doubles the wait. A change of the device's clock doesn't matter.
+struct RetryPause {
+    int first = 5, longest = 30;                // seconds
+    int failures = 0;
+    double until = 0;                           // of Time::RealSinceStart
+    void Fail();
+    void Reset() { failures = 0, until = 0; }
+    bool IsOver() const;
+};
+
 // The server's copy, which stays out of the local files; none when there is none.
 template <class Record> Task<std::shared_ptr<Record>> ReadRemoteAsync(Storage storage, CancellationToken token) {
     try {

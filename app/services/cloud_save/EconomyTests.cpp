@@ -5,6 +5,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
@@ -353,6 +354,51 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
     become("user-1", 601);
     CHECK(LifeSystem::Instance->IsEndlessLives());
     CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
+}
+
+TEST_CASE("a starter bundle stays with who bought it, also across starts") {
+    CloudSaveTest game;
+    game.accounts.newDevicesJoin = "user-2";
+    REQUIRE(game.SignInAndSave());
+    DataManager::instance->SetSound(false);
+    REQUIRE(game.IsSaved());
+    game.SwitchTo(1);
+    game.accounts.newDevicesJoin = "user-1";
+    REQUIRE(game.SignInAndSave());
+    Buy(game, ProductCatalogue::OnceStarterPack);
+    REQUIRE(game.IsSaved());
+    for (const std::string user : {"user-2", "user-1"}) {
+        CAPTURE(user);
+        Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
+        game.accounts.newDevicesJoin = user;
+        game.BeginSignIn();
+        game.Pass(5);
+        game.Restart();
+        REQUIRE(game.SignInAndSave());
+        CHECK(Preferences::HasKey(IAPManager::FirstPurchaseDoneKey) == (user == "user-1"));
+    }
+}
+
+TEST_CASE("neither a clock that is set back nor a record that can't be used costs the saves their second try") {
+    CloudSaveTest game;
+    const auto reads = [&] { return game.backend.Calls(StandInStorage::get).size(); };
+    SUBCASE("a clock") {
+        game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::PermissionDenied, "", 1000);
+        game.BeginSignIn();
+        REQUIRE(RunUntil([&] { return reads() > 0; }));
+        game.Pass(0.5);
+        game.backend.Heal();
+        Time::SetDeviceUtc(DateTime::UtcNow().AddDays(-1));
+    }
+    SUBCASE("a record") {
+        JsonValue record = JsonValue::Parse(R"({ "SchemaVersion": 1, "Initialized": true, "OwnerUserId": "other" })");
+        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+        game.BeginSignIn();
+        game.Pass(600);
+        CHECK(reads() < 20);                    // which can take long, and the server has others to serve
+        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", JsonValue::Object());
+    }
+    CHECK(RunUntil([] { return Economy().HasConfirmedBackup(); }, 90));
 }
 
 TEST_CASE("in any history of two phones, no balance is made up and the server's checkpoint never goes back") {

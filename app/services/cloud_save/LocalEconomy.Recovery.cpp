@@ -68,6 +68,14 @@ static int64_t GetInfiniteLivesExpiry() {
     return std::max<int64_t>(seconds, 0);
 }
 
+// The backup gives damaged preferences back what was bought for good, so it has to change hands with them.
+static void BackUpStarterBundle() {
+    PreferenceFile& backup = Preferences::Backup();
+    if (Preferences::HasKey(StarterBundleKey)) backup.SetInt(StarterBundleKey, Preferences::GetInt(StarterBundleKey));
+    else backup.DeleteKey(StarterBundleKey);
+    backup.Save();
+}
+
 // ---- in snapshots
 
 int LocalEconomy::GetBoundRecoveryFields(const EconomySnapshot& snapshot) {
@@ -106,6 +114,7 @@ void LocalEconomy::ApplyRecoverySnapshot(const RecoveryState& recovery) {
     if (recovery.starterBundle.isPresent) {
         if (recovery.starterBundle.value) Preferences::SetInt(StarterBundleKey, 1);
         else Preferences::DeleteKey(StarterBundleKey);
+        BackUpStarterBundle();
     }
     if (recovery.infiniteLivesExpiry.isPresent)
         Preferences::SetText(
@@ -229,6 +238,7 @@ void LocalEconomy::ClearRecoveryPreferencesForDifferentLocalOwner(const Identity
             if (isPresent) Store(key, value);
             else Preferences::DeleteKey(key);
         });
+    BackUpStarterBundle();
     SetActiveRecoveryOwner(identity, isComplete);
     boundFields = 0;
     Preferences::Save();
@@ -263,6 +273,7 @@ void LocalEconomy::QuarantineUnboundEntitlements(const RecoveryState& remote) {
         Preferences::DeleteKey(key);
     };
     if (movesBundle) move(StarterBundleKey, held.hasStarterBundle, held.starterBundleValue);
+    BackUpStarterBundle();
     if (movesLives) move(InfiniteLivesKey, held.hasInfiniteLives, held.infiniteLivesValue);
     held.checksum = GetUnboundEntitlementChecksum(held);
     Preferences::SetText(QuarantineKey, ToJson(held));

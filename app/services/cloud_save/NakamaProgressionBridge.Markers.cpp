@@ -166,7 +166,7 @@ Task<bool> NakamaProgressionBridge::WriteMarkersAsync(Identity identity, Storage
     cloud->level = std::max(cloud->level, pending.level);
     cloud->nonLoopLevel = std::max(cloud->nonLoopLevel, pending.nonLoop);
     areMarkersHydrated = true;
-    markerRetry = {};
+    markerRetry.Reset();
     pendingMarkers->Remove(sent);
     SavePendingParticipation(identity);
     co_return true;

@@ -93,7 +93,7 @@ Task<bool> NakamaProgressionBridge::ResetProgressionToLevelOneForQaAsync() {
 
 void NakamaProgressionBridge::MarkQaResetLevelWritePending() {  // for the next retry, without a wait
     isFlushPending = true;
-    flushRetry.nextUtc = {};
+    flushRetry.until = 0;
 }
 
 Task<void> NakamaProgressionBridge::ResetAsync(Identity identity, Storage storage, std::shared_ptr<bool> wasWritten) {

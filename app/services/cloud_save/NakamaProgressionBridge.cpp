@@ -13,7 +13,6 @@
 
 namespace VroskTemplate::NakamaIntegration {
 
-static constexpr int InitialRetryDelaySeconds = 5, MaximumRetryDelaySeconds = 30;
 static constexpr double InitialProgressionSyncTimeout = 10, ReturningPlayerProgressionSyncTimeout = 3,
                         StoragePoll = 0.25;
 static constexpr const char* Synced = "Synced; gameplay enabled";
@@ -58,11 +57,6 @@ void NakamaProgressionBridge::LevelPair::Normalize() {
     const InitializeManager* hub = InitializeManager::instance;
     nonLoop = DataManager::NormalizeNonLoopLevelForMainProgression(
         level, nonLoop, hub ? int(hub->remoteLevelsList.levels.size()) : 0);
-}
-
-void NakamaProgressionBridge::BackOff::Fail() {
-    nextUtc = DateTime::UtcNow().AddSeconds(std::min(MaximumRetryDelaySeconds, InitialRetryDelaySeconds << failures));
-    failures = std::min(failures + 1, 3);
 }
 
 void NakamaProgressionBridge::ThrowUnlessAccepted(const Nakama::FlushResult& result, const char* format) {
@@ -246,7 +240,7 @@ void NakamaProgressionBridge::MergeLevels(const Record& record) {
     if (IsGameplaySceneActive()) status.cloudApplyDeferred = true;
     else if (dataManager) dataManager->MergeProgressionFromCloud(record->level, record->nonLoopLevel);
     CompleteInitialSync(true);
-    syncRetry = {};
+    syncRetry.Reset();
     MarkLateGameplayReadinessSynced();
 }
 
@@ -269,7 +263,7 @@ Task<Nakama::FlushStatus> NakamaProgressionBridge::WriteProgressionAsync(
     ThrowUnlessAccepted(flushing.Result(), "Progression cloud save failed ({0}): {1}");
     if (revision == progressionRevision) {
         isFlushPending = false;
-        flushRetry = {};
+        flushRetry.Reset();
     }
     co_return flushing.Result().status;
 }

@@ -77,12 +77,6 @@ private:
         void RaiseTo(LevelPair other);
         void Normalize();
     };
-    struct BackOff {  // 5, 10, 20, then 30 seconds
-        int failures = 0;
-        DateTime nextUtc;
-        void Fail();
-        bool IsOver() const { return DateTime::UtcNow() >= nextUtc; }
-    };
 
     static bool IsRunning(const AnyTask& task) { return task.IsSet() && !task.IsCompleted(); }
     static void ThrowUnlessAccepted(const Nakama::FlushResult& result, const char* format);
@@ -135,7 +129,7 @@ private:
     int progressionRevision = 0, participationRevision = 0;
     bool isFlushPending = false, isResetting = false;
     std::optional<ParticipationMarkers> pendingMarkers;  // its journal, once that is read
-    BackOff syncRetry, flushRetry, markerRetry;
+    RetryPause syncRetry, flushRetry, markerRetry;  // 5, 10, 20, then 30 seconds
     Task<void> syncTask, flushTask, markerTask, gateTask;
     TaskSource<bool> initialSync;
 };

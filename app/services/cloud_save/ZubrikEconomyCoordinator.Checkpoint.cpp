@@ -28,13 +28,15 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
     try {
         auto pause = Delay(Debounce, budget.Token());       // a burst of changes costs one write
         co_await pause;
-        while (isConfirmed && MayWrite(identity)) {
+        while (MayWrite(identity)) {
             isCheckpointPending = false;
             const int64_t revision = localRevision;
             auto writing =
                 FlushAndConfirmAsync(storage, local.CaptureLocalSnapshot(revision, identity), identity, budget.Token());
             isConfirmed = co_await writing;
-            if (isConfirmed && revision == localRevision) isBackupConfirmed = true;
+            if (!isConfirmed) break;
+            retry.Reset();
+            if (revision == localRevision) isBackupConfirmed = true;
         }
     } catch (const std::exception& error) {
         isConfirmed = false;
@@ -42,7 +44,7 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
     }
     if (!isConfirmed && owner == identity) {
         isCheckpointPending = true;
-        ScheduleRetry();
+        retry.Fail();
     }
     isCheckpointRunning = false;
 }

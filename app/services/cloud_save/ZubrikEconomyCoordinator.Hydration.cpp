@@ -34,10 +34,11 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     if (active && active != identity) {
         readComplete = missingSnapshot = std::nullopt;
+        retry.Reset();
         isReady = areCloudWritesAllowed = isBackupConfirmed = isLedgerFromNewerGame = isCheckpointPending = false;
     }
     active = identity;
-    if (isHydrating || DateTime::UtcNow() < nextRetryUtc || readComplete == identity) return;
+    if (isHydrating || !retry.IsOver() || readComplete == identity) return;
     HydrateAsync(identity, storage).Forget();
 }
 
@@ -68,13 +69,14 @@ Task<void> ZubrikEconomyCoordinator::HydrateAsync(Identity identity, Storage sto
     } catch (const std::exception& error) {
         LogWarning("[NakamaEconomy] Economy hydration failed: {0}", error.what());
     }
-    ScheduleRetry();
+    retry.Fail();
     if (IsCurrentIdentity(identity)) AllowMatchingLocalBackup(identity);
 }
 
 void ZubrikEconomyCoordinator::OpenGate(const Identity& identity, bool allowsCloudWrites) {
     readComplete = identity;
     isReady = true;
+    retry.Reset();
     areCloudWritesAllowed = allowsCloudWrites && !isLedgerFromNewerGame;
     if (allowsCloudWrites) missingSnapshot.reset();
     if (!isBackupConfirmed) RequestCheckpoint();
@@ -88,7 +90,7 @@ bool ZubrikEconomyCoordinator::DecideWithoutRecord(const Identity& identity) {
         isLedgerFromNewerGame = backup->ledger.IsUnsupported();
         OpenGate(identity, false);              // the seed comes with the next retry
     } else if (HasBackupKey()) {
-        ScheduleRetry();
+        retry.Fail();
         LogError("[NakamaEconomy] Local economy marker does not match this account; startup remains gated.");
     } else if (!FreshInstall::IsRemembered()) {
         LeaveUnbound(identity,
@@ -109,7 +111,7 @@ void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
             "[NakamaEconomy] Remote snapshot is invalid; preserving the verified local snapshot without overwriting it.");
         return OpenGate(identity, false);
     }
-    ScheduleRetry();
+    retry.Fail();
     LogError("[NakamaEconomy] Remote snapshot is invalid and no matching local backup exists; startup remains gated.");
 }
 
@@ -179,11 +181,11 @@ Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Stora
             co_await seeding;
         } else if (record->IsValidFor(identity.environment, identity.userId)) DecideOnRecord(identity, *record);
         else {
-            ScheduleRetry();
+            retry.Fail();
             LogError("[NakamaEconomy] Economy snapshot appeared with an invalid owner; refusing to overwrite it.");
         }
     } catch (const std::exception& error) {
-        ScheduleRetry();
+        retry.Fail();
         LogWarning("[NakamaEconomy] Deferred fresh-account seed failed: {0}", error.what());
     }
 }
@@ -200,7 +202,7 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
     }
     std::optional<EconomySnapshot> snapshot = VerifiedBackup(identity);
     if (!snapshot) {
-        ScheduleRetry();
+        retry.Fail();
         LogWarning(
             "[NakamaEconomy] Local economy changed before seed and no matching identity-bound checkpoint exists; refusing to write a stale snapshot.");
         co_return;
@@ -216,12 +218,12 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
     auto writing = FlushAndConfirmAsync(storage, *snapshot, identity, token);
     const bool isConfirmed = co_await writing;
     if (!isConfirmed || !IsCurrentIdentity(identity)) {
-        ScheduleRetry();
+        retry.Fail();
         LogWarning("[NakamaEconomy] Economy seed was not confirmed; startup remains gated.");
         co_return;
     }
     if (!VerifiedBackup(identity)) {
-        ScheduleRetry();
+        retry.Fail();
         LogWarning(
             "[NakamaEconomy] Local economy changed during seed; preserving it and deferring backup confirmation.");
         co_return;

@@ -92,32 +92,31 @@ void ZubrikEconomyCoordinator::RegisterLocalEconomy() {
     if (const auto identity = SignedInIdentity()) TryStartHydration(*identity);
 }
 
-void ZubrikEconomyCoordinator::ScheduleRetry() { nextRetryUtc = DateTime::UtcNow().AddSeconds(RetryDelay); }
-
 void ZubrikEconomyCoordinator::RetryPendingWork() {
     const std::optional<Identity> identity = SignedInIdentity();
     if (!identity) return;
     RetryStorageSync();
-    if (DateTime::UtcNow() < nextRetryUtc) return;
+    if (!retry.IsOver()) return;
     if (missingSnapshot == identity) TrySeedMissingSnapshotForFreshPlayer(*identity);
     StartCheckpointIfNeeded(*identity);
     if (readComplete != identity) TryStartHydration(*identity);
 }
 
 void ZubrikEconomyCoordinator::OnStorageSyncFailed(const std::exception_ptr&) {
-    nextSyncUtc = DateTime::UtcNow().AddSeconds(SyncRetryDelay);
+    nextSync = Time::RealSinceStart() + SyncRetryDelay;
 }
 
 // A player who starts without a network is signed in all the same, but nobody else asks the storage again later.
 void ZubrikEconomyCoordinator::RetryStorageSync() {
     const Storage storage = FindStorage();
     if (!storage) return;
+    storage->onSyncFailed.Remove(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);
     storage->onSyncFailed.Add(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);    // a logout drops it
     const auto network = DravikServices::TryGet<IConnectivityService>();
     const bool isOffline = network && network->CurrentState() != NetworkState::Connected;
-    if (nextSyncUtc && isOffline) nextSyncUtc = DateTime::UtcNow();     // at once with the network
-    if (!nextSyncUtc || isOffline || DateTime::UtcNow() < *nextSyncUtc) return;
-    nextSyncUtc.reset();
+    if (nextSync && isOffline) nextSync = 0;    // at once with the network
+    if (!nextSync || isOffline || Time::RealSinceStart() < *nextSync) return;
+    nextSync.reset();
     if (!storage->IsSynced()) SynchronizeStorageAsync(storage).Forget();
 }
 

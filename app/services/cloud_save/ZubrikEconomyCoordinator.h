@@ -1,6 +1,5 @@
 #pragma once
 #include "app/services/cloud_save/LocalEconomy.h"
-#include "engine/base/DateTime.h"
 #include "engine/base/Ref.h"
 
 enum class PlayerValue : uint8_t;
@@ -40,7 +39,7 @@ public:
 
 private:
     using Record = std::shared_ptr<ZubrikEconomyStorage>;
-    static constexpr double RequestTimeout = 20, RetryDelay = 3, SyncRetryDelay = 120, Debounce = 0.2;  // seconds
+    static constexpr double RequestTimeout = 20, SyncRetryDelay = 120, Debounce = 0.2;  // seconds
 
     void OnPlayerChanged(PlayerValue value, int before, int after);
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
@@ -49,7 +48,6 @@ private:
     bool AllowMatchingLocalBackup(const Identity& identity);  // false: there is none, and the gate stays as it is
     bool AllowOfflineLocalBackup() { return owner && AllowMatchingLocalBackup(*owner); }
     bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
-    void ScheduleRetry();
     void OnStorageSyncFailed(const std::exception_ptr& error);
     void RetryStorageSync();
     Task<void> SynchronizeStorageAsync(Storage storage);
@@ -91,8 +89,8 @@ private:
     std::optional<Identity> readComplete;  // whose record isn't read again
     std::optional<Identity> missingSnapshot;  // who still needs a seed
     int64_t localRevision = 0;  // the checkpoint of the newest change
-    DateTime nextRetryUtc;
-    std::optional<DateTime> nextSyncUtc;  // of the storage, once it has failed
+    RetryPause retry{.first = 3, .longest = 60};  // what only another device can mend isn't asked for all day
+    std::optional<double> nextSync;  // of the storage, once it has failed; as Time::RealSinceStart
     double nextTick = 0;  // unscaled
 
     bool isReady = false, isHydrating = false, isBackupConfirmed = false;
