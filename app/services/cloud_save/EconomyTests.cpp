@@ -111,16 +111,18 @@ static void Buy(CloudSaveTest& game, const char* productId) {
     REQUIRE(RunUntil([&] { return game.Coins() > before; }, 10));
 }
 
+static void OtherPhoneEarns(CloudSaveTest& game, int coins, int changes = 50) {
+    JsonValue record = game.Stored();
+    record.Set("Coins", record["Coins"].AsInt() + coins);
+    record.Set("CoinOpeningBalance", record["CoinOpeningBalance"].AsInt() + coins);
+    record.Set("Checkpoint", record["Checkpoint"].AsInt() + changes);
+    game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+}
+
 TEST_CASE("a purchase counts once, also on a phone that the other one has left behind") {
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());
-    const auto otherPhoneEarns = [&](int coins) {
-        JsonValue record = game.Stored();
-        record.Set("Coins", record["Coins"].AsInt() + coins);
-        record.Set("CoinsEarned", record["CoinsEarned"].AsInt() + coins);
-        record.Set("Checkpoint", record["Checkpoint"].AsInt() + 50);
-        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
-    };
+    const auto otherPhoneEarns = [&](int coins) { OtherPhoneEarns(game, coins); };
     SUBCASE("before the sign-in ends") {
         otherPhoneEarns(30);
         game.Restart();
@@ -399,6 +401,31 @@ TEST_CASE("neither a clock that is set back nor a record that can't be used cost
         game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", JsonValue::Object());
     }
     CHECK(RunUntil([] { return Economy().HasConfirmedBackup(); }, 90));
+}
+
+TEST_CASE("a phone that is left open loses nothing of what the other one does meanwhile, and the other way round") {
+    const char* seed = std::getenv("ZUBRIK_HISTORIES");
+    RandomStream chance(seed ? std::strtoull(seed, nullptr, 10) : 7);
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    int coins = game.Coins();
+    for (int step = 0; step < 100; step++) {
+        const int earned = chance.Range(-3, 20), others = chance.Range(-3, 20);
+        const int choice = chance.Range(0, 4);
+        if (choice == 0) game.backend.Hold(StandInStorage::put);        // the other one is quicker
+        if (choice < 3) game.Earn(earned);
+        if (choice < 2) game.Pass(chance.Range(0, 2) ? 0.3 : 5.0);
+        if (choice != 2) OtherPhoneEarns(game, others, chance.Range(1, 4));
+        game.backend.Release();
+        game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
+        coins += (choice < 3 ? earned : 0) + (choice != 2 ? others : 0);
+    }
+    game.Earn(1);
+    game.Pass(120);
+    CHECK(game.IsSaved());
+    CHECK(game.Coins() == coins + 1);
+    CHECK(game.Stored()["Coins"].AsInt() == coins + 1);
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
 }
 
 TEST_CASE("in any history of two phones, no balance is made up and the server's checkpoint never goes back") {

@@ -2,7 +2,6 @@
 #include "app/services/cloud_save/LocalEconomy.h"
 #include "app/services/cloud_save/StoredText.h"
 #include <algorithm>
-#include <limits>
 
 using VroskTemplate::NakamaIntegration::CoinLedger;
 
@@ -42,11 +41,8 @@ bool LocalEconomy::RecordBalanceChange(const Identity& owner, int previous, int 
     CoinLedger ledger = isNew ? CoinLedger::OpenedAt(std::max(previous, 0))
                               : TryLoadCoinAccounting(owner).value_or(CoinLedger::Unavailable());
     if (ledger.IsUnsupported()) return false;
-    int64_t& sum = current > previous ? ledger.earned : ledger.used;
-    const int64_t difference = std::abs(int64_t(current) - previous);
-    const bool addsUp = (isNew || ledger.State(previous) == CoinAccountingStatus::Available) &&
-                        sum <= std::numeric_limits<int64_t>::max() - difference;
-    if (addsUp) sum += difference;
+    const bool addsUp = isNew || ledger.State(previous) == CoinAccountingStatus::Available;
+    if (addsUp) ledger.Add(int64_t(current) - previous);
     WriteCoinAccountingRecord(
         owner, addsUp && ledger.State(current) == CoinAccountingStatus::Available ? ledger : CoinLedger::Unavailable());
     return true;

@@ -60,23 +60,35 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     co_await reading;
     const Record candidate = reading.Result().Get<ZubrikEconomyStorage>();
     if (!candidate || !IsCurrentIdentity(identity)) co_return false;
-    if (!candidate->IsUninitializedPlaceholder() && !candidate->IsDefault()) {
+    const bool isFirst = candidate->IsUninitializedPlaceholder() || candidate->IsDefault();
+    if (!isFirst) {
         if (!candidate->IsValidFor(identity.environment, identity.userId)) co_return false;
         if (candidate->economy.ledger.IsUnsupported()) {
             BlockCoinAccountingCloudWrites();
             co_return false;
         }
+        if (seen && candidate->economy != *seen && candidate->economy != *sent) {
+            GoOnFrom(identity, *candidate);
+            co_return false;
+        }
         if (candidate->economy.checkpoint > snapshot.checkpoint) co_return false;       // another device is ahead
     }
     UnsentPurchases::Forget(identity);
+    if (!isFirst) seen = candidate->economy;
+    sent = snapshot;
     candidate->CopyEconomyFields(wanted);
     auto flushing = storage->Flush(candidate, token);
     co_await flushing;
     if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
-
+    if (candidate->economy != snapshot) {       // another device was quicker, and its record has won
+        sent = seen;
+        co_return false;
+    }
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
-    co_return stored != nullptr&& IsCurrentIdentity(identity) && stored->Matches(wanted);
+    if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
+    seen = snapshot;
+    co_return true;
 }
 
 }

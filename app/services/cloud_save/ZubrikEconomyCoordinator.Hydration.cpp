@@ -34,6 +34,7 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     if (active && active != identity) {
         readComplete = missingSnapshot = std::nullopt;
+        seen = sent = std::nullopt;
         retry.Reset();
         isReady = areCloudWritesAllowed = isBackupConfirmed = isLedgerFromNewerGame = isCheckpointPending = false;
     }
@@ -127,6 +128,7 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
         isBackupConfirmed = false;
         LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
     } else ApplyRecord(identity, record);
+    seen = sent = record.economy;
     saves.Commit();
     OpenGate(identity, true);
 }
@@ -148,6 +150,18 @@ void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const Zubri
     }
     Adopt(identity, result);
     isBackupConfirmed = result == restored && !record.RequiresAccountingNormalization();
+}
+
+// Another device has written while this game was open: what has changed here meanwhile comes on top.
+void ZubrikEconomyCoordinator::GoOnFrom(const Identity& identity, const ZubrikEconomyStorage& record) {
+    EconomySnapshot result = record.ToSnapshot();
+    result.AddChanges(*sent, local.CaptureLocalSnapshot(0, identity));
+    result.checkpoint = std::max(result.checkpoint, localRevision) + 1;
+    SavesTogether saves;
+    local.ApplySnapshot(result, identity);
+    Adopt(identity, local.CaptureLocalSnapshot(result.checkpoint, identity));
+    seen = sent = record.economy;
+    saves.Commit();
 }
 
 // ---- a first record

@@ -72,6 +72,7 @@ private:
     void DecideOnInvalidRecord(const Identity& identity);
     void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
     void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record);
+    void GoOnFrom(const Identity& identity, const ZubrikEconomyStorage& record);
     void OpenGate(const Identity& identity, bool allowsCloudWrites);
 
     // Writing: ZubrikEconomyCoordinator.Checkpoint.cpp.
@@ -89,6 +90,8 @@ private:
     std::optional<Identity> readComplete;  // whose record isn't read again
     std::optional<Identity> missingSnapshot;  // who still needs a seed
     int64_t localRevision = 0;  // the checkpoint of the newest change
+    // The account's record as last read, and as last sent. One that is neither comes from another device.
+    std::optional<EconomySnapshot> seen, sent;
     RetryPause retry{.first = 3, .longest = 60};  // what only another device can mend isn't asked for all day
     std::optional<double> nextSync;  // of the storage, once it has failed; as Time::RealSinceStart
     double nextTick = 0;  // unscaled

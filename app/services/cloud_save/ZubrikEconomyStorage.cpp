@@ -49,6 +49,12 @@ TYPE_TABLE(VroskTemplate::NakamaIntegration::ZubrikEconomyStorage, Nakama::Stora
 
 namespace VroskTemplate::NakamaIntegration {
 
+void CoinLedger::Add(int64_t difference) {
+    if (!hasAccounting || IsUnsupported()) return;
+    int64_t& sum = difference > 0 ? earned : used;
+    if (__builtin_add_overflow(sum, std::abs(difference), &sum)) *this = Unavailable();
+}
+
 CoinAccountingStatus CoinLedger::State(int balance) const {
     using enum CoinAccountingStatus;
     if (schemaVersion <= 0) return *this == CoinLedger() ? Legacy : Invalid;
@@ -76,20 +82,37 @@ bool EconomySnapshot::IsValid() const {
            recovery.IsValid();
 }
 
-void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
+void EconomySnapshot::AddCounts(const EconomySnapshot& before, const EconomySnapshot& after, int lowest) {
     using Snapshot = EconomySnapshot;
     const int coinsBefore = coins;
     for (const auto count : {&Snapshot::coins, &Snapshot::extraSlot, &Snapshot::moveBlockedBucket,
-             &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania})
-        this->*count += std::clamp(after.*count - before.*count, 0, INT_MAX - this->*count);
-    if (ledger.hasAccounting && !ledger.IsUnsupported() &&
-        __builtin_add_overflow(ledger.earned, coins - coinsBefore, &ledger.earned))
-        ledger = CoinLedger::Unavailable();
+             &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania}) {
+        const int64_t difference = std::max(after.*count - before.*count, lowest);
+        this->*count = int(std::clamp<int64_t>(this->*count + difference, 0, INT_MAX));
+    }
+    ledger.Add(int64_t(coins) - coinsBefore);
+}
 
+void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
+    AddCounts(before, after, 0);
     const RecoveryState& gained = after.recovery;
     if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(recovery, gained);
     recovery.starterBundle.value |= gained.starterBundle.value;
     recovery.infiniteLivesExpiry.value = std::max(recovery.infiniteLivesExpiry.value, gained.infiniteLivesExpiry.value);
+}
+
+void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {
+    AddCounts(before, after, INT_MIN);
+    RecoveryState changed = after.recovery;
+    const auto drop = [&](auto... field) {
+        ((changed.*field == before.recovery.*field ? void(changed.*field = {}) : void()), ...);
+    };
+    using State = RecoveryState;
+    drop(&State::starterBundle, &State::infiniteLivesExpiry, &State::language, &State::sound, &State::music,
+        &State::vibration);
+    changed.starterBundle.value |= recovery.starterBundle.value;
+    changed.infiniteLivesExpiry.value = std::max(changed.infiniteLivesExpiry.value, recovery.infiniteLivesExpiry.value);
+    if (changed.HasAny()) recovery = LocalEconomy::MergeRecoveryState(changed, recovery);
 }
 
 bool ZubrikEconomyStorage::IsValidFor(std::string_view environment, std::string_view userId) const {

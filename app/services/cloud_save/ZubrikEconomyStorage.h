@@ -16,6 +16,7 @@ struct CoinLedger {
     static CoinLedger OpenedAt(int balance) { return {1, true, balance}; }
     static CoinLedger Unavailable() { return {1}; }
     bool IsUnsupported() const { return schemaVersion > 1; }
+    void Add(int64_t difference);               // of the balance
     CoinAccountingStatus State(int balance) const;      // figures without accounting make it invalid
     bool operator==(const CoinLedger&) const = default;
 };
@@ -55,7 +56,12 @@ struct EconomySnapshot {
     bool IsValid() const;
     // Adds what has grown from the one to the other, and takes the later one's entitlements where they are better.
     void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
+    // The same with what has been spent, and with the settings that have changed.
+    void AddChanges(const EconomySnapshot& before, const EconomySnapshot& after);
     bool operator==(const EconomySnapshot&) const = default;
+
+private:
+    void AddCounts(const EconomySnapshot& before, const EconomySnapshot& after, int lowest);
 };
 
 // An account's economy in the synced storage. As its constructor leaves it, it stands for "none yet".
