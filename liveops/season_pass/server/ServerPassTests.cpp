@@ -228,6 +228,14 @@ TEST_CASE("server pass: a premium track is paid for once and opens, though the s
         game.Backend().Refuse(Server::unlock, Nakama::StatusCode::Unavailable, "", 1000);
         CHECK(buy() == ServerPending);
     }
+    SUBCASE("before a logout") {
+        game.Backend().Refuse(Server::unlock, Nakama::StatusCode::Unavailable, "", 1000);
+        CHECK(buy() == ServerPending);
+        game.Backend().Service<Nakama::StandInAccounts>().newDevicesJoin = "user-1";
+        game.Do("logout");
+        game.Wait(1);
+        game.Open();
+    }
     SUBCASE("from the store alone") {
         game.Backend().Refuse(Server::unlock, Nakama::StatusCode::Unavailable, "", 1000);
         game.Do("purchase glimrapass_zubrik");
