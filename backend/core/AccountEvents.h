@@ -1,5 +1,6 @@
 // Events of the account whose listeners are called one by one, so that the log can say which one misbehaves.
 #pragma once
+#include "backend/core/GuardedEvent.h"
 #include "engine/async/TaskEvent.h"
 #include <source_location>
 #include <string>
@@ -16,23 +17,13 @@ void LogUnlinkListenerFailure(bool success);
 void LogMergeListenerFailure(AccountMergeOption option);
 
 // An Event that names itself in the log when a listener throws; the next one is still told.
-template <class... Args> class NamedEvent : public Event<Args...> {
+template <class... Args> class NamedEvent : public GuardedEvent<Args...> {
 public:
     explicit NamedEvent(const char* name) : name(name) {}
     explicit NamedEvent(void (*logFailure)(Args...)) : logFailure(logFailure) {}  // in words of its own
 
     void Raise(Args... args) const {
-        const auto snapshot = this->handlers;
-        if (!snapshot) return;
-        for (const EventHandler& handler : *snapshot) {
-            if (!this->CanRun(handler)) continue;
-            const std::shared_ptr<void> keepAlive = handler.shared.lock();
-            try {
-                reinterpret_cast<void (*)(const EventHandler&, Args...)>(handler.call)(handler, args...);
-            } catch (...) {
-                logFailure ? logFailure(args...) : LogListenerFailure(name);
-            }
-        }
+        this->RaiseGuarded([&] { logFailure ? logFailure(args...) : LogListenerFailure(name); }, args...);
     }
     void operator()(Args... args) const { Raise(args...); }
 

@@ -16,6 +16,7 @@
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "qa/pages/GamePage.h"
 #include <algorithm>
 #include <cmath>
@@ -161,8 +162,11 @@ private:
             InitializeManager::instance->remoteGameArt.useNewArt = isNew;
         });
         // Until the game ends; one that is set in the scene also chooses levels and art at the start.
-        screen->Toggle("Debugger Active", hub.isDebuggerActive,
-            [](bool isActive) { InitializeManager::instance->isDebuggerActive = isActive; });
+        screen->Toggle("Debugger Active", hub.isDebuggerActive, [](bool isActive) {
+            InitializeManager::instance->isDebuggerActive = isActive;
+            // Without it a part of the events would stay on a clock that testers have moved.
+            if (!isActive && OfferPopupTime::DebugOffsetSecondsTotal()) OfferPopupTime::DebugResetTimeOffset();
+        });
     }
 
     void OnLevelEntered(const std::string& typed) {

@@ -158,4 +158,6 @@ TEST_CASE("one switch lets testers move the clock of all events") {
     game.Press("Debugger Active");
     OfferPopupTime::DebugAddOffsetSeconds(86400);
     CHECK((OfferPopupTime::OfferUtcNow() - before).TotalHours() >= 23.9);
+    game.Press("Debugger Active");
+    CHECK((OfferPopupTime::UtcNow() - before).TotalHours() < 1);
 }

@@ -39,7 +39,7 @@ bool DailyBonusButton::HasPendingAutomaticPresentation() const {
 
 void DailyBonusButton::RefreshWidgetState() {
     const Offer offer = TodaysOffer();
-    auto* look = Get<EventButton>();
+    const Ref look = EventButton::Of(this);
     look->SetPresentation(offer == Offer::Ready);
     if (offer == Offer::None) pendingAutomaticPresentation = false;
     if (offer != Offer::Ready) return;

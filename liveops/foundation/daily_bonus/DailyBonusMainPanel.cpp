@@ -8,6 +8,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -34,6 +35,7 @@ TYPE_TABLE(DailyBonusMainPanel, Component, FIELD(group), FIELD(rewardGroup), FIE
 namespace {
 
 constexpr int MostCards = 12;                   // that the display has room for
+constexpr double FlightSeconds = 1.25;          // until the last piece of a reward has landed
 
 // By RewardTypes.
 struct Kind {
@@ -223,6 +225,7 @@ void DailyBonusMainPanel::Close() {
 void DailyBonusMainPanel::FlyReward() {
     const int amount = std::exchange(lastRewardAmount, 0);
     if (amount < 1) return;
+    flightEndsAt = Time::UnscaledNow() + FlightSeconds;
     if (lastReward == RewardTypes::Coin)
         return CoinAnimationUI::Instance->PlayRewardAnimation(segmentParent, nullptr, amount, nullptr, false);
     if (IsBooster(lastReward)) {
@@ -238,3 +241,6 @@ void DailyBonusMainPanel::FlyReward() {
         if (landed == 1) PulseCounter(target);
     });
 }
+
+// Popups that open by themselves wait for it: it would fly over them.
+bool DailyBonusMainPanel::IsRewardFlying() const { return Time::UnscaledNow() < flightEndsAt; }

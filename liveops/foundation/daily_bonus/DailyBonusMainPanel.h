@@ -47,7 +47,7 @@ public:
 
     MenuFeature Feature() const override { return MenuFeature::DailyBonus; }
     bool IsShowingOnMainMenu() const override { return IsOpen(); }
-    bool WantsToOpenOnMainMenu() const override { return HasPendingAutomaticPresentation(); }
+    bool WantsToOpenOnMainMenu() const override { return HasPendingAutomaticPresentation() || IsRewardFlying(); }
 
     // Set in the scene file.
     Ref<CanvasGroup> group, rewardGroup;
@@ -60,8 +60,10 @@ public:
 
 private:
     void FlyReward();
+    bool IsRewardFlying() const;
 
     std::vector<Ref<DailyBonusRewardCell>> cells;
     RewardTypes lastReward = RewardTypes::Life;
     int lastRewardAmount = 0;
+    double flightEndsAt = 0;
 };

@@ -16,12 +16,12 @@ TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(
     FIELD(notificationCloseDuration), FIELD(notificationOpenEase), FIELD(notificationCloseEase));
 
 void EventButton::SetPresentation(bool isVisible, bool isInteractable) {
-    auto* group = Get<CanvasGroup>();
+    const Ref group = Get<CanvasGroup>();
     group->alpha = isVisible ? 1 : 0;
     group->interactable = group->blocksTouches = isVisible && isInteractable;
     RectTransform::Of(object)->ignoresLayout = !isVisible;
 }
-bool EventButton::IsVisible() const { return Get<CanvasGroup>()->alpha > 0; }
+bool EventButton::IsVisible() const { return Ref(Get<CanvasGroup>())->alpha > 0; }
 
 void EventButton::ShowLocked(int unlockLevel) {
     Wear(std::max(unlockLevel, 1), false, true);

@@ -8,6 +8,8 @@ class Plate;
 // same object, hears its Button and says what to show; saying the same again changes nothing.
 class EventButton : public Component {
 public:
+    static Ref<EventButton> Of(const Component* widget) { return widget->Get<EventButton>(); }
+
     // Hidden, it takes no room and no touch, but its object stays on: its widget goes on listening.
     void SetPresentation(bool isVisible, bool isInteractable = true);
     bool IsVisible() const;

@@ -52,7 +52,7 @@ float SeasonButtonFillBar::ProgressToFillAmount(float progress) const {
 void SeasonButtonFillBar::Show(float amount) {
     fillAmount = amount;
     const float range = fillAmountMax - fillAmountMin;
-    Get<EventButton>()->SetFill(range > 0 ? (amount - fillAmountMin) / range : 0);
+    EventButton::Of(this)->SetFill(range > 0 ? (amount - fillAmountMin) / range : 0);
 }
 
 Tween& SeasonButtonFillBar::Move(float amount, float seconds) {

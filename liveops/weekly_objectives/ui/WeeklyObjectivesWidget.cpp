@@ -34,7 +34,7 @@ void Widget::OnDisable() {
 Routine Widget::CountDown() {
     for (int second = 1;; second++) {
         co_await UnscaledSeconds(1);
-        if (Manager::instance && !isReadOnlyPreview && Get<EventButton>()->IsVisible()) ShowWeek();
+        if (Manager::instance && !isReadOnlyPreview && EventButton::Of(this)->IsVisible()) ShowWeek();
         else if (second % 5 == 0 || Manager::instance.Get() != subscribedManager) RefreshWidgetState();
     }
 }
@@ -54,16 +54,16 @@ void Widget::RefreshWidgetState() {
         int unlockLevel = 0;
         if (LiveOpsOfflinePresentation::TryGetPreview(VroskTemplate::LiveOpsPreviewFeature::Weekly, unlockLevel))
             return ShowReadOnlyPreview(unlockLevel);
-        return Get<EventButton>()->SetPresentation(false);
+        return EventButton::Of(this)->SetPresentation(false);
     }
     LogInfo("[WeeklyObjectivesWidget] RefreshWidgetState: isActive={0}", week->config->isActive);
-    Get<EventButton>()->SetPresentation(week->config->isActive);
+    EventButton::Of(this)->SetPresentation(week->config->isActive);
     if (week->config->isActive) ShowWeek();
 }
 
 void Widget::ShowWeek() {
     const Manager* week = Manager::instance;
-    auto* look = Get<EventButton>();
+    const Ref look = EventButton::Of(this);
     if (week->IsLockedByLevel()) return look->ShowLocked(week->config->unlockLevel);
     const int claimable = week->GetClaimableCount();
     const bool isJoined = week->currentData.isStarted;
@@ -77,7 +77,7 @@ void Widget::ShowWeek() {
 
 void Widget::ShowReadOnlyPreview(int unlockLevel) {
     isReadOnlyPreview = true;
-    auto* look = Get<EventButton>();
+    const Ref look = EventButton::Of(this);
     look->SetPresentation(true, false);
     look->SetBadge(0);
     if (Manager::PlayerLevel() < unlockLevel) look->ShowLocked(unlockLevel);
@@ -95,7 +95,7 @@ void Widget::OnClicked() {
     if (week->IsLockedByLevel()) {
         const int level = week->config->unlockLevel;
         LogInfo("[WeeklyObjectivesWidget] Widget is locked. Required level: {0}", level);
-        return Get<EventButton>()->Refuse(
+        return EventButton::Of(this)->Refuse(
             WeeklyText("Widget_Locked_Warning", "Weekly Missions will be activated at Level {0}", level));
     }
     LogInfo("[WeeklyObjectivesWidget] Widget is unlocked. Attempting to open WeeklyObjectivesCanvas...");
