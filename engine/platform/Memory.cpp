@@ -26,5 +26,8 @@ static StartupHook keepMemoryTogether(StartupPhase::Earliest, -2000, "memory", [
     mallopt(M_ARENA_MAX, 2);
     mallopt(M_MMAP_THRESHOLD, 1 << 20);         // larger blocks go back to the system when they are freed
     [[maybe_unused]] static const bool isFirstRun = (FetchMemoryOfStart(), true);
+    Run::pauseChanged->Add(+[](bool isPaused) {
+        if (isPaused) malloc_trim(0);           // a phone ends the largest minimised programs first
+    });
 });
 #endif

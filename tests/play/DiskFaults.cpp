@@ -14,7 +14,7 @@ static std::string folder;
 static DiskFaults::Kind kind;
 static int chosen;
 static std::atomic<int> count;
-static std::atomic<bool> isOn;
+static std::atomic<bool> isOn, skipsSyncs;
 static std::mutex lock;
 static std::string lastWritten;
 
@@ -31,6 +31,8 @@ int DiskFaults::End() {
     isOn = false;
     return count;
 }
+
+void DiskFaults::SkipSyncs() { skipsSyncs = true; }
 
 namespace {
 enum class Act { Change, Sync };
@@ -104,12 +106,11 @@ SYSTEM_CALL ssize_t pwrite64(int file, const void* bytes, size_t size, off64_t p
 template <class Call> static int Do(Answer answer, Call call) {
     return answer == Answer::Refuse ? Refuse(-1) : int(call());
 }
-SYSTEM_CALL int fsync(int file) {
-    return Do(isOn ? Meet(file, Act::Sync) : Answer::Do, [&] { return syscall(SYS_fsync, file); });
+static int SyncAsTold(int file, long call) {
+    return Do(isOn ? Meet(file, Act::Sync) : Answer::Do, [&] { return skipsSyncs ? 0 : syscall(call, file); });
 }
-SYSTEM_CALL int fdatasync(int file) {
-    return Do(isOn ? Meet(file, Act::Sync) : Answer::Do, [&] { return syscall(SYS_fdatasync, file); });
-}
+SYSTEM_CALL int fsync(int file) { return SyncAsTold(file, SYS_fsync); }
+SYSTEM_CALL int fdatasync(int file) { return SyncAsTold(file, SYS_fdatasync); }
 SYSTEM_CALL int ftruncate(int file, off_t size) noexcept {
     return Do(isOn ? Meet(file, Act::Change) : Answer::Do, [&] { return syscall(SYS_ftruncate, file, size); });
 }

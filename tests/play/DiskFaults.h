@@ -14,4 +14,5 @@ public:
     };
     static void Begin(const std::string& folder, Kind kind, int write);     // counted from 1 and from now
     static int End();                           // gives the number of writes since then
+    static void SkipSyncs();                    // for the run: what is written outlives the process without them
 };

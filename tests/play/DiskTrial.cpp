@@ -296,6 +296,7 @@ private:
 static int RunOne(const std::vector<std::string>& words) {
     const std::string& folder = words.at(0);
     const std::string& act = words.at(1);
+    DiskFaults::SkipSyncs();
     for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next) {
         if (words.at(2) != trial->name) continue;
         try {

@@ -119,6 +119,7 @@ void HearPurchase() {
 
 // A step's boosters and lives have no report but that of the step.
 void HearEndlessStep(const JsonValue& context) {
+    Mine().product.clear();                     // its coins named one, but no report of a purchase follows
     const EndlessOfferEventState* event = EndlessOfferStateStore::Peek();
     const auto step = size_t(context["step_number"].AsInt() - 1);
     if (!event || step >= event->definition.steps.size()) return;
