@@ -46,8 +46,8 @@ public:
     bool HasPendingAutomaticPresentation() const;
 
     MenuFeature Feature() const override { return MenuFeature::DailyBonus; }
-    bool IsShowingOnMainMenu() const override { return IsOpen(); }
-    bool WantsToOpenOnMainMenu() const override { return HasPendingAutomaticPresentation() || IsRewardFlying(); }
+    bool IsShowingOnMainMenu() const override { return IsOpen() || IsRewardFlying(); }
+    bool WantsToOpenOnMainMenu() const override { return HasPendingAutomaticPresentation(); }
 
     // Set in the scene file.
     Ref<CanvasGroup> group, rewardGroup;

@@ -38,10 +38,10 @@ TEST_CASE("one box a day pays, at once, and only by a clock that a server has se
         game.Do("press DailyBonus/Card/Close");
         game.Wait(1);
         CHECK(!game.Is("visible DailyBonus/Card/Title"));
-        CHECK(MainMenuPopupCollision::IsAutoOfferMainMenuSequentialGateActive());  // no popup under the flying coins
+        CHECK(MainMenuPopupCollision::HasDailyBonusMainMenuPriority());  // no popup under the flying coins
         CHECK(game.RunUntil("text TopBar/Coins/Text 550", 3));
         game.Wait(0.5f);
-        CHECK(!MainMenuPopupCollision::IsAutoOfferMainMenuSequentialGateActive());
+        CHECK(!MainMenuPopupCollision::HasDailyBonusMainMenuPriority());
         game.Do("now 2026-01-07T12:00:00Z");    // the player's own clock brings no second one
     }
     SUBCASE("killed") {
