@@ -263,9 +263,11 @@ void InitializeManager::LoadBoosters() {
     EnsureFeatureLevelsPopulated();
     if (BoosterManager* boosters = BoosterManager::instance) boosters->GetFeatureValuesFromInitializer();
 }
+// In order, however the service lists them: all who read them look for the next one, or the last.
 void InitializeManager::EnsureFeatureLevelsPopulated() {
-    if (remoteFeatureBooster.featureLevels.empty())
-        remoteFeatureBooster.featureLevels = RemoteFeatureBooster220().featureLevels;
+    std::vector<int>& levels = remoteFeatureBooster.featureLevels;
+    if (levels.empty()) levels = RemoteFeatureBooster220().featureLevels;
+    std::ranges::sort(levels);
 }
 
 void InitializeManager::LoadPass() {

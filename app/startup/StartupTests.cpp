@@ -104,6 +104,7 @@ static const char* onlineRecords = R"({
     "RemoteGlimraJourneyConfig": { "jsonGlimraJourneyConfig": { "stageRewards": [{ "lowReward": { "boosterType": "stash", "boosterAmount": 1 } }] } },
     "RemoteLiveOpsRotation": { "jsonLiveOpsRotation": { "isRotationEnabled": true } },
     "RemoteBoosterConfig": { "activeBoosters": ["addslot", "picker", "shuffle"], "unlockLevels": [2, 3, 4] },
+    "RemoteFeatureBooster220": { "featureLevels": [40, 9, 25] },
     "RemoteMavrinServerTime": { "serverTimeUnix": 2000000000 },
     "RemoteShop": { "enableNewShop": true },
     "RemoteEnableQuest": { "QuestID": 1 },
@@ -129,6 +130,7 @@ TEST_CASE("what the service sent applies, and is there offline next time") {
     CHECK(game.Hub().glimraJourney->isActive);
     CHECK(game.Hub().liveOpsRotation.isRotationEnabled);
     CHECK(game.Hub().remoteBoosterConfig->GetUnlockLevel(BoosterTypes::Shuffle, 0) == 4);
+    CHECK(game.Hub().remoteFeatureBooster.featureLevels == std::vector{9, 25, 40});
     CHECK(OfferPopupTime::OfferUnixNowSeconds() >= 2'000'000'000);
     CHECK(QuestManager::instance->IsQuestActive());                 // switched on, but not sent: the built-in ones
     CHECK(QuestManager::instance->currentQuestData->Quests.size() == 3);

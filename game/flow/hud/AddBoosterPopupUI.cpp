@@ -67,6 +67,7 @@ void AddBoosterPopupUI::LookUpPack() {
     price = key == 0   ? economy.addExtraSlotPriceInGame
             : isAsMove ? economy.addMoveBlockedPriceInGame
                        : economy.addFillABackPriceInGame;
+    price = std::max(price, 0);
 }
 
 bool AddBoosterPopupUI::RefreshRewardedButton() {
