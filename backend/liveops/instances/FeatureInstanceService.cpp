@@ -65,8 +65,9 @@ Task<FeatureInstanceListOutcome> FeatureInstanceService::FetchAsync(std::string 
     }
 }
 
+// The next player may be here already, and not have asked yet.
 void FeatureInstanceService::CommitIfStillCurrent(const std::string& userId, FeatureInstanceList result) {
-    if (cachedUserId != userId) return;
+    if (cachedUserId != userId || userClient->UserId() != userId) return;
     cached.result = std::move(result);
     cached.listAnchorUtc = UtcNow().As(DateKind::Utc);
     initFailureCount = 0;

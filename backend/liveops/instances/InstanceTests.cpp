@@ -85,9 +85,6 @@ TEST_CASE("a list that was cancelled, or is another player's by now, isn't kept"
     }
     SUBCASE("another player") {
         Ends(game.api->LogoutAsync());
-        const CancellationSource gone;
-        gone.Cancel();
-        Ends(game.directory->List(gone.Token()));
         game.backend.Release();
         CHECK(ResultOf(listing).IsSuccess());
     }
