@@ -38,7 +38,7 @@ using GlimraJourney::GlimraJourneyManager;
 using WeeklyObjectives::WeeklyObjectivesConfig;
 using WeeklyObjectives::WeeklyObjectivesManager;
 
-// ---- records that are the same for all players: the last good one is kept for starts without a network
+// ---- records that are the same for all players: the last good one is kept for when what comes can't be used
 
 // Takes what was delivered if it can be used, else what an earlier start saved, else the fallback.
 template <class T, class Usable>
