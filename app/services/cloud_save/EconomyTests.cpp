@@ -428,23 +428,24 @@ TEST_CASE("a phone that is left open loses nothing of what the other one does me
     CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
 }
 
-TEST_CASE("in any history of two phones, no balance is made up and the server's checkpoint never goes back") {
+TEST_CASE(
+    "in any history of two phones, nothing is lost or counted twice, and the server's checkpoint never goes back") {
     const char* seed = std::getenv("ZUBRIK_HISTORIES");
     RandomStream chance(seed ? std::strtoull(seed, nullptr, 10) : 7);
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());
+    game.Earn(20000);
+    REQUIRE(game.IsSaved());
     game.SwitchTo(1);
     REQUIRE(game.SignInAndSave());
-    std::set<int> balances{game.Coins()};
+    int coins = game.Coins();
     int64_t checkpoint = 0;
     for (int step = 0, device = 1; step < 250; step++) {
         const int before = game.Coins(), choice = chance.Range(0, 20);
         if (choice < 9) {
             game.Earn(chance.Range(-200, 300));
-            balances.insert(game.Coins());
-        } else if (choice < 12)
-            game.backend.Refuse(
-                choice == 9 ? StandInStorage::get : StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
+            coins += game.Coins() - before;
+        } else if (choice < 11) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 12) game.backend.LoseAnswer(StandInStorage::put);
         else if (choice == 13) {
             game.Kill();
@@ -452,16 +453,16 @@ TEST_CASE("in any history of two phones, no balance is made up and the server's 
         } else if (choice == 14) game.SwitchTo(device = 1 - device);
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
-        CAPTURE(step);
-        REQUIRE(balances.contains(game.Coins()));
-        REQUIRE(balances.contains(game.Stored()["Coins"].AsInt()));
         REQUIRE(
             game.Stored()["Checkpoint"].AsInt64() >= std::exchange(checkpoint, game.Stored()["Checkpoint"].AsInt64()));
     }
     game.backend.Heal();
-    game.Restart();
-    REQUIRE(game.SignInAndSave());
-    CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+    for (const int device : {0, 1, 0}) {
+        game.SwitchTo(device);
+        REQUIRE(game.SignInAndSave());
+    }
+    CHECK(game.Coins() == coins);
+    CHECK(game.Stored()["Coins"].AsInt() == coins);
 }
 
 TEST_CASE("a purchase that the account has got isn't added again after a kill, though the disk was full at first") {

@@ -1,7 +1,9 @@
 // Keeps the account's record in step. A write counts once it has been read back.
+#include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -42,7 +44,7 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
         isConfirmed = false;
         LogWarning("[NakamaEconomy] Economy checkpoint was not confirmed: {0}", error.what());
     }
-    if (!isConfirmed && owner == identity) {
+    if (!isConfirmed && owner == identity && !isBackupConfirmed) {
         isCheckpointPending = true;
         retry.Fail();
     }
@@ -67,28 +69,28 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
             BlockCoinAccountingCloudWrites();
             co_return false;
         }
-        if (seen && candidate->economy != *seen && candidate->economy != *sent) {
-            GoOnFrom(identity, *candidate);
+        const auto known = KnownRecord::Of(identity);
+        if (candidate->economy.checkpoint > snapshot.checkpoint || (known && known->IsOthers(candidate->economy))) {
+            DecideOnRecord(identity, *candidate);
             co_return false;
         }
-        if (candidate->economy.checkpoint > snapshot.checkpoint) co_return false;       // another device is ahead
     }
     UnsentPurchases::Forget(identity);
-    if (!isFirst) seen = candidate->economy;
-    sent = snapshot;
+    KnownRecord known{isFirst ? snapshot : candidate->economy, snapshot};
+    known.Remember(identity);
+    Preferences::SaveLightly();
     candidate->CopyEconomyFields(wanted);
     auto flushing = storage->Flush(candidate, token);
     co_await flushing;
     if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
     if (candidate->economy != snapshot) {       // another device was quicker, and its record has won
-        sent = seen;
+        known.sent = known.seen;
+        known.Remember(identity);
         co_return false;
     }
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
-    if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
-    seen = snapshot;
-    co_return true;
+    co_return stored != nullptr&& IsCurrentIdentity(identity) && stored->Matches(wanted);
 }
 
 }

@@ -1,6 +1,7 @@
-// After a sign-in: the account's record or the local backup, whichever is newer; or a first record.
+// After a sign-in: the account's record, the local backup or what both make together; or a first record.
 // The player plays on meanwhile, so the backup is always looked at after the last wait.
 #include "app/services/cloud_save/FreshInstall.h"
+#include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/cloud_save/ZubrikProgressionStorage.h"
@@ -34,7 +35,6 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     if (active && active != identity) {
         readComplete = missingSnapshot = std::nullopt;
-        seen = sent = std::nullopt;
         retry.Reset();
         isReady = areCloudWritesAllowed = isBackupConfirmed = isLedgerFromNewerGame = isCheckpointPending = false;
     }
@@ -118,50 +118,46 @@ void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
 
 void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
     std::optional<EconomySnapshot> backup = VerifiedBackup(identity);
+    const std::optional<KnownRecord> known = backup ? KnownRecord::Of(identity) : std::nullopt;
     isLedgerFromNewerGame = record.economy.ledger.IsUnsupported();
     SavesTogether saves;
-    if (backup && backup->checkpoint > record.economy.checkpoint) {
+    if (known && known->IsOthers(record.economy)) {
+        EconomySnapshot merged = record.ToSnapshot();
+        merged.AddChanges(known->sent, *backup);
+        ApplyRecord(identity, record, merged);
+    } else if (backup && backup->checkpoint > record.economy.checkpoint) {
         isLedgerFromNewerGame |= backup->ledger.IsUnsupported();
         backup->recovery = LocalEconomy::MergeRecoveryState(backup->recovery, record.economy.recovery);
         local.ApplySnapshot(*backup, identity);
         Adopt(identity, local.CaptureLocalSnapshot(backup->checkpoint, identity));
         isBackupConfirmed = false;
         LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
-    } else ApplyRecord(identity, record);
-    seen = sent = record.economy;
+    } else ApplyRecord(identity, record, AddGainsTo(record.ToSnapshot(), identity));
+    KnownRecord{record.economy, record.economy}.Remember(identity);
     saves.Commit();
     OpenGate(identity, true);
 }
 
-void ZubrikEconomyCoordinator::ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
-    const EconomySnapshot restored = record.ToSnapshot();
-    EconomySnapshot result = restored;
+// What a new installation has gained, and what was bought without the record hearing of it.
+EconomySnapshot ZubrikEconomyCoordinator::AddGainsTo(EconomySnapshot account, const Identity& identity) {
     if (FreshInstall::IsRemembered()) {
         local.boundFields = FreshInstall::FieldsInUse();
-        result = FreshInstall::AddGains(restored, local.CaptureLocalSnapshot(0, {}));
+        account = FreshInstall::AddGains(account, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
     }
     UnsentPurchases::GiveNobodysTo(identity);
-    if (const auto bought = UnsentPurchases::Of(identity)) result.AddGains({}, *bought);
-    local.ApplyRemoteSnapshot(identity, record);
-    if (result != restored) {
-        result.checkpoint++;
-        local.ApplySnapshot(result, identity);
-    }
-    Adopt(identity, result);
-    isBackupConfirmed = result == restored && !record.RequiresAccountingNormalization();
+    if (const auto bought = UnsentPurchases::Of(identity)) account.AddGains({}, *bought);
+    return account;
 }
 
-// Another device has written while this game was open: what has changed here meanwhile comes on top.
-void ZubrikEconomyCoordinator::GoOnFrom(const Identity& identity, const ZubrikEconomyStorage& record) {
-    EconomySnapshot result = record.ToSnapshot();
-    result.AddChanges(*sent, local.CaptureLocalSnapshot(0, identity));
-    result.checkpoint = std::max(result.checkpoint, localRevision) + 1;
-    SavesTogether saves;
-    local.ApplySnapshot(result, identity);
-    Adopt(identity, local.CaptureLocalSnapshot(result.checkpoint, identity));
-    seen = sent = record.economy;
-    saves.Commit();
+void ZubrikEconomyCoordinator::ApplyRecord(
+    const Identity& identity, const ZubrikEconomyStorage& record, EconomySnapshot result) {
+    const bool isChanged = result != record.ToSnapshot();
+    if (isChanged) result.checkpoint = std::max(result.checkpoint, localRevision) + 1;
+    local.ApplyRemoteSnapshot(identity, record);
+    if (isChanged) local.ApplySnapshot(result, identity);
+    Adopt(identity, result);
+    isBackupConfirmed = !isChanged && !record.RequiresAccountingNormalization();
 }
 
 // ---- a first record

@@ -10,17 +10,17 @@ struct NakamaInitEventArgs;
 namespace VroskTemplate::NakamaIntegration {
 
 // The cloud save of coins, boosters and settings; one for the run, and nobody waits for it.
-// After a sign-in it reads the account's record once and keeps the newer of that and the local backup, or seeds the
-// record. Every change that PlayerChanges tells of goes into the backup at once, and to the server soon after.
+// After a sign-in it reads the account's record and keeps the newer of that and the local backup, joins the two when
+// another device has written meanwhile, or seeds the record. Every change that PlayerChanges tells of goes into the backup at once, and to the server soon after.
 class ZubrikEconomyCoordinator : public Living {
 public:
     static ZubrikEconomyCoordinator& Get();
-    void Initialize();                          // before the first scene
+    void Initialize();  // before the first scene
 
-    bool CanEnterGame() const { return isReady; }       // whose economy this is has been decided
+    bool CanEnterGame() const { return isReady; }  // whose economy this is has been decided
     bool CanMutateEconomy() const { return isReady; }
     bool CanDeliverEconomyPurchases() const;
-    bool HasConfirmedBackup() const { return isBackupConfirmed; }       // the server has the newest change
+    bool HasConfirmedBackup() const { return isBackupConfirmed; }  // the server has the newest change
     bool RecoveryNeedsManualReview() const { return LocalEconomy::HasQuarantinedEntitlements(); }
     const std::optional<Identity>& Owner() const { return owner; }
     CoinAccountingReport GetCoinAccountingReport() const;
@@ -29,7 +29,7 @@ public:
     void RegisterLocalEconomy();
     void SetEconomyConfigurationReady();
     void NotifyRuntimeEconomyManagersReady();
-    void Tick();                                // each frame; looks after all of the above once a second
+    void Tick();  // each frame; looks after all of the above once a second
 
     // After the new value is in the preferences.
     void NotifyCoinBalanceChanged(int previousBalance, int currentBalance);
@@ -71,8 +71,8 @@ private:
     void LeaveUnbound(const Identity& identity, const char* reason);
     void DecideOnInvalidRecord(const Identity& identity);
     void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
-    void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record);
-    void GoOnFrom(const Identity& identity, const ZubrikEconomyStorage& record);
+    EconomySnapshot AddGainsTo(EconomySnapshot account, const Identity& identity);
+    void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record, EconomySnapshot result);
     void OpenGate(const Identity& identity, bool allowsCloudWrites);
 
     // Writing: ZubrikEconomyCoordinator.Checkpoint.cpp.
@@ -90,8 +90,6 @@ private:
     std::optional<Identity> readComplete;  // whose record isn't read again
     std::optional<Identity> missingSnapshot;  // who still needs a seed
     int64_t localRevision = 0;  // the checkpoint of the newest change
-    // The account's record as last read, and as last sent. One that is neither comes from another device.
-    std::optional<EconomySnapshot> seen, sent;
     RetryPause retry{.first = 3, .longest = 60};  // what only another device can mend isn't asked for all day
     std::optional<double> nextSync;  // of the storage, once it has failed; as Time::RealSinceStart
     double nextTick = 0;  // unscaled
