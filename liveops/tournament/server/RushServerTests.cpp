@@ -367,7 +367,7 @@ TEST_CASE("a milestone that two phones pay before they hear of each other waits 
     game.SwitchTo(1);
     game.Settle();
     CHECK(Ledger().ReviewCount() == 1);
-    CHECK(game.Gain() == 50);  // the cloud save keeps one of the two wallets
+    CHECK(game.Gain() == 100);  // the cloud save adds both up, and the review tells of it
 }
 
 TEST_CASE("two phones share the tournament's rewards, and each is paid on one of them") {
