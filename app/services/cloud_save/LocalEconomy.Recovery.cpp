@@ -129,8 +129,9 @@ void LocalEconomy::ApplyRecoverySnapshot(const RecoveryState& recovery) {
 }
 
 void LocalEconomy::ApplyRecoveredRuntimeState(const RecoveryState& recovery) {
-    if (recovery.language.isPresent && LocalizationManager::Instance)
-        LocalizationManager::Instance->ApplyRecoveredLanguage(*recovery.language.value);
+    LocalizationManager* texts = LocalizationManager::Instance;
+    if (recovery.language.isPresent && texts && texts->CurrentLanguage() != recovery.language.value)
+        texts->ApplyRecoveredLanguage(*recovery.language.value);  // which lays out every screen anew
     if (recovery.infiniteLivesExpiry.isPresent && LifeSystem::Instance)
         LifeSystem::Instance->ApplyRecoveredInfiniteLivesExpiry(recovery.infiniteLivesExpiry.value);
     if ((recovery.sound.isPresent || recovery.music.isPresent) && SoundManager::instance)
