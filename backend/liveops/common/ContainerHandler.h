@@ -93,7 +93,7 @@ protected:
     }
     void RequestFlush() const { cache.Stored().RequestFlush(); }
     void Retire() {
-        acceptsUpdates = false;
+        StopAcceptingUpdates();
         isShutDown = true;
     }
     bool IgnoresLate(const char* what) const {
