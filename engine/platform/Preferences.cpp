@@ -193,7 +193,8 @@ struct PreferenceFile::State {
         Check(sqlite3_open_v2(
             path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
         sqlite3_busy_timeout(database, lockWait);
-        Run("PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
+        // Locked for this program alone, it needs no file in shared memory, for which a full disk has no place.
+        Run("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
             "CREATE TABLE IF NOT EXISTS preferences (key TEXT PRIMARY KEY, kind INTEGER NOT NULL, value) WITHOUT ROWID");
         put = Prepare("INSERT OR REPLACE INTO preferences VALUES (?, ?, ?)");
         remove = Prepare("DELETE FROM preferences WHERE key = ?");

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <doctest/doctest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -27,17 +28,19 @@ TEST_CASE("a saved value is there next time, an unsaved one is not") {
         file.SetInt("level", 8);
         CHECK(file.GetInt("level") == 8);
     }
-    PreferenceFile file(path);
-    CHECK(file.GetInt("level") == 7);
-    CHECK(file.GetFloat("speed") == 0.1f);
-    CHECK(file.GetText("name") == "Zoë\n\"z\"");
-    CHECK_FALSE(file.HasKey("gone"));
-    CHECK(file.GetText("gone", "fallback") == "fallback");
-    CHECK(file.GetInt("was a text", 5) == 5);
-    CHECK(file.GetText("was a text") == "yes");
-    file.DeleteAll();
-    file.SetInt("new", 1);
-    file.Save();
+    {
+        PreferenceFile file(path);
+        CHECK(file.GetInt("level") == 7);
+        CHECK(file.GetFloat("speed") == 0.1f);
+        CHECK(file.GetText("name") == "Zoë\n\"z\"");
+        CHECK_FALSE(file.HasKey("gone"));
+        CHECK(file.GetText("gone", "fallback") == "fallback");
+        CHECK(file.GetInt("was a text", 5) == 5);
+        CHECK(file.GetText("was a text") == "yes");
+        file.DeleteAll();
+        file.SetInt("new", 1);
+        file.Save();
+    }
     PreferenceFile again(path);
     CHECK_FALSE(again.HasKey("level"));
     CHECK(again.HasKey("new"));
@@ -102,12 +105,14 @@ TEST_CASE("a save that fails says so, and works once the cause is gone") {
     const TestFolder folder;
     Files::Write(folder.path + "/blocked", "a file where the folder should be");
     const LogWatch log;
-    PreferenceFile file(folder.path + "/blocked/preferences.db");
-    file.SetInt("level", 3);
-    CHECK_THROWS_AS(file.Save(), IOException);
-    CHECK(file.GetInt("level") == 3);
-    Files::Delete(folder.path + "/blocked");
-    file.Save();
+    {
+        PreferenceFile file(folder.path + "/blocked/preferences.db");
+        file.SetInt("level", 3);
+        CHECK_THROWS_AS(file.Save(), IOException);
+        CHECK(file.GetInt("level") == 3);
+        Files::Delete(folder.path + "/blocked");
+        file.Save();
+    }
     CHECK(PreferenceFile(folder.path + "/blocked/preferences.db").GetInt("level") == 3);
 }
 
@@ -141,13 +146,41 @@ TEST_CASE("a light save outlives the game, and the next full one covers it") {
         kill(getpid(), SIGKILL);
     }
     waitpid(child, nullptr, 0);
-    PreferenceFile file(path);
-    CHECK(file.GetInt("step") == 3);
-    file.SetInt("step", 4);
-    file.SaveLightly();
-    file.Save();                                // nothing new, and still it must reach the disk
-    CHECK(Files::Read(path).size() > 4096);     // out of the journal, which is how it does
+    {
+        PreferenceFile file(path);
+        CHECK(file.GetInt("step") == 3);
+        file.SetInt("step", 4);
+        file.SaveLightly();
+        file.Save();                            // nothing new, and still it must reach the disk
+        CHECK(Files::Read(path).size() > 4096);     // out of the journal, which is how it does
+    }
     CHECK(PreferenceFile(path).GetInt("step") == 4);
+}
+
+TEST_CASE("a full disk lets the game read what it saved, also after a kill") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    const auto inAnotherProcess = [](auto run) {
+        const pid_t child = fork();
+        if (child == 0) {
+            run();
+            kill(getpid(), SIGKILL);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    };
+    inAnotherProcess([&] {
+        PreferenceFile file(path);
+        file.SetInt("level", 7);
+        file.Save();
+    });
+    CHECK(inAnotherProcess([&] {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit noPlace{0, 0};
+        setrlimit(RLIMIT_FSIZE, &noPlace);
+        _exit(PreferenceFile(path).GetInt("level"));
+    }) == 7);
 }
 
 TEST_CASE("whichever byte of its header is damaged, a file of preferences takes saves again") {
