@@ -28,11 +28,13 @@ bool HasRoom(int count, int cap) { return cap < 1 || count < cap; }
 
 int64_t AdsManager::TimeStampToday() { return DateTime::Now().Date().UnixSeconds(); }
 
-// Not by 24 hours: the day on which the clocks go forward is shorter.
+// Not by 24 hours: the day on which the clocks go forward is shorter. A day that lies far ahead was counted by a wrong
+// clock, and would keep the videos away for as long; tomorrow can be today's date in the zone that was left.
 bool AdsManager::ShouldResetRVCounts() {
+    constexpr int64_t day = 86400;
     int64_t lastDay = 0;
     return !PersistentDateTimeUtility::TryLoadUnixSeconds(Preferences::GetText(dateKey), lastDay) ||
-           TimeStampToday() > lastDay;
+           TimeStampToday() > lastDay || lastDay > TimeStampToday() + day;
 }
 
 void AdsManager::LoadRVCounts() {

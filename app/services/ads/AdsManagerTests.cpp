@@ -270,6 +270,8 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     CHECK(AdsManager::ShouldResetRVCounts());   // the clocks went forward
     Preferences::SetText("LastRVDate", std::to_string(AdsManager::TimeStampToday() + 24 * 3600));
     CHECK_FALSE(AdsManager::ShouldResetRVCounts());
+    Preferences::SetText("LastRVDate", std::to_string(AdsManager::TimeStampToday() + 30 * 24 * 3600));
+    CHECK(AdsManager::ShouldResetRVCounts());   // the clock was a month ahead
 }
 
 TEST_CASE("ads: losses bring an interstitial always, or at the listed counts") {

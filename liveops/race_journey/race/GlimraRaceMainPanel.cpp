@@ -112,7 +112,8 @@ static bool MustWait() {
 }
 
 void GlimraRaceMainPanel::CheckGlimraRace() {
-    if (!IsAvailable()) return;
+    hasMissedItsTurn = !IsAvailable();
+    if (hasMissedItsTurn) return;
     deferredCheck.Stop();
     if (MustWait()) deferredCheck = DeferredCheck();
     else CheckGlimraRaceInternal();
@@ -181,8 +182,10 @@ void GlimraRaceMainPanel::Close() {
     SoundManager::Play("Popup");
 }
 
+// Its days may begin while the menu is open; other events wait for what it wishes to show.
 void GlimraRaceMainPanel::OnDataUpdate(const GlimraRaceData&) {
     if (!IsAvailable()) CloseForAvailabilityLoss();
+    else if (hasMissedItsTurn) CheckGlimraRace();
 }
 
 void GlimraRaceMainPanel::CloseForAvailabilityLoss() {

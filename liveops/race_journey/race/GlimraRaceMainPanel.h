@@ -100,6 +100,7 @@ private:
     Ref<Tween> introSequence, openCloseTween;
     Routine deferredCheck;
     bool showProgressAfterIntro = false;
+    bool hasMissedItsTurn = false;  // in this visit to the menu, as no race could be joined
 };
 
 }

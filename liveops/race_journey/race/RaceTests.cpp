@@ -233,7 +233,16 @@ TEST_CASE("race: it opens by itself once at its level; below, its button only sa
     game.Press("RaceButton");
     CHECK(game.Sees("Unlocks at Level 100", 1));
     GameManager::instance->level = 100;
+    bool beginsLater = false;
+    SUBCASE("on a race day") {}
+    SUBCASE("its days begin while the menu is open") { beginsLater = true; }
+    if (beginsLater) {
+        RaceOnMondaysOnly();
+        game.Skip(-9 * 60);
+    }
     game.ReturnToMenu();
+    game.Wait(2);
+    if (beginsLater) game.Skip(60);
     CHECK(game.Sees(StartCard, 2));
     game.ReturnToMenu();
     CHECK(!game.Sees(StartCard, 2));
