@@ -128,8 +128,8 @@ bool CollectionBarManager::RemainTimeInSeconds(int& seconds) const {
 }
 
 void CollectionBarManager::EnsureCycleFromServerTime() {
-    if (config.isActive) {
-        OfferPopupTime::EnsureServerSyncStarted();
+    OfferPopupTime::EnsureServerSyncStarted();
+    if (config.isActive && !OfferPopupTime::IsTrustedTimeOnItsWay()) {
         const CycleWindow window =
             CollectionBarScheduler::ResolveCycle(DateTime::FromUnixSeconds(OfferPopupTime::UnixNowSeconds()), &config);
         if (!window.isActive) CloseWindow();

@@ -9,6 +9,7 @@
 #include "liveops/collection_bar/CollectionBarTest.h"
 #include "liveops/collection_bar/MultiKeyDictionary.h"
 #include "tests/play/FullDisk.h"
+#include "tests/play/TimeServer.h"
 
 namespace CollectionBar {
 namespace {
@@ -199,6 +200,17 @@ TEST_CASE("a clock that was wrong for a while costs no progress in the collectio
     CHECK(game.Data().grantedMilestones == Indices{1, 2});
     CHECK_FALSE(game.Bar().HasPendingReward());
     CHECK(game.Coins() == coins);
+}
+
+TEST_CASE("a restart with a wrong clock doesn't end the collection bar's run once a server has told the time") {
+    BarTest game;
+    game.Join();
+    const TimeServer server("Tue, 06 Jan 2026 09:00:00 GMT");
+    game.Skip(8 * Day, false);
+    game.Reopen();
+    game.Wait(2);
+    CHECK(game.Bar().IsEventActive());
+    CHECK(game.Sent("live_ops_eventcompleted") == 0);
 }
 
 TEST_CASE("with a full disk the collection bar goes on into its next run, and the next save has all of it") {

@@ -40,8 +40,9 @@ std::optional<Window> FindWindow(int code, const DateTime& now, int lookBackDays
 }
 }
 
+// Another campaign forgets what was bought in this one, so a wrong clock must not begin it for a moment.
 void OfferPopupScheduler::EnsureScheduledCampaigns(const OfferPopupConfig* config) {
-    if (!config || !config->offersEnabled) return;
+    if (!config || !config->offersEnabled || OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     const DateTime now = OfferPopupTime::OfferUtcNow();
     int64_t longestHours = 0;
     for (OfferPopupKind kind : ScheduledKinds)

@@ -41,6 +41,7 @@ OfferPopupTriggerState LoadState() {
 
 std::string FindBlocker(const OfferPopupConfig* config) {
     if (std::string reason = OfferPopupScheduler::TryGetBlockingUiReason(config); !reason.empty()) return reason;
+    if (OfferPopupTime::IsTrustedTimeOnItsWay()) return "server time on its way";
     if (OfferIapContext::HasPendingOfferAttempt()) return "pending offer attempt";
     if (OfferIapContext::HasUnclaimedPendingOffer()) return "unclaimed offer";
     return OfferPopupManager::ShouldBlockDuringPurchase() ? "purchase busy" : "";

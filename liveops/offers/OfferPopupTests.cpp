@@ -18,6 +18,7 @@
 #include "liveops/offers/ui/OfferPopupRemoteRewardLines.h"
 #include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include "tests/play/OfferTest.h"
+#include "tests/play/TimeServer.h"
 
 using Scheduler = OfferPopupScheduler;
 using Campaigns = OfferPopupStateStore;
@@ -110,6 +111,21 @@ TEST_CASE("offers: campaigns start, move and end with the calendar; a timed one 
     game.Do("servertime 2026-01-07T08:20:00Z");
     Scheduler::EnsureScheduledCampaigns(&game.Config());
     CHECK(!Campaigns::IsCampaignActive(Track::BuyAll));
+}
+
+TEST_CASE("offers: a restart with a wrong clock sells nothing twice once a server has told the time") {
+    Shopper game;
+    game.GoTo("05");
+    game.PayForBronzeKit();
+    game.Press("Bought/Card/Continue");
+    game.Wait(3);
+    REQUIRE(Campaigns::IsPurchasedThisCampaign(OfferIapIds::PoLow));
+    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    game.Do("now 2026-01-15T08:00:00Z");
+    game.Kill();
+    game.Arrive();
+    game.Wait(2);
+    CHECK(Campaigns::IsPurchasedThisCampaign(OfferIapIds::PoLow));
 }
 
 TEST_CASE("offers: a developer's scene brings campaigns of its own, with their mark on the menu") {
