@@ -1,12 +1,9 @@
 // Milestones: where they lie on the bar, which ones wait for their claim, and paying them.
 #include "liveops/collection_bar/CollectionBarManager.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/flow/DataManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "liveops/collection_bar/CollectionBarAnalytics.h"
+#include "liveops/foundation/EventPayment.h"
 #include <algorithm>
 
 namespace CollectionBar {
@@ -145,12 +142,6 @@ void CollectionBarManager::SetPendingReward(int milestoneIndex, bool isPending) 
 
 // ---- paying
 
-static bool CanBePaid(const EventReward& reward) {
-    const bool hasBoosters = reward.booster1 > 0 || reward.booster2 > 0 || reward.booster3 > 0;
-    return (reward.coins <= 0 || DataManager::instance) && (reward.lifeMinutes <= 0 || LifeSystem::Instance) &&
-           (!hasBoosters || (BoosterManager::instance && BoosterManager::instance->IsInventoryReady()));
-}
-
 bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim) {
     const auto endedRun = FindLeftRun(claim.runId);
     const bool isOfThisRun = endedRun == leftRuns.end();
@@ -164,7 +155,7 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
         else if (const Milestone* paid = GetMilestoneByIndex(index)) owed.Add(*paid, -1);
     }
     const EventReward reward = named.empty() || !unpaid.empty() ? owed.Reward() : EventReward();
-    if (!CanBePaid(reward)) {
+    if (!EventPayment::CanPay(reward)) {
         LogWarning("[CollectionBar] The reward can't be paid yet; its claim stays open.");
         return false;
     }
@@ -187,21 +178,10 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
 }
 
 void CollectionBarManager::GrantRewards(const EventReward& reward, int milestoneLevel) {
-    if (reward.coins > 0) {
-        DataManager::instance->SetMoney(DataManager::instance->money + reward.coins);
-        BusSystem::CallCoinAdded();
-        CollectionBarAnalytics::TrackItemTransaction("coins", reward.coins, milestoneLevel);
-    }
-    const char* boosterNames[] = {"booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
-    for (int place = 0; place < 3; place++) {
-        const EventRewardKind kind = BoosterRewardKind(place);
+    for (EventRewardKind kind : EventPayment::Kinds) {
         if (reward.Of(kind) <= 0) continue;
-        BoosterManager::instance->AddBooster(BoosterOfReward(kind), reward.Of(kind));
-        CollectionBarAnalytics::TrackItemTransaction(boosterNames[place], reward.Of(kind), milestoneLevel);
-    }
-    if (reward.lifeMinutes > 0) {
-        LifeSystem::Instance->AddEndlessMinute(reward.lifeMinutes);
-        CollectionBarAnalytics::TrackItemTransaction("infinite_lives", reward.lifeMinutes, milestoneLevel);
+        EventPayment::Pay(kind, reward.Of(kind));
+        CollectionBarAnalytics::TrackItemTransaction(EventPayment::ReportedName(kind), reward.Of(kind), milestoneLevel);
     }
 }
 

@@ -8,8 +8,8 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/LiveOpsRewards.h"
-#include "liveops/foundation/ui/EventReward.h"
 #include "liveops/season_pass/GlimraPassLiveOpsAnalytics.h"
 #include "liveops/season_pass/PassTimer.h"
 #include <algorithm>
@@ -43,13 +43,13 @@ void Report(ItemIAP item, int amount, int cost) {
 
 void Pay(const PassRewardEntry& reward, bool isPremium) {
     if (reward.type == Coin) {
-        GameManager::instance->AddMoney(reward.amount, true);
+        EventPayment::Pay(EventRewardKind::Coins, reward.amount);
         Report(ItemIAP::Coins, reward.amount, isPremium ? 1 : 0);
     } else if (reward.type == EndlessLives) {
-        LifeSystem::Instance->AddEndlessMinute(reward.amount);
+        EventPayment::Pay(EventRewardKind::EndlessLives, reward.amount);
     } else if (reward.type >= AddSlot && reward.type <= FillABox) {
         const int place = int(reward.type) - int(AddSlot);  // in the booster bar
-        BoosterManager::instance->AddBooster(BoosterOfReward(BoosterRewardKind(place)), reward.amount);
+        EventPayment::Pay(BoosterRewardKind(place), reward.amount);
         Report(ItemIAP(int(ItemIAP::booster_1) + place), reward.amount, 0);
     }
 }

@@ -1,13 +1,9 @@
 // Milestones and the final rank. A reward and the mark that it was paid are saved as one.
 #include "liveops/tournament/GlimraRushManager.h"
 #include "app/services/analytics/LiveOpsRecords.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/flow/DataManager.h"
-#include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include <algorithm>
 
@@ -111,26 +107,14 @@ void GlimraRushManager::ClaimLeaderboardReward() {
 // ---- paying
 
 void GlimraRushManager::GrantRewards(const EventReward& reward) const {
-    if (reward.coins > 0 && DataManager::instance) {
-        if (GameManager::instance) GameManager::instance->AddMoney(reward.coins, true);
-        else {
-            DataManager::instance->SetMoney(DataManager::instance->money + reward.coins);
-            BusSystem::CallCoinAdded();
-        }
-        if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
-            analytics->OnItemTransaction(ItemIAP::Coins, reward.coins, 0, Placement::glimra_rush, ItemIAP::Coins);
-        LogBoosterTransaction("coins", reward.coins);
-    }
-    const char* boosterNames[] = {"booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
-    for (int place = 0; place < 3; place++) {
-        const EventRewardKind kind = BoosterRewardKind(place);
-        if (reward.Of(kind) <= 0 || !BoosterManager::instance) continue;
-        BoosterManager::instance->AddBooster(BoosterOfReward(kind), reward.Of(kind));
-        LogBoosterTransaction(boosterNames[place], reward.Of(kind));
-    }
-    if (reward.lifeMinutes > 0 && LifeSystem::Instance) {
-        LifeSystem::Instance->AddEndlessMinute(reward.lifeMinutes);
-        LogBoosterTransaction("infinite_lives", reward.lifeMinutes);
+    PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
+    for (EventRewardKind kind : EventPayment::Kinds) {
+        const int amount = reward.Of(kind);
+        if (amount <= 0) continue;
+        EventPayment::Pay(kind, amount);
+        if (kind == EventRewardKind::Coins && analytics)
+            analytics->OnItemTransaction(ItemIAP::Coins, amount, 0, Placement::glimra_rush, ItemIAP::Coins);
+        LogBoosterTransaction(EventPayment::ReportedName(kind), amount);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/base/Log.h"
 #include "game/flow/DataManager.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 
 namespace WeeklyObjectives {
@@ -68,8 +69,6 @@ void WeeklyObjectivesManager::TrackReward(
     EventRewardKind kind, int amount, const WeeklyPendingReward* historicalReward) const {
     constexpr ItemIAP items[] = {
         ItemIAP::Coins, ItemIAP::Other, ItemIAP::booster_1, ItemIAP::booster_2, ItemIAP::booster_3};
-    constexpr const char* names[] = {
-        "coins", "infinite_lives", "booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
     PuzzleAnalytics::LOGeneral general = General(currentData);
     int milestone = GetMaxMilestone(*config, currentData.totalTokens);
     if (historicalReward) {
@@ -81,7 +80,8 @@ void WeeklyObjectivesManager::TrackReward(
         if (kind != EventRewardKind::EndlessLives)
             analytics.OnItemTransaction(items[int(kind)], amount, 0, Placement::weekly_missions, ItemIAP::Coins);
         if (historicalReward || currentData.isStarted)
-            analytics.LiveOps_ItemTransaction(FeatureName, general, milestone, names[int(kind)], "in", amount);
+            analytics.LiveOps_ItemTransaction(
+                FeatureName, general, milestone, EventPayment::ReportedName(kind), "in", amount);
     });
 }
 

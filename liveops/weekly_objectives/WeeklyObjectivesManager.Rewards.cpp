@@ -1,5 +1,4 @@
 // Claims, and the journal of what past weeks still owe.
-#include "app/startup/BusSystem.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
@@ -8,9 +7,7 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/flow/DataManager.h"
-#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include <climits>
 
@@ -25,10 +22,7 @@ static int Sum(int a, int b) { return int(std::clamp<int64_t>(int64_t(a) + b, IN
 
 bool WeeklyObjectivesManager::IsLocalRewardReady(std::string_view rewardType) {
     const std::optional<EventRewardKind> kind = RewardKindOf(rewardType);
-    if (!kind) return false;
-    if (kind == EventRewardKind::Coins) return bool(DataManager::instance);
-    if (kind == EventRewardKind::EndlessLives) return bool(LifeSystem::Instance);
-    return IsTableReady() && BoosterManager::instance && BoosterManager::instance->IsInventoryReady();
+    return kind && EventPayment::CanPay(*kind);
 }
 
 bool WeeklyObjectivesManager::CanPay(const WeeklyAmounts& amounts) {
@@ -40,14 +34,7 @@ void WeeklyObjectivesManager::GrantReward(
     std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward) {
     if (amount < 1 || !IsLocalRewardReady(rewardType)) return;
     const EventRewardKind kind = *RewardKindOf(rewardType);
-    if (kind == EventRewardKind::Coins) {
-        DataManager::instance->SetMoney(Sum(DataManager::instance->money, amount));
-        BusSystem::CallCoinAdded();
-    } else if (kind == EventRewardKind::EndlessLives) {
-        LifeSystem::Instance->AddEndlessMinute(amount);
-    } else {
-        BoosterManager::instance->AddBooster(BoosterOfReward(kind), amount);
-    }
+    EventPayment::Pay(kind, amount);
     TrackReward(kind, amount, historicalReward);
 }
 

@@ -16,14 +16,13 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
-#include "liveops/foundation/ui/EventReward.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include <algorithm>
 
@@ -47,12 +46,13 @@ constexpr Kind kinds[] = {{"l", "life", 0xFF5A73}, {"il", "infinite_lives", 0xFF
     {"b1", "booster1", 0x6DBBFF}, {"b2", "booster2", 0x6DBBFF}, {"b3", "booster3", 0x6DBBFF}};
 
 bool IsBooster(RewardTypes type) { return type >= RewardTypes::Booster1; }
-EventRewardKind BoosterKind(RewardTypes type) { return BoosterRewardKind(int(type) - int(RewardTypes::Booster1)); }
+EventRewardKind KindOf(RewardTypes type) {  // of all but single lives, which no other event gives
+    if (IsBooster(type)) return BoosterRewardKind(int(type) - int(RewardTypes::Booster1));
+    return type == RewardTypes::Coin ? EventRewardKind::Coins : EventRewardKind::EndlessLives;
+}
 
 const Sprite* IconOf(RewardTypes type) {
-    if (type == RewardTypes::Life) return LoadAsset<Sprite>("heart");
-    if (IsBooster(type)) return EventRewardIcon(BoosterKind(type));
-    return EventRewardIcon(type == RewardTypes::Coin ? EventRewardKind::Coins : EventRewardKind::EndlessLives);
+    return type == RewardTypes::Life ? LoadAsset<Sprite>("heart") : EventRewardIcon(KindOf(type));
 }
 
 std::string TextOf(RewardTypes type, const std::string& amount) {
@@ -113,9 +113,7 @@ void DailyBonusRewardCell::OnClick() {
 void DailyBonusRewardCell::Grant() const {
     if (rewardAmount <= 0) return;
     if (rewardType == RewardTypes::Life) LifeSystem::Instance->AddLives(rewardAmount);
-    else if (rewardType == RewardTypes::InfiniteLife) LifeSystem::Instance->AddEndlessMinute(rewardAmount);
-    else if (rewardType == RewardTypes::Coin) GameManager::instance->AddMoney(rewardAmount, true);
-    else BoosterManager::instance->AddBooster(BoosterOfReward(BoosterKind(rewardType)), rewardAmount);
+    else EventPayment::Pay(KindOf(rewardType), rewardAmount);
 }
 
 void DailyBonusRewardCell::Reveal() {

@@ -12,12 +12,11 @@
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/missions/QuestManager.h"
-#include "liveops/foundation/ui/EventReward.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include <algorithm>
 
@@ -269,7 +268,7 @@ void QuestRewardUI::ClaimStreak() {
         if (!QuestManager::instance->ClaimStreak()) return;
         PayCoins(bonus.coins, gift);
         for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
-            if (bonus.Of(kind) > 0) BoosterManager::instance->AddBooster(BoosterOfReward(kind), bonus.Of(kind));
+            if (bonus.Of(kind) > 0) EventPayment::Pay(kind, bonus.Of(kind));
     }
     Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
     for (int place = 0; place < 3; place++)

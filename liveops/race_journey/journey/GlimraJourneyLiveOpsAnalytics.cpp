@@ -5,6 +5,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
@@ -97,9 +98,8 @@ void GlimraJourneyLiveOpsAnalytics::TryTrackEventCompleted(int maxStageCompleted
 }
 
 std::string GlimraJourneyLiveOpsAnalytics::NormalizeBoosterItemName(const std::string& boosterTypeStr) {
-    constexpr const char* names[] = {"booster_extra_slot", "booster_move_blocked", "booster_fill_a_bucket"};
     const int place = BoosterPlace(boosterTypeStr);
-    return place >= 0 ? names[place] : boosterTypeStr;
+    return place >= 0 ? EventPayment::ReportedName(BoosterRewardKind(place)) : boosterTypeStr;
 }
 
 int GlimraJourneyLiveOpsAnalytics::GetMaxStageCompleted1Based(const GlimraJourneyData& data) {

@@ -4,9 +4,8 @@
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
-#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
-#include "liveops/foundation/ui/EventReward.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/race_journey/journey/GlimraJourneyLiveOpsAnalytics.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 
@@ -118,9 +117,9 @@ bool GlimraJourneyManager::TakeWonRewardFromConfig() {
 
 static void Pay(const MiniGameSaveData& game) {
     const int stage = game.stageIndex, place = BoosterPlace(game.wonRewardBoosterType);
-    if (game.wonRewardCoins > 0) GameManager::instance->AddMoney(game.wonRewardCoins, true);
-    if (place >= 0 && game.wonRewardBoosterAmount > 0 && BoosterManager::instance)
-        BoosterManager::instance->AddBooster(BoosterOfReward(BoosterRewardKind(place)), game.wonRewardBoosterAmount);
+    if (game.wonRewardCoins > 0) EventPayment::Pay(EventRewardKind::Coins, game.wonRewardCoins);
+    if (place >= 0 && game.wonRewardBoosterAmount > 0)
+        EventPayment::Pay(BoosterRewardKind(place), game.wonRewardBoosterAmount);
     Analytics::TrackItemTransaction("coin", game.wonRewardCoins, stage, stage + 1);
     Analytics::TrackItemTransaction(
         Analytics::NormalizeBoosterItemName(game.wonRewardBoosterType), game.wonRewardBoosterAmount, stage, stage + 1);

@@ -5,6 +5,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include <climits>
@@ -45,12 +46,8 @@ bool GlimraRushManager::CanGrantSorvanReward(const RushPendingReward& reward) {
 
 void GlimraRushManager::GrantSorvanReward(const RushPendingReward& reward) {
     if (!CanGrantSorvanReward(reward)) throw InvalidOperationException("Reward wallet unavailable.");
-    const EventReward& amounts = reward.amounts;
-    if (amounts.coins > 0) DataManager::instance->SetMoney(DataManager::instance->money + amounts.coins);
-    for (int place = 0; place < 3; place++)
-        if (const EventRewardKind kind = BoosterRewardKind(place); amounts.Of(kind) > 0)
-            BoosterManager::instance->AddBooster(BoosterOfReward(kind), amounts.Of(kind));
-    if (amounts.lifeMinutes > 0) LifeSystem::Instance->AddEndlessMinute(amounts.lifeMinutes);
+    for (EventRewardKind kind : EventPayment::Kinds)
+        if (const int amount = reward.amounts.Of(kind); amount > 0) EventPayment::Pay(kind, amount);
     Preferences::Save();
 }
 
