@@ -468,3 +468,22 @@ TEST_CASE("the trace of a loss is silent until switched on, and keeps its latest
     CHECK(EGPDebugTrace::GetLines().front().ends_with("[HH] 1"));
     CHECK(EGPRuntimeDebugger::BuildSnapshotText().find("failOffer=var id=new_failoffer1_zubrik") != std::string::npos);
 }
+
+TEST_CASE("who leaves a level has lost it, whatever becomes of the board while an ad keeps them") {
+    for (const bool wouldWin : {true, false}) {
+        CAPTURE(wouldWin);
+        LossGame game(wouldWin ? "R\nbelt Oval R20" : crowded);
+        game.Hub().remoteValues = {.MaxLevelToStartInter = 1, .MaxSecondsToStartInter = 0};
+        game.TheRun().Frame(31);  // the SDK spares the first half minute
+        StandIns::Ads().seconds = 30;
+        game.Tap(wouldWin ? 1 : 4);
+        if (!wouldWin) REQUIRE(game.RunUntil([] { return LevelManager::instance->IsFailPending(); }, 10));
+        UIManager::Hud()->ExitPanelConfirmButton();
+        for (int i = 0; i < 20; i++) {
+            game.Wait(1);
+            CHECK_FALSE(game.End().object->IsActive());
+        }
+        game.Run({"until scene MainMenu within 20", "expect level 30", "expect coins 10000", "expect lives 4"});
+        CHECK(game.losses == 1);
+    }
+}

@@ -1,6 +1,7 @@
 // From the start of a level to what comes after it.
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Canvas.h"
@@ -137,6 +138,7 @@ TEST_CASE("who has lost the preferences file keeps level and coins, and isn't ta
     openMenu();
     CHECK(game.Is("coins 577"));
     CHECK(game.Is("level 2"));
+    CHECK(Preferences::GetInt("DefualtGiven") == 1);  // the account's record is told so, too
 }
 
 TEST_CASE("a row of up to five shares its length, and fewer are larger") {

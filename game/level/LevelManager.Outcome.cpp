@@ -164,6 +164,11 @@ void LevelManager::OnFail(FailType failType) {
     endGameEvent.Raise(false);
 }
 
+void LevelManager::Abandon() {
+    _failFinalized = isFailed = true;
+    _failAttemptGeneration++;
+}
+
 // ---- praise
 
 void LevelManager::ShowAffirmationText() {

@@ -35,6 +35,7 @@ public:
     void Fail(FailType failType);  // asks again after 2 s whether it is true
     void FailWithoutSecondCheck(FailType failType);
     void OnFail(FailType failType);
+    void Abandon();  // the player leaves: nothing on the board wins or loses the level any more
     void ShowAffirmationText();  // a word of praise above the board
 
     // ---- what the art in use decides

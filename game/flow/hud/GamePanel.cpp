@@ -179,6 +179,7 @@ void GamePanel::CloseExitPanel() {
 void GamePanel::ExitPanelConfirmButton() {
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
     isLeaving = true;
+    if (LevelManager::instance) LevelManager::instance->Abandon();
     if (UIManager::instance) UIManager::instance->ReportLoss();
     if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
     const InitializeManager* hub = InitializeManager::instance.Get();
