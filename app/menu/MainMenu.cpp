@@ -105,13 +105,13 @@ void MainMenu::OnDisable() { DataManager::OnProgressionChanged->Remove(this, &Ma
 
 void MainMenu::OnDestroy() { MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(false); }
 
-// New players start with some coins. The mark stands in both files: who has lost the preferences isn't new.
+// New players start with some coins. The mark stands in both files: who has lost the preferences isn't new. Where they
+// are there, they know better: an account that came to this device may never have had its coins.
 void MainMenu::GiveDefualtValueToPlayer() {
     const char* given = ConstString::DEFUALT_GIVEN;
+    if (!Preferences::HasKey(given) && Preferences::Backup().GetInt(given) == 1) Preferences::SetInt(given, 1);
     const int coins = Hub()->baseEconomy.defaultCoin;
-    if (coins < 1 || Preferences::GetInt(given) == 1 || Preferences::Backup().GetInt(given) == 1 ||
-        !GameManager::instance || !DataManager::instance)
-        return;
+    if (coins < 1 || Preferences::GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
     {
         SavesTogether saves;                    // the mark and the coins, or neither
         Preferences::SetInt(given, 1);

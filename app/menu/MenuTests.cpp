@@ -139,6 +139,16 @@ TEST_CASE("a new player gets the first coins once") {
     CHECK(game.Is("coins 500"));
 }
 
+TEST_CASE("who changes to an account that never had the first coins gets them there") {
+    TestGame game;
+    OpenMenu(game);
+    game.Do("set DefualtGiven 0");              // as that account's record says
+    game.Do("set money 20");
+    game.Kill();
+    OpenMenu(game);
+    CHECK(game.Is("coins 520"));
+}
+
 TEST_CASE("Play tells how hard the level is and what it pays") {
     TestGame game;
     game.Do("set level 4");
