@@ -3,6 +3,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/purchases/IAPManager.h"
+#include "app/startup/BusSystem.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Text.h"
@@ -14,6 +15,7 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/flow/PlayerChanges.h"
+#include "game/level/LevelManager.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "sdk/Dravik.h"
 #include "sdk/analytics/AnalyticsEvents.h"
@@ -39,8 +41,9 @@ struct Books {
     int64_t purchases = 0;                      // delivered ones, by the reports
     bool wasAway = false;                       // another device was played since, so the account may be ahead
     Amounts gained{};                           // told since the account was last asked
+    Ref<LevelManager> ended, reported;  // the attempt at a level whose end events and analytics have heard of
 };
-std::map<std::string, Books> allBooks;          // by save folder
+std::map<std::string, Books> allBooks;  // by save folder
 
 Books& Mine() { return allBooks[Run::Current()->Options().saveFolder]; }
 
@@ -48,7 +51,7 @@ Books& Mine() { return allBooks[Run::Current()->Options().saveFolder]; }
 struct Account {
     Amounts least{}, most{};
 };
-std::map<std::string, Account> accounts;        // by user
+std::map<std::string, Account> accounts;  // by user
 bool isClosed = false;
 
 void Enter(Item item, int64_t amount, const std::string& what) {
@@ -70,7 +73,7 @@ Item ItemNamed(std::string_view name) {
         if (name == known) return item;
     if (name.starts_with("booster") && name.back() >= '1' && name.back() <= '4')
         return Item(Booster1 + name.back() - '1');
-    return ItemCount;                           // hearts, no ads
+    return ItemCount;  // hearts, no ads
 }
 
 int64_t Units(const JsonValue& data) {
@@ -88,14 +91,14 @@ void HearEventReward(const JsonValue& context) {
     const Item item = ItemNamed(context["item_name"].AsText());
     if (item == ItemCount) return;
     if (IsToldOnce(event, item)) Enter(item, Units(context), event);
-    if (event == "weekly_missions") return;     // several missions pay the same
+    if (event == "weekly_missions") return;  // several missions pay the same
 
     std::string id = event;
     for (const char* key :
         {"run_id", "participation_count", "stage_number", "milestone_level", "reward_track_type", "item_name"})
         if (const JsonValue* value = context.Find(key)) id += " " + value->ToText();
     if (event == "daily_bonus") id += DateTime::UtcNow().ToText(" yyyy-MM-dd");
-    if (event == "weekly_missions") return;     // its chests report the highest one reached, not themselves
+    if (event == "weekly_missions") return;  // its chests report the highest one reached, not themselves
     Books& books = Mine();
     if (++books.rewards[id] == 2) books.problems += "\npaid twice: " + id;
 }
@@ -130,8 +133,17 @@ void HearEndlessStep(const JsonValue& context) {
     if (reward.infiniteLifeMinutes) Enter(Minutes, reward.infiniteLifeMinutes, "endless offer");
 }
 
+// An attempt at a level ends once, whatever comes together.
+void EndAttempt(Ref<LevelManager>& known, const char* who) {
+    const Ref<LevelManager> attempt = *LevelManager::instance;
+    if (attempt && known == attempt) Mine().problems += Format("\n{0} heard twice of a level's end", who);
+    known = attempt;
+}
+void OnLevelComplete(bool) { EndAttempt(Mine().ended, "events"); }
+
 void Hear(const AnalyticsEvent& event) {
-    if (event.name == "item_transaction") {
+    if (event.name == "game_finish") EndAttempt(Mine().reported, "analytics");
+    else if (event.name == "item_transaction") {
         const Item item = ItemNamed(event.data["item_name"].AsText());
         const std::string placement = event.data["placement"].AsText();
         if (item != ItemCount) Enter(item, Units(event.data), placement);
@@ -208,6 +220,7 @@ StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
     books.isOpen = true;
     Dravik::AnalyticsEvents().Add(&Hear);
     PlayerChanges::onChanged->Add(&OnPlayerChanged);
+    BusSystem::OnLevelComplete->Add(&OnLevelComplete);
 });
 
 // ---- the online account
@@ -233,7 +246,7 @@ FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account"
     if (!economy.CanMutateEconomy() || !economy.Owner()) return;
     const std::string& user = economy.Owner()->userId;
     if (books.wasAway && accounts.contains(user)) TakeOver(accounts[user]);
-    if (economy.HasConfirmedBackup()) books.wasAway = false;        // until then the record may still come
+    if (economy.HasConfirmedBackup()) books.wasAway = false;  // until then the record may still come
     Account& account = accounts[user];
     if (economy.HasConfirmedBackup()) {
         account = {books.owed, books.owed};
