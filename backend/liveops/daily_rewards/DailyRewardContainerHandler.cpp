@@ -67,13 +67,14 @@ static bool ShowsClaimed(const DailyRewardData& data, const std::string& trackId
 
 // A claim that overtook the answer is still open in it. Applied as it is, it would have the next data report that claim
 // again.
-static DailyRewardDataPtr KeepClaimsMadeMeanwhile(
-    const DailyRewardDataPtr& before, const DailyRewardDataPtr& now, const DailyRewardDataPtr& answer) {
-    if (!answer || !before || !now || now == before) return answer;
+DailyRewardDataPtr DailyRewardContainerHandler::KeepClaimsMadeMeanwhile(
+    size_t claimsBefore, const DailyRewardDataPtr& answer) const {
+    if (!answer || claimsBefore == reportedClaims.size()) return answer;
     const auto kept = std::make_shared<DailyRewardData>(*answer);
     for (DailyRewardTrack& track : kept->tracks)
         for (DailyRewardTrackGoal& goal : track.steps)
-            if (ShowsClaimed(*now, track.trackId, goal.stepNum) && !ShowsClaimed(*before, track.trackId, goal.stepNum))
+            if (std::ranges::count(reportedClaims.begin() + std::ptrdiff_t(claimsBefore), reportedClaims.end(),
+                    PendingClaim{containerId, track.trackId, goal.stepNum}))
                 goal.status = DailyRewardTrackGoalStatus::Claimed;
     return kept;
 }
@@ -88,12 +89,11 @@ Task<Outcome<DailyRewardDataPtr>> DailyRewardContainerHandler::SyncAsync(Cancell
         co_return ApplySyncedData(CachedData(), "cache fallback");
     }
     Log().Info("Syncing container '" + containerId + "'");
-    const DailyRewardDataPtr before = currentData;
+    const size_t claimsBefore = reportedClaims.size();
     auto syncing = FetchAsync<DailyRewardDataPtr>("Sync", "Daily Rewards sync was cancelled.", CachedData() ? 1 : 2,
         token, [this](CancellationToken own) { return client->SyncAsync(containerId, own); });
     const Outcome<DailyRewardDataPtr> answer = co_await syncing;
-    if (answer.IsSuccess())
-        co_return ApplySyncedData(KeepClaimsMadeMeanwhile(before, currentData, answer.Value()), "gRPC");
+    if (answer.IsSuccess()) co_return ApplySyncedData(KeepClaimsMadeMeanwhile(claimsBefore, answer.Value()), "gRPC");
     if (answer.Error().Code() == DailyRewardError::Cancelled || !CachedData()) co_return answer;
     Log().Warn(
         "Sync failed for container '" + containerId + "', using cached data as fallback: " + answer.Error().Message());
@@ -115,7 +115,7 @@ Task<Outcome<T>> DailyRewardContainerHandler::ActAsync(
     if (!isInitialized) co_return NotInitializedError();
     if (const auto notReady = TryGetOnlineNotReadyError()) co_return *notReady;
     if (IsReplaced()) co_return NotInitializedError();
-    const DailyRewardDataPtr before = currentData;
+    const size_t claimsBefore = reportedClaims.size();
     T answer;
     try {
         auto acting = action();
@@ -124,7 +124,7 @@ Task<Outcome<T>> DailyRewardContainerHandler::ActAsync(
         co_return LiveOpsCallerCancellation::MapFailure<DailyRewardError>(
             std::current_exception(), token, cancelledMessage);
     }
-    answer.data = KeepClaimsMadeMeanwhile(before, currentData, answer.data);
+    answer.data = KeepClaimsMadeMeanwhile(claimsBefore, answer.data);
     ProcessDataUpdate(answer.data);
     if (autoSyncAfterAction) {
         auto syncing = SyncAsync(token);
@@ -143,8 +143,17 @@ Task<Outcome<DailyRewardClaimResult>> DailyRewardContainerHandler::ClaimAsync(
 }
 
 Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(PendingClaim claim, CancellationToken token) {
+    bool isReported = ShowsClaimed(*currentData, claim.trackId, claim.stepNum);
+    if (isReported) {  // only the server knows whether the track has begun a new round since
+        const size_t claimsBefore = reportedClaims.size();
+        auto asking = client->SyncAsync(containerId, token);
+        const DailyRewardDataPtr answer = co_await asking;
+        const DailyRewardDataPtr latest = KeepClaimsMadeMeanwhile(claimsBefore, answer);
+        ProcessDataUpdate(latest);
+        isReported = !latest || ShowsClaimed(*latest, claim.trackId, claim.stepNum);
+    }
     // A step that was reported already needs no entry: if this call failed, the next data would report it again.
-    if (!ShowsClaimed(*currentData, claim.trackId, claim.stepNum)) pendingCache->Add(claim);
+    if (!isReported) pendingCache->Add(claim);
     auto noting = pendingCache.Stored().FlushImmediatelyAsync();
     co_await noting;
     if (pendingCache.Stored().IsGone())
@@ -231,6 +240,7 @@ void DailyRewardContainerHandler::UpdateTrack(const DailyRewardTrack& newTrack, 
 
 void DailyRewardContainerHandler::ReportClaimed(const std::string& trackId, const DailyRewardTrackGoal& goal) {
     if (isShutDown) return;  // by a subscriber of this very update
+    reportedClaims.push_back({containerId, trackId, goal.stepNum});
     onGoalClaimed(trackId, goal);
     RemovePendingClaim({containerId, trackId, goal.stepNum});
 }

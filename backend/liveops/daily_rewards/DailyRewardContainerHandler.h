@@ -52,6 +52,7 @@ private:
     Task<DailyRewardClaimAllPendingRewardsResult> SendClaimAllAsync(CancellationToken token);
     Task<DailyRewardClaimResult> LogStreakChangeAsync(Task<DailyRewardClaimResult> call, const char* done);
 
+    DailyRewardDataPtr KeepClaimsMadeMeanwhile(size_t claimsBefore, const DailyRewardDataPtr& answer) const;
     DailyRewardDataPtr ApplySyncedData(DailyRewardDataPtr data, const char* source);
     void UpdateTrack(const DailyRewardTrack& newTrack, const DailyRewardTrack* oldTrack);
     void ReportClaimed(const std::string& trackId, const DailyRewardTrackGoal& goal);
@@ -65,6 +66,7 @@ private:
     Cached<DailyRewardDataCache> cache;
     Cached<PendingDailyRewardClaimsCache> pendingCache;
     DailyRewardDataPtr currentData;
+    std::vector<PendingClaim> reportedClaims;  // since the bind
     bool isInitialized = false, initializedEventFired = false, isShutDown = false;
 };
 using DailyRewardHandlerPtr = std::shared_ptr<DailyRewardContainerHandler>;

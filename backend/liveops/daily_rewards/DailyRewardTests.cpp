@@ -146,6 +146,33 @@ TEST_CASE("a claim stays in the journal until its outcome is seen, and is report
     CHECK((game.Pending() == 0 && game.Heard() == ""));
 }
 
+TEST_CASE("a claim in a track's next round is reported, though the game still shows the last one") {
+    RewardsTest game;
+    game.server.usualTracks["free"].resize(1);
+    game.Enter();
+    game.backend.tokenSeconds = 99 * 86400;
+    game.Claim(1);
+    game.backend.clockOffset = TimeSpan::FromDays(1);
+    SUBCASE("") { CHECK(game.Claim(1).Value().success); }
+    SUBCASE("and its answer is lost") {
+        game.backend.LoseAnswer(game.server.claim);
+        CHECK(game.Claim(1).IsFailure());
+        game.Sync();
+    }
+    SUBCASE("and an older answer follows it") {
+        game.backend.HoldAnswer("DailyReward/DailyRewardForfeit");
+        const auto asking = game.rewards->ForfeitAsync();
+        REQUIRE(game.WaitsAtServer());
+        CHECK(game.Claim(1).Value().success);
+        game.backend.Release();
+        Ends(asking);
+        game.Sync();
+    }
+    CHECK_FALSE(game.Claim(1).Value().success);
+    CHECK(game.Heard() == "claimed 1, complete, claimed 1, complete");
+    CHECK(game.Pending() == 0);
+}
+
 TEST_CASE("a claim that can't be noted isn't sent") {
     RewardsTest game;
     game.Enter();
