@@ -16,6 +16,7 @@
 #include "game/level/FailType.h"
 #include "game/level/LevelManager.h"
 #include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
+#include "liveops/foundation/daily_bonus/DailyBonusMainPanel.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "sdk/Dravik.h"
 #include "sdk/analytics/AnalyticsEvents.h"
@@ -33,8 +34,12 @@ bool Mentions(std::string_view name, std::initializer_list<const char*> words) {
     return std::ranges::any_of(words, [&](const char* word) { return name.find(word) != name.npos; });
 }
 
-// The collection bar also has the menu while it counts.
+// The collection bar also has the menu while it counts, the daily bonus while its reward flies.
 bool IsUp(MenuFeature feature) {
+    if (feature == MenuFeature::DailyBonus) {
+        const auto* bonus = static_cast<const DailyBonusMainPanel*>(MainMenuPopupCollision::Find(feature));
+        return bonus && bonus->IsOpen();
+    }
     if (feature != MenuFeature::CollectionBar) return MainMenuPopupCollision::IsShowing(feature);
     const auto* bar = CollectionBar::CollectionBarCanvasController::Find();
     return bar && bar->IsAnyPopupOpen();
