@@ -4,6 +4,7 @@
 #include "backend/identity/IdentityService.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 
 namespace Nakama {
 
@@ -34,7 +35,7 @@ std::string StickyIdDeviceMigrator::GetLegacyDeviceId() const {
 
 void StickyIdDeviceMigrator::SetLegacyDeviceId(const std::string& deviceId) {
     SetOrDelete(LegacyIdOverrideKey, deviceId);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 // Completion holds for one device id: a rotated one opens the migration again.
@@ -50,7 +51,7 @@ void StickyIdDeviceMigrator::SetMigrationComplete(bool complete) {
             "Sticky-id transition: cannot record completion, the current sticky id is not available yet.");
     SetOrDelete(MigratedStickyIdKey, deviceId);
     if (complete) Preferences::DeleteKey(TransitionArmedKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 Task<LegacyMigrationChoice> StickyIdDeviceMigrator::ResolveConflictAsync(LegacyAccountConflict, CancellationToken) {
@@ -79,7 +80,7 @@ void StickyIdDeviceMigrator::NoteLaunch(bool hasStoredSession) {
                 "No stored Nakama session, but the sticky-id transition was armed by an earlier launch that had one; keeping it pending so the legacy sticky id is still tried.");
     } else if (hasStoredSession) {
         Preferences::SetText(TransitionArmedKey, deviceId);
-        Preferences::Save();
+        SaveOrLog();
     } else {
         SetMigrationComplete(true);
         Log().Info(
@@ -108,12 +109,12 @@ void StickyIdDeviceMigrator::NotePendingUnlink(const std::string& legacyDeviceId
     SetOrDelete(UnlinkPendingUserKey, userId);
     Preferences::DeleteKey(UnlinkPendingAttemptsKey);
     Preferences::DeleteKey(UnlinkAbandonedKey);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void StickyIdDeviceMigrator::ClearPendingUnlink() {
     DeleteUnlinkKeys();
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void StickyIdDeviceMigrator::AbandonPendingUnlink() {
@@ -125,14 +126,14 @@ void StickyIdDeviceMigrator::AbandonPendingUnlink() {
 int StickyIdDeviceMigrator::IncrementUnlinkAttempts() {
     const int attempts = Preferences::GetInt(UnlinkPendingAttemptsKey) + 1;
     Preferences::SetInt(UnlinkPendingAttemptsKey, attempts);
-    Preferences::Save();
+    SaveOrLog();
     return attempts;
 }
 
 bool StickyIdDeviceMigrator::ClearPendingUnlinkForDeletedAccount(const std::string& deletedUserId) {
     if (PendingUnlink().empty() || deletedUserId.empty() || PendingUnlinkUser() != deletedUserId) return false;
     DeleteUnlinkKeys();
-    Preferences::Save();
+    SaveOrLog();
     return true;
 }
 

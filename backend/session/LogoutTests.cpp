@@ -4,6 +4,7 @@
 #include "engine/async/DelayClock.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/SessionTest.h"
+#include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
@@ -136,6 +137,17 @@ TEST_CASE("a logout ends a start wherever that waits") {
         CHECK_FALSE(game.api->IsUserAuthenticated());
         CHECK(NakamaAutoAuthSuppress::IsSuppressed());
     }
+}
+
+TEST_CASE("a full disk keeps nobody from signing in or out") {
+    SessionTest game;
+    {
+        const FullDisk disk;
+        CHECK(game.Initialize().IsSuccess());
+        ResultOf(game.api->LogoutAsync());
+    }
+    CHECK(Contains(game.listener->Heard(), "Success, logout"));
+    CHECK_FALSE(game.api->IsUserAuthenticated());
 }
 
 TEST_CASE("a flag that can't be stored is what the store holds, or else what it was") {

@@ -2,6 +2,7 @@
 
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 
 namespace Nakama {
@@ -41,13 +42,13 @@ void UpdateCheckCache::Persist(const std::string& version, const UpdateCheckResp
     Preferences::SetInt(UpdateCheckCachedActionKey, int(response.action));
     Preferences::SetText(UpdateCheckCachedAtKey, std::to_string(DateTime::UtcNow().Ticks()));
     Preferences::SetInt(UpdateCheckCachedTtlKey, std::max(0, ttlMinutes));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 void UpdateCheckCache::Clear() {
     if (std::ranges::none_of(UpdateCheckCacheKeys, &Preferences::HasKey)) return;
     for (const char* key : UpdateCheckCacheKeys) Preferences::DeleteKey(key);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 }

@@ -3,6 +3,7 @@
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
 #include "tests/backend/SessionTest.h"
+#include "tests/play/FullDisk.h"
 #include "updatecheck.pb.h"
 #include <doctest/doctest.h>
 
@@ -70,6 +71,13 @@ TEST_CASE("a forced update stops the start, also from memory, until the server t
     game.ServerSays(UpdateCheckAction::None);
     CHECK(game.Initialize().IsSuccess());
     for (const char* key : Cache::UpdateCheckCacheKeys) CHECK_FALSE(Preferences::HasKey(key));
+}
+
+TEST_CASE("a forced update also stops a start that can't write it down") {
+    UpdateTest game(std::make_shared<Prompt>());
+    game.ServerSays(UpdateCheckAction::Force);
+    const FullDisk disk;
+    CHECK(game.Initialize().result == NakamaInitResult::UpdateRequired);
 }
 
 TEST_CASE("an update's address that is no address opens nothing") {
