@@ -139,10 +139,21 @@ std::string IdentityService::GetStickyId() {
     if (persisted) {
         stickyId = id;
         stickyIdUnpersistedLogged = false;
-    } else if (!std::exchange(stickyIdUnpersistedLogged, true))
+    } else if (!std::exchange(stickyIdUnpersistedLogged, true)) {
         IdentityLogger::StickyId().Error(
             "[IdentityService] Sticky id could not be persisted; using the in-memory id for this session and retrying on every call.");
+        KeepSavingStickyId().Forget("Saving of the sticky id");
+    }
     return id;
+}
+
+// Without it the next start would make the player a second account.
+Task<void> IdentityService::KeepSavingStickyId() {
+    while (stickyIdUnpersistedLogged) {
+        auto pause = Delay(10);
+        co_await pause;
+        GetStickyId();
+    }
 }
 
 Task<std::string> IdentityService::GetStickyIdAsync(int timeoutSeconds, CancellationToken token) {

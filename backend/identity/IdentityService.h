@@ -91,6 +91,7 @@ public:
     std::vector<AuthProviderType> GetAvailableProviderTypes() override;
 
 private:
+    Task<void> KeepSavingStickyId();
     UserAuthProviderPtr ProviderOrPrimary(const std::string& providerId);
 
     std::string stickyId, legacyStickyId;  // kept only once they are known to last

@@ -150,6 +150,18 @@ TEST_CASE("a full disk keeps nobody from signing in or out") {
     CHECK_FALSE(game.api->IsUserAuthenticated());
 }
 
+TEST_CASE("who signed in while the disk was full is the same player after a kill") {
+    SessionTest game;
+    std::string userId;
+    {
+        const FullDisk disk;
+        userId = game.SignIn();
+    }
+    game.Pass(15);
+    game.Kill();
+    CHECK(game.SignIn() == userId);
+}
+
 TEST_CASE("a flag that can't be stored is what the store holds, or else what it was") {
     SessionTest game;
     const auto fails = [](bool) { throw IOException("full"); };
