@@ -6,6 +6,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 
 namespace Nakama {
 
@@ -64,16 +65,7 @@ IdentityService::IdentityService(
     GetMavrinId();
 }
 
-// ---- Ids in the preferences
-
-// An id may be the only way into an account, so it is saved at once. When that fails it goes with the next save.
-static void SaveIds() {
-    try {
-        Preferences::Save();
-    } catch (const IOException&) {
-        IdentityLogger::Auth().Exception(std::current_exception(), "[IdentityService] The ids could not be saved.");
-    }
-}
+// ---- Ids in the preferences; each may be the only way into an account, so it is saved at once
 
 static std::string ReadId(const char* key) {
     const std::string id = Preferences::GetText(key);
@@ -85,7 +77,7 @@ static const std::string& ReadOrMint(std::string& cached, const char* key) {
     if (cached.empty()) {
         cached = Crypto::NewGuid();
         Preferences::SetText(key, cached);
-        SaveIds();
+        SaveOrLog();
     }
     return cached;
 }
@@ -100,14 +92,14 @@ std::string IdentityService::GetMavrinId() {
     mavrinId = ToLower(mavrinId.empty() ? Crypto::NewGuid() : mavrinId);
     Preferences::SetText(mavrinIdKey, mavrinId);
     Preferences::SetInt(mavrinIdNormalizedKey, 1);
-    SaveIds();
+    SaveOrLog();
     return mavrinId;
 }
 
 void IdentityService::ClearInstallationId() {
     installationId.clear();
     Preferences::DeleteKey(installationIdKey);
-    SaveIds();
+    SaveOrLog();
 }
 
 void IdentityService::ResetLocalData() {
