@@ -10,7 +10,6 @@ using Policy = BattlePassUnlockRetryPolicy;
 using UnlockOutcome = Outcome<BattlePassUnlockResult>;
 
 static LogCategory& Log() { return BattlePassLogger::Service(); }
-static constexpr const char* playerLeftMessage = "The player of this battle pass is no longer signed in.";
 
 bool BattlePassContainerHandler::IsConnected() const {
     return !dependencies.connectivityService ||

@@ -204,8 +204,9 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
         "Sync failed" + target + ", using cached data as fallback: " + answer.Error().Message(), answer.Error());
 }
 
-// Each attempt reports all claims as they stand then.
+// Each attempt reports all claims as they stand then, to the present session's player, who must be their own.
 Task<BattlePassSnapshot> BattlePassContainerHandler::SendSync(const Amounts& balance, CancellationToken token) const {
+    if (owner.cache.Stored().IsGone()) throw InvalidOperationException(playerLeftMessage);
     const BattlePassDataPtr data = CachedData();
     std::vector<BattlePassClaimedMilestoneRef> claims;
     for (const BattlePassMilestoneEntry& claimed :

@@ -97,6 +97,7 @@ public:
     void DebugApplyLocalSetInfiniteClaimCount(int infiniteClaimCount);
 
 private:
+    static constexpr const char* playerLeftMessage = "The player of this battle pass is no longer signed in.";
     bool OwnsCacheEntry() const;
     BattlePassSnapshot CachedData() const;  // none unless the entry is its own
     BattlePassSnapshot DataToChange() const { return isShutDown ? nullptr : CachedData(); }

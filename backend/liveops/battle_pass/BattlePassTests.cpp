@@ -392,7 +392,10 @@ TEST_CASE("two players in turn each have a pass of their own") {
     const TaskSource<bool> store;
     game.till->answer = store.Task();
     const auto buying = game.pass->TryUnlockTrackAsync(premium, "pass_product");
+    const BattlePassContainerPtr ofAda = game.pass->GetContainer("pass");
     game.BecomePlayer("bob@example.com");
+    CHECK(ResultOf(ofAda->SyncAsync({{"tokens", 77}})).IsFailure());
+    CHECK(game.OnServer().balance.empty());
     store.TrySetResult(true);
     CHECK(ResultOf(buying).Value().paymentSucceeded);
     game.Sync();
