@@ -1,6 +1,7 @@
 #include "backend/identity/IdentityService.h"
 #include "backend/session/NakamaAuthenticationHandler.h"
 #include "backend/session/NakamaAutoAuthSuppress.h"
+#include "backend/standin/StandInAccounts.h"
 #include "engine/async/DelayClock.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/SessionTest.h"
@@ -148,6 +149,21 @@ TEST_CASE("a full disk keeps nobody from signing in or out") {
     }
     CHECK(Contains(game.listener->Heard(), "Success, logout"));
     CHECK_FALSE(game.api->IsUserAuthenticated());
+}
+
+TEST_CASE("a full disk doesn't keep another player out either") {
+    SessionTest game;
+    game.SignIn();
+    game.Pass(5);                               // until the storage is this player's
+    game.Restart();
+    const std::string next = game.backend.Service<StandInAccounts>().FindOrCreate({"email", "next@example.com"});
+    const auto keychain = DravikServices::Get<IKeychainService>();
+    keychain->SetString(Handler::TokenKey, game.backend.MakeToken(next, 3600));
+    keychain->SetString(Handler::RefreshTokenKey, game.backend.MakeToken(next, 86400));
+    const FullDisk disk;
+    const NakamaInitEventArgs end = game.Initialize();
+    CHECK(end.errorMessage == "");
+    CHECK(end.userId == next);
 }
 
 TEST_CASE("who signed in while the disk was full is the same player after a kill") {

@@ -9,6 +9,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "sdk/util/Extensions.h"
 
 namespace Nakama {
@@ -242,7 +243,7 @@ Task<void> StorageService::InvalidatePreviousUserInternalAsync() {
     if (!IsBlank(previous) && !IsBlank(current) && previous != current) {
         ClearPersistentData();
         Preferences::DeleteKey(userIdKey);
-        Preferences::Save();
+        SaveOrLog();
     }
     return EnsureLocalDataOwnedByCurrentUserAsync();
 }
