@@ -4,10 +4,10 @@
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
-#include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBounds.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
@@ -120,14 +120,14 @@ public:
 
 private:
     // The player goes on where the main list stands for them, also when it has grown since. Who never saw the last
-    // thing to learn goes back to it.
+    // thing to learn goes back to it, until it is won.
     void CatchUp() {
         const int reached = DataManager::instance ? DataManager::instance->nonLoopLevel : level;
         if (reached > count) return;
         chosen.rank = reached;
         const auto& features = hub.remoteFeatureBooster.featureLevels;
         const int feature = features.empty() ? reached : features.back();
-        if (feature >= reached || Preferences::HasKey("Passed" + std::to_string(feature))) return;
+        if (feature >= reached || TutorialManager::IsShown(feature)) return;
         LogWarning("Tutorial is not played on {0}", feature);
         const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, feature - 1);
         const LevelData* lesson = info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;

@@ -16,6 +16,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
@@ -73,6 +74,9 @@ void GameManager::LevelUp() {
     if (played && !played->isLoopLevel && data->nonLoopLevel == LevelManager::calculatedLevel())
         data->SaveLevelProgression(level, data->nonLoopLevel + 1);
     else data->SaveLevelProgression(level);
+    // It may have had nothing to teach: not every player has the booster that it shows.
+    const int lastLesson = DataManager::GetSafeLastFeatureLevel();
+    if (played && LevelManager::calculatedLevel() == lastLesson) TutorialManager::SetShown(lastLesson);
 }
 
 // ---- from scene to scene

@@ -36,6 +36,10 @@ static bool IsAddSlotOnBoard() {
 }
 
 bool TutorialManager::IsShown(int level) { return Preferences::HasKey(PassedKey(level)); }
+void TutorialManager::SetShown(int level) {
+    Preferences::SetInt(PassedKey(level), 0);
+    SaveOrLog();
+}
 
 const Stage* TutorialManager::CurrentStage() const {
     return currentStageIndex < int(stages.size()) ? &stages[size_t(currentStageIndex)] : nullptr;
@@ -122,10 +126,7 @@ Routine TutorialManager::LookAtBoardAtEndOfFrame() {
 void TutorialManager::Finish() {
     LogInfo("Tutorial completed, closing panel");
     currentStageIndex = int(stages.size());
-    if (!IsQaReplay()) {
-        Preferences::SetInt(PassedKey(saveCount), 0);
-        SaveOrLog();
-    }
+    if (!IsQaReplay()) SetShown(saveCount);
     if (TutorialPanel* panel = Overlay()) {
         Tweens::Kill(panel->handVisual->object);
         Tweens::Kill(panel->circleVisual->object);

@@ -24,6 +24,7 @@ struct TutorialStage {
 class TutorialManager : public Component {
 public:
     static bool IsShown(int level);             // passed before
+    static void SetShown(int level);
     bool IsBucketClickableInCurrentStage(const Bucket* bucket) const;
     void CompleteStageOnBucketClick();
     void CompleteStageOnBoosterUse();

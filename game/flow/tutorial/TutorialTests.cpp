@@ -1,5 +1,6 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Image.h"
@@ -8,6 +9,7 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/tutorial/FTUEFocus.h"
 #include "game/flow/tutorial/HandController.h"
+#include "game/level/LevelManager.h"
 #include "tests/play/BoosterWords.h"
 #include <array>
 #include <doctest/doctest.h>
@@ -74,6 +76,26 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     Reach(game, 8);
     CHECK(game.Is("not tutorial"));
     CHECK(game.Is("free 0 0"));
+}
+
+TEST_CASE("who missed the last lesson is sent back to it, but only until it is won, whatever it can teach them") {
+    TestGame game;
+    Files::Write(game.SaveFolder() + "/remote.json", R"({ "RemoteFeatureBooster220": { "featureLevels": [6, 8, 11] },
+        "RemoteBoosterConfig": { "activeBoosters": ["shuffle", "stash", "mania"], "unlockLevels": [6, 8, 14] } })");
+    game.Do("remote " + game.SaveFolder() + "/remote.json");
+    game.Do("set level 20");
+    game.Do("set nonlooplevel 20");
+    REQUIRE(game.RunUntil("scene MainMenu", 10));
+    for (const int layout : {11, 21, 22}) {
+        game.Do("press PlayButton");
+        REQUIRE(game.RunUntil("playing", 10));
+        CHECK(LevelManager::calculatedLevel() == layout);
+        LevelManager::instance->Success();
+        GameManager::instance->OpenScene("MainMenu");
+        REQUIRE(game.RunUntil("scene MainMenu", 10));
+        game.Wait(0.5f);
+    }
+    game.Do("remote built_in");
 }
 
 TEST_CASE("settings and the way out lie above a tutorial") {

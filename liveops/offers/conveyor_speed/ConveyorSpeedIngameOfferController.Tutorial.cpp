@@ -1,4 +1,3 @@
-#include "engine/platform/Preferences.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/RectTransform.h"
 #include "game/board/obstacles/Compass.h"
@@ -16,8 +15,7 @@ using Product = ConveyorSpeedOfferProduct;
 
 static bool IsFeatureLevelTutorialInProgress() {
     const TutorialManager* tutorial = LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-    return tutorial && !tutorial->stages.empty() &&
-           !Preferences::HasKey("Passed" + std::to_string(tutorial->saveCount));
+    return tutorial && !tutorial->stages.empty() && !TutorialManager::IsShown(tutorial->saveCount);
 }
 
 static bool HasCompassFeatureInCurrentLevel() {
