@@ -147,7 +147,8 @@ void Hear(const AnalyticsEvent& event) {
         const Item item = ItemNamed(event.data["item_name"].AsText());
         const std::string placement = event.data["placement"].AsText();
         if (item != ItemCount) Enter(item, Units(event.data), placement);
-        if (event.data["currency_used"].AsText() == "iap") Mine().product = placement;
+        const bool isAfterwards = placement == "noadspopup_zubrik" && item != ItemCount;  // its purchase is told first
+        if (event.data["currency_used"].AsText() == "iap" && !isAfterwards) Mine().product = placement;
     } else if (event.name == "live_ops_itemtransaction") HearEventReward(event.context);
     else if (event.name == "Endless_Step_Claimed") HearEndlessStep(event.context);
     else if (event.type.starts_with("purchase_")) HearPurchase();

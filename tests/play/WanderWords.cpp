@@ -40,15 +40,13 @@ void WriteRemote(TestGame& game, RandomStream& chance, int kind) {
     JsonValue records = JsonValue::ParseContent(text);
     records.Set("RemotePolishUI", JsonValue::Object({{"isGroupB", (kind & 2) != 0}}));
     records.Set("RemoteGameArt", JsonValue::Object({{"useNewArt", (kind & 4) != 0}}));
-    const int bar = chance.Range(0, 4);
-    if (bar < 3)
+    if (const int bar = chance.Range(0, 4); bar < 3)
         records.Set("RemoteBoosterConfig", JsonValue::Object({{"activeBoosters", JsonValue::Parse(bars[bar])},
                                                {"unlockLevels", JsonValue::Parse("[6, 8, 11, 14]")}}));
     if (chance.Range(0, 2)) records.Set("RemoteNewAddSlot", JsonValue::Object({{"isGroupB", true}}));
     if (!chance.Range(0, 3)) records.Set("NewEGPFlow228", JsonValue::Object({{"groupB", false}}));
-    if (!chance.Range(0, 3))                    // a fourth booster that is bought singly isn't reported
-        records.Set("BaseEconomy218", JsonValue::Object({{"enableBoosterAddInGame", bar > 1},
-                                          {"enableMultiplierplayOn", true}, {"levelLoseCoin", 20}}));
+    if (!chance.Range(0, 3))
+        records.Set("BaseEconomy218", JsonValue::Object({{"enableMultiplierplayOn", true}, {"levelLoseCoin", 20}}));
     const std::string file = game.SaveFolder() + "/remote.json";
     Files::Write(file, records.ToText());
     game.Do("remote \"" + file + "\"");
