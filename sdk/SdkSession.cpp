@@ -30,7 +30,7 @@ struct SessionRecord {
     double bestScore = 0, secondsPlayed = 0;
     std::string level;
     int64_t installedAt = 0, lastActiveAt = 0;  // Unix seconds
-    std::string userId, advertisingId, developerDeviceId;   // random, made at the first start
+    std::string advertisingId, developerDeviceId;           // random, made at the first start
 };
 
 struct Session {
@@ -45,7 +45,7 @@ PerRun<Session> session;
 }
 RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(renewals), FIELD(interstitialsShown),
     FIELD(videosShown), FIELD(gamesStarted), FIELD(gamesFinished), FIELD(gamesWon), FIELD(bestScore),
-    FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt), FIELD(userId), FIELD(advertisingId),
+    FIELD(secondsPlayed), FIELD(level), FIELD(installedAt), FIELD(lastActiveAt), FIELD(advertisingId),
     FIELD(developerDeviceId));
 
 static void Store() {
@@ -72,8 +72,7 @@ void SdkSession::Begin() {
     const DateTime now = DateTime::UtcNow();
     if (record.installedAt == 0) {
         record.installedAt = now.UnixSeconds();
-        for (std::string* id : {&record.userId, &record.advertisingId, &record.developerDeviceId})
-            *id = Crypto::NewGuid();
+        for (std::string* id : {&record.advertisingId, &record.developerDeviceId}) *id = Crypto::NewGuid();
     }
     if (record.lastActiveAt > 0) session->awaySeconds = std::max<int64_t>(0, now.UnixSeconds() - record.lastActiveAt);
     if (now.Date() != DateTime::FromUnixSeconds(record.lastActiveAt).Date()) record.activityDays++;
@@ -81,7 +80,6 @@ void SdkSession::Begin() {
     Store();
 
     PublishSession();
-    Blackboard::Set("userId", record.userId);
     Blackboard::Set("idfa", record.advertisingId);
     Blackboard::Set("idfv", record.developerDeviceId);
     Blackboard::Set("hasLimitedAdTracking", false);
@@ -169,10 +167,10 @@ static DvkParamsBridge::Params SessionParams() {
         {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
         {"best_score", text(int64_t(record.bestScore))},
         {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)},
-        {"level", record.level}, {"user_id", record.userId}, {"advertising_id", record.advertisingId},
-        {"developer_device_id", record.developerDeviceId}, {"adjust_ad_Id", ""}, {"session_id", session->id},
-        {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()},
-        {"device_manufacturer", Device::System()}};
+        {"level", record.level}, {"user_id", Blackboard::Get<std::string>("userId", "")},
+        {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId},
+        {"adjust_ad_Id", ""}, {"session_id", session->id}, {"dvk_version", sdkVersion}, {"locale", Device::Language()},
+        {"device_model", Device::Model()}, {"device_manufacturer", Device::System()}};
 }
 
 void DvkParamsBridge::AddProvider(Params (*provider)()) { providers->push_back(provider); }

@@ -5,6 +5,7 @@
 #include "engine/platform/Files.h"
 #include "engine/scene/Run.h"
 #include "sdk/AppServices.h"
+#include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
 
 using namespace Nakama;
@@ -41,6 +42,8 @@ void IdentityPackage::Initialize() {
     identityService = std::make_shared<Nakama::IdentityService>(
         std::make_shared<UserAuthProviderSelector>(*customProviders), keychain);
     DravikServices::Add<IIdentityService>(*identityService);
+    // So reports and purchases name the player as his account does.
+    Blackboard::SetLive("userId", [] { return JsonValue(IdentityService()->GetMavrinId()); });
 }
 
 void IdentityPackage::ResetForDomainReload() {

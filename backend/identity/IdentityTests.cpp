@@ -5,7 +5,9 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
+#include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
+#include "sdk/PlatformUtils.h"
 #include "sdk/SdkTest.h"
 #include <doctest/doctest.h>
 #include <thread>
@@ -95,6 +97,15 @@ TEST_CASE("a reset gives the device new ids for good") {
     const Ids after = ReadIds();
     for (auto id : {&Ids::mavrin, &Ids::installation, &Ids::nonSticky, &Ids::sticky}) CHECK(after.*id != before.*id);
     CHECK(after.legacy == before.legacy);
+}
+
+TEST_CASE("reports name the player as his account does") {
+    SdkTest game;
+    const auto reported = [] { return Blackboard::Get<std::string>("userId", ""); };
+    CHECK(reported() == ReadIds().mavrin);
+    CHECK(DvkParamsBridge::GetDvkParamsAsync().Result().at("user_id") == reported());
+    IdentityPackage::IdentityService()->ResetLocalData();
+    CHECK(reported() == ReadIds().mavrin);
 }
 
 TEST_CASE("a damaged backup file is set aside, and the device gets an id again") {
