@@ -23,7 +23,8 @@ constexpr const char* key = "Dravik.Session";
 constexpr const char* sdkVersion = "7.4.0";
 
 struct SessionRecord {
-    int sessionsCount = 0, activityDays = 0;
+    int sessionsCount = 0;                      // those that began with a start of the app
+    int activityDays = 0;
     int renewals = 0;                           // sessions that began without a start of the app
     int interstitialsShown = 0, videosShown = 0;
     int gamesStarted = 0, gamesFinished = 0, gamesWon = 0;
@@ -49,8 +50,16 @@ RECORD_TABLE(SessionRecord, FIELD(sessionsCount), FIELD(activityDays), FIELD(ren
     FIELD(developerDeviceId));
 
 static void Store() {
-    session->record.lastActiveAt = DateTime::UtcNow().UnixSeconds();
-    Preferences::SetText(key, ToJson(session->record));
+    SessionRecord& record = session->record;
+    const DateTime now = DateTime::UtcNow();
+    if (now.Date() != DateTime::FromUnixSeconds(record.lastActiveAt).Date()) record.activityDays++;
+    record.lastActiveAt = now.UnixSeconds();
+    Preferences::SetText(key, ToJson(record));
+}
+
+static void CountAway() {
+    if (const int64_t lastActiveAt = session->record.lastActiveAt; lastActiveAt > 0)
+        session->awaySeconds = std::max<int64_t>(0, DateTime::UtcNow().UnixSeconds() - lastActiveAt);
 }
 
 static void CountTime() {
@@ -58,9 +67,11 @@ static void CountTime() {
     session->record.secondsPlayed += now - std::exchange(session->countedUntil, now);
 }
 
+static int SessionCount() { return session->record.sessionsCount + session->record.renewals; }
+
 static void PublishSession() {
     Blackboard::Set("sessionId", session->id);
-    Blackboard::Set("sessionCount", session->record.sessionsCount + session->record.renewals);
+    Blackboard::Set("sessionCount", SessionCount());
 }
 
 void SdkSession::Begin() {
@@ -69,13 +80,11 @@ void SdkSession::Begin() {
         FromJsonOverwrite(Preferences::GetText(key), record);
     } catch (const FormatException&) {
     }           // counted anew
-    const DateTime now = DateTime::UtcNow();
     if (record.installedAt == 0) {
-        record.installedAt = now.UnixSeconds();
+        record.installedAt = DateTime::UtcNow().UnixSeconds();
         for (std::string* id : {&record.advertisingId, &record.developerDeviceId}) *id = Crypto::NewGuid();
     }
-    if (record.lastActiveAt > 0) session->awaySeconds = std::max<int64_t>(0, now.UnixSeconds() - record.lastActiveAt);
-    if (now.Date() != DateTime::FromUnixSeconds(record.lastActiveAt).Date()) record.activityDays++;
+    CountAway();
     record.sessionsCount++;
     Store();
 
@@ -95,6 +104,7 @@ void SdkSession::Begin() {
 void SdkSession::Renew() {
     session->id = Crypto::NewGuid();
     session->start = DelayClock::Now();
+    CountAway();
     session->record.renewals++;
     Store();
     PublishSession();
@@ -162,7 +172,7 @@ static DvkParamsBridge::Params SessionParams() {
     const SessionRecord& record = session->record;
     const int64_t now = DateTime::UtcNow().UnixSeconds();
     const auto text = [](auto value) { return std::to_string(value); };
-    return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(record.sessionsCount)},
+    return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(SessionCount())},
         {"games_count", text(record.gamesStarted)}, {"days_since_install", text((now - record.installedAt) / 86400)},
         {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
         {"best_score", text(int64_t(record.bestScore))},

@@ -2,6 +2,7 @@
 #include "engine/async/Worker.h"
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
+#include "sdk/PlatformUtils.h"
 #include "sdk/SdkTest.h"
 #include "sdk/analytics/AnalyticsApi.h"
 #include "sdk/analytics/AnalyticsConfig.h"
@@ -149,6 +150,19 @@ TEST_CASE("events that were flushed outlive a kill, and a long pause begins a ne
     CHECK(sdk.batches[1][0]["session_count"] == 2);
     CHECK(sdk.batches[1][0]["session_id"] != sdk.batches[0][0]["session_id"]);
     CHECK(sdk.batches[2][0]["name"] == "app_open");
+}
+
+TEST_CASE("a player who never closes the app counts for the server as one who does") {
+    TrackerTest sdk;
+    sdk.run->Pause(true);
+    sdk.run->Frame(301);
+    Time::SetDeviceUtc(DateTime::UtcNow().AddDays(1));
+    sdk.run->Pause(false);
+    const auto facts = DvkParamsBridge::GetDvkParamsAsync().Result();
+    CHECK(facts.at("app_open_count") == "1");
+    CHECK(facts.at("sessions_count") == "2");
+    CHECK(facts.at("activity_days") == "2");
+    CHECK(std::stoi(facts.at("last_active_since")) >= 86400);
 }
 
 TEST_CASE("a player who refuses statistics leaves no events") {
