@@ -170,17 +170,18 @@ static PerRun<std::vector<DvkParamsBridge::Params (*)()>> providers;
 
 static DvkParamsBridge::Params SessionParams() {
     const SessionRecord& record = session->record;
-    const int64_t now = DateTime::UtcNow().UnixSeconds();
+    const int64_t secondsSinceInstall = std::max<int64_t>(0, DateTime::UtcNow().UnixSeconds() - record.installedAt);
     const auto text = [](auto value) { return std::to_string(value); };
     return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(SessionCount())},
-        {"games_count", text(record.gamesStarted)}, {"days_since_install", text((now - record.installedAt) / 86400)},
+        {"games_count", text(record.gamesStarted)}, {"days_since_install", text(secondsSinceInstall / 86400)},
         {"last_active_since", text(session->awaySeconds)}, {"activity_days", text(record.activityDays)},
         {"best_score", text(int64_t(record.bestScore))},
         {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)},
         {"level", record.level}, {"user_id", Blackboard::Get<std::string>("userId", "")},
         {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId},
-        {"adjust_ad_Id", ""}, {"session_id", session->id}, {"dvk_version", sdkVersion}, {"locale", Device::Language()},
-        {"device_model", Device::Model()}, {"device_manufacturer", Device::System()}};
+        {"adjust_ad_Id", Blackboard::Get<std::string>("adid", "")}, {"session_id", session->id},
+        {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()},
+        {"device_manufacturer", Device::Manufacturer()}};
 }
 
 void DvkParamsBridge::AddProvider(Params (*provider)()) { providers->push_back(provider); }

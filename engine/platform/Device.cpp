@@ -41,10 +41,12 @@ std::string Device::Language() {
 }
 void Device::SetLanguage(std::string code) { state->language = std::move(code); }
 
-std::string Device::Model() {
-    const std::string model(Trim(Files::Read("/sys/class/dmi/id/product_name")));
-    return model.empty() ? "Computer" : model;
+static std::string HardwareName(const char* kind, const char* whenUnknown) {
+    const std::string name(Trim(Files::Read(std::string("/sys/class/dmi/id/") + kind)));
+    return name.empty() ? whenUnknown : name;
 }
+std::string Device::Manufacturer() { return HardwareName("sys_vendor", "unknown"); }
+std::string Device::Model() { return HardwareName("product_name", "Computer"); }
 std::string Device::System() {
     utsname name{};
     return uname(&name) == 0 ? std::string(name.sysname) + " " + name.release : "Linux";

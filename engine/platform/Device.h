@@ -9,6 +9,7 @@ class Device {
 public:
     static std::string Language();              // "en", "de", …
     static void SetLanguage(std::string code);  // for this run
+    static std::string Manufacturer();
     static std::string Model();
     static std::string System();                // "Linux 6.1.0"
 

@@ -100,7 +100,7 @@ private:
             .userGameCount = SdkSession::GamesStarted(),
             .screenResolution = Format("{0}x{1}", int(Display::Size().x), int(Display::Size().y)),
             .osVersion = osVersion,
-            .manufacturer = "unknown",
+            .manufacturer = manufacturer,
             .model = model,
             .developerDeviceId = BoardText("idfv"),
             .androidScope = 1,                  // the id is this app's alone
@@ -117,7 +117,7 @@ private:
 
     AnalyticsSettings settings;
     AnalyticsConfig config;
-    const std::string osVersion = Device::System(), model = Device::Model();
+    const std::string osVersion = Device::System(), manufacturer = Device::Manufacturer(), model = Device::Model();
     bool isOn = false;
     std::vector<AnalyticsEvent> waiting;        // for the SDK's start
     double pausedAt = 0;
