@@ -99,7 +99,7 @@ static StartupHook playOffline(StartupPhase::Earliest, -830, "no backend server"
     if (!settings || !settings->EnvironmentDefinition().IsEmpty()) return;
     settings->autoAuth = false;
     if (!Run::Current()->Options().isHeadless)
-        LogWarning("[Backend] No server address is set: the game plays offline.");
+        LogWarning("[Backend] The settings name no server with an address and a key: the game plays offline.");
 });
 
 // ---- Missing settings
