@@ -14,7 +14,6 @@
 #include "sdk/purchases/MavrinPurchasing.h"
 #include "sdk/PackageRegistry.h"
 #include "sdk/PhoneServices.h"
-#include "sdk/PlatformUtils.h"
 #include "sdk/SdkSession.h"
 #include "sdk/SdkStartup.h"
 #include "sdk/debugger/Debugger.h"
@@ -25,16 +24,15 @@ constexpr const char* consentKey = "Dravik.Consent";        // 1: ads, 2: analyt
 constexpr const char* premiumKey = "Dravik.Premium";
 constexpr const char* recordsKey = "Dravik.RemoteRecords";
 
-// What the service sent last. Without it a start that has no network would end the events that are on, and give
-// the player other rules and another look for as long. An update begins without it.
+// What the service sent last, also to an earlier version of the game. Without it a start that has no network would end
+// the events that are on, give the player other rules and another look for as long, and pay offers by the built-in table.
 struct KeptRecords {
-    std::string appVersion;
-    std::map<std::string, std::string> items;   // by class name
+    std::map<std::string, std::string> items;  // by class name
 };
 
 struct Sdk {
     std::optional<DravikInitCallbackResult> initResult;
-    std::map<std::string, std::string> items;   // remote records by class name
+    std::map<std::string, std::string> items;  // remote records by class name
     Event<const DravikInitCallbackResult&> initFinished;
     Event<const AnalyticsEvent&> analyticsEvents;
     Event<> privacyOpened, privacyClosed;
@@ -48,7 +46,7 @@ const std::shared_ptr<Sdk>& TheSdk() {
 
 LogCategory& Log() { return DravikLog("Core"); }
 }
-RECORD_TABLE(KeptRecords, FIELD(appVersion), FIELD(items));
+RECORD_TABLE(KeptRecords, FIELD(items));
 
 // ---- The start
 
@@ -59,7 +57,7 @@ static PrivacyConsent StoredConsent(PrivacyConsent fallback) {
 }
 
 static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::shared_ptr<IPrivacyScreen> screen) {
-    co_await Yield();                           // the first scene is there by then, and hears that it opens
+    co_await Yield();  // the first scene is there by then, and hears that it opens
     sdk->privacyOpened();
     PrivacyConsent consent = StoredConsent({});
     auto answer = screen->Show(consent);
@@ -77,15 +75,14 @@ static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::sha
 }
 
 static void KeepItems(std::map<std::string, std::string> items) {
-    items.erase("RemoteMavrinServerTime");      // true for a moment only
-    Preferences::SetText(recordsKey, ToJson(KeptRecords{PlatformUtils::Version(), std::move(items)}));
+    items.erase("RemoteMavrinServerTime");  // true for a moment only
+    Preferences::SetText(recordsKey, ToJson(KeptRecords{std::move(items)}));
     SaveOrLog();
 }
 
 static std::map<std::string, std::string> KeptItems() {
     try {
-        const auto kept = FromJson<KeptRecords>(Preferences::GetText(recordsKey));
-        if (kept && kept->appVersion == PlatformUtils::Version()) return kept->items;
+        if (auto kept = FromJson<KeptRecords>(Preferences::GetText(recordsKey))) return std::move(kept->items);
     } catch (const FormatException& error) {
         Log().Warn(std::string("The kept remote records can't be read: ") + error.what());
     }
@@ -138,14 +135,14 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
 
     auto items = FetchItems(sdk);
     co_await items;
-    auto ads = StartAds(consent.ads);           // they have remote settings, too
+    auto ads = StartAds(consent.ads);  // they have remote settings, too
     result.adsInitializedSuccessfully = co_await ads;
     result.analyticsProvidersInitializedSuccessfully = !result.isEmbargoCountry;
 
     sdk->initResult = result;
     Log().InfoFormat("Initialized with {0} remote records", sdk->items.size());
     sdk->initFinished(result);
-    sdk->initFinished.Clear();                  // once for each handler
+    sdk->initFinished.Clear();  // once for each handler
 }
 
 namespace {

@@ -154,33 +154,65 @@ void WeeklyObjectivesManager::StartNewCycle() {
     const WeeklyObjectivesData finished = currentData;
     if (!TryBeginWeek(isRollover ? &finishedTable : nullptr)) return;
 
-    TrackEventCompleted(finished, finishedTable);       // an end that couldn't be saved comes again
+    // An end that couldn't be saved comes again; a week that lies ahead has none yet.
+    if (isRollover || !ParseCycleStart(finished.cycleStartDateStr)) TrackEventCompleted(finished, finishedTable);
     onDataUpdate(currentData);
     TrackDailyLogin();
     LogInfo("[WeeklyObjectivesManager] Started new 7-day weekly cycle. Aligned Start Utc: {0}. Auto-started: {1}",
         cycleStartUtc.ToText(), currentData.isStarted);
-    if (currentData.isStarted) TrackEventJoined();
+    const bool isNew = currentData.participationCount > finished.participationCount;
+    if (isNew && currentData.isStarted) TrackEventJoined();
     if (isRollover) TryDeliverLocalPendingRewards();
+    if (IsLocalCycleRollover()) StartNewCycle();        // a week that was left has ended meanwhile
+}
+
+// A device clock that was set back says nothing against the week that it left: that one goes on once its days are here.
+void WeeklyObjectivesManager::LeaveWeekAhead() const {
+    const std::optional<DateTime> start = ParseCycleStart(currentData.cycleStartDateStr);
+    if (start && *start > OfferPopupTime::UtcNow() && !Preferences::HasKey(LeftWeekKey))
+        Preferences::SetText(LeftWeekKey, ToJson(currentData));
+}
+
+bool WeeklyObjectivesManager::ReturnToLeftWeek() {
+    std::optional<WeeklyObjectivesData> left =
+        LoadStoredRecord<WeeklyObjectivesData>(LeftWeekKey, "WeeklyObjectivesManager");
+    const std::optional<DateTime> start = left ? ParseCycleStart(left->cycleStartDateStr) : std::nullopt;
+    if (!start || *start > OfferPopupTime::UtcNow()) return false;
+    Preferences::DeleteKey(LeftWeekKey);
+    left->localPendingRewards = std::move(currentData.localPendingRewards);
+    left->hasSeenTutorial |= currentData.hasSeenTutorial;
+    left->participationCount = currentData.participationCount;
+    currentData = std::move(*left);
+    cycleStartUtc = *start;
+    return true;
+}
+
+void WeeklyObjectivesManager::BeginFreshWeek() {
+    cycleStartUtc = GetStartOfWeekUtc(OfferPopupTime::UtcNow());
+    currentData.cycleStartDateStr = cycleStartUtc.ToText();
+    currentData.cycleConfigJson = ToJson(*config);
+    currentData.totalTokens = 0;
+    currentData.claimedMilestones.clear();
+    currentData.loginDates.clear();
+    currentData.isStarted = currentData.hasSeenTutorial;
+    currentData.participationCount++;
+    ResetMissionProgress();
 }
 
 // What the old week owes and the new week are saved as one, or the old week stays.
 bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishedTable) {
     const auto checkpoint = std::tuple(currentData, cycleStartUtc, pendingLocalRewardCount);
+    const std::string leftWeek = Preferences::GetText(LeftWeekKey);
     try {
         if (finishedTable) CaptureRolloverRewards(*finishedTable);
-        cycleStartUtc = GetStartOfWeekUtc(OfferPopupTime::UtcNow());
-        currentData.cycleStartDateStr = cycleStartUtc.ToText();
-        currentData.cycleConfigJson = ToJson(*config);
-        currentData.totalTokens = 0;
-        currentData.claimedMilestones.clear();
-        currentData.loginDates.clear();
-        currentData.isStarted = currentData.hasSeenTutorial;
-        currentData.participationCount++;
-        ResetMissionProgress();
+        else LeaveWeekAhead();
+        if (!ReturnToLeftWeek()) BeginFreshWeek();
         PersistLocalRewardJournal();
         return true;
     } catch (const std::exception& error) {
         std::tie(currentData, cycleStartUtc, pendingLocalRewardCount) = checkpoint;
+        if (leftWeek.empty()) Preferences::DeleteKey(LeftWeekKey);
+        else Preferences::SetText(LeftWeekKey, leftWeek);
         try {
             PersistLocalRewardJournal();
         } catch (const std::exception& second) {

@@ -31,6 +31,7 @@ class WeeklyObjectivesManager : public Component {
 public:
     static constexpr const char* SAVE_KEY = "WeeklyObjectivesPlayerData";
     static constexpr const char* LevelInProgressKey = "WeeklyObjectivesLevelInProgress";
+    static constexpr const char* LeftWeekKey = "WeeklyObjectivesLeftWeek";  // one that a clock set back left
 
     static PerRun<Ref<WeeklyObjectivesManager>> instance;
     static PerRun<std::string> LastLoadSourceDescription;       // where the table came from, for testers
@@ -148,6 +149,9 @@ private:
     void LoadData();
     void InitializeCycle();
     bool TryBeginWeek(const WeeklyObjectivesConfig* finishedTable);
+    void BeginFreshWeek();
+    void LeaveWeekAhead() const;
+    bool ReturnToLeftWeek();
     void PersistLocalRewardJournal();  // the whole record, and nobody is told
 
     bool IsCounting() const;

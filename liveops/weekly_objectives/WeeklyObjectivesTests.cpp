@@ -247,15 +247,29 @@ TEST_CASE("a weekly claim that can't be paid stays open") {
     CHECK(game.Coins() == coins + 500);
 }
 
-TEST_CASE("a damaged week is set aside, and a clock set back begins another without paying") {
+TEST_CASE("a clock that is set back for a while takes nothing from the week that it left") {
     WeeklyTest game;
     game.SetTokens(1000);
     const int coins = game.Coins();
-    game.SkipDays(-1);
-    game.Reopen();
-    CHECK(game.Data().cycleStartDateStr == "2025-12-29T00:00:00.0000000Z");
+    const auto goTo = [&](int days, const char* week) {
+        game.SkipDays(days);
+        game.Reopen();
+        CHECK(game.Data().cycleStartDateStr == std::string(week) + "T00:00:00.0000000Z");
+    };
+    goTo(-1, "2025-12-29");
+    CHECK(game.Data().totalTokens == 0);
+    goTo(1, "2026-01-05");
+    CHECK(game.Data().totalTokens == 1000);
     CHECK(game.Coins() == coins);
 
+    goTo(-30, "2025-12-01");
+    goTo(40, "2026-01-12");                     // its days went by meanwhile
+    CHECK(game.Coins() > coins);
+    CHECK(game.Sent("live_ops_eventcompleted") == 2);
+}
+
+TEST_CASE("a damaged week is set aside") {
+    WeeklyTest game;
     Preferences::SetText(Manager::SAVE_KEY, "{\"totalTok");
     game.Reopen(false);
     CHECK(Preferences::GetText("WeeklyObjectivesPlayerData.damaged") == "{\"totalTok");
