@@ -192,8 +192,11 @@ bool GlimraJourneyManager::IsLeftOverFromEarlierDays(int64_t now) const {
            data.miniGameState;
 }
 
-// The caller saves.
+// The caller saves. Who has completed a stage gets its reward, though there is no more time to turn its cards.
 void GlimraJourneyManager::EndByTimeout() {
+    for (int card = 0; card < TOTAL_CARDS && currentData.HasPendingMiniGame(); card++) RevealCard(card);
+    if (currentData.HasUnclaimedMiniGameReward()) ClaimMiniGameReward();
+    if (currentData.isEventCompleted) return;   // reported with its last reward
     const int completed = Analytics::GetMaxStageCompleted1Based(currentData);
     if (currentData.isOptedIn) Analytics::TryTrackEventCompleted(completed, std::max(completed, GetCurrentStage()));
     currentData.EndEvent(CurrentTimeStampUTCNow() - 1);

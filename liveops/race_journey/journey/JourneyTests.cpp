@@ -7,6 +7,7 @@
 #include "liveops/foundation/ui/EventReward.h"
 #include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
 #include "tests/play/JourneyTest.h"
+#include "tests/play/Ledger.h"
 
 using namespace GlimraJourney;
 
@@ -125,6 +126,21 @@ TEST_CASE("journey: next week's begins afresh, also when the game was closed in 
     game.SkipDays(3);
     CHECK(game.Sent("live_ops_eventcompleted") == 2);
     CHECK(game.Is("reported live_ops_eventcompleted run_id Run-20260112"));
+}
+
+TEST_CASE("journey: a completed stage is paid when its days are over, though nobody turned its cards") {
+    JourneyTest game;
+    game.Join();
+    game.Win(4);
+    SUBCASE("cards lie there") {}
+    SUBCASE("three alike were found") { game.Match(Low); }
+    game.KillAndReopen();
+    const int coins = game.Coins();
+    game.SkipDays(4);
+    game.Wait(1.1f);
+    CHECK(game.Coins() > coins);
+    CHECK(game.Sent("live_ops_eventcompleted") == 1);
+    CHECK(Ledger::Problems() == "balanced");
 }
 
 TEST_CASE("journey: a run lasts to the new end of its days, but never into other days") {

@@ -239,7 +239,11 @@ void GlimraRaceManager::RacePreviewed() {
 void GlimraRaceManager::CheckScheduleExpiration() {
     if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
     if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
-    if (Schedule::IsScheduleTimeReady() && !Schedule::IsFeatureScheduledNow(Schedule::RACE)) ResetRaceOnScheduleEnd();
+    if (!Schedule::IsScheduleTimeReady() || Schedule::IsFeatureScheduledNow(Schedule::RACE)) return;
+    // Who has reached the goal gets the prize, though there are no more days to fetch it.
+    const bool isOwed = !currentData.isClaimed && TotalLevels() > 0 && currentData.completedLevels >= TotalLevels();
+    if (int coins = 0; isOwed && SharedRewardAmount() > 0 && !TryClaim(coins)) return;
+    ResetRaceOnScheduleEnd();
 }
 
 void GlimraRaceManager::ResetRaceOnScheduleEnd() {

@@ -186,6 +186,10 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
         game.Skip(Day, false);
         RaceOnMondaysOnly();
     }
+    SUBCASE("never asked for by the last race day") {
+        game.Skip(Day, false);
+        RaceOnMondaysOnly();
+    }
     SUBCASE("paid") { CHECK(Race().TryClaim(paid)); }
     game.Reopen();
     game.Wait(1.1f);
