@@ -67,9 +67,17 @@ void GlimraRaceManager::EndWhatIsOver() {
     if (!Schedule::IsScheduleTimeReady()) return;
     CheckScheduleExpiration();
     const bool isLost = std::exchange(wasAbandoned, false) && currentData.isStarted;
-    if (!isLost && !IsTimeUp()) return;
+    if ((!isLost && !IsTimeUp()) || !TryPayWhatIsOwed()) return;
     EndRace();
     SaveData();
+}
+
+// Who has reached the goal gets the prize, though there is no more time to fetch it. False: it must wait.
+bool GlimraRaceManager::TryPayWhatIsOwed() {
+    const GlimraRaceData& race = currentData;
+    const bool isOwed = race.isStarted && !race.isClaimed && TotalLevels() > 0 && race.completedLevels >= TotalLevels();
+    int coins = 0;
+    return !isOwed || SharedRewardAmount() < 1 || TryClaim(coins);
 }
 
 void GlimraRaceManager::SaveData() {
@@ -188,13 +196,11 @@ void GlimraRaceManager::StartRace() {
 
 void GlimraRaceManager::OnLevelComplete(bool isWin) {
     if (IsQaReplay() || IsLockedByLevel() || !currentData.isStarted) return;
-    if (!IsActive()) EndRace();  // the time is up, and no tick has noticed
-    else {
-        lastLevelStatus = isWin ? LevelStatus::Win : LevelStatus::Fail;
-        if (IsCompleted()) return SaveData();
-        if (isWin) CountWin();
-        else EndRace();
-    }
+    if (!IsActive()) return EndWhatIsOver();  // the time is up, and no tick has noticed
+    lastLevelStatus = isWin ? LevelStatus::Win : LevelStatus::Fail;
+    if (IsCompleted()) return SaveData();
+    if (isWin) CountWin();
+    else EndRace();
     SaveData();
 }
 
@@ -240,10 +246,7 @@ void GlimraRaceManager::CheckScheduleExpiration() {
     if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
     if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     if (!Schedule::IsScheduleTimeReady() || Schedule::IsFeatureScheduledNow(Schedule::RACE)) return;
-    // Who has reached the goal gets the prize, though there are no more days to fetch it.
-    const bool isOwed = !currentData.isClaimed && TotalLevels() > 0 && currentData.completedLevels >= TotalLevels();
-    if (int coins = 0; isOwed && SharedRewardAmount() > 0 && !TryClaim(coins)) return;
-    ResetRaceOnScheduleEnd();
+    if (TryPayWhatIsOwed()) ResetRaceOnScheduleEnd();
 }
 
 void GlimraRaceManager::ResetRaceOnScheduleEnd() {

@@ -89,6 +89,7 @@ private:
     void Tick();
     bool IsTimeUp() const;  // and nobody has ended it
     void EndWhatIsOver();
+    bool TryPayWhatIsOwed();
     void OnScheduleChanged();
     void OnActiveSceneChanged(Scene* scene);
     void OnLevelComplete(bool isWin);
