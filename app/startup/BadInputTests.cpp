@@ -128,6 +128,20 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
     CHECK(game.RunUntil("won", 30));
 }
 
+TEST_CASE("remote amounts below none leave the built-in ones: no price pays the player, no gift takes from them") {
+    const TestFolder folder;
+    Files::Write(folder.path + "/remote.json",
+        R"({"BaseEconomy218": {"refillLife": 700, "defaultBooster": -5, "addExtraSlotPriceInGame": -100}})");
+    StandInRemote::Choose(folder.path + "/remote.json");
+    TestGame game;
+    CHECK(game.RunUntil("scene MainMenu", 3));
+    const BaseEconomy218& economy = InitializeManager::instance->baseEconomy;
+    CHECK(economy.refillLife == 700);
+    CHECK(economy.addExtraSlotPriceInGame == BaseEconomy218().addExtraSlotPriceInGame);
+    CHECK(game.Is("booster ExtraSlot 2"));
+    StandInRemote::Choose("everything_on");
+}
+
 TEST_CASE("remote belt speeds that can't be played leave the built-in ones") {
     const TestFolder folder;
     for (const std::string speed : {"0", "-1", "1e30"}) {

@@ -113,6 +113,18 @@ template <class Record> static void KeepBeltMoving(Record& record, float Record:
     record.*speed = Record().*speed;
 }
 
+// A negative price would pay the player, and a negative gift take from them.
+static void KeepAmountsPayable(BaseEconomy218& economy) {
+    using Economy = BaseEconomy218;
+    for (int Economy::*amount : {&Economy::defaultBooster, &Economy::levelLoseCoin, &Economy::addExtraSlotInGame,
+             &Economy::addExtraSlotPriceInGame, &Economy::addMoveBlockedInGame, &Economy::addMoveBlockedPriceInGame,
+             &Economy::addFillABackInGame, &Economy::addFillABackPriceInGame}) {
+        if (economy.*amount >= 0) continue;
+        LogWarning("[InitializeManager] An amount of {0} can't be paid; the built-in one stays.", economy.*amount);
+        economy.*amount = Economy().*amount;
+    }
+}
+
 // ---- the order
 
 void InitializeManager::HandleDravikInitialize(const DravikInitCallbackResult& result) {
@@ -164,6 +176,7 @@ void InitializeManager::ApplyRemoteRecords(const std::string& cachedQuest) {
             return record.defaultCoin >= 0 && record.levelWinCoin >= 0 && record.refillLife >= 1;
         },
         baseEconomy);
+    KeepAmountsPayable(baseEconomy);
     OnAfterRemoteBaseEconomyApplied->Raise();
     levelRewards = LoadNonAbConfig(
         [](const RemoteLevelRewards218& record) {
