@@ -5,6 +5,7 @@
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -22,7 +23,6 @@
 #include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include <algorithm>
-#include <climits>
 
 TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop));
 
@@ -52,7 +52,7 @@ void GameManager::OnActiveSceneChanged(Scene* scene) {
 // ---- coins
 
 void GameManager::AddMoney(int amount, bool callEvent) {
-    money = int(std::clamp<int64_t>(int64_t(money) + amount, 0, INT_MAX));
+    money = AddCount(money, amount);
     if (DataManager::instance) DataManager::instance->SetMoney(money);
     const InitializeManager* hub = InitializeManager::instance.Get();
     if (amount < 0 && hub && !hub->baseEconomy.CanBuyAnything(money) && PuzzleAnalytics::Instance)

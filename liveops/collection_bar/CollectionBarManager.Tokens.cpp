@@ -1,19 +1,17 @@
 // What a level brings.
 #include "liveops/collection_bar/CollectionBarManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
-#include <climits>
 
 // In no scene: no level has missions that report to it.
 TYPE_TABLE(CollectionBar::CollectionBarMissionTracker, Component);
 
 namespace CollectionBar {
-
-static int Sum(int count, int64_t more) { return int(std::clamp<int64_t>(count + more, 0, INT_MAX)); }
 
 void CollectionBarManager::RefreshTokenSystemActiveState() {
     IsTokenSystemActive = IsEventActive() && HasSeenSeasonStartPopupForCurrentSeason();
@@ -56,7 +54,7 @@ void CollectionBarManager::OnLevelComplete(bool isWin) {
     int difficulty = 0;
     const int forLevel = ResolveTokensForLevelWin(difficulty);
     const int forMissions = std::max(std::exchange(currentData.pendingLevelTokens, 0), 0),
-              earned = Sum(forLevel, forMissions);
+              earned = AddCount(forLevel, forMissions);
     LogInfo("[CollectionBar] Level Won -> difficulty={0}, difficultyTokens={1}, pendingMissions={2}, earned={3}",
         difficulty, forLevel, forMissions, earned);
     AwardTokensFromLevelWin(earned);
@@ -65,7 +63,7 @@ void CollectionBarManager::OnLevelComplete(bool isWin) {
 void CollectionBarManager::AwardTokensFromLevelWin(int amount) {
     if (amount < 1) return;
     lastLevelEarnedTokens = amount;
-    SetTokens(Sum(currentData.tokens, amount));
+    SetTokens(AddCount(currentData.tokens, amount));
     LogInfo("[CollectionBar] Awarded {0} tokens. Total={1}, PendingTokenGainToShow={2}", amount, currentData.tokens,
         *PendingTokenGainToShow);
 }
@@ -78,12 +76,12 @@ void CollectionBarManager::SetTokens(int tokens) {
     SaveData();
 }
 
-void CollectionBarManager::DEBUG_AddTokens(int amount) { SetTokens(Sum(currentData.tokens, amount)); }
+void CollectionBarManager::DEBUG_AddTokens(int amount) { SetTokens(AddCount(currentData.tokens, amount)); }
 void CollectionBarManager::DEBUG_SetTokens(int amount) { SetTokens(std::max(amount, 0)); }
 
 void CollectionBarManager::AddPendingLevelTokens(int amount) {
     if (amount <= 0 || !CanGainTokens()) return;
-    currentData.pendingLevelTokens = Sum(currentData.pendingLevelTokens, amount);
+    currentData.pendingLevelTokens = AddCount(currentData.pendingLevelTokens, amount);
     SaveData();
     LogInfo("[CollectionBar] Pending level tokens += {0} → {1}", amount, currentData.pendingLevelTokens);
 }
@@ -94,7 +92,7 @@ void CollectionBarManager::DiscardPendingLevelTokens() {
 
 void CollectionBarManager::SetPendingTokenGain(int amount) { PendingTokenGainToShow = std::max(amount, 0); }
 void CollectionBarManager::AddPendingTokenGain(int amount) {
-    if (amount > 0) SetPendingTokenGain(Sum(*PendingTokenGainToShow, amount));
+    if (amount > 0) SetPendingTokenGain(AddCount(*PendingTokenGainToShow, amount));
 }
 
 // ---- missions within a level
@@ -120,7 +118,7 @@ void CollectionBarMissionTracker::ReportAction(const std::string& missionType, i
         std::ranges::find_if(missions, [&](const auto& each) { return EqualsIgnoringCase(each.type, missionType); });
     if (mission == missions.end() || mission->tokenReward < 1)
         return LogInfo("[CollectionBarMissionTracker] ReportAction ignored (no reward): {0}", missionType);
-    const int tokens = Sum(0, int64_t(amount) * mission->tokenReward);
+    const int tokens = AddCount(0, int64_t(amount) * mission->tokenReward);
     manager->AddPendingLevelTokens(tokens);
     LogInfo("[CollectionBarMissionTracker] ReportAction: {0} x{1} → +{2} pending", missionType, amount, tokens);
 }

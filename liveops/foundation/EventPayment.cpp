@@ -1,11 +1,11 @@
 #include "liveops/foundation/EventPayment.h"
 #include "app/startup/BusSystem.h"
+#include "engine/base/AddCount.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
-#include <climits>
 
 bool EventPayment::CanPay(EventRewardKind kind) {
     if (kind == EventRewardKind::Coins) return bool(DataManager::instance);
@@ -20,7 +20,7 @@ bool EventPayment::CanPay(const EventReward& reward) {
 static void PayCoins(int amount) {
     if (GameManager* game = GameManager::instance) return game->AddMoney(amount, true);
     DataManager* data = DataManager::instance;
-    data->SetMoney(int(std::min<int64_t>(int64_t(data->money) + amount, INT_MAX)));
+    data->SetMoney(AddCount(data->money, amount));
     BusSystem::CallCoinAdded();
 }
 

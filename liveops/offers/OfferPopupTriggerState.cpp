@@ -1,16 +1,16 @@
 #include "liveops/offers/OfferPopupTriggerState.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include <algorithm>
-#include <climits>
 
 RECORD_TABLE(OfferPopupImpressionState, FIELD(offerId), FIELD(utcDay), FIELD(count), FIELD(lastShownAttempt));
 RECORD_TABLE(OfferPopupTriggerState, FIELD(completedAttempts), FIELD(pendingAttempt), FIELD(consumedAttempt),
     FIELD(pendingWon), FIELD(deferredMask), FIELD(impressions), FIELD(totalDailyAutomaticUtcDay),
     FIELD(totalDailyAutomaticCount), FIELD(totalDailyAutomaticCountVersion));
 
-static void CountUp(int& counter, int by = 1) { counter = int(std::min<int64_t>(int64_t(counter) + by, INT_MAX)); }
+static void CountUp(int& counter, int by = 1) { counter = AddCount(counter, by); }
 
 void OfferPopupTriggerState::RecordResult(bool won) {
     CountUp(completedAttempts);

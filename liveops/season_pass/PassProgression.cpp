@@ -1,5 +1,6 @@
 #include "liveops/season_pass/PassProgression.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -24,7 +25,6 @@ std::string TokensKey(int season) { return Format("GlimraPass_SeasonTokens_{0}",
 std::string ClaimedTierKey(int season) { return Format("GlimraPass_ClaimedTier_{0}", season); }
 
 int StoredTokens(int season) { return std::max(PassStore::GetInt(TokensKey(season)), 0); }
-int Sum(int total, int amount) { return int(std::clamp<int64_t>(int64_t(total) + amount, 0, INT32_MAX)); }
 }
 
 PerRun<Ref<PassProgression>> PassProgression::instance;
@@ -42,7 +42,7 @@ std::vector<int> PassProgression::GetCumulativeBoundaries(const PassRewardTable*
     std::vector<int> boundaries;
     if (!table) return boundaries;
     int total = 0;
-    for (const PassTierData& tier : table->tiers) boundaries.push_back(total = Sum(total, tier.tokensRequired));
+    for (const PassTierData& tier : table->tiers) boundaries.push_back(total = AddCount(total, tier.tokensRequired));
     return boundaries;
 }
 
@@ -111,7 +111,7 @@ void PassProgression::AddTokens(int amount) {
     PassScreens::CompleteTokenFlight();
     SavesTogether together;
     const int completedBefore = GetCompletedTierCount();
-    totalTokens = Sum(totalTokens, amount);
+    totalTokens = AddCount(totalTokens, amount);
     PendingTokenGainToShow = amount;
     PassStore::SetInt(TokensKey(loadedSeasonIndex), totalTokens);
     SaveOrLog();
@@ -122,7 +122,7 @@ void PassProgression::AddTokens(int amount) {
 
 void PassProgression::QueueDeferredTokensFromFirstUnlockWin(int amount) {
     if (amount <= 0) return;
-    PassStore::SetInt(DeferredTokensKey, Sum(PassStore::GetInt(DeferredTokensKey), amount));
+    PassStore::SetInt(DeferredTokensKey, AddCount(PassStore::GetInt(DeferredTokensKey), amount));
     SaveOrLog();
 }
 

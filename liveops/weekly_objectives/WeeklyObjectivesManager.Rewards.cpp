@@ -1,4 +1,5 @@
 // Claims, and the journal of what past weeks still owe.
+#include "engine/base/AddCount.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
@@ -9,14 +10,11 @@
 #include "engine/scene/Time.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
-#include <climits>
 
 namespace WeeklyObjectives {
 
 using enum Zubrik::LiveOpsRewards::LiveOpsRewardDeliveryState;
 using Zubrik::LiveOpsRewards::LiveOpsRewardDelivery;
-
-static int Sum(int a, int b) { return int(std::clamp<int64_t>(int64_t(a) + b, INT_MIN, INT_MAX)); }
 
 // ---- paying
 
@@ -58,7 +56,7 @@ bool WeeklyObjectivesManager::ClaimMission(int dayIndex, int missionIndex) {
     const WeeklyMissionConfigData mission = *config->FindMission(dayIndex, missionIndex);
     const SavesTogether save;
     GetMissionProgress(dayIndex, missionIndex).isClaimed = true;        // first: coins that are paid save the record
-    currentData.totalTokens = Sum(currentData.totalTokens, mission.tokens);
+    currentData.totalTokens = AddCount(currentData.totalTokens, mission.tokens);
     GrantReward(mission.rewardType, mission.rewardAmount);
     Publish({{dayIndex, missionIndex}});
     LogInfo("[WeeklyObjectives] Claimed reward for Day {0} Mission {1}!", dayIndex, missionIndex);

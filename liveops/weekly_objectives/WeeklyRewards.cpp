@@ -1,9 +1,9 @@
 #include "liveops/weekly_objectives/WeeklyRewards.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/StoredJson.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include <algorithm>
-#include <climits>
 
 RECORD_TABLE(WeeklyObjectives::WeeklyPendingReward, FIELD_WITH(id, "Id", WeeklyObjectives::NullWhenEmpty),
     FIELD_AS(coins, "Coins"), FIELD_AS(lives, "Lives"), FIELD_AS(addSlot, "AddSlot"), FIELD_AS(moveBox, "MoveBox"),
@@ -37,7 +37,7 @@ void WeeklyAmounts::Add(std::string_view rewardType, int amount) {
     const auto kind = RewardKindOf(rewardType);
     if (!kind || amount < 1) return;
     int& total = this->*AmountOfKind[int(*kind)];
-    total = int(std::min<int64_t>(int64_t(total) + amount, INT_MAX));
+    total = AddCount(total, amount);
 }
 
 void WeeklyAmounts::Add(const WeeklyAmounts& other) {

@@ -1,6 +1,7 @@
 #include "app/services/cloud_save/ZubrikEconomyStorage.h"
 
 #include "app/services/cloud_save/LocalEconomy.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include <algorithm>
 #include <climits>
@@ -88,7 +89,7 @@ void EconomySnapshot::AddCounts(const EconomySnapshot& before, const EconomySnap
     for (const auto count : {&Snapshot::coins, &Snapshot::extraSlot, &Snapshot::moveBlockedBucket,
              &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania}) {
         const int64_t difference = std::max(after.*count - before.*count, lowest);
-        this->*count = int(std::clamp<int64_t>(this->*count + difference, 0, INT_MAX));
+        this->*count = AddCount(this->*count, difference);
     }
     ledger.Add(int64_t(coins) - coinsBefore);
 }

@@ -4,6 +4,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -13,7 +14,6 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/PlayerChanges.h"
 #include <algorithm>
-#include <climits>
 
 TYPE_TABLE(BoosterManager, Component, FIELD(extraSlotCost), FIELD(moveBlockedBucketCost), FIELD(fillABucketCost),
     METHOD(OnFillABucketButtonClicked));
@@ -75,7 +75,7 @@ void BoosterManager::ChangeCount(BoosterTypes type, int amount) {
     const int key = SaveKeyOf(type);
     if (!IsSaveKey(key)) return;
     const int before = boosterCounts[key];
-    boosterCounts[key] = int(std::clamp<int64_t>(int64_t(before) + amount, 0, INT_MAX));
+    boosterCounts[key] = AddCount(before, amount);
     SavesTogether saves;
     SaveBoosterData();
     PlayerChanges::Tell(PlayerValue::Boosters, before, boosterCounts[key]);
