@@ -120,12 +120,17 @@ TEST_CASE("offers: a restart with a wrong clock sells nothing twice once a serve
     game.Press("Bought/Card/Continue");
     game.Wait(3);
     REQUIRE(Campaigns::IsPurchasedThisCampaign(OfferIapIds::PoLow));
-    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
-    game.Do("now 2026-01-15T08:00:00Z");
-    game.Kill();
-    game.Arrive();
-    game.Wait(2);
-    CHECK(Campaigns::IsPurchasedThisCampaign(OfferIapIds::PoLow));
+    const auto restartAt = [&](const char* deviceTime, const char* serverTime) {
+        const TimeServer server(serverTime);
+        game.Do(std::string("now ") + deviceTime);
+        game.Kill();
+        game.Arrive();
+        game.Wait(2);
+        return Campaigns::IsPurchasedThisCampaign(OfferIapIds::PoLow);
+    };
+    CHECK(restartAt("2026-01-15T08:00:00Z", "Mon, 05 Jan 2026 09:00:00 GMT"));
+    CHECK_FALSE(restartAt("2026-01-12T08:00:00Z", ""));  // a week later, and no server answers
+    CHECK(game.Sees("BronzeOffer"));
 }
 
 TEST_CASE("offers: a developer's scene brings campaigns of its own, with their mark on the menu") {

@@ -54,8 +54,10 @@ void Row::OnSceneLoaded(Scene*) {
     _sceneReadyRefresh = RefreshNextFrame();
 }
 
+// New campaigns wait for a server's time, or for there being none.
 Routine Row::RefreshNextFrame() {
-    co_await NextFrame();
+    do co_await NextFrame();
+    while (OfferPopupTime::IsTrustedTimeOnItsWay());
     Refresh();
 }
 
