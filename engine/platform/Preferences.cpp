@@ -17,9 +17,7 @@ namespace {
 struct DamagedFile : IOException {
     using IOException::IOException;
 };
-}
 
-namespace {
 struct TextHash {
     using is_transparent = void;
     size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }

@@ -39,9 +39,6 @@ struct PictureRun {
     int order;
     std::vector<PictureVertex> vertices;
 };
-}
-
-namespace {
 enum class BatchKind { Hole, Solid, Clear, Rim };
 }
 

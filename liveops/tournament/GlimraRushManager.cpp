@@ -1,9 +1,9 @@
 #include "liveops/tournament/GlimraRushManager.h"
-#include "engine/platform/SaveOrLog.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
@@ -72,11 +72,7 @@ Routine GlimraRushManager::Tick() {
     for (;;) {
         co_await Seconds(1);
         int seconds = 0;
-        try {
-            CloseSeasonIfOver();
-        } catch (const IOException& problem) {  // a full disk must not stop the clock for good
-            LogError("[GlimraRush] The season could not be saved: {0}", problem.what());
-        }
+        CloseSeasonIfOver();
         RemainTimeInSeconds(seconds);
         onTimerUpdate(seconds);
     }

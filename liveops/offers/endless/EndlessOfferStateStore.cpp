@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include <algorithm>
 
@@ -69,11 +70,7 @@ static bool TryPersist(const EndlessOfferEventState& state, int64_t maximumStart
     Preferences::SetText(Store::MaximumActivatedStartPlayerPrefsKey, std::to_string(maximumStart));
     Preferences::SetText(Store::StatePlayerPrefsKey,
         ToJson(EndlessOfferStateSave{.maximumActivatedStartUnix = maximumStart, .state = state}));
-    try {
-        Preferences::Save();
-    } catch (const std::exception& error) {  // both keys still agree in memory, and the next save takes them along
-        LogError("[EndlessOfferStateStore] {0}", error.what());
-    }
+    SaveOrLog();
     return TryReadSave();
 }
 
