@@ -33,14 +33,9 @@ static void BackUp(const char* key, int value, const char* onFailure = nullptr) 
 }
 
 static bool ReadBackup(const char* key, int& value) {
-    try {
-        const int stored = Preferences::Backup().GetInt(key, -1);
-        if (stored >= 0) value = stored;
-        return stored >= 0;
-    } catch (const std::exception& error) {
-        LogWarning("[DataManager] Backup of {0} can't be read: {1}", key, error.what());
-        return false;
-    }
+    const int stored = Preferences::Backup().GetInt(key, -1);
+    if (stored >= 0) value = stored;
+    return stored >= 0;
 }
 
 // ---- loading
