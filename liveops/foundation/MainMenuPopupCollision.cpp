@@ -1,4 +1,5 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "app/menu/MainMenu.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "liveops/offers/OfferPopupConfig.h"
@@ -41,6 +42,7 @@ bool MainMenuPopupCollision::IsShowing(MenuFeature feature) {
     return found && found->IsShowingOnMainMenu();
 }
 bool MainMenuPopupCollision::IsAnotherShowing(MenuFeature than) {
+    if (!state->s_transientModalReasons.empty() || (MainMenu::instance && MainMenu::instance->IsBusy())) return true;
     for (int i = 0; i < MenuFeatureCount; i++)
         if (MenuFeature(i) != than && IsShowing(MenuFeature(i))) return true;
     return false;

@@ -23,7 +23,7 @@ public:
     static bool IsCollectionBarExclusiveMainMenuUiBusy() { return Claims(MenuFeature::CollectionBar); }
     static bool IsCollectionBarMainMenuUiBusy();
     static bool IsShowing(MenuFeature feature);
-    static bool IsAnotherShowing(MenuFeature than);  // nothing opens by itself over it
+    static bool IsAnotherShowing(MenuFeature than);  // or the way into a level; nothing opens by itself then
 
     // ---- who would like to be
     static bool HasDailyBonusMainMenuPriority() { return Claims(MenuFeature::DailyBonus); }

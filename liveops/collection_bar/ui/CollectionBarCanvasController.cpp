@@ -32,8 +32,7 @@ Manager* RunningEvent() {
 // Pass, race and journey come first; and nothing opens over another's screen or the way into a level.
 bool IsMenuHeld() {
     return Arbiter::DoesBattlePassWantToOpen() || Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu() ||
-           Arbiter::IsAnotherShowing(MenuFeature::CollectionBar) ||
-           (MainMenu::instance && MainMenu::instance->IsBusy());
+           Arbiter::IsAnotherShowing(MenuFeature::CollectionBar);
 }
 
 template <class T> bool IsUp(const Ref<T>& popup) { return popup && popup->object->IsActiveSelf(); }

@@ -247,7 +247,12 @@ TEST_CASE("race: it opens by itself once at its level; below, its button only sa
     }
     game.ReturnToMenu();
     game.Wait(2);
-    if (beginsLater) game.Skip(60);
+    if (beginsLater) {
+        MainMenuPopupCollision::PushTransientModal("test");
+        game.Skip(60);
+        CHECK(!game.Sees(StartCard, 2));
+        MainMenuPopupCollision::PopTransientModal();
+    }
     CHECK(game.Sees(StartCard, 2));
     game.ReturnToMenu();
     CHECK(!game.Sees(StartCard, 2));

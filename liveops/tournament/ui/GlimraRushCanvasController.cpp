@@ -193,7 +193,8 @@ Routine GlimraRushCanvasController::DeferredCheck() {
 
 Routine GlimraRushCanvasController::DelayedCheck() {
     co_await Seconds(0.8f);
-    while (Arbiter::HasActiveGlimraRushPopupBlocker())
+    while (!IsLeavingTheMenu() &&
+           (Arbiter::HasActiveGlimraRushPopupBlocker() || Arbiter::IsAnotherShowing(MenuFeature::Rush)))
         co_await NextFrame();  // the player has opened something meanwhile
     const GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush || IsGlimraRushUiOpen()) co_return;
