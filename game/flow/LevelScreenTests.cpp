@@ -1,7 +1,6 @@
-// What lies over a level: the hard level's bonus, privacy, and the coins of its end.
+// What lies over a level: the hard level's bonus, restart, privacy, and the coins of its end.
 #include "app/startup/InitializeManager.h"
 #include "app/startup/language/LocalizationManager.h"
-#include "engine/scene/Scenes.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
@@ -33,22 +32,18 @@ TEST_CASE("a hard level that pays several times as much says so, also to the ric
     CHECK(bonus[2].x < coin[0].x);
 }
 
-TEST_CASE("a restart costs no life, so only a tester's replay has a button for it") {
+TEST_CASE("restart sets the board up anew, but doesn't get round a loss") {
     TestGame game;
-    game.Do("set level 12");
-    REQUIRE(game.RunUntil("scene MainMenu", 5));
-    for (const bool isReplay : {false, true}) {
-        std::string error;
-        if (isReplay) REQUIRE(GameManager::instance->TryStartQaReplay(3, error));
-        Scenes::Load("SampleScene");
-        REQUIRE(game.RunUntil("playing", 10));
-        CHECK(UiTest::IsVisible("RestartButton") == isReplay);
-        const Ref<LevelManager> level = *LevelManager::instance;
-        if (isReplay) game.Do("press RestartButton");
-        else Scenes::Load("MainMenu");
-        CHECK(game.RunUntil([&] { return !level; }, 2));
-    }
-    CHECK(game.RunUntil("playing", 10));
+    StartLevel(game, twoTaps);
+    game.Do("tap 0 0");
+    game.Do("press RestartButton");
+    CHECK(game.RunUntil("cell 0 0 red", 2));
+    game.Wait(1);
+    LevelManager::instance->isFailed = true;
+    const Ref<LevelManager> level = *LevelManager::instance;
+    game.Do("press RestartButton");
+    game.Wait(1);
+    CHECK(level);
 }
 
 TEST_CASE("privacy takes the place of the settings, and the board stays out of reach") {

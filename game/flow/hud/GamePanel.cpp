@@ -14,7 +14,6 @@
 #include "engine/ui/Popup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Area.h"
-#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/BucketAreas.h"
@@ -29,10 +28,10 @@
 #include "liveops/tournament/GlimraRushManager.h"
 
 RECORD_TABLE(PanelTexts, FIELD(title), FIELD(description));
-TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(restartButtonRect), FIELD(exitPopup),
-    OPTIONAL_FIELD(exitPopupPolish), FIELD(moveBlockedBucketPanel), FIELD(moveBlockedBucketPanelNew),
-    FIELD(fillABucketPanel), FIELD(fillABucketPanelNew), FIELD(moveBlockedBucketTexts), FIELD(fillABucketTexts),
-    METHOD(ExitPanelConfirmButton), METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
+TYPE_TABLE(GamePanel, Panel, FIELD(moneyText), FIELD(exitPopup), OPTIONAL_FIELD(exitPopupPolish),
+    FIELD(moveBlockedBucketPanel), FIELD(moveBlockedBucketPanelNew), FIELD(fillABucketPanel),
+    FIELD(fillABucketPanelNew), FIELD(moveBlockedBucketTexts), FIELD(fillABucketTexts), METHOD(ExitPanelConfirmButton),
+    METHOD(CloseExitPanel), METHOD(OnClickRestartButton));
 
 bool GamePanel::IsRemotePolishGroupB() { return CoinPanelPolishBinder::IsRemotePolishGroupB(); }
 
@@ -40,7 +39,6 @@ void GamePanel::OnStart() {
     for (Object* panel : {moveBlockedBucketPanel.Get(), moveBlockedBucketPanelNew.Get(), fillABucketPanel.Get(),
              fillABucketPanelNew.Get()})
         if (panel) panel->SetActive(false);
-    if (restartButtonRect) restartButtonRect->object->SetActive(IsQaReplay());
     BusSystem::OnCoinAdded->Add(this, &GamePanel::UpdateCoin);
     UpdateMoneyText();
     if (const Canvas* canvas = Canvas::Of(object)) GameplayTouchInputHandler::EnsureOnCanvas(canvas->object);

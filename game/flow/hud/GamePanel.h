@@ -30,7 +30,7 @@ public:
     Object* OpenExitPopupForSettings();
     void ExitPanelConfirmButton();              // leaves: the level is lost, and a life with it
     void CloseExitPanel();
-    void OnClickRestartButton();                // costs nothing: only a tester's replay has the button
+    void OnClickRestartButton();
 
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
     void UpdateMoneyText();                     // to the player's coins, at once
@@ -42,7 +42,6 @@ public:
 
     // Set in the scene file; any may be missing.
     Ref<Label> moneyText;
-    Ref<RectTransform> restartButtonRect;
     Ref<Object> exitPopup, exitPopupPolish;
     Ref<Object> moveBlockedBucketPanel, moveBlockedBucketPanelNew, fillABucketPanel, fillABucketPanelNew;
     PanelTexts moveBlockedBucketTexts{
