@@ -14,6 +14,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/ElevatorBase.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/input/RaycastController.h"
@@ -196,6 +197,17 @@ Routine LevelManager::RefreshCameraLater() {
     if (LevelBase::instance) LevelBase::instance->ForceApplyCameraSettings();
 }
 
+// In boxes and below lifts. They come onto the board later, and the level isn't won without them.
+static int CountWaitingBuckets(const LevelData& level) {
+    int count = 0;
+    for (const BoxingBoxData& box : level.boxingBoxes) count += box.isActive ? int(box.nestedBallTypes.size()) : 0;
+    for (const BoxAreaData& box : level.boxAreas) count += int(box.nestedBallTypes.size());
+    if (LevelBase::instance)
+        for (const Object* placed : LevelBase::instance->elevators)
+            if (const auto* lift = placed ? placed->Get<ElevatorBase>() : nullptr) count += lift->width * lift->height;
+    return count;
+}
+
 void LevelManager::AnalyticsOnStart() {
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (!analytics) return;
@@ -204,12 +216,13 @@ void LevelManager::AnalyticsOnStart() {
     for (const BucketData& bucket : selectedLevel->buckets) {
         notBuckets += bucket.color == BallTypes::None;
         if (bucket.tunnelDirection != TunnelDirection::None) inTunnels += int(bucket.nestedBallTypes.size());
-        else onScene += bucket.color != BallTypes::None;
+        else onScene += bucket.color != BallTypes::None && !bucket.isChain;
     }
-    analytics->AddMovesLeft(onScene + inTunnels);
+    const int toClear = onScene + inTunnels + CountWaitingBuckets(*selectedLevel);
+    analytics->AddMovesLeft(toClear);           // none left will mean that the level was won
     LogInfo(
         "<color=#ADFF2F> Buckets : {0}</color> | <color=#00BFFF> Scene : {1}</color> | <color=yellow> Tunnels : {2}</color> | <color=red> Not Bucket : {3}</color>",
-        onScene + inTunnels, onScene, inTunnels, notBuckets);
+        toClear, onScene, inTunnels, notBuckets);
     for (const auto* runs :
         {&selectedLevel->typeCreators, &selectedLevel->rightTypeCreators, &selectedLevel->leftTypeCreators})
         for (const TypeCreator& run : *runs) balls += run.ballCount;

@@ -1,3 +1,4 @@
+#include "app/services/analytics/PuzzleAnalytics.h"
 #include "engine/base/Content.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
@@ -9,8 +10,11 @@ TEST_CASE("a patient player wins every level that was drawn by hand") {
         INFO(name);
         TestGame game;
         game.Do("level " + name);
+        const int moves = PuzzleAnalytics::Instance->movesLeft;
         CHECK_NOTHROW(game.Do("solve within 300"));
         CHECK(game.Is("won"));
+        CHECK(PuzzleAnalytics::Instance->movesLeft == 0);       // else the report calls it lost
+        CHECK(PuzzleAnalytics::Instance->movesUsed == moves);   // else a loss after so many would be called won
         CHECK(game.Errors() == "");
     }
 }
