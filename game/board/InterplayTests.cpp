@@ -75,6 +75,12 @@ TEST_CASE("both buckets of a rope leave, and neither gets lost") {
                bucket 0 3 { "isLittle": true }
                bucketConnections { "fromRow": 0, "fromColumn": 1, "toRow": 0, "toColumn": 2 })",
             "tap 0 0; wait 0.6; tap 0 1; wait 0.6; expect buckets 3; tap 0 3; until won within 60"},
+        {"a bomb in its last move leaves on a rope and doesn't go off",
+            R"(R G B Y
+               belt Oval R20 G20 B20 Y20
+               bucket 0 1 { "isBomb": true, "bombCount": 1 }
+               bucketConnections { "fromRow": 0, "fromColumn": 0, "toRow": 0, "toColumn": 1 })",
+            "tap 0 0; wait 1.5; expect not lost; expect slot 1 green"},
         {"a rope takes its partner along, also when that one has a closed zip",
             R"(R G B
                belt Oval W20

@@ -71,8 +71,8 @@ static int AddPassTokens(int difficulty, int wonLevel) {
     const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() &&
                            wonLevel + 1 >= timer->UnlockLevel();
     if (!opensPass) pass->AddTokens(tokens);
-    else if (timer->IsOpenTo(wonLevel))         // else they would pile up until it is
-        PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
+    else if (!timer->IsOpenTo(wonLevel)) return 0;          // else they would pile up until it is
+    else PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
     return tokens;
 }
 

@@ -246,6 +246,7 @@ void Bucket::MoveConnectedBucketsToAreas() {
         if (auto* mover = bucket->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slot, countsForBombs);
     };
     isPairLeaving = true;
+    if (pair.right->bomb.isBomb) pair.right->bomb.DefuseBomb();             // this move takes it away, too
     launch(pair.left, slots.left, true);
     launch(pair.right, slots.right, false);
     isPairLeaving = false;

@@ -105,9 +105,9 @@ void CandyBox::TakeInPiece() {
     sequence->Append(Tweens::LocalMoveX(middleMesh, -way, 0.3f).SetEase(Ease::OutQuart))
         .Join(Tweens::ShakePosition(
             rotatePivot, 0.3f, {0.06f * float(std::abs(moveDir.y)), 0, 0.06f * float(std::abs(moveDir.x))}))
-        .OnComplete([this, piece] {
+        .OnComplete([this, piece, isLast = remainCandy == 0] {          // the next one may cut it short
             if (piece) piece->SetActive(false);
-            if (remainCandy == 0) FinalDestruction();
+            if (isLast) FinalDestruction();
         })
         .LinkTo(object);
 }
