@@ -94,6 +94,7 @@ void IAPManager::Dispatch(const std::string& productId) {
     OnPurchaseStarted(productId);
     _purchaseUiVersion++;
     if (OfferIapIds::IsEndlessProduct(productId)) _endlessPurchaseDispatched = true;
+    RememberPromise(productId);  // the SDK saves before it asks the store
     purchaseFailsafeRoutine.Stop();  // armed before the store is asked: it also ends an attempt that throws there
     if (object->IsActive()) purchaseFailsafeRoutine = FailsafePurchaseTimeout(productId, requestNumber);
     Dravik::Purchase(bundle, _purchaseValidator);

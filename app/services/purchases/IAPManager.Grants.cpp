@@ -16,6 +16,7 @@
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/StoredRecord.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
@@ -92,6 +93,21 @@ bool IAPManager::CanGrant(const std::optional<ProductReward>& reward, const std:
     return false;
 }
 
+// The card showed it when the player paid. By the time of the delivery the publisher's table may say something else.
+static std::string PromiseKey(const std::string& productId) { return "IAPManager_Promised_" + productId; }
+
+void IAPManager::RememberPromise(const std::string& productId) const {
+    std::optional<ProductReward> reward = GetOfferVisualSnapshot(productId);
+    if (!reward) return;
+    reward->productId = productId;              // some take the row of another one
+    Preferences::SetText(PromiseKey(productId), ToJson(*reward));
+}
+
+std::optional<ProductReward> IAPManager::PromisedReward(const std::string& productId) const {
+    const auto promised = LoadStoredRecord<ProductReward>(PromiseKey(productId), "IAPManager");
+    return promised ? promised : GetOfferVisualSnapshot(productId);
+}
+
 bool IAPManager::GrantProduct(const std::string& productId) {
     SavesTogether saves;
     const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
@@ -106,7 +122,7 @@ bool IAPManager::GrantProduct(const std::string& productId) {
     if (isBundle) {  // the ads stop at once, even where the rest must wait
         Preferences::SetInt(NoAdsRetroFixedKey, 1);
         Preferences::Save();
-        if (!CanGrant(GetProductReward(productId), productId)) return false;
+        if (!CanGrant(PromisedReward(productId), productId)) return false;
     }
     ReportItem(ItemIAP::NonConsumable, 1, 0, ReturnPlacement(productId));
     CountPurchase(false);
@@ -127,7 +143,7 @@ bool IAPManager::GrantRestoredEntitlementsOnly(const std::string& productId) {
 }
 
 bool IAPManager::GrantRewardProduct(const std::string& productId) {
-    const std::optional<ProductReward> reward = GetProductReward(productId);
+    const std::optional<ProductReward> reward = PromisedReward(productId);
     if (!CanGrant(reward, productId)) return false;
     GrantAmounts(*reward, ReturnPlacement(productId));
     OfferPopupStateStore::MarkPurchased(productId);
@@ -140,7 +156,7 @@ bool IAPManager::GrantRewardProduct(const std::string& productId) {
 }
 
 bool IAPManager::GrantBuyAllMasterAggregatedRewards() {
-    const std::optional<ProductReward> reward = BuildBuyAllMasterVisualSnapshot();
+    const std::optional<ProductReward> reward = PromisedReward(OfferIapIds::BuyAllMaster);
     if (!CanGrant(reward, OfferIapIds::BuyAllMaster)) return false;
     GrantAmounts(*reward, Placement::offer_buyall_master_zubrik);
     OfferPopupStateStore::MarkBuyAllMasterComplete();
@@ -149,6 +165,7 @@ bool IAPManager::GrantBuyAllMasterAggregatedRewards() {
 }
 
 void IAPManager::GrantAmounts(const ProductReward& reward, Placement placement) {
+    Preferences::DeleteKey(PromiseKey(reward.productId));
     AddCoins(reward.coinAmount, placement);
     for (int slot = 0; slot < ProductReward::BoosterSlots; slot++) {
         const int amount = reward.BoosterAmount(slot);

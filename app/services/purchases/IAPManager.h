@@ -222,6 +222,8 @@ private:
     // IAPManager.Grants.cpp
     static bool AreGrantServicesReady();
     static bool CanGrant(const std::optional<ProductReward>& reward, const std::string& productId);
+    void RememberPromise(const std::string& productId) const;
+    std::optional<ProductReward> PromisedReward(const std::string& productId) const;
     bool GrantRewardProduct(const std::string& productId);
     bool GrantBuyAllMasterAggregatedRewards();
     void GrantAmounts(const ProductReward& reward, Placement placement);

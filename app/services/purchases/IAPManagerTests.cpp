@@ -79,10 +79,17 @@ TEST_CASE("purchase: one that was granted but never confirmed is only confirmed"
     CHECK(StandInValidator::Get().requests == 0);
 }
 
-TEST_CASE("purchase: what is left from the last run waits for the remote table") {
+TEST_CASE("purchase: what is left from the last run brings what it promised, else what the remote table says") {
     PurchaseTest game;
     game.Do("purchase coin1_zubrik");
     REQUIRE(game.RunUntil("unconfirmed 1", 1));
+    int promised = 1000;
+    SUBCASE("promised") {}
+    SUBCASE("by an earlier version, which noted no promise") {
+        Preferences::DeleteKey("IAPManager_Promised_coin1_zubrik");
+        Preferences::Save();
+        promised = 7;
+    }
     game.End(true);
     const std::string before = StandInRemote::Chosen(), file = game.SaveFolder() + "/remote.json";
     Files::Write(
@@ -93,7 +100,7 @@ TEST_CASE("purchase: what is left from the last run waits for the remote table")
     StandInValidator::Get().answerSeconds = 0;
     game.Arrive();
     CHECK(game.Settle());
-    CHECK(game.CoinsGained() == 7);
+    CHECK(game.CoinsGained() == promised);
 }
 
 TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
