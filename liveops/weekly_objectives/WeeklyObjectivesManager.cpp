@@ -61,8 +61,9 @@ bool WeeklyObjectivesManager::IsTableReady() {
 
 bool WeeklyObjectivesManager::CanBeginWeek() { return IsTableReady() && !OfferPopupTime::IsTrustedTimeOnItsWay(); }
 
-void WeeklyObjectivesManager::RefreshConfig() {
-    if (IsServerBacked()) return;
+// The publisher's, as a rule. But a week that the player takes part in keeps the table that it began with and will be
+// paid by: with another one its progress would count for other missions.
+void WeeklyObjectivesManager::TakeTable() {
     if (const InitializeManager* hub = InitializeManager::instance) {
         config = hub->weeklyObjectives;
         config->isActive = hub->weeklyObjectivesStatus.isActive;
@@ -72,6 +73,17 @@ void WeeklyObjectivesManager::RefreshConfig() {
         config = std::make_shared<WeeklyObjectivesConfig>();
         config->PopulateDefaults();
     }
+    if (!currentData.isStarted || currentData.cycleConfigJson.empty()) return;
+    WeeklyObjectivesConfig ofTheWeek = GetSourceCycleConfig();
+    if (ofTheWeek.days.empty()) return;
+    ofTheWeek.isActive = config->isActive;
+    ofTheWeek.unlockLevel = config->unlockLevel;
+    config = std::make_shared<WeeklyObjectivesConfig>(std::move(ofTheWeek));
+}
+
+void WeeklyObjectivesManager::RefreshConfig() {
+    if (IsServerBacked()) return;
+    TakeTable();
     const bool lacksSnapshot = currentData.cycleConfigJson.empty() && !currentData.cycleStartDateStr.empty();
     if (lacksSnapshot && IsTableReady() && !IsLocalCycleRollover()) {
         const SavesTogether save;               // a failure must not stop the hub
@@ -184,12 +196,15 @@ bool WeeklyObjectivesManager::ReturnToLeftWeek() {
     left->participationCount = currentData.participationCount;
     currentData = std::move(*left);
     cycleStartUtc = *start;
+    TakeTable();
     return true;
 }
 
 void WeeklyObjectivesManager::BeginFreshWeek() {
     cycleStartUtc = GetStartOfWeekUtc(OfferPopupTime::UtcNow());
     currentData.cycleStartDateStr = cycleStartUtc.ToText();
+    currentData.cycleConfigJson.clear();
+    TakeTable();
     currentData.cycleConfigJson = ToJson(*config);
     currentData.totalTokens = 0;
     currentData.claimedMilestones.clear();
@@ -211,6 +226,7 @@ bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishe
         return true;
     } catch (const std::exception& error) {
         std::tie(currentData, cycleStartUtc, pendingLocalRewardCount) = checkpoint;
+        TakeTable();
         if (leftWeek.empty()) Preferences::DeleteKey(LeftWeekKey);
         else Preferences::SetText(LeftWeekKey, leftWeek);
         try {
@@ -235,6 +251,7 @@ void WeeklyObjectivesManager::JoinEvent() {
     if (!config->isActive || currentData.isStarted) return;
     const SavesTogether save;
     currentData.isStarted = true;
+    if (!IsServerBacked()) currentData.cycleConfigJson = ToJson(*config);
     currentData.participationCount = std::max(currentData.participationCount, 1);
     SaveData();
     TrackDailyLogin();

@@ -38,7 +38,8 @@ public:
     static PerRun<Event<int /*day*/, int /*mission*/>> OnMissionProgressChanged;
     Event<const WeeklyObjectivesData&> onDataUpdate;            // after each SaveData
 
-    std::shared_ptr<WeeklyObjectivesConfig> config = std::make_shared<WeeklyObjectivesConfig>();  // as a rule the hub's
+    std::shared_ptr<WeeklyObjectivesConfig> config =
+        std::make_shared<WeeklyObjectivesConfig>();  // in force; see TakeTable
     WeeklyObjectivesData currentData;
     DateTime cycleStartUtc;
 
@@ -146,6 +147,7 @@ private:
     static bool IsTableReady();
     static bool CanBeginWeek();  // with the remote table, and by the right time
     TimeSpan TimeLeft() const;
+    void TakeTable();
     void LoadData();
     void InitializeCycle();
     bool TryBeginWeek(const WeeklyObjectivesConfig* finishedTable);

@@ -73,18 +73,30 @@ TEST_CASE("days before the player joins the weekly missions count, too") {
     CHECK(game.Data().loginDates.size() == 1);
 }
 
-TEST_CASE("a start counts its login by the table that the publisher sent, never by the built-in one") {
+TEST_CASE("a start counts its login by the table that the publisher sent; another one counts from Monday on") {
     const TestFolder folder;
-    Files::Write(folder.path + "/remote.json", R"({ "RemoteWeeklyObjectivesConfig": { "jsonWeeklyObjectivesConfig": {
-        "days": [{ "dayIndex": 1, "missions": [{ "missionIndex": 1, "type": "WIN_LEVELS", "target": 8 },
-                                               { "missionIndex": 2, "type": "LOGIN", "target": 3 }] }],
-        "milestones": [{ "milestoneIndex": 1, "tokensRequired": 5 }] } } })");
-    WeeklyTest game(true, 30, folder.path + "/remote.json");
+    const auto send = [&](const char* first, const char* second) {
+        const std::string file = folder.path + "/" + first + ".json";
+        const std::string table = R"({ "RemoteWeeklyObjectivesConfig": { "jsonWeeklyObjectivesConfig": {
+            "days": [{ "dayIndex": 1, "missions": [{ "missionIndex": 1, "type": "FIRST", "target": 8 },
+                                                   { "missionIndex": 2, "type": "SECOND", "target": 3 }] }],
+            "milestones": [{ "milestoneIndex": 1, "tokensRequired": 5 }] } } })";
+        Files::Write(file, Replace(Replace(table, "FIRST", first), "SECOND", second));
+        return file;
+    };
+    WeeklyTest game(true, 30, send("WIN_LEVELS", "LOGIN"));
     game.Win(3);
     game.SkipDays(1);
     game.Reopen();
     CHECK(game.Progress(1, 1) == 3);
     CHECK(game.Progress(1, 2) == 2);
+
+    game.Do("remote " + send("LOGIN", "WIN_LEVELS"));
+    game.Reopen();
+    CHECK(game.Progress(1, 1) == 3);
+    game.SkipDays(7);
+    game.Reopen();
+    CHECK(game.Progress(1, 1) == 1);
 }
 
 TEST_CASE("each thing that the player does advances its weekly missions and no others") {
