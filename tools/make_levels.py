@@ -21,6 +21,7 @@ GROUNDS = ["Default", "Green", "Yellow", "Pink", "Lilac", "Brown", "Purple", "Gr
 HARD_GROUNDS = {"Hard": "Hard", "VeryHard": "SuperHard"}
 LEVELS_A_PLAY = 32
 FIRST_IN_LOOP = 41
+BOOSTER_LESSONS = {"ExtraSlot": "Level_6", "MoveBlockedBucket": "Level_8", "FillABucket": "Level_11"}   # whenever it is unlocked
 
 
 def check(levels, measured):
@@ -74,7 +75,8 @@ def write_order(campaign, measured):
     def difficulty_of(level):
         return measured[level.name].difficulty
     loop = loop_of(campaign, difficulty_of)
-    write_settings("MainLevels", "The main levels, in the order of play.", name="MainLevels", levels=[level.name for level in campaign])
+    write_settings("MainLevels", "The main levels, in the order of play.", name="MainLevels", levels=[level.name for level in campaign],
+                   boosterLevels=[dict(booster=booster, level=level) for booster, level in BOOSTER_LESSONS.items()])
     write_settings("DifficultyOrder", "One for each main level, and for each of the loop after them.",
                    difficulties=list(map(difficulty_of, campaign)), loopDifficulties=list(map(difficulty_of, loop)))
     write_settings("LoopLevels", "What is played after the last main level when there is no remote list: main levels by rank.",

@@ -46,6 +46,18 @@ TEST_CASE("who taps where the hand shows has used the level's booster, whatever 
         }
 }
 
+TEST_CASE("a booster is taught in the level that unlocks it, also where another lesson would stand") {
+    TestGame game;
+    for (const char* line : {"set \"level\" 5", "restart", "until scene MainMenu within 10", "wait 1"}) game.Do(line);
+    InitializeManager::instance->remoteBoosterConfig->unlockLevels = {5, 8, 11};
+    game.Do("press PlayButton");
+    REQUIRE(game.RunUntil("tutorial", 10));
+    game.Wait(1);
+    game.Do("follow");
+    CHECK(game.Is("not tutorial"));
+    CHECK(game.Is("booster ExtraSlot 1"));
+}
+
 TEST_CASE("a stage allows only its cells and its button, gives what it needs, and comes again until it is passed") {
     TestGame game;
     Reach(game, 8);
