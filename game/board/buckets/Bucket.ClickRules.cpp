@@ -9,6 +9,7 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/hud/GamePanel.h"
@@ -108,6 +109,7 @@ bool Bucket::HasFreeSpaceAround() const {
     for (Vector3 way : {object->Forward(), -object->Forward(), object->Right(), -object->Right()}) {
         RayHit hit;
         if (!Physics::Raycast({object->Position(), way}, RAY_DISTANCE, &hit)) return true;
+        if (hit.collider->Get<WaitAreaAddButton>()) return true;        // it lies among the slots
         const Bucket* neighbour = hit.collider->object->tag == "Block" ? nullptr : hit.collider->Get<Bucket>();
         if (neighbour && neighbour->isOnArea) return true;
     }

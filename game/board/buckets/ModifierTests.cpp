@@ -1,5 +1,6 @@
 // What buckets carry, seen from a player's taps.
 #include "app/startup/InitializeManager.h"
+#include "engine/scene/Object.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
@@ -180,6 +181,20 @@ TEST_CASE("zips open and close with each move, once for two buckets on a rope") 
     CHECK(game.Is("free 0 0"));
     game.Wait(0.5f);
     CHECK(game.Is("free 1 2"));
+}
+
+TEST_CASE("an open zip in the first row can be tapped, also before the button that adds a slot") {
+    TestGame game;
+    game.Do("remote new_boosters");
+    game.Do("boosters 1");
+    StartLevel(game, R"(
+        R G B Y P R
+        R G B Y P R
+        belt Oval W20
+        bucket 0 4 { "isToggle": true })");
+    game.Wait(2);
+    REQUIRE(FindObject("WaitArea_Add(Clone)"));
+    CHECK(game.Is("free 0 4"));
 }
 
 TEST_CASE("zips that nothing could open any more stay open, unless a continue is there to remove them") {
