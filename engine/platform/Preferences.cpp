@@ -7,6 +7,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <sqlite3.h>
 #include <unordered_map>
 #include <variant>
@@ -48,6 +49,7 @@ struct PreferenceFile::State {
     bool wasLight = false;                      // the last save
     int holds = 0;
     bool wasSaveAsked = false;                  // while it was held
+    bool isFailureKnown = false;
 
     ~State() { Close(); }
 
@@ -83,7 +85,8 @@ struct PreferenceFile::State {
         isRead = true;                          // also when it fails: the game goes on without what was saved
         if (path.empty()) return;
         try {
-            Open([this](const std::string& key, PreferenceValue value) { entries[key].value = std::move(value); });
+            Open([this](const std::string& key, PreferenceValue value) { entries[key].value = std::move(value); },
+                false);
             isKnown = true;
         } catch (const Exception& error) {
             entries.clear();
@@ -128,28 +131,38 @@ struct PreferenceFile::State {
         return bytes.size() > writeVersion && uint8_t(bytes[writeVersion]) > 2;
     }
 
-    template <class Take> void Open(Take take) {
+    // What can be read is taken where nothing can be written, unless it must be; the next save then opens it again.
+    template <class Take> void Open(Take take, bool mustWrite) {
         if (const size_t slash = path.rfind('/'); slash != path.npos) Files::MakeFolder(path.substr(0, slash));
         FinishRenewal();
-        Rows rows;
+        std::optional<Rows> rows;
         try {
-            rows = Connect();
+            Connect(rows);
         } catch (const IOException& error) {
             const bool isDamaged = IsDamage(error);
             Close();
-            if (!isDamaged) throw;
+            if (!isDamaged) {
+                if (mustWrite || !rows) throw;
+                LogWarning("[Preferences] {0}", error.Message());
+                return TakeAll(*rows, take);
+            }
             Entries rest = WhatCanBeRead();
             LogError("[Preferences] {0}; the file is set aside, {1} values are kept", error.Message(), rest.size());
             if (rest.empty()) SetAside();
             else WriteAnew(std::move(rest));
             rows = ConnectOrClose();
         }
+        TakeAll(*rows, take);
+    }
+    template <class Take> static void TakeAll(Rows& rows, Take& take) {
         for (auto& [key, value] : rows) take(key, std::move(value));
     }
 
-    Rows ConnectOrClose() {
+    std::optional<Rows> ConnectOrClose() {
+        std::optional<Rows> rows;
         try {
-            return Connect();
+            Connect(rows);
+            return rows;
         } catch (...) {
             Close();
             throw;
@@ -187,28 +200,40 @@ struct PreferenceFile::State {
         Check(result);
     }
 
-    Rows Connect() {
+    // The rows are there once all of them are read, also when it fails after that.
+    void Connect(std::optional<Rows>& rows) {
         Check(sqlite3_open_v2(
             path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
         sqlite3_busy_timeout(database, lockWait);
         // Locked for this program alone, it needs no file in shared memory, for which a full disk has no place.
-        Run("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
+        Run("PRAGMA locking_mode=EXCLUSIVE");
+        Rows all;
+        if (HasTable())
+            ReadRows("ASC",
+                [&](std::string key, PreferenceValue value) { all.emplace_back(std::move(key), std::move(value)); });
+        rows = std::move(all);
+        Run("PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL;"
             "CREATE TABLE IF NOT EXISTS preferences (key TEXT PRIMARY KEY, kind INTEGER NOT NULL, value) WITHOUT ROWID");
         put = Prepare("INSERT OR REPLACE INTO preferences VALUES (?, ?, ?)");
         remove = Prepare("DELETE FROM preferences WHERE key = ?");
-        Rows rows;
-        ReadRows("ASC",
-            [&](std::string key, PreferenceValue value) { rows.emplace_back(std::move(key), std::move(value)); });
-        return rows;
+    }
+    bool HasTable() {
+        const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> table(
+            Prepare("SELECT 1 FROM sqlite_master WHERE name = 'preferences'"), &sqlite3_finalize);
+        const int result = sqlite3_step(table.get());
+        Check(result);
+        return result == SQLITE_ROW;
     }
 
     // For a save after the file was closed, or could never be opened. Memory is the truth, unless the file was never read.
     void Reopen() {
         bool hasValues = false;
-        Open([&](const std::string& key, const PreferenceValue&) {
-            hasValues = true;
-            if (isKnown) entries[key];
-        });
+        Open(
+            [&](const std::string& key, const PreferenceValue&) {
+                hasValues = true;
+                if (isKnown) entries[key];
+            },
+            true);
         if (hasValues && !isKnown) {
             Close();
             isUnread = true;
@@ -309,6 +334,7 @@ struct PreferenceFile::State {
         }
         for (auto* entry : changed) entry->second.isChanged = false;
         changed.clear();
+        isFailureKnown = false;
     }
 };
 
@@ -352,7 +378,7 @@ void PreferenceFile::HoldSaves() { state->holds++; }
 void PreferenceFile::ReleaseSaves(bool save) {
     if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();
 }
-
+bool PreferenceFile::IsNewFailure() { return !std::exchange(state->isFailureKnown, true); }
 bool PreferenceFile::AreSavesHeld() const { return state->holds > 0; }
 
 static std::string InSaveFolder(const char* name) {
@@ -389,11 +415,16 @@ void Preferences::CheckSaveIsInReach() {
 bool Preferences::IsSaveOutOfReach() { return !unreadPath->empty(); }
 bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unreadPath); }
 
+// Every save fails while the disk is full; one line tells it.
+static void LogNewFailure(const Exception& error) {
+    if (Preferences::File().IsNewFailure()) LogError("[Preferences] {0}", error.Message());
+}
+
 void SaveOrLog() {
     try {
         Preferences::Save();
     } catch (const Exception& error) {
-        LogError("[Preferences] {0}", error.Message());
+        LogNewFailure(error);
     }
 }
 
@@ -419,6 +450,6 @@ SavesTogether::~SavesTogether() {
     try {
         Commit();
     } catch (const Exception& error) {
-        LogError("[Preferences] {0}", error.Message());
+        LogNewFailure(error);
     }
 }

@@ -3,6 +3,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
 #include "engine/scene/Run.h"
+#include "tests/play/FullDisk.h"
 #include <atomic>
 #include <csignal>
 #include <doctest/doctest.h>
@@ -181,6 +182,28 @@ TEST_CASE("a full disk lets the game read what it saved, also after a kill") {
         setrlimit(RLIMIT_FSIZE, &noPlace);
         _exit(PreferenceFile(path).GetInt("level"));
     }) == 7);
+}
+
+TEST_CASE("a full disk lets a new player begin, and saves their game once there is room") {
+    const TestFolder folder;
+    const std::string path = folder.path + "/preferences.db";
+    const LogWatch log;
+    for (int start = 0; start < 2; start++) {   // the first one leaves an empty file
+        const FullDisk disk;
+        PreferenceFile file(path);
+        CHECK_FALSE(file.IsUnread());
+        file.SetInt("level", 5);
+        CHECK_THROWS_AS(file.Save(), IOException);
+    }
+    {
+        PreferenceFile file(path);
+        {
+            const FullDisk disk;
+            file.SetInt("level", 2);
+        }
+        file.Save();
+    }
+    CHECK(PreferenceFile(path).GetInt("level") == 2);
 }
 
 TEST_CASE("whichever byte of its header is damaged, a file of preferences takes saves again") {
