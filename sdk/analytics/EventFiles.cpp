@@ -5,13 +5,12 @@
 #include "engine/platform/Files.h"
 #include "sdk/analytics/AnalyticsConfig.h"
 #include <algorithm>
-#include <cstring>
+#include <unistd.h>
 
 namespace {
 constexpr int FLUSH_BATCH_SIZE = 10;
 constexpr size_t EVENT_FILE_STREAM_BUFFER_CHARS = 65536;
-
-IOException Failure(const std::string& path) { return IOException(path + ": " + std::strerror(errno)); }
+constexpr size_t MostThatWaits = 16 * EVENT_FILE_STREAM_BUFFER_CHARS;   // for a disk that is full for long
 }
 
 void EventFiles::FindEarlierOnes() {
@@ -30,21 +29,24 @@ void EventFiles::Append(std::string event, const AnalyticsConfig& limits) {
     if (currentFileEventCount >= limits.maxNumberOfEventsPerFile ||
         now.UnixSeconds() - currentFileTimeStamp >= limits.fileIntervalInSeconds)
         CloseWriter();
-    if (!writer) OpenNew();
+    if (!isOpen) OpenNew();
     unflushed += event + '\n';
     current.lastWrite = now;
     currentFileEventCount++;
     if (++unflushedEventCount >= FLUSH_BATCH_SIZE || unflushed.size() >= EVENT_FILE_STREAM_BUFFER_CHARS) FlushWriter();
+    ThrowNewRefusal();
 }
 
 void EventFiles::Flush() {
     const std::lock_guard lock(CurrentFileLock);
     FlushWriter();
+    ThrowNewRefusal();
 }
 
 void EventFiles::CloseCurrent() {
     const std::lock_guard lock(CurrentFileLock);
     CloseWriter();
+    ThrowNewRefusal();
 }
 
 std::vector<EventFiles::Closed> EventFiles::TakeClosed() {
@@ -62,22 +64,36 @@ void EventFiles::OpenNew() {
     const DateTime now = DateTime::UtcNow();
     do current.path = Format("{0}events_{1}_{2}.json", folder, now.UnixMilliseconds(), ++fileSequence);
     while (Files::Exists(current.path));
-    writer.reset(std::fopen(current.path.c_str(), "wb"));
-    if (!writer) throw Failure(current.path);
+    isOpen = true;
+    flushedLength = 0;
     currentFileTimeStamp = now.UnixSeconds();
     currentFileEventCount = 0;
 }
 
-void EventFiles::FlushWriter() {
-    if (std::exchange(unflushedEventCount, 0) == 0) return;
-    const std::string lines = std::exchange(unflushed, {});
-    if (std::fwrite(lines.data(), 1, lines.size(), writer.get()) != lines.size() || std::fflush(writer.get()) != 0)
-        throw Failure(current.path);
+// What the disk refuses waits in memory. Half a line in the file would cost all the others.
+bool EventFiles::FlushWriter() {
+    unflushedEventCount = 0;
+    if (unflushed.empty() || !isOpen) return isOpen;
+    try {
+        Files::Append(current.path, unflushed);
+    } catch (const Exception& error) {
+        if (Files::Exists(current.path) && truncate(current.path.c_str(), flushedLength) != 0) isOpen = false;
+        if (unflushed.size() > MostThatWaits) unflushed.erase(0, unflushed.find('\n', unflushed.size() / 2) + 1);
+        if (!std::exchange(isRefused, true)) newRefusal = error.Message();
+        return false;
+    }
+    flushedLength += off_t(unflushed.size());
+    unflushed.clear();
+    isRefused = false;
+    return true;
 }
 
 void EventFiles::CloseWriter() {
-    if (!writer) return;
-    FlushWriter();
-    writer.reset();
+    if (!isOpen || !FlushWriter()) return;
+    isOpen = false;
     eventFilesToSend.push_back(current);
+}
+
+void EventFiles::ThrowNewRefusal() {
+    if (!newRefusal.empty()) throw IOException(std::exchange(newRefusal, {}));
 }

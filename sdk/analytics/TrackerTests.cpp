@@ -1,5 +1,7 @@
 #include "engine/async/MainThread.h"
 #include "engine/async/Worker.h"
+#include "engine/base/JsonValue.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
@@ -12,6 +14,7 @@
 #include "sdk/analytics/KelEvent.h"
 #include "sdk/analytics/Tracker.h"
 #include "engine/platform/TestServer.h"
+#include "tests/play/FullDisk.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 
@@ -129,6 +132,24 @@ TEST_CASE("a failing gateway is asked ever more rarely; what it takes or rejects
         CHECK(sdk.LinesPerFile().empty());
     }
     CHECK(sdk.batches.size() == 9);
+}
+
+TEST_CASE("a disk that fills up cuts no event in two, and takes those that had to wait") {
+    TrackerTest sdk;
+    {
+        const FullDisk disk;
+        const rlimit someRoom{1500, disk.before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &someRoom);
+        sdk.Track(60);
+    }
+    Tracker::FlushPendingEvents();
+    size_t count = 0;
+    for (const FileInfo& file : Files::List(Tracker::SaveFolder()))
+        for (const std::string& line : Split(Files::Read(Tracker::SaveFolder() + file.name), "\n", true)) {
+            CHECK_NOTHROW(JsonValue::Parse(line));
+            count++;
+        }
+    CHECK(count == 62);
 }
 
 TEST_CASE("events that were flushed outlive a kill, and a long pause begins a new session") {
