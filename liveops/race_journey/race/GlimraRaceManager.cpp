@@ -297,6 +297,7 @@ bool GlimraRaceManager::TryClaim(int& coinReward) {
     coinReward = 0;
     const int amount = SharedRewardAmount();
     if (_isClaimInProgress || !CanClaim() || amount <= 0 || !GameManager::instance) return false;
+    const SavesTogether saves;                  // on a full disk the next save has the prize and its mark
     LiveOpsRewardReceipt receipt;
     try {
         receipt = LiveOpsRewardReceiptStore::Prepare(ReceiptScope(), std::to_string(amount));
@@ -307,10 +308,8 @@ bool GlimraRaceManager::TryClaim(int& coinReward) {
     }
     _isClaimInProgress = true;
     try {
-        SavesTogether saves;
         MarkClaimed();
         Grant(receipt, amount);
-        saves.Commit();
         coinReward = amount;
     } catch (const std::exception& problem) {
         LogError("[GlimraRace] Local reward delivery needs review: {0}", problem.what());

@@ -11,6 +11,7 @@
 #include "liveops/race_journey/EventConfigs.h"
 #include "liveops/race_journey/race/GlimraRaceMainPanel.h"
 #include "tests/play/EventTest.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/TimeServer.h"
 
@@ -192,6 +193,13 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
         RaceOnMondaysOnly();
     }
     SUBCASE("paid") { CHECK(Race().TryClaim(paid)); }
+    SUBCASE("paid while the disk was full") {
+        {
+            const FullDisk disk;
+            CHECK(Race().TryClaim(paid));
+        }
+        Preferences::Save();
+    }
     game.Reopen();
     game.Wait(1.1f);
     Race().TryClaim(paid);
