@@ -303,7 +303,7 @@ void SendPendingPurchases(IPurchaseListener& caller) { MavrinPurchasing::SendPen
 void EnablePremium() {
     if (Preferences::GetInt(premiumKey) == 1) return;
     Preferences::SetInt(premiumKey, 1);
-    Preferences::Save();
+    SaveOrLog();
 }
 
 bool IsPremiumOrHasOngoingSubscriptions() {

@@ -8,6 +8,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "sdk/DravikServices.h"
 #include <algorithm>
@@ -92,7 +93,7 @@ void Save(const StoreData& journal) {
     if (journal.isUnreadable)
         throw InvalidOperationException("Unreadable LiveOps receipt journal must not be overwritten.");
     Preferences::SetText(Store::StorageKey, ToJson(journal));
-    Preferences::Save();
+    SaveOrLog();                                // who plays on needs it in memory only
 }
 
 void FillEmpty(Identity& identity, const Identity& from) {

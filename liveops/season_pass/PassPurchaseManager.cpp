@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/season_pass/GlimraPassLiveOpsAnalytics.h"
@@ -41,7 +42,7 @@ bool PassPurchaseManager::GetPurchasedForSeason(int season) { return PassStore::
 bool PassPurchaseManager::PersistPurchasedForSeason(int season) {
     if (season < 0) return false;
     PassStore::SetInt(PurchasedKey(season), 1);
-    Preferences::Save();
+    SaveOrLog();                                // a purchase is confirmed only after a save of its own
     return true;
 }
 

@@ -217,7 +217,7 @@ void WeeklyObjectivesManager::BeginFreshWeek() {
 // What the old week owes and the new week are saved as one, or the old week stays.
 bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishedTable) {
     std::optional<SavesTogether> save;
-    if (!finishedTable) save.emplace();         // nothing is owed: also a full disk lets the player in
+    if (!finishedTable) save.emplace();  // nothing is owed: also a full disk lets the player in
     const auto checkpoint = std::tuple(currentData, cycleStartUtc, pendingLocalRewardCount);
     const std::string leftWeek = Preferences::GetText(LeftWeekKey);
     try {

@@ -1,6 +1,7 @@
 #include "app/services/cloud_save/FreshInstall.h"
 
 #include "app/services/cloud_save/StoredText.h"
+#include "engine/platform/SaveOrLog.h"
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -22,7 +23,7 @@ void FreshInstall::NoteStartingGrants(const EconomySnapshot& now) {
     gifts.coins = before.hasReceivedStartingCoins ? before.coins : now.coins;
     gifts.hasReceivedStartingCoins = now.hasReceivedStartingCoins;
     Preferences::SetText(Key, ToJson(gifts));
-    Preferences::Save();
+    SaveOrLog();
 }
 
 int FreshInstall::FieldsInUse() {

@@ -3,6 +3,7 @@
 #include "app/services/cloud_save/StoredText.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
@@ -130,7 +131,7 @@ void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnaps
     const std::string json = ToJson(snapshot);
     Preferences::SetText(LocalBackupKey,
         ToJson(LocalBackup{1, identity.environment, identity.userId, identity.AccountHash(), json, Hash(json)}));
-    Preferences::Save();
+    SaveOrLog();  // before the account hears of it, all is saved once more
 }
 
 std::optional<LocalEconomy::Backup> LocalEconomy::ReadLocalBackup() {

@@ -6,6 +6,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
 #include "game/flow/hud/TosoPanel.h"
 #include "game/level/LevelData.h"
@@ -42,7 +43,7 @@ bool IsPremiumOfThisAccount() {
     const std::string owner = Crypto::Hex(Crypto::Sha256(player.accountId));
     if (!PassStore::HasKey(key)) {
         PassStore::SetString(key, owner);
-        Preferences::Save();
+        SaveOrLog();
     }
     return PassStore::GetString(key) == owner;
 }
