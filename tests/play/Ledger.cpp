@@ -186,8 +186,17 @@ std::string Differences(const Amounts& owned, const Amounts& owed) {
     return text;
 }
 
-// Their end moves on by what is given.
+// Of the fourth booster only the price is reported.
+void OnBoostersChanged() {
+    const Books& books = Mine();
+    const bool isPaidInLevel = !books.entries.empty() && books.entries.back().ends_with("coins  in_game");
+    if (isPaidInLevel && BoosterManager::instance->GetStoredBoosterCount(3) == books.owed[Booster4] + 1)
+        Enter(Booster4, 1, "bought");
+}
+
+// The end of endless lives moves on by what is given.
 void OnPlayerChanged(PlayerValue value, int, int) {
+    if (value == PlayerValue::Boosters) return OnBoostersChanged();
     if (value != PlayerValue::InfiniteLives || !LifeSystem::Instance) return;
     Books& books = Mine();
     const int64_t now = DateTime::UtcNow().UnixSeconds(), until = now + LifeSystem::Instance->RestOfTime();
