@@ -110,6 +110,7 @@ void LevelManager::Success() {
     Haptics::Play(Haptic::Success);
     SoundManager::Play("Success");
     if (PuzzleAnalytics::Instance) {
+        PuzzleAnalytics::Instance->SetMovesLeft(0);         // else it would be reported as lost
         PuzzleAnalytics::Instance->OnGameFinish(tokens);
         PuzzleAnalytics::Instance->LevelEndEvent(wonLevel);
     }

@@ -18,5 +18,6 @@ TEST_CASE("a won level pays the coins of its difficulty") {
         const int before = GameManager::instance->money;
         LevelManager::instance->Success();
         CHECK(GameManager::instance->money == before + coins);
+        CHECK(game.Is("reported game_finish status true"));
     }
 }

@@ -13,8 +13,7 @@ TEST_CASE("a patient player wins every level that was drawn by hand") {
         const int moves = PuzzleAnalytics::Instance->movesLeft;
         CHECK_NOTHROW(game.Do("solve within 300"));
         CHECK(game.Is("won"));
-        CHECK(PuzzleAnalytics::Instance->movesLeft == 0);       // else the report calls it lost
-        CHECK(PuzzleAnalytics::Instance->movesUsed == moves);   // else a loss after so many would be called won
+        CHECK(PuzzleAnalytics::Instance->movesUsed == moves);   // else a loss near the end would be called won
         CHECK(game.Errors() == "");
     }
 }
