@@ -57,6 +57,8 @@ TEST_CASE("a script opens a debugger page and presses what stands there by its l
     CHECK(Device::Clipboard() == "abcxyz");
     CHECK_FALSE(Debugger::Press("Steal"));
 
+    CHECK(WithoutTags("<color=#FF6B6B>FAIL</color> - <html> 5 < 6") == "FAIL - <html> 5 < 6");
+
     const Screen& screen = *Debugger::Shown();
     CHECK(screen.Widgets()[1]->children.size() == 1);           // what follows the foldout stands below it
     CHECK(Debugger::Press("Explain"));

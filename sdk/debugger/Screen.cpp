@@ -1,14 +1,19 @@
 #include "sdk/debugger/Screen.h"
 
 #include "engine/platform/Device.h"
+#include <algorithm>
 
 std::string WithoutTags(std::string_view text) {
     std::string plain;
     while (!text.empty()) {
-        size_t start = text.find('<'), end = start == text.npos ? text.npos : text.find('>', start);
-        if (end == text.npos) return plain.append(text);
-        plain.append(text.substr(0, start));
-        text.remove_prefix(end + 1);
+        const bool isTag = text.starts_with("<color=") || text.starts_with("</color>");
+        if (const size_t end = isTag ? text.find('>') : text.npos; end != text.npos) {
+            text.remove_prefix(end + 1);
+            continue;
+        }
+        const size_t length = std::min(text.find('<', 1), text.size());
+        plain.append(text.substr(0, length));
+        text.remove_prefix(length);
     }
     return plain;
 }

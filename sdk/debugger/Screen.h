@@ -88,4 +88,4 @@ private:
     Ref<DebugWidget> foldout;
 };
 
-std::string WithoutTags(std::string_view text);             // "<color=red>Lose</color>" → "Lose"
+std::string WithoutTags(std::string_view text);             // "<color=red>Lose</color> <3" → "Lose <3"
