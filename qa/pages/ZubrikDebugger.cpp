@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -130,7 +131,7 @@ private:
         screen->ButtonWithInput("<color=#00BFFF>Conveyor Speed</color>", NumberText(LevelBase::instance->followerSpeed),
             [](const std::string& typed) {
                 float speed = 0;
-                if (!TryParseNumber(Trim(typed), speed) || !std::isfinite(speed)) return;
+                if (!TryParseNumber(typed, speed) || !std::isfinite(speed)) return;
                 if (!LevelBase::instance || !LevelBase::instance->conveyor) return;
                 LogInfo("Conveyor Speed Changed to {0}", typed);
                 LevelBase::instance->conveyor->DebuggerSetFollowerSpeed(speed);
@@ -161,7 +162,7 @@ private:
             Preferences::SetInt(ConstString::DEBUG_USE_NEW_ART, isNew);
             InitializeManager::instance->remoteGameArt.useNewArt = isNew;
         });
-        // Until the game ends; one that is set in the scene also chooses levels and art at the start.
+        // Until the game ends, unless the clock stays moved; one that is on at the start also chooses levels and art.
         screen->Toggle("Debugger Active", hub.isDebuggerActive, [](bool isActive) {
             InitializeManager::instance->isDebuggerActive = isActive;
             // Without it a part of the events would stay on a clock that testers have moved.
@@ -173,7 +174,7 @@ private:
         DataManager* data = DataManager::instance;
         if (!GameManager::instance || !data) return;
         int level = 0;
-        if (!TryParseInt(Trim(typed), level) || level < 1) return Refuse("Enter a valid level number (1 or higher).");
+        if (!TryParseInt(typed, level) || level < 1) return Refuse("Enter a valid level number (1 or higher).");
         if (level < data->level) return LowerLevel(level);
         GameManager::instance->level = level;
         data->SetLevel(level);
@@ -195,7 +196,7 @@ private:
     void OnQaReplayLevelEntered(const std::string& typed) {
         if (!GameManager::instance) return;
         int rank = 0;
-        if (!TryParseInt(Trim(typed), rank)) return Tell("Enter a numeric completed progression rank.");
+        if (!TryParseInt(typed, rank)) return Tell("Enter a numeric completed progression rank.");
         std::string error;
         if (GameManager::instance->TryStartQaReplay(rank, error)) Scenes::Load("SampleScene");
         else LogWarning("QA replay was not started: {0}", error);
@@ -215,4 +216,10 @@ private:
     std::string qaReplayFeedback;               // of the last level or replay action; outlives a rebuild
 };
 DebuggerPage<ZubrikDebugger> page;
+
+// A moved clock outlives the game; without the switch only a part of the events would go by it.
+StartupHook keepSwitch(StartupPhase::AfterFirstScene, 10, "testers' switch", [] {
+    if (InitializeManager::instance && OfferPopupTime::DebugOffsetSecondsTotal())
+        InitializeManager::instance->isDebuggerActive = true;
+});
 }

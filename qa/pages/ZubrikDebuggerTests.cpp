@@ -150,13 +150,17 @@ TEST_CASE("each icon of the debugger has its picture, and an unknown one leaves 
     CHECK((!screen.image && screen.imageColor.g == 0.4f));
 }
 
-TEST_CASE("one switch lets testers move the clock of all events") {
+TEST_CASE("one switch lets testers move the clock of all events, also over a restart") {
     Tester game;
     REQUIRE_FALSE(OfferPopupTime::CanUseLiveOpsQaTime());
     const DateTime before = OfferPopupTime::OfferUtcNow();
     game.Do("servertime");
     game.Press("Debugger Active");
     OfferPopupTime::DebugAddOffsetSeconds(86400);
+    CHECK((OfferPopupTime::OfferUtcNow() - before).TotalHours() >= 23.9);
+    game.Kill();
+    REQUIRE(game.RunUntil("scene MainMenu", 5));
+    game.Do("servertime");
     CHECK((OfferPopupTime::OfferUtcNow() - before).TotalHours() >= 23.9);
     game.Press("Debugger Active");
     CHECK((OfferPopupTime::UtcNow() - before).TotalHours() < 1);
