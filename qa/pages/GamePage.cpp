@@ -20,7 +20,7 @@ void GamePage::Action(const std::string& label, Callback<void()> act) {
 void GamePage::NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act) {
     screen->ButtonWithInput(label, placeholder, [this, act](const std::string& typed) {
         int number = 0;
-        if (!TryParseInt(Trim(typed), number)) return;
+        if (!TryParseInt(typed, number)) return;
         act(number);
         screen->RefreshWidgets();
     });

@@ -213,7 +213,7 @@ private:
     }
 
     Ref<DebugTextPair> levelWidget;
-    std::string qaReplayFeedback;               // of the last level or replay action; outlives a rebuild
+    std::string qaReplayFeedback;  // of the last level or replay action; outlives a rebuild
 };
 DebuggerPage<ZubrikDebugger> page;
 

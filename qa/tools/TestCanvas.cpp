@@ -1,6 +1,5 @@
 #include "qa/tools/TestCanvas.h"
 #include "app/menu/MainMenu.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
@@ -13,6 +12,7 @@
 #include "game/flow/lives/LifePanel.h"
 #include "game/level/FailType.h"
 #include "game/level/LevelManager.h"
+#include "qa/pages/GamePage.h"
 #include "qa/tools/InputField.h"
 #include "sdk/Dravik.h"
 #include <algorithm>
@@ -83,12 +83,10 @@ void TestCanvas::CloseLevelSelectPanel() {
 void TestCanvas::OnLevelSelectButtonClicked() {
     if (!levelInputField || levelInputField->text.empty()) return;
     int level = 0;
-    if (!TryParseInt(Trim(levelInputField->text), level)) return LogWarning("Geçersiz level sayısı!");
+    if (!TryParseInt(levelInputField->text, level)) return LogWarning("Geçersiz level sayısı!");
     if (level < 1) return LogWarning("Level 1'den küçük olamaz!");
     if (!GameManager::instance || !DataManager::instance) return;
-    const InitializeManager* hub = InitializeManager::instance;
-    GoToLevel(
-        level, std::min(level, hub ? int(hub->remoteLevelsList.levels.size()) + 1 : 1), "Level {0}'e değiştirildi!");
+    GoToLevel(level, std::min(level, MainLevelCount() + 1), "Level {0}'e değiştirildi!");
     CloseLevelSelectPanel();
 }
 
