@@ -25,7 +25,12 @@ bool IAPManager::OnPurchaseComplete(const ProductReceivedInfo& purchase) {
         ScheduleVerifiedPurchaseReplay();
         return false;
     }
-    Preferences::Save();  // throws while the reward is in memory only: then the store must keep the purchase
+    try {
+        Preferences::Save();
+    } catch (...) {  // the reward is in memory only: the store must keep the purchase until a later replay
+        _verifiedUndelivered[IdentityOf(purchase)] = purchase;
+        throw;
+    }
     return true;
 }
 
@@ -144,7 +149,6 @@ IAPManager::Outcome IAPManager::DecideGrant(const Purchase& purchase, const Vali
     }
     UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key));
     if (!key.empty() && PendingOfferRewardKey(productId) == key) ClearParkedOffer();
-    saves.Commit();
     if (presentUi && productId != ProductCatalogue::ConveyorSpeed) ShowSuccessUI();
     return Outcome::Accepted;
 }

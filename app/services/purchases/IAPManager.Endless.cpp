@@ -122,7 +122,6 @@ bool IAPManager::TryDeliverValidatedEndlessPurchase(const Purchase& purchase) {
             LogWarning("[IAPManager] Unmatched Endless transaction quarantined; it remains unacknowledged for review.");
         return false;
     }
-    saves.Commit();
     return true;
 }
 

@@ -64,7 +64,6 @@ bool IAPManager::TrySettleRestoration(const Purchase& purchase, const Validation
         return false;
     }
     UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key) && verdict.has_value());
-    saves.Commit();
     return true;
 }
 

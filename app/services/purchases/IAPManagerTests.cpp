@@ -9,6 +9,7 @@
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/standin/StandInRemote.h"
+#include "tests/play/FullDisk.h"
 #include "tests/play/PurchaseTest.h"
 
 static bool ShowsLoading() { return FindFirst<IAPLoadingPopup>(); }
@@ -63,6 +64,27 @@ TEST_CASE("purchase: killed at any moment, the player gets what was paid for onc
         CHECK(game.BoostersAt(2) == boosters + hasPaid * 4);
     }
     CHECK((paid > 3 && paid < 9));
+}
+
+TEST_CASE("purchase: a disk that fills up during the payment keeps the purchase with the store until there is room") {
+    PurchaseTest game;
+    bool isKilled = false;
+    SUBCASE("and the game goes on") {}
+    SUBCASE("and the game is killed") { isKilled = true; }
+    StandInValidator::Get().answerSeconds = 1;
+    REQUIRE((game.Store().BuyProduct("coin1_zubrik") && game.RunUntil("unconfirmed 1", 2)));
+    {
+        const FullDisk disk;
+        game.Wait(3);
+        CHECK(game.Told() == "yes ");
+        CHECK(game.CoinsGained() == 1000);
+        CHECK(game.Is("unconfirmed 1"));
+        if (isKilled) game.End(true);
+    }
+    if (isKilled) game.Arrive();
+    else game.Do("home");
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 1000);
 }
 
 TEST_CASE("purchase: one that was granted but never confirmed is only confirmed") {
