@@ -119,8 +119,9 @@ void WeeklyObjectivesManager::ResetWinStreakMissions() {
     Publish(changes);
 }
 
-// The day is noted before the player has joined, too, and counts once they do.
+// The day is noted before the player has joined, too, and counts once they do. One before the week is a wrong clock's.
 void WeeklyObjectivesManager::TrackDailyLogin() {
+    if (OfferPopupTime::UtcNow() < cycleStartUtc) return;
     const SavesTogether save;
     const std::string today = OfferPopupTime::UtcNow().ToText("yyyy-MM-dd");
     const bool isNewDay = std::ranges::count(currentData.loginDates, today) == 0;

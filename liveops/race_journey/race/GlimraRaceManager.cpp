@@ -242,10 +242,17 @@ void GlimraRaceManager::RacePreviewed() {
     SaveData();
 }
 
+// By a device clock that was set back a race that runs hasn't begun; what weekday it is then says nothing.
+bool GlimraRaceManager::IsYetToBegin() const {
+    int64_t trusted = 0;
+    return Config() && currentData.isStarted && !OfferPopupTime::TryGetTrustedUnixNowSeconds(trusted) &&
+           currentData.endTime > AdvanceTimeStampUTCNow(Config()->eventDuration);
+}
+
 void GlimraRaceManager::CheckScheduleExpiration() {
     if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
     if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
-    if (!Schedule::IsScheduleTimeReady() || Schedule::IsFeatureScheduledNow(Schedule::RACE)) return;
+    if (!Schedule::IsScheduleTimeReady() || Schedule::IsFeatureScheduledNow(Schedule::RACE) || IsYetToBegin()) return;
     if (TryPayWhatIsOwed()) ResetRaceOnScheduleEnd();
 }
 

@@ -90,6 +90,7 @@ private:
     bool IsTimeUp() const;  // and nobody has ended it
     void EndWhatIsOver();
     bool TryPayWhatIsOwed();
+    bool IsYetToBegin() const;
     void OnScheduleChanged();
     void OnActiveSceneChanged(Scene* scene);
     void OnLevelComplete(bool isWin);

@@ -153,6 +153,18 @@ TEST_CASE("race: a restart with a clock that is ahead costs nothing once a serve
     CHECK(Data().completedLevels == 4);
 }
 
+TEST_CASE("race: a clock that is set back to other days for a while costs nothing") {
+    Racing game;
+    game.Win(4);
+    for (int days : {-1, 1}) {
+        game.Skip(days * Day, false);
+        RaceOnMondaysOnly();
+        game.Wait(1.1f);
+    }
+    CHECK(Race().IsActive());
+    CHECK(Data().completedLevels == 4);
+}
+
 TEST_CASE("race: the end of its days resets it and closes the hub") {
     Racing game;
     RaceOnMondaysOnly();
