@@ -142,9 +142,13 @@ TEST_CASE("what the service sent applies, and is there offline next time") {
     CHECK(game.Hub().remoteLevelsList.levels.size() == 2);
     CHECK(game.Hub().LoadedConfig()->name == "MainLevels");
 
+    Files::Write(game.file.path + "/AppSettings.json", R"({ "version": "1.5.0" })");
+    setenv("ZUBRIK_SETTINGS", game.file.path.c_str(), 1);       // an update came, but no network
     game.SetRemote("{ \"offline\": true }");
     game.Kill();
     REQUIRE(game.ReachesMenu());
+    unsetenv("ZUBRIK_SETTINGS");
+    CHECK(OfferIapRemoteRewardRegistry::TryGet("kit")->coinAmount == 9);
     CHECK(game.Hub().baseEconomy.defaultCoin == 111);
     CHECK(game.Hub().collectionBar->milestones.size() == 1);
     CHECK(game.Hub().remoteBoosterConfig->boosters[1] == BoosterTypes::MoveBlockedBucket);
