@@ -179,23 +179,37 @@ void WeeklyObjectivesManager::StartNewCycle() {
 }
 
 // A device clock that was set back says nothing against the week that it left: that one goes on once its days are here.
+static std::vector<WeeklyObjectivesData> LeftWeeks() {
+    return LoadStoredRecord<std::vector<WeeklyObjectivesData>>(
+        WeeklyObjectivesManager::LeftWeeksKey, "WeeklyObjectivesManager")
+        .value_or(std::vector<WeeklyObjectivesData>());
+}
+
+static bool HasBegun(const WeeklyObjectivesData& week) {
+    const std::optional<DateTime> start = ParseCycleStart(week.cycleStartDateStr);
+    return start && *start <= OfferPopupTime::UtcNow();
+}
+
 void WeeklyObjectivesManager::LeaveWeekAhead() const {
-    const std::optional<DateTime> start = ParseCycleStart(currentData.cycleStartDateStr);
-    if (start && *start > OfferPopupTime::UtcNow() && !Preferences::HasKey(LeftWeekKey))
-        Preferences::SetText(LeftWeekKey, ToJson(currentData));
+    if (!ParseCycleStart(currentData.cycleStartDateStr) || HasBegun(currentData)) return;
+    std::vector<WeeklyObjectivesData> weeks = LeftWeeks();
+    weeks.push_back(currentData);
+    constexpr size_t most = 5;
+    if (weeks.size() > most) weeks.erase(weeks.begin());
+    Preferences::SetText(LeftWeeksKey, ToJson(weeks));
 }
 
 bool WeeklyObjectivesManager::ReturnToLeftWeek() {
-    std::optional<WeeklyObjectivesData> left =
-        LoadStoredRecord<WeeklyObjectivesData>(LeftWeekKey, "WeeklyObjectivesManager");
-    const std::optional<DateTime> start = left ? ParseCycleStart(left->cycleStartDateStr) : std::nullopt;
-    if (!start || *start > OfferPopupTime::UtcNow()) return false;
-    Preferences::DeleteKey(LeftWeekKey);
-    left->localPendingRewards = std::move(currentData.localPendingRewards);
-    left->hasSeenTutorial |= currentData.hasSeenTutorial;
-    left->participationCount = currentData.participationCount;
-    currentData = std::move(*left);
-    cycleStartUtc = *start;
+    std::vector<WeeklyObjectivesData> weeks = LeftWeeks();
+    const auto found = std::ranges::find_if(weeks, &HasBegun);
+    if (found == weeks.end()) return false;
+    found->localPendingRewards = std::move(currentData.localPendingRewards);
+    found->hasSeenTutorial |= currentData.hasSeenTutorial;
+    found->participationCount = currentData.participationCount;
+    currentData = std::move(*found);
+    cycleStartUtc = *ParseCycleStart(currentData.cycleStartDateStr);
+    weeks.erase(found);
+    Preferences::SetText(LeftWeeksKey, ToJson(weeks));
     TakeTable();
     return true;
 }
@@ -219,7 +233,7 @@ bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishe
     std::optional<SavesTogether> save;
     if (!finishedTable) save.emplace();  // nothing is owed: also a full disk lets the player in
     const auto checkpoint = std::tuple(currentData, cycleStartUtc, pendingLocalRewardCount);
-    const std::string leftWeek = Preferences::GetText(LeftWeekKey);
+    const std::string leftWeeks = Preferences::GetText(LeftWeeksKey);
     try {
         if (finishedTable) CaptureRolloverRewards(*finishedTable);
         else LeaveWeekAhead();
@@ -229,8 +243,7 @@ bool WeeklyObjectivesManager::TryBeginWeek(const WeeklyObjectivesConfig* finishe
     } catch (const std::exception& error) {
         std::tie(currentData, cycleStartUtc, pendingLocalRewardCount) = checkpoint;
         TakeTable();
-        if (leftWeek.empty()) Preferences::DeleteKey(LeftWeekKey);
-        else Preferences::SetText(LeftWeekKey, leftWeek);
+        Preferences::SetText(LeftWeeksKey, leftWeeks);
         try {
             PersistLocalRewardJournal();
         } catch (const std::exception& second) {

@@ -31,7 +31,7 @@ class WeeklyObjectivesManager : public Component {
 public:
     static constexpr const char* SAVE_KEY = "WeeklyObjectivesPlayerData";
     static constexpr const char* LevelInProgressKey = "WeeklyObjectivesLevelInProgress";
-    static constexpr const char* LeftWeekKey = "WeeklyObjectivesLeftWeek";  // one that a clock set back left
+    static constexpr const char* LeftWeeksKey = "WeeklyObjectivesLeftWeeks";  // by a clock that was set back
 
     static PerRun<Ref<WeeklyObjectivesManager>> instance;
     static PerRun<std::string> LastLoadSourceDescription;       // where the table came from, for testers

@@ -275,9 +275,10 @@ TEST_CASE("a clock that is set back for a while takes nothing from the week that
     CHECK(game.Coins() == coins);
 
     goTo(-30, "2025-12-01");
-    goTo(40, "2026-01-12");                     // its days went by meanwhile
+    goTo(-7, "2025-11-24");
+    goTo(47, "2026-01-12");                     // its days went by meanwhile
     CHECK(game.Coins() > coins);
-    CHECK(game.Sent("live_ops_eventcompleted") == 2);
+    CHECK(game.Sent("live_ops_eventcompleted") == 3);       // each of the three weeks, once
 }
 
 TEST_CASE("a damaged week is set aside") {
