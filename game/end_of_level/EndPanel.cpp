@@ -57,6 +57,8 @@ TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(
 // ---- life
 
 // The first result is shown before the panel starts, so its price is set here.
+static constexpr float ReactionSeconds = 0.25f;
+
 void EndPanel::OnWake() {
     FullFeatureLevelsFromInitializer();
     if (InitializeManager::instance) addSpaceCost = InitializeManager::instance->baseEconomy.playOn;
@@ -114,6 +116,7 @@ void EndPanel::UnlockEndLevelContinue() {
     SetContinueButtonInteractable(true);
 }
 bool EndPanel::LockContinue() {
+    if (Time::UnscaledNow() < wonAt + ReactionSeconds) return false;    // it was meant for the board
     if (isRestartButtonPressed) {
         LogInfo("Buton zaten basılmış, işlem engellendi");
         return false;
@@ -139,6 +142,7 @@ void EndPanel::Success() {
     if (doubleAmountText) doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(2 * reward));
     if (UIManager::instance) UIManager::instance->DidWin = true;
     Show(success);
+    wonAt = Time::UnscaledNow();
     Appear(0.5f);
     ShowFeatureProgress(level);
     if (auto* ladder = success.self->GetInChildren<GlimraRush::GlimraRushSuccessMultiplier>(true))

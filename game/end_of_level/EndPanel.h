@@ -180,6 +180,7 @@ private:
     int lastFeaturePercent = 0;  // as shown by this panel; the next one counts on from there
     bool isOneTimeFailButton = false;  // the present loss has its answer
     bool isRestartButtonPressed = false;
+    double wonAt = -1;  // unscaled; a press that comes sooner than the player can have seen the screen doesn't count
     AwaitedPurchase offerPurchase;
     Routine interstitialGuard, rewardedGuard;
     Callback<void(bool)> rewardedCompletion;  // none once it has been called

@@ -65,6 +65,8 @@ TEST_CASE("a video doubles the reward; one that isn't seen to the end leaves the
     const int coins = GameManager::instance->money;
     game.Do("tap 0 0");
     REQUIRE(game.RunUntil("visible DoubleIt", 30));
+    game.Do("press DoubleIt");                  // a finger that was still busy with the board starts no video
+    game.Wait(0.3f);
     StandIns::Ads().nextAnswer = StandInAds::Answer::Closed;
     game.Do("press DoubleIt");
     game.Wait(2);
@@ -83,6 +85,7 @@ TEST_CASE("a video that never reports back doesn't hold the player for ever") {
     GameManager::instance->level = 11;
     game.Do("tap 0 0");
     REQUIRE(game.RunUntil("visible DoubleIt", 30));
+    game.Wait(0.3f);
     StandIns::Ads().nextAnswer = StandInAds::Answer::Silent;
     game.Do("press DoubleIt");
     game.Wait(10);

@@ -7,7 +7,10 @@
 
 PLAY_WORD(outcome, "win | loss") {  // the level that is open ends so, at once
     if (!game.RunUntil("playing", 10)) throw PlayFailure("no level is being played");
-    if (words.Text() == "win") return LevelManager::instance->Success();
+    if (words.Text() == "win") {
+        LevelManager::instance->Success();
+        return game.Wait(0.3f);                 // the player looks first
+    }
     LevelManager::instance->OnFail(FailType());
     if (!EGPController::IsAnyPopupOpen()) return UIManager::instance->endPanel->OnPressGiveUp();
     EGPController::Instance->NotifyNoMoreReviveAndSendGameFinishIfNeeded();  // past all offers to go on

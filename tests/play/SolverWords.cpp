@@ -68,7 +68,7 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
         errors.ExpectNone();
         ExpectNoneLost();
         moves.Expect(game);
-        if (manager->isSuccess) return;
+        if (manager->isSuccess) return game.Wait(0.3f);         // the player looks first
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
         if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);
         if (lostFor > 3) throw PlayFailure("the level is lost:" + DescribeLeft());
