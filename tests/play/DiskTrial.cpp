@@ -170,11 +170,13 @@ static void Recover(const DiskTrial& trial, const std::string& folder) {
     if (const std::string problems = Ledger::Problems(); problems != "balanced") balance += problems + "\n";
     if (trial.isOnline) {
         player.Wait(3);
-        player.Do("device 1 as user-1");
+        // Not the first one, where the disturbed game could save nothing of its sign-in.
+        const std::string user = player.Print("user");
+        player.Do("device 1 as " + user);
         player.Come();
-        player.RunUntil("user user-1", 5);
+        player.RunUntil("user " + user, 5);
         player.Wait(3);
-        balance += player.Print("user") + " on a new phone:\n" + Balance(player, trial);
+        balance += "on a new phone:\n" + Balance(player, trial);
     }
     if (!player.Errors().empty()) balance += "errors:\n" + player.Errors();
     Files::Write(folder + "/balance", balance);
