@@ -1,6 +1,7 @@
 #include "game/board/obstacles/CandyBox.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/physics/Physics.h"
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
@@ -117,6 +118,7 @@ void CandyBox::FinalDestruction() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level || !level->TryGetGrid(startPos, start)) return;
     start->isWall = false;
+    Get<Collider>()->SetEnabled(false);         // it shrinks for a while, and toggles look round them for free space
     Release(0);
     LookAtBoardAgain();                         // a way has opened
     level->CheckFail();

@@ -20,6 +20,7 @@ TEST_CASE("a candy bar frees its buckets from the far end, one for each cell bes
         . O P K
         L L L L
         belt Oval R20 G20 B20 Y20
+        bucket 2 0 { "isToggle": true }
         candyBoxes { "row": 1, "column": 0, "direction": 3, "candyNumber": 3 })");
     CHECK(Held() == "1,1 1,2 1,3");
     game.Do("tap 0 3");
@@ -32,7 +33,7 @@ TEST_CASE("a candy bar frees its buckets from the far end, one for each cell bes
     game.Do("tap 0 0");
     CHECK(Held() == "");
     CHECK(game.RunUntil("cell 1 0 empty", 1));
-    CHECK(game.Is("free 2 0"));                 // over the cell of the wrapper
+    CHECK(game.Is("free 2 0"));                 // over the cell of the wrapper, though that still shrinks
     game.Wait(2);
     CHECK(game.Errors() == "");
 }
