@@ -40,7 +40,7 @@ struct Books {
     std::string product;                        // placement of the purchase that is being reported
     int64_t purchases = 0;                      // delivered ones, by the reports
     bool wasAway = false;                       // another device was played since, so the account may be ahead
-    Amounts gained{};                           // told since the account was last asked
+    Amounts gained{}, spent{};                  // told since the account was last asked; spent is negative
     Ref<LevelManager> ended, reported;  // the attempt at a level whose end events and analytics have heard of
 };
 std::map<std::string, Books> allBooks;  // by save folder
@@ -57,7 +57,7 @@ bool isClosed = false;
 void Enter(Item item, int64_t amount, const std::string& what) {
     Books& books = Mine();
     books.owed[item] += amount;
-    books.gained[item] += std::max<int64_t>(amount, 0);
+    (amount > 0 ? books.gained : books.spent)[item] += amount;
     books.entries.push_back(Format("{0}  {1}{2} {3}  {4}", DateTime::UtcNow().ToText("MM-dd HH:mm:ss"),
         amount > 0 ? "+" : "", int(amount), names[item], what));
 }
@@ -235,13 +235,14 @@ StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
 
 // ---- the online account
 
-// Its record has replaced what this device had, and what was gained here meanwhile may come on top.
+// Its record has replaced what this device had, and what was gained and spent here meanwhile may come on top.
 void TakeOver(const Account& account) {
     Books& books = Mine();
     const Amounts owned = Owned();
     if (!Differences(owned, books.owed).empty())
         for (size_t item = 0; item < Minutes; item++)
-            if (owned[item] < account.least[item] || owned[item] > account.most[item] + books.gained[item])
+            if (owned[item] < account.least[item] + books.spent[item] ||
+                owned[item] > account.most[item] + books.gained[item])
                 books.problems += Format("\nfrom the account {0} {1}, though it had {2}", int(owned[item]), names[item],
                     int(account.least[item]));
     books.owed = owned;
@@ -260,7 +261,7 @@ FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account"
     Account& account = accounts[user];
     if (economy.HasConfirmedBackup()) {
         account = {books.owed, books.owed};
-        books.gained = {};
+        books.gained = books.spent = {};
     }
     for (size_t item = 0; item < ItemCount; item++) {
         account.least[item] = std::min(account.least[item], books.owed[item]);
