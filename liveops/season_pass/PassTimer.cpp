@@ -197,8 +197,7 @@ void PassTimer::InitializeSeasonState() {
     isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
     currentSeasonIndex = PassStore::GetInt(LastSeasonKey, -1);  // so that one that ended meanwhile is closed now
     UpdateSeasonState();
-    if (!IsRunNotStarted() && GetRemainingTime() <= TimeSpan() && !OfferPopupTime::IsTrustedTimeOnItsWay())
-        isSeasonExpired = true;
+    isSeasonExpired |= IsCurrentSeasonExpired();
     LoadCurrentSeasonStateIfNeeded();
 }
 

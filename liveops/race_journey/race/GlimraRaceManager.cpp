@@ -62,12 +62,19 @@ void GlimraRaceManager::LoadData() {
     EndWhatIsOver();
 }
 
-// The remote settings say how long the player must wait then, and come with the schedule.
+// The remote settings say how long the player must wait then, and come with the schedule. Nothing ends by the device's
+// clock while a server's time is on its way.
 void GlimraRaceManager::EndWhatIsOver() {
     if (!Schedule::IsScheduleTimeReady()) return;
+    if (std::exchange(wasAbandoned, false)) EndStartedRace();
+    if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     CheckScheduleExpiration();
-    const bool isLost = std::exchange(wasAbandoned, false) && currentData.isStarted;
-    if ((!isLost && !IsTimeUp()) || !TryPayWhatIsOwed()) return;
+    if (currentData.endTime < CurrentTimeStampUTCNow()) EndStartedRace();
+    LimitCooldown();
+}
+
+void GlimraRaceManager::EndStartedRace() {
+    if (!currentData.isStarted || !TryPayWhatIsOwed()) return;
     EndRace();
     SaveData();
 }
@@ -101,7 +108,6 @@ void GlimraRaceManager::Tick() {
     if (hasChanged) onDataUpdate(currentData);
     wasScheduled = isScheduled;
     wasAvailable = isAvailable;
-    LimitCooldown();
     if (Schedule::IsScheduleTimeReady()) RecoverClaimedRaceReward();  // nothing can be reported before
     onTimerUpdate(int(currentData.endTime - CurrentTimeStampUTCNow()));
 }
@@ -170,10 +176,6 @@ bool GlimraRaceManager::IsLockedByLevelForJourneyRacePresentationPreview() const
 bool GlimraRaceManager::IsActive() const {
     return currentData.isStarted && IsAvailableNow() && CurrentTimeStampUTCNow() < currentData.endTime;
 }
-bool GlimraRaceManager::IsTimeUp() const {
-    return currentData.isStarted && currentData.endTime < CurrentTimeStampUTCNow() &&
-           !OfferPopupTime::IsTrustedTimeOnItsWay();
-}
 bool GlimraRaceManager::IsCompleted() const { return IsActive() && currentData.completedLevels >= TotalLevels(); }
 bool GlimraRaceManager::CanStart() const {
     return !IsLockedByLevel() && !currentData.isStarted && !IsInSeasonCooldown();
@@ -229,7 +231,6 @@ void GlimraRaceManager::EndRace() {
 // One that began by a clock which has been set back since would last for as long as that clock was ahead.
 void GlimraRaceManager::LimitCooldown() {
     if (!Config() || currentData.isStarted) return;
-    if (!Schedule::IsScheduleTimeReady() || OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     const int64_t latest = AdvanceTimeStampUTCNow(std::max(Config()->eventDuration, Config()->failureCooldownDuration));
     if (currentData.endTime <= latest) return;
     currentData.endTime = latest;
@@ -250,9 +251,8 @@ bool GlimraRaceManager::IsYetToBegin() const {
 }
 
 void GlimraRaceManager::CheckScheduleExpiration() {
-    if (!currentData.isStarted && currentData.completedLevels <= 0 && !currentData.wasStarted) return;
-    if (OfferPopupTime::IsTrustedTimeOnItsWay()) return;
-    if (!Schedule::IsScheduleTimeReady() || Schedule::IsFeatureScheduledNow(Schedule::RACE) || IsYetToBegin()) return;
+    const bool hasRaced = currentData.isStarted || currentData.wasStarted || currentData.completedLevels > 0;
+    if (!hasRaced || IsYetToBegin() || Schedule::IsFeatureScheduledNow(Schedule::RACE)) return;
     if (TryPayWhatIsOwed()) ResetRaceOnScheduleEnd();
 }
 

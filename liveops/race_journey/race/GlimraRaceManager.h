@@ -60,7 +60,6 @@ public:
     void SetPause(bool isPause);
     void RacePreviewed();  // the player has seen how it went
     void ClearPendingLevelResultPresentation() { lastLevelStatus = LevelStatus::None; }
-    void CheckScheduleExpiration();
     void ResetRaceOnScheduleEnd();
 
     // ---- the prize
@@ -87,8 +86,9 @@ protected:
 private:
     Routine KeepTicking();
     void Tick();
-    bool IsTimeUp() const;  // and nobody has ended it
     void EndWhatIsOver();
+    void EndStartedRace();
+    void CheckScheduleExpiration();
     bool TryPayWhatIsOwed();
     bool IsYetToBegin() const;
     void OnScheduleChanged();
