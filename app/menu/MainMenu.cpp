@@ -105,8 +105,8 @@ void MainMenu::OnDisable() { DataManager::OnProgressionChanged->Remove(this, &Ma
 
 void MainMenu::OnDestroy() { MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(false); }
 
-// New players start with some coins. The mark stands in both files: who has lost the preferences isn't new. Where they
-// are there, they know better: an account that came to this device may never have had its coins.
+// New players start with some coins. The mark stands in both files, for who has lost the preferences isn't new. The
+// backup's counts only then: an account that came to this device may never have had its coins.
 void MainMenu::GiveDefualtValueToPlayer() {
     const char* given = ConstString::DEFUALT_GIVEN;
     if (!Preferences::HasKey(given) && Preferences::Backup().GetInt(given) == 1) Preferences::SetInt(given, 1);

@@ -42,7 +42,7 @@ void IdentityPackage::Initialize() {
     identityService = std::make_shared<Nakama::IdentityService>(
         std::make_shared<UserAuthProviderSelector>(*customProviders), keychain);
     DravikServices::Add<IIdentityService>(*identityService);
-    // So reports and purchases name the player as his account does.
+    // So reports and purchases name the player as their account does.
     Blackboard::SetLive("userId", [] { return JsonValue(IdentityService()->GetMavrinId()); });
 }
 

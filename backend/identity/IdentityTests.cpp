@@ -99,7 +99,7 @@ TEST_CASE("a reset gives the device new ids for good") {
     CHECK(after.legacy == before.legacy);
 }
 
-TEST_CASE("reports name the player as his account does") {
+TEST_CASE("reports name the player as their account does") {
     SdkTest game;
     const auto reported = [] { return Blackboard::Get<std::string>("userId", ""); };
     CHECK(reported() == ReadIds().mavrin);

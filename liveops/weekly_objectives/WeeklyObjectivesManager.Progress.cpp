@@ -54,7 +54,7 @@ int WeeklyObjectivesManager::GetClaimableCount() const {
 
 // ---- counting
 
-// Until the remote settings have come, the table in force is the built-in one, whose places hold other missions.
+// Not before the remote settings have come: they may switch the missions off, and give the table to a week without one.
 bool WeeklyObjectivesManager::IsCounting() const {
     return IsTableReady() && config->isActive && currentData.isStarted && !IsEventEnded();
 }

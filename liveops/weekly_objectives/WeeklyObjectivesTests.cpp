@@ -9,8 +9,8 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyTest.h"
-#include "tests/play/TimeServer.h"
 #include "tests/play/FullDisk.h"
+#include "tests/play/TimeServer.h"
 
 using namespace WeeklyObjectives;
 using Manager = WeeklyObjectivesManager;

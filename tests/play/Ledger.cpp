@@ -91,14 +91,14 @@ void HearEventReward(const JsonValue& context) {
     const Item item = ItemNamed(context["item_name"].AsText());
     if (item == ItemCount) return;
     if (IsToldOnce(event, item)) Enter(item, Units(context), event);
-    if (event == "weekly_missions") return;  // several missions pay the same
+    if (event == "weekly_missions")
+        return;  // several missions pay the same, and a chest reports the highest one reached
 
     std::string id = event;
     for (const char* key :
         {"run_id", "participation_count", "stage_number", "milestone_level", "reward_track_type", "item_name"})
         if (const JsonValue* value = context.Find(key)) id += " " + value->ToText();
     if (event == "daily_bonus") id += DateTime::UtcNow().ToText(" yyyy-MM-dd");
-    if (event == "weekly_missions") return;  // its chests report the highest one reached, not themselves
     Books& books = Mine();
     if (++books.rewards[id] == 2) books.problems += "\npaid twice: " + id;
 }

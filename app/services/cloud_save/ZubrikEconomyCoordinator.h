@@ -11,7 +11,8 @@ namespace VroskTemplate::NakamaIntegration {
 
 // The cloud save of coins, boosters and settings; one for the run, and nobody waits for it.
 // After a sign-in it reads the account's record and keeps the newer of that and the local backup, joins the two when
-// another device has written meanwhile, or seeds the record. Every change that PlayerChanges tells of goes into the backup at once, and to the server soon after.
+// another device has written meanwhile, or seeds the record. Every change that PlayerChanges tells of goes into the
+// backup at once, and to the server soon after.
 class ZubrikEconomyCoordinator : public Living {
 public:
     static ZubrikEconomyCoordinator& Get();

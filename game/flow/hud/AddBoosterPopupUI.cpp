@@ -67,7 +67,6 @@ void AddBoosterPopupUI::LookUpPack() {
     price = key == 0   ? economy.addExtraSlotPriceInGame
             : isAsMove ? economy.addMoveBlockedPriceInGame
                        : economy.addFillABackPriceInGame;
-    price = std::max(price, 0);
 }
 
 bool AddBoosterPopupUI::RefreshRewardedButton() {
