@@ -57,8 +57,6 @@ TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(
 // ---- life
 
 // The first result is shown before the panel starts, so its price is set here.
-static constexpr float ReactionSeconds = 0.25f;
-
 void EndPanel::OnWake() {
     FullFeatureLevelsFromInitializer();
     if (InitializeManager::instance) addSpaceCost = InitializeManager::instance->baseEconomy.playOn;
@@ -116,7 +114,8 @@ void EndPanel::UnlockEndLevelContinue() {
     SetContinueButtonInteractable(true);
 }
 bool EndPanel::LockContinue() {
-    if (Time::UnscaledNow() < wonAt + ReactionSeconds) return false;    // it was meant for the board
+    constexpr float reactionSeconds = 0.25f;
+    if (Time::UnscaledNow() < wonAt + reactionSeconds) return false;    // it was meant for the board
     if (isRestartButtonPressed) {
         LogInfo("Buton zaten basılmış, işlem engellendi");
         return false;
