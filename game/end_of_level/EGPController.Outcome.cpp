@@ -97,6 +97,7 @@ void EGPController::TryRestartFromLevelFailed() {
     if (_loseRestartInProgress || isLeaving || !LifeSystem::Instance || !GameManager::instance) return;
     if (!HasPlayableLife()) return OpenPopup(EGPPopupId::LevelFailedZeroHealthPopup);
     _loseRestartInProgress = true;
+    NotifyNoMoreReviveAndSendGameFinishIfNeeded();
     EventsAtStake::TellLevelRetried();
     if (!LoseInterstitialPolicy::ShouldAttemptFromCurrentGameState()) return CompleteLevelFailedRestart();
     retryAfterAd = InterstitialFailsafeRunner::ShowRoutine(

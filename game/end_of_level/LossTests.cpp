@@ -254,8 +254,9 @@ TEST_CASE("a race and a streak each add their warning to the popups after a loss
             if (popup == "RaceWarning") CHECK(UiTest::TextOf("Steps/Text").starts_with("0/"));
             game.Do("press " + popup + (popup == "Blocked" ? "/Card/GiveUp" : "/Card/Close"));
         }
-        game.Do("until visible LevelFailed/Card/TryAgain within 2");
-        game.Do("expect lives 4");
+        for (const char* line : {"until visible LevelFailed/Card/TryAgain within 2", "expect lives 4",
+                 "press LevelFailed/Card/TryAgain", "until sent game_start 2 within 9", "expect sent game_finish 1"})
+            game.Do(line);
     }
 }
 
