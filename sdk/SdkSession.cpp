@@ -89,7 +89,9 @@ void SdkSession::Begin() {
     Store();
 
     PublishSession();
-    Blackboard::Set("idfa", record.advertisingId);
+    Blackboard::SetLive("idfa", [] {            // nobody gets it from a player who hasn't agreed
+        return JsonValue(Blackboard::Get("adsConsentGiven", false) ? session->record.advertisingId : "");
+    });
     Blackboard::Set("idfv", record.developerDeviceId);
     Blackboard::Set("hasLimitedAdTracking", false);
     Blackboard::Set("dvkVersion", sdkVersion);
@@ -178,7 +180,7 @@ static DvkParamsBridge::Params SessionParams() {
         {"best_score", text(int64_t(record.bestScore))},
         {"win_rate", NumberText(record.gamesFinished ? double(record.gamesWon) / record.gamesFinished : 0)},
         {"level", record.level}, {"user_id", Blackboard::Get<std::string>("userId", "")},
-        {"advertising_id", record.advertisingId}, {"developer_device_id", record.developerDeviceId},
+        {"advertising_id", Blackboard::Get<std::string>("idfa", "")}, {"developer_device_id", record.developerDeviceId},
         {"adjust_ad_Id", Blackboard::Get<std::string>("adid", "")}, {"session_id", session->id},
         {"dvk_version", sdkVersion}, {"locale", Device::Language()}, {"device_model", Device::Model()},
         {"device_manufacturer", Device::Manufacturer()}};

@@ -88,7 +88,6 @@ private:
     }
 
     KelEventBasicParameters BasicParameters() const {
-        const bool adsConsent = Blackboard::Get("adsConsentGiven", false);
         return {
             .dvkVersion = BoardText("dvkVersion"),
             .userId = BoardText("userId"),
@@ -104,10 +103,10 @@ private:
             .model = model,
             .developerDeviceId = BoardText("idfv"),
             .androidScope = 1,                  // the id is this app's alone
-            .adsConsentGiven = adsConsent,
+            .adsConsentGiven = Blackboard::Get("adsConsentGiven", false),
             .analyticsConsentGiven = true,
             .platform = PlatformUtils::PlatformString(),
-            .advertisingId = adsConsent ? BoardText("idfa") : "",
+            .advertisingId = BoardText("idfa"),
             .limitAdTracking = Blackboard::Get("hasLimitedAdTracking", false),
             .currentLevel = SdkSession::Level(),
             .firstAppLaunchDate = DateTimeExtension::ToIsoFormat(SdkSession::InstalledAt()),

@@ -186,7 +186,7 @@ TEST_CASE("a player who never closes the app counts for the server as one who do
     CHECK(std::stoi(facts.at("last_active_since")) >= 86400);
 }
 
-TEST_CASE("a player who refuses statistics leaves no events") {
+TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody gets the advertising id") {
     SdkTest sdk("everything_on", [] {
         StandIns::Privacy().region.mustAsk = true;
         StandIns::Privacy().answer = {};
@@ -196,6 +196,7 @@ TEST_CASE("a player who refuses statistics leaves no events") {
     REQUIRE(Dravik::InitResult());
     TrackerTest::Track();
     CHECK(TrackerTest::LinesPerFile().empty());
+    CHECK(DvkParamsBridge::GetDvkParamsAsync().Result().at("advertising_id") == "");
 }
 
 TEST_CASE("a batch reaches a web server as one JSON list, and a refused connection has no status") {
