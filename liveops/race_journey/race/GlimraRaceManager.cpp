@@ -109,7 +109,9 @@ void GlimraRaceManager::Tick() {
     wasScheduled = isScheduled;
     wasAvailable = isAvailable;
     if (Schedule::IsScheduleTimeReady()) RecoverClaimedRaceReward();  // nothing can be reported before
-    onTimerUpdate(int(currentData.endTime - CurrentTimeStampUTCNow()));
+    int seconds;
+    RemainTimeInSeconds(seconds);
+    onTimerUpdate(seconds);
 }
 
 void GlimraRaceManager::OnScheduleChanged() {
@@ -147,8 +149,18 @@ int GlimraRaceManager::ParticipateCount() { return Preferences::GetInt(Participa
 int GlimraRaceManager::MaxWinStreakEver() { return Preferences::GetInt(MaxWinStreakKey); }
 int64_t GlimraRaceManager::CurrentTimeStampUTCNow() { return OfferPopupTime::OfferUnixNowSeconds(); }
 
+// The end of the days of racing; none where every day is one.
+static int64_t LastRaceDayEnd() {
+    const int64_t end = Schedule::GetCurrentScheduleWindowEndUnix(Schedule::RACE);
+    return end && !Schedule::IsFeatureScheduledOnDay(Schedule::RACE, DateTime::FromUnixSeconds(end).DayOfWeek())
+               ? end
+               : INT64_MAX;
+}
+
+// A race doesn't outlast its days, whatever its own deadline is.
 bool GlimraRaceManager::RemainTimeInSeconds(int& seconds) const {
-    seconds = int(currentData.endTime - CurrentTimeStampUTCNow());
+    const int64_t end = currentData.isStarted ? std::min(currentData.endTime, LastRaceDayEnd()) : currentData.endTime;
+    seconds = int(end - CurrentTimeStampUTCNow());
     return true;
 }
 

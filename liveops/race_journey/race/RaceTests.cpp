@@ -171,6 +171,9 @@ TEST_CASE("race: the end of its days resets it and closes the hub") {
     game.Win(2);
     game.Press("RaceButton");
     REQUIRE(game.Sees(Track, 1));
+    int seconds;
+    REQUIRE(Race().RemainTimeInSeconds(seconds));
+    CHECK(seconds <= 16 * 3600);                // to midnight, not to the deadline tomorrow
     game.Skip(17 * 60);
     CHECK(!Data().isStarted);
     CHECK(Data().completedLevels == 0);
