@@ -85,6 +85,7 @@ void AddBoosterPopupUI::OnClick_BuyBooster() {
     SavesTogether saves;
     GameManager::instance->AddMoney(-price, true);
     ReportItem(ItemIAP::Coins, -price, 1, list.GetBoosterAddPopupPlacement(boosterType));
+    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddSoftCurrencyUsed(price);
     BoosterManager::instance->AddBooster(boosterType, count);
     ReportItem(list.GetBoosterIAP(boosterType), count, price, list.GetBoosterBuyPlacement(boosterType));
 }
