@@ -114,10 +114,8 @@ const ProductReward* IAPManager::GetProductByID(const std::string& productId) co
 const ProductReward* IAPManager::FindRowOrOldRow(const std::string& productId) const {
     const ProductReward* row = GetProductByID(productId);
     if (row || !productId.starts_with("new_")) return row;
-    row = GetProductByID(
+    return GetProductByID(
         productId == ProductCatalogue::OnceStarterPack ? ProductCatalogue::StarterPack : productId.substr(4));
-    if (row) LogInfo("[IAPManager] {0} takes the reward of {1}", productId, row->productId);
-    return row;
 }
 
 static void EnsureOfferRemoteRegistryFallbackIfEmpty() {
@@ -136,7 +134,10 @@ static std::optional<ProductReward> BuildProductRewardFromRemote(const OfferIapR
 }
 
 std::optional<ProductReward> IAPManager::GetProductReward(const std::string& productId) const {
-    if (const ProductReward* row = FindRowOrOldRow(productId)) return *row;
+    if (const ProductReward* row = FindRowOrOldRow(productId)) {
+        if (row->productId != productId) LogInfo("[IAPManager] {0} takes the reward of {1}", productId, row->productId);
+        return *row;
+    }
     if (!OfferIapIds::IsManagedOfferProduct(productId)) return std::nullopt;
     EnsureOfferRemoteRegistryFallbackIfEmpty();
     return BuildProductRewardFromRemote(Registry::TryGet(productId));

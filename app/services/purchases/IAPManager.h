@@ -70,6 +70,7 @@ public:
     // ---- what products bring
     std::optional<ProductReward> GetProductReward(const std::string& productId) const;  // with all fallbacks
     const ProductReward* GetProductByID(const std::string& productId) const;  // the table's own row only
+    const ProductReward* FindRowOrOldRow(const std::string& productId) const;  // what a card of the shop shows
     std::optional<ProductReward> GetOfferVisualSnapshot(
         const std::string& productId) const;  // Buy All: its three tiers together
     bool ShopProductGrantsLifeMinutes(const std::string& productId) const;
@@ -175,7 +176,6 @@ private:
 
     // The reward table: IAPManager.cpp.
     void OnActiveSceneChanged(Scene* scene);
-    const ProductReward* FindRowOrOldRow(const std::string& productId) const;
     std::optional<ProductReward> BuildBuyAllMasterVisualSnapshot() const;
     static void ValidateCoinPackProductType(const Purchase& purchase);
     static void TakeBackWhatIsOwned();  // after the loss of the preferences

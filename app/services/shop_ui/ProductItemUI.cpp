@@ -36,7 +36,7 @@ void ProductItemUI::Write(Label* label, const std::string& text) const {
 }
 
 void ProductItemUI::RefreshProductTexts() {
-    const ProductReward* product = IAPManager::Instance ? IAPManager::Instance->GetProductByID(productID) : nullptr;
+    const ProductReward* product = IAPManager::Instance ? IAPManager::Instance->FindRowOrOldRow(productID) : nullptr;
     if (!product) return;
     const int coins = product->coinAmount;
     Write(coinText, coins < 1        ? ""

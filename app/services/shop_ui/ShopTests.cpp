@@ -103,13 +103,15 @@ TEST_CASE("shop: opened without a network, it gets its prices when the store com
 TEST_CASE("shop: cards tell what their product brings") {
     ShopTest game;
     game.Store().SetNewProducts(R"({"productRewards": [{"productId": "new_smallbundle_zubrik", "coinAmount": 12500,
-        "moveBlockedBucketAmount": 3, "lifeMinute": 119}, {"productId": "new_coin1_zubrik", "coinAmount": 999}]})");
+        "moveBlockedBucketAmount": 3, "lifeMinute": 119}, {"productId": "new_coin1_zubrik", "coinAmount": 999},
+        {"productId": "coin2_zubrik", "coinAmount": 888}]})");
     game.ReloadMenu();
     CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Coins/Text") == "12 500");
     CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Lives/Text") == "1h");
     CHECK(UiTest::TextOf("LayoutB/Packs/Pages/Content/Small/Things/Second/Text") == "3x");
     CHECK_FALSE(game.Has("LayoutB/Packs/Pages/Content/Small/Things/First"));
     CHECK(UiTest::TextOf("LayoutB/Coins/Coin1/Amount") == "999");
+    CHECK(UiTest::TextOf("LayoutB/Coins/Coin2/Amount") == "888");  // without a row of its own it brings the old one's
     CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
     CHECK(ProductItemUI::ReturnMinuteLife(0) == "");
 }

@@ -19,7 +19,7 @@ TYPE_TABLE(CoinPurchasePopup, Panel, FIELD(pack), FIELD(buyButton), FIELD(cancel
 Routine CoinPackCard::KeepTextsCurrent() {
     for (;;) {
         IAPManager* store = IAPManager::Instance;
-        const ProductReward* product = store ? store->GetProductByID(ProductId()) : nullptr;
+        const ProductReward* product = store ? store->FindRowOrOldRow(ProductId()) : nullptr;
         if (product) amountText->SetText(ThousandsApart(product->coinAmount));
         const std::string price = store && store->IsInitialized() ? store->GetProductPriceString(ProductId()) : "";
         const bool hasPrice = !price.empty() && price != IAPManager::NoPriceText;
