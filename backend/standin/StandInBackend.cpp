@@ -179,8 +179,13 @@ void StandInBackend::Save() {
     for (const auto& [name, service] : services) ofServices.Set(name, service->Save());
     std::string text = state.ToText(true);
     if (text == saved) return;
-    Files::Write(file, text);
-    saved = std::move(text);
+    try {
+        Files::Write(file, text);
+        saved = std::move(text);
+        isBehind = false;
+    } catch (const Exception& error) {  // no server stops for a player's full disk
+        if (!std::exchange(isBehind, true)) LogWarning("[StandInBackend] {0}", error.Message());
+    }
 }
 
 // ---- In a run of the game

@@ -132,6 +132,7 @@ private:
 
     mutable std::recursive_mutex lock;
     std::string file, saved;
+    bool isBehind = false;  // the file, after a failed write
     std::map<std::string, std::unique_ptr<StandInService>> services;
     std::map<std::string, Callback<std::string(const ReceivedCall&)>> handlers;
 
