@@ -11,6 +11,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
 #include "game/flow/SoundManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 
 #include <algorithm>
 #include <cmath>
@@ -85,7 +86,8 @@ void LevelLadder::Advance() {
     const Color outline = std::exchange(number->look.outline, numbers[1]->Get<Label>()->look.outline);
     if (Object* lid = frontTub->Find("Lid")) lid->SetActive(true);
     show(0);
-    Tweens::Value(0, 1, 0.6f, show).SetDelay(0.45f).SetEase(Ease::InOutCubic).SetTarget(frontTub).OnComplete([=, this] {
+    step = &Tweens::Value(0, 1, 0.6f, show).SetDelay(0.45f).SetEase(Ease::InOutCubic).SetTarget(frontTub);
+    step->OnComplete([=, this] {
         front->SetSharedMaterial(color);
         number->look.outline = outline;
         OpenFrontTub();
@@ -105,6 +107,10 @@ void LevelLadder::OpenFrontTub() {
 // ---- the camera
 
 void LevelLadder::OnLateFrame() {
+    if (step) {                                 // nobody would see it below an offer or an event
+        if (MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty()) step->Resume();
+        else step->Pause();
+    }
     Aim();
     MakeRoomForBanner();
 }

@@ -24,6 +24,7 @@ private:
     void Aim();
     void MakeRoomForBanner();
     void OpenFrontTub();
+    Ref<Tween> step;                            // to the next level
     float lift = 0;
     Vector4 aimedFor{-1};                       // display size, lower edge of the safe area, place of the page
 };

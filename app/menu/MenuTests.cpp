@@ -207,6 +207,18 @@ TEST_CASE("after a won level the next tub comes to the front, and Play needn't w
     CHECK(game.RunUntil("scene SampleScene", 2));
 }
 
+TEST_CASE("the next tub comes once nothing covers the menu any more") {
+    TestGame game;
+    for (const char* step : {"set level 20", "until scene MainMenu within 2", "wait 1"}) game.Do(step);
+    const auto distance = [] { return FindObject("Ladder/Current")->Position().z; };
+    const float atRest = distance();
+    GameManager::instance->LevelUp();
+    for (const char* step : {"scene MainMenu", "press MissionsButton", "wait 3"}) game.Do(step);
+    CHECK(distance() > atRest + 1);
+    for (const char* step : {"press Missions/Card/Close", "wait 3"}) game.Do(step);
+    CHECK(distance() == doctest::Approx(atRest));
+}
+
 TEST_CASE("a message rises and goes, and a new one takes its place") {
     TestGame game;
     OpenMenu(game);
