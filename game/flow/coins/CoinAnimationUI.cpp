@@ -4,6 +4,7 @@
 #include "engine/tween/Tween.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include <algorithm>
 #include <cmath>
 
@@ -52,6 +53,7 @@ void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
         0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true)
         .SetTarget(this);     // the counters have jumped ahead
     flight.Fly(object, from, to, coins, [=](int landed) {
+        SoundManager::Play("Collect Coin");
         if (landed == 1 && to) PulseCounter(to);
         BusSystem::OnCoinSimulate(before + int(std::lrint(float(balance - before) * float(landed) / float(coins))));
         if (landed == coins && onComplete) onComplete();

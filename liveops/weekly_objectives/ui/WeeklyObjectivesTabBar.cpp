@@ -255,6 +255,7 @@ void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callbac
 }
 
 void TabBar::OnTokensLanded() {
+    SoundManager::Play("Collect");
     flightsUnderWay--;
     RefreshProgressBar();
     RefreshLockStates();
