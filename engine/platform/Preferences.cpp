@@ -378,7 +378,7 @@ void PreferenceFile::HoldSaves() { state->holds++; }
 void PreferenceFile::ReleaseSaves(bool save) {
     if (--state->holds == 0 && std::exchange(state->wasSaveAsked, false) && save) state->Save();
 }
-bool PreferenceFile::IsNewFailure() { return !std::exchange(state->isFailureKnown, true); }
+bool PreferenceFile::NoteFailure() { return !std::exchange(state->isFailureKnown, true); }
 bool PreferenceFile::AreSavesHeld() const { return state->holds > 0; }
 
 static std::string InSaveFolder(const char* name) {
@@ -417,7 +417,7 @@ bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unread
 
 // Every save fails while the disk is full; one line tells it.
 static void LogNewFailure(const Exception& error) {
-    if (Preferences::File().IsNewFailure()) LogError("[Preferences] {0}", error.Message());
+    if (Preferences::File().NoteFailure()) LogError("[Preferences] {0}", error.Message());
 }
 
 void SaveOrLog() {

@@ -28,7 +28,7 @@ public:
     void Detach();  // from now on in memory only
     void Save();  // IOException when it fails: nothing is lost, and it can be tried again
     void SaveLightly();  // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
-    bool IsNewFailure();  // after a failed save: the first call since one succeeded
+    bool NoteFailure();  // of a save; true for the first since one succeeded
     void HoldSaves();  // until ReleaseSaves, Save only notes that it was called; see SavesTogether
     void ReleaseSaves(bool save = true);  // false forgets the calls
     bool AreSavesHeld() const;
