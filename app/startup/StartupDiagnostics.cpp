@@ -75,6 +75,8 @@ static void EnsureSessionExists(Entries& entries) {
     if (std::none_of(entries.begin(), entries.end(), IsHeader)) AddSession(entries);
 }
 
+static PerRun<bool> isBehind;                   // the last save failed, which one line tells
+
 template <class Change> static void ChangeAndSave(Change change) {
     try {
         Entries& entries = EnsureLoaded();
@@ -82,9 +84,11 @@ template <class Change> static void ChangeAndSave(Change change) {
         TrimSessions(entries);
         Preferences::SetText(SaveKey, Join(entries, "\n"));
         Preferences::SaveLightly();
+        isBehind = false;
     } catch (...) {
-        LogWarning("[StartupDiagnostics] Could not persist startup breadcrumb: {0}",
-            TypeNameOfError(std::current_exception()));
+        if (!std::exchange(*isBehind, true))
+            LogWarning("[StartupDiagnostics] Could not persist startup breadcrumb: {0}",
+                TypeNameOfError(std::current_exception()));
     }
 }
 

@@ -79,19 +79,26 @@ std::string AndroidBackedUpGuidStorage::Load() {
     return cached = stored;
 }
 
-static bool FailWith(const char* error) {
-    Log().Error(error);
+bool AndroidBackedUpGuidStorage::FailToSave(const char* error) {
+    if (!std::exchange(unsavedLogged, true)) Log().Error(error);
     return false;
 }
 
 bool AndroidBackedUpGuidStorage::Save(const std::string& id) {
     if (!IsOnMainThread()) return false;
-    if (!Open()) return FailWith("[AndroidBackedUpGuidStorage] Sticky id NOT saved: SharedPreferences unavailable.");
+    if (!Open()) return FailToSave("[AndroidBackedUpGuidStorage] Sticky id NOT saved: SharedPreferences unavailable.");
     if (!bridge->PutString(StickyIdKey, id))
-        return FailWith("[AndroidBackedUpGuidStorage] Sticky id NOT saved: SharedPreferences.commit() returned false.");
+        return FailToSave(
+            "[AndroidBackedUpGuidStorage] Sticky id NOT saved: SharedPreferences.commit() returned false.");
+    unsavedLogged = false;
     cached = id;
     Log().Info("[AndroidBackedUpGuidStorage] Sticky id saved to mavrin_identity prefs.");
     return true;
+}
+
+static bool FailWith(const char* error) {
+    Log().Error(error);
+    return false;
 }
 
 bool AndroidBackedUpGuidStorage::Delete() {

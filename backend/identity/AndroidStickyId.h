@@ -35,10 +35,11 @@ private:
     bool Open();
     void WarnUnavailable(const std::string& reason);
     void CheckBackupAllowed();
+    bool FailToSave(const char* error);         // says it once, until a save succeeds
 
     std::shared_ptr<IDeviceBridge> bridge;
     std::string cached;                         // as last loaded or saved
-    bool isOpen = false, unavailableLogged = false;
+    bool isOpen = false, unavailableLogged = false, unsavedLogged = false;
     std::atomic<bool> offMainThreadLogged = false;
 };
 

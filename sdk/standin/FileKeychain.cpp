@@ -65,7 +65,7 @@ void FileKeychain::Save() {
         Files::Write(folder + "/keychain", Crypto::Encrypt(all.ToText(), fileKey));
         isBehind = false;
     } catch (const Exception& error) {
-        CoreLogger::Core().Warn("The keychain can't be written; secrets stay in memory. " + error.Message());
-        isBehind = true;
+        if (!std::exchange(isBehind, true))
+            CoreLogger::Core().Warn("The keychain can't be written; secrets stay in memory. " + error.Message());
     }
 }
