@@ -307,7 +307,8 @@ void MainMenu::AdsAddLife() {
 void MainMenu::ShowShopPanel() {
     if (!shopPanel) return;
     shopPanel->CheckNoAds();
-    if (!PuzzleAnalytics::Instance) return;
+    const bool isOpen = ScrollSnapRect::instance && ScrollSnapRect::instance->CurrentPage() == 0;
+    if (isOpen || !PuzzleAnalytics::Instance) return;       // its tab was pressed once more
     PuzzleAnalytics::Instance->IncrementShopOpen();
     PuzzleAnalytics::Instance->ShopCustomEvent();
 }
