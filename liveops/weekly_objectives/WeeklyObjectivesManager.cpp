@@ -263,6 +263,7 @@ bool WeeklyObjectivesManager::IsLockedByLevel() const {
 }
 
 void WeeklyObjectivesManager::JoinEvent() {
+    CheckCycleReset();  // the menu may have stood open since last week
     if (!config->isActive || currentData.isStarted) return;
     const SavesTogether save;
     currentData.isStarted = true;
