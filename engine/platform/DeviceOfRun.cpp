@@ -1,20 +1,15 @@
 // Ties the device to the run of the game: whether it reaches the outside world, where it
 // saves, and saving at pause and at the end.
-#include "engine/base/Log.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Http.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Run.h"
 
 static void SaveAll() {
-    for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) {
-        try {
-            file->Save();
-        } catch (...) {
-            LogCaughtException(nullptr, "saving preferences");
-        }
-    }
+    SaveOrLog(Preferences::File());
+    SaveOrLog(Preferences::Backup());
 }
 
 namespace {
@@ -38,5 +33,6 @@ static StartupHook openDevice(StartupPhase::Earliest, -1000, "device", [] {
     Run::pauseChanged->Add(+[](bool isPaused) {
         if (isPaused) SaveAll();
     });
+    Run::quitting->Add(&SaveAll);               // while what waits for it can still be told
 });
 static StartupHook checkSave(StartupPhase::Earliest, -950, "save", &Preferences::CheckSaveIsInReach);

@@ -1,5 +1,6 @@
 #include "engine/platform/Preferences.h"
 
+#include "engine/base/Callback.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
@@ -50,6 +51,7 @@ struct PreferenceFile::State {
     int holds = 0;
     bool wasSaveAsked = false;                  // while it was held
     bool isFailureKnown = false;
+    std::vector<Callback<void()>> whenSaved;
 
     ~State() { Close(); }
 
@@ -320,8 +322,13 @@ struct PreferenceFile::State {
 
     void Save(bool isLight = false) {
         wasSaveAsked = holds > 0;
+        if (holds) return;
         const bool mustSync = wasLight && !isLight;  // what light saves wrote, too
-        if (holds || (changed.empty() && !mustSync)) return;
+        if (!changed.empty() || mustSync) SaveChanges(isLight);
+        for (const Callback<void()>& call : std::exchange(whenSaved, {})) call();
+    }
+
+    void SaveChanges(bool isLight) {
         if (!path.empty()) {
             if (!database) Reopen();
             try {
@@ -373,6 +380,7 @@ void PreferenceFile::Detach() {
     state->path.clear();
 }
 void PreferenceFile::Save() { state->Save(); }
+void PreferenceFile::WhenSaved(Callback<void()> call) { state->whenSaved.push_back(std::move(call)); }
 void PreferenceFile::SaveLightly() { state->Save(true); }
 void PreferenceFile::HoldSaves() { state->holds++; }
 void PreferenceFile::ReleaseSaves(bool save) {
@@ -416,17 +424,18 @@ bool Preferences::IsSaveOutOfReach() { return !unreadPath->empty(); }
 bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unreadPath); }
 
 // Every save fails while the disk is full; one line tells it.
-static void LogNewFailure(const Exception& error) {
-    if (Preferences::File().NoteFailure()) LogError("[Preferences] {0}", error.Message());
+static void LogNewFailure(PreferenceFile& file, const Exception& error) {
+    if (file.NoteFailure()) LogError("[Preferences] {0}", error.Message());
 }
 
-void SaveOrLog() {
+void SaveOrLog(PreferenceFile& file) {
     try {
-        Preferences::Save();
+        file.Save();
     } catch (const Exception& error) {
-        LogNewFailure(error);
+        LogNewFailure(file, error);
     }
 }
+void SaveOrLog() { SaveOrLog(Preferences::File()); }
 
 SavesTogether::SavesTogether() {
     Preferences::File().HoldSaves();
@@ -450,6 +459,6 @@ SavesTogether::~SavesTogether() {
     try {
         Commit();
     } catch (const Exception& error) {
-        LogNewFailure(error);
+        LogNewFailure(Preferences::File(), error);
     }
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/fwd.h"
 #include <memory>
 #include <string>
 #include <string_view>
@@ -27,6 +28,8 @@ public:
     static bool CanBeRead(std::string path);  // at this moment; waits for no lock
     void Detach();  // from now on in memory only
     void Save();  // IOException when it fails: nothing is lost, and it can be tried again
+    // Once, at the next save that succeeds: for what tells of a change that comes again if it is never saved.
+    void WhenSaved(Callback<void()> call);
     void SaveLightly();  // outlives a kill of the game, but not surely a power cut; ten times as quick, for logs
     bool NoteFailure();  // of a save; true for the first since one succeeded
     void HoldSaves();  // until ReleaseSaves, Save only notes that it was called; see SavesTogether

@@ -77,12 +77,12 @@ void CollectionBarAnalytics::TryTrackEventCompleted() {
     if (!HasJoined() || Data().runId.empty()) return;
     const std::string key = "CollectionBar_LiveOps_EventCompleted_" + Data().runId;
     if (Preferences::GetInt(key) == 1) return;
-    Preferences::SetInt(key, 1);  // first: a crash rather loses the report than doubles it
-    SaveOrLog();
+    Preferences::SetInt(key, 1);
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     const int reached = HighestReachedMilestone();
     analytics->LiveOps_EventCompleted(Name, General(), Progression(reached), NoMultiplier, Currency(), reached,
         analytics->max_win_streak(), PuzzleAnalytics::TrackStatus::Free);
+    SaveOrLog();
 }
 
 }

@@ -22,11 +22,13 @@ bool IsRunning() {
 }
 const char* TrackName(bool isPremium) { return isPremium ? "Premium" : "Free"; }
 
-bool IsFirstTime(const std::string& flagKey) {
-    if (Preferences::GetInt(flagKey) == 1) return false;
+// Together with its flag, so that each season reports it once.
+void SendOnce(const std::string& flagKey, const std::string& name, JsonValue context) {
+    if (Preferences::GetInt(flagKey) == 1) return;
     Preferences::SetInt(flagKey, 1);
+    Analytics::EnsureLiveOpsContextKeys(context);
+    PuzzleAnalytics::SendWhenSaved(name, context);
     SaveOrLog();
-    return true;
 }
 
 JsonValue ContextOfTrack(int milestone, bool isPremium) {
@@ -95,7 +97,7 @@ bool Analytics::WasEventCompletedTrackedForDebug() { return Preferences::GetInt(
 // ---- the events
 
 void Analytics::TryTrackEventJoined() {
-    if (IsRunning() && IsFirstTime(JoinedKey(Season()))) SendEvent("live_ops_eventjoined", BuildSharedContext());
+    if (IsRunning()) SendOnce(JoinedKey(Season()), "live_ops_eventjoined", BuildSharedContext());
 }
 
 void Analytics::TrackImpressions(const std::string& trigger) {
@@ -136,7 +138,7 @@ void Analytics::TryTrackEventCompleted(std::optional<int> endedSeason) {
     if (!PassTimer::instance || (!endedSeason && !PassTimer::instance->IsCurrentSeasonExpired())) return;
     const int season = endedSeason.value_or(Season());
     const std::optional<std::string> runId = GetRunIdForSeason(season);
-    if (!runId || !IsFirstTime(CompletedKey(season))) return;
+    if (!runId) return;
     const int highest = PassProgression::StoredClaimedTier(season);
     const bool hadPremium = PassPurchaseManager::GetPurchasedForSeason(season);  // it need not be the loaded one
     JsonValue context = ContextOfTrack(highest, hadPremium);
@@ -144,7 +146,7 @@ void Analytics::TryTrackEventCompleted(std::optional<int> endedSeason) {
     context.Set("max_milestone_level", highest);
     context.Set("max_win_streak", Preferences::GetInt("max_win_streak"));
     context.Set("final_track_status", TrackName(hadPremium));
-    SendEvent("live_ops_eventcompleted", context);
+    SendOnce(CompletedKey(season), "live_ops_eventcompleted", context);
 }
 
 }

@@ -1,6 +1,7 @@
 // What the weekly missions report. A report that fails undoes nothing.
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/base/Log.h"
+#include "engine/platform/SaveOrLog.h"
 #include "game/flow/DataManager.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
@@ -47,6 +48,7 @@ void WeeklyObjectivesManager::TrackEventCompleted(
         analytics.LiveOps_EventCompleted(FeatureName, General(finished), Progression(reached), {1, 1},
             Currency(finished), reached, 0, PuzzleAnalytics::TrackStatus::Free);
     });
+    SaveOrLog();                                // the next week is saved before, and the report waits for a save
 }
 
 void WeeklyObjectivesManager::TrackMilestoneCompleted(int milestoneIndex) const {

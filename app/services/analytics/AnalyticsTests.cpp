@@ -4,10 +4,14 @@
 #include "engine/scene/Time.h"
 #include "game/flow/GameManager.h"
 #include "game/level/LevelData.h"
+#include "liveops/collection_bar/CollectionBarManager.h"
+#include "liveops/race_journey/journey/GlimraJourneyManager.h"
+#include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "liveops/tournament/GlimraRushManager.h"
 #include "sdk/Dravik.h"
 #include "sdk/analytics/AnalyticsEvents.h"
-#include "tests/play/TestGame.h"
-#include <doctest/doctest.h>
+#include "tests/play/EventTest.h"
+#include "tests/play/FullDisk.h"
 
 namespace {
 // A game in its menu, and what it reports from then on.
@@ -90,6 +94,7 @@ TEST_CASE("analytics: live events keep the order of their keys, and the keys wit
         R"("stage_number":null,"current_multiplier":1,"max_multiplier":5,"game_coin_balance":90,)"
         R"("liveops_currency_balance":null,"liveops_currency_collected":null,"liveops_currency_used":null,"pass_status":"Free"})");
     game.analytics->LiveOps_EventCompleted("glimra_journey", {}, {}, {}, {}, 3, 9, {}, 2, {}, "finished");
+    Preferences::Save();
     CHECK(game.Context().starts_with(
         R"({"name":"glimra_journey","max_milestone_level":3,"max_win_streak":9,"final_track_status":"null",)"));
     CHECK(game.Context().ends_with(R"("event_step":"finished"})"));
@@ -100,6 +105,45 @@ TEST_CASE("analytics: live events keep the order of their keys, and the keys wit
     DictionaryExtensions::AddRange(map, JsonValue::Object({{"b", 3}}), Replace);
     CHECK(map.ToText() == R"({"a":1,"b":3})");
     CHECK_THROWS_AS(DictionaryExtensions::AddRange(map, JsonValue::Object({{"a", 4}}), Throw), ArgumentException);
+}
+
+// The pass and four events that were joined.
+static void TestEndsOnFullDisk(bool isRaceDay, bool isKilled) {
+    CAPTURE(isRaceDay);
+    CAPTURE(isKilled);
+    constexpr int day = 24 * 60;
+    EventTest game("everything_on", 130);
+    if (!isRaceDay) game.Skip(3 * day);
+    game.Do("servertime");
+    if (isRaceDay) GlimraRace::GlimraRaceManager::instance->StartRace();
+    else GlimraJourney::Journey().OptIn();
+    GlimraRush::GlimraRushManager::instance->JoinEvent();
+    CollectionBar::CollectionBarManager::instance->JoinEvent();
+    {
+        const FullDisk disk;
+        game.Skip(15 * day, false);
+        game.Do("servertime");
+        game.Wait(3);
+        CHECK(game.Sent("live_ops_eventcompleted") == 0);
+        if (isKilled) game.End(true);
+        else GameManager::instance->level = 131;
+    }
+    if (isKilled) {
+        game.Reopen();
+        game.Do("servertime");
+        game.Wait(3);
+    } else {
+        game.Do("pause");                       // which saves
+    }
+    CHECK(game.Sent("live_ops_eventcompleted") == 4);
+    CHECK(game.Is("reported live_ops_eventcompleted game_level 130"));
+    game.Reopen();
+    game.Wait(3);
+    CHECK(game.Sent("live_ops_eventcompleted") == 0);
+}
+TEST_CASE("analytics: ends of events that a full disk couldn't save are reported once, as they were") {
+    for (bool isRaceDay : {true, false})
+        for (bool isKilled : {true, false}) TestEndsOnFullDisk(isRaceDay, isKilled);
 }
 
 TEST_CASE("analytics: attribution hears of milestone levels and of each purchase, the first five by name") {

@@ -1,5 +1,7 @@
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/Callback.h"
+#include "engine/platform/Preferences.h"
 #include "sdk/Dravik.h"
 
 namespace {
@@ -13,10 +15,18 @@ JsonValue Merged(std::initializer_list<JsonMember> ownKeys, const auto&... recor
     return context;
 }
 
-void Send(const char* eventName, JsonValue context, const std::string& eventStep = "") {
+JsonValue WithStep(JsonValue context, const std::string& eventStep) {
     if (!eventStep.empty()) context.Set("event_step", eventStep);
-    Dravik::TrackCustomEventWithContext(eventName, context);
+    return context;
 }
+
+void Send(const char* eventName, JsonValue context, const std::string& eventStep = "") {
+    Dravik::TrackCustomEventWithContext(eventName, WithStep(std::move(context), eventStep));
+}
+}
+
+void PuzzleAnalytics::SendWhenSaved(const std::string& eventName, const JsonValue& context) {
+    Preferences::File().WhenSaved([=] { Dravik::TrackCustomEventWithContext(eventName, context); });
 }
 
 void PuzzleAnalytics::LiveOps_EventJoined(const std::string& name, const LOGeneral& general,
@@ -58,12 +68,12 @@ void PuzzleAnalytics::LiveOps_EventCompleted(const std::string& name, const LOGe
     int maxWinStreakEver, std::optional<TrackStatus> finalTrackStatus, std::optional<int> maxStageCompleted,
     std::optional<int> tournamentPlacement, const std::string& eventStep) {
     const char* track = !finalTrackStatus ? "null" : finalTrackStatus == TrackStatus::Premium ? "Premium" : "Free";
-    Send("live_ops_eventcompleted",
-        Merged({{"name", name}, {"max_milestone_level", maxMilestone}, {"max_win_streak", maxWinStreakEver},
-                   {"final_track_status", track}, {"max_stage_completed", ValueOrNull(maxStageCompleted)},
-                   {"tournament_placement", ValueOrNull(tournamentPlacement)}},
-            general, progression, multiplier, currency),
-        eventStep);
+    SendWhenSaved("live_ops_eventcompleted",
+        WithStep(Merged({{"name", name}, {"max_milestone_level", maxMilestone}, {"max_win_streak", maxWinStreakEver},
+                            {"final_track_status", track}, {"max_stage_completed", ValueOrNull(maxStageCompleted)},
+                            {"tournament_placement", ValueOrNull(tournamentPlacement)}},
+                     general, progression, multiplier, currency),
+            eventStep));
 }
 
 void PuzzleAnalytics::LiveOps_IAPRewarded(const std::string& name, const LOGeneral& general,

@@ -199,6 +199,9 @@ public:
     void IAPPurchaseEvent(bool isConsumable);
 
     // ---- live events: PuzzleAnalytics.LiveOps.cpp; the records are in LiveOpsRecords.h
+    // An end comes again after a restart if it couldn't be saved. So its report, with the values of this moment,
+    // goes out with the next save that succeeds: call it before the end is saved.
+    static void SendWhenSaved(const std::string& eventName, const JsonValue& context);
     struct LOGeneral;
     struct LOProgression;
     struct LOMultipliers;

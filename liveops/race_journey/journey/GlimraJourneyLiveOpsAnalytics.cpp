@@ -91,10 +91,10 @@ void GlimraJourneyLiveOpsAnalytics::TryTrackEventCompleted(int maxStageCompleted
     const std::string marker = Format("glimra_journey_event_completed_{0}", General().runID());
     if (Preferences::GetInt(marker) == 1) return;
     Preferences::SetInt(marker, 1);
-    SaveOrLog();
     const auto stageNumber = maxStageCompleted1Based >= 1 ? std::optional(maxStageCompleted1Based) : std::nullopt;
     Service()->LiveOps_EventCompleted(Name, General(), Progression(maxMilestoneLevel, stageNumber), {}, Currency(),
         maxMilestoneLevel, GlimraJourneyManager::MaxWinStreakEver(), {}, maxStageCompleted1Based, {}, "finished");
+    SaveOrLog();
 }
 
 std::string GlimraJourneyLiveOpsAnalytics::NormalizeBoosterItemName(const std::string& boosterTypeStr) {
