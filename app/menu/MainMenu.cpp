@@ -196,11 +196,6 @@ void MainMenu::UpdatePlayButtonSprite() {
 
 // ---- into the level
 
-bool MainMenu::IsBusy() const {
-    const Popup* lives = Chosen(getMoreLifePanel, getMoreLifePanelGroupB);
-    return _playTransitionInProgress || (lives && lives->object->IsActive());
-}
-
 void MainMenu::BeginPlayTransition() {
     _playTransitionInProgress = true;
     StartupDiagnostics::Record(

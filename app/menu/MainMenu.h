@@ -35,7 +35,6 @@ public:
 
     void UpdateLevelBoxes();
     static bool IsRemotePolishGroupB();         // the player has the second look
-    bool IsBusy() const;                        // it offers lives, or leads into a level
     void RefreshOfferHud();
     void RefreshNoAdsOffer() { UpdateBaloons(); }
     void AddMoney(int amount);                  // for developers

@@ -24,6 +24,12 @@ constexpr Blocker blockers[] = {{MenuFeature::Offers, "OfferCanvas(panel active)
     {MenuFeature::Rush, "GlimraRush(active)"}, {MenuFeature::CollectionBar, "CollectionBar(active)"},
     {MenuFeature::Missions, "WeeklyMissions(active)"}, {MenuFeature::WeeklyObjectives, "WeeklyObjectives(active)"}};
 
+// The player is on the way into a level, or looks at something that belongs to no feature.
+std::string ReasonOfTheMenu() {
+    if (!state->s_transientModalReasons.empty()) return "TransientModal:" + state->s_transientModalReasons.back();
+    return MainMenu::instance && MainMenu::instance->IsPlayTransitionInProgress() ? "Play(transition)" : "";
+}
+
 bool HasTokenGain(MenuFeature feature) {
     const IMainMenuFeature* found = MainMenuPopupCollision::Find(feature);
     return found && found->HasTokenGainToShow();
@@ -42,7 +48,7 @@ bool MainMenuPopupCollision::IsShowing(MenuFeature feature) {
     return found && found->IsShowingOnMainMenu();
 }
 bool MainMenuPopupCollision::IsAnotherShowing(MenuFeature than) {
-    if (!state->s_transientModalReasons.empty() || (MainMenu::instance && MainMenu::instance->IsBusy())) return true;
+    if (!ReasonOfTheMenu().empty()) return true;
     for (int i = 0; i < MenuFeatureCount; i++)
         if (MenuFeature(i) != than && IsShowing(MenuFeature(i))) return true;
     return false;
@@ -106,7 +112,7 @@ std::string MainMenuPopupCollision::TryGetPresentationBlockReasonForLiveOps(cons
 }
 
 std::string MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig*) {
-    if (!state->s_transientModalReasons.empty()) return "TransientModal:" + state->s_transientModalReasons.back();
+    if (std::string reason = ReasonOfTheMenu(); !reason.empty()) return reason;
     for (const Blocker& blocker : blockers)
         if (IsShowing(blocker.feature)) return blocker.reason;
     return "";

@@ -50,7 +50,7 @@ public:
     static void SetAutoOfferMainMenuSequentialGateActive(bool isActive);
     static bool IsAutoOfferMainMenuSequentialGateActive();
 
-    // For short-lived screens that belong to no feature.
+    // For short-lived screens that belong to no feature: the component TransientModal does it.
     static void PushTransientModal(std::string_view reason);
     static void PopTransientModal();
 

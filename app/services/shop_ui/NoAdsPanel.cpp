@@ -4,19 +4,11 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
-#include "liveops/foundation/MainMenuPopupCollision.h"
 
 TYPE_TABLE(NoAdsPanel, Panel, FIELD(noAdsIcon), FIELD(closeBtn), FIELD(buyBtn), FIELD(productItem), METHOD(OpenPanel),
     METHOD(ClosePanel), METHOD(BuyNoAds));
 
 static constexpr float FadeSeconds = 0.3f;
-
-void NoAdsPanel::OnEnable() { MainMenuPopupCollision::PushTransientModal("NoAdsPanel"); }
-
-void NoAdsPanel::OnDisable() {
-    Panel::OnDisable();
-    MainMenuPopupCollision::PopTransientModal();
-}
 
 void NoAdsPanel::OnStart() {
     UiMoves::AnchoredMove(noAdsIcon, {0, -30}, 1)

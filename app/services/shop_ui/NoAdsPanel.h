@@ -18,9 +18,7 @@ public:
     Ref<ProductItemUI> productItem;
 
 protected:
-    void OnEnable() override;
     void OnStart() override;
-    void OnDisable() override;
 
 private:
     void OnPurchaseResult(bool isSuccess);

@@ -68,7 +68,7 @@ bool DailyBonusButton::TryOpen(PuzzleAnalytics::ImpressionTrigger trigger) {
     const Offer offer = TodaysOffer();
     if (!initialized || !IsActiveAndEnabled() || !panel || !menu || offer == Offer::WaitsForTheClock) return false;
     const bool isDue = offer == Offer::Ready && !panel->IsOpen();
-    if (isDue && (MainMenuPopupCollision::ShouldDeferDailyBonusOnMainMenu() || menu->IsBusy())) return false;
+    if (isDue && MainMenuPopupCollision::ShouldDeferDailyBonusOnMainMenu()) return false;
     pendingAutomaticPresentation = false;
     if (isDue) panel->Open(trigger);
     return isDue;

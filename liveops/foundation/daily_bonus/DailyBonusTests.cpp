@@ -105,3 +105,23 @@ TEST_CASE("the bonus holds the start sequence only while it can be seen or is ab
     CHECK(!MainMenuPopupCollision::IsAutoOfferMainMenuSequentialGateActive());
     CHECK(!game.Is("visible DailyBonus/Card/Title"));
 }
+
+TEST_CASE("the bonus doesn't open over what the player looks at, but after it") {
+    const char* cards[][3] = {{"press Rows/Language", "press Language/Card/Close", "press Tabs/Home"},
+        {"press Streak", "press StreakInfo/Card/Close", ""}, {"press TopBar/Lives", "press Lives/Card/Close", ""},
+        {"purchase coin1_zubrik", "until not purchasing within 30", ""}};
+    for (const auto& [open, close, home] : cards) {
+        INFO(open);
+        DailyGame game;
+        if (*home) game.Do("press Tabs/Settings");
+        game.Do("payment silent");
+        game.Do(open);
+        game.Wait(0.5f);
+        game.Do("servertime");
+        game.Wait(4);
+        CHECK(!game.Is("visible DailyBonus/Card/Title"));
+        game.Do(close);
+        game.Do(home);
+        CHECK(game.RunUntil("visible DailyBonus/Card/Title", 4));
+    }
+}
