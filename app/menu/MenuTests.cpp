@@ -242,8 +242,13 @@ TEST_CASE("coins of a reward fly to the coin counter, and are the player's even 
     CHECK(game.Is("text TopBar/Coins/Text 500"));
     CHECK(game.RunUntil("text TopBar/Coins/Text 550", 3));
     reward();
+    game.Wait(0.5f);
+    GameManager::instance->AddMoney(-400, true);            // is spent on the way
+    game.Wait(3);
+    CHECK(game.Is("text TopBar/Coins/Text 200"));
+    reward();
     game.Wait(0.1f);
     game.Kill();
     OpenMenu(game);
-    CHECK(game.Is("coins 600"));
+    CHECK(game.Is("coins 250"));
 }

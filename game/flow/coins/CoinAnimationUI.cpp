@@ -15,7 +15,7 @@ PerRun<Ref<CoinAnimationUI>> CoinAnimationUI::Instance;
 static int StoredCoins() { return DataManager::instance ? DataManager::instance->money : 0; }
 
 void CoinAnimationUI::OnStart() { BusSystem::OnCoinAdded->Add(this, &CoinAnimationUI::OnCoinAdded); }
-void CoinAnimationUI::OnCoinAdded() { Fly(StoredCoins(), nullptr); }
+void CoinAnimationUI::OnCoinAdded() { Fly(nullptr); }
 
 void CoinAnimationUI::SetStarterAndTargeter(Object* start, Object* target) {
     starter = start;
@@ -36,10 +36,13 @@ void CoinAnimationUI::PlayRewardAnimation(
     }
     SetStarterAndTargeter(start, target);
     lastCoinAmount = std::max(0, lastCoinAmount - amount);
-    Fly(StoredCoins(), onComplete);
+    Fly(onComplete);
 }
 
-void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
+// The balance may change on the way: coins are spent, others fly too, the account brings what another phone has won.
+void CoinAnimationUI::ShowLanded() const { BusSystem::OnCoinSimulate(StoredCoins() - coinsInTheAir); }
+
+void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     constexpr int coins = 5;
     const Ref<Object> from = std::exchange(starter, nullptr), given = std::exchange(targeter, nullptr);
     const Ref<Object> to = given ? given : coinTargetPoint;
@@ -48,14 +51,16 @@ void CoinAnimationUI::Fly(int balance, Callback<void()> onComplete) {
         if (onComplete) onComplete();
         return;
     }
-    const int before = lastCoinAmount;
+    const int gain = StoredCoins() - lastCoinAmount;
+    coinsInTheAir += gain;
     Tweens::DelayedCall(
-        0.01f, [before] { BusSystem::OnCoinSimulate(before); }, true)
+        0.01f, [this] { ShowLanded(); }, true)
         .SetTarget(this);     // the counters have jumped ahead
-    flight.Fly(object, from, to, coins, [=](int landed) {
+    flight.Fly(object, from, to, coins, [=, this](int landed) {
         SoundManager::Play("Collect Coin");
         if (landed == 1 && to) PulseCounter(to);
-        BusSystem::OnCoinSimulate(before + int(std::lrint(float(balance - before) * float(landed) / float(coins))));
+        coinsInTheAir -= gain * int64_t(landed) / coins - gain * int64_t(landed - 1) / coins;
+        ShowLanded();
         if (landed == coins && onComplete) onComplete();
     });
 }

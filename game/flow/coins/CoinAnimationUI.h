@@ -24,8 +24,10 @@ protected:
 
 private:
     void OnCoinAdded();
-    void Fly(int balance, Callback<void()> onComplete);
+    void Fly(Callback<void()> onComplete);
+    void ShowLanded() const;
 
     Ref<Object> starter, targeter;
     int lastCoinAmount = 0;  // what the counters show as the flight begins
+    int coinsInTheAir = 0;  // the player's already, but not counted yet
 };
