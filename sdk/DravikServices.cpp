@@ -5,14 +5,13 @@
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
 #include <mutex>
-#include <typeindex>
 #include <unordered_map>
 #include <vector>
 
 namespace {
 struct Registrations {
-    std::unordered_map<std::type_index, std::shared_ptr<void>> services;
-    std::vector<std::pair<std::type_index, Callback<void(const std::shared_ptr<void>&)>>> waiting;
+    std::unordered_map<const std::type_info*, std::shared_ptr<void>> services;
+    std::vector<std::pair<const std::type_info*, Callback<void(const std::shared_ptr<void>&)>>> waiting;
     ~Registrations() {
         auto last = std::move(services);
         services.clear();
@@ -28,9 +27,9 @@ void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void
     std::shared_ptr<void> replaced;             // goes after the lock
     {
         std::lock_guard guard(lock);
-        replaced = std::exchange(registrations->services[type], service);
+        replaced = std::exchange(registrations->services[&type], service);
         std::erase_if(registrations->waiting, [&](auto& entry) {
-            if (entry.first != type) return false;
+            if (entry.first != &type) return false;
             callbacks.push_back(std::move(entry.second));
             return true;
         });
@@ -46,7 +45,7 @@ void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void
 
 std::shared_ptr<void> DravikServices::FindService(const std::type_info& type) {
     std::lock_guard guard(lock);
-    auto found = registrations->services.find(type);
+    auto found = registrations->services.find(&type);
     return found == registrations->services.end() ? nullptr : found->second;
 }
 
@@ -58,7 +57,7 @@ std::shared_ptr<void> DravikServices::GetService(const std::type_info& type) {
 bool DravikServices::RemoveService(const std::type_info& type) {
     std::shared_ptr<void> removed;              // goes after the lock
     std::lock_guard guard(lock);
-    auto found = registrations->services.find(type);
+    auto found = registrations->services.find(&type);
     if (found == registrations->services.end()) return false;
     removed = std::move(found->second);
     registrations->services.erase(found);
@@ -69,9 +68,9 @@ void DravikServices::WhenRegistered(const std::type_info& type, Waiting callback
     std::shared_ptr<void> service;
     {
         std::lock_guard guard(lock);
-        auto found = registrations->services.find(type);
+        auto found = registrations->services.find(&type);
         if (found == registrations->services.end()) {
-            registrations->waiting.emplace_back(type, std::move(callback));
+            registrations->waiting.emplace_back(&type, std::move(callback));
             return;
         }
         service = found->second;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cxxabi.h>
-#include <typeindex>
 #include <unordered_map>
 
 constinit TypeRegistration* TypeRegistration::first = nullptr;
@@ -34,7 +33,7 @@ namespace {
 struct TypeIndex {
     std::vector<const TypeInfo*> all;
     std::unordered_map<std::string_view, const TypeInfo*> byName;       // none under a short name that several share
-    std::unordered_map<std::type_index, const TypeInfo*> byType;
+    std::unordered_map<const std::type_info*, const TypeInfo*> byType;
 
     TypeIndex() {
         for (const TypeRegistration* at = TypeRegistration::first; at; at = at->next) all.push_back(&at->table());
@@ -43,7 +42,7 @@ struct TypeIndex {
             if (!byName.emplace(type->name, type).second)
                 LogError("Two types are named {0}: one of them runs with the other's fields", type->name);
             if (type->baseOffset) LogError("{0} must name the base of its table first in its class", type->name);
-            byType.emplace(*type->type, type);
+            byType.emplace(type->type, type);
         }
         for (const TypeInfo* type : all)
             if (type->ShortName() != type->name && !byName.emplace(type->ShortName(), type).second) {
@@ -63,7 +62,7 @@ const TypeInfo* FindType(std::string_view name) {
     return found == Index().byName.end() ? nullptr : found->second;
 }
 const TypeInfo* FindType(const std::type_info& type) {
-    const auto found = Index().byType.find(type);
+    const auto found = Index().byType.find(&type);
     return found == Index().byType.end() ? nullptr : found->second;
 }
 std::vector<const TypeInfo*> AllTypes() { return Index().all; }

@@ -4,6 +4,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
+#include "engine/base/TextHash.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/SaveOrLog.h"
 #include <algorithm>
@@ -18,11 +19,6 @@ namespace {
 // The file itself is wrong, as opposed to a full disk, a lock or a missing right.
 struct DamagedFile : IOException {
     using IOException::IOException;
-};
-
-struct TextHash {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
 };
 }
 

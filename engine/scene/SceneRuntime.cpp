@@ -41,13 +41,16 @@ struct SceneRuntime::World {
 
     static void SortByOrder(std::vector<Component*>& list, size_t from = 0) {
         auto isEarlier = [](const Component* a, const Component* b) { return a->order < b->order; };
-        auto first = list.begin() + ptrdiff_t(from);
+        const auto first = list.begin() + ptrdiff_t(from);
         if (std::is_sorted(first, list.end(), isEarlier)) return;
-        // Nearly all have order 0 and only move up.
-        auto plain = std::stable_partition(first, list.end(), [](const Component* a) { return a->order < 0; });
-        auto late = std::stable_partition(plain, list.end(), [](const Component* a) { return a->order == 0; });
-        std::stable_sort(first, plain, isEarlier);
-        std::stable_sort(late, list.end(), isEarlier);
+        const auto hasOrder = [](const Component* a) { return a->order != 0; };
+        std::vector<Component*> others;         // nearly all have order 0 and only move up
+        std::copy_if(first, list.end(), std::back_inserter(others), hasOrder);
+        std::stable_sort(others.begin(), others.end(), isEarlier);
+        list.erase(std::remove_if(first, list.end(), hasOrder), list.end());
+        const auto late = std::find_if(others.begin(), others.end(), [](const Component* a) { return a->order > 0; });
+        list.insert(list.end(), late, others.end());
+        list.insert(list.begin() + ptrdiff_t(from), others.begin(), late);
     }
 };
 

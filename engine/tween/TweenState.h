@@ -22,9 +22,9 @@ enum class Way : uint8_t { Straight, Added, Swings, Path, Hops };
 // when a sequence goes back to its beginning.
 enum class Heard : uint8_t { All, Tweens, Nothing };
 
-// The inside of a tween. The first 64 bytes, one line of memory, are all that a plain move over time
-// needs in a frame; everything else goes through MoveTo.
-struct alignas(64) TweenState {
+// The inside of a tween. The first 64 bytes are all that a plain move over time needs in a frame;
+// everything else goes through MoveTo.
+struct TweenState {
     double loopStart = 0;                       // the clock's time at which the present loop began
     Object* object = nullptr;                   // none where something else is moved
     LifeHandle life;                            // the object's

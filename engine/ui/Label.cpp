@@ -39,7 +39,7 @@ TextLook Label::FullLook() const {
 
 const TextLayout& Label::Layout(Vector2 size) const {
     const TextOrder order{
-        text, FullLook(), font, sprites, size.x, size.y, align, anchor, wraps, maxLines, smallest, evenDigits};
+        text, look, font, sprites, size.x, size.y, align, anchor, wraps, maxLines, smallest, evenDigits};
     Kept& kept = size.y > 0 ? placed : measured;
     if (kept.order == order) return kept.layout;
     kept.text = text;

@@ -8,19 +8,22 @@
 #include "engine/base/JsonValue.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
+#include "engine/base/TextHash.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
 
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <unordered_map>
 
 TYPE_TABLE(LocalizedText, Component, FIELD(table), FIELD(key), FIELD(fallback), FIELD(variable), FIELD(variableName),
     FIELD(onUpdate), METHOD(Refresh));
 
 namespace {
-using Table = std::map<std::string, std::string, std::less<>>;
-using Tables = std::map<std::string, Table, std::less<>>;
+template <class T> using ByText = std::unordered_map<std::string, T, TextHash, std::equal_to<>>;
+using Table = ByText<std::string>;
+using Tables = ByText<Table>;
 
 struct TextState {
     std::string selected;

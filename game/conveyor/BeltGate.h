@@ -11,15 +11,12 @@ public:
     struct Place {
         float at = 0;                           // 0 to 1 on the path
         Ref<BeltGate> gate;
-        bool LiesBetween(float from, float to) const {      // on a closed path; less than half of it
-            if (to < from - 0.5f) to++;                     // wrapped
-            return (at < from ? at + 1 : at) < to;
-        }
+        bool LiesBetween(float from, float to) const { return (at < from ? at + 1 : at) < to; }  // to: past 1, too
     };
-    static uint32_t Changes();                  // how often gates came or went
-    static std::vector<Place> On(const Spline& path);       // those that the path runs through
+    static uint32_t Changes();  // how often gates came or went
+    static std::vector<Place> On(const Spline& path);  // those that the path runs through
 
 protected:
     void OnEnable() override;
-    void OnDisable() override;                  // whoever overrides these calls them too
+    void OnDisable() override;  // whoever overrides these calls them too
 };

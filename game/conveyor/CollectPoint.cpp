@@ -19,7 +19,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
-#include <glm/gtc/matrix_inverse.hpp>
+#include <glm/matrix.hpp>
 #include <utility>
 
 TYPE_TABLE(CollectPoint, Component);
@@ -163,7 +163,7 @@ void CollectPoint::OnFrame() {
         flight.end = Vector3(place[3]);
         const Vector3 control = (flight.start + flight.end) * 0.5f + Vector3(0, FlightHeight, 0);
         const Vector3 at = Lerp(Lerp(flight.start, control, t), Lerp(control, flight.end, t), t);
-        flight.unit->SetLocalPosition(Vector3(glm::affineInverse(place) * Vector4(at, 1)));
+        flight.unit->SetLocalPosition(glm::inverse(glm::mat3(place)) * (at - flight.end));
         if (flight.look) flight.look->lift = LiftOverRim(at.y - flight.bucket->Position().y, t);
         return false;
     });

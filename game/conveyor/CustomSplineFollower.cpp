@@ -24,7 +24,8 @@ struct CustomSplineFollower::Track {
     Ref<const Object> parent;                   // of the points; poses count from it
     uint32_t splinePose = 0, parentPose = 0;    // versions for which the poses hold
     float length = 0;
-    std::vector<Pose> poses;                    // at the ends of the pieces
+    int pieces = 1;
+    std::vector<Pose> poses;                    // at their ends
     std::vector<BeltGate::Place> gates;
     uint32_t gateChanges = 0;                   // for which the gates hold
     static PerRun<std::vector<std::shared_ptr<Track>>> all;
@@ -34,10 +35,10 @@ struct CustomSplineFollower::Track {
                (!points || parentPose == points->PoseVersion());
     }
     Pose At(float part) const {
-        const float pieces = float(poses.size() - 1), along = part * pieces;
-        const size_t piece = std::min(size_t(along), poses.size() - 2);
+        const float along = part * float(pieces);
+        const int piece = std::min(int(along), pieces - 1);
         const float share = along - float(piece);
-        const Pose &from = poses[piece], &to = poses[piece + 1];
+        const Pose &from = poses[size_t(piece)], &to = poses[size_t(piece) + 1];
         const Vector3 position = Lerp(from.position, to.position, share);
         if (from.rotation == to.rotation) return {position, from.rotation};
         return {position, glm::normalize(from.rotation * (1 - share) + to.rotation * share)};
@@ -69,7 +70,7 @@ std::shared_ptr<CustomSplineFollower::Track> CustomSplineFollower::TrackOf(Splin
     track->splinePose = path.object->PoseVersion();
     track->parentPose = parent ? parent->PoseVersion() : 0;
     track->length = Measure(path);
-    const int pieces = std::max(1, int(std::ceil(track->length / PieceLength)));
+    const int pieces = track->pieces = std::max(1, int(std::ceil(track->length / PieceLength)));
     const Quaternion turn = parent ? glm::conjugate(parent->Rotation()) : Quaternion(1, 0, 0, 0);
     for (int i = 0; i <= pieces; i++) {
         const float part = float(i) / float(pieces);
@@ -98,7 +99,7 @@ void CustomSplineFollower::SetPosition(float position) {
 void CustomSplineFollower::OnStart() { MoveToPosition(); }
 
 void CustomSplineFollower::OnFixedStep() {
-    if (!autoMove || !spline || Approximately(Time::Scale(), 0)) return;
+    if (!autoMove || !spline) return;
     const float before = currentPosition;
     Advance();
     MoveToPosition();
@@ -110,8 +111,9 @@ void CustomSplineFollower::TellGates(float before) {
         track->gateChanges = BeltGate::Changes();
         track->gates = BeltGate::On(*track->spline);
     }
+    const float now = currentPosition < before - 0.5f ? currentPosition + 1 : currentPosition;  // on a closed path
     for (size_t i = 0; i < track->gates.size(); i++)
-        if (const BeltGate::Place& place = track->gates[i]; place.LiesBetween(before, currentPosition) && place.gate)
+        if (const BeltGate::Place& place = track->gates[i]; place.LiesBetween(before, now) && place.gate)
             place.gate->OnPointPassed(object);
 }
 

@@ -116,8 +116,8 @@ TimeSpan PassTimer::GetTimeUntilRunStart() const { return TimeUntil(GetGlobalRun
 bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSpan(); }
 
 bool PassTimer::IsCurrentSeasonExpired() const {
-    const int64_t end = GetCurrentSeasonEndTimestamp();
-    return isFirstUnlockDone && end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
+    const int64_t end = isFirstUnlockDone ? GetCurrentSeasonEndTimestamp() : 0;
+    return end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
 }
 
 std::string PassTimer::FormatTime(TimeSpan span) { return PassTimerLocalization::GetFormattedTime(span); }
@@ -283,13 +283,13 @@ bool PassTimer::HasAlreadyClearedSeasonAdvancedForCurrentSeason() const {
 
 // In play a season only expires; the next one begins when its popup is closed, or the menu or a server brings the time.
 void PassTimer::OnFrame() {
-    if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired) || IsRunNotStarted()) return;
+    if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired)) return;
     if (IsCurrentSeasonExpired()) {
         if (GetCurrentTimestamp() == GetCurrentSeasonEndTimestamp()) return;  // the next season begins a second later
         Expire();
         return OnTimeChanged();
     }
-    if (Time::Now() < _nextTimeChangedAt) return;
+    if (Time::Now() < _nextTimeChangedAt || IsRunNotStarted()) return;
     _nextTimeChangedAt = Time::Now() + 1;
     if (!isFirstUnlockDone) UpdateSeasonState();
     if (GetRemainingTime() > TimeSpan()) OnTimeChanged();

@@ -14,7 +14,6 @@
 #include "game/level/FXPoolManager.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
-#include <cstdio>
 #include <glm/gtc/quaternion.hpp>
 
 static MetaLevel* Theme() { return LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr; }
@@ -168,9 +167,7 @@ void Bucket::SetText() {
                        : multiBox.isMultiBox && multiBox.mainBucket ? multiBox.mainBucket->percentText.Get()
                                                                     : nullptr;
     if (!label) return;
-    char text[16];
-    std::snprintf(text, sizeof text, "%.0f%%", double(percent));
-    label->SetText(text);
+    label->SetText(std::to_string(RoundToInt(percent)) + "%");
 }
 
 void Bucket::UpdateTextColor(BallTypes colorType) {
