@@ -61,6 +61,12 @@ std::vector<TierRow> Without(std::vector<TierRow> rows, const PassNumberSet& cla
     return rows;
 }
 
+void AddMissing(std::vector<TierRow>& rows, const std::vector<TierRow>& others) {
+    for (const TierRow& other : others)
+        if (std::ranges::find(rows, other.tier, &TierRow::tier) == rows.end()) rows.push_back(other);
+    std::ranges::sort(rows, {}, &TierRow::tier);
+}
+
 LedgerFile FilterLedgerRowsAlreadyClaimed(const LedgerFile& stored, int season) {
     LedgerFile left{season, stored.hadPremium, Without(stored.tiersFree, PassClaimSave::LoadFreeClaimed(season)), {}};
     if (PassPurchaseManager::GetPurchasedForSeason(season))
@@ -156,8 +162,11 @@ void Ledger::RebuildForSeasonFromProgression(int season) {
             UnclaimedTiers(progression->Table(), reached, true, PassClaimSave::LoadPremiumClaimed(season));
 
     // What was earned under another table stays owed.
-    if (const auto stored = LoadRaw(season); stored && ledger.IsEmpty())
-        if (LedgerFile left = FilterLedgerRowsAlreadyClaimed(*stored, season); !left.IsEmpty()) ledger = left;
+    if (const auto stored = LoadRaw(season)) {
+        const LedgerFile left = FilterLedgerRowsAlreadyClaimed(*stored, season);
+        AddMissing(ledger.tiersFree, left.tiersFree);
+        AddMissing(ledger.tiersPremium, left.tiersPremium);
+    }
     SaveRaw(ledger);
 }
 

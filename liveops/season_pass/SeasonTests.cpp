@@ -190,6 +190,20 @@ TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one doe
     CHECK(Ledger::HasUnclaimedForClaimPopup());
 }
 
+TEST_CASE("pass: a shorter table leaves owed what was reached under the longer one") {
+    PassGame game;
+    game.Tokens().AddTokens(60);
+    Files::Write(game.SaveFolder() + "/remote.json",
+        R"({ "RemotePassv225": { "passDataJson": { "tiers": [{ "freeRewards": [{ "type": 1, "amount": 5 }] }] } } })");
+    game.ComeBackOnDay(15);
+    REQUIRE(game.Tokens().Table()->TierCount() == 1);
+    int season = -1;
+    const auto owed = Ledger::BuildDataForClaimPopup(season);
+    REQUIRE(owed);
+    CHECK(owed->tiersFree.size() == 4);
+    CHECK(owed->tiersFree[0].rewards[0].amount == 5);
+}
+
 TEST_CASE("pass: who never opened it is owed nothing for a season") {
     PassGame game(RunStart(Begin - Day), 20);
     game.ComeBackOnDay(15);
