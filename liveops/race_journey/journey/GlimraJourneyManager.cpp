@@ -160,11 +160,13 @@ int64_t GlimraJourneyManager::WindowStart(const LiveOpsRotationConfig& rotation,
     return first.UnixSeconds();
 }
 
+// Without a pause between them they have no end of their own.
+static bool IsEveryDay(int64_t windowStart, int64_t now) { return now - windowStart >= 7 * SecondsADay; }
+
 bool GlimraJourneyManager::TryAlignActiveEventEndWithSchedule(
     GlimraJourneyData& data, const LiveOpsRotationConfig& rotation, int64_t trustedNowUnix) {
     const int64_t start = WindowStart(rotation, trustedNowUnix);
-    const bool isEveryDay = trustedNowUnix - start >= 7 * SecondsADay;
-    if (!data.IsUnderWay() || !start || isEveryDay) return false;
+    if (!data.IsUnderWay() || !start || IsEveryDay(start, trustedNowUnix)) return false;
     const int64_t end = Schedule::GetScheduleWindowEndUnix(&rotation, LIVE_OPS_NAME, trustedNowUnix);
     if (data.eventEndTime <= start || data.eventEndTime >= end) return false;
     data.eventEndTime = end;
@@ -186,7 +188,8 @@ bool GlimraJourneyManager::IsLeftOverFromEarlierDays(int64_t now) const {
     if (!Schedule::Config().isRotationEnabled) return false;
     // The game need not have been opened between one week's journey and the next.
     if (const int64_t start = WindowStart(Schedule::Config(), now))
-        return data.isEventCompleted && data.eventEndTime >= 1 && data.eventEndTime <= start;
+        return data.isEventCompleted && data.eventEndTime >= 1 &&
+               data.eventEndTime <= (IsEveryDay(start, now) ? now : start);
     if (data.isOptedIn) return data.isEventCompleted || data.eventEndTime <= now;
     return data.wasOptedIn || data.currentStreakInStage > 0 || data.currentStageIndex > 0 || data.isEventCompleted ||
            data.miniGameState;
