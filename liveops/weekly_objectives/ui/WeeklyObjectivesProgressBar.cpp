@@ -29,12 +29,36 @@ void WeeklyObjectivesProgressBar::InitializeProgressBar(const WeeklyObjectivesCo
     object->SetActive(!chests.empty());
     const auto next =
         std::ranges::find_if(chests, [&](const auto& chest) { return chest.tokensRequired > currentTokens; });
-    for (size_t i = 0; i < milestoneItems.size(); i++) {
-        milestoneItems[i]->object->SetActive(i < chests.size());
-        if (i < chests.size()) milestoneItems[i]->Setup(chests[i], currentTokens, i == size_t(next - chests.begin()));
+    for (Chest* item : milestoneItems) item->object->SetActive(false);
+    for (size_t i = 0; i < chests.size(); i++) {
+        Chest* item = ChestAt(i, chests.size());
+        item->object->SetActive(true);
+        item->Setup(chests[i], currentTokens, i == size_t(next - chests.begin()));
     }
     progressFill->Set(
         CalculatePiecewiseProgress(config, currentTokens), std::exchange(isShown, object->IsActive()) ? 0.3f : 0);
+}
+
+// It stands where its share of the bar ends; the great one is always the last. More than the scene has are smaller.
+Chest* WeeklyObjectivesProgressBar::ChestAt(size_t place, size_t count) {
+    while (milestoneItems.size() < count) {
+        Object* added = LoadAsset<Template>("Weekly/Chest")->Create(object);
+        added->name = Format("Chest{0}", milestoneItems.size() + 1);
+        milestoneItems.insert(milestoneItems.end() - 1, added->Get<Chest>());
+    }
+    constexpr float roomFor = 4, aboveBar = 99;
+    const bool isGreat = place + 1 == count;
+    Chest* chest = isGreat ? milestoneItems.back() : milestoneItems[place];
+    const float scale = std::min(roomFor / float(count), 1.0f);
+    const RectTransform* bar = RectTransform::Of(progressFill->object);
+    auto* rect = RectTransform::Of(chest->object);
+    rect->SetAnchors(bar->anchorMin, bar->anchorMax);
+    const float start = bar->AnchoredPosition().x - bar->pivot.x * bar->Size().x;
+    rect->SetAnchoredPosition(
+        {isGreat ? rect->AnchoredPosition().x : start + bar->Size().x * float(place + 1) / float(count),
+            bar->AnchoredPosition().y + aboveBar * scale});
+    chest->object->SetLocalScale(scale);
+    return chest;
 }
 
 // Each chest has an equal share of the bar, however many tokens it takes.

@@ -51,6 +51,8 @@ protected:
     void OnDisable() override { isShown = false; }
 
 private:
+    WeeklyObjectivesMilestoneItem* ChestAt(size_t place, size_t count);
+
     bool isShown = false;  // from then on the bar moves to a new value
 };
 

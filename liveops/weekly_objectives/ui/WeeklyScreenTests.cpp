@@ -117,6 +117,21 @@ TEST_CASE("a weekly chest pays once, however its popup ends") {
     CHECK(game.Coins() == coins + 500);
 }
 
+TEST_CASE("each weekly chest of a table has its place, however many there are") {
+    WeeklyScreen game;
+    for (int chest = 5; chest <= 6; chest++)
+        game.Week().config->milestones.push_back(
+            {.milestoneIndex = chest, .tokensRequired = 1000 * chest, .coins = 10 * chest});
+    game.SetTokens(5000);
+    const int coins = game.Coins();
+    game.Open();
+    CHECK(game.TextOf("Chest4/Missing/Text") == "1000");  // the great one is the last
+    game.TapChest("Chest6");                    // the fifth
+    CHECK(game.Sees("Chest6/Tick", 1));
+    game.Reopen();
+    CHECK(game.Coins() == coins + 50);
+}
+
 TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week after one that has ended") {
     WeeklyScreen game;
     game.SetTokens(325);
