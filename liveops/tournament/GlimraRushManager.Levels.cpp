@@ -1,6 +1,7 @@
 // What won, lost and left levels do to the ladder and the tokens.
 #include "liveops/tournament/GlimraRushManager.h"
 #include "app/startup/ConstString.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -67,8 +68,9 @@ void GlimraRushManager::CountWin() {
     LastActiveMultiplierIndexBeforeWin = index;
     if (!ShouldHoldMultiplierOnWin()) index = std::min(index + 1, GetMaxMultiplierIndex());
     currentData.awaitingBaselineWinAfterStreakReset = false;
-    PendingTokenGainToShow = lastLevelEarnedTokens = GetMultiplierValue(index) * config.baseTokensPerWin;
-    currentData.tokens += lastLevelEarnedTokens;
+    PendingTokenGainToShow = lastLevelEarnedTokens =
+        AddCount(0, GetMultiplierValue(index) * int64_t(config.baseTokensPerWin));
+    currentData.tokens = AddCount(currentData.tokens, lastLevelEarnedTokens);
     if (index + 1 > MaxWinStreakEver()) Preferences::SetInt(MaxWinStreakKey, index + 1);
 
     UpdateBotScores(false);

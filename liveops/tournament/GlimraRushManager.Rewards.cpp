@@ -1,6 +1,7 @@
 // Milestones and the final rank. A reward and the mark that it was paid are saved as one.
 #include "liveops/tournament/GlimraRushManager.h"
 #include "app/services/analytics/LiveOpsRecords.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "liveops/foundation/EventPayment.h"
@@ -16,7 +17,7 @@ int GlimraRushManager::GetCumulativeBoundary(int milestoneIndex) const {
     if (milestoneIndex <= 0) return 0;
     int sum = 0;
     for (const MilestoneData& row : config.milestones) {
-        sum += row.tokensRequired;
+        sum = AddCount(sum, row.tokensRequired);
         if (row.milestoneIndex == milestoneIndex) break;
     }
     return sum;

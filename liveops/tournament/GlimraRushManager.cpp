@@ -3,6 +3,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/DataManager.h"
@@ -218,7 +219,7 @@ void GlimraRushManager::DEBUG_ForceEndSeason() {
 void GlimraRushManager::DEBUG_AddTokens(int amount) {
     if (UsesSorvan()) return;
     currentData.isStarted = true;
-    currentData.tokens += amount;
+    currentData.tokens = AddCount(currentData.tokens, amount);
     UpdatePlayerScoreInLeaderboard();
     CheckMilestonesOnWin(amount);
     SaveData();

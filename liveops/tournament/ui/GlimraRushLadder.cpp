@@ -35,8 +35,10 @@ void GlimraRushLadder::Light(int step) {
         Object* stair = multiplierHighlights[size_t(i)];
         if (rush) {
             stair->SetActive(i <= rush->GetMaxMultiplierIndex());
+            const bool isLast = i + 1 == int(multiplierHighlights.size());  // and stands for all that follow
+            const int index = isLast ? std::max(i, rush->currentData.currentMultiplierIndex) : i;
             for (Label* label : stair->GetAllInChildren<Label>(true))
-                label->SetText("x" + std::to_string(rush->GetMultiplierValue(i)));
+                label->SetText("x" + std::to_string(rush->GetMultiplierValue(index)));
         }
         Object* light = LightOf(i);
         light->SetActive(i == litStep);
