@@ -35,13 +35,11 @@ void Mesh::MakeNow() const {
 
 void Mesh::Make(const MeshBuilder& builder) const {
     auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest] = shape;
-    MeshBuilder dyed = builder;                 // parts with a dye that nobody gave a material
+    MeshBuilder dyed;                           // has a material for each dye that nobody gave one
+    dyed.materials = builder.materials;
     const auto part = [](float share, float all) { return uint8_t(Clamp01(share) * all + .5f); };
-    std::vector<MeshBuilder::Vertex>& vertices = dyed.vertices;
-    for (MeshBuilder::Vertex& vertex : vertices)
-        if (vertex.slot == 0 && vertex.paint.dye >= 0) vertex.slot = dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1));
-    materials = dyed.materials;
-    blendShapes = int(std::min<size_t>(2, dyed.forms.size()));
+    const std::vector<MeshBuilder::Vertex>& vertices = builder.vertices;
+    blendShapes = int(std::min<size_t>(2, builder.forms.size()));
 
     bool runs = false;
     buffers->vertices.reserve(vertices.size());
@@ -49,28 +47,31 @@ void Mesh::Make(const MeshBuilder& builder) const {
         const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
         if (&vertex == &vertices.front()) bounds = {place, place};
         bounds.Include({place, place});
+        const bool isDyed = vertex.slot == 0 && vertex.paint.dye >= 0;
+        const int slot = isDyed ? dyed.SlotOf(Material::Dyed(vertex.paint.dye, 1)) : vertex.slot;
         buffers->vertices.push_back({{place.x, place.y, place.z}, Pack(vertex.normal), part(vertex.paint.tone, 254),
-            part(vertex.open, 255), uint8_t(vertex.slot), 0});
+            part(vertex.open, 255), uint8_t(slot), 0});
         runs |= vertex.along != 0;
-        usedSlots |= 1u << std::min(vertex.slot, 31);
+        usedSlots |= 1u << std::min(slot, 31);
     }
+    materials = std::move(dyed.materials);
     for (size_t slot = 0; slot < materials.size(); ++slot)
         isClear |= (usedSlots >> slot & 1) && materials[slot].IsClear();
     if (runs)
         for (const MeshBuilder::Vertex& vertex : vertices) buffers->along.push_back(vertex.along);
     for (int form = 0; form < blendShapes; ++form)
         for (size_t k = 0; k < vertices.size(); ++k) {
-            const MeshBuilder::Vertex& there = dyed.forms[size_t(form)][k];
+            const MeshBuilder::Vertex& there = builder.forms[size_t(form)][k];
             const Vector3 step = there.position - vertices[k].position;
             buffers->forms[form].push_back({{step.x, step.y, -step.z}, Pack(there.normal)});
         }
     isHiddenAtRest = blendShapes > 0 && bounds.min == bounds.max;
     for (int form = 0; form < blendShapes; ++form)
-        for (const MeshBuilder::Vertex& vertex : dyed.forms[size_t(form)]) {
+        for (const MeshBuilder::Vertex& vertex : builder.forms[size_t(form)]) {
             const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);
             bounds.Include({place, place});
         }
-    buffers->indices = std::move(dyed.triangles);
+    buffers->indices = builder.triangles;
     buffers->indexCount = GLsizei(buffers->indices.size());
 }
 

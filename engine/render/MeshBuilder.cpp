@@ -35,11 +35,12 @@ MeshBuilder& MeshBuilder::Add(const MeshBuilder& part, const Matrix& place) {
     const glm::mat3 turn = glm::inverseTranspose(glm::mat3(place));
     std::vector<int> slots{0};
     for (std::size_t slot = 1; slot < part.materials.size(); ++slot) slots.push_back(SlotOf(part.materials[slot]));
-    for (Vertex vertex : part.vertices) {
+    vertices.insert(vertices.end(), part.vertices.begin(), part.vertices.end());
+    for (std::size_t k = first; k < vertices.size(); ++k) {
+        Vertex& vertex = vertices[k];
         vertex.position = place * glm::vec4(vertex.position, 1);
         vertex.normal = glm::normalize(turn * vertex.normal);
         vertex.slot = slots[std::size_t(vertex.slot)];
-        vertices.push_back(vertex);
     }
     for (uint32_t corner : part.triangles) triangles.push_back(first + corner);
     return *this;

@@ -38,8 +38,7 @@ struct Recipe::Compiler {
     Recipe& recipe;
     std::vector<JsonValue> roots;
     size_t nextPart = 0;                        // whose fields are to be read
-    std::string file;                           // of the present object, for log lines
-    std::vector<std::string> files{};           // by thing
+    std::vector<std::string_view> files{};      // by thing
     struct Extent {
         int firstPart = 0, endPart = 0;         // its components
         int end = 0;                            // the first thing that isn't below it
@@ -58,7 +57,8 @@ struct Recipe::Compiler {
     // First all objects and components, so that fields can refer to any of them.
     void Add(const JsonValue& object, int parent) {
         const int index = int(recipe.things.size());
-        files.push_back(object[ObjectFiles::FileKey].AsText(parent >= 0 ? files[size_t(parent)] : ""));
+        const JsonValue* ownFile = object.Find(ObjectFiles::FileKey);
+        files.push_back(ownFile ? ownFile->AsText() : parent >= 0 ? files[size_t(parent)] : std::string_view());
         Thing& thing = recipe.things.emplace_back();
         extents.push_back({.firstPart = int(recipe.parts.size())});
         thing.parent = parent;
@@ -102,6 +102,7 @@ struct Recipe::Compiler {
 
     void ReadFields(int index) {
         Part& part = recipe.parts[size_t(index)];
+        part.fields.reserve(values[size_t(index)]->Members().size());
         const auto report = [&](std::string_view where, std::string_view problem) {
             Report(part.thing, std::string(part.type->name) + "." + std::string(where), problem);
         };
@@ -126,7 +127,7 @@ struct Recipe::Compiler {
                     }};
             ReadJson(value, *member->type, static_cast<char*>(part.original) + member->offset, reading);
             if (member->type->kind != ValueKind::Event)
-                part.fields.push_back({member->type, member->offset, PlainSize(*member->type)});
+                part.fields.push_back({member->type, uint32_t(member->offset), uint32_t(PlainSize(*member->type))});
         }
     }
 

@@ -2,6 +2,7 @@
 #include "engine/base/JsonValue.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Object.h"
+#include <deque>
 
 // What a template or scene file says, ready to be made: every type, field, path and asset is looked up
 // once. Of each component it keeps an original with all values set, of which the made ones are copies.
@@ -26,8 +27,8 @@ private:
     };
     struct Field {
         const ValueType* type = nullptr;
-        size_t offset = 0;
-        size_t plainSize = 0;  // of a value that is copied byte by byte
+        uint32_t offset = 0;
+        uint32_t plainSize = 0;  // of a value that is copied byte by byte
     };
     struct Part {  // a component
         const TypeInfo* type = nullptr;
@@ -52,8 +53,8 @@ private:
     struct Copier;
 
     std::unique_ptr<Compiler> compiler;  // until it is finished
-    std::vector<Thing> things;  // parents before children
-    std::vector<Part> parts;
+    std::deque<Thing> things;  // parents before children
+    std::deque<Part> parts;
     std::vector<Target> references;  // in the order in which copying meets them
     std::vector<Listener> listeners;
 };

@@ -183,13 +183,13 @@ struct InterfaceDrawing {
         Pen::Frame frame = FrameOf(*place.rect, shift);
         const bool isSeen = IsOnDisplay(frame, place.rect->Size());
         for (Component* component : place.object->Components()) {
-            auto* graphic = dynamic_cast<Graphic*>(component);
+            auto* graphic = scene::Cast<Graphic>(component);
             if (!graphic || !graphic->IsEnabled()) continue;
             if (isSeen && graphic->color.a > 0) {
                 pen.Place(frame, place.rect->Size(), place.alpha);
                 graphic->Draw(pen);
             }
-            if (const auto* plate = dynamic_cast<const Plate*>(component); plate && plate->press > 0) {
+            if (const auto* plate = scene::Cast<Plate>(component); plate && plate->press > 0) {
                 const Vector2 pressed = frame.down * plate->PressDepth();
                 shift += pressed;
                 frame.origin += pressed;
