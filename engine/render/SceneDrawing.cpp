@@ -91,10 +91,35 @@ static void DrawOutline(Painter& painter, const Outline& outline, const Camera& 
     }
 }
 
+namespace {
+// What a camera's picture reaches. Two thirds of a full board's balls wait beside it.
+class ViewLimits {
+public:
+    explicit ViewLimits(const Matrix& worldToClip) {
+        const Matrix rows = glm::transpose(worldToClip);
+        for (int i = 0; i < 4; i++) {
+            const Vector4 side = rows[3] + rows[i / 2] * (i % 2 ? 1.0f : -1.0f);
+            sides[i] = side / glm::length(Vector3(side));
+        }
+    }
+    bool Reaches(const Bounds& bounds, const Matrix& place) const {
+        const Vector4 middle = place * Vector4(bounds.Center(), 1);
+        const float scale = std::max({glm::length(place[0]), glm::length(place[1]), glm::length(place[2])});
+        const float radius = glm::length(bounds.Size()) / 2 * scale;
+        return std::all_of(
+            std::begin(sides), std::end(sides), [&](const Vector4& side) { return glm::dot(side, middle) > -radius; });
+    }
+
+private:
+    Vector4 sides[4];                           // planes that look inwards
+};
+}
+
 void SceneDrawing::Draw(const Camera& camera) {
     static Painter& painter = *new Painter;     // keeps its memory from frame to frame and from run to run
     Gpu& gpu = Gpu::Get();
 
+    const ViewLimits view(camera.WorldToClip());
     painter.Begin(camera.WorldToClip(), camera.ambientLight);
     for (const Ground* ground : *shown<Ground>)
         if (camera.Sees(ground)) DrawGround(painter, *ground);
@@ -102,11 +127,10 @@ void SceneDrawing::Draw(const Camera& camera) {
         if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 ||
             (renderer->mesh->GetShape().isHiddenAtRest && renderer->Weight(0) <= 0))
             continue;
-        const Matrix& place = renderer->object->ToWorld();
-        if (renderer->lift == 0) painter.Draw(*renderer->mesh, place, LookOf(*renderer));
-        else
-            painter.Draw(
-                *renderer->mesh, glm::translate(Matrix(1), Vector3(0, renderer->lift, 0)) * place, LookOf(*renderer));
+        Matrix place = renderer->object->ToWorld();
+        place[3].y += renderer->lift;
+        if (view.Reaches(renderer->mesh->GetShape().bounds, place))
+            painter.Draw(*renderer->mesh, place, LookOf(*renderer));
     }
     for (const GroundShadow* shadow : *shown<GroundShadow>)
         if (camera.Sees(shadow)) DrawShadow(painter, *shadow);
