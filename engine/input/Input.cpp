@@ -117,29 +117,32 @@ static void Move(Finger& finger, Vector2 position) {
     if (finger.isDragging) SendTo(finger.dragged, PointerMessage::Drag, event);
 }
 
-static void LiftUp(Finger& finger, bool clicks) {
+// True: something was clicked.
+static bool LiftUp(Finger& finger, bool clicks) {
     Object* under = Under(finger.position);
     const PointerEvent event = finger.Event(Vector2(0), under);
     finger.isDown = false;
     SendTo(finger.holder, PointerMessage::Up, event);
     const Object* area = finger.holder ? finger.holder : finger.pressed;
-    if (clicks && finger.pressed && area && under && under->IsChildOf(area))
-        SendUp(finger.pressed, PointerMessage::Click, event);
+    const bool isClick = clicks && finger.pressed && area && under && under->IsChildOf(area) &&
+                         SendUp(finger.pressed, PointerMessage::Click, event);
     if (finger.isDragging) SendTo(finger.dragged, PointerMessage::DragEnd, event);
     if (finger.id != 0) EnterAndExit(finger, nullptr, event);       // the mouse stays where it is
+    return isClick;
 }
 
-static void Handle(const Message& message) {
+// True: something was clicked.
+static bool Handle(const Message& message) {
     InputState& now = state;
     if (message.kind == Message::Wheel) {
         now.wheelTurned += message.position.y;
-        return;
+        return false;
     }
     if (message.kind >= Message::KeyDown) {
         const bool isDown = message.kind == Message::KeyDown;
         if (isDown && !now.keys[message.id]) now.newKeys[message.id] = true;
         now.keys[message.id] = isDown;
-        return;
+        return false;
     }
     Finger& finger = now.fingers[message.id];
     const bool comesDown = message.kind == Message::Down && !finger.isDown,
@@ -155,7 +158,7 @@ static void Handle(const Message& message) {
     }
     Move(finger, message.position);
     if (comesDown) PressDown(finger);
-    if (goesUp) LiftUp(finger, message.kind == Message::Up);
+    return goesUp && LiftUp(finger, message.kind == Message::Up);
 }
 
 static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
@@ -163,7 +166,10 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     now.wentDown = now.wentUp = false;
     now.wheelTurned = 0;
     std::fill(std::begin(now.newKeys), std::end(now.newKeys), false);
-    for (const Message& message : std::exchange(now.waiting, {})) Handle(message);
+    const std::vector<Message> messages = std::exchange(now.waiting, {});
+    const auto clicked = std::find_if(messages.begin(), messages.end(), &Handle);
+    // A click may open or close a screen, which the next touch must find in its place.
+    if (clicked != messages.end()) now.waiting.insert(now.waiting.begin(), clicked + 1, messages.end());
 });
 
 bool Input::PointerWentDown() { return state->wentDown && !state->isOnWindow; }

@@ -92,13 +92,14 @@ public:
 };
 
 // Where touches and keys come from: the window, a script or a test. They take effect in the next frame, in their
-// order; a finger that comes down and goes up again within one frame counts as both. Fingers count from 0 to 9.
+// order; a finger that comes down and goes up again within one frame counts as both. What comes after a click waits for
+// the frame after it. Fingers count from 0 to 9.
 class InputSource {
 public:
     static void PointerDown(int id, Vector2 position);
     static void PointerMove(int id, Vector2 position);
     static void PointerUp(int id, Vector2 position);
-    static void PointerCancel(int id, Vector2 position);    // the system took the finger away: up, but no click
+    static void PointerCancel(int id, Vector2 position);  // the system took the finger away: up, but no click
     static void Wheel(float steps);
     static void Key(KeyCode key, bool down);
 };

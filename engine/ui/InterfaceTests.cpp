@@ -155,6 +155,27 @@ TEST_CASE("a button hears a finger unless something keeps it away") {
     CHECK(presses == before);
 }
 
+TEST_CASE("a screen that one finger opens is there before the next finger, also in the same frame") {
+    InterfaceRun run;
+    Button* opener = MakeButton("Open", run.canvas, {.left = 0, .top = 0, .width = 400, .height = 150});
+    MakeButton("Behind", run.canvas, {.right = 0, .bottom = 0, .width = 400, .height = 150});
+    static Ref<Object> screen;
+    screen = Element("Screen", run.canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object;
+    screen->AddComponent<Plate>();
+    screen->SetActive(false);
+    opener->onClick.Add(+[] { screen->SetActive(true); });
+    run.Frame(0.02f);
+    const Vector2 first{100, 1900}, second{1000, 20};
+    InputSource::PointerDown(0, first);
+    InputSource::PointerDown(1, second);
+    run.Frame(0.02f);
+    InputSource::PointerUp(0, first);
+    InputSource::PointerUp(1, second);
+    run.Pass(0.1f);
+    CHECK(screen->IsActive());
+    CHECK(presses == 1);
+}
+
 TEST_CASE("later siblings lie on top, and a canvas of its own order above them all") {
     InterfaceRun run;
     const Place whole{.left = 0, .right = 0, .top = 0, .bottom = 0};
