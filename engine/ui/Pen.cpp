@@ -1,5 +1,6 @@
 #include "engine/ui/Pen.h"
 
+#include "engine/platform/Display.h"
 #include "engine/render/Gpu.h"
 #include "engine/ui/FontFaces.h"
 #include "engine/ui/PenShader.h"
@@ -62,9 +63,10 @@ struct MaskShape {
 
 // What all pens of the process share.
 struct Shelf {
-    Collection letters{1024, 4}, icons{1024, 1};
-    std::vector<std::pair<const Sprite*, Pixels>> files;    // read lately, the last one newest
-    std::vector<RenderTexture> pictures;        // for what fades as one, by depth
+    Collection letters{1024, 4};
+    Collection icons{Display::Size().x > 900 ? 2048 : 1024, 1};  // as large as the menu needs: growing paints all anew
+    std::vector<std::pair<const Sprite*, Pixels>> files;  // read lately, the last one newest
+    std::vector<RenderTexture> pictures;  // for what fades as one, by depth
 
     static Shelf& Get() {
         static Shelf& shelf = *new Shelf;
@@ -143,7 +145,7 @@ void Pen::State::Flush() {
     DrawState how;
     static const char* const names[] = {
         "mask[0]", "mask[1]", "mask[2]", "mask[3]", "mask[4]", "mask[5]", "mask[6]", "mask[7]", "mask[8]"};
-    for (int i = 0; i < count; i++) {           // the innermost ones
+    for (int i = 0; i < count; i++) {  // the innermost ones
         const MaskShape& mask = masks[masks.size() - 1 - size_t(i)];
         for (int k = 0; k < 3; k++) shader.Set(names[i * 3 + k], mask.values[k]);
     }
@@ -187,7 +189,7 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     const Vector2 whole{area.z, area.w};
     if (whole.x <= 0 || whole.y <= 0) return;
     CompleteButton(look, whole);
-    const float depth = std::max(0.0f, look.lipHeight - 4) * press;     // 4 of the lip stay
+    const float depth = std::max(0.0f, look.lipHeight - 4) * press;  // 4 of the lip stay
     area.y += depth;
     look.lipHeight -= depth;
     look.top = Lerp(look.top, look.bottom, press);
@@ -195,7 +197,7 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     const Vector2 half = whole * 0.5f;
     const float largest = std::min(half.x, half.y);
     const bool isRing = look.ringWidth > 0 && look.ring.a > 0;
-    if (isRing && look.ringLip.a > 0 && look.ringLipHeight > 0) {      // the ring's own lip lies below all
+    if (isRing && look.ringLip.a > 0 && look.ringLipHeight > 0) {  // the ring's own lip lies below all
         const float w = look.ringWidth;
         PlateLook lip = Styles::Plate("plain");
         lip.top = lip.bottom = look.ringLip;
@@ -279,7 +281,7 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
     const Vector2 part{look.part.z - look.part.x, look.part.w - look.part.y};
     const int width = int(std::lround(area.z / part.x * frame.scale)),
               height = int(std::lround(area.w / part.y * frame.scale));
-    constexpr int largest = 700;                // pixels; larger ones stay alone
+    constexpr int largest = 700;  // pixels; larger ones stay alone
     if (sprite.picture || std::max(width, height) > largest) {
         state->Use(sprite.Whole());
         common.b.w = KindPicture;
