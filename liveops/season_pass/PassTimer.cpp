@@ -27,6 +27,8 @@ constexpr int64_t LastSecond = 253402300799;  // that a date can stand for
 constexpr const char* FirstUnlockKey = "GlimraPass_FirstUnlockTimestamp";
 constexpr const char* FirstUnlockSeasonKey = "GlimraPass_FirstUnlockSeasonIndex";
 constexpr const char* LastSeasonKey = "GlimraPass_LastSeasonIndex";
+constexpr const char* CalendarKey = "GlimraPass_Calendar";  // by which the last season was counted
+constexpr const char* FirstSeasonKey = "GlimraPass_FirstSeasonOfCalendar";
 constexpr const char* AdvancedClearedKey = "GlimraPass_SeasonAdvancedClearedSeason";
 constexpr const char* OnboardingShownKey = "GlimraPass_OnboardingShown";
 constexpr const char* RunStartDaysAgoKey = "GlimraPass_DebugRunStartDaysAgo";
@@ -83,22 +85,38 @@ int64_t PassTimer::Anchor() const {
     return runStart > 0 ? runStart : GetFirstUnlockTimestamp();
 }
 
+int PassTimer::FirstSeason() { return PassStore::GetInt(FirstSeasonKey); }
+
 int64_t PassTimer::SecondsUntilEndOf(int season) const {
-    const int64_t days = passConfig->firstDuration + std::max(season, 0) * int64_t(passConfig->duration);
+    const int64_t days =
+        passConfig->firstDuration + std::max(season - FirstSeason(), 0) * int64_t(passConfig->duration);
     return std::min(days, LastSecond) * Day;
 }
 
 // A season includes its last second.
 int PassTimer::SeasonAfter(int64_t elapsedSeconds) const {
     if (BoundSeason() >= 0) return BoundSeason();
-    const int64_t later = elapsedSeconds - SecondsUntilEndOf(0);
-    if (later <= 0) return 0;
-    return passConfig->duration > 0 ? int((later - 1) / (passConfig->duration * Day)) + 1 : 1;
+    const int64_t later = elapsedSeconds - SecondsUntilEndOf(FirstSeason());
+    if (later <= 0) return FirstSeason();
+    return FirstSeason() + 1 + (passConfig->duration > 0 ? int((later - 1) / (passConfig->duration * Day)) : 0);
+}
+
+// When the settings make seasons longer, or let them begin anew, the calendar may be back at one that the player has
+// finished. The one under way, with all that was won and bought in it, takes that one's place.
+void PassTimer::KeepSeasonOnNewCalendar(int previous) {
+    const std::string calendar =
+        Format("{0} {1} {2}", passConfig->firstDuration, passConfig->duration, passConfig->firstRunStartTimestamp);
+    const std::string before = PassStore::GetString(CalendarKey);
+    if (before == calendar || BoundSeason() >= 0) return;
+    PassStore::SetString(CalendarKey, calendar);
+    if (before.empty() || currentSeasonIndex >= previous) return;
+    PassStore::SetInt(FirstSeasonKey, FirstSeason() + previous - currentSeasonIndex);
+    currentSeasonIndex = previous;
 }
 
 int64_t PassTimer::GetSeasonStartTimestamp(int season) const {
     if (const int64_t start = ServerStartOf(season)) return start;
-    return season <= 0 ? Anchor() : GetSeasonEndTimestamp(season - 1);
+    return season <= FirstSeason() ? Anchor() : GetSeasonEndTimestamp(season - 1);
 }
 
 int64_t PassTimer::GetSeasonEndTimestamp(int season) const {
@@ -181,7 +199,7 @@ void PassTimer::RepairFirstUnlock() {
     const int last = PassStore::GetInt(LastSeasonKey);
     const int64_t repaired = GetGlobalRunStartTimestamp() > 0
                                  ? GetSeasonStartTimestamp(GetFirstUnlockSeasonIndex())
-                                 : GetCurrentTimestamp() - (last > 0 ? SecondsUntilEndOf(last - 1) + 1 : 0);
+                                 : GetCurrentTimestamp() - (last > FirstSeason() ? SecondsUntilEndOf(last - 1) + 1 : 0);
     PassStore::SetString(FirstUnlockKey, std::to_string(std::max<int64_t>(repaired, 1)));
     SaveOrLog();
 }
@@ -207,7 +225,10 @@ void PassTimer::UpdateSeasonState(bool isFirstUnlock, bool suppressSeasonAdvance
     const int previous = currentSeasonIndex;
     const bool mustWait =
         !isFirstUnlock && previous >= 0 && BoundSeason() < 0 && OfferPopupTime::IsTrustedTimeOnItsWay();
-    if (!mustWait) currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - anchor);
+    if (!mustWait) {
+        currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - anchor);
+        KeepSeasonOnNewCalendar(previous);
+    }
     const bool hasRolledOver = !isFirstUnlock && previous >= 0 && currentSeasonIndex > previous;
     isSeasonKnown = true;
     {
@@ -336,7 +357,8 @@ void PassTimer::DebugSetRunStartDaysAgo(int days) {
 void PassTimer::DebugResetAll() {
     OfferPopupTime::DebugResetTimeOffset();
     for (const char* key :
-        {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey, LastSeasonKey})
+        {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey, LastSeasonKey,
+            CalendarKey, FirstSeasonKey})
         PassStore::DeleteKey(key);
     SaveOrLog();
     isFirstUnlockDone = isSeasonKnown = false;

@@ -85,6 +85,8 @@ private:
     static int64_t ServerStartOf(int season);
     static int64_t ServerEndOf(int season);
     int64_t Anchor() const;
+    static int FirstSeason();  // that the calendar begins with
+    void KeepSeasonOnNewCalendar(int previous);
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
     void CloseSeason(int ended, bool tellsPlayer);

@@ -190,6 +190,25 @@ TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one doe
     CHECK(Ledger::HasUnclaimedForClaimPopup());
 }
 
+TEST_CASE("pass: a season that the settings make longer goes on, with its tokens and the paid track") {
+    PassGame game(R"("firstDuration": 1, "duration": 1)");
+    game.ComeBackOnDay(3);
+    const int season = game.Timer().CurrentSeasonIndex();
+    game.Tokens().AddTokens(12);
+    game.Premium().DebugPurchase();
+    Files::Write(game.SaveFolder() + "/remote.json", R"({ "RemotePassv225": { "firstDuration": 14 } })");
+    for (int start = 0; start < 2; start++) {
+        game.ComeBack();
+        CHECK(game.Timer().CurrentSeasonIndex() == season);
+        CHECK(game.Tokens().TotalTokens() == 12);
+        CHECK(game.Premium().IsPurchased());
+        CHECK(game.Timer().RemainingTimeDisplay() == "11d 0h");
+    }
+    game.ComeBackOnDay(15);
+    CHECK(game.Timer().CurrentSeasonIndex() == season + 1);
+    CHECK(Ledger::PendingEndClaimSeason() == season);
+}
+
 TEST_CASE("pass: a shorter table leaves owed what was reached under the longer one") {
     PassGame game;
     game.Tokens().AddTokens(60);
