@@ -12,6 +12,7 @@
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/StoredRecord.h"
 #include "liveops/race_journey/EventConfigs.h"
+#include <climits>
 
 TYPE_TABLE(GlimraRace::GlimraRaceManager, Component);
 
@@ -160,7 +161,7 @@ static int64_t LastRaceDayEnd() {
 // A race doesn't outlast its days, whatever its own deadline is.
 bool GlimraRaceManager::RemainTimeInSeconds(int& seconds) const {
     const int64_t end = currentData.isStarted ? std::min(currentData.endTime, LastRaceDayEnd()) : currentData.endTime;
-    seconds = int(end - CurrentTimeStampUTCNow());
+    seconds = int(std::clamp<int64_t>(end - CurrentTimeStampUTCNow(), INT_MIN, INT_MAX));
     return true;
 }
 

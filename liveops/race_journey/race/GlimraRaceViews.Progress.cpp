@@ -64,7 +64,7 @@ void Progress::Open(const GlimraRaceData& data, bool advance) {
     if (!IsInitialized()) return;
 
     lastParticipantRemains = Race().GetRemainingParticipants(data.completedLevels);
-    ShowCount(levelsText, float(data.completedLevels), total);
+    ShowCount(levelsText, float(std::min(data.completedLevels, total)), total);  // the settings may ask for fewer now
     ShowCount(playersText, float(lastParticipantRemains), Race().TotalParticipants());
     const bool isRunning = data.isStarted || !Race().IsInSeasonCooldown();
     const int level = std::clamp(data.completedLevels + (isRunning ? 0 : 1), 0, total);  // or the one that was lost
