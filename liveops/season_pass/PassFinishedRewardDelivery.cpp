@@ -1,6 +1,5 @@
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
@@ -30,10 +29,7 @@ std::string SnapshotOf(const PassRewards& rewards) { return ToJson(PassRewardEnt
 bool HasServiceFor(PassRewardType type) {
     if (type == Coin) return bool(GameManager::instance);
     if (type == EndlessLives) return bool(LifeSystem::Instance);
-    if (type < AddSlot || type > FillABox) return true;
-    const InitializeManager* hub = InitializeManager::instance;
-    return BoosterManager::instance && hub && hub->remoteBoosterConfig &&
-           hub->remoteBoosterConfig->Boosters().size() >= 3;
+    return type < AddSlot || type > FillABox || EventPayment::CanPay(BoosterRewardKind(int(type) - int(AddSlot)));
 }
 
 void Report(ItemIAP item, int amount, int cost) {

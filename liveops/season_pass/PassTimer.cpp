@@ -356,9 +356,8 @@ void PassTimer::DebugSetRunStartDaysAgo(int days) {
 
 void PassTimer::DebugResetAll() {
     OfferPopupTime::DebugResetTimeOffset();
-    for (const char* key :
-        {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey, LastSeasonKey,
-            CalendarKey, FirstSeasonKey})
+    for (const char* key : {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey,
+             LastSeasonKey, CalendarKey, FirstSeasonKey})
         PassStore::DeleteKey(key);
     SaveOrLog();
     isFirstUnlockDone = isSeasonKnown = false;

@@ -1,5 +1,6 @@
 // The model of the pass: seasons, tokens, the premium track and what is owed.
 #include "engine/platform/Preferences.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
 #include "tests/play/PassGame.h"
@@ -163,6 +164,13 @@ TEST_CASE("pass: a tier is paid once for each season and track, and a grant that
     CHECK_FALSE(Delivery::TryGrant(0, 3, false, fifty));
     CHECK(Delivery::NeedsReview(0, 3, false, fifty));
     CHECK(game.Coins() == before + 150);
+}
+
+TEST_CASE("pass: boosters are paid also where the bar has fewer places than rewards name") {
+    PassGame game("", 60, true, R"("RemoteBoosterConfig": { "activeBoosters": ["addslot", "picker"] })");
+    const int before = BoosterManager::instance->GetBoosterCount(BoosterTypes::FillABucket);
+    CHECK(PassFinishedRewardDelivery::TryGrant(0, 2, false, {{PassRewardType::FillABox, 4}}));
+    CHECK(BoosterManager::instance->GetBoosterCount(BoosterTypes::FillABucket) == before + 4);
 }
 
 TEST_CASE("pass: the claim popup waits for the next launch or a quarter of a minute") {

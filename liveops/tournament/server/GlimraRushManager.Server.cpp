@@ -27,7 +27,7 @@ static bool HasRoomForBoosters(const EventReward& reward) {
     for (int place = 0; place < 3; place++) {
         const EventRewardKind kind = BoosterRewardKind(place);
         if (reward.Of(kind) <= 0) continue;
-        if (!BoosterManager::instance || BoosterManager::Catalogue().Boosters().size() < 3) return false;
+        if (!EventPayment::CanPay(kind)) return false;
         const BoosterTypes booster = BoosterOfReward(kind);
         const int64_t gain = gains[BoosterManager::Catalogue().ToSaveBoosterType(booster)] += reward.Of(kind);
         if (BoosterManager::instance->GetBoosterCount(booster) + gain > INT_MAX) return false;
