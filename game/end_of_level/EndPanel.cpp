@@ -7,6 +7,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
@@ -138,7 +139,8 @@ void EndPanel::Success() {
     const int level = GameManager::instance ? GameManager::instance->level : 1;         // already the next one
     if (levelText) levelText->SetText(std::to_string(std::max(1, level - 1)));
     if (normalAmountText) normalAmountText->SetText("+" + ThousandsApart(reward));
-    if (doubleAmountText) doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(2 * reward));
+    if (doubleAmountText)
+        doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(AddCount(reward, reward)));
     if (UIManager::instance) UIManager::instance->DidWin = true;
     Show(success);
     wonAt = Time::UnscaledNow();

@@ -50,6 +50,10 @@ bool IAPManager::BuyProduct(std::string productId) {
         ShowPurchaseFailed();
         return Refuse(productId, "Not sent - IAP is not initialized");
     }
+    if (!BringsAnything(productId)) {           // the money would be taken for nothing
+        ShowPurchaseFailed();
+        return Refuse(productId, "Not sent - no reward is configured for this product");
+    }
     OfferIapContext::ClearAttempt();
     if (OfferIapIds::IsManagedOfferProduct(productId)) {
         if (OfferIapContext::HasUnclaimedPendingOffer()) GrantPendingOfferProductIfAny();

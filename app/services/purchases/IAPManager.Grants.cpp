@@ -17,6 +17,7 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/StoredRecord.h"
+#include "liveops/foundation/ui/EventReward.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
@@ -80,13 +81,11 @@ bool IAPManager::CanGrant(const std::optional<ProductReward>& reward, const std:
         return false;
     };
     if (IsStillBooting()) return false;
-    if (!reward || !(reward->HasAmounts() || reward->grantsNoAds)) {
+    if (!reward || !reward->IsAnything()) {
         LogWarning("IAPManager: No reward configuration found for product ID: {0}", productId);
         return false;
     }
     if (reward->lifeMinute > 0 && !LifeSystem::Instance) return notReady("LifeSystem");
-    for (int slot = int(BoosterManager::Catalogue().Boosters().size()); slot < ProductReward::BoosterSlots; slot++)
-        if (reward->BoosterAmount(slot) > 0) return notReady("Booster configuration");
     if (reward->HasBoosters() && !BoosterManager::instance) return notReady("BoosterManager");
     if (reward->coinAmount <= 0 || GameManager::instance || DataManager::instance) return true;
     LogWarning("[IAPManager] Failed to add {0} coins for {1}. Player data not ready.", reward->coinAmount, productId);
@@ -113,16 +112,16 @@ bool IAPManager::GrantProduct(const std::string& productId) {
     const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
     if (productId == ProductCatalogue::SeasonPass) return GrantSeasonPass();
     if (productId == OfferIapIds::BuyAllMaster) return GrantBuyAllMasterAggregatedRewards();
-    const bool isBundle = productId == ProductCatalogue::NoAdsPopup;
-    if (!isBundle && productId != ProductCatalogue::NoAds && productId != ProductCatalogue::NewNoAds &&
-        productId != ProductCatalogue::ConveyorSpeed)
-        return GrantRewardProduct(productId);
+    if (!ProductCatalogue::IsBoughtForGood(productId)) return GrantRewardProduct(productId);
 
     GrantRestoredEntitlementsOnly(productId);
+    bool isBundle = productId == ProductCatalogue::NoAdsPopup;
     if (isBundle) {  // the ads stop at once, even where the rest must wait
         Preferences::SetInt(NoAdsRetroFixedKey, 1);
         Preferences::Save();
-        if (!CanGrant(PromisedReward(productId), productId)) return false;
+        const std::optional<ProductReward> promised = PromisedReward(productId);
+        isBundle = IsStillBooting() || (promised && promised->IsAnything());
+        if (isBundle && !CanGrant(promised, productId)) return false;
     }
     ReportItem(ItemIAP::NonConsumable, 1, 0, ReturnPlacement(productId));
     CountPurchase(false);
@@ -170,8 +169,10 @@ void IAPManager::GrantAmounts(const ProductReward& reward, Placement placement) 
     for (int slot = 0; slot < ProductReward::BoosterSlots; slot++) {
         const int amount = reward.BoosterAmount(slot);
         if (amount <= 0) continue;
-        AddBooster(BoosterManager::Catalogue().Boosters()[size_t(slot)], amount);
-        ReportItem(ItemIAP(int(ItemIAP::booster_1) + slot), amount, 0, placement);
+        const BoosterTypes type = BoosterOfReward(BoosterRewardKind(slot));
+        const int place = int(BoosterManager::Catalogue().ToSaveBoosterType(type));     // another one in a short bar
+        AddBooster(type, amount);
+        ReportItem(ItemIAP(int(ItemIAP::booster_1) + place), amount, 0, placement);
     }
     if (reward.lifeMinute > 0) LifeSystem::Instance->AddEndlessMinute(reward.lifeMinute);
     if (reward.grantsNoAds) ApplyNoAdsFromIapOffer();

@@ -1,6 +1,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/GlimraPurchaseValidator.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -130,7 +131,7 @@ static std::optional<ProductReward> BuildProductRewardFromRemote(const OfferIapR
     if (!row) return std::nullopt;
     const ProductReward reward{row->productId, row->coinAmount, row->extraSlotAmount, row->moveBlockedBucketAmount,
         row->fillABucketAmount, row->lifeMinute, row->grantsNoAds};
-    return reward.HasAmounts() || reward.grantsNoAds ? std::optional(reward) : std::nullopt;
+    return reward.IsAnything() ? std::optional(reward) : std::nullopt;
 }
 
 std::optional<ProductReward> IAPManager::GetProductReward(const std::string& productId) const {
@@ -151,7 +152,7 @@ std::optional<ProductReward> IAPManager::BuildBuyAllMasterVisualSnapshot() const
         for (int ProductReward::*amount :
             {&ProductReward::coinAmount, &ProductReward::extraSlotAmount, &ProductReward::moveBlockedBucketAmount,
                 &ProductReward::fillABucketAmount, &ProductReward::lifeMinute})
-            sum.*amount += tier.*amount;
+            sum.*amount = AddCount(sum.*amount, tier.*amount);
         sum.grantsNoAds |= tier.grantsNoAds;
     }
     if (sum.HasAmounts()) return sum;
@@ -162,6 +163,12 @@ std::optional<ProductReward> IAPManager::BuildBuyAllMasterVisualSnapshot() const
 
 std::optional<ProductReward> IAPManager::GetOfferVisualSnapshot(const std::string& productId) const {
     return productId == OfferIapIds::BuyAllMaster ? BuildBuyAllMasterVisualSnapshot() : GetProductReward(productId);
+}
+
+bool IAPManager::BringsAnything(const std::string& productId) const {
+    if (OfferIapIds::IsEndlessProduct(productId) || ProductCatalogue::IsBoughtForGood(productId)) return true;
+    const std::optional<ProductReward> reward = GetOfferVisualSnapshot(productId);
+    return reward && reward->IsAnything();
 }
 
 bool IAPManager::ShopProductGrantsLifeMinutes(const std::string& productId) const {

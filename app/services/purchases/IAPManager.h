@@ -73,6 +73,7 @@ public:
     const ProductReward* FindRowOrOldRow(const std::string& productId) const;  // what a card of the shop shows
     std::optional<ProductReward> GetOfferVisualSnapshot(
         const std::string& productId) const;  // Buy All: its three tiers together
+    bool BringsAnything(const std::string& productId) const;  // else it must not be sold: nobody could deliver it
     bool ShopProductGrantsLifeMinutes(const std::string& productId) const;
     void SetNewProducts(const std::string& shopJson);  // the remote table; a bad one changes nothing
     static std::vector<std::string> ProductIds();  // of the catalogue

@@ -1,4 +1,5 @@
 #include "app/services/purchases/PurchasePopups.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/LogWatch.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
@@ -191,7 +192,7 @@ TEST_CASE("purchase: nothing is granted or confirmed before the receipt is accep
     CHECK(game.CoinsGained() == 1000);
 }
 
-TEST_CASE("purchase: a grant is all or nothing, and one that can never be made doesn't close the shop") {
+TEST_CASE("purchase: a grant is all or nothing, and what could never be made isn't sold") {
     PurchaseTest game;
     const LogWatch log;
     SUBCASE("a service is missing") {
@@ -212,15 +213,21 @@ TEST_CASE("purchase: a grant is all or nothing, and one that can never be made d
 
         game.Store().SetNewProducts(R"({"productRewards": [{"productId": "coin2_zubrik", "coinAmount": 5},
             {"productId": "coin2_zubrik", "coinAmount": 6}, {"productId": "happyhour_zubrik", "grantsNoAds": true}]})");
-        for (const char* id : {"coin1_zubrik", "new_coin2_zubrik", "happyhour_zubrik"}) {
-            CHECK(game.Store().BuyProduct(id));
-            game.Wait(1);
-        }
+        CHECK_FALSE(game.Store().BuyProduct("coin1_zubrik"));       // it brings nothing
+        CHECK(game.Is("unconfirmed 0"));
+        CHECK((game.Buy("new_coin2_zubrik") && game.Buy("happyhour_zubrik")));
         CHECK(game.Told() == "no yes yes ");
-        CHECK((game.CoinsGained() == 5 && IAPManager::NoAds() && game.Is("unconfirmed 1")));
-        game.KillAndReturn();
-        CHECK(game.Settle());
-        CHECK(game.CoinsGained() == 1005);
+        CHECK((game.CoinsGained() == 5 && IAPManager::NoAds()));
+        CHECK(game.Buy(ProductCatalogue::NoAdsPopup));              // without its bundle it is still no ads
+        CHECK(game.Told() == "yes ");
+    }
+    SUBCASE("a bar without a third place keeps what belongs there until it has one") {
+        BoosterManager::Catalogue().activeBoosters = {"stash", "addslot"};
+        BoosterManager::Catalogue().InitBoosters();
+        const int before[] = {game.BoostersAt(0), game.BoostersAt(1), game.BoostersAt(2)};
+        CHECK(game.Buy("smallbundle_zubrik"));
+        CHECK(game.Told() == "yes ");
+        for (int place = 0; place < 3; place++) CHECK(game.BoostersAt(place) == before[place] + 4);
     }
 }
 

@@ -21,6 +21,7 @@ struct ProductReward {
     }
     bool HasBoosters() const { return extraSlotAmount > 0 || moveBlockedBucketAmount > 0 || fillABucketAmount > 0; }
     bool HasAmounts() const { return coinAmount > 0 || HasBoosters() || lifeMinute > 0; }
+    bool IsAnything() const { return HasAmounts() || grantsNoAds; }
 };
 
 // The game's products, apart from the steps of the endless offer, and what the analytics call them.
@@ -40,4 +41,7 @@ struct ProductCatalogue {
     };
     static std::span<const Entry> All();
     static const Entry* Find(std::string_view productId);
+    static bool IsBoughtForGood(std::string_view id) {          // no ads, the pass, the faster belt
+        return id == NoAds || id == NewNoAds || id == NoAdsPopup || id == SeasonPass || id == ConveyorSpeed;
+    }
 };

@@ -36,8 +36,12 @@ void ProductItemUI::Write(Label* label, const std::string& text) const {
 }
 
 void ProductItemUI::RefreshProductTexts() {
-    const ProductReward* product = IAPManager::Instance ? IAPManager::Instance->FindRowOrOldRow(productID) : nullptr;
-    if (!product) return;
+    const IAPManager* store = IAPManager::Instance;
+    if (!store || productID.empty()) return;
+    if (!store->BringsAnything(productID)) return object->SetActive(false);     // it isn't for sale
+    static const ProductReward nothing;         // no ads alone
+    const ProductReward* row = store->FindRowOrOldRow(productID);
+    const ProductReward* product = row ? row : &nothing;
     const int coins = product->coinAmount;
     Write(coinText, coins < 1        ? ""
                     : useSpaceInCoin ? Replace(Format("{0:N0}", coins), ",", " ")

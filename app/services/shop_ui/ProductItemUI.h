@@ -4,7 +4,7 @@
 // The card of one product: shows what it brings, from the purchase service's table, and can buy it.
 class ProductItemUI : public Component {
 public:
-    void RefreshProductTexts();  // a product that isn't in the table leaves the card as it is
+    void RefreshProductTexts();  // it goes when nothing would be bought
     void BuyProduct();
     void ApplyAddSlotIconOverride();
     static std::string ReturnMinuteLife(int minutes);  // "45m"; from 60 on whole hours, "1h"

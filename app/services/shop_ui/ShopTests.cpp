@@ -112,6 +112,8 @@ TEST_CASE("shop: cards tell what their product brings") {
     CHECK_FALSE(game.Has("LayoutB/Packs/Pages/Content/Small/Things/First"));
     CHECK(UiTest::TextOf("LayoutB/Coins/Coin1/Amount") == "999");
     CHECK(UiTest::TextOf("LayoutB/Coins/Coin2/Amount") == "888");  // without a row of its own it brings the old one's
+    CHECK_FALSE(game.Has("LayoutB/Coins/Coin3"));  // the table has nothing for it
+    CHECK_FALSE(game.Has("LayoutB/Large"));
     CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
     CHECK(ProductItemUI::ReturnMinuteLife(0) == "");
 }

@@ -76,6 +76,26 @@ TEST_CASE("a reward that waits opens the missions, and pays once however often i
     CHECK(!game.Is("visible Missions/Card"));
 }
 
+TEST_CASE("more missions than the card has room for scroll to the one that waits, so that all can be claimed") {
+    DailyGame game;
+    QuestData goals = *QuestManager::instance->currentQuestData;
+    goals.Quests.resize(9, goals.Quests[0]);
+    QuestManager::instance->InitCurrentQuest(ToJson(goals));
+    game.EndLevel(true);
+    game.EndLevel(true);
+    game.Do("scene MainMenu");
+    game.Do("until visible Missions/Card within 3");
+    for (int mission = 1; mission <= 9; mission++) {
+        if (!game.RunUntil("visible Mission" + std::to_string(mission) + "/Claim", 0.5f)) {
+            game.Do("press Missions/Card/Close");
+            game.Wait(1);
+            game.Do("press MissionsButton");
+        }
+        game.Do("press Mission" + std::to_string(mission) + "/Claim");
+    }
+    CHECK(game.RunUntil("visible Bonus/Streak/Title", 4));
+}
+
 TEST_CASE("a new day starts from nothing, whoever notices it first") {
     DailyGame game;
     game.EndLevel(true);

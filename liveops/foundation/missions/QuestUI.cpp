@@ -10,6 +10,8 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
 #include "engine/ui/ProgressBar.h"
+#include "engine/ui/RectTransform.h"
+#include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/coins/CoinAnimationUI.h"
@@ -32,7 +34,7 @@ PerRun<Ref<QuestUI>> QuestUI::instance;
 
 namespace {
 
-constexpr size_t MostRows = 6;                  // that the display has room for
+constexpr size_t MostRows = 6;                  // that the display has room for; more scroll
 constexpr EventRewardKind bonusKinds[] = {
     EventRewardKind::Coins, EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3};
 
@@ -138,6 +140,7 @@ void QuestUI::OnEnable() {
     if (!QuestManager::instance || !QuestManager::instance->currentQuestData) return;
     steakRewardNotification->SetActive(false);
     InitializeTexts();
+    ScrollToClaim();
     UpdateTimerText(false);
 }
 
@@ -145,7 +148,7 @@ void QuestUI::OnDisable() { Tweens::Kill(this, true); }
 
 void QuestUI::InitializeTexts() {
     const std::vector<Quest>&missions = Goals().Quests, &own = Progress().Quests;
-    while (questItemUIs.size() < std::min(missions.size(), MostRows)) {
+    while (questItemUIs.size() < missions.size()) {
         auto* row = LoadAsset<Template>("Menu/MissionRow")->CreateAs<QuestItemUI>(rows);
         row->index = int(questItemUIs.size());
         row->object->name = Format("Mission{0}", row->index + 1);
@@ -153,6 +156,20 @@ void QuestUI::InitializeTexts() {
     }
     for (size_t i = 0; i < std::min(questItemUIs.size(), missions.size()); i++)
         questItemUIs[i]->Initialize(missions[i], i < own.size() ? own[i] : missions[i]);
+
+    RectTransform* list = RectTransform::Of(rows);
+    list->LayOut();
+    const float inView =
+        missions.size() > MostRows ? (MostRows - 0.5f) / float(missions.size()) : 1;   // half a row: there is more
+    RectTransform::Of(rows->Parent())->SetHeight(list->Size().y * inView);
+}
+
+void QuestUI::ScrollToClaim() {
+    ScrollView* list = rows->GetInParents<ScrollView>();
+    list->SetVerticalPosition(1);
+    const auto due = std::ranges::find_if(
+        questItemUIs, [](const Ref<QuestItemUI>& row) { return row->claimObject->IsActiveSelf(); });
+    if (due != questItemUIs.end()) list->Show(RectTransform::Of((*due)->object));
 }
 
 void QuestUI::UpdateTimerText(bool byTimer) {

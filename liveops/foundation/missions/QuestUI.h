@@ -63,6 +63,7 @@ protected:
 
 private:
     Routine OnClaimLastOne();
+    void ScrollToClaim();
     void ShowBars();
     void ShowHand(bool isShown);
     void ShowPreview();
