@@ -1,9 +1,11 @@
 #include "liveops/offers/OfferPopupConfig.h"
+#include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
+#include "liveops/offers/OfferIapIds.h"
 #include <algorithm>
 #include <climits>
 
@@ -43,10 +45,18 @@ static int OfEndless(const OfferPopupConfig& config, int EndlessOfferDefinition:
     return chain ? chain->*value : withoutChain;
 }
 
+// The table of what the offers bring may name fewer than there are.
+static bool BringsAnything(OfferPopupKind kind) {
+    constexpr const char* products[] = {
+        "", OfferIapIds::BuyAllMaster, OfferIapIds::PoLow, OfferIapIds::PoMid, OfferIapIds::PoHigh};
+    const IAPManager* store = IAPManager::Instance;
+    return !store || kind == None || store->BringsAnything(products[int(kind)]);
+}
+
 bool OfferPopupConfig::IsOfferEnabled(int offerCode) const {
     if (KindOf(offerCode) == Endless) return GetCurrentEndlessDefinition();
     const OfferPopupRule* rule = GetRule(offerCode);
-    return !rule || rule->enabled;
+    return (!rule || rule->enabled) && BringsAnything(KindOf(offerCode));
 }
 
 int OfferPopupConfig::GetUnlockLevel(int offerCode) const {

@@ -105,6 +105,8 @@ void OfferPopupBuyAllColumn::OnWake() {
 
 void OfferPopupBuyAllColumn::OnEnable() {
     _nextPriceRefreshAt = 0;
+    if (IAPManager::Instance && !IAPManager::Instance->BringsAnything(purchaseProductId))
+        return object->SetActive(false);        // the other tiers have more room
     Listen(true);
     if (remoteRewardLines) remoteRewardLines->SetPurchaseProductId(purchaseProductId);
     Refresh();
