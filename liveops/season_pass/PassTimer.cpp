@@ -163,9 +163,11 @@ bool PassTimer::IsCurrentSeasonUserFirstSeason() const {
     return currentSeasonIndex >= 0 && GetFirstUnlockSeasonIndex() == currentSeasonIndex;
 }
 
+// The season's number counts too: another calendar may have moved its end before the unlock.
 bool PassTimer::HadUnlockedBy(int season) const {
     const int64_t unlocked = GetFirstUnlockTimestamp();
-    return unlocked > 0 && unlocked <= GetSeasonEndTimestamp(season);
+    const int first = GetFirstUnlockSeasonIndex();
+    return unlocked > 0 && (unlocked <= GetSeasonEndTimestamp(season) || (first >= 0 && first <= season));
 }
 
 bool PassTimer::IsOnboardingShown() const { return PassStore::GetInt(OnboardingShownKey) == 1; }

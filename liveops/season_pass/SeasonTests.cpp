@@ -217,6 +217,16 @@ TEST_CASE("pass: a season that the settings make longer goes on, with its tokens
     CHECK(Ledger::PendingEndClaimSeason() == season);
 }
 
+TEST_CASE("pass: a run's start that is set afterwards closes the season under way, with what it owes") {
+    PassGame game;
+    game.Tokens().AddTokens(12);
+    Files::Write(game.SaveFolder() + "/remote.json", "{ \"RemotePassv225\": { " + RunStart(Begin - 20 * Day) + " } }");
+    game.ComeBack();
+    CHECK(game.Timer().CurrentSeasonIndex() == 1);
+    CHECK(Ledger::PendingEndClaimSeason() == 0);
+    CHECK(Ledger::HasUnclaimedForClaimPopup());
+}
+
 TEST_CASE("pass: a shorter table leaves owed what was reached under the longer one") {
     PassGame game;
     game.Tokens().AddTokens(60);
