@@ -42,3 +42,16 @@ TEST_CASE("whatever is pressed, nothing breaks and nothing is won or lost twice"
             10));
     }
 }
+
+TEST_CASE("the store's sheet pauses a level: no hearts fly before they are paid for") {
+    TestGame game({.level = "Level_3"});
+    REQUIRE(game.RunUntil("playing", 10));
+    static int shows;
+    shows = 0;
+    LifeSystem::Instance->OnLivesRefilled.Add(+[] { shows++; });
+    game.TheRun().Pause(true);
+    CHECK(game.Is("lives 4"));
+    game.TheRun().Pause(false);
+    CHECK(game.Is("lives 5"));
+    CHECK(shows == 0);
+}

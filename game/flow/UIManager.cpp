@@ -111,7 +111,7 @@ void UIManager::OnPause(bool paused) {
     CoreStreakConfig::SetPause(false);
     if (std::exchange(isUsed, false)) {
         LogInfo("<color=green>Application back add life.</color>");
-        lives->AddLives(1);
+        lives->ReturnLives(1);
     }
 }
 

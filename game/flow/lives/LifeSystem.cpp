@@ -170,6 +170,11 @@ void LifeSystem::UseLife() {
 }
 
 void LifeSystem::AddLives(int amount) {
+    ReturnLives(amount);
+    if (IsMaxLives()) OnLivesRefilled.Raise();
+}
+
+void LifeSystem::ReturnLives(int amount) {
     const bool isFull = IsEndlessLives() || currentLives + amount >= maxLives;
     {
         SavesTogether saves;
@@ -178,7 +183,6 @@ void LifeSystem::AddLives(int amount) {
         else if (DateTime::UtcNow() >= nextLifeTime) StartTimer(refillDuration);
     }
     OnLivesChanged.Raise(currentLives);
-    if (isFull) OnLivesRefilled.Raise();
 }
 
 void LifeSystem::RefillLives() { AddLives(maxLives); }

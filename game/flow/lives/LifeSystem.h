@@ -29,6 +29,7 @@ public:
 
     void UseLife();
     void AddLives(int amount);
+    void ReturnLives(int amount);               // that a pause had taken: nothing was won, so no hearts fly
     void RefillLives();
     void SetMaxLives(int newMax);               // also fills them up
     void EnsureMaxLivesValid();
