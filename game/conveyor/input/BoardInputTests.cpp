@@ -3,6 +3,7 @@
 #include "engine/scene/Run.h"
 #include "engine/input/Input.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
 #include "app/startup/InitializeManager.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
@@ -43,6 +44,11 @@ TEST_CASE("the board and the held screen wait while the level has ended or somet
         test.flag = false;
         CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
     }
+    auto* cover = Object::Create("Cover")->AddComponent<CanvasGroup>();
+    manager->fader = cover;
+    CHECK(RaycastController::IsWorldGameplayInputBlocked());    // the level can't be seen yet
+    cover->blocksTouches = false;
+    CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
 }
 
 TEST_CASE("a tapped bucket takes its 20 balls as 100 units and goes") {

@@ -7,6 +7,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Popup.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
@@ -32,7 +33,14 @@ bool RaycastController::IsWorldGameplayInputBlocked() {
     return (LevelManager::instance && LevelManager::instance->IsGameEnded()) || IsBoardCovered();
 }
 
+// Nobody aims at a board that can't be seen yet.
+static bool IsLevelStillHidden() {
+    const CanvasGroup* cover = LevelManager::instance ? LevelManager::instance->fader.Get() : nullptr;
+    return cover && cover->object->IsActive() && cover->blocksTouches;
+}
+
 bool RaycastController::IsBoardCovered() {
+    if (IsLevelStillHidden()) return true;
     if (LevelBase::instance && LevelBase::instance->isSettingsOpen) return true;
     if (EGPController::IsAnyPopupOpen()) return true;
     if (!UIManager::instance) return false;
