@@ -34,7 +34,7 @@ void Mesh::MakeNow() const {
 }
 
 void Mesh::Make(const MeshBuilder& builder) const {
-    auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest] = shape;
+    auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest, isClosed] = shape;
     MeshBuilder dyed;                           // has a material for each dye that nobody gave one
     dyed.materials = builder.materials;
     const auto part = [](float share, float all) { return uint8_t(Clamp01(share) * all + .5f); };
@@ -66,6 +66,7 @@ void Mesh::Make(const MeshBuilder& builder) const {
             buffers->forms[form].push_back({{step.x, step.y, -step.z}, Pack(there.normal)});
         }
     isHiddenAtRest = blendShapes > 0 && bounds.min == bounds.max;
+    isClosed = builder.isClosed;
     for (int form = 0; form < blendShapes; ++form)
         for (const MeshBuilder::Vertex& vertex : builder.forms[size_t(form)]) {
             const Vector3 place(vertex.position.x, vertex.position.y, -vertex.position.z);

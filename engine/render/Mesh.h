@@ -25,6 +25,7 @@ public:
         bool isClear = false;                   // one of its own materials is
         uint32_t usedSlots = 0;                 // bit n: something wears slot n
         bool isHiddenAtRest = false;            // nothing is seen while all weights are 0
+        bool isClosed = false;                  // its far side needn't be drawn
     };
     const Shape& GetShape() const {
         if (maker) MakeNow();

@@ -48,6 +48,7 @@ public:
     std::vector<uint32_t> triangles;
     std::vector<Material> materials{Material(0xffffff)};  // by slot
     std::vector<std::vector<Vertex>> forms;
+    bool isClosed = false;      // seen from outside alone: what faces away from the eye needn't be drawn
 };
 
 namespace shapes {

@@ -256,9 +256,13 @@ void Painter::State::DrawBatches(Shader& shader, BatchKind kind) {
     shader.Get().UsePictures();
     size_t first = 0;
     for (const Batch& batch : batches) {
-        if (batch.kind == kind && !batch.copies.empty()) DrawBatch(batch, first);
+        if (batch.kind == kind && !batch.copies.empty()) {
+            (kind == BatchKind::Solid && batch.mesh->GetShape().isClosed ? glEnable : glDisable)(GL_CULL_FACE);
+            DrawBatch(batch, first);
+        }
         first += batch.copies.size();
     }
+    glDisable(GL_CULL_FACE);
 }
 
 // First marks what the rimmed things cover, then draws them a little larger wherever nothing is marked.

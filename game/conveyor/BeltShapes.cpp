@@ -14,6 +14,7 @@ static const Material rail(0xfff9ef, 0xbdb3d6, .25f), floorColor(0x8c9cc4, -1, 0
 static NamedMesh ballRow("ball row", [](MeshBuilder& mesh) {
     for (int i = -2; i <= 2; i++)
         mesh.Add(Ball(BallRadius / BallScale, {}, 12, 8), float(i) * BallDistance / BallScale, 0, 0);
+    mesh.isClosed = true;                       // most of what a board draws
 });
 
 static MeshBuilder Named(std::string_view name) {
