@@ -172,7 +172,8 @@ static PerRun<std::vector<DvkParamsBridge::Params (*)()>> providers;
 
 static DvkParamsBridge::Params SessionParams() {
     const SessionRecord& record = session->record;
-    const int64_t secondsSinceInstall = std::max<int64_t>(0, DateTime::UtcNow().UnixSeconds() - record.installedAt);
+    const int64_t secondsSinceInstall =
+        std::max<int64_t>(0, DateTime::UtcNow().UnixSeconds() - SdkSession::InstalledAt().UnixSeconds());
     const auto text = [](auto value) { return std::to_string(value); };
     return {{"app_open_count", text(record.sessionsCount)}, {"sessions_count", text(SessionCount())},
         {"games_count", text(record.gamesStarted)}, {"days_since_install", text(secondsSinceInstall / 86400)},

@@ -110,9 +110,11 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
         return GameManager::instance->PlayLevelData(rank, isInLoop);
     };
     const LevelData* builtIn = LoadAsset<LevelData>("Level_1");
-    CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}]})") != builtIn);
+    CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})") !=
+          builtIn);
     const LogWatch log;
-    for (const char* text : {R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"color":1},{"color":2}]})",
+    for (const char* text : {R"({"typeCreators":[{"BallTypes":1,"ballCount":20}]})", R"({"buckets":[{"color":1}]})",
+             R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"color":1},{"color":2}]})",
              R"({"buckets":[{"column":-1,"color":1}]})", R"({"lines":[{"column":2147483647}]})",
              R"({"conveyorPointsCount":99999999})", R"({"leftConveyorPointsCount":-1})",
              R"({"rightTypeCreators":[{"ballCount":2147483647}]})", R"({"typeCreators":[{"BallTypes":999}]})",
@@ -126,6 +128,29 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
     StartLevel(game, "R\nbelt Oval R20\nbucket 65535 65535 { \"color\": \"Red\" }");  // forced: played without it
     game.Do("tap 0 0");
     CHECK(game.RunUntil("won", 30));
+}
+
+TEST_CASE("a level that can't be played through ends by itself") {
+    TestGame game;
+    StartLevel(game, ". .\nbelt Oval R20");
+    CHECK(game.RunUntil("won", 5));             // nothing is left to do
+    StartLevel(game, "R G\nbelt Oval R20");
+    game.Do("tap 0 0");
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("lost", 30));           // no ball is left for the green one,
+    game.Wait(3);
+    CHECK_FALSE(game.Is("visible \"Pay\""));    // and nothing that coins buy would bring one
+}
+
+TEST_CASE("a save with impossible times doesn't keep the player from the menu") {
+    Veteran game;
+    for (const std::string time : {"-9223372036854775808", "1767600000000"}) {
+        game.options.prepare = [&time] {
+            Preferences::SetText("Dravik.Session", R"({"installedAt":)" + time + R"(,"lastActiveAt":)" + time + "}");
+        };
+        game.End();
+        CHECK(game.ReachesMenu());
+    }
 }
 
 TEST_CASE("remote amounts below none leave the built-in ones: no price pays the player, no gift takes from them") {

@@ -115,12 +115,11 @@ DateTime DateTime::UtcNow() {
 }
 DateTime DateTime::Now() { return UtcNow().ToLocal(); }
 
+// Saves and servers hold these numbers: what no date can be is the nearest one, so that no start ends there.
 static DateTime FromUnix(int64_t count, int64_t ticksEach) {
-    int64_t ticks = 0;
-    if (__builtin_mul_overflow(count, ticksEach, &ticks) ||
-        __builtin_add_overflow(ticks, DateTime::UnixEpochTicks, &ticks))
-        ticks = -1;
-    return DateTime(ticks, DateKind::Utc);
+    const int64_t first = -DateTime::UnixEpochTicks / ticksEach,
+                  last = (lastTick - DateTime::UnixEpochTicks) / ticksEach;
+    return DateTime(DateTime::UnixEpochTicks + std::clamp(count, first, last) * ticksEach, DateKind::Utc);
 }
 DateTime DateTime::FromUnixSeconds(int64_t seconds) { return FromUnix(seconds, TimeSpan::TicksPerSecond); }
 DateTime DateTime::FromUnixMilliseconds(int64_t milliseconds) {

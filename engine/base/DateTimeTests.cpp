@@ -58,7 +58,6 @@ TEST_CASE("texts that are no dates are refused") {
     }
     CHECK_THROWS_AS(DateTime::Parse("soon"), FormatException);
     CHECK_THROWS_AS(DateTime(2023, 2, 29), ArgumentOutOfRangeException);
-    CHECK_THROWS_AS(DateTime::FromUnixSeconds(INT64_MAX), ArgumentOutOfRangeException);
     CHECK_THROWS_AS(DateTime().AddDays(-1), ArgumentOutOfRangeException);
 }
 
@@ -96,6 +95,8 @@ TEST_CASE("the calendar counts right, also when clocks change") {
     CHECK(DateTime(2024, 1, 31).AddMonths(1) == DateTime(2024, 2, 29));
     CHECK(DateTime(2024, 1, 31).AddMonths(-11).Month() == 2);
     CHECK(DateTime::FromUnixSeconds(-1).UnixSeconds() == -1);
+    CHECK(DateTime::FromUnixSeconds(INT64_MIN) == DateTime());
+    CHECK(DateTime::FromUnixSeconds(INT64_MAX) == DateTime(9999, 12, 31, 23, 59, 59));
     CHECK(DateTime::UtcNow().ToLocal().UnixSeconds() == DateTime::UtcNow().UnixSeconds());
 
     const auto utcHour = [](int month, int day, int hour, int minute) {

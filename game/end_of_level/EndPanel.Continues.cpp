@@ -75,7 +75,7 @@ void EndPanel::Fail(FailType failType) {
     isOneTimeFailButton = false;
     lastFailType = failType;
     if (GameManager::instance) GameManager::instance->levelLoseCount++;
-    if (!IsExtraSpaceMode() && !IsRemoveBlockerMode()) LogError("This fail type text is not implemented yet!");
+    if (failType > FailType::NoBalls) LogError("This fail type text is not implemented yet!");
     SyncAddSpaceCostWithRemoteBaseEconomy();
     if (UseNewEgpFlow() || !fail.self) OpenPopupChain();
     else OpenFailScreen();
@@ -95,7 +95,7 @@ void EndPanel::OpenPopupChain() {
 void EndPanel::OpenFailScreen() {
     const ContinueKind kind = NextContinue();
     const bool fills = kind == ContinueKind::FillABox;
-    fail.failText->SetText(Ui(IsRemoveBlockerMode() ? "BLOCKED!!!" : "NO SPACE!!!"));
+    fail.failText->SetText(Ui(IsExtraSpaceMode() ? "NO SPACE!!!" : "BLOCKED!!!"));
     failExtraSpace->SetActive(fills || kind == ContinueKind::ExtraSlot);
     failRemoveBlocker->SetActive(kind == ContinueKind::RemoveBlockers);
     fillABucketImage->SetActive(fills);
@@ -181,6 +181,7 @@ bool EndPanel::ShouldUseFillABoxForEgp() const { return SlotCount() > 5 || hasFa
 ContinueKind EndPanel::NextContinue() const {
     if (!LevelBase::instance) return ContinueKind::None;
     if (LevelBase::instance->isExplosionActive) return ContinueKind::RestoreBuckets;
+    if (lastFailType == FailType::NoBalls) return ContinueKind::None;
     if (!IsRemoveBlockerMode()) return SlotOrFill(ShouldUseFillABoxForEgp());
     if (Blockers::OnBoard().Any()) return ContinueKind::RemoveBlockers;
     return BucketWorthFilling() ? ContinueKind::FillABox : ContinueKind::None;

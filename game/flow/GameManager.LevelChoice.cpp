@@ -254,11 +254,12 @@ private:
 
 // A forced or built-in level has none to stand in for it: it is played without what is out of bounds.
 static const LevelData* WithinBounds(const LevelData* level) {
-    if (!level || LevelBounds::FindFaults(*level).empty()) return level;
+    if (!level) return nullptr;
     static PerRun<LevelData> trimmed;
     trimmed = *level;
-    LogWarning("[GameManager] Level {0} is played without what is out of bounds: {1}", level->name,
-        LevelBounds::LeaveOutFaults(*trimmed));
+    const std::string faults = LevelBounds::LeaveOutFaults(*trimmed);
+    if (faults.empty()) return level;
+    LogWarning("[GameManager] Level {0} is played without what is out of bounds: {1}", level->name, faults);
     return &*trimmed;
 }
 

@@ -87,6 +87,14 @@ static bool IsAnyFullButHeld() {
     });
 }
 
+// Neither full nor about to go: it waits for balls.
+static bool IsAnyUnfilled(const LevelBase& level) {
+    return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) {
+        return bucket && bucket->object->IsActive() && !bucket->isInDestruction() &&
+               bucket->fakePercent < bucket->MaxFillPercent();
+    });
+}
+
 // Chests wait for a move. Where none can be made, they throw onto what was emptied since the last one.
 static bool OpenAnyChest(const LevelBase& level) {
     return std::any_of(level.boxAreas.begin(), level.boxAreas.end(), [](BoxArea* chest) {
@@ -131,7 +139,11 @@ void LevelBase::CheckFail() {
     if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls)
         return;  // they will refill the belt
     const bool isAnyBallLeft = isAnyBallOnBelt || StashBooster::UnitsHeld() > 0;
-    if ((!isAnyBallLeft && !IsAnyFullButHeld()) || HasBallsForSlots() || !LevelManager::instance) return;
+    if (HasBallsForSlots() || !LevelManager::instance) return;
+    if (!isAnyBallLeft && !IsAnyFullButHeld()) {  // most often the level is as good as won
+        if (!armsHaveBalls && !isAnyMovable && IsAnyUnfilled(*this)) LevelManager::instance->Fail(FailType::NoBalls);
+        return;
+    }
     if (!isAnyMovable && OpenAnyChest(*this)) return;
     if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
     else if (!isAnyMovable)

@@ -111,7 +111,7 @@ Routine LevelBase::SetUpBuckets() {
     CreatePlaceholderBuckets();
     SendBoxDispatcher::SetupDesignatedTargets();
     co_await Seconds(1);  // the belt is full by then
-    CheckFail();  // of a board on which nothing can move no other event would ask
+    buckets.empty() ? CheckWin() : CheckFail();  // where nothing can move no other event would ask
 }
 
 // They stand for a tunnel's next bucket while it slides out, so that others find the cell taken.

@@ -2,6 +2,7 @@
 #include "engine/base/Text.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
+#include <array>
 #include <set>
 
 // A little before the board is no danger: elements pass over cells that aren't there.
@@ -130,7 +131,13 @@ std::string LevelBounds::LeaveOutFaults(LevelData& level) {
     return Join(trim.faults, ", ");
 }
 
+static bool HasBalls(const LevelData& level) {
+    return std::ranges::any_of(std::array{&level.typeCreators, &level.leftTypeCreators, &level.rightTypeCreators},
+        [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
+}
+
 std::string LevelBounds::FindFaults(const LevelData& level) {
     LevelData copy = level;
-    return LeaveOutFaults(copy);
+    const std::string faults = LeaveOutFaults(copy);
+    return !faults.empty() ? faults : copy.buckets.empty() ? "buckets" : HasBalls(copy) ? "" : "typeCreators";
 }

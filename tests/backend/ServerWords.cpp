@@ -21,10 +21,11 @@ static void Disturb(StandInBackend& server, PlayWords& words) {
 }
 
 // Alone it gives the game a server to sign in to, from the next start on.
-PLAY_SETTING(server, "[stop | start | heal | revoke | hold METHOD | lose METHOD | refuse METHOD]") {
-    if (!words.IsAtEnd()) return Disturb(ServerOf(game), words);
+PLAY_SETTING(server, "[ACCOUNTS.json | stop | start | heal | revoke | hold METHOD | lose METHOD | refuse METHOD]") {
+    const bool hasFile = words.NextEndsWith(".json");
+    if (!words.IsAtEnd() && !hasFile) return Disturb(ServerOf(game), words);
     game.End();
-    game.options.server = std::make_shared<StandInBackend>();
+    game.options.server = std::make_shared<StandInBackend>(hasFile ? words.File() : "");
 }
 
 // device 1 as user-1: a new phone of the first player.
