@@ -71,7 +71,7 @@ static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::str
     bucket->crate.isCrate = data.isCrate;
     bucket->crate.crateCount = data.crateCount;
     bucket->crate.SetCrateCount();
-    bucket->bomb.isBomb = data.isBomb;
+    bucket->bomb.isBomb = data.isBomb && data.bombCount > 0;  // else it would be about to go off for ever
     bucket->bomb.bombCount = data.bombCount;
     bucket->bomb.SetBombCount();
     Lock& lock = bucket->lockObj;
