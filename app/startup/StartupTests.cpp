@@ -286,7 +286,8 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
         CHECK(drawn - levels.data() >= 20);
         CHECK_FALSE(drawn->hasTutorial);
     }
-    hub.remoteLevelsList.levels[1] = {"L9", 1, R"({"hasTutorial":true})"};
+    hub.remoteLevelsList.levels[1] = {
+        "L9", 1, R"({"hasTutorial":true,"buckets":[{"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})"};
     CHECK(hub.GetLevelData(2)->hasTutorial);
     hub.remoteLevelsList.levels[1].data = "{ broken";
     CHECK(hub.GetLevelData(2)->name == "L2");

@@ -198,7 +198,7 @@ TEST_CASE("a level's remote text replaces the built-in one; a broken one, or non
     int rank;
     bool isInLoop;
     std::string& text = hub.remoteLevelsList.levels[0].data;
-    text = R"({"conveyorName": "Oval"})";
+    text = R"({"conveyorName": "Oval", "buckets": [{"color": 1}], "typeCreators": [{"ballCount": 20}]})";
     CHECK(game.PlayLevelData(rank, isInLoop)->conveyorName == "Oval");
     text = "{}";
     CHECK(game.PlayLevelData(rank, isInLoop) == &catalogue.records[0]);

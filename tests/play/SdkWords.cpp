@@ -1,4 +1,5 @@
 // Words for what stands behind the publisher's SDK, and for its in-game debugger.
+#include "engine/base/Content.h"
 #include "engine/base/EnumName.h"
 #include "engine/platform/Files.h"
 #include "sdk/debugger/Debugger.h"
@@ -12,7 +13,10 @@
 PLAY_SETTING(remote, "FILE.json or NAME") {
     PlayWords again = words;
     const std::string name = words.Text(), file = again.File();
-    StandInRemote::Choose(Files::Exists(file) ? file : name);
+    const bool isFile = Files::Exists(file);
+    if (!isFile && !Content::Exists("remote/" + name + ".json"))
+        throw WrongWords("there is neither such a file nor such a set in content/remote");
+    StandInRemote::Choose(isFile ? file : name);
     game.End();
 }
 
