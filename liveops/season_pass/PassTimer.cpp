@@ -102,14 +102,21 @@ int PassTimer::SeasonAfter(int64_t elapsedSeconds) const {
 }
 
 // When the settings make seasons longer, or let them begin anew, the calendar may be back at one that the player has
-// finished. The one under way, with all that was won and bought in it, takes that one's place.
-void PassTimer::KeepSeasonOnNewCalendar(int previous) {
-    const std::string calendar =
-        Format("{0} {1} {2}", passConfig->firstDuration, passConfig->duration, passConfig->firstRunStartTimestamp);
-    const std::string before = PassStore::GetString(CalendarKey);
-    if (before == calendar || BoundSeason() >= 0) return;
-    PassStore::SetString(CalendarKey, calendar);
-    if (before.empty() || currentSeasonIndex >= previous) return;
+// finished. The one under way, with all that was won and bought in it, takes that one's place. Each calendar keeps its
+// numbers, for a start without a network may go by another one.
+void PassTimer::CountSeason(int previous) {
+    const std::string before = PassStore::GetString(CalendarKey),
+                      calendar = Format("{0} {1} {2}", passConfig->firstDuration, passConfig->duration,
+                          passConfig->firstRunStartTimestamp);
+    const bool isNew = before != calendar && BoundSeason() < 0;
+    const auto keyOf = [](const std::string& name) { return Format("{0} {1}", FirstSeasonKey, name); };
+    if (isNew) {
+        PassStore::SetInt(keyOf(before), FirstSeason());
+        PassStore::SetInt(FirstSeasonKey, PassStore::GetInt(keyOf(calendar)));
+        PassStore::SetString(CalendarKey, calendar);
+    }
+    currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - Anchor());
+    if (!isNew || before.empty() || currentSeasonIndex >= previous) return;
     PassStore::SetInt(FirstSeasonKey, FirstSeason() + previous - currentSeasonIndex);
     currentSeasonIndex = previous;
 }
@@ -222,15 +229,11 @@ void PassTimer::InitializeSeasonState() {
 }
 
 void PassTimer::UpdateSeasonState(bool isFirstUnlock, bool suppressSeasonAdvancedEvent) {
-    const int64_t anchor = Anchor();
-    if (anchor <= 0) return;
+    if (Anchor() <= 0) return;
     const int previous = currentSeasonIndex;
     const bool mustWait =
         !isFirstUnlock && previous >= 0 && BoundSeason() < 0 && OfferPopupTime::IsTrustedTimeOnItsWay();
-    if (!mustWait) {
-        currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - anchor);
-        KeepSeasonOnNewCalendar(previous);
-    }
+    if (!mustWait) CountSeason(previous);
     const bool hasRolledOver = !isFirstUnlock && previous >= 0 && currentSeasonIndex > previous;
     isSeasonKnown = true;
     {

@@ -86,7 +86,7 @@ private:
     static int64_t ServerEndOf(int season);
     int64_t Anchor() const;
     static int FirstSeason();  // that the calendar begins with
-    void KeepSeasonOnNewCalendar(int previous);
+    void CountSeason(int previous);
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
     void CloseSeason(int ended, bool tellsPlayer);

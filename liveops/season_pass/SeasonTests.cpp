@@ -212,6 +212,14 @@ TEST_CASE("pass: a season that the settings make longer goes on, with its tokens
         CHECK(game.Premium().IsPurchased());
         CHECK(game.Timer().RemainingTimeDisplay() == "11d 0h");
     }
+    SUBCASE("for a start only, without a network") {
+        Files::Write(
+            game.SaveFolder() + "/remote.json", R"({ "RemotePassv225": { "firstDuration": 1, "duration": 1 } })");
+        game.ComeBack();
+        CHECK(game.Timer().CurrentSeasonIndex() == season);
+        CHECK(game.Premium().IsPurchased());
+        return;
+    }
     game.ComeBackOnDay(15);
     CHECK(game.Timer().CurrentSeasonIndex() == season + 1);
     CHECK(Ledger::PendingEndClaimSeason() == season);
