@@ -26,10 +26,10 @@ void LevelBase::CheckWin() { CheckWinLater().Forget(); }
 
 Task<void> LevelBase::CheckWinLater() {
     const Ref<LevelManager> manager = LevelManager::instance.Get();
-    const auto isReplay = [] { return GameManager::instance && GameManager::instance->IsQaReplayActive(); };
-    const bool wasReplay = isReplay();
+    const bool wasReplay = GameManager::IsQaReplay();
     co_await Seconds(0.2f);
-    if (instance != this || !manager || LevelManager::instance != manager || wasReplay != isReplay()) co_return;
+    if (instance != this || !manager || LevelManager::instance != manager || wasReplay != GameManager::IsQaReplay())
+        co_return;
     if (GameManager::instance && GameManager::instance->IsQaReplayFinished()) co_return;
     const bool isAnyLeft = std::any_of(
         buckets.begin(), buckets.end(), [](Bucket* bucket) { return bucket && bucket->object->IsActive(); });
@@ -103,61 +103,51 @@ static bool OpenAnyChest(const LevelBase& level) {
     });
 }
 
+static bool CanBeTapped(const Bucket* bucket) {
+    return bucket && !bucket->isOnArea && bucket->grid && bucket->isClickabe();
+}
+
+// A bucket can go to a slot, or is about to free its own.
+static bool IsAnyGoing(const LevelBase& level) {
+    return std::any_of(level.buckets.begin(), level.buckets.end(), [](const Bucket* bucket) {
+        return bucket && (IsAboutToClear(bucket) || (CanBeTapped(bucket) && bucket->CanMoveToArea()));
+    });
+}
+
 void LevelBase::CheckFail() {
-    const Conveyor* belt = Conveyor::instance.Get();
-    if (!belt || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
+    if (!Conveyor::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
     if (InitializeManager::instance && InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) {
-        bool canAnyCollect = false;
-        AnySlotBucket([&](Area* area) {
-            area->CheckBucketShake();
-            canAnyCollect = canAnyCollect ||
-                            (area->currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(area->currentBucket));
-            return false;
-        });
-        SetDoubleConveyorSpeed(canAnyCollect);
+        Area::CheckAllShakes();
+        SetDoubleConveyorSpeed(AnySlotBucket([](const Area* area) { return area->IsCollecting(); }));
     }
-    if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this)) return;
-    if (BoosterManager::IsAtWork()) return;
+    if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this) || BoosterManager::IsAtWork()) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();  // they ask again when they are done
 
-    const int vacant =
-        Area::CountVacantAreasForFailCheck();  // cleans slots whose paint nobody needs: before the search for a way
-    bool wasAnyTappable = false, isAnyMovable = false, isAnyAboutToClear = false;
-    for (const Bucket* bucket : buckets) {
-        if (!bucket) continue;
-        if (IsAboutToClear(bucket)) isAnyAboutToClear = true;
-        if (bucket->isOnArea || !bucket->grid || !bucket->isClickabe()) continue;
-        wasAnyTappable = true;
-        if ((isAnyMovable = bucket->CanMoveToArea())) break;
-    }
-    if (isAnyAboutToClear) return;
-
+    // The count cleans slots whose paint nobody needs: before the search for a way.
+    const int vacant = Area::CountVacantAreasForFailCheck();
+    if (IsAnyGoing(*this)) return;
     bool isAnyBallOnBelt, hasBeltRoom;
     GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
     const bool armsHaveBalls =
         (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
-    if ((isAnyMovable || vacant != int(BucketAreas::instance->waitingAreas.size())) && hasBeltRoom && armsHaveBalls)
-        return;  // they will refill the belt
+    const bool willBeltFill = hasBeltRoom && armsHaveBalls && vacant != int(BucketAreas::instance->waitingAreas.size());
+    if (willBeltFill || HasBallsForSlots()) return;
     const bool isAnyBallLeft = isAnyBallOnBelt || StashBooster::UnitsHeld() > 0;
-    if (HasBallsForSlots() || !LevelManager::instance) return;
+    if (!LevelManager::instance) return;
     if (!isAnyBallLeft && !IsAnyFullButHeld()) {  // most often the level is as good as won
-        if (!armsHaveBalls && !isAnyMovable && IsAnyUnfilled(*this)) LevelManager::instance->Fail(FailType::NoBalls);
+        if (!armsHaveBalls && IsAnyUnfilled(*this)) LevelManager::instance->Fail(FailType::NoBalls);
         return;
     }
-    if (!isAnyMovable && OpenAnyChest(*this)) return;
-    if (!wasAnyTappable) LevelManager::instance->Fail(FailType::NoClickable);
-    else if (!isAnyMovable)
-        LevelManager::instance->Fail(FailType::NoSpace);  // with one slot left, too, when only roped pairs could go
+    if (OpenAnyChest(*this)) return;
+
+    // Space can also be short with one slot left, when only roped pairs could go.
+    const bool isAnyTappable = std::any_of(buckets.begin(), buckets.end(), &CanBeTapped);
+    LevelManager::instance->Fail(isAnyTappable ? FailType::NoSpace : FailType::NoClickable);
 }
 
 bool LevelBase::CheckSecondAreaFail() {
     if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() ||
         AreMoversAtWork() || IsAnythingOpening(*this) || BoosterManager::IsAtWork())
         return false;
-    for (const Bucket* bucket : buckets) {
-        if (!bucket) continue;
-        if (IsAboutToClear(bucket)) return false;
-        if (!bucket->isOnArea && bucket->grid && bucket->isClickabe() && bucket->CanMoveToArea()) return false;
-    }
-    return !HasBallsForSlots();
+    return !IsAnyGoing(*this) && !HasBallsForSlots();
 }

@@ -25,7 +25,6 @@ TYPE_TABLE(MovingBucket, Component);
 struct MovingBucket::Launch {
     Ref<Bucket> bucket;
     Ref<Grid> cell;                             // that it left
-    Vector3 vacatedPosition{0};
     Ref<Tunnel> tunnel;                         // whose exit that is
     float jumpDelay = 0;
 };
@@ -71,39 +70,45 @@ void MovingBucket::ForceMoveBucketToArea(
 
 // ---- the launch. Elements look at the board in the middle of it, so the order of these steps counts.
 
+static void SetOffElements(Bucket* bucket) {
+    if (bucket->bomb.isBomb) bucket->bomb.DefuseBomb();
+    if (bucket->key.isKey) bucket->key.FindAndUnlock();
+    bucket->CheckAndRevealHiddenBuckets();
+}
+
+static void DropElements(Bucket* bucket) {
+    if (std::exchange(bucket->toggle.isToggle, false))
+        if (Object* zip = bucket->toggle.toggleRenderer) {
+            zip->SetActive(true);
+            Tweens::Scale(zip, 0, 0.3f).SetEase(Ease::InBack);
+        }
+    if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();
+    if (bucket->availableBox.isAvailableBox) bucket->availableBox.MovingToArea();
+    if (bucket->pinBox.isPinBox) bucket->pinBox.MovingToArea();
+}
+
+static void StandStill(Bucket* bucket) {
+    bucket->SetOutline(false, false);
+    if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
+    Tweens::Kill(bucket->object);
+    bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
+    bucket->object->SetLocalScale(1);
+}
+
 void MovingBucket::MoveBucketToArea(
     Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
     Bucket* bucket = Get<Bucket>();
     LevelBase* level = LevelBase::instance;
     Area* slot = targetArea->Get<Area>();
-
-    // What the bucket sets off while it still stands on its cell.
     if (shouldDecreaseBombCount) level->DecreaseBombBuckets(bucket->bomb.isBomb ? bucket : nullptr);
     bucket->DisableObjectsBeforeMove();
-    if (bucket->bomb.isBomb) bucket->bomb.DefuseBomb();
-    if (bucket->key.isKey) bucket->key.FindAndUnlock();
-    bucket->CheckAndRevealHiddenBuckets();
+    SetOffElements(bucket);
 
-    // It takes its slot, and its own elements let go.
-    Launch launch{bucket, level->GridAt(bucket->row, bucket->column), Vector3(0), nullptr, jumpDelay};
+    Launch launch{bucket, level->GridAt(bucket->row, bucket->column), nullptr, jumpDelay};
     bucket->object->SetParent(targetArea);
-    bucket->area = slot;
-    if (Bucket* waiting = slot->currentBucket) {
-        if (waiting->halfBox.isHalf) waiting->halfBox.otherHalfBucket = bucket;
-        else if (waiting->little.isLittle) waiting->little.Reserve();
-    }
-    slot->TrySetBucket(bucket);
+    slot->Expect(bucket);
     if (BoosterManager::instance) BoosterManager::instance->OnCheckBucketArea.Raise();
-    if (bucket->toggle.isToggle) {
-        bucket->toggle.isToggle = false;
-        if (Object* zip = bucket->toggle.toggleRenderer) {
-            zip->SetActive(true);
-            Tweens::Scale(zip, 0, 0.3f).SetEase(Ease::InBack);
-        }
-    }
-    if (bucket->switchColor.isSwitchColor) bucket->switchColor.MovingToArea();
-    if (bucket->availableBox.isAvailableBox) bucket->availableBox.MovingToArea();
-    if (bucket->pinBox.isPinBox) bucket->pinBox.MovingToArea();
+    DropElements(bucket);
     level->isCountingDown = true;
     bucket->DecreaseCrateCount();
     SoundManager::Play("BucketMove");
@@ -111,43 +116,24 @@ void MovingBucket::MoveBucketToArea(
     bucket->isMoving = true;
     if (!bucket->halfBox.isHalf && jumpDelay <= 0 && bucket->percentText) bucket->percentText->object->SetActive(true);
 
-    // It leaves its cell.
-    if (launch.cell && launch.cell->bucket() == bucket)
-        launch.cell->AssignBucket(nullptr);     // another may have come meanwhile
+    // Another may have come to its cell meanwhile.
+    if (launch.cell && launch.cell->bucket() == bucket) launch.cell->AssignBucket(nullptr);
     bucket->CheckAndTriggerNearbyBoxingBoxes();
     bucket->CheckAndRemoveFromElevator();
     if (const Template* blocker = BlockerPrefab()) blocker->Create(bucket->Position(), Quaternion(1, 0, 0, 0));
-
-    bucket->SetOutline(false, false);
-    launch.vacatedPosition =
-        launch.cell ? launch.cell->Position() : bucket->Position();        // it may still have been on its way there
-    if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
-    Tweens::Kill(bucket->object);
-    bucket->object->SetRotation(Quaternion(1, 0, 0, 0));
-    bucket->object->SetLocalScale(1);
+    StandStill(bucket);
 
     // Carriers, loops and tunnels answer to the empty cell.
     level->CheckAllCarriersAndRemoveBucket(bucket);
     level->CheckAllCarriersForMovement();
     level->CheckAllDirectionsForMovement();
-    launch.tunnel = FindTunnelExitAtPosition(launch.vacatedPosition);
-    if (launch.tunnel && launch.cell && !launch.cell->bucket() && launch.tunnel->CanSpawnBucket()) {
-        if (BucketPathfinder::IsReserved(launch.cell)) launch.tunnel->DispenseLater(launch.cell);
-        else launch.cell->AssignBucket(launch.tunnel->PeekBucket());    // keeps it free until this bucket has landed
-    }
+    launch.tunnel = CallTunnel(launch.cell);
     if (bucket->sendBox.isSendBox) bucket->sendBox.MovingToArea();
     if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket))
         bucket->paint.MovingToArea(slot, bucket);
 
     if (jumpDelay <= 0) Jump(launch);
-    else {
-        const bool isLifted = glm::length2(preJumpLift) > 0.000001f;
-        const float liftTime = isLifted ? Clamp(preJumpLiftDuration, 0.0f, jumpDelay) : 0;
-        Sequence& wait = Tweens::NewSequence();
-        wait.AppendInterval(jumpDelay - liftTime);
-        if (liftTime > 0) wait.Append(Tweens::Move(bucket->object, bucket->Position() + preJumpLift, liftTime));
-        wait.OnComplete([launch] { Jump(launch); }).LinkTo(bucket->object);
-    }
+    else JumpLater(launch, preJumpLift, std::min(preJumpLiftDuration, jumpDelay));
     Bucket::ToggleAllSwitchBuckets();
 }
 
@@ -157,6 +143,15 @@ const Template* MovingBucket::BlockerPrefab() {
 }
 
 float MovingBucket::GetJumpDuration(int row) { return 0.3f + 0.05f * float(row); }
+
+void MovingBucket::JumpLater(const Launch& launch, Vector3 lift, float liftSeconds) {
+    Object* bucket = launch.bucket->object;
+    const bool isLifted = liftSeconds > 0 && glm::length2(lift) > 0.000001f;
+    Sequence& wait = Tweens::NewSequence();
+    wait.AppendInterval(launch.jumpDelay - (isLifted ? liftSeconds : 0));
+    if (isLifted) wait.Append(Tweens::Move(bucket, bucket->Position() + lift, liftSeconds));
+    wait.OnComplete([launch] { Jump(launch); }).LinkTo(bucket);
+}
 
 void MovingBucket::Jump(const Launch& launch) {
     Bucket* bucket = launch.bucket;
@@ -192,7 +187,7 @@ void MovingBucket::Land(const Launch& launch) {
     if (!level) return;
     level->CheckAllBuckets();
     if (launch.tunnel && launch.cell && launch.cell->bucket() && launch.cell->bucket() == launch.tunnel->PeekBucket())
-        DispenseTunnelBucket(launch);
+        BoosterManager::DispenseTunnelBucket(launch.tunnel, bucket->object->name, launch.cell);
     level->UpdateAllBucketsAroundCheck();
     SettleInSlot(bucket);
     level->CheckFail();
@@ -231,8 +226,11 @@ Tunnel* MovingBucket::FindTunnelExitAtPosition(Vector3 vacatedPosition) {
     return nullptr;
 }
 
-void MovingBucket::DispenseTunnelBucket(const Launch& launch) {
-    if (Bucket* next = launch.tunnel->GetNextBucket())
-        launch.tunnel->BringOut(next, launch.cell, launch.bucket->object->name);
-    else launch.cell->AssignBucket(nullptr);
+Tunnel* MovingBucket::CallTunnel(Grid* vacated) {
+    Tunnel* tunnel = vacated ? FindTunnelExitAtPosition(vacated->Position()) : nullptr;
+    if (!tunnel || vacated->bucket() || !tunnel->CanSpawnBucket()) return tunnel;
+    const bool isClaimed = BucketPathfinder::IsReserved(vacated);           // by a belt or a throw
+    if (isClaimed) tunnel->DispenseLater(vacated);
+    else vacated->AssignBucket(tunnel->PeekBucket());
+    return tunnel;
 }

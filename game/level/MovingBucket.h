@@ -16,6 +16,7 @@ public:
     static float GetJumpDuration(int row);      // seconds
     static Tunnel* FindTunnelExitAtPosition(
         Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
+    static Tunnel* CallTunnel(Grid* vacated);   // that one, or none; it keeps the cell for its next bucket
     static void SettleInSlot(Bucket* arrived);  // the end of every landing: it opens, or joins the one that waits
 
 private:
@@ -24,9 +25,9 @@ private:
     void MoveBucketToArea(Object* targetArea, bool shouldDecreaseBombCount, float jumpDelay, Vector3 preJumpLift,
         float preJumpLiftDuration);
     static void Jump(const Launch& launch);
+    static void JumpLater(const Launch& launch, Vector3 lift, float liftSeconds);
     static void Arrive(const Launch& launch);
     static void Land(const Launch& launch);
     static Bucket* MergeInSlot(Bucket* arrived);
-    static void DispenseTunnelBucket(const Launch& launch);
     static const Template* BlockerPrefab();
 };

@@ -33,6 +33,15 @@ bool Area::CanPlaceBucket(const Bucket* bucket, int& priority) const {
     return true;
 }
 
+void Area::Expect(Bucket* coming) {
+    coming->area = this;
+    if (Bucket* waiting = currentBucket) {
+        if (waiting->halfBox.isHalf) waiting->halfBox.otherHalfBucket = coming;
+        else if (waiting->little.isLittle) waiting->little.Reserve();
+    }
+    TrySetBucket(coming);
+}
+
 bool Area::TrySetBucket(Bucket* bucket) {
     int priority;
     if (currentBucket || !CanPlaceBucket(bucket, priority)) return false;
@@ -165,12 +174,21 @@ void Area::OnDestroy() { BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestr
 
 // ---- a bucket that can take what is on the belt trembles
 
+bool Area::IsCollecting() const {
+    return currentBucket && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket);
+}
+
 void Area::CheckBucketShake() {
     if (!currentBucket || !InitializeManager::instance ||
         !InitializeManager::instance->remoteConveyor.changeSpeedOnBucket)
         return;
     const GamePanel* panel = UIManager::Hud();
     const bool waitsForBooster = panel && panel->isMoveBlockedBucketPanelOpen;
-    currentBucket->SetShake(
-        !waitsForBooster && currentBucket->CanCollectBalls() && Conveyor::HasMatchingBalls(currentBucket));
+    currentBucket->SetShake(!waitsForBooster && IsCollecting());
+}
+
+void Area::CheckAllShakes() {
+    if (!BucketAreas::instance) return;
+    for (Object* slot : BucketAreas::instance->waitingAreas)
+        if (Area* area = slot ? slot->Get<Area>() : nullptr) area->CheckBucketShake();
 }

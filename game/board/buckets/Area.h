@@ -11,13 +11,16 @@ public:
     Event<Area*> onBucketChanged;
 
     bool CanPlaceBucket(const Bucket* bucket, int& priority) const;     // 2 merges, 1 painted in its colour, 0 free
-    bool TrySetBucket(Bucket* bucket);          // only into a free slot: merges go another way
+    void Expect(Bucket* coming);  // which is launched; a half or little box joins the one that waits here
+    bool TrySetBucket(Bucket* bucket);  // only into a free slot: merges go another way
     void ClearBucket();
     void ReplaceBucket(Bucket* bucket);
     bool IsVacantForNewBucketMove();  // also while its bucket still flies; may drop paint that nobody can use
     void Paint(BallTypes ballType, int count, const Material* colorMat);
     void ClearPaintLock();
+    bool IsCollecting() const;  // the belt has balls for its bucket
     void CheckBucketShake();
+    static void CheckAllShakes();
 
     static int CountVacantAreasForFailCheck();
     static int CountEmptyAreas() { return CountVacantAreasForFailCheck(); }

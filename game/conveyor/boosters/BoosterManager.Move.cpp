@@ -7,6 +7,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
@@ -20,6 +21,7 @@
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/PickerBooster.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/flow/GameManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
@@ -27,7 +29,6 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/MovingBucket.h"
 #include "game/level/ResourcePaths.h"
@@ -65,8 +66,7 @@ static bool CanBeChosen(const Bucket* bucket) {
 }
 
 static void DressPlatform(const Bucket* bucket) {
-    const LevelManager& manager = **LevelManager::instance;
-    const MetaLevelColor* theme = manager.metaLevel()->Theme(manager.selectedLevel->groundColor);
+    const MetaLevelColor* theme = MetaLevel::GroundInUse();
     if (!theme || !bucket->sandboxAlt) return;
     for (MeshRenderer* part : bucket->sandboxAlt->GetAllInChildren<MeshRenderer>(true))
         part->SetSharedMaterial(theme->Wallblock2, 1);
@@ -116,12 +116,7 @@ static void Release(Bucket* bucket) {
 }
 
 static void TakeSlot(Bucket* bucket, Area* slot) {
-    bucket->area = slot;
-    if (Bucket* waiting = slot->currentBucket) {
-        if (waiting->halfBox.isHalf) waiting->halfBox.otherHalfBucket = bucket;
-        else if (waiting->little.isLittle) waiting->little.Reserve();
-    }
-    slot->TrySetBucket(bucket);
+    slot->Expect(bucket);
     if (bucket->paint.isPaint && (!bucket->halfBox.isHalf || slot->currentBucket == bucket))
         bucket->paint.MovingToArea(slot, bucket);
 }
@@ -153,15 +148,6 @@ static Departure TakeOffBoard(Bucket* bucket, Area* slot) {
     if (bucket->sendBox.isSendBox) bucket->sendBox.MovingToArea();
     BoosterManager::RefreshAllBoosterBlocks();
     return left;
-}
-
-// Keeps the cell for the next bucket of a tunnel, unless a belt or a throw has claimed it.
-static void CallTunnel(Departure& left) {
-    if (!left.cell) return;
-    left.tunnel = MovingBucket::FindTunnelExitAtPosition(left.cell->Position());
-    if (!left.tunnel || left.cell->bucket() || !left.tunnel->CanSpawnBucket()) return;
-    if (BucketPathfinder::IsReserved(left.cell)) left.tunnel->DispenseLater(left.cell);
-    else left.cell->AssignBucket(left.tunnel->PeekBucket());
 }
 
 static void MoveNeighbours(Bucket* bucket) {
@@ -257,7 +243,7 @@ Object* BoosterManager::FindBucketArea(const Bucket* bucket) {
     for (const Bucket* waiting : SlotBuckets())
         if (waiting->halfBox.IsSuitable(bucket)) return waiting->area->object;
     for (Object* slot : BucketAreas::instance->waitingAreas)
-        if (!slot->Get<Area>()->currentBucket) return slot;
+        if (!Need<Area>(slot).currentBucket) return slot;
     return nullptr;
 }
 
@@ -276,7 +262,7 @@ static Area* SlotFor(Bucket* bucket) {
 
 void BoosterManager::SpendMove(ItemIAP item, Placement placement) {
     SoundManager::Play("Booster Use");
-    if (IsQaReplay() || GetBoosterCount(BoosterTypes::MoveBlockedBucket) < 1) return;
+    if (GameManager::IsQaReplay() || GetBoosterCount(BoosterTypes::MoveBlockedBucket) < 1) return;
     Spend(BoosterTypes::MoveBlockedBucket);
     OnBoosterUsing.Raise(BoosterTypes::MoveBlockedBucket);
     ReportItem(item, -1, 0, placement);
@@ -288,7 +274,7 @@ void BoosterManager::MoveBlockedBucketToWaitingArea(Bucket* bucket) {
     ClosePanel();                               // first: while it is open, blocked buckets pass for free ones
     Departure left = TakeOffBoard(bucket, slot);
     MoveNeighbours(bucket);
-    CallTunnel(left);
+    left.tunnel = MovingBucket::CallTunnel(left.cell);
     TellBoard(bucket);
     bucket->object->SetParent(slot->object);
     bucket->Squeeze(0.3f);
@@ -340,7 +326,7 @@ void BoosterManager::MoveBlockedBucketToWaitingAreaAnimation(Bucket* bucket) {
     if (!slot) return;
     ClosePanel();
     Departure left = TakeOffBoard(bucket, slot);
-    CallTunnel(left);
+    left.tunnel = MovingBucket::CallTunnel(left.cell);
     SoundManager::Play("PickerSound");
     Object* claw = prefab->Create(bucket->Position() + Vector3(0, ClawHeight, 0), Quaternion(1, 0, 0, 0));
     Carry(claw->Get<PickerBooster>(), left);
@@ -355,7 +341,7 @@ void BoosterManager::FillBucketByRocket(Bucket* bucket) {
     if (!IsMoveCandidate(bucket) || !LevelBase::instance) return;
     Departure left = TakeOffBoard(bucket, nullptr);
     MoveNeighbours(bucket);
-    CallTunnel(left);
+    left.tunnel = MovingBucket::CallTunnel(left.cell);
     BusSystem::CallOnBucketStartedMoving(bucket);
     Tweens::DelayedCall(
         1, [left] { Refill(left); }, true)
