@@ -66,9 +66,8 @@ bool EndPanel::UseNewEgpFlow() {
 
 bool EndPanel::IsFailRVEnabled() {
     const InitializeManager* hub = InitializeManager::instance;
-    return hub && hub->config.Boolean && hub->remoteValues.failBoosterRV && GameManager::instance &&
-           GameManager::instance->level >= hub->remoteValues.failBoosterRVStartLevel && AdsManager::Instance &&
-           AdsManager::Instance->CanShowFailBoosterRV();
+    return hub && AdsManager::MayOffer(hub->remoteValues.failBoosterRV, hub->remoteValues.failBoosterRVStartLevel,
+                      &AdsManager::CanShowFailBoosterRV);
 }
 
 void EndPanel::Fail(FailType failType) {

@@ -68,12 +68,10 @@ void EndPanel::OnEnable() { InitializeManager::OnAfterRemoteBaseEconomyApplied->
 void EndPanel::OnStart() {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub) return;
-    AdsManager* ads = AdsManager::Instance;
-    const bool canDouble = hub->config.Boolean && hub->remoteValues.doubleRewardRV && GameManager::instance &&
-                           GameManager::instance->level >= hub->remoteValues.doubleRewardRVStartLevel && ads &&
-                           ads->CanShowDoubleRewardRV();
-    if (doublicateCoinButton) doublicateCoinButton->object->SetActive(canDouble);
-    if (doublicateCoinButton && !doublicateCoinButton->Get<MavrinAdButtonController>())
+    if (!doublicateCoinButton) return;
+    doublicateCoinButton->object->SetActive(AdsManager::MayOffer(hub->remoteValues.doubleRewardRV,
+        hub->remoteValues.doubleRewardRVStartLevel, &AdsManager::CanShowDoubleRewardRV));
+    if (!doublicateCoinButton->Get<MavrinAdButtonController>())
         doublicateCoinButton->object->AddComponent<MavrinAdButtonController>();
 }
 

@@ -76,6 +76,13 @@ bool AdsManager::CanShowBoosterRV() {
     return IsBelowCap(shownBoosterRVCount, hub->remoteValues.boosterRVCap);
 }
 
+bool AdsManager::MayOffer(bool isOn, int startLevel, bool (AdsManager::*canShow)()) {
+    const InitializeManager* hub = InitializeManager::instance;
+    const GameManager* game = GameManager::instance;
+    AdsManager* ads = Instance;
+    return hub && hub->config.Boolean && isOn && game && game->level >= startLevel && ads && (ads->*canShow)();
+}
+
 bool AdsManager::CanShowExtraLifeRV() { return IsBelowCap(shownExtraLifeRVCount, Cap(&RemoteValues::extraLifeRVCap)); }
 bool AdsManager::CanShowExtraLifeInGameRV() {
     return IsBelowCap(shownExtraLifeRVInGameRVCount, Cap(&RemoteValues::extraLifeRVinGameCap));

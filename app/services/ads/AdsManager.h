@@ -48,11 +48,12 @@ public:
     static int64_t TimeStampToday();            // Unix seconds of the local midnight
     int TotalShownRVCount() const;
     bool CanShowAnyRV() const;
-    bool CanShowBoosterRV();  // with its switch and start level; for the others the screen looks at these
+    bool CanShowBoosterRV();  // with its switch and start level; for the others MayOffer adds these
     bool CanShowExtraLifeRV();
     bool CanShowExtraLifeInGameRV();
     bool CanShowFailBoosterRV();
     bool CanShowDoubleRewardRV();
+    static bool MayOffer(bool isOn, int startLevel, bool (AdsManager::*canShow)());
 
     // ---- the ad under way: AdsManager.Session.cpp
     bool IsAdPending() const;  // from the request to its end

@@ -21,9 +21,8 @@ TYPE_TABLE(LifePanelInGame, Component, FIELD(getMoreLifePriceText), FIELD(timerT
 
 static bool IsVideoOffered() {
     const InitializeManager* hub = InitializeManager::instance;
-    return hub && hub->config.Boolean && hub->remoteValues.extraLifeRVinGame && GameManager::instance &&
-           GameManager::instance->level >= hub->remoteValues.extraLifeRVinGameStartLevel && AdsManager::Instance &&
-           AdsManager::Instance->CanShowExtraLifeInGameRV();
+    return hub && AdsManager::MayOffer(hub->remoteValues.extraLifeRVinGame,
+                      hub->remoteValues.extraLifeRVinGameStartLevel, &AdsManager::CanShowExtraLifeInGameRV);
 }
 
 void LifePanelInGame::OnEnable() {
