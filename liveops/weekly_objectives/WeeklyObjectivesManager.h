@@ -12,6 +12,7 @@ namespace Nakama {
 class INakamaApiService;
 class IStorageService;
 struct FeatureInstanceTiming;
+struct FlushResult;
 struct NakamaInitEventArgs;
 struct StorageObjects;
 }
@@ -21,6 +22,7 @@ namespace WeeklyObjectives {
 struct SorvanAssignment;
 struct SorvanBinding;
 struct WeeklyJournal;
+struct WeeklyObjectivesRewardStorage;
 struct WeeklyProgress;
 struct WeeklyPurchaseIntent;
 enum class OpenedBy : int32_t { Manual, Automatic };
@@ -217,7 +219,9 @@ private:
 
     Task<WeeklyObjectivesData> WriteProgressAsync(
         StorageService storage, WeeklyObjectivesData snapshot, CancellationToken token);
-    Task<void> FlushRewardJournalAsync(StorageService storage, std::string failure, CancellationToken token);
+    Task<std::shared_ptr<WeeklyObjectivesRewardStorage>> LoadJournalRecordAsync(
+        StorageService storage, CancellationToken token);
+    Task<Nakama::FlushResult> FlushRewardJournalAsync(StorageService storage, CancellationToken token);
     Task<void> DeliverEachAsync(CancellationToken token);
     Task<void> ReserveAndGrantAsync(StorageService storage, std::string id, CancellationToken token);
     void AdoptRewards(const WeeklyJournal& shared);

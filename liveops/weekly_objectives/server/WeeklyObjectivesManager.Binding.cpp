@@ -165,8 +165,10 @@ Task<WeeklyObjectivesData> Manager::WriteProgressAsync(
     StorageService storage, WeeklyObjectivesData snapshot, CancellationToken token) {
     WeeklyProgress written = *sorvanCloudProgress;
     if (sorvanRewardReservationDirty) {
-        auto intents = FlushRewardJournalAsync(storage, "Weekly reward intent was not saved to cloud.", token);
+        auto intents = FlushRewardJournalAsync(storage, token);
         co_await intents;
+        if (!SorvanCloudWriteSucceeded(intents.Result().status))
+            throw InvalidOperationException("Weekly reward intent was not saved to cloud.");
     }
     auto fetching = FetchProgressAsync(storage, token);
     const WeeklyProgress remote = co_await fetching;

@@ -52,23 +52,31 @@ void Manager::AdoptRewards(const WeeklyJournal& shared) {
     PersistSorvanRewardsLocally();
 }
 
-// A failure that ends in a blank gets the status of the flush.
-Task<void> Manager::FlushRewardJournalAsync(StorageService storage, std::string failure, CancellationToken token) {
+// The record that carries the journal to the server; none when another journal was bound meanwhile.
+Task<std::shared_ptr<JournalRecord>> Manager::LoadJournalRecordAsync(StorageService storage, CancellationToken token) {
     const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
     auto loading = LoadSharedRecordsAsync(storage, bound->userId, token);
     co_await loading;
-    if (bound != sorvanRewardJournal) co_return;
+    if (bound != sorvanRewardJournal) co_return nullptr;
     const auto shared = loading.Result().Get<JournalRecord>();
     AdoptRewards(*shared);
+    co_return shared;
+}
+
+Task<Nakama::FlushResult> Manager::FlushRewardJournalAsync(StorageService storage, CancellationToken token) {
+    const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
+    auto loading = LoadJournalRecordAsync(storage, token);
+    const std::shared_ptr<JournalRecord> shared = co_await loading;
+    if (!shared) co_return Nakama::FlushResult();
     const int revision = sorvanRewardJournalRevision;
     const WeeklyJournal snapshot = static_cast<WeeklyJournal&>(*shared) = *bound;
     auto flushing = storage->Flush(shared, token);
-    co_await flushing;
-    if (failure.ends_with(' ')) RequireCloudWrite(flushing.Result(), failure.c_str());
-    if (!SorvanCloudWriteSucceeded(flushing.Result().status)) throw InvalidOperationException(failure);
+    const Nakama::FlushResult result = co_await flushing;
+    if (!SorvanCloudWriteSucceeded(result.status)) co_return result;
     auto verifying = VerifySorvanRewardJournalAsync(storage, snapshot, token);
     co_await verifying;
     if (bound == sorvanRewardJournal && revision == sorvanRewardJournalRevision) sorvanRewardReservationDirty = false;
+    co_return result;
 }
 
 // ---- claims
@@ -158,21 +166,19 @@ Task<void> Manager::DeliverEachAsync(CancellationToken token) {
         }
     }
     if (sorvanRewardReservationDirty && SyncedStorage()) {
-        auto flushing = FlushRewardJournalAsync(SyncedStorage(), "Weekly reward journal cloud write failed: ", token);
+        auto flushing = FlushRewardJournalAsync(SyncedStorage(), token);
         co_await flushing;
+        RequireCloudWrite(flushing.Result(), "Weekly reward journal cloud write failed: ");
     }
     if (isStillBound()) UpdateSorvanRewardStatus();
 }
 
 Task<void> Manager::ReserveAndGrantAsync(StorageService storage, std::string id, CancellationToken token) {
     const std::shared_ptr<WeeklyJournal> bound = sorvanRewardJournal;
-    auto loading = LoadSharedRecordsAsync(storage, bound->userId, token);
-    co_await loading;
-    if (bound != sorvanRewardJournal) co_return;
-    const auto shared = loading.Result().Get<JournalRecord>();
-    AdoptRewards(*shared);
-    if (!Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::TryBegin(
-            bound->Find(id), Replace(Crypto::NewGuid(), "-", ""), true))
+    auto loading = LoadJournalRecordAsync(storage, token);
+    const std::shared_ptr<JournalRecord> shared = co_await loading;
+    if (!shared || !Zubrik::LiveOpsRewards::LiveOpsRewardDelivery::TryBegin(
+                       bound->Find(id), Replace(Crypto::NewGuid(), "-", ""), true))
         co_return;
     const WeeklyPendingReward reserved = *bound->Find(id);
     MarkSorvanRewardJournalDirty();
