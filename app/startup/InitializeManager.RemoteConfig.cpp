@@ -38,9 +38,10 @@ using GlimraJourney::GlimraJourneyManager;
 using WeeklyObjectives::WeeklyObjectivesConfig;
 using WeeklyObjectives::WeeklyObjectivesManager;
 
-// ---- records that are the same for all players: the last good one is kept for when what comes can't be used
+// ---- records that are the same for all players
 
 // Takes what was delivered if it can be used, else what an earlier start saved, else the fallback.
+// The SDK keeps records, too, for another case: when no answer comes, it delivers its last one again, usable or not.
 template <class T, class Usable>
 T InitializeManager::LoadNonAbConfig(Usable isUsable, const T& fallback, NonAbConfigSource* source) {
     const TypeInfo& type = *FindType(typeid(T));
@@ -310,6 +311,17 @@ void InitializeManager::LoadRush() {
     if (GlimraRush::GlimraRushManager* manager = GlimraRush::GlimraRushManager::instance) manager->RefreshConfig();
 }
 
+// A text that can't be read leaves the configuration as it is.
+template <class Config> static bool ReadText(const std::string& json, Config& config, const char* complaint) {
+    try {
+        FromJsonOverwrite(json, config);
+        return true;
+    } catch (const FormatException& error) {
+        LogError(complaint, error.what());
+        return false;
+    }
+}
+
 static std::string SourceLabel(int source) {
     constexpr const char* labels[] = {"Remote Config (Ombrel)", "Saved local Ombrel config", "Local prefab fallback"};
     return labels[source];
@@ -326,13 +338,9 @@ void InitializeManager::LoadWeeklyObjectives() {
     if (json.empty()) {
         label = "Local Fallback (Offline/Default)";
         LogInfo("[WeeklyObjectivesConfig] No usable SDK or saved config. Using local defaults.");
-    } else try {
-            FromJsonOverwrite(json, *weeklyObjectives);
-            LogInfo("[WeeklyObjectivesConfig] Loaded from {0}", label);
-        } catch (const FormatException& error) {
-            label = "Local Fallback (Parse Error)";
-            LogError("[WeeklyObjectives] Error parsing jsonWeeklyObjectivesConfig: {0}", error.what());
-        }
+    } else if (ReadText(json, *weeklyObjectives, "[WeeklyObjectives] Error parsing jsonWeeklyObjectivesConfig: {0}"))
+        LogInfo("[WeeklyObjectivesConfig] Loaded from {0}", label);
+    else label = "Local Fallback (Parse Error)";
     if (weeklyObjectives->days.empty() || weeklyObjectives->milestones.empty()) weeklyObjectives->PopulateDefaults();
     isWeeklyConfigReady = remoteBoosterConfig != nullptr;
     if (WeeklyObjectivesManager* manager = WeeklyObjectivesManager::instance) {
@@ -365,13 +373,9 @@ void InitializeManager::LoadCollectionBar() {
             statusSource == NonAbConfigSource::LocalFallback && source == NonAbConfigSource::LocalFallback;
         label = hasNothing ? "Local Fallback (No SDK or saved config)" : "Local Fallback (jsonCollectionBarConfig boş)";
         LogInfo("[CollectionBarConfig] {0}. Using local defaults.", label);
-    } else try {
-            FromJsonOverwrite(json, *collectionBar);
-            LogInfo("[CollectionBarConfig] Loaded from {0}", label);
-        } catch (const FormatException& error) {
-            label = "Local Fallback (Parse Error)";
-            LogError("[CollectionBar] Error parsing jsonCollectionBarConfig: {0}", error.what());
-        }
+    } else if (ReadText(json, *collectionBar, "[CollectionBar] Error parsing jsonCollectionBarConfig: {0}"))
+        LogInfo("[CollectionBarConfig] Loaded from {0}", label);
+    else label = "Local Fallback (Parse Error)";
     if (collectionBar->missions.empty() || collectionBar->milestones.empty()) collectionBar->PopulateDefaults();
     collectionBar->isActive = collectionBarStatus.isActive;
     collectionBar->unlockLevel = collectionBarStatus.unlockLevel;
@@ -389,22 +393,19 @@ void InitializeManager::LoadJourney() {
     if (status) LogInfo("[GlimraJourney] Status: isActive={0}, unlockLevel={1}", status->isActive, status->unlockLevel);
     else LogWarning("[GlimraJourney] There is no RemoteGlimraJourneyStatus; the journey stays off.");
 
+    const std::string& json = remoteGlimraJourney.jsonGlimraJourneyConfig;
     std::string label = "Remote Config (Ombrel)";
     *glimraJourney = {};
-    if (remoteGlimraJourney.jsonGlimraJourneyConfig.empty()) {
+    if (json.empty()) {
         label = status || record ? "Local Fallback (jsonGlimraJourneyConfig boş)" : "Local Fallback (no journey class)";
         LogInfo("[GlimraJourney] {0}. Local defaults kullanılıyor.", label);
-    } else try {
-            FromJsonOverwrite(remoteGlimraJourney.jsonGlimraJourneyConfig, *glimraJourney);
-            if (HasLegacyGlimraJourneyBoosters(*glimraJourney)) {
-                *glimraJourney = {};
-                label = "Local Defaults (Legacy Remote Discarded)";
-                LogWarning("[GlimraJourney] The remote rewards still hold boosters; the built-in ones are used.");
-            } else LogInfo("[GlimraJourney] Loaded from {0}", label);
-        } catch (const FormatException& error) {
-            label = "Local Fallback (Parse Error)";
-            LogError("[GlimraJourney] jsonGlimraJourneyConfig parse hatası: {0}", error.what());
-        }
+    } else if (!ReadText(json, *glimraJourney, "[GlimraJourney] jsonGlimraJourneyConfig parse hatası: {0}"))
+        label = "Local Fallback (Parse Error)";
+    else if (HasLegacyGlimraJourneyBoosters(*glimraJourney)) {
+        *glimraJourney = {};
+        label = "Local Defaults (Legacy Remote Discarded)";
+        LogWarning("[GlimraJourney] The remote rewards still hold boosters; the built-in ones are used.");
+    } else LogInfo("[GlimraJourney] Loaded from {0}", label);
     glimraJourney->PopulateDefaults();
     glimraJourney->isActive = glimraJourneyStatus.isActive;
     glimraJourney->unlockLevel = glimraJourneyStatus.unlockLevel;
