@@ -90,6 +90,13 @@ struct DateParts {
         return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= DaysInMonth(year, month) &&
                hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     }
+    // The hour was one of twelve: 1 for the morning, 2 for the afternoon, 0 when nothing was said.
+    bool TakeHalf(int half) {
+        if (!half) return true;
+        if (hour < 1 || hour > 12) return false;
+        hour = hour % 12 + (half == 2 ? 12 : 0);
+        return true;
+    }
     int64_t Ticks() const {
         return DaysOf(year, month, day) * TimeSpan::TicksPerDay + hour * TimeSpan::TicksPerHour +
                minute * TimeSpan::TicksPerMinute + second * TimeSpan::TicksPerSecond + fraction;
@@ -370,56 +377,63 @@ static constexpr Region regions[] = {{"", "MDY"}, {"en-US", "MDY"}, {"tr-TR", "D
     {"it-IT", "DMY"}, {"pl-PL", "DMY"}, {"nl-NL", "DMY"}, {"id-ID", "DMY"}, {"vi-VN", "DMY", "SA", "CH"},
     {"th-TH", "DMY", "AM", "PM", -543}};
 
-static std::optional<DateTime> ParseLoosely(std::string_view text, const Region& region) {
-    DateScanner scan(text);
-    DateParts parts;
+// Three numbers, or two and a month's name.
+static bool ReadDate(DateScanner& scan, const Region& region, DateParts& parts) {
     if (scan.DayName()) scan.Take(",");
-    int numbers[3] = {}, count = 0, year = -1, namedMonth = 0;
-    for (; count < 3; count++) {                // the date: three numbers, or two and a month's name
+    int numbers[3] = {}, year = -1;             // the place of a number that can only be the year
+    bool hasMonth = false, isMonthFirst = false;
+    for (int i = 0; i < 3; i++) {
         scan.SkipBlanks();
-        const int month = namedMonth ? 0 : scan.MonthName();
-        if (month) namedMonth = month;
-        else if ((numbers[count] = scan.Number(4)) < 0) return std::nullopt;
-        else if (scan.digits == 4) year = count;
-        if (month) numbers[count] = -month;
-        if (count == 2) break;
+        if (const int month = hasMonth ? 0 : scan.MonthName()) {
+            numbers[i] = month;
+            hasMonth = true;
+            isMonthFirst = i == 0;
+        } else if ((numbers[i] = scan.Number(4)) < 0) return false;
+        else if (scan.digits == 4) year = i;
+        if (i == 2) break;
         scan.Take(",");
-        if (!scan.Take("/") && !scan.Take("-") && !scan.Take(".") && scan.Peek() != ' ') return std::nullopt;
+        if (!scan.Take("/") && !scan.Take("-") && !scan.Take(".") && scan.Peek() != ' ') return false;
     }
     std::string_view order = region.order;
     if (year == 0) order = "YMD";
-    else if (namedMonth) order = numbers[0] < 0 ? "MDY" : "DMY";
+    else if (hasMonth) order = isMonthFirst ? "MDY" : "DMY";
     else if (year == 2 && order == "YMD") order = "MDY";
-    else if (year == 1) return std::nullopt;
-    const auto number = [&](char part) { return std::abs(numbers[order[0] == part ? 0 : order[1] == part ? 1 : 2]); };
-    parts.year = number('Y');
+    else if (year == 1) return false;
+    parts.year = numbers[order.find('Y')];
+    parts.month = numbers[order.find('M')];
+    parts.day = numbers[order.find('D')];
     if (year < 0) parts.year += parts.year < 50 ? 2000 : 1900;
     else if (region.firstYear && parts.year > 2400) parts.year += region.firstYear;
-    parts.month = number('M');
-    parts.day = number('D');
+    return true;
+}
 
-    std::optional<int64_t> offset;
-    if (!scan.Take(",") && !scan.Take("T")) scan.Take(".");
-    int half = 0;  // 1 for the morning, 2 for the afternoon; before the time in some regions
-    const auto takeHalf = [&] {
+static bool ReadTime(DateScanner& scan, const Region& region, DateParts& parts, std::optional<int64_t>& offset) {
+    int half = 0;                               // as for TakeHalf; some regions write it before the time
+    const auto readHalf = [&] {
         scan.SkipBlanks();
         if (scan.Take(region.morning) || scan.Take("AM")) half = 1;
         else if (scan.Take(region.afternoon) || scan.Take("PM")) half = 2;
         scan.SkipBlanks();
     };
-    takeHalf();
-    if (!scan.IsAtEnd()) {
-        parts.hour = scan.Number(2);
-        if (!scan.Take(":") && !scan.Take(".")) return std::nullopt;
-        parts.minute = scan.Number(2);
-        if (scan.Take(":") || scan.Take(".")) parts.second = scan.Number(2);
-        if (scan.Take(".") && (parts.fraction = scan.Fraction()) < 0) return std::nullopt;
-        if (!half) takeHalf();
-        if (half && (parts.hour < 1 || parts.hour > 12)) return std::nullopt;
-        if (half) parts.hour = parts.hour % 12 + (half == 2 ? 12 : 0);
-        if (!scan.Offset(offset)) return std::nullopt;
-    }
-    return scan.IsAtEnd() ? Finish(parts, offset) : std::nullopt;
+    readHalf();
+    if (scan.IsAtEnd()) return true;
+    parts.hour = scan.Number(2);
+    if (!scan.Take(":") && !scan.Take(".")) return false;
+    parts.minute = scan.Number(2);
+    if (scan.Take(":") || scan.Take(".")) parts.second = scan.Number(2);
+    if (scan.Take(".") && (parts.fraction = scan.Fraction()) < 0) return false;
+    if (!half) readHalf();
+    return parts.TakeHalf(half) && scan.Offset(offset);
+}
+
+static std::optional<DateTime> ParseLoosely(std::string_view text, const Region& region) {
+    DateScanner scan(text);
+    DateParts parts;
+    std::optional<int64_t> offset;
+    if (!ReadDate(scan, region, parts)) return std::nullopt;
+    if (!scan.Take(",") && !scan.Take("T")) scan.Take(".");
+    if (!ReadTime(scan, region, parts, offset) || !scan.IsAtEnd()) return std::nullopt;
+    return Finish(parts, offset);
 }
 
 std::optional<DateTime> DateTime::TryParseRegional(std::string_view text, std::string_view region) {
@@ -481,7 +495,5 @@ std::optional<DateTime> DateTime::TryParseExact(std::string_view text, std::stri
         }
         if (!isRight) return std::nullopt;
     }
-    if (half && (parts.hour < 1 || parts.hour > 12)) return std::nullopt;
-    if (half) parts.hour = parts.hour % 12 + (half == 2 ? 12 : 0);
-    return scan.IsAtEnd() ? Finish(parts, offset) : std::nullopt;
+    return parts.TakeHalf(half) && scan.IsAtEnd() ? Finish(parts, offset) : std::nullopt;
 }

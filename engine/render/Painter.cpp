@@ -78,6 +78,11 @@ struct Painter::State {
     void DrawBatch(const Batch& batch, size_t firstCopy);
     void DrawBatches(Shader& shader, BatchKind kind);
     void DrawRims();
+    void DrawGround();
+    void DrawShadows();
+    void DrawClear(int order);
+    void DrawPictures(int order);
+    std::vector<int> Orders() const;            // in which there is something clear, the lowest first
     void Forget();
 };
 
@@ -290,6 +295,69 @@ void Painter::State::DrawRims() {
     gpu.Apply({});
 }
 
+void Painter::State::DrawGround() {
+    Shader& shader = GroundShader();
+    shader.Set("toClip", toClip);
+    static const Texture& noShadow = *new Texture(Pixels{1, 1, {0, 0, 0, 255}});
+    shader.Set("map", ground.shadowMap ? ground.shadowMap : noShadow);
+    shader.Set("mapArea", ground.mapArea);
+    shader.Set("grid", ground.grid);
+    shader.Set("cell", ground.cell);
+    shader.Set("nearColor", Vector3(ground.nearColor.r, ground.nearColor.g, ground.nearColor.b));
+    const Vector3 far(ground.farColor.r, ground.farColor.g, ground.farColor.b);
+    shader.Set("farColor", far);
+    shader.Set("shadowColor", far * Vector3(.514f, .568f, .721f));  // lit by the sky alone
+    static const VertexLayout corners({{"corner", 2}});
+    const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
+    Gpu::Get().DrawQuads(shader, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+}
+
+void Painter::State::DrawShadows() {
+    Shader& shader = ShadowShader();
+    shader.Set("toClip", toClip);
+    const Color& below = ground.farColor;
+    shader.Set("color_", Vector3(below.r, below.g, below.b) * Vector3(.234f, .279f, .474f));
+    static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
+    Gpu::Get().DrawQuads(shader, layout, shadows.data(), int(shadows.size() / 4), {.testsDepth = true});
+}
+
+std::vector<int> Painter::State::Orders() const {
+    std::vector<int> orders;
+    for (const Batch& batch : batches)
+        if (batch.kind == BatchKind::Clear && !batch.copies.empty()) orders.push_back(batch.order);
+    for (const PictureRun& run : pictures) orders.push_back(run.order);
+    std::sort(orders.begin(), orders.end());
+    orders.erase(std::unique(orders.begin(), orders.end()), orders.end());
+    return orders;
+}
+
+void Painter::State::DrawClear(int order) {
+    size_t first = 0;
+    for (const Batch& batch : batches) {
+        if (batch.kind == BatchKind::Clear && batch.order == order && !batch.copies.empty()) {
+            Gpu::Get().Apply({.testsDepth = true, .writesDepth = batch.hidesItself});
+            ToyShader().Get().Use();
+            ToyShader().Get().UsePictures();
+            DrawBatch(batch, first);
+        }
+        first += batch.copies.size();
+    }
+}
+
+void Painter::State::DrawPictures(int order) {
+    for (const PictureRun& run : pictures) {
+        if (run.order != order) continue;
+        Shader& shader = PictureShader();
+        shader.Set("toClip", toClip);
+        shader.Set("picture", run.texture);
+        const bool isMultiplied = run.texture && (run.texture.Get()->isTarget || run.texture.Get()->style.multiplied);
+        shader.Set("isMultiplied", isMultiplied ? 1.0f : 0.0f);
+        static const VertexLayout layout({{"position", 3}, {"uv", 2}, {"tint", 4, VertexField::Byte}, {"glow", 1}});
+        Gpu::Get().DrawQuads(
+            shader, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
+    }
+}
+
 void Painter::End() {
     Gpu& gpu = Gpu::Get();
     if (!gpu.IsDrawing()) return;
@@ -307,63 +375,12 @@ void Painter::End() {
     gpu.Apply({.blend = Blend::None, .testsDepth = true, .writesDepth = true});
     state->DrawBatches(toys, BatchKind::Solid);
 
-    if (state->hasGround) {
-        const GroundLook& look = state->ground;
-        Shader& ground = GroundShader();
-        ground.Set("toClip", state->toClip);
-        static const Texture& noShadow = *new Texture(Pixels{1, 1, {0, 0, 0, 255}});
-        ground.Set("map", look.shadowMap ? look.shadowMap : noShadow);
-        ground.Set("mapArea", look.mapArea);
-        ground.Set("grid", look.grid);
-        ground.Set("cell", look.cell);
-        ground.Set("nearColor", Vector3(look.nearColor.r, look.nearColor.g, look.nearColor.b));
-        const Vector3 far(look.farColor.r, look.farColor.g, look.farColor.b);
-        ground.Set("farColor", far);
-        ground.Set("shadowColor", far * Vector3(.514f, .568f, .721f));  // lit by the sky alone
-        static const VertexLayout corners({{"corner", 2}});
-        const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
-        gpu.DrawQuads(ground, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
-    }
-    if (!state->shadows.empty()) {
-        Shader& shadow = ShadowShader();
-        shadow.Set("toClip", state->toClip);
-        const Color& below = state->ground.farColor;
-        shadow.Set("color_", Vector3(below.r, below.g, below.b) * Vector3(.234f, .279f, .474f));
-        static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
-        gpu.DrawQuads(shadow, layout, state->shadows.data(), int(state->shadows.size() / 4), {.testsDepth = true});
-    }
-
+    if (state->hasGround) state->DrawGround();
+    if (!state->shadows.empty()) state->DrawShadows();
     state->DrawRims();
-
-    // Clear things and pictures take turns by their order.
-    std::vector<int> orders;
-    for (const Batch& batch : state->batches)
-        if (batch.kind == BatchKind::Clear && !batch.copies.empty()) orders.push_back(batch.order);
-    for (const PictureRun& run : state->pictures) orders.push_back(run.order);
-    std::sort(orders.begin(), orders.end());
-    orders.erase(std::unique(orders.begin(), orders.end()), orders.end());
-    for (int order : orders) {
-        size_t first = 0;
-        for (const Batch& batch : state->batches) {
-            if (batch.kind == BatchKind::Clear && batch.order == order && !batch.copies.empty()) {
-                gpu.Apply({.testsDepth = true, .writesDepth = batch.hidesItself});
-                toys.Get().Use();
-                toys.Get().UsePictures();
-                state->DrawBatch(batch, first);
-            }
-            first += batch.copies.size();
-        }
-        for (const PictureRun& run : state->pictures) {
-            if (run.order != order) continue;
-            Shader& picture = PictureShader();
-            picture.Set("toClip", state->toClip);
-            picture.Set("picture", run.texture);
-            picture.Set("isMultiplied",
-                run.texture && (run.texture.Get()->isTarget || run.texture.Get()->style.multiplied) ? 1.0f : 0.0f);
-            static const VertexLayout layout({{"position", 3}, {"uv", 2}, {"tint", 4, VertexField::Byte}, {"glow", 1}});
-            gpu.DrawQuads(
-                picture, layout, run.vertices.data(), int(run.vertices.size() / 4), {.testsDepth = run.testsDepth});
-        }
+    for (const int order : state->Orders()) {
+        state->DrawClear(order);
+        state->DrawPictures(order);
     }
 }
 

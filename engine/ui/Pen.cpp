@@ -73,6 +73,11 @@ struct Shelf {
         return shelf;
     }
     const Pixels& File(const Sprite& sprite);
+
+    // Each is painted when it is first needed in that size. All lengths are in pixels; no icon: its file can't be read.
+    template <class Flush>
+    const Painted& Letter(const TextGlyph& letter, float size, float shift, float outline, float drop, Flush flush);
+    template <class Flush> const Painted* Icon(const Sprite& sprite, int width, int height, Flush flush);
 };
 }
 
@@ -99,6 +104,32 @@ const Pixels& Shelf::File(const Sprite& sprite) {
     if (files.size() >= most) files.erase(files.begin());
     files.emplace_back(&sprite, sprite.Read());
     return files.back().second;
+}
+
+template <class Flush>
+const Painted& Shelf::Letter(const TextGlyph& letter, float size, float shift, float outline, float drop, Flush flush) {
+    const uint64_t key = uint64_t(letter.face) << 60 | uint64_t(letter.glyph) << 44 | uint64_t(size * 4) << 32 |
+                         uint64_t(shift * 4) << 30 | uint64_t(std::lround(outline * 8)) << 15 |
+                         uint64_t(std::lround(drop * 4));
+    if (const auto found = letters.painted.find(key); found != letters.painted.end()) return found->second;
+    const GlyphPicture picture = FaceByIndex(letter.face).Paint(letter.glyph, size, shift, outline, drop);
+    Painted painted{{}, picture.left, picture.top};
+    if (picture.width > 0) {
+        painted.cell = letters.Take(picture.width, picture.height, flush);
+        letters.sheet->Write(painted.cell, picture.coverage.data());
+    }
+    return letters.painted.emplace(key, painted).first->second;
+}
+
+template <class Flush> const Painted* Shelf::Icon(const Sprite& sprite, int width, int height, Flush flush) {
+    const uint64_t key = uint64_t(sprite.Id()) << 32 | uint64_t(width) << 16 | uint64_t(height);
+    if (const auto found = icons.painted.find(key); found != icons.painted.end()) return &found->second;
+    const Pixels& file = File(sprite);
+    if (file.rgba.empty()) return nullptr;
+    const Pixels small = Shrink(file, width, height);
+    const SheetCell cell = icons.Take(small.width, small.height, flush);
+    icons.sheet->Write(cell, small.rgba.data());
+    return &icons.painted.emplace(key, Painted{cell}).first->second;
 }
 
 Pen::Pen() : state(std::make_unique<State>()) {}
@@ -184,6 +215,27 @@ void CompleteButton(PlateLook& look, Vector2 size) {
     if (look.bottomRadius == FromStyle) look.bottomRadius = look.radius;
 }
 
+// The light that a plate reflects: a small white pill, somewhere on it and turned a little.
+static void EmitGleam(
+    std::vector<Vertex>& vertices, const Pen::Frame& frame, Vector4 area, const PlateLook& look, float alpha) {
+    Vector4 gleam = look.gleam;
+    if (gleam.z <= 1) gleam *= Vector4(area.z, area.w, area.z, area.w);     // given in shares of the plate
+    Vertex light;
+    light.a = {gleam.z / 2, gleam.w / 2, gleam.w / 2, gleam.w / 2};
+    light.b = {0, 0, 0, KindPlate};
+    light.d.w = alpha;
+    Put(light.colors[0], Color(1, 1, 1, look.gleamAlpha));
+    Put(light.colors[1], Color(1, 1, 1, look.gleamAlpha));
+    const Vector2 middle{area.x + gleam.x + gleam.z / 2, area.y + gleam.y + gleam.w / 2};
+    const float turn = look.gleamTurn * Pi / 180;
+    const Vector2 right{std::cos(turn), std::sin(turn)}, below{-right.y, right.x};
+    const Vector2 far{gleam.z / 2 + 2, gleam.w / 2 + 2};
+    const auto corner = [&](float x, float y) {
+        return ToDisplay(frame, middle + right * (x * far.x) + below * (y * far.y));
+    };
+    Emit(vertices, light, {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)}, {-far.x, -far.y, far.x, far.y});
+}
+
 void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     PlateLook look = given;
     const Vector2 whole{area.z, area.w};
@@ -235,24 +287,7 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
             ToDisplay(frame, center + Vector2(reach.z, reach.w)), ToDisplay(frame, center + Vector2(reach.x, reach.w))},
         reach);
 
-    if (look.gleamAlpha <= 0 || look.gleam.z <= 0) return;
-    Vector4 gleam = look.gleam;
-    if (gleam.z <= 1) gleam *= Vector4(whole, whole);
-    Vertex light;
-    light.a = {gleam.z / 2, gleam.w / 2, gleam.w / 2, gleam.w / 2};
-    light.b = {0, 0, 0, KindPlate};
-    light.d.w = alpha * tint.a;
-    Put(light.colors[0], Color(1, 1, 1, look.gleamAlpha));
-    Put(light.colors[1], Color(1, 1, 1, look.gleamAlpha));
-    const Vector2 middle{area.x + gleam.x + gleam.z / 2, area.y + gleam.y + gleam.w / 2};
-    const float turn = look.gleamTurn * Pi / 180;
-    const Vector2 right{std::cos(turn), std::sin(turn)}, below{-right.y, right.x};
-    const Vector2 far{gleam.z / 2 + 2, gleam.w / 2 + 2};
-    const auto corner = [&](float x, float y) {
-        return ToDisplay(frame, middle + right * (x * far.x) + below * (y * far.y));
-    };
-    Emit(state->vertices, light, {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)},
-        {-far.x, -far.y, far.x, far.y});
+    if (look.gleamAlpha > 0 && look.gleam.z > 0) EmitGleam(state->vertices, frame, area, look, alpha * tint.a);
 }
 
 void Pen::Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look, Color tint) {
@@ -286,19 +321,10 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
         state->Use(sprite.Whole());
         common.b.w = KindPicture;
     } else {
-        Shelf& shelf = Shelf::Get();
-        const uint64_t key = uint64_t(sprite.Id()) << 32 | uint64_t(width) << 16 | uint64_t(height);
-        auto found = shelf.icons.painted.find(key);
-        if (found == shelf.icons.painted.end()) {
-            const Pixels& file = shelf.File(sprite);
-            if (file.rgba.empty()) return;
-            const Pixels small = Shrink(file, width, height);
-            const SheetCell cell = shelf.icons.Take(small.width, small.height, [&] { state->Flush(); });
-            shelf.icons.sheet->Write(cell, small.rgba.data());
-            found = shelf.icons.painted.emplace(key, Painted{cell}).first;
-        }
-        const SheetCell& cell = found->second.cell;
-        const float unit = 1.0f / float(shelf.icons.sheet->Size());
+        const Painted* icon = Shelf::Get().Icon(sprite, width, height, [&] { state->Flush(); });
+        if (!icon) return;
+        const SheetCell& cell = icon->cell;
+        const float unit = 1.0f / float(Shelf::Get().icons.sheet->Size());
         const Vector2 corner{float(cell.x), float(cell.y)}, extent{float(cell.width), float(cell.height)};
         places = {(corner.x + places.x * extent.x) * unit, (corner.y + places.y * extent.y) * unit,
             (corner.x + places.z * extent.x) * unit, (corner.y + places.w * extent.y) * unit};
@@ -351,21 +377,8 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
             pen = {std::floor(quarter), std::round(pen.y)};
             shift = quarter - pen.x;
         }
-        const uint64_t key = uint64_t(letter.face) << 60 | uint64_t(letter.glyph) << 44 | uint64_t(size * 4) << 32 |
-                             uint64_t(shift * 4) << 30 | uint64_t(std::lround(outline * zoom * 8)) << 15 |
-                             uint64_t(std::lround(drop * zoom * 4));
-        auto found = shelf.letters.painted.find(key);
-        if (found == shelf.letters.painted.end()) {
-            const GlyphPicture picture =
-                FaceByIndex(letter.face).Paint(letter.glyph, size, shift, outline * zoom, drop * zoom);
-            Painted painted{{}, picture.left, picture.top};
-            if (picture.width > 0) {
-                painted.cell = shelf.letters.Take(picture.width, picture.height, [&] { state->Flush(); });
-                shelf.letters.sheet->Write(painted.cell, picture.coverage.data());
-            }
-            found = shelf.letters.painted.emplace(key, painted).first;
-        }
-        const Painted& painted = found->second;
+        const Painted& painted =
+            shelf.Letter(letter, size, shift, outline * zoom, drop * zoom, [&] { state->Flush(); });
         const SheetCell& cell = painted.cell;
         if (cell.width == 0) return;
         Vertex common;
