@@ -73,7 +73,6 @@ void MainMenu::OnWake() {
 }
 
 void MainMenu::OnEnable() {
-    DataManager::OnProgressionChanged->Remove(this, &MainMenu::OnProgressionChanged);
     DataManager::OnProgressionChanged->Add(this, &MainMenu::OnProgressionChanged);
     if (!Hub()) return;
     if (_levelBoxesInitialized) UpdateLevelBoxes();
@@ -156,8 +155,7 @@ void MainMenu::ShowStreak() {
 // Levels won since the menu was last seen move the belt on.
 void MainMenu::ShowProgress() {
     static PerRun<int> levelSeen;
-    const int level = GameManager::instance ? GameManager::instance->level : 0,
-              before = std::exchange(*levelSeen, level);
+    const int level = GameManager::PlayerLevel(), before = std::exchange(*levelSeen, level);
     if (ladder && before > 0 && level > before) ladder->Advance();
 }
 
@@ -215,10 +213,8 @@ void MainMenu::OnPlayButtonClicked() {
 // ---- more lives
 
 bool MainMenu::IsExtraLifeVideoAllowed() const {
-    AdsManager* ads = AdsManager::Instance;
-    const GameManager* game = GameManager::instance.Get();
-    return Hub() && Hub()->config.Boolean && ads && ads->CanShowExtraLifeRV() && Hub()->remoteValues.extraLifeRV &&
-           game && game->level >= Hub()->remoteValues.extraLifeRVStartLevel;
+    return Hub() && AdsManager::MayOffer(Hub()->remoteValues.extraLifeRV, Hub()->remoteValues.extraLifeRVStartLevel,
+                        &AdsManager::CanShowExtraLifeRV);
 }
 
 void MainMenu::OpenGetMoreLivesPanel() {
@@ -238,8 +234,8 @@ void MainMenu::UpdateGetMoreLivesUI() {
     if (!lives) return;
     lives->SetCurrentLives(Chosen(currentLifeText, currentLifeTextGroupB));
     if (Label* timer = Chosen(timerText, timerTextGroupB)) timer->SetText(lives->TimePillText());
-    const bool areMissing =
-        lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;         // of the usual five, whatever the cap is
+    // Of the usual five, whatever the cap is.
+    const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;
     ShowLifeOffers(areMissing);
     if (Object* video = Chosen(getLifeAds, getLifeAdsGroupB)) video->SetActive(areMissing && IsExtraLifeVideoAllowed());
 }

@@ -4,7 +4,6 @@
 #include "engine/render/MeshRenderer.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/level/LevelBase.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include <algorithm>
 
@@ -17,7 +16,7 @@ Ball* Ball::On(const Object* holder) {
 }
 
 const Material* Ball::MaterialOf(BallTypes colour) {
-    const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
+    const MetaLevel* theme = MetaLevel::InUse();
     return theme ? theme->BallMaterial(colour) : nullptr;
 }
 

@@ -5,12 +5,12 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"
 
@@ -22,11 +22,7 @@ static constexpr float EntryX = 6;              // a new slot slides in from bey
 
 // Dresses a slot in the ground theme of the level.
 static void ApplyTheme(const Object* slot, bool isTemp) {
-    const LevelManager* manager = LevelManager::instance.Get();
-    const MetaLevel* metaLevel = manager ? manager->metaLevel() : nullptr;
-    const MetaLevelColor* theme =
-        metaLevel ? metaLevel->Theme(manager->selectedLevel ? manager->selectedLevel->groundColor : LevelColor::Default)
-                  : nullptr;
+    const MetaLevelColor* theme = MetaLevel::GroundInUse();
     auto* mesh = theme && slot->ChildCount() > 0 ? slot->Child(0)->Get<MeshRenderer>() : nullptr;
     if (!mesh) return;
     mesh->SetSharedMaterial(theme->Wallblock3, 0);
@@ -63,7 +59,7 @@ Object* BucketAreas::RowParent() const {
 void BucketAreas::UpdateWaitingAreaPositions() {
     const Object* row = RowParent();
     if (!row) return;
-    if (waitAreaAddButtonInstance) waitAreaAddButtonInstance->Get<WaitAreaAddButton>()->UpdateUI();
+    if (waitAreaAddButtonInstance) Need<WaitAreaAddButton>(waitAreaAddButtonInstance).UpdateUI();
     if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf())
         waitAreaAddButtonInstance->SetAsLastSibling();
     float width = 0;

@@ -49,6 +49,8 @@ void GameManager::OnActiveSceneChanged(Scene* scene) {
     if (_isQaReplayActive) TidyQaReplayAfterLoad();
 }
 
+int GameManager::PlayerLevel() { return instance ? instance->level : 0; }
+
 // ---- coins
 
 void GameManager::AddMoney(int amount, bool callEvent) {

@@ -14,6 +14,7 @@ public:
     static PerRun<Ref<GameManager>> instance;
 
     int level = -1;                             // the one to play next, from 1
+    static int PlayerLevel();                   // that one, or 0 without a game manager
     int money = 0;
     int levelLoseCount = 0;                     // failed attempts since the game was started
     std::string currentSceneName, lastSceneName;
@@ -40,6 +41,7 @@ public:
 
     // A tester plays a finished level again; nothing of it is stored.
     bool IsQaReplayActive() const { return _isQaReplayActive; }
+    static bool IsQaReplay() { return instance && instance->_isQaReplayActive; }
     bool IsQaReplayFinished() const;  // won or lost
     int QaReplayLevel() const { return _qaReplayLevel; }
     void CompleteQaReplay(bool won);

@@ -33,6 +33,7 @@ TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FI
 PerRun<Ref<UIManager>> UIManager::instance;
 
 GamePanel* UIManager::Hud() { return instance ? instance->gamePanel : nullptr; }
+BoosterPanel* UIManager::BoosterBar() { return instance ? instance->boosterPanel : nullptr; }
 
 void UIManager::OnWake() {
     if (!instance) instance = this;
@@ -93,7 +94,7 @@ void UIManager::PayLifeForAttempt() {
 }
 
 void UIManager::OnPause(bool paused) {
-    if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
+    if (GameManager::IsQaReplay()) return;
     LifeSystem* lives = LifeSystem::Instance;
     if (!lives || DidWin) return;
     GlimraRace::GlimraRaceManager* race = GlimraRace::GlimraRaceManager::instance;

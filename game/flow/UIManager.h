@@ -16,6 +16,7 @@ class UIManager : public Component {
 public:
     static PerRun<Ref<UIManager>> instance;
     static GamePanel* Hud();                    // the instance's gamePanel; none without either
+    static BoosterPanel* BoosterBar();          // the same for its boosterPanel
 
     Ref<GamePanel> gamePanel;                   // the level's HUD
     Ref<MainPanel> mainPanel;

@@ -21,7 +21,6 @@
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/server/PassServerMode.h"
 
-static bool IsReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
 static bool IsReplayFinished() { return GameManager::instance && GameManager::instance->IsQaReplayFinished(); }
 
 static void FinishReplay(bool won) {
@@ -97,7 +96,7 @@ void LevelManager::Success() {
         _failAttemptGeneration++;
     }
     isSuccess = true;
-    if (IsReplay()) return FinishReplay(true);
+    if (GameManager::IsQaReplay()) return FinishReplay(true);
 
     SavesTogether saves;                        // a kill leaves the next level with its coins, or neither
     GameManager* game = GameManager::instance;
@@ -127,13 +126,14 @@ void LevelManager::Fail(FailType failType) {
     _failFinalized = false;                     // a continue has cleared the loss before
     if (IsGameEnded() || !LevelBase::instance) return;
     isFailed = true;
-    ConfirmFail(failType, LevelBase::instance, ++_failAttemptGeneration, IsReplay()).Forget();
+    ConfirmFail(failType, LevelBase::instance, ++_failAttemptGeneration, GameManager::IsQaReplay()).Forget();
 }
 
 bool LevelManager::IsCurrentFailAttempt(
     const LevelManager* owner, const LevelBase* levelBase, bool wasQaReplay, int attemptGeneration) {
-    return owner && instance == owner && levelBase && LevelBase::instance == levelBase && wasQaReplay == IsReplay() &&
-           !IsReplayFinished() && owner->_failAttemptGeneration == attemptGeneration && !owner->_failFinalized;
+    return owner && instance == owner && levelBase && LevelBase::instance == levelBase &&
+           wasQaReplay == GameManager::IsQaReplay() && !IsReplayFinished() &&
+           owner->_failAttemptGeneration == attemptGeneration && !owner->_failFinalized;
 }
 
 Task<void> LevelManager::ConfirmFail(
@@ -158,7 +158,7 @@ void LevelManager::OnFail(FailType failType) {
     if (IsReplayFinished() || isSuccess || (_failFinalized && isFailed)) return;
     _failFinalized = isFailed = true;
     _failAttemptGeneration++;                   // no pending attempt counts any more
-    if (IsReplay()) return FinishReplay(false);
+    if (GameManager::IsQaReplay()) return FinishReplay(false);
     Haptics::Play(Haptic::Error);
     if (UIManager::instance) UIManager::instance->failType = failType;
     SoundManager::Play("Fail");

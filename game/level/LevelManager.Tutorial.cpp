@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -42,13 +43,13 @@ static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes typ
     if (BoosterManager::instance->GetBoosterCount(type) < 1) GiveForTutorial(type);
     if (type == BoosterTypes::MoveBlockedBucket && BoosterManager::Catalogue().useNewMove)
         stage.instruction = "Use Picker Box Booster";
-    const BoosterPanel* bar = UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr;
+    const BoosterPanel* bar = UIManager::BoosterBar();
     const Ref<BoosterButton> button = bar ? bar->GetButton(type) : nullptr;
     if (!button) return;
     stage.button = button->lockedObj->Parent();
     stage.onStageStart = [button, place = stage.button] {
         button->SetInteractable(true);
-        const Vector3 target = Camera::Main()->ScreenToWorld({RectTransform::Of(place)->OnDisplay(), 0});
+        const Vector3 target = Camera::Main()->ScreenToWorld({Need<RectTransform>(place).OnDisplay(), 0});
         LogInfo("<color=cyan> Tutorial Target Pos for Button: ({0}, {1}, {2})</color>", target.x, target.y, target.z);
     };
 }

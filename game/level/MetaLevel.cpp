@@ -1,6 +1,7 @@
 #include "game/level/MetaLevel.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Material.h"
+#include "game/level/LevelManager.h"
 #include <algorithm>
 
 RECORD_TABLE(KeyLockMaterials, FIELD(lockColor), FIELD(mat));
@@ -11,6 +12,14 @@ RECORD_TABLE(MetaLevelColor, FIELD(levelColor), FIELD(ground), FIELD(Wallblock1)
     FIELD(ConveyorShadowMaterial));
 TYPE_TABLE(MetaLevel, Component, FIELD(levelColors), FIELD(keyLockMaterials), FIELD(ballsMaterials),
     FIELD(bucketMaterials), FIELD(ballsMaterials3000), FIELD(ballsColors), FIELD(OutlineMask), FIELD(OutlineFill));
+
+const MetaLevel* MetaLevel::InUse() { return LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr; }
+
+const MetaLevelColor* MetaLevel::GroundInUse() {
+    const MetaLevel* theme = InUse();
+    const LevelData* level = theme ? LevelManager::instance->selectedLevel : nullptr;
+    return theme ? theme->Theme(level ? level->groundColor : LevelColor::Default) : nullptr;
+}
 
 template <class Entry, class Key>
 static const Entry* Find(const std::vector<Entry>& table, Key Entry::*key, Key wanted) {

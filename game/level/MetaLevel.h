@@ -32,6 +32,9 @@ struct MetaLevelColor {
 // changes it. An unknown colour takes the first entry of its table.
 class MetaLevel : public Component {
 public:
+    static const MetaLevel* InUse();            // of the level in play; none without one
+    static const MetaLevelColor* GroundInUse(); // the ground theme of that level
+
     std::vector<MetaLevelColor> levelColors;    // holds a Default
     std::vector<KeyLockMaterials> keyLockMaterials;
     std::vector<BallsMaterials> ballsMaterials;

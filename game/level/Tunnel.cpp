@@ -59,7 +59,7 @@ void Tunnel::OnStart() {
 Bucket* Tunnel::PeekBucket() const { return HasBuckets() ? nestedBucketQueue.front().Get() : nullptr; }
 
 const Material* Tunnel::NextColor() const {
-    const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
+    const MetaLevel* theme = MetaLevel::InUse();
     return theme && PeekBucket() ? theme->BucketMaterial(PeekBucket()->ballType) : nullptr;
 }
 

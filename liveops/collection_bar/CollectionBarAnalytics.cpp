@@ -36,7 +36,7 @@ int CurrentMilestone() {
 }
 
 PuzzleAnalytics::LOGeneral General(int participationCount = Data().participationCount) {
-    return {GameManager::instance ? GameManager::instance->level : 0, std::max(participationCount, 0), RunDate()};
+    return {GameManager::PlayerLevel(), std::max(participationCount, 0), RunDate()};
 }
 
 PuzzleAnalytics::LOProgression Progression(int milestoneLevel) { return {0, milestoneLevel, "Progression", "Free"}; }

@@ -75,11 +75,11 @@ bool OfferPopupManager::ShouldBlockDuringPurchase() {
 static bool IsOnOffer(Kind kind, const OfferPopupConfig& config) {
     if (kind == Kind::Endless) {
         EndlessOfferEventState event;
-        if (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, Offers::PlayerLevel(), event) ||
+        if (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, GameManager::PlayerLevel(), event) ||
             event.IsComplete())
             return false;
     }
-    return config.IsOfferEnabled(int(kind)) && Offers::PlayerLevel() >= config.GetUnlockLevel(int(kind)) &&
+    return config.IsOfferEnabled(int(kind)) && GameManager::PlayerLevel() >= config.GetUnlockLevel(int(kind)) &&
            IsRunning(kind);
 }
 

@@ -50,7 +50,7 @@ void OfferPopupScheduler::EnsureScheduledCampaigns(const OfferPopupConfig* confi
     const int lookBackDays = int(std::min<int64_t>(13, (longestHours + 23) / 24)) + 1;
     for (OfferPopupKind kind : ScheduledKinds) EnsureTrackCampaign(kind, now, lookBackDays, *config);
     EndlessOfferEventState event;
-    TryGetCurrentEndlessState(config, Offers::PlayerLevel(), event);
+    TryGetCurrentEndlessState(config, GameManager::PlayerLevel(), event);
 }
 
 void OfferPopupScheduler::EnsureTrackCampaign(
@@ -66,7 +66,7 @@ void OfferPopupScheduler::EnsureTrackCampaign(
     if (Campaigns::GetCampaignId(track) == id) {
         if (timer > 0 || end == Campaigns::GetCampaignEndUnixSeconds(track)) return;  // a timed one keeps its first end
     } else if (timer > 0) {
-        if (!GameManager::instance || Offers::PlayerLevel() < config.GetUnlockLevel(code)) return;
+        if (!GameManager::instance || GameManager::PlayerLevel() < config.GetUnlockLevel(code)) return;
         end = std::min(end, utcNow.UnixSeconds() + timer);
     }
     Campaigns::SetCampaign(track, id, end);

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Scenes.h"
+#include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/OfferPopupScheduler.h"
@@ -44,7 +45,7 @@ static std::string DescribeOffer(
         OfferPopupStateStore::IsTrackFullyPurchased(OfferPopupKindExtensions::ToCampaignTrack(OfferPopupKind(code)));
     return offerId + "{" +
            Format("en={0},active={1},purchased={2},unlock={3}@{4},outcome={5}", config.IsOfferEnabled(code),
-               (activeMask & OfferBit(code)) != 0, isBought, Offers::PlayerLevel() >= config.GetUnlockLevel(code),
+               (activeMask & OfferBit(code)) != 0, isBought, GameManager::PlayerLevel() >= config.GetUnlockLevel(code),
                config.GetUnlockLevel(code), config.AcceptsLevelResult(code, state.pendingWon)) +
            Format(",skip={0}+{1}/{2},daily={3}/{4},priority={5}", lastShown, toWait, skip,
                shown.utcDay == OfferPopupScheduler::TodayKeyServerUtc() ? shown.count : 0,

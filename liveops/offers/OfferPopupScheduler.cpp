@@ -98,7 +98,7 @@ void OfferPopupScheduler::TryPresentOfferOnMainMenu() {
 
     EnsureScheduledCampaigns(config);
     const int activeMask = ActiveCampaignMask(config);
-    if (Policy::EnsureEligibilityBaselines(State(), *config, Offers::PlayerLevel(), activeMask)) SaveState();
+    if (Policy::EnsureEligibilityBaselines(State(), *config, GameManager::PlayerLevel(), activeMask)) SaveState();
 
     const std::string blocker = FindBlocker(config);
     const bool isNew = std::exchange(memory->_lastBlocker, blocker) != blocker;
@@ -108,7 +108,7 @@ void OfferPopupScheduler::TryPresentOfferOnMainMenu() {
 
 void OfferPopupScheduler::Decide(const OfferPopupConfig& config, int activeMask) {
     OfferPopupTriggerState& state = State();
-    const int level = Offers::PlayerLevel(), attempt = state.pendingAttempt;
+    const int level = GameManager::PlayerLevel(), attempt = state.pendingAttempt;
     const int readyMask = Policy::GetReadyMask(state, config, level, activeMask, TodayKeyServerUtc());
     const int code = Policy::SelectOfferCode(state, config, readyMask);
     int64_t now = 0;
@@ -145,7 +145,7 @@ void OfferPopupScheduler::RegisterImpression(OfferPopupKind kind, bool isAutomat
     const OfferPopupConfig* config = Offers::Config();
     if (!config || kind == OfferPopupKind::None) return;
     const std::string today = TodayKeyServerUtc();
-    const int readyMask = GameManager::instance ? Policy::GetReadyMask(State(), *config, Offers::PlayerLevel(),
+    const int readyMask = GameManager::instance ? Policy::GetReadyMask(State(), *config, GameManager::PlayerLevel(),
                                                       ActiveCampaignMask(config), today)
                                                 : 0;
     State().RecordImpression(int(kind), *config, today, isAutomatic, readyMask);

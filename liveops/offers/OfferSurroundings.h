@@ -9,7 +9,6 @@ struct OfferPopupConfig;
 // What the scheduler and the screens of the offers ask of the rest of the game; any service may be missing.
 namespace Offers {
 const OfferPopupConfig* Config();
-int PlayerLevel();                              // 0 without the game manager
 bool IsMainMenu();
 bool IsPurchaseOpen();                          // an offer is at the store, or paid and not yet claimed
 bool OwnsNoAds();

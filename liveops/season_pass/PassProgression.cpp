@@ -95,7 +95,7 @@ void PassProgression::LoadSeason(int season) {
     loadedSeasonIndex = season;
     totalTokens = StoredTokens(season);
     if (!PassStore::HasKey(StartLevelKey(season))) {
-        PassStore::SetInt(StartLevelKey(season), GameManager::instance ? GameManager::instance->level : 0);
+        PassStore::SetInt(StartLevelKey(season), GameManager::PlayerLevel());
         PassStore::SetInt(TokensKey(season), totalTokens);
         SaveOrLog();
     }

@@ -13,12 +13,10 @@
 namespace GlimraRush {
 
 constexpr const char* LevelInProgressKey = "GlimraRushLevelInProgress";  // joined, and no token earned yet
-constexpr const char* LevelSessionKey =
-    "GlimraRushLevelSessionActive";  // still there at a start: the level was cut off
+// Still there at a start: the level was cut off.
+constexpr const char* LevelSessionKey = "GlimraRushLevelSessionActive";
 
 PerRun<int> GlimraRushManager::PendingTokenGainToShow;
-
-static bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
 
 // ---- the ladder
 
@@ -50,7 +48,7 @@ bool GlimraRushManager::ShouldHoldMultiplierOnWin() const {
 // ---- results
 
 void GlimraRushManager::OnLevelComplete(bool isWin) {
-    if (IsQaReplay()) return;
+    if (GameManager::IsQaReplay()) return;
     lastLevelEarnedTokens = 0;
     if (Sorvan) return isWin ? CountSorvanWin() : void(ResetWinStreakMultiplierIfEligible("level_failure"));
     if (IsLockedByLevel() || !currentData.isStarted) return;
@@ -88,12 +86,12 @@ void GlimraRushManager::CountSorvanWin() {
 
 // One loss is reported up to three times; the first leaves nothing to reset.
 bool GlimraRushManager::ResetWinStreakMultiplierIfEligible(const std::string& reason) {
-    if (Sorvan && !IsQaReplay()) {
+    if (Sorvan && !GameManager::IsQaReplay()) {
         const int index = currentData.currentMultiplierIndex;
         if (index > 0) LastActiveMultiplierIndexBeforeReset = index;
         return Sorvan->Lose();
     }
-    if (IsQaReplay() || !IsActiveEventRunning() || !HasStreakAtOrAboveX5()) return false;
+    if (GameManager::IsQaReplay() || !IsActiveEventRunning() || !HasStreakAtOrAboveX5()) return false;
     LastActiveMultiplierIndexBeforeReset = std::exchange(currentData.currentMultiplierIndex, 0);
     currentData.awaitingBaselineWinAfterStreakReset = true;
     SaveData();
@@ -105,7 +103,7 @@ bool GlimraRushManager::ResetWinStreakMultiplierIfEligible(const std::string& re
 }
 
 void GlimraRushManager::OnLevelFailed() {
-    if (IsQaReplay() || !IsActiveEventRunning() || !currentData.isStarted) return;
+    if (GameManager::IsQaReplay() || !IsActiveEventRunning() || !currentData.isStarted) return;
     ResetWinStreakMultiplierIfEligible("menu_exit");
     EndLevelSession();
 }
@@ -117,7 +115,7 @@ void GlimraRushManager::OnLevelFailedTryAgain() { ResetWinStreakMultiplierIfElig
 void GlimraRushManager::OnActiveSceneChanged(Scene* scene) {
     const bool isMenu = scene->Name() == ConstString::MAINMENU_SCENE;
     if (!isMenu) LastActiveMultiplierIndexBeforeReset = 0;  // that loss has been shown
-    if (IsQaReplay()) {
+    if (GameManager::IsQaReplay()) {
         if (isMenu) onDataUpdate(currentData);
     } else if (Sorvan) {
         if (isMenu || scene->Name() == ConstString::GAME_SCENE) Sorvan->SetLevelSession(!isMenu);

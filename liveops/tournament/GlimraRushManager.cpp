@@ -196,7 +196,7 @@ void GlimraRushManager::TriggerImpression(ImpressionTrigger trigger) const {
 }
 
 PuzzleAnalytics::LOGeneral GlimraRushManager::General() const {
-    return {GameManager::instance ? GameManager::instance->level : 0, ParticipateCount() - 1, GetRunDate()};
+    return {GameManager::PlayerLevel(), ParticipateCount() - 1, GetRunDate()};
 }
 PuzzleAnalytics::LOProgression GlimraRushManager::Progression(int milestoneLevel) const {
     return {currentData.currentMultiplierIndex, milestoneLevel, "Progression", "null"};

@@ -12,8 +12,6 @@
 
 namespace WeeklyObjectives {
 
-static bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
-
 // ---- records
 
 const MissionProgressData* WeeklyObjectivesManager::FindMissionProgress(int dayIndex, int missionIndex) const {
@@ -140,7 +138,7 @@ void WeeklyObjectivesManager::OnPause(bool isPaused) {
 // ---- what is heard
 
 void WeeklyObjectivesManager::OnLevelComplete(bool isSuccess) {
-    if (IsQaReplay()) return;
+    if (GameManager::IsQaReplay()) return;
     const SavesTogether save;
     Preferences::DeleteKey(LevelInProgressKey);
     Preferences::Save();
@@ -157,7 +155,7 @@ void WeeklyObjectivesManager::OnLevelComplete(bool isSuccess) {
 }
 
 void WeeklyObjectivesManager::OnBoosterUsed(BoosterTypes booster) {
-    if (IsQaReplay()) return;
+    if (GameManager::IsQaReplay()) return;
     Changes changes;
     Advance(MissionKinds::AnyBooster, 1, changes);
     const int place = BoosterManager::Catalogue().GetBoosterIndex(booster);
@@ -168,7 +166,7 @@ void WeeklyObjectivesManager::OnBoosterUsed(BoosterTypes booster) {
 // A level that was left without a result, also by a kill, breaks a row as a loss does.
 void WeeklyObjectivesManager::OnSceneLoaded(Scene* scene) {
     const bool isMenu = scene->Name() == "MainMenu";
-    if (IsQaReplay()) {
+    if (GameManager::IsQaReplay()) {
         if (isMenu) onDataUpdate(currentData);
         return;
     }

@@ -140,7 +140,7 @@ PLAY_CONDITION(won, "") { return LevelManager::instance && LevelManager::instanc
 PLAY_CONDITION(lost, "") { return LevelManager::instance && LevelManager::instance->isFailed; }
 PLAY_CONDITION(buckets, "") { return int(Board(game).buckets.size()); }
 PLAY_CONDITION(coins, "") { return GameManager::instance ? GameManager::instance->money : 0; }
-PLAY_CONDITION(level, "") { return GameManager::instance ? GameManager::instance->level : 0; }
+PLAY_CONDITION(level, "") { return GameManager::PlayerLevel(); }
 
 PLAY_CONDITION(cell, "ROW COLUMN") {
     const Grid& cell = CellAt(game, words);

@@ -352,8 +352,8 @@ private:
         }
         const std::vector<std::string> last(trail.end() - std::min(std::ssize(trail), ptrdiff_t(25)), trail.end());
         throw PlayFailure(Format("day {0}, level {1}, {2}: {3}\nafter {4} steps; the last ones:\n  {5}", today + 1,
-            GameManager::instance ? GameManager::instance->level : 0, DateTime::UtcNow().ToText("dddd HH:mm:ss"),
-            problem, int(trail.size()), Join(last, "\n  ")));
+            GameManager::PlayerLevel(), DateTime::UtcNow().ToText("dddd HH:mm:ss"), problem, int(trail.size()),
+            Join(last, "\n  ")));
     }
 
     TestGame& game;

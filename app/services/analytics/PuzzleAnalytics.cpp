@@ -133,7 +133,7 @@ int64_t PuzzleAnalytics::GetNowUnixSeconds() { return DateTime::UtcNow().UnixSec
 
 // ---- what reports tell about the player
 
-int PuzzleAnalytics::CurrentLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
+int PuzzleAnalytics::CurrentLevel() { return GameManager::PlayerLevel(); }
 int PuzzleAnalytics::Coins() { return GameManager::instance ? GameManager::instance->money : 0; }
 int PuzzleAnalytics::Lives() { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 std::string PuzzleAnalytics::BoosterNames() { return BoosterBar() ? BoosterBar()->GetEventBoosters() : ""; }

@@ -51,6 +51,5 @@ void ShopPanelInGame::AimRewards(const std::string& productId, Object* button) {
 }
 
 void ShopPanelInGame::OnBuyButtonClicked(const std::string& productId) {
-    if (!GameManager::instance || !GameManager::instance->IsQaReplayActive())
-        ShopPanelBase::OnBuyButtonClicked(productId);
+    if (!GameManager::IsQaReplay()) ShopPanelBase::OnBuyButtonClicked(productId);
 }

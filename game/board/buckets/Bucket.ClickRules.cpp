@@ -1,8 +1,9 @@
 // Who may take a bucket from the board, and what a tap on it does.
 #include "app/startup/BusSystem.h"
-#include "app/startup/InitializeManager.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Physics.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
@@ -168,10 +169,9 @@ bool Bucket::HandleBoosterPanels() {
 
 bool Bucket::HandleMoveBlockedBucketPanel() {
     if (isOnArea || isMoving || !grid) return true;
-    const auto* hub = InitializeManager::instance.Get().Get();
     if (isClickabeR) UIManager::Hud()->CloseMoveBlockedBucketPanel();  // no blocked bucket, so no target
     else if (!BoosterManager::instance) return true;
-    else if (hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove)
+    else if (BoosterManager::Catalogue().useNewMove)
         BoosterManager::instance->MoveBlockedBucketToWaitingAreaAnimation(this);
     else BoosterManager::instance->MoveBlockedBucketToWaitingArea(this);
     CompleteTutorialStageOnBucketClick();
@@ -214,7 +214,7 @@ PairSlots FindSlots(RopePair pair) {
     PairSlots slots;
     slots.left = Area::FindBucketArea(pair.left);
     if (!slots.left) return slots;
-    const bool merges = !slots.left->Get<Area>()->currentBucket &&      // else the left one joins the one that waits
+    const bool merges = !Need<Area>(slots.left).currentBucket &&      // else the left one joins the one that waits
                         (pair.left->halfBox.IsSuitable(pair.right) || pair.left->little.IsSuitable(pair.right));
     slots.right = merges ? slots.left : Area::FindBucketArea(pair.right, {slots.left});
     return slots;

@@ -1,5 +1,5 @@
 // How a bucket looks: its colours, the lid that opens when it may be tapped, labels, and what boosters do to it.
-#include "app/startup/InitializeManager.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
@@ -10,13 +10,12 @@
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/level/FXPoolManager.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include <glm/gtc/quaternion.hpp>
 
-static MetaLevel* Theme() { return LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr; }
 static void Show(Object* part, bool isShown = true) {
     if (part) part->SetActive(isShown);
 }
@@ -59,7 +58,7 @@ void Bucket::ChangeBucketColor(const Material* material, bool updateCover) {
 
 void Bucket::UpdateBucketColor() {
     if (mainBoxRenderers.empty()) return LogLine(LogLevel::Warning, this, "WUT");
-    if (const MetaLevel* theme = Theme()) ChangeBucketColor(theme->BucketMaterial(ballType), true);
+    if (const MetaLevel* theme = MetaLevel::InUse()) ChangeBucketColor(theme->BucketMaterial(ballType), true);
 }
 
 void Bucket::RevealHiddenBucket() {
@@ -71,7 +70,7 @@ void Bucket::RevealHiddenBucket() {
                                  ? halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
                              : mainBoxRenderers.empty() ? nullptr
                                                         : mainBoxRenderers[0].Get();
-    const Material* colored = Theme() ? Theme()->BucketMaterial(ballType) : nullptr;
+    const Material* colored = MetaLevel::InUse() ? MetaLevel::InUse()->BucketMaterial(ballType) : nullptr;
     if (renderer) FXPoolManager::PlayFX("particles/HiddenUnlock", renderer->Position());
     if (renderer && colored && renderer->SharedMaterial()) {
         const Material secret = *renderer->SharedMaterial();
@@ -171,7 +170,7 @@ void Bucket::SetText() {
 }
 
 void Bucket::UpdateTextColor(BallTypes colorType) {
-    const Color* color = Theme() ? Theme()->TextColor(colorType) : nullptr;
+    const Color* color = MetaLevel::InUse() ? MetaLevel::InUse()->TextColor(colorType) : nullptr;
     if (percentText && color) percentText->color = *color;
 }
 
@@ -307,10 +306,7 @@ void Bucket::SetShine(bool status) {
 
 // ---- lifted, so that the player sees what a booster can take: on a platform, or with an arrow above
 
-static bool UsesPicker() {
-    const auto* hub = InitializeManager::instance.Get().Get();
-    return hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove;
-}
+static bool UsesPicker() { return BoosterManager::Catalogue().useNewMove; }
 
 static constexpr float LiftTime = 0.15f, LiftHeight = 0.12f, RopeAbove = 0.015f;
 

@@ -2,15 +2,13 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 
 static void Show(Object* part, bool isShown = true) {
     if (part) part->SetActive(isShown);
 }
 
-BucketValidator::BucketValidator(Bucket* bucket)
-    : bucket(bucket), theme(LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr) {}
+BucketValidator::BucketValidator(Bucket* bucket) : bucket(bucket), theme(MetaLevel::InUse()) {}
 
 void BucketValidator::ApplyStartLook() const {
     ShowColor();

@@ -5,7 +5,6 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/level/LevelBase.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 
 RECORD_TABLE(SwitchColor, FIELD(switchRenderer), FIELD(switchTransform), FIELD(switchSpriteRenderer));
@@ -56,7 +55,7 @@ void SwitchColor::Switch() {
 }
 
 void SwitchColor::ShowColors() {
-    const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
+    const MetaLevel* theme = MetaLevel::InUse();
     if (theme && switchSpriteRenderer && otherBucket)
         switchSpriteRenderer->SetSharedMaterial(theme->BucketMaterial(otherBucket->ballType));
 }

@@ -49,7 +49,7 @@ void ColorBox::HideCellObjects(const LevelBase* levelBase) {
 const Material* ColorBox::ResolveJellyMaterial(BallTypes ofColor) const {
     for (const ColorMaterial& own : colorMaterials)
         if (own.color == ofColor && own.material) return own.material;
-    const MetaLevel* theme = LevelManager::instance ? LevelManager::instance->metaLevel() : nullptr;
+    const MetaLevel* theme = MetaLevel::InUse();
     return theme ? theme->BucketMaterial(ofColor) : nullptr;
 }
 

@@ -236,10 +236,8 @@ Routine ElevatorBase::Rise() {
     isRising = true;
     for (Grid* cell : elevatorGrids)
         if (cell) cell->onBucketChanged.Remove(this, &ElevatorBase::OnGridBucketChanged);
-    const LevelManager* manager = LevelManager::instance;
-    const MetaLevel* theme = manager ? manager->metaLevel() : nullptr;
-    const MetaLevelColor* ground =
-        theme && manager->selectedLevel ? theme->Theme(manager->selectedLevel->groundColor) : nullptr;
+    const Ref theme = MetaLevel::InUse();
+    const MetaLevelColor* ground = MetaLevel::GroundInUse();
     if (auto* plate = platform ? platform->GetInChildren<MeshRenderer>() : nullptr; plate && ground && ground->ground)
         plate->OwnMaterial().SetColor(ground->ground->color);
     for (Bucket* under : underBuckets) {

@@ -7,8 +7,7 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 
-bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
-bool IsQaReplayOver() { return IsQaReplay() && GameManager::instance->IsQaReplayFinished(); }
+bool IsQaReplayOver() { return GameManager::IsQaReplay() && GameManager::instance->IsQaReplayFinished(); }
 
 void ReportItem(ItemIAP item, int amount, int cost, Placement placement) {
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)

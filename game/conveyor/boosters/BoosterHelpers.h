@@ -6,7 +6,6 @@
 enum class ItemIAP : int32_t;
 enum class Placement : int32_t;
 
-bool IsQaReplay();                              // boosters are free then, and can't be bought
 bool IsQaReplayOver();
 void ReportItem(ItemIAP item, int amount, int cost, Placement placement);  // paid in coins, at the present level
 std::vector<Bucket*> SlotBuckets();  // in slot order; also those that still fly there

@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Sprite.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "liveops/season_pass/PassRewardTable.h"
 
 RECORD_TABLE(PassBoosterCombo, FIELD(rewards), FIELD(icon));
@@ -20,8 +21,7 @@ static const Sprite* Missing(BoosterTypes type) {
 }
 
 const Sprite* BoosterIconsData::GetBoosterIcon(BoosterTypes type) const {
-    const InitializeManager* hub = InitializeManager::instance;
-    return GetBoosterIcon(type, hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->useNewMove);
+    return GetBoosterIcon(type, BoosterManager::Catalogue().useNewMove);
 }
 const Sprite* BoosterIconsData::GetBoosterIcon(BoosterTypes type, bool useNewMove) const {
     switch (type) {

@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
@@ -15,6 +16,7 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EndPanel.h"
+#include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/hud/TosoPanel.h"
@@ -26,7 +28,6 @@
 #include "game/level/ResourcePaths.h"
 #include <algorithm>
 
-static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
 static bool IsSlotForOneBucket() {
     return InitializeManager::instance && InitializeManager::instance->boosterValues.oneTimeAddSpace;
 }
@@ -66,12 +67,12 @@ bool BoosterManager::IsLevelClosed() {
 bool BoosterManager::UseBooster(BoosterTypes type) {
     if (IsLevelClosed() || !IsBoosterUnlocked(type)) return false;
     DropPendingFail();
-    if (!IsQaReplay() && GetBoosterCount(type) < 1) return false;
+    if (!GameManager::IsQaReplay() && GetBoosterCount(type) < 1) return false;
     if (type == BoosterTypes::MoveBlockedBucket) ApplyMoveBlockedBucketEffect();  // these two are spent on their target
     else if (type == BoosterTypes::FillABucket) ApplyFillABucketEffect();
     else {
         if (!ApplyBoosterEffect(type)) return false;
-        if (!IsQaReplay()) Spend(type);
+        if (!GameManager::IsQaReplay()) Spend(type);
         OnBoosterUsing.Raise(type);
     }
     CheckTutorialStageCompletion();
@@ -100,7 +101,8 @@ void BoosterManager::Spend(BoosterTypes type, bool countsForAttempt) {
 }
 
 void BoosterManager::CheckTutorialStageCompletion() {
-    if (TutorialManager* tutorial = LevelTutorial(); tutorial && !IsQaReplay()) tutorial->CompleteStageOnBoosterUse();
+    if (TutorialManager* tutorial = LevelTutorial(); tutorial && !GameManager::IsQaReplay())
+        tutorial->CompleteStageOnBoosterUse();
 }
 
 // ---- another slot
@@ -108,8 +110,8 @@ void BoosterManager::CheckTutorialStageCompletion() {
 bool BoosterManager::AddSlotOfBooster() {
     if (!ApplyExtraSlotEffect(IsSlotForOneBucket())) return false;
     if (IsSlotForOneBucket())
-        BucketAreas::instance->waitingAreas.back()->Get<Area>()->onBucketChanged.Add(
-            this, &BoosterManager::OnBucketChangedOnExtraArea);
+        Need<Area>(BucketAreas::instance->waitingAreas.back())
+            .onBucketChanged.Add(this, &BoosterManager::OnBucketChangedOnExtraArea);
     return true;
 }
 
@@ -123,7 +125,7 @@ bool BoosterManager::ApplyExtraSlotEffect(bool isTemp) {
     }
     isExtraSlotUsedThisLevel = true;
     extraSlotsAddedThisLevel++;
-    if (Bar()) Bar()->SetExtraSlotActiveness(false);
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->SetExtraSlotActiveness(false);
     if (LevelManager::instance) LevelManager::instance->isFailed = false;  // as a continue, also a confirmed loss
     extraSlotArrival = FinishExtraSlot();
     return true;
@@ -142,7 +144,7 @@ void BoosterManager::OnBucketChangedOnExtraArea(Area* area) {
     for (int* count :
         {&extraSlotsAddedThisLevel, &extraSlotsAddedVia3DButtonThisLevel, &extraSlotsBoughtVia3DButtonThisLevel})
         *count = std::max(*count - 1, 0);
-    if (Bar()) Bar()->SetExtraSlotActiveness(true);
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->SetExtraSlotActiveness(true);
 
     const Ref<Object> slot = area->object;
     Tweens::Kill(slot);
@@ -201,7 +203,7 @@ void BoosterManager::FillABucket(Bucket* bucketToFill, bool consumeInventory) {
 }
 
 void BoosterManager::DecreaseFillABucketCount() {
-    if (IsQaReplay() || GetBoosterCount(BoosterTypes::FillABucket) < 1) return;
+    if (GameManager::IsQaReplay() || GetBoosterCount(BoosterTypes::FillABucket) < 1) return;
     const EndPanel* end = UIManager::instance ? UIManager::instance->endPanel.Get() : nullptr;
     Spend(BoosterTypes::FillABucket, end && !end->object->IsActive());
     OnBoosterUsing.Raise(BoosterTypes::FillABucket);
@@ -215,7 +217,7 @@ void BoosterManager::OnFillABucketButtonClicked() {
     LogInfo("FillABucket Button Clicked - isFillABucketPanelOpen: {0}", hud->isFillABucketPanelOpen);
     CheckTutorialStageCompletion();
     if (!IsBoosterUnlocked(BoosterTypes::FillABucket)) return;
-    if (!IsQaReplay() && GetBoosterCount(BoosterTypes::FillABucket) < 1) return OfferFill();
+    if (!GameManager::IsQaReplay() && GetBoosterCount(BoosterTypes::FillABucket) < 1) return OfferFill();
     if (hud->isFillABucketPanelOpen) {
         LogInfo("FillABucket panel zaten açık, kapatılıyor...");
         return hud->CloseFillABucketPanel();
@@ -225,8 +227,8 @@ void BoosterManager::OnFillABucketButtonClicked() {
 }
 
 void BoosterManager::OfferFill() {
-    if (InitializeManager::instance->baseEconomy.enableBoosterAddInGame && Bar())
-        return Bar()->OpenAddBoosterPopup(BoosterTypes::FillABucket);
+    if (InitializeManager::instance->baseEconomy.enableBoosterAddInGame && UIManager::BoosterBar())
+        return UIManager::BoosterBar()->OpenAddBoosterPopup(BoosterTypes::FillABucket);
     LogInfo("FillABucket booster yok, satın alma deneniyor...");
     if (BuyBooster(BoosterTypes::FillABucket)) LogInfo("FillABucket booster satın alındı!");
     else LogInfo("FillABucket booster satın alınamadı (yetersiz para veya kilitli)");
@@ -236,7 +238,7 @@ void BoosterManager::OfferFill() {
 
 template <class Machine> static bool Bring(const char* path) {
     const Template* prefab = LoadAsset<Template>(path);
-    if (prefab) prefab->Create()->Get<Machine>()->Initialize();
+    if (prefab) Need<Machine>(prefab->Create()).Initialize();
     return prefab;
 }
 

@@ -62,8 +62,8 @@ static bool CanAddMore() {
 
 // Where the bar has no such booster, another one lies in its place of the stock.
 static bool CostsCoins() {
-    return !IsQaReplay() && (BoosterManager::Catalogue().GetBoosterIndex(BoosterTypes::ExtraSlot) < 0 ||
-                                BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot) < 1);
+    return !GameManager::IsQaReplay() && (BoosterManager::Catalogue().GetBoosterIndex(BoosterTypes::ExtraSlot) < 0 ||
+                                             BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot) < 1);
 }
 
 void WaitAreaAddButton::UpdateUI() {
@@ -72,8 +72,9 @@ void WaitAreaAddButton::UpdateUI() {
     coinRoot->SetActive(CostsCoins());
     pointRoot->SetActive(!CostsCoins());
     coinText->SetText(std::to_string(GetCurrentPrice()));
-    pointText->SetText(
-        IsQaReplay() ? "QA" : std::to_string(BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot)));
+    pointText->SetText(GameManager::IsQaReplay()
+                           ? "QA"
+                           : std::to_string(BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot)));
 }
 
 int WaitAreaAddButton::GetCurrentPrice() const {
@@ -121,7 +122,7 @@ void WaitAreaAddButton::OnTap() {
 bool WaitAreaAddButton::UseBooster() {
     if (!BoosterManager::instance->UseBooster(BoosterTypes::ExtraSlot)) return false;
     const RemoteBoosterConfig& list = BoosterManager::Catalogue();
-    if (!IsQaReplay())
+    if (!GameManager::IsQaReplay())
         ReportItem(
             list.GetBoosterIAP(BoosterTypes::ExtraSlot), -1, 0, list.GetBoosterUsedPlacement(BoosterTypes::ExtraSlot));
     return true;

@@ -6,6 +6,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -25,11 +26,11 @@ TYPE_TABLE(AddBoosterPopupUI, Component, FIELD(rewardAdsButton), FIELD(boosterIc
 
 using enum BoosterTypes;
 
-bool AddBoosterPopupUI::IsOpen() const { return Get<Popup>()->IsOpen(); }
+bool AddBoosterPopupUI::IsOpen() const { return Need<Popup>(this).IsOpen(); }
 
 void AddBoosterPopupUI::SetActivePopopSmoothly(bool isActive) {
-    if (isActive) Get<Popup>()->Open();
-    else Get<Popup>()->Close();
+    if (isActive) Need<Popup>(this).Open();
+    else Need<Popup>(this).Close();
 }
 
 // ---- what it offers
@@ -78,7 +79,7 @@ bool AddBoosterPopupUI::RefreshRewardedButton() {
 // ---- for coins
 
 void AddBoosterPopupUI::OnClick_BuyBooster() {
-    if (IsQaReplay() || !IsOpen()) return;
+    if (GameManager::IsQaReplay() || !IsOpen()) return;
     SetActivePopopSmoothly(false);
     if (!GameManager::instance->HasMoney(price)) return UIManager::instance->boosterPanel->OpenCoinPurchasePopup();
     const RemoteBoosterConfig& list = BoosterManager::Catalogue();
@@ -116,7 +117,7 @@ static void PayForVideo(BoosterTypes type) {
 }
 
 void AddBoosterPopupUI::OnClick_BuyBoosterByAds() {
-    if (!RefreshRewardedButton() || IsQaReplay() || !IsOpen()) return;
+    if (!RefreshRewardedButton() || GameManager::IsQaReplay() || !IsOpen()) return;
     AdsManager::Instance->ShowRewardedVideo(
         [popup = Ref<AddBoosterPopupUI>(this), type = boosterType](bool isCompleted) {
             if (!isCompleted) return;

@@ -1,6 +1,7 @@
 #include "game/flow/hud/BoosterButton.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -8,7 +9,6 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
@@ -37,7 +37,7 @@ void BoosterButton::Initialize(BoosterPanel* panel) {
     SetChosen(false);
     if (!isUnlocked) {
         for (Object* badge : {coinParent.Get(), coinAdd.Get(), countParent.Get()}) badge->SetActive(false);
-        return levelText->Get<LocalizedText>()->SetVariable(boosters.GetBoosterUnlockLevel(boosterType));
+        return Need<LocalizedText>(levelText).SetVariable(boosters.GetBoosterUnlockLevel(boosterType));
     }
     UpdateBoosterCount();
     boosters.OnBoosterUsing.Add(this, &BoosterButton::OnBoosterUsed);
@@ -75,9 +75,9 @@ void BoosterButton::SetCoinAdd(bool isActive) { coinAdd->SetActive(isActive); }
 void BoosterButton::UpdateBoosterCount() {
     const BoosterManager& boosters = **BoosterManager::instance;
     const int count = boosters.GetBoosterCount(boosterType);
-    const bool isOut = count < 1 && !IsQaReplay();
+    const bool isOut = count < 1 && !GameManager::IsQaReplay();
     const bool hasPopup = InitializeManager::instance->baseEconomy.enableBoosterAddInGame;
-    countText->SetText(IsQaReplay() ? "QA" : std::to_string(count));
+    countText->SetText(GameManager::IsQaReplay() ? "QA" : std::to_string(count));
     costText->SetText(isOut ? "<sprite=coin 44><space=8>" + std::to_string(boosters.GetBoosterCost(boosterType)) : "");
     countParent->SetActive(!isOut);
     SetCoinAdd(isOut && hasPopup);

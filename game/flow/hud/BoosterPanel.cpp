@@ -8,6 +8,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "engine/scene/Need.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/StashBooster.h"
@@ -86,7 +87,7 @@ float BoosterPanel::XShift(BoosterTypes boosterType) const {
     const BoosterButton* button = GetButton(boosterType);
     if (!button || !button->object->IsActiveSelf()) return 0;
     const float usual = PlaceInRow(list.GetBoosterIndex(boosterType), int(list.Boosters().size()));
-    return (RectTransform::Of(button->object)->AnchoredPosition().x - usual) * Canvas::Scale();
+    return (Need<RectTransform>(button).AnchoredPosition().x - usual) * Canvas::Scale();
 }
 
 void BoosterPanel::Outline(BoosterTypes boosterType) const {
@@ -150,7 +151,7 @@ void BoosterPanel::OnBoosterClicked(BoosterTypes boosterType) {
         if (BoosterButton* button = GetButton(boosterType)) button->Shake();
         return;
     }
-    if (!IsQaReplay() && boosters->GetBoosterCount(boosterType) < 1) return OfferBooster(boosterType);
+    if (!GameManager::IsQaReplay() && boosters->GetBoosterCount(boosterType) < 1) return OfferBooster(boosterType);
 
     const bool callsOff = boosterType == MoveBlockedBucket && hud->isMoveBlockedBucketPanelOpen;
     hud->CloseTargetPanels();
@@ -159,7 +160,7 @@ void BoosterPanel::OnBoosterClicked(BoosterTypes boosterType) {
     if (boosterType == MoveBlockedBucket) return;
     Haptics::Play(Haptic::Medium);
     LogInfo("{0} booster kullanıldı!", EnumName(boosterType));
-    if (IsQaReplay() || boosterType == FillABucket) return;  // a fill is reported when it is spent
+    if (GameManager::IsQaReplay() || boosterType == FillABucket) return;  // a fill is reported when it is spent
     const RemoteBoosterConfig& list = BoosterManager::Catalogue();
     ReportItem(list.GetBoosterIAP(boosterType), -1, 0, list.GetBoosterUsedPlacement(boosterType));
 }

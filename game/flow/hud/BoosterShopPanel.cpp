@@ -35,7 +35,7 @@ void BoosterShopPanel::OnStart() {
 }
 
 bool BoosterShopPanel::Charge(int price) {
-    if (IsQaReplay() || !GameManager::instance || !BoosterManager::instance) return false;
+    if (GameManager::IsQaReplay() || !GameManager::instance || !BoosterManager::instance) return false;
     if (!GameManager::instance->HasMoney(price)) {
         warning.Stop();
         if (coinNotEnoughWarning) warning = ShowCoinNotEnoughWarning();

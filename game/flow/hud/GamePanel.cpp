@@ -16,7 +16,6 @@
 #include "game/board/buckets/Area.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
-#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
@@ -81,18 +80,6 @@ void GamePanel::SetMoney(float target, float duration) {
 
 // ---- a booster asks for its target
 
-static void RecheckShakes() {
-    if (!BucketAreas::instance) return;
-    for (Object* slot : BucketAreas::instance->waitingAreas)
-        if (Area* area = slot ? slot->Get<Area>() : nullptr; area && area->currentBucket) area->CheckBucketShake();
-}
-
-static const RemoteBoosterConfig* Boosters() {
-    return InitializeManager::instance ? InitializeManager::instance->remoteBoosterConfig.get() : nullptr;
-}
-
-static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
-
 // It leaves by itself once it is closed.
 static void ShowTargetPanel(Object* panel) {
     if (!panel) return;
@@ -102,7 +89,7 @@ static void ShowTargetPanel(Object* panel) {
 
 // A loss that was due has waited for the choice.
 static void FinishChoice() {
-    if (Bar()) Bar()->DisableOutlines();
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->DisableOutlines();
     Haptics::Play(Haptic::Medium);
     BoosterManager::CheckFailSoon();
 }
@@ -110,24 +97,24 @@ static void FinishChoice() {
 void GamePanel::OpenMoveBlockedBucketPanel() {
     if (isMoveBlockedBucketPanelOpen || (!moveBlockedBucketPanel && !moveBlockedBucketPanelNew)) return;
     isMoveBlockedBucketPanelOpen = true;
-    RecheckShakes();
-    ShowTargetPanel(Boosters() && Boosters()->useNewMove ? moveBlockedBucketPanelNew : moveBlockedBucketPanel);
-    if (Bar()) Bar()->OutlineMoveBox();
+    Area::CheckAllShakes();
+    ShowTargetPanel(BoosterManager::Catalogue().useNewMove ? moveBlockedBucketPanelNew : moveBlockedBucketPanel);
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->OutlineMoveBox();
     OnMoveBlockedBucketPanelToggled.Raise(true);
     Haptics::Play(Haptic::Medium);
 }
 void GamePanel::CloseMoveBlockedBucketPanel() {
     if (!isMoveBlockedBucketPanelOpen) return;
     isMoveBlockedBucketPanelOpen = false;
-    RecheckShakes();
+    Area::CheckAllShakes();
     OnMoveBlockedBucketPanelToggled.Raise(false);
     FinishChoice();
 }
 void GamePanel::OpenFillABucketPanel() {
     if (isFillABucketPanelOpen || (!fillABucketPanel && !fillABucketPanelNew)) return;
     isFillABucketPanelOpen = true;
-    ShowTargetPanel(Boosters() && Boosters()->useNewFill ? fillABucketPanelNew : fillABucketPanel);
-    if (Bar()) Bar()->OutlineFillABucket();
+    ShowTargetPanel(BoosterManager::Catalogue().useNewFill ? fillABucketPanelNew : fillABucketPanel);
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->OutlineFillABucket();
     OnFillABucketPanelToggled.Raise(true);
     Haptics::Play(Haptic::Medium);
 }
@@ -206,7 +193,7 @@ Routine GamePanel::LoadMainMenuWithDelay() {
 }
 
 void GamePanel::OnClickRestartButton() {
-    const bool isReplay = GameManager::instance && GameManager::instance->IsQaReplayActive();
+    const bool isReplay = GameManager::IsQaReplay();
     if (!isReplay && (isLeaving || (LevelManager::instance && LevelManager::instance->IsGameEnded())))
         return;  // its end takes its course
     if (GameManager::instance) GameManager::instance->RestartScene(true);

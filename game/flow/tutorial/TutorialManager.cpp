@@ -6,17 +6,18 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
-#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
+#include "game/flow/GameManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/flow/UIManager.h"
@@ -29,7 +30,6 @@ using Stage = VroskTemplate::TutorialStage;
 static constexpr Vector3 Upright{0, 0, -30};     // the glove leans by itself
 
 static TutorialPanel* Overlay() { return UIManager::instance ? UIManager::instance->tutorialPanel.Get() : nullptr; }
-static BoosterPanel* Bar() { return UIManager::instance ? UIManager::instance->boosterPanel.Get() : nullptr; }
 static std::string PassedKey(int level) { return "Passed" + std::to_string(level); }
 static bool IsAddSlotOnBoard() {
     return InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB;
@@ -77,7 +77,7 @@ void TutorialManager::ShowCurrentStage() {
     binding->SetKey("UIs", stage.instruction);
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
-    if (Bar()) Bar()->DisableAllButtons();      // also that of the stage before
+    if (UIManager::BoosterBar()) UIManager::BoosterBar()->DisableAllButtons();      // also that of the stage before
     if (const Callback<void()> onStart = std::exchange(stage.onStageStart, nullptr)) onStart();
 }
 
@@ -126,7 +126,7 @@ Routine TutorialManager::LookAtBoardAtEndOfFrame() {
 void TutorialManager::Finish() {
     LogInfo("Tutorial completed, closing panel");
     currentStageIndex = int(stages.size());
-    if (!IsQaReplay()) SetShown(saveCount);
+    if (!GameManager::IsQaReplay()) SetShown(saveCount);
     if (TutorialPanel* panel = Overlay()) {
         Tweens::Kill(panel->handVisual->object);
         Tweens::Kill(panel->circleVisual->object);
@@ -137,7 +137,7 @@ void TutorialManager::Finish() {
 
 void TutorialManager::DisableAllHiddenBallOutlines() {
     LogInfo("Disabling all hidden ball outlines");
-    for (ConveyorArms* arm : Get<LevelBase>()->conveyorArms)
+    for (ConveyorArms* arm : Need<LevelBase>(this).conveyorArms)
         if (arm) arm->DisableHiddenBallOutlines();
     if (BucketPathfinder::instance && !stages.empty()) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
 }
@@ -164,7 +164,7 @@ bool TutorialManager::PointsAtAddSlotButton() const {
 Vector2 TutorialManager::TargetOnDisplay(const Stage& stage) {
     const WaitAreaAddButton* addButton = AddSlotButton();
     if (PointsAtAddSlotButton()) return Vector2(Camera::Main()->WorldToScreen(addButton->Position()));
-    if (stage.button) return RectTransform::Of(stage.button)->OnDisplay();
+    if (stage.button) return Need<RectTransform>(stage.button).OnDisplay();
 
     Vector3 point = stage.targetPos;
     if (addButton && addButton->object->IsActive()) {           // the slots have made room for it
@@ -172,10 +172,11 @@ Vector2 TutorialManager::TargetOnDisplay(const Stage& stage) {
         if (std::abs(away.y) < 0.5f && std::abs(away.z) < 0.5f) point.x -= 0.5f;
     }
     Vector2 target(Camera::Main()->WorldToScreen(point));
-    if (IsAddSlotOnBoard() && stage.completeOnBoosterUse && Bar()) {            // and so have the bar's buttons
+    if (IsAddSlotOnBoard() && stage.completeOnBoosterUse && UIManager::BoosterBar()) {  // and so have the bar's buttons
         if (BoosterManager::instance->IsBoosterMoveBlockedBucketTutorial())
-            target.x += Bar()->MoveBlockedBucketXShift();
-        else if (BoosterManager::instance->IsBoosterFillABucketTutorial()) target.x += Bar()->FillABucketXShift();
+            target.x += UIManager::BoosterBar()->MoveBlockedBucketXShift();
+        else if (BoosterManager::instance->IsBoosterFillABucketTutorial())
+            target.x += UIManager::BoosterBar()->FillABucketXShift();
     }
     return target;
 }

@@ -12,8 +12,6 @@ RECORD_TABLE(CoreStreakConfig, FIELD(isEnabled), FIELD(unlockLevel), FIELD(compl
 
 PerRun<int> CoreStreakConfig::prevProgress;
 
-static int Level() { return GameManager::instance ? GameManager::instance->level : 0; }
-
 CoreStreakConfig* CoreStreakConfig::InUse() {
     return InitializeManager::instance ? InitializeManager::instance->remoteCoreStreak.get() : nullptr;
 }
@@ -31,7 +29,7 @@ void CoreStreakConfig::Initialize() {
 
 // After a win the level is already the next one.
 void CoreStreakConfig::LevelCompleted(bool isWin) {
-    if (isWin && Level() == unlockLevel && IsFirstUnlock()) return SetFirstUnlcoked();
+    if (isWin && GameManager::PlayerLevel() == unlockLevel && IsFirstUnlock()) return SetFirstUnlcoked();
     if (IsUnlocked()) SetProgress(isWin ? Progress() + 1 : 0, true);
 }
 
@@ -60,7 +58,7 @@ int CoreStreakConfig::Progress() { return Preferences::GetInt(SAVE_KEY); }
 int CoreStreakConfig::MaxReachedProgress() { return Preferences::GetInt(MAX_REACHED_KEY); }
 bool CoreStreakConfig::IsPaused() { return Preferences::GetInt(PUASE_KEY) == 1; }
 bool CoreStreakConfig::IsFirstUnlock() { return Preferences::GetInt(FIRST_KEY) == 0; }
-bool CoreStreakConfig::IsUnlocked() const { return isEnabled && Level() >= unlockLevel; }
+bool CoreStreakConfig::IsUnlocked() const { return isEnabled && GameManager::PlayerLevel() >= unlockLevel; }
 
 int CoreStreakConfig::GetRocketCount(int progress) const {
     return IsUnlocked() ? int(std::ranges::count_if(rocketsPerStep, [&](int step) { return progress >= step; })) : 0;

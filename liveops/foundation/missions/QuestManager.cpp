@@ -127,7 +127,7 @@ int QuestManager::ReturnToMainMenu() const {
 // ---- levels
 
 void QuestManager::OnLevelComplete(bool isWin) {
-    if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
+    if (GameManager::IsQaReplay()) return;
     // They may be off only because the settings couldn't be fetched: what was reached and claimed today stays.
     if (!IsQuestActive()) return;
     if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {

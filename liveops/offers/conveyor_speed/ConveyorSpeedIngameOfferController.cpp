@@ -223,7 +223,7 @@ void Controller::CloseOfferPanel() {
 }
 
 void Controller::OnPurchaseClicked() {
-    if (GameManager::instance && GameManager::instance->IsQaReplayActive()) return;
+    if (GameManager::IsQaReplay()) return;
     if (IAPManager::Instance && IAPManager::Instance->IsInitialized()) {
         SoundManager::Play("Popup");
         IAPManager::Instance->BuyProduct(Product::ProductId);

@@ -7,6 +7,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
@@ -110,7 +111,7 @@ void EndlessOfferPanel::RefreshFromStore(bool allowSlide) {
     // One that has ended, or whose time isn't trusted yet, is still shown.
     EndlessOfferEventState event;
     const bool hasEvent =
-        OfferPopupScheduler::TryGetCurrentEndlessState(Offers::Config(), Offers::PlayerLevel(), event) ||
+        OfferPopupScheduler::TryGetCurrentEndlessState(Offers::Config(), GameManager::PlayerLevel(), event) ||
         EndlessOfferStateStore::TryLoad(event);
     _hasTrustedLiveOpsTime = TrustedNow().has_value();
     _statusKey = _hasTrustedLiveOpsTime ? nullptr : Words::SyncingOfferTimeKey;
@@ -215,7 +216,7 @@ void EndlessOfferPanel::TrackImpression() {
     try {
         Dravik::TrackCustomEventWithContext("Endless_Offer_Impression",
             JsonValue::Object({{"event_id", _state->eventId}, {"revision", _state->definition.revision},
-                {"game_level", std::to_string(Offers::PlayerLevel())}}));
+                {"game_level", std::to_string(GameManager::PlayerLevel())}}));
     } catch (const std::exception& error) {
         LogWarning("[EndlessOfferPanel] Impression analytics failed: {0}", ReadableName(typeid(error)));
     }

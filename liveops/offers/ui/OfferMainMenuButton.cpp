@@ -103,7 +103,7 @@ bool OfferMainMenuButton::ShouldBeShown() const {
     const OfferPopupConfig* config = ConfigIfOffersAreOn();
     const int code = int(_controllerKind);
     if (!config || !_controllerVisible || _controllerKind == OfferPopupKind::None) return false;
-    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config->GetUnlockLevel(code)))
+    if (honorMinPlayerLevel && (!GameManager::instance || GameManager::PlayerLevel() < config->GetUnlockLevel(code)))
         return false;
     return config->IsOfferEnabled(code) && Campaigns::IsCampaignActive(Track());
 }
@@ -213,13 +213,14 @@ bool OfferMainMenuButton::MayOpen(OfferPopupKind kind, const OfferPopupConfig& c
     if (!config.IsOfferEnabled(int(kind)) ||
         !Campaigns::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind)))
         return false;
-    if (GameManager::instance && Offers::PlayerLevel() < config.GetUnlockLevel(int(kind))) return false;
+    if (GameManager::instance && GameManager::PlayerLevel() < config.GetUnlockLevel(int(kind))) return false;
     if (OfferPopupScheduler::HasBlockingUi(&config) || Offers::IsPurchaseOpen() ||
         OfferPopupManager::ShouldBlockDuringPurchase())
         return false;
     if (EndlessOfferEventState event;
         kind == OfferPopupKind::Endless &&
-        (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, Offers::PlayerLevel(), event) || event.IsComplete()))
+        (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, GameManager::PlayerLevel(), event) ||
+            event.IsComplete()))
         return false;
     const OfferPopupsCanvasController* canvas = OfferPopupsCanvasController::Instance;
     return !(blockClickWhenOfferCanvasBusy && canvas && canvas->IsAnyPanelOpen());

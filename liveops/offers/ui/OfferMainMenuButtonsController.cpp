@@ -108,7 +108,7 @@ Row::Decision Row::Decide(const OfferButtonSlot& slot, const OfferPopupConfig& c
     const OfferCampaignTrack track = OfferPopupKindExtensions::ToCampaignTrack(slot.kind);
     if (!slot.button || slot.kind == OfferPopupKind::None) return {};
     if (!config.IsOfferEnabled(code) || !OfferPopupStateStore::IsCampaignActive(track)) return {};
-    if (honorMinPlayerLevel && (!GameManager::instance || Offers::PlayerLevel() < config.GetUnlockLevel(code)))
+    if (honorMinPlayerLevel && (!GameManager::instance || GameManager::PlayerLevel() < config.GetUnlockLevel(code)))
         return {};
     const bool isSoldOut =
         !OfferPopupKindExtensions::MainMenuSlotKeepsRowWhileCampaignActiveAfterFullPurchase(slot.kind) &&

@@ -25,7 +25,7 @@ void GlimraJourneyManager::OptIn() {
 
 void GlimraJourneyManager::OnLevelComplete(bool isWin) {
     const int64_t now = CurrentTimeStampUTCNow();
-    if (IsQaReplay() || !IsFeatureAvailable() || !now) return;
+    if (GameManager::IsQaReplay() || !IsFeatureAvailable() || !now) return;
     currentData.abandonedMidLevel = false;
     if (!currentData.isOptedIn) currentData.levelsWonSinceLastIntroPopup += isWin;
     if (currentData.IsUnderWay()) {
@@ -62,13 +62,13 @@ void GlimraJourneyManager::OnPause(bool paused) {
 
 void GlimraJourneyManager::MarkAbandonedMidLevel() {
     const bool isUndecided = lastLevelStatus == LevelStatus::None || lastLevelStatus == LevelStatus::Cancel;
-    if (IsQaReplay() || !IsFeatureAvailable() || !currentData.IsStageGrindActive() || !isUndecided) return;
+    if (GameManager::IsQaReplay() || !IsFeatureAvailable() || !currentData.IsStageGrindActive() || !isUndecided) return;
     if (Scenes::ActiveName() == ConstString::GAME_SCENE && !std::exchange(currentData.abandonedMidLevel, true))
         SaveData();
 }
 
 void GlimraJourneyManager::ClearAbandonedMidLevel() {
-    if (!IsQaReplay() && std::exchange(currentData.abandonedMidLevel, false)) SaveData();
+    if (!GameManager::IsQaReplay() && std::exchange(currentData.abandonedMidLevel, false)) SaveData();
 }
 
 // Who is only away for now may still come back.

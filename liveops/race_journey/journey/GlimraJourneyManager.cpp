@@ -101,13 +101,11 @@ void GlimraJourneyManager::Tick() {
     onTimerUpdate(SecondsLeft());
 }
 
-bool GlimraJourneyManager::IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
-
 void GlimraJourneyManager::OnActiveSceneChanged(Scene* scene) {
     const bool wasInMenu = std::exchange(lastSceneName, scene->Name()) == ConstString::MAINMENU_SCENE;
     const bool isInMenu = lastSceneName == ConstString::MAINMENU_SCENE;
-    if (!IsQaReplay() && wasInMenu && !isInMenu) lastLevelStatus = LevelStatus::Cancel;
-    if (IsQaReplay() && isInMenu) onDataUpdate(currentData);
+    if (!GameManager::IsQaReplay() && wasInMenu && !isInMenu) lastLevelStatus = LevelStatus::Cancel;
+    if (GameManager::IsQaReplay() && isInMenu) onDataUpdate(currentData);
 }
 
 // ---- its days

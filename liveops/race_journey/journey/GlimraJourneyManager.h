@@ -109,7 +109,6 @@ private:
     void ResolveAbandonedLevel();
     bool TakeWonRewardFromConfig();  // true when that changed it
     void MarkSeen(bool& hasSeen);
-    static bool IsQaReplay();
 
     LevelStatus lastLevelStatus = LevelStatus::None;
     std::string lastSceneName;

@@ -30,11 +30,11 @@ PerRun<Ref<GlimraRaceManager>> GlimraRaceManager::instance;
 static const GlimraRaceConfig* Config() {
     return InitializeManager::instance ? InitializeManager::instance->glimraRace.get() : nullptr;
 }
-static bool IsQaReplay() { return GameManager::instance && GameManager::instance->IsQaReplayActive(); }
-static int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
 
 // The races joined before this one.
-static PuzzleAnalytics::LOGeneral General() { return {PlayerLevel(), GlimraRaceManager::ParticipateCount() - 1}; }
+static PuzzleAnalytics::LOGeneral General() {
+    return {GameManager::PlayerLevel(), GlimraRaceManager::ParticipateCount() - 1};
+}
 static PuzzleAnalytics::LOProgression Progression(int wins) { return {wins, wins, "Progression", "null"}; }
 
 // ---- life
@@ -122,8 +122,8 @@ void GlimraRaceManager::OnScheduleChanged() {
 
 void GlimraRaceManager::OnActiveSceneChanged(Scene* scene) {
     const bool leavesMenu = std::exchange(lastSceneName, scene->Name()) == ConstString::MAINMENU_SCENE;
-    if (!IsQaReplay() && leavesMenu) lastLevelStatus = LevelStatus::Cancel;
-    if (IsQaReplay() && lastSceneName == ConstString::MAINMENU_SCENE) onDataUpdate(currentData);
+    if (!GameManager::IsQaReplay() && leavesMenu) lastLevelStatus = LevelStatus::Cancel;
+    if (GameManager::IsQaReplay() && lastSceneName == ConstString::MAINMENU_SCENE) onDataUpdate(currentData);
 }
 
 // ---- its settings
@@ -183,7 +183,7 @@ bool GlimraRaceManager::IsLockedByLevelForJourneyRacePresentationPreview() const
     if (!GameManager::instance || !Config()) return true;
     const bool hasRaced =
         currentData.isStarted || currentData.wasStarted || currentData.completedLevels > 0 || currentData.isClaimed;
-    return !hasRaced && PlayerLevel() < UnlockLevel();
+    return !hasRaced && GameManager::PlayerLevel() < UnlockLevel();
 }
 
 bool GlimraRaceManager::IsActive() const {
@@ -210,7 +210,7 @@ void GlimraRaceManager::StartRace() {
 }
 
 void GlimraRaceManager::OnLevelComplete(bool isWin) {
-    if (IsQaReplay() || IsLockedByLevel() || !currentData.isStarted) return;
+    if (GameManager::IsQaReplay() || IsLockedByLevel() || !currentData.isStarted) return;
     if (!IsActive()) return EndWhatIsOver();  // the time is up, and no tick has noticed
     lastLevelStatus = isWin ? LevelStatus::Win : LevelStatus::Fail;
     if (IsCompleted()) return SaveData();
@@ -360,7 +360,7 @@ void GlimraRaceManager::ReportCompleted() const {
 
 void GlimraRaceManager::ReportImpression(ImpressionTrigger trigger) const {
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
-        analytics->LiveOps_Impressions(AnalyticsName, {PlayerLevel(), ParticipateCount()},
+        analytics->LiveOps_Impressions(AnalyticsName, {GameManager::PlayerLevel(), ParticipateCount()},
             Progression(currentData.completedLevels), {}, {}, trigger);
 }
 
@@ -368,7 +368,8 @@ void GlimraRaceManager::ReportPrize(int coins) const {
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (!analytics) return;
     analytics->LiveOps_ItemTransaction(AnalyticsName, General(), currentData.completedLevels, "coin", "in", coins);
-    analytics->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::glimra_race, ItemIAP::Coins, PlayerLevel() - 1);
+    analytics->OnItemTransaction(
+        ItemIAP::Coins, coins, 1, Placement::glimra_race, ItemIAP::Coins, GameManager::PlayerLevel() - 1);
 }
 
 // ---- for testers

@@ -1,6 +1,7 @@
 #include "liveops/season_pass/ui/SeasonButtonUI.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Texts.h"
@@ -19,8 +20,6 @@ TYPE_TABLE(GlimraPass::SeasonButtonUI, Component, FIELD(lockedShakeStrength));
 
 namespace GlimraPass {
 
-static int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
-
 static bool IsOffered() { return PassTimer::IsOffered() && PassTimer::instance && PassTimer::instance->passConfig; }
 
 static bool IsEligible(int level) { return PassTimer::instance && PassTimer::instance->IsOpenTo(level); }
@@ -30,7 +29,7 @@ PerRun<Ref<SeasonButtonUI>> SeasonButtonUI::instance;
 void SeasonButtonUI::OnWake() {
     instance = this;
     look = Get<EventButton>();
-    Get<Button>()->onClick.Add(this, &SeasonButtonUI::OnClicked);
+    Need<Button>(this).onClick.Add(this, &SeasonButtonUI::OnClicked);
 }
 
 // The menu opens only after the remote settings were applied.
@@ -51,7 +50,7 @@ void SeasonButtonUI::OnStart() {
 // ---- its states
 
 void SeasonButtonUI::Refresh() {
-    isUnlocked = IsEligible(PlayerLevel());
+    isUnlocked = IsEligible(GameManager::PlayerLevel());
     SetPresentationState(IsOffered(), IsOffered());
     object->SetActive(IsOffered());
     if (isUnlocked) SetUnlockedState();
@@ -60,7 +59,7 @@ void SeasonButtonUI::Refresh() {
 
 void SeasonButtonUI::SetUnlockedState() {
     PassTimer* timer = PassTimer::instance;
-    timer->CheckAndActivate(PlayerLevel());
+    timer->CheckAndActivate(GameManager::PlayerLevel());
     if (timer->IsSeasonExpired()) {
         isUnlocked = false;
         return SetPresentationState(false, false);
@@ -92,7 +91,7 @@ void SeasonButtonUI::RefreshIfUnlockEligibilityChanged(int level) {
 void SeasonButtonUI::OnProgressionChanged(int level, int) { RefreshIfUnlockEligibilityChanged(level); }
 
 void SeasonButtonUI::OnPassTimeChanged() {
-    RefreshIfUnlockEligibilityChanged(PlayerLevel());
+    RefreshIfUnlockEligibilityChanged(GameManager::PlayerLevel());
     if (isUnlocked) RefreshLabel();
 }
 
