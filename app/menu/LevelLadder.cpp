@@ -6,6 +6,7 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Label.h"
@@ -60,7 +61,7 @@ void LevelLadder::Advance() {
     for (size_t i = 0; i < tubs.size(); i++) {
         if (!tubs[i] || !numbers[i]) return;
         const Vector3 tub = tubs[i]->LocalPosition();
-        places.push_back({tub, tubs[i]->LocalScale(), numbers[i]->LocalPosition(), numbers[i]->Get<Label>()->look.size,
+        places.push_back({tub, tubs[i]->LocalScale(), numbers[i]->LocalPosition(), Need<Label>(numbers[i]).look.size,
             glm::dot(tubs[i]->Position() - object->Position(), object->Forward())});
     }
     const Place last = places.back(), before = places[places.size() - 2];
@@ -79,11 +80,11 @@ void LevelLadder::Advance() {
         }
     };
     // Until it is there it looks like the others.
-    auto* front = frontTub->Get<MeshRenderer>();
+    const Ref front = frontTub->Get<MeshRenderer>();
     const Material* color = front->SharedMaterial();
-    front->SetSharedMaterial(tubs[1]->Get<MeshRenderer>()->SharedMaterial());
-    auto* number = numbers[0]->Get<Label>();
-    const Color outline = std::exchange(number->look.outline, numbers[1]->Get<Label>()->look.outline);
+    front->SetSharedMaterial(Need<MeshRenderer>(tubs[1]).SharedMaterial());
+    const Ref number = numbers[0]->Get<Label>();
+    const Color outline = std::exchange(number->look.outline, Need<Label>(numbers[1]).look.outline);
     if (Object* lid = frontTub->Find("Lid")) lid->SetActive(true);
     show(0);
     step = &Tweens::Value(0, 1, 0.6f, show).SetDelay(0.45f).SetEase(Ease::InOutCubic).SetTarget(frontTub);

@@ -1,6 +1,7 @@
 #include "app/menu/PlayButtonAnchor.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
 
 // In no scene: the ladder brings its first box to the Play button instead, on every display.
@@ -11,5 +12,5 @@ Routine PlayButtonAnchor::PlaceAtEndOfFrame() {
     const Camera* camera = mainCamera ? mainCamera.Get() : Camera::Main();
     if (!camera) co_return;
     const float part = Clamp01((camera->fieldOfView - 55) / 10);
-    RectTransform::Of(object)->SetAnchoredPosition({0, Lerp(cameraPosY.x, cameraPosY.y, part)});
+    Need<RectTransform>(this).SetAnchoredPosition({0, Lerp(cameraPosY.x, cameraPosY.y, part)});
 }

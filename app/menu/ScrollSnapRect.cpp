@@ -1,6 +1,7 @@
 #include "app/menu/ScrollSnapRect.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/RectTransform.h"
@@ -32,7 +33,7 @@ void ScrollSnapRect::OnStart() {
 
 // How far the content has been moved towards the later pages, in the interface's pixels.
 float ScrollSnapRect::Offset() const {
-    const Vector2 position = Get<ScrollView>()->content->AnchoredPosition();
+    const Vector2 position = Need<ScrollView>(this).content->AnchoredPosition();
     return _axis == 0 ? -position.x : position.y;
 }
 
@@ -42,14 +43,14 @@ void ScrollSnapRect::BeginDrag() {
 }
 
 void ScrollSnapRect::EndDrag() {
-    const float moved = Offset() - _startPosition, length = RectTransform::Of(object)->Size()[_axis];
+    const float moved = Offset() - _startPosition, length = Need<RectTransform>(this).Size()[_axis];
     const bool isFast = Time::UnscaledNow() - _timeStamp < fastSwipeThresholdTime &&
                         std::abs(moved) > fastSwipeThresholdDistance && std::abs(moved) < length;
     LerpToPage(isFast ? _currentPage + (moved > 0 ? 1 : -1) : NearestPage());
 }
 
 int ScrollSnapRect::NearestPage() const {
-    const float middle = RectTransform::Of(object)->OnDisplay()[_axis];
+    const float middle = Need<RectTransform>(this).OnDisplay()[_axis];
     const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay()[_axis] - middle); };
     return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) {
         return distance(a) < distance(b);
@@ -61,15 +62,15 @@ void ScrollSnapRect::LerpToPage(int page) {
     page = std::clamp(page, 0, int(pages.size()) - 1);
     _currentPage = page;
     if (page != std::exchange(cashCurrentPage, page)) SoundManager::Play("Popup");
-    Get<ScrollView>()->Show(pages[size_t(page)], snapSpeed);
+    Need<ScrollView>(this).Show(pages[size_t(page)], snapSpeed);
     ShowTabs();
 }
 
 // The window, or the phone's unfolded display, has another size.
 void ScrollSnapRect::OnFrame() {
-    const float length = RectTransform::Of(object)->Size()[_axis];
+    const float length = Need<RectTransform>(this).Size()[_axis];
     if (length == std::exchange(_length, length) || pages.empty()) return;
-    Get<ScrollView>()->Show(pages[size_t(_currentPage)]);
+    Need<ScrollView>(this).Show(pages[size_t(_currentPage)]);
 }
 
 void ScrollSnapRect::ShowTabs() {
@@ -93,7 +94,7 @@ void ScrollSnapRect::ShowTabs() {
 }
 
 void ScrollSnapRect::DisableUIForPhysics(bool isFrozen) {
-    Get<ScrollView>()->SetEnabled(!isFrozen);
+    Need<ScrollView>(this).SetEnabled(!isFrozen);
     for (int i = 0; i < int(pages.size()); i++)
         if (i != 1 && pages[size_t(i)]) pages[size_t(i)]->object->SetActive(!isFrozen);
     SetEnabled(!isFrozen);

@@ -1,6 +1,7 @@
 #include "engine/ui/Layouts.h"
 
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Graphic.h"
 
 #include <algorithm>
@@ -63,7 +64,7 @@ Vector2 RowLayout::ContentSize() const {
 void RowLayout::Arrange() {
     const int along = Axis(), across = 1 - along;
     const std::vector<RectTransform*> elements = Elements();
-    const Vector2 start(padding), free = RectTransform::Of(object)->Size() - start - Vector2(padding.z, padding.w);
+    const Vector2 start(padding), free = Need<RectTransform>(this).Size() - start - Vector2(padding.z, padding.w);
     float used = gap * float(std::max<int>(int(elements.size()) - 1, 0)), shares = 0;
     for (const RectTransform* element : elements) {
         used += SizeOf(element)[along];
@@ -84,7 +85,7 @@ void RowLayout::Arrange() {
 
 int GridLayout::Columns() const {
     if (columns > 0) return columns;
-    const float free = RectTransform::Of(object)->Size().x - padding.x - padding.z;
+    const float free = Need<RectTransform>(this).Size().x - padding.x - padding.z;
     return std::max(1, int(std::floor((free + gap.x + 0.01f) / (cell.x + gap.x))));
 }
 
@@ -99,7 +100,7 @@ Vector2 GridLayout::ContentSize() const {
 void GridLayout::Arrange() {
     const std::vector<RectTransform*> elements = Elements();
     const int across = Columns();
-    const Vector2 free = RectTransform::Of(object)->Size() - ContentSize();
+    const Vector2 free = Need<RectTransform>(this).Size() - ContentSize();
     const float top = padding.y + Align(alignY, free.y);
     for (int i = 0; i < int(elements.size()); i++) {
         const int row = i / across, inRow = std::min(across, int(elements.size()) - row * across);

@@ -2,6 +2,7 @@
 
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Ease.h"
 #include "engine/ui/Canvas.h"
@@ -24,7 +25,7 @@ void ScrollView::OnWake() {
 Vector2 ScrollView::Hidden() const {
     if (!content) return Vector2(0);
     return glm::max(
-        content->Size() * Vector2(content->object->LocalScale()) - RectTransform::Of(object)->Size(), Vector2(0));
+        content->Size() * Vector2(content->object->LocalScale()) - Need<RectTransform>(this).Size(), Vector2(0));
 }
 
 static Vector2 UpperLeft(const RectTransform& rect, Vector2 scale) {
@@ -63,7 +64,7 @@ void ScrollView::Show(const RectTransform* element, float seconds) {
     if (!content || !element) return;
     const Vector3 middle = element->object->PointToWorld({(Vector2(0.5f) - element->pivot) * element->Size(), 0});
     const Vector2 inContent = content->ToLocal(Vector2(middle)) - UpperLeft(*content, Vector2(1));
-    const Vector2 half = RectTransform::Of(object)->Size() * 0.5f;
+    const Vector2 half = Need<RectTransform>(this).Size() * 0.5f;
     const Vector2 goal = glm::clamp(Vector2(inContent.x, -inContent.y) - half, Vector2(0), Hidden());
     velocity = Vector2(0);
     slideFrom = Offset();
@@ -103,7 +104,7 @@ void ScrollView::OnDrag(const PointerEvent& event) {
     if (event.id != finger) return;
     const Vector2 moved = (event.position - fingerStart) / Canvas::Scale() * Vector2(-1, 1);
     Vector2 offset = dragStart + moved;
-    const Vector2 beyond = Beyond(offset), view = RectTransform::Of(object)->Size();
+    const Vector2 beyond = Beyond(offset), view = Need<RectTransform>(this).Size();
     for (int axis = 0; axis < 2; axis++)
         if (beyond[axis] != 0) offset[axis] += (elasticity > 0 ? Stretch(beyond[axis], view[axis]) : 0) - beyond[axis];
     SetOffset(offset);
@@ -158,7 +159,7 @@ void ScrollView::OnLateFrame() {
 }
 
 void ScrollView::RunOn(float seconds) {
-    if (Input::PointerWentDown() && RectTransform::Of(object)->Contains(Input::PointerPosition()))
+    if (Input::PointerWentDown() && Need<RectTransform>(this).Contains(Input::PointerPosition()))
         velocity = Vector2(0);     // a touch holds it
     Vector2 offset = Offset();
     const Vector2 beyond = Beyond(offset);

@@ -6,6 +6,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
@@ -62,7 +63,7 @@ void EndPanel::PictureSlots() {
     for (Object* slot : row->waitingAreas) {
         middle += slot->Position() / float(row->waitingAreas.size());
         PictureStage::PutOnLayer(slot, slotCamera->object->layer);
-        const Bucket* bucket = slot->Get<Area>()->currentBucket;
+        const Bucket* bucket = Need<Area>(slot).currentBucket;
         if (!bucket) continue;
         if (bucket->smokeTrail) bucket->smokeTrail->SetActive(false);
         PictureStage::PutOnLayer(bucket->object, slotCamera->object->layer);

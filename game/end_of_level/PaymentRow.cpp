@@ -3,6 +3,7 @@
 #include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -43,7 +44,7 @@ void PaymentRow::UpdateButtonRVStatus() {
     const bool hasVideo = EndPanel::IsFailRVEnabled();
     buttonRV->SetActive(hasVideo);
     const RectTransform* video = RectTransform::Of(buttonRV);
-    RectTransform::Of(rvLayoutSetup->object)->SetWidth(hasVideo ? video->width : video->ParentRect()->width);
+    Need<RectTransform>(rvLayoutSetup).SetWidth(hasVideo ? video->width : video->ParentRect()->width);
 }
 
 void BoardPeek::FadeTo(float alpha) {

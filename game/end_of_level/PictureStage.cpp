@@ -2,6 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include <algorithm>
 #include <cmath>
@@ -41,7 +42,7 @@ void OfferClip::Prepare() {
         ball->SetLocalScale(1);
         auto* look = ball->Get<MeshRenderer>();
         ball->SetLocalScale(0.2f / look->LocalBounds().Size().x);
-        look->SetSharedMaterial(bucket->Find("Tub")->Get<MeshRenderer>()->SharedMaterial());
+        look->SetSharedMaterial(Need<MeshRenderer>(bucket->Find("Tub")).SharedMaterial());
         ball->layer = bucket->layer;
         return ball;
     };

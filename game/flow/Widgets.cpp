@@ -3,6 +3,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Animator.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
@@ -25,17 +26,17 @@ TYPE_TABLE(UICloudFloatAnimator, Component, FIELD(playOnEnable), FIELD(playIntro
 // In no scene: kept for screens that want it.
 TYPE_TABLE(AnimationBalls, Component);
 
-void CenteredScalableLayoutGroup::RebuildLayout() { RectTransform::Of(object)->LayOut(); }
+void CenteredScalableLayoutGroup::RebuildLayout() { Need<RectTransform>(this).LayOut(); }
 
 Vector2 CenteredScalableLayoutGroup::ContentSize() const {
-    return RectTransform::Of(object)->Size();
-}      // it never decides
+    return Need<RectTransform>(this).Size();
+}  // it never decides
 
 void CenteredScalableLayoutGroup::Arrange() {
     std::vector<RectTransform*> elements = Elements();
     const int count = std::min(int(elements.size()), MaxChildren), along = int(axis), across = 1 - along;
     if (count == 0) return;
-    const Vector2 start(padding), free = RectTransform::Of(object)->Size() - start - Vector2(padding.z, padding.w);
+    const Vector2 start(padding), free = Need<RectTransform>(this).Size() - start - Vector2(padding.z, padding.w);
     Vector2 size = free, at = start;
     size[along] = std::max(0.0f, (free[along] - spacing * float(count - 1)) / float(count));
     size[across] = free[across];

@@ -5,6 +5,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/ProgressBar.h"
@@ -38,7 +39,7 @@ void ShowcaseBelt::OnStart() {
         for (int k = 0; k < ballsAcross; ++k) {
             Object* made = ball->Create(holder);
             made->SetLocalPosition({(float(k) - (ballsAcross - 1) / 2.0f) * ballWidth, 0, 0});
-            made->Get<MeshRenderer>()->SetSharedMaterial(material);
+            Need<MeshRenderer>(made).SetSharedMaterial(material);
         }
         rows.push_back(holder);
     }

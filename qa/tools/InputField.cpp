@@ -2,6 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
 #include "engine/input/TypedText.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/DebugWindow.h"
 #include "engine/ui/Label.h"
 
@@ -16,5 +17,5 @@ void InputField::OnFrame() {
     if (DebugWindow::IsOpen()) return;          // the keys are its own
     if (Input::KeyWentDown(KeyCode::Delete)) DropLastLetter(text);
     text += TypedText::OfFrame();
-    Get<Label>()->SetText(text.empty() ? placeholder : text);
+    Need<Label>(this).SetText(text.empty() ? placeholder : text);
 }

@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
@@ -67,7 +68,7 @@ void PathfindingDebugger::DrawLine(Vector3 from, Vector3 to, Color color) const 
     Object* line = LoadAsset<Template>("Developer/Line")->Create();
     line->SetPosition((from + to) / 2.0f);
     line->SetLocalScale(glm::abs(to - from) + 0.06f);
-    line->Get<MeshRenderer>()->OwnMaterial().SetColor(color);
+    Need<MeshRenderer>(line).OwnMaterial().SetColor(color);
     Tweens::DelayedCall(debugLineDuration, [line] { line->Destroy(); }).LinkTo(line);
 }
 

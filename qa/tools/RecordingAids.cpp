@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
 #include "engine/platform/SystemCursor.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
@@ -43,7 +44,7 @@ void GroupMotionCaptureToAnim::OnFrame() {
 void CursorHand::OnStart() { SystemCursor::SetVisible(false); }
 
 void CursorHand::OnFrame() {
-    object->SetLocalPosition(Vector3(canvas->Get<RectTransform>()->ToLocal(Input::PointerPosition()), 0));
+    object->SetLocalPosition(Vector3(Need<RectTransform>(canvas).ToLocal(Input::PointerPosition()), 0));
     const auto scale = [this](float to, float seconds, Ease ease) {
         Tweens::Kill(handIcon);
         Tweens::Scale(handIcon, to, seconds).SetEase(ease);

@@ -1,5 +1,6 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
 
 namespace {
@@ -11,7 +12,7 @@ public:
 protected:
     void OnStart() override {
         RectTransform::LayOutAll();
-        if (!Get<RectTransform>()->IsInsideOfRectUI(areaRect)) object->SetPosition(alternateRect->Position());
+        if (!Need<RectTransform>(this).IsInsideOfRectUI(areaRect)) object->SetPosition(alternateRect->Position());
     }
 };
 }

@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
@@ -118,9 +119,9 @@ void CandyBox::FinalDestruction() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level || !level->TryGetGrid(startPos, start)) return;
     start->isWall = false;
-    Get<Collider>()->SetEnabled(false);         // it shrinks for a while, and toggles look round them for free space
+    Need<Collider>(this).SetEnabled(false);  // it shrinks for a while, and toggles look round them for free space
     Release(0);
-    LookAtBoardAgain();                         // a way has opened
+    LookAtBoardAgain();  // a way has opened
     level->CheckFail();
     Tweens::Scale(object, 0, 0.2f).SetEase(Ease::InBack);
     FXPoolManager::PlayFX(destructParticle, Position() + Vector3(0, 0.5f, 0));

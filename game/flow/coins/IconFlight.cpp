@@ -2,6 +2,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -23,7 +24,7 @@ void IconFlight::Fly(
     const Callback<void(Object*)> land(landed);             // its copies count together
     for (int i = 0; i < count; i++) {
         Object* flying = form->Create(layer);
-        if (icon) flying->Get<Image>()->sprite = icon;
+        if (icon) Need<Image>(flying).sprite = icon;
         if (auto* coin = flying->Get<CoinUI>()) {
             coin->autoRotate = !icon;
             coin->ShowCoin();

@@ -1,5 +1,6 @@
 #include "game/flow/lives/HeartRow.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -27,9 +28,9 @@ void HeartRow::UpdateHearts(int currentLives) {
         Object* heart = object->Child(i);
         heart->SetActive(i < (most < 1 ? LifeSystem::DefaultMaxLives : most));
         const bool isUsual = i < LifeSystem::DefaultMaxLives, isFull = i < currentLives;
-        heart->Get<Image>()->sprite = isUsual  ? isFull ? redHeartSprite : grayHeartSprite
-                                      : isFull ? goldHeartSprite
-                                               : goldHeartEmptySprite;
+        Need<Image>(heart).sprite = isUsual  ? isFull ? redHeartSprite : grayHeartSprite
+                                    : isFull ? goldHeartSprite
+                                             : goldHeartEmptySprite;
     }
     wave.Stop();
     wave = Wave();

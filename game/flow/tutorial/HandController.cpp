@@ -1,6 +1,7 @@
 #include "game/flow/tutorial/HandController.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Sprite.h"
 #include "engine/ui/UiMoves.h"
@@ -30,7 +31,7 @@ void HandController::ToggleHand(bool isActive) { handParent->SetActive(isActive)
 void HandController::ToggleHandState(bool isPressed) {
     handImage->sprite = isPressed ? handPressedSprite : handReleasedSprite;
 }
-void HandController::SetHandPos(Vector2 point) { RectTransform::Of(handParent)->SetAnchoredPosition(point); }
+void HandController::SetHandPos(Vector2 point) { Need<RectTransform>(handParent).SetAnchoredPosition(point); }
 
 void HandController::ResetHand() {
     handImage->SetAlpha(1);
@@ -39,8 +40,8 @@ void HandController::ResetHand() {
 
 Vector2 HandController::PointOf(const Object* target, bool isWorldObject) const {
     const Vector2 onDisplay = isWorldObject ? Vector2(Camera::Main()->WorldToScreen(target->Position()))
-                                            : RectTransform::Of(target)->OnDisplay();
-    return RectTransform::Of(object)->ToLocal(onDisplay);
+                                            : Need<RectTransform>(target).OnDisplay();
+    return Need<RectTransform>(this).ToLocal(onDisplay);
 }
 
 void HandController::KillMoves(bool complete) {

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Popup.h"
 #include "liveops/collection_bar/ui/CollectionBarOnboarding.h"
@@ -215,7 +216,7 @@ void CollectionBarCanvasController::OpenProgressRewardsPopup() {
         return LogError("[CollectionBarCanvasController] CollectionBarProgressRewards not assigned.");
     CloseAllPopups();
     const RaisedFlag permit(_progressRewardsOpenPermit);
-    progressRewardsPopup->Get<Popup>()->Open();
+    Need<Popup>(progressRewardsPopup).Open();
     progressRewardsPopup->Initialize();
 }
 

@@ -2,6 +2,7 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -34,7 +35,7 @@ bool CollectionBarMilestoneItem::TryInferKindFromName(std::string_view name, Col
     return false;
 }
 
-void CollectionBarMilestoneItem::OnWake() { RectTransform::Of(object)->SetWidth(rectWidth); }
+void CollectionBarMilestoneItem::OnWake() { Need<RectTransform>(this).SetWidth(rectWidth); }
 
 void CollectionBarMilestoneItem::OnDisable() {
     KillPulse();
@@ -74,7 +75,7 @@ void CollectionBarMilestoneItem::ApplyState(SlotState state, int amount, bool ma
     rewardAmountText->SetText(AmountText(AsEventReward(rewardKind), amount, digits));
     Switch(readyState, state == SlotState::ReadyToClaim);
     Switch(lockedState, state == SlotState::Locked);
-    Get<CanvasGroup>()->alpha = state == SlotState::Locked ? lockedAlpha : 1;
+    Need<CanvasGroup>(this).alpha = state == SlotState::Locked ? lockedAlpha : 1;
     if (mayPop && isNewlyShown) PopIn(0, 0.3f);
     else if (!_updateTween) StartReadyPulse();
 }
@@ -105,11 +106,11 @@ void CollectionBarMilestoneItem::SpawnGhost() const {
     if (!object->IsActive()) return;
     Object* ghost = ghostTemplate->Create(object->Parent());
     ghost->name = "RewardIconGhost";
-    RectTransform::Of(ghost)->ignoresLayout = true;
+    Need<RectTransform>(ghost).ignoresLayout = true;
     ghost->SetLocalPosition(object->LocalPosition());
     ghost->SetLocalScale(object->LocalScale());
-    ghost->Find("Icon")->Get<Image>()->sprite = rewardIcon->sprite;
-    ghost->Find("Amount")->Get<Label>()->SetText(rewardAmountText->text);
+    Need<Image>(ghost->Find("Icon")).sprite = rewardIcon->sprite;
+    Need<Label>(ghost->Find("Amount")).SetText(rewardAmountText->text);
     Sequence& leaving = Tweens::NewSequence();
     leaving.Append(Tweens::LocalMoveY(ghost, ghost->LocalPosition().y + ghostMoveUpAmount, ghostDuration));
     leaving.Join(UiMoves::Fade(ghost->Get<CanvasGroup>(), 0, ghostDuration));

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Popup.h"
 #include "engine/ui/Texts.h"
@@ -30,7 +31,7 @@ void CollectionBarStartOnboardingPopup::OnWake() {
 
 void CollectionBarStartOnboardingPopup::Initialize(CollectionBarCanvasController* controller) {
     _canvasController = controller;
-    Get<Popup>()->Open();
+    Need<Popup>(this).Open();
 }
 
 void CollectionBarStartOnboardingPopup::OnEnable() {
@@ -93,18 +94,18 @@ void CollectionBarOnboarding::Initialize(Callback<void()> onComplete) {
     if (const CollectionBarManager* manager = CollectionBarManager::instance)
         for (size_t i = 0; i < tokenTexts.size() && i < std::size(difficulties); i++)
             tokenTexts[i]->SetText(Format("+{0}", manager->config.GetTokensForWinMission(difficulties[i])));
-    Get<StepOverlay>()->Begin();
+    Need<StepOverlay>(this).Begin();
     Gate::SetForceBlockPlay(true);
-    Note(Format("Initialize — panels={0}, starting step 0.", int(Get<StepOverlay>()->stepPanels.size())));
+    Note(Format("Initialize — panels={0}, starting step 0.", int(Need<StepOverlay>(this).stepPanels.size())));
 }
 
 void CollectionBarOnboarding::OnStepShown(int step) {
-    if (step < int(litParts.size())) Get<StepOverlay>()->Light(litParts[size_t(step)]);
+    if (step < int(litParts.size())) Need<StepOverlay>(this).Light(litParts[size_t(step)]);
 }
 
 void CollectionBarOnboarding::OnTapEnabled(int step) { Note(Format("Tap enabled on step {0}.", step)); }
 void CollectionBarOnboarding::OnStepTapped(int step) {
-    const int panels = int(Get<StepOverlay>()->stepPanels.size()), next = step + 1;
+    const int panels = int(Need<StepOverlay>(this).stepPanels.size()), next = step + 1;
     Note(Format("Tap received on step {0}.", step));
     if (next >= panels) Note(Format("Completing onboarding (step={0}, panels={1}).", next, panels));
 }
@@ -118,7 +119,7 @@ void CollectionBarOnboarding::OnFinished() {
 
 void CollectionBarOnboarding::Dismiss() {
     if (!_isActive) return;
-    Get<StepOverlay>()->Hide();
+    Need<StepOverlay>(this).Hide();
     OnFinished();
 }
 

@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -35,7 +36,7 @@ struct Span {
 };
 Span SpanIn(const Object* space, const Object* thing) {
     Vector3 corners[4];
-    RectTransform::Of(thing)->WorldCorners(corners);
+    Need<RectTransform>(thing).WorldCorners(corners);
     return {space->PointToLocal(corners[0]).y, space->PointToLocal(corners[1]).y};
 }
 
@@ -57,8 +58,8 @@ void CollectionBarProgressRewardItem::SetRewardStatus(bool isClaimed, bool isObt
     Switch(rewardGiven, isClaimed);
     Switch(blueButton, !isClaimed);
     Switch(lockIcon, !isClaimed && !isObtainable);
-    if (blueButton) blueButton->Get<Plate>()->SetStyle(isCurrent ? "number.reward" : "number.neutral");
-    if (rowBackground) rowBackground->Get<Plate>()->SetStyle(isCurrent ? "row.own" : "row");
+    if (blueButton) Need<Plate>(blueButton).SetStyle(isCurrent ? "number.reward" : "number.neutral");
+    if (rowBackground) Need<Plate>(rowBackground).SetStyle(isCurrent ? "row.own" : "row");
 }
 
 // ---- opening and closing
@@ -116,14 +117,13 @@ void CollectionBarProgressRewards::RefreshUI() {
     _topRewardRow = contentParent->Child(0);
     superLayerReward->SetActive(true);
     BindRow(superLayerReward, *MilestoneInRow(0));
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     UpdateSuperLayerRewardVisibility();
 }
 
 void CollectionBarProgressRewards::BindRow(Object* row, const Milestone& milestone) const {
     const RowState state = StateOf(milestone);
-    row->Get<CollectionBarProgressRewardItem>()->SetRewardStatus(
-        state == RowState::Claimed, state == RowState::Current);
+    Need<CollectionBarProgressRewardItem>(row).SetRewardStatus(state == RowState::Claimed, state == RowState::Current);
     for (Label* label : row->GetAllInChildren<Label>(true))
         if (label->object->name == "bage_txt") label->SetText(std::to_string(milestone.milestoneIndex));
 
@@ -134,9 +134,9 @@ void CollectionBarProgressRewards::BindRow(Object* row, const Milestone& milesto
         slot->SetActive(place < rewards.size());
         if (place >= rewards.size()) continue;
         slot->GetInChildren<Image>(true)->sprite = rewards[place].sprite;
-        FindNamed(slot, "rewardText")->Get<Label>()->SetText(rewards[place++].description);
+        Need<Label>(FindNamed(slot, "rewardText")).SetText(rewards[place++].description);
     }
-    FindNamed(row, "Rewards")->Get<CanvasGroup>()->alpha = state == RowState::Claimed ? claimedRowAlpha : 1;
+    Need<CanvasGroup>(FindNamed(row, "Rewards")).alpha = state == RowState::Claimed ? claimedRowAlpha : 1;
 }
 
 std::vector<CollectionBarProgressRewards::RewardItem> CollectionBarProgressRewards::GetActiveRewards(
@@ -174,7 +174,7 @@ Routine CollectionBarProgressRewards::CoScrollToCurrent() {
 void CollectionBarProgressRewards::ScrollToCurrent() {
     const CollectionBarManager* manager = CollectionBarManager::instance;
     if (!manager || manager->config.milestones.empty()) return;
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     const Milestone* target =
         manager->GetNextMilestone() ? manager->GetNextMilestone() : &manager->config.milestones.back();
     for (int row = 0; row < contentParent->ChildCount(); row++)
@@ -184,10 +184,10 @@ void CollectionBarProgressRewards::ScrollToCurrent() {
 
 // The row comes to stand a little below the pinned one, as far as the list goes.
 void CollectionBarProgressRewards::ScrollVerticalToRow(const Object* row) {
-    const float view = RectTransform::Of(scrollRect->object)->Size().y;
-    const float range = RectTransform::Of(contentParent)->Size().y - view;
+    const float view = Need<RectTransform>(scrollRect).Size().y;
+    const float range = Need<RectTransform>(contentParent).Size().y - view;
     const float rowStart = SpanIn(contentParent, contentParent).top - SpanIn(contentParent, row).top;
-    const float offset = rowStart - 0.08f * view - RectTransform::Of(superLayerReward)->Size().y;
+    const float offset = rowStart - 0.08f * view - Need<RectTransform>(superLayerReward).Size().y;
     scrollRect->SetVerticalPosition(range <= 0.01f ? 1 : 1 - std::clamp(offset / range, 0.0f, 1.0f));
     scrollRect->StopMovement();
 }

@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/coins/CoinPanel.h"
@@ -16,7 +17,7 @@ TYPE_TABLE(CollectionBar::CollectionBarRewardPopup, Component);
 namespace CollectionBar {
 
 void CollectionBarRewardPopup::OnWake() {
-    Get<GiftBox>()->onClaim.Add(this, &CollectionBarRewardPopup::OnClaimClicked);
+    Need<GiftBox>(this).onClaim.Add(this, &CollectionBarRewardPopup::OnClaimClicked);
     Texts::onChanged->Add(this, &CollectionBarRewardPopup::OnLocalizationChange);
 }
 
@@ -28,7 +29,7 @@ void CollectionBarRewardPopup::Show(const CollectionBarRewardData& rewardData, C
     _rewardData = rewardData;
     _onClaimed = std::move(onClaimed);
     _claimInProgress = false;
-    Get<GiftBox>()->Open(_rewardData.Reward(), BarAmounts());
+    Need<GiftBox>(this).Open(_rewardData.Reward(), BarAmounts());
     ApplyRewardTextsAndVisibility();
 }
 
@@ -52,7 +53,7 @@ void CollectionBarRewardPopup::OnClaimClicked() {
         if (MainMenu::instance) MainMenu::instance->ShowInfoText(BarText("Claim_Later"));
         return;
     }
-    Get<GiftBox>()->FloatAway([this] { ExecuteClaimAndClose(); });
+    Need<GiftBox>(this).FloatAway([this] { ExecuteClaimAndClose(); });
 }
 
 bool CollectionBarRewardPopup::CommitClaimToSave() {

@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
@@ -210,7 +211,7 @@ void CollectionBarWidget::BindRewardSlotsToMilestone(const Milestone* milestone,
         shown += slot->IsVisuallyShowing();
     }
     const int columns = shown > 2 ? 2 : 1, rows = std::max((shown + columns - 1) / columns, 1);
-    milestoneItemRoot->Get<GridLayout>()->columns = columns;
+    Need<GridLayout>(milestoneItemRoot).columns = columns;
     milestoneItemRoot->SetLocalScale(std::min({1.0f, 1 / float(columns), 1.4f / float(rows)}));
     Switch(object->Find("Done"), !milestone && state == SlotState::Claimed);
 }

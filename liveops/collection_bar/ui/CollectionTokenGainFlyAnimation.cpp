@@ -1,5 +1,6 @@
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "liveops/foundation/ui/TokenFlight.h"
 #include <algorithm>
@@ -26,7 +27,7 @@ bool CollectionTokenGainFlyAnimation::IsHandling() const {
 
 void CollectionTokenGainFlyAnimation::TryPlayTokenGainAnimation(Callback<void()> onComplete) {
     if (IsHandling()) return;
-    Get<TokenFlight>()->WhenMenuIsClear([this, onComplete] {
+    Need<TokenFlight>(this).WhenMenuIsClear([this, onComplete] {
         Play(tokenCountOverride > 0 ? tokenCountOverride : *CollectionBarManager::PendingTokenGainToShow, onComplete);
     });
 }
@@ -36,7 +37,7 @@ void CollectionTokenGainFlyAnimation::Play(int tokenCount, Callback<void()> onCo
     _onComplete = std::move(onComplete);
     _isCutShort = false;
     const int after = CollectionBarManager::instance->currentData.tokens;
-    Get<TokenFlight>()->Play({.tokens = tokenCount,
+    Need<TokenFlight>(this).Play({.tokens = tokenCount,
         .icons = std::min(tokenCount, maxSpawnedIcons),
         .text = "+" + std::to_string(tokenCount),
         .onBegin =
@@ -55,7 +56,7 @@ void CollectionTokenGainFlyAnimation::NotifyLand() {
 
 void CollectionTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() {
     _isCutShort = true;
-    Get<TokenFlight>()->CompleteImmediately();
+    Need<TokenFlight>(this).CompleteImmediately();
 }
 
 void CollectionTokenGainFlyAnimation::Finish(int tokensAfter) {

@@ -7,6 +7,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
@@ -146,7 +147,7 @@ void CoreStreakInGame::Launch(LevelBase* level, int rockets) {
         bucketPoses.push_back(target->Position());
         Object* rocket =
             rocketPrefab->Create(SpawnPoint(*camera, target->Position()), camera->object->Rotation(), object);
-        rocket->Get<CoreStreakRocket>()->Initialize(
+        Need<CoreStreakRocket>(rocket).Initialize(
             target, bannerSeconds + 0.3f * float(i), camera->object, [this] { OnRocketCompleted(); });
     }
 }

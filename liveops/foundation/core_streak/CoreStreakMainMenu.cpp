@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Popup.h"
@@ -79,7 +80,7 @@ void CoreStreakMainMenu::SetStreakDots() {
         const bool hasRocket = std::ranges::count(Config().rocketsPerStep, i + 1) > 0;
         Object* dot = (hasRocket ? rocketDot : normalDot)->Create(dotParent);
         const Vector2 anchor{count > 1 ? float(i) / float(count - 1) : 0.5f, 0.5f};
-        RectTransform::Of(dot)->SetAnchors(anchor, anchor);
+        Need<RectTransform>(dot).SetAnchors(anchor, anchor);
         marks.push_back(dot->Find("Mark"));
     }
 }
@@ -119,7 +120,7 @@ void CoreStreakMainMenu::AnimateProgress(float delay) {
 }
 
 void CoreStreakInfoPopup::OpenPopup() {
-    Get<Popup>()->Open();
+    Need<Popup>(this).Open();
     plate->Refresh();
 }
-void CoreStreakInfoPopup::ClosePopup() { Get<Popup>()->Close(); }
+void CoreStreakInfoPopup::ClosePopup() { Need<Popup>(this).Close(); }

@@ -8,6 +8,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -134,7 +135,7 @@ void DailyBonusRewardCell::Reveal() {
 }
 
 void DailyBonusRewardCell::Darken() { UiMoves::Fade(darkenImg, 0.6f, 0.5f).SetEase(Ease::InCubic); }
-void DailyBonusRewardCell::DisableInteraction() { Get<Button>()->interactable = false; }
+void DailyBonusRewardCell::DisableInteraction() { Need<Button>(this).interactable = false; }
 
 // ---- the grid
 

@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
@@ -106,9 +107,9 @@ void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
     mainObject->SetActive(!isClaimed && !isDue);
     claimObject->SetActive(isDue);
     checkObject->SetActive(isClaimed);
-    Get<Plate>()->SetStyle(isClaimed ? "row.done" : isDue ? "row.own" : "row");
-    Slider->object->Find("Fill")->Get<Plate>()->SetStyle(isClaimed ? "bar.done" : "bar.reward");
-    titleText->Get<Label>()->look.color = Styles::Colour(isClaimed ? "soft" : "ink");
+    Need<Plate>(this).SetStyle(isClaimed ? "row.done" : isDue ? "row.own" : "row");
+    Need<Plate>(Slider->object->Find("Fill")).SetStyle(isClaimed ? "bar.done" : "bar.reward");
+    Need<Label>(titleText).look.color = Styles::Colour(isClaimed ? "soft" : "ink");
 }
 
 void QuestItemUI::ClaimOnClick() {
@@ -133,8 +134,8 @@ bool QuestUI::WantsToOpenOnMainMenu() const {
 
 void QuestUI::CheckOnMainMenu() { MainMenu::instance->OpenAutoQuest(); }
 
-void QuestUI::Show() { Get<Popup>()->Open(); }
-void QuestUI::CloseOnClick() { Get<Popup>()->Close(); }
+void QuestUI::Show() { Need<Popup>(this).Open(); }
+void QuestUI::CloseOnClick() { Need<Popup>(this).Close(); }
 
 void QuestUI::OnEnable() {
     if (!QuestManager::instance || !QuestManager::instance->currentQuestData) return;
@@ -241,7 +242,7 @@ void QuestUI::ClaimStreak() {
     if (!streak.IsCompleted()) return ShowPreview();
     if (streak.IsClaim) return Shake(0.5f, 0);
     CloseOnClick();
-    rewardUI->Get<Popup>()->Open();
+    Need<Popup>(rewardUI).Open();
 }
 
 void QuestUI::ShowPreview() {
@@ -272,13 +273,13 @@ void QuestRewardUI::OnEnable() {
 }
 
 void QuestRewardUI::CloseOnClick() {
-    Get<Popup>()->Close();
+    Need<Popup>(this).Close();
     panel->Show();
 }
 
 void QuestRewardUI::ClaimStreak() {
     if (GameManager::instance->IsQaReplayActive()) return;
-    Get<Popup>()->Close();
+    Need<Popup>(this).Close();
     const EventReward bonus = StreakBonus();
     {
         SavesTogether saves;                    // the claim and all that it brings, or nothing

@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -16,12 +17,12 @@ TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(
     FIELD(notificationCloseDuration), FIELD(notificationOpenEase), FIELD(notificationCloseEase));
 
 void EventButton::SetPresentation(bool isVisible, bool isInteractable) {
-    const Ref group = Get<CanvasGroup>();
-    group->alpha = isVisible ? 1 : 0;
-    group->interactable = group->blocksTouches = isVisible && isInteractable;
-    RectTransform::Of(object)->ignoresLayout = !isVisible;
+    auto& group = Need<CanvasGroup>(this);
+    group.alpha = isVisible ? 1 : 0;
+    group.interactable = group.blocksTouches = isVisible && isInteractable;
+    Need<RectTransform>(this).ignoresLayout = !isVisible;
 }
-bool EventButton::IsVisible() const { return Ref(Get<CanvasGroup>())->alpha > 0; }
+bool EventButton::IsVisible() const { return Need<CanvasGroup>(this).alpha > 0; }
 
 void EventButton::ShowLocked(int unlockLevel) {
     Wear(std::max(unlockLevel, 1), false, true);
@@ -42,14 +43,14 @@ void EventButton::ShowWaiting() {
     timerText->SetText("…");
 }
 
-static void Restyle(Plate* plate, std::string_view style) {
-    if (plate->style != style) plate->SetStyle(style);
+static void Restyle(Plate& plate, std::string_view style) {
+    if (plate.style != style) plate.SetStyle(style);
 }
 
 void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
     lockedUntil = unlockLevel;
-    Restyle(disc, IsLocked() ? "widget.locked" : "widget");
-    Restyle(timerText->Get<Plate>(), isPale ? "timer.locked" : "timer");
+    Restyle(*disc, IsLocked() ? "widget.locked" : "widget");
+    Restyle(Need<Plate>(timerText), isPale ? "timer.locked" : "timer");
     icon->grey = IsLocked() ? 1 : 0;
     icon->SetAlpha(isPale ? 0.35f : 1);
     lock->SetActive(IsLocked());

@@ -8,6 +8,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
 #include "engine/render/Particles.h"
+#include "engine/scene/Need.h"
 #include <algorithm>
 
 TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleText), FIELD(claimButton),
@@ -46,8 +47,8 @@ void GiftBox::SetReward(const EventReward& reward, const AmountStyle& style) {
         if (reward.Of(kind) <= 0) continue;
         if (count == items.size()) items.push_back(LoadAsset<Template>("Events/RewardPlate")->Create(rewardGroupsObj));
         const Object* item = items[count++];
-        item->Find("Disc")->Get<Image>()->sprite = EventRewardIcon(kind);
-        item->Find("Amount")->Get<Label>()->SetText(AmountText(kind, reward.Of(kind), style));
+        Need<Image>(item->Find("Disc")).sprite = EventRewardIcon(kind);
+        Need<Label>(item->Find("Amount")).SetText(AmountText(kind, reward.Of(kind), style));
     }
     for (; items.size() > count; items.pop_back()) items.back()->DestroyNow();
     PlaceItems();
@@ -63,7 +64,7 @@ void GiftBox::PlaceItems() {
         Object* item = items[size_t(i)];
         Tweens::Kill(item);
         Tweens::Kill(item->Get<CanvasGroup>());
-        item->Get<CanvasGroup>()->alpha = 1;
+        Need<CanvasGroup>(item).alpha = 1;
         item->SetLocalScale(scale);
         item->SetLocalPosition({(float(i % inRow) - float(beside - 1) / 2) * (plate * scale + gap),
             (float(rows - 1) / 2 - float(row)) * rowHeight, 0});

@@ -1,5 +1,6 @@
 #include "liveops/foundation/ui/StepOverlay.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
@@ -24,7 +25,7 @@ void StepOverlay::OnWake() { tapToContinueButton->onClick.Add(this, &StepOverlay
 void StepOverlay::BlockTouches() {
     object->SetActive(true);
     Reset();
-    Get<CanvasGroup>()->alpha = 0;
+    Need<CanvasGroup>(this).alpha = 0;
 }
 
 void StepOverlay::Begin() {
@@ -49,7 +50,7 @@ void StepOverlay::Light(Object* part) {
     if (!part) return;
     Canvas* canvas = part->Get<Canvas>();
     if (!canvas) canvas = part->AddComponent<Canvas>();
-    canvas->order = Get<Canvas>()->order + 1;
+    canvas->order = Need<Canvas>(this).order + 1;
     canvas->ownsOrder = true;
     lit.push_back(canvas);
 }

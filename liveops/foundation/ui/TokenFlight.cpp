@@ -4,6 +4,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
@@ -70,7 +71,7 @@ void TokenFlight::ShowAmount() {
 
 void TokenFlight::Launch(int landsOn) {
     Object* token = iconTemplate->Create(object);
-    token->Get<Image>()->sprite = icon;
+    Need<Image>(token).sprite = icon;
     textAmount->object->SetAsLastSibling();
     flying.push_back(token);
     const float angle = Random::Range(0.0f, 2 * Pi), far = spawnCircleRadius * std::sqrt(Random::Value());

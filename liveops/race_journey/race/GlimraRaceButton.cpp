@@ -1,6 +1,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/TimeFormatter.h"
@@ -28,7 +29,7 @@ private:
 
 void GlimraRaceButton::OnStart() {
     look = Get<EventButton>();
-    Get<Button>()->onClick.Add(this, &GlimraRaceButton::OnClicked);
+    Need<Button>(this).onClick.Add(this, &GlimraRaceButton::OnClicked);
     Texts::onChanged->Add(this, &GlimraRaceButton::RefreshWidgetState);
     LiveOpsScheduleManager::OnJourneyRacePresentationChanged->Add(this, &GlimraRaceButton::RefreshWidgetState);
     if (GlimraRaceManager* race = GlimraRaceManager::instance) {

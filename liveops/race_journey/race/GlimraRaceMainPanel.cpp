@@ -4,6 +4,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -74,7 +75,7 @@ void GlimraRaceMainPanel::OnStart() {
 
 // While the panel fades in, its first popup may still have to come; nothing beneath it can be pressed then.
 void GlimraRaceMainPanel::OnLateFrame() {
-    const bool isComing = openCloseTween && Get<CanvasGroup>()->blocksTouches;
+    const bool isComing = openCloseTween && Need<CanvasGroup>(this).blocksTouches;
     canvasBackdrop->SetActive(isComing || (layout && std::ranges::any_of(layout->Popups(), &Object::IsActiveSelf)));
 }
 
@@ -92,7 +93,7 @@ GlimraRaceLayout& GlimraRaceMainPanel::Layout() {
 
 void GlimraRaceMainPanel::Bind() {
     using Hub = GlimraRaceMainPanel;
-    for (Button* button : layout->closeButtons) button->onClick.Add(this, &Hub::Close);
+    for (const Ref<Button>& button : layout->closeButtons) button->onClick.Add(this, &Hub::Close);
     layout->startButton->onClick.Add(this, &Hub::OnPressStart);
     layout->introButton->onClick.Add(this, &Hub::StartRace);
     layout->findingButton->onClick.Add(this, &Hub::OnFindingTap);
@@ -217,7 +218,7 @@ void GlimraRaceMainPanel::SetAlpha(float target, Callback<void()> onComplete) {
 }
 
 bool GlimraRaceMainPanel::IsGlimraRaceUiOpenOrFading() const {
-    return object->IsActive() && (openCloseTween || Get<CanvasGroup>()->blocksTouches);
+    return object->IsActive() && (openCloseTween || Need<CanvasGroup>(this).blocksTouches);
 }
 
 // ---- the cards

@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -46,11 +47,11 @@ void Progress::OnDisable() { Tweens::Kill(this); }
 void Progress::Open(const GlimraRaceData& data, bool advance) {
     Tweens::Kill(this, true);
     if (!object->IsActiveSelf()) {
-        Get<CanvasGroup>()->alpha = advance ? 0 : 1;  // it comes by itself then, out of the menu
+        Need<CanvasGroup>(this).alpha = advance ? 0 : 1;  // it comes by itself then, out of the menu
         UiMoves::Fade(Get<CanvasGroup>(), 1, 0.25f);
     }
     object->SetActive(true);
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     prizePanel->SetActive(false);
     tapToContinue->SetActive(false);
     ShowTime();
@@ -160,13 +161,13 @@ bool Progress::GeneratePoints(int levels) {
 void Progress::ShowPointsFrom(int first) {
     for (int i = 0; i < int(spawnedPaths.size()); i++) {
         spawnedPaths[size_t(i)]->SetActive(i >= first);
-        spawnedPaths[size_t(i)]->Get<GlimraRacePath>()->ResetPos();
+        Need<GlimraRacePath>(spawnedPaths[size_t(i)]).ResetPos();
     }
 }
 
 void Progress::StandOn(int level) {
     Object* marker = players->object;
-    marker->SetParent(spawnedPaths[size_t(level)]->Get<GlimraRacePath>()->MoveT());
+    marker->SetParent(Need<GlimraRacePath>(spawnedPaths[size_t(level)]).MoveT());
     marker->SetLocalPosition(Vector3(0));
     marker->SetLocalScale(1);
 }
@@ -180,7 +181,7 @@ void Progress::PlayEntrance() {
     };
     comeFrom(headerT->object, headerT->Size().y + 100, 0, 0.5f);
     for (Object* cloud : cloudParent->Children()) comeFrom(cloud, -Canvas::Height, 0.05f, 0.3f);
-    for (Object* point : spawnedPaths) point->Get<GlimraRacePath>()->Rise(entrance);
+    for (Object* point : spawnedPaths) Need<GlimraRacePath>(point).Rise(entrance);
     entrance.SetTarget(this).OnComplete([this] {
         for (int i = 1; i < cloudParent->ChildCount(); i++) {
             Object* cloud = cloudParent->Child(i);
@@ -208,9 +209,9 @@ void Progress::PlayAdvance(int level, bool isRunning) {
     RunCounters(level, show);
     players->SetCount(Race().GetRemainingParticipants(level - 1));
     for (const Object* gone : players->Animate(lastParticipantRemains, 0, 0.7f))
-        Drop(botPrefab, show)->Get<Image>()->sprite = gone->Get<Image>()->sprite;
+        Need<Image>(Drop(botPrefab, show)).sprite = Need<Image>(gone).sprite;
     if (!isRunning) Drop(playerPrefab, show);
-    from->Get<GlimraRacePath>()->Fall(1);
+    Need<GlimraRacePath>(from).Fall(1);
 
     const Vector3 landing = marker->Parent()->PointToLocal(to->Position());
     const float height = 1.2f * std::abs(landing.y - marker->LocalPosition().y);
@@ -281,7 +282,7 @@ void Progress::ShowPrizePanel() {
         const int row = i < 2 ? 0 : (i - 2) / inRow + 1, seat = i < 2 ? 0 : (i - 2) % inRow / 2;
         const float x = row == 0 ? 125 : 34 + 58 * float(seat) + 8 * float(row % 2);
         ball->SetLocalPosition({i % 2 ? x : -x, 38 * std::sqrt(float(row) * 1.6f) - 5 * float(seat), 0});
-        ball->Get<Image>()->sprite = field->Child(i % field->ChildCount())->Get<Image>()->sprite;
+        Need<Image>(ball).sprite = Need<Image>(field->Child(i % field->ChildCount())).sprite;
         things.push_back(ball);
     }
     things.insert(things.end(), prizeAftBotsAnimateObjs.begin(), prizeAftBotsAnimateObjs.end());

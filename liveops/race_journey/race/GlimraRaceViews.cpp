@@ -3,6 +3,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
@@ -38,7 +39,7 @@ void GlimraRacePath::ResetPos() {
     Tweens::Kill(this);
     MoveT()->SetLocalPosition(Vector3(0));
     MoveT()->SetLocalEuler(Vector3(0));
-    moveTransform->Get<CanvasGroup>()->alpha = 1;
+    Need<CanvasGroup>(moveTransform).alpha = 1;
 }
 
 void GlimraRacePath::Rise(Sequence& sequence) {

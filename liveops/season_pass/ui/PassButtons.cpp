@@ -1,5 +1,6 @@
 #include "liveops/season_pass/ui/PassButtons.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
@@ -115,7 +116,7 @@ void PassPriceText::UpdatePrice() {
             price = known->localizedPriceString;
         if (price.empty()) price = store->GetProductPriceString(PassPurchaseButton::PRODUCT_ID);
     }
-    Get<Label>()->SetText(price.empty() || price == IAPManager::NoPriceText ? fallbackPrice : price);
+    Need<Label>(this).SetText(price.empty() || price == IAPManager::NoPriceText ? fallbackPrice : price);
 }
 
 void PassPriceText::OnPriceUpdated(const std::string& productId, const IAPManager::ProductPriceInfo&) {
@@ -124,8 +125,8 @@ void PassPriceText::OnPriceUpdated(const std::string& productId, const IAPManage
 
 void PassTimerText::Refresh() {
     const PassTimer* timer = PassTimer::instance.Get();
-    if (!timer || !timer->IsFirstUnlockDone()) return Get<Label>()->SetText(prefix + fallbackText);
-    Get<Label>()->SetText(
+    if (!timer || !timer->IsFirstUnlockDone()) return Need<Label>(this).SetText(prefix + fallbackText);
+    Need<Label>(this).SetText(
         prefix + PassTimer::FormatTime(timer->IsSeasonExpired() ? TimeSpan() : timer->GetRemainingTime()));
 }
 

@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/season_pass/PassProgression.h"
@@ -58,7 +59,7 @@ void PassCanvasController::OnDisable() {
 
 bool PassCanvasController::WantsToOpenOnMainMenu() const {
     return HasEndedInGame() || HasAdvancedOnLoad() || (!isClaimPutOff && Ledger::CanShowEndSeasonClaimPopupNow()) ||
-           Get<PassOnboardingManager>()->IsSeasonStartDue();
+           Need<PassOnboardingManager>(this).IsSeasonStartDue();
 }
 
 void PassCanvasController::CheckOnMainMenu() { ScheduleMainMenuBattlePassPopupChain(); }
@@ -101,7 +102,7 @@ void PassCanvasController::TryShowBattlePassPopupsOnMainMenu() {
     if (HasEndedInGame())
         return ShowFinishedPopup("TryShowBattlePassPopupsOnMainMenu (1, in-game ended not dismissed)");
     if (IsAnythingUp() || TryShowClaimPopup()) return;
-    Get<PassOnboardingManager>()->TryShowSeasonStartOnboarding();
+    Need<PassOnboardingManager>(this).TryShowSeasonStartOnboarding();
 }
 
 bool PassCanvasController::TryShowClaimPopup() {
@@ -174,7 +175,7 @@ void PassCanvasController::ShowFinishedPopup(const char* cause) {
     LogInfo("[PassCanvasController] battlePassFinishedPopup.SetActive(true) — FROM: {0}", cause);
     Open(battlePassFinishedPopup);
     battlePassFinishedClaimPopup->SetActive(false);
-    Get<PassOnboardingManager>()->seasonStartOnboarding->Hide();
+    Need<PassOnboardingManager>(this).seasonStartOnboarding->Hide();
     HidePanels();
 }
 
@@ -202,7 +203,7 @@ void PassCanvasController::ContinueIntoNewSeason() {
         timer->ClearSeasonAdvancedOnLoad();
         timer->EnsureSeasonStateUpdated();
     }
-    Get<PassOnboardingManager>()->TryShowSeasonStartOnboarding();
+    Need<PassOnboardingManager>(this).TryShowSeasonStartOnboarding();
     CloseRestoredSeasonStartOverlayIfUnowned();
 }
 

@@ -4,6 +4,7 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
@@ -81,7 +82,8 @@ bool PassCanvasController::IsAnyPanelOpen() const {
 
 bool PassCanvasController::IsAnythingUp() const {
     return IsAnyPanelOpen() || infoPanel->IsActiveSelf() || battlePassFinishedPopup->IsActiveSelf() ||
-           battlePassFinishedClaimPopup->IsActiveSelf() || Get<PassOnboardingManager>()->IsSeasonStartStatePending();
+           battlePassFinishedClaimPopup->IsActiveSelf() ||
+           Need<PassOnboardingManager>(this).IsSeasonStartStatePending();
 }
 
 void PassCanvasController::CloseRestoredSeasonStartOverlayIfUnowned() {
@@ -184,14 +186,14 @@ bool PassCanvasController::HasUserClosedInfoForCurrentSeason() {
 void PassCanvasController::OpenInfo() {
     Open(infoPanel);
     shopInfoClosedOnboarding->SetRaycastBlockerVisible(false);
-    Get<PassOnboardingManager>()->OnInfoPanelOpened();
+    Need<PassOnboardingManager>(this).OnInfoPanelOpened();
 }
 
 void PassCanvasController::CloseInfo() {
     infoPanel->SetActive(false);
     if (PassTimer::instance) PassStore::SetInt(InfoShownKey(), 1);
     SaveOrLog();
-    if (IsShopOpen()) Get<PassOnboardingManager>()->TryShowNextIncompleteStep();
+    if (IsShopOpen()) Need<PassOnboardingManager>(this).TryShowNextIncompleteStep();
     CloseRestoredSeasonStartOverlayIfUnowned();
 }
 

@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -80,7 +81,7 @@ void PassItemBase::UpdateVisuals() {
     lockedState->SetActive(isOpen && !isClaimed && !canClaim);
     backgroundImage->color = isUnlocked ? Color() : lockedTint;
     claimButton->interactable = !rewards.empty();
-    rewardContentContainer->Get<CanvasGroup>()->alpha = isOpen && isClaimed ? 0.4f : 1;
+    Need<CanvasGroup>(rewardContentContainer).alpha = isOpen && isClaimed ? 0.4f : 1;
 
     // The word "Claim" takes the foot of the tile, where several rewards have their amounts.
     const bool isCrowded = canClaim && rewards.size() > 1 && !IsTier1Premium();

@@ -2,6 +2,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/ScrollView.h"
@@ -54,7 +55,7 @@ void PassLayerItem::UpdateMiddle() {
     middleFillBar->SetActive(isTierUnlocked);
     tierBgUnlocked->SetActive(tierNumber > 1 && isTierUnlocked);
     tierBgLocked->SetActive(tierNumber > 1 && !isTierUnlocked);
-    (isTierUnlocked ? tierBgUnlocked : tierBgLocked)->Get<Label>()->SetText(std::to_string(tierNumber - 1));
+    Need<Label>(isTierUnlocked ? tierBgUnlocked : tierBgLocked).SetText(std::to_string(tierNumber - 1));
 }
 
 // ---- the list
@@ -148,8 +149,7 @@ Routine PassLayerSpawner::ScrollToFirstClaimableNextFrame() {
     const PassLayerItem* row = GetLayer(GetFirstClaimableTier());
     if (!row || !shopScrollRect->IsEnabled()) co_return;  // the onboarding holds the list
     RectTransform::LayOutAll();
-    const float hidden =
-        RectTransform::Of(contentParent)->Size().y - RectTransform::Of(shopScrollRect->object)->Size().y;
+    const float hidden = Need<RectTransform>(contentParent).Size().y - Need<RectTransform>(shopScrollRect).Size().y;
     if (hidden <= 0) co_return;
     const RectTransform* rect = RectTransform::Of(row->object);
     const float above = -rect->AnchoredPosition().y - rect->Size().y / 2 - 20;

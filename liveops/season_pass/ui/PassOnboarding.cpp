@@ -3,6 +3,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -58,7 +59,7 @@ bool ShopInfoClosedOnboarding::HasShownForSeason(int season) { return IsMarked(K
 bool ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(int tier) {
     const ShopInfoClosedOnboarding* steps =
         PassOnboardingManager::instance ? PassOnboardingManager::instance->shopOnboarding.Get() : nullptr;
-    return steps && steps->IsShowing() && steps->Get<StepOverlay>()->CurrentStep() == 0 &&
+    return steps && steps->IsShowing() && Need<StepOverlay>(steps).CurrentStep() == 0 &&
            tier == steps->firstTapClaimTier;
 }
 
@@ -78,7 +79,7 @@ bool ShopInfoClosedOnboarding::IsDue() {
 void ShopInfoClosedOnboarding::ShowRootDuringPassShopIntroScroll() {
     if (!IsDue()) return;
     SetRaycastBlockerVisible(true);
-    Get<StepOverlay>()->BlockTouches();
+    Need<StepOverlay>(this).BlockTouches();
 }
 
 void ShopInfoClosedOnboarding::TryShowAfterInfoClosed() {
@@ -87,19 +88,19 @@ void ShopInfoClosedOnboarding::TryShowAfterInfoClosed() {
     shopScrollRect->SetVerticalPosition(1);  // the steps point at the first rows
     shopScrollRect->SetEnabled(false);
     SetRaycastBlockerVisible(true);
-    Get<StepOverlay>()->Begin();
+    Need<StepOverlay>(this).Begin();
     if (PassLayerSpawner::instance) PassLayerSpawner::instance->ForceTierFreeVisualUnclaimed(firstTapClaimTier);
 }
 
 void ShopInfoClosedOnboarding::SetRaycastBlockerVisible(bool isVisible) {
-    Get<CanvasGroup>()->blocksTouches = isVisible;
+    Need<CanvasGroup>(this).blocksTouches = isVisible;
 }
 
 void ShopInfoClosedOnboarding::OnStepShown(int step) {
     Object* part = litParts.at(size_t(step));
-    Get<StepOverlay>()->Light(part);
+    Need<StepOverlay>(this).Light(part);
     RectTransform::LayOutAll();
-    arrow->SetPosition(part->PointToWorld({0, RectTransform::Of(part)->Size().y / 2 + 100, 0}));
+    arrow->SetPosition(part->PointToWorld({0, Need<RectTransform>(part).Size().y / 2 + 100, 0}));
 }
 
 void ShopInfoClosedOnboarding::OnTapToContinueClicked(int step) {
@@ -114,7 +115,7 @@ void ShopInfoClosedOnboarding::Dismiss() {
 }
 
 void ShopInfoClosedOnboarding::RestoreCompletedFromLocal() {
-    Get<StepOverlay>()->Hide();
+    Need<StepOverlay>(this).Hide();
     shopScrollRect->SetEnabled(true);
 }
 

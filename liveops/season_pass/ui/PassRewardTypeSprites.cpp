@@ -4,6 +4,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
@@ -101,7 +102,7 @@ static void ShowCombination(const Object* icons, const PassRewards& rewards) {
         const auto type = PassRewardType(i + 1);
         icon->SetActive(!isPictured && std::ranges::find(rewards, type, &PassRewardEntry::type) != rewards.end());
         if (const Sprite* other = ofAll ? ofAll : PassRewardDisplay::OtherBoosterIcon(type))
-            icon->Get<Image>()->sprite = other;
+            Need<Image>(icon).sprite = other;
         isPictured |= ofAll && icon->IsActiveSelf();
     }
 }

@@ -1,6 +1,7 @@
 #include "liveops/season_pass/ui/PassShopPack.h"
 #include "engine/base/TypeTable.h"
 #include "engine/input/PointerEvent.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
@@ -86,7 +87,7 @@ void PassPackSnapController::ShowPack(bool shown) {
     ShowAtFullSize(glimrapassPack, shown);
     packAreaRoot->SetActive(shown);
     scrollRect->SetEnabled(shown);
-    scrollRect->Get<PassPackSnapOnEndDrag>()->SetEnabled(shown);
+    Need<PassPackSnapOnEndDrag>(scrollRect).SetEnabled(shown);
 }
 
 void PassPackSnapController::HideGlimraPassPackAnimated() {
@@ -127,20 +128,20 @@ void PassPackSnapOnEndDrag::OnDragBegin(const PointerEvent& event) {
     const Vector2 moved = glm::abs(event.position - event.pressPosition);
     list = moved.y > moved.x ? object->Parent()->GetInParents<ScrollView>() : nullptr;
     speed = 0;
-    Get<ScrollView>()->horizontal = !list;
+    Need<ScrollView>(this).horizontal = !list;
     object->GetInParents<PassPackSnapController>()->OnScrollBeginDrag();
 }
 
 void PassPackSnapOnEndDrag::OnDrag(const PointerEvent& event) {
     if (!list) return;
-    const float hidden = list->content->Size().y - RectTransform::Of(list->object)->Size().y;
+    const float hidden = list->content->Size().y - Need<RectTransform>(list).Size().y;
     const float moved = event.delta.y / Canvas::Scale();
     if (hidden > 0) list->SetVerticalPosition(Clamp01(list->VerticalPosition() - moved / hidden));
     if (Time::UnscaledDelta() > 0) speed = glm::mix(speed, moved / Time::UnscaledDelta(), 0.5f);
 }
 
 void PassPackSnapOnEndDrag::OnDragEnd(const PointerEvent&) {
-    Get<ScrollView>()->horizontal = true;
+    Need<ScrollView>(this).horizontal = true;
     if (list) list->SetVelocity({0, speed});
     object->GetInParents<PassPackSnapController>()->OnScrollEndDrag();
 }
@@ -155,7 +156,7 @@ void PassPackSnapButtonArea::RefreshIndicator() {
 }
 
 void PassPackSnapButtonArea::OnPointerClick(const PointerEvent& event) {
-    if (RectTransform::Of(object)->ToLocal(event.position).x < 0) snapController->SnapToLeft(false);
+    if (Need<RectTransform>(this).ToLocal(event.position).x < 0) snapController->SnapToLeft(false);
     else snapController->SnapToRight(false);
 }
 

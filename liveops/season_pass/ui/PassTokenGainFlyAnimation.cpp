@@ -1,5 +1,6 @@
 #include "liveops/season_pass/ui/PassTokenGainFlyAnimation.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "liveops/foundation/ui/TokenFlight.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/ui/SeasonButtonFillBar.h"
@@ -16,8 +17,7 @@ void PassTokenGainFlyAnimation::OnWake() {
 }
 
 bool PassTokenGainFlyAnimation::WillHandleTokenGain() {
-    return Instance && Instance->object->IsActive() && Instance->fillBar &&
-           Instance->Get<TokenFlight>()->targetPosition;
+    return Instance && Instance->object->IsActive() && Instance->fillBar && Need<TokenFlight>(*Instance).targetPosition;
 }
 
 int PassTokenGainFlyAnimation::PendingGain() {
@@ -25,19 +25,19 @@ int PassTokenGainFlyAnimation::PendingGain() {
     return std::min(*PassProgression::PendingTokenGainToShow, PassProgression::instance->TotalTokens());
 }
 
-bool PassTokenGainFlyAnimation::IsHandling() const { return Get<TokenFlight>()->IsPlaying(); }
+bool PassTokenGainFlyAnimation::IsHandling() const { return Need<TokenFlight>(this).IsPlaying(); }
 
 void PassTokenGainFlyAnimation::TryPlayTokenGainAnimation() {
     if (PendingGain() <= 0 || IsHandling() || !WillHandleTokenGain()) return;
     tokensInFlight = PendingGain();
     landedTokens = 0;
     ShowWhatHasLanded();
-    Get<TokenFlight>()->WhenMenuIsClear([this] { Fly(); });
+    Need<TokenFlight>(this).WhenMenuIsClear([this] { Fly(); });
 }
 
 void PassTokenGainFlyAnimation::Fly() {
     const Ref<PassTokenGainFlyAnimation> self = this;  // leaving the menu ends the flight, too
-    Get<TokenFlight>()->Play({.tokens = tokensInFlight,
+    Need<TokenFlight>(this).Play({.tokens = tokensInFlight,
         .icons = tokensInFlight,
         .text = std::to_string(tokensInFlight),
         .onLanded =
@@ -64,6 +64,6 @@ void PassTokenGainFlyAnimation::ShowWhatHasLanded() {
     fillBar->UpdateNotificationForTokenCount(shown);
 }
 
-void PassTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() { Get<TokenFlight>()->CompleteImmediately(); }
+void PassTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() { Need<TokenFlight>(this).CompleteImmediately(); }
 
 }

@@ -1,6 +1,7 @@
 #include "liveops/season_pass/ui/SeasonButtonFillBar.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/EventButton.h"
@@ -138,8 +139,8 @@ void SeasonButtonFillBar::UpdateNotificationForTokenCount(int tokenCount) {
 }
 
 void SeasonButtonFillBar::SetNotificationCountToTierIndex(int count) {
-    Get<SeasonButtonUI>()->SetUnclaimedCount(count);
+    Need<SeasonButtonUI>(this).SetUnclaimedCount(count);
 }
-void SeasonButtonFillBar::NotifyFillFullForNotification() { Get<SeasonButtonUI>()->RecalculateNotification(); }
+void SeasonButtonFillBar::NotifyFillFullForNotification() { Need<SeasonButtonUI>(this).RecalculateNotification(); }
 
 }

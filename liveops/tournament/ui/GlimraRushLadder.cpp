@@ -1,5 +1,6 @@
 #include "liveops/tournament/ui/GlimraRushLadder.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
@@ -43,7 +44,7 @@ void GlimraRushLadder::Light(int step) {
         Object* light = LightOf(i);
         light->SetActive(i == litStep);
         light->SetLocalScale(1);
-        light->Get<CanvasGroup>()->alpha = 1;
+        Need<CanvasGroup>(light).alpha = 1;
         if (i == litStep) stair->SetAsLastSibling();
     }
 }
@@ -56,7 +57,7 @@ void GlimraRushLadder::MoveLight(int from, int to) {
     Object *old = LightOf(from), *next = LightOf(to);
     next->SetActive(true);
     next->SetLocalScale(0);
-    next->Get<CanvasGroup>()->alpha = 0;
+    Need<CanvasGroup>(next).alpha = 0;
 
     const float nextDelay = startDelay + 0.4f * scaleDuration;
     Sequence& move = Tweens::NewSequence();
@@ -88,7 +89,7 @@ void GlimraRushSuccessMultiplier::SetupAndPlay() {
 }
 
 void GlimraRushSuccessMultiplier::MakeRoom() {
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     if (std::exchange(hasRoom, true)) return;
     title->SetLocalPosition(title->LocalPosition() + Vector3(0, 80, 0));
     stage->SetLocalPosition(stage->LocalPosition() - Vector3(0, 135, 0));
@@ -98,7 +99,7 @@ void GlimraRushSuccessMultiplier::MakeRoom() {
 // The middle of a stair's upper edge.
 Vector3 GlimraRushSuccessMultiplier::IconPlace(int step) const {
     Vector3 corners[4];
-    RectTransform::Of(multiplierHighlights[size_t(step)])->WorldCorners(corners);
+    Need<RectTransform>(multiplierHighlights[size_t(step)]).WorldCorners(corners);
     return glimraRushIcon->Parent()->PointToLocal((corners[1] + corners[2]) / 2.0f) +
            Vector3(0, iconPositionYOffset, 0);
 }

@@ -2,6 +2,7 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
@@ -52,7 +53,7 @@ void GlimraRushLeaderboardRow::WearLook(const std::string& name, bool isRealPlay
     face->look.top = Color::Hex(color[0]);
     face->look.bottom = Color::Hex(color[1]);
     faceText->SetText(CutToUtf16(name, 1));
-    Get<Plate>()->SetStyle(isRealPlayer ? "row.own" : "row");
+    Need<Plate>(this).SetStyle(isRealPlayer ? "row.own" : "row");
 }
 
 // ---- the bubble
@@ -99,8 +100,8 @@ bool GlimraRushLeaderboardRow::IsVisibleInViewport() const {
     const ScrollView* list = object->GetInParents<ScrollView>();
     if (!list) return true;
     Vector3 view[4], row[4];
-    RectTransform::Of(list->object)->WorldCorners(view);
-    RectTransform::Of(object)->WorldCorners(row);
+    Need<RectTransform>(list).WorldCorners(view);
+    Need<RectTransform>(this).WorldCorners(row);
     return row[1].y >= view[0].y && row[1].y <= view[1].y - viewportTopThresholdOffset;
 }
 

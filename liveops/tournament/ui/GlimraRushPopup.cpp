@@ -4,6 +4,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ScrollView.h"
@@ -89,7 +90,7 @@ void GlimraRushPopup::UpdateLeaderboardUI(bool isInitial) {
     Rush().UpdateBotScores(false);
     displayedLeaderboard = Rush().currentData.leaderboard;
     FillRows();
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     if (isInitial) scrollView->SetVerticalPosition(1);
 
     std::ranges::stable_partition(before, [this](const auto& each) { return each.first != playerRow->object; });
@@ -123,8 +124,8 @@ void GlimraRushPopup::UpdateGhostRow() {
     if (!GlimraRushManager::instance) return;
     const int rank = Rush().GetPlayerRank();
     Vector3 own[4], ghost[4];
-    RectTransform::Of(playerRow->object)->WorldCorners(own);
-    RectTransform::Of(hiddenPlayerRow->object)->WorldCorners(ghost);
+    Need<RectTransform>(playerRow).WorldCorners(own);
+    Need<RectTransform>(hiddenPlayerRow).WorldCorners(ghost);
     const bool isInView = playerRow->IsVisibleInViewport() && own[0].y >= ghost[0].y - ghostRowOverlapOffset;
     hiddenPlayerRow->object->SetActive(rank > 5 && !isInView);
     hiddenPlayerRow->SetData(rank, "You", Rush().currentData.tokens, true);

@@ -3,6 +3,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
@@ -54,7 +55,7 @@ void GlimraRushMilestoneRow::ShowProgress(float tokens, int required) {
 
 void GlimraRushMilestoneRow::ResetRewardState() {
     if (rewardsHome) rewards->SetLocalPosition(*std::exchange(rewardsHome, std::nullopt));
-    rewards->Get<CanvasGroup>()->alpha = 1;
+    Need<CanvasGroup>(rewards).alpha = 1;
 }
 
 Tween& GlimraRushMilestoneRow::FlyRewardsOff() {
@@ -67,17 +68,17 @@ Tween& GlimraRushMilestoneRow::FlyRewardsOff() {
 // ---- all of them
 
 static void FillSlot(Object* slot, const MilestoneData& milestone, bool isReached, bool isClaimed, bool isCurrent) {
-    slot->Get<Plate>()->SetStyle(isCurrent ? "row.own" : "row");
+    Need<Plate>(slot).SetStyle(isCurrent ? "row.own" : "row");
     for (const auto& [name, isShown] : {std::pair("greenbt", isReached), std::pair("goldbtn", isCurrent),
              std::pair("bluebtn", !isReached && !isCurrent)}) {
         Object* badge = slot->Find(name);
         badge->SetActive(isShown);
-        badge->Get<Label>()->SetText(std::to_string(milestone.milestoneIndex));
+        Need<Label>(badge).SetText(std::to_string(milestone.milestoneIndex));
     }
     slot->Find("Locked")->SetActive(!isReached && !isCurrent);
     slot->Find("tick_img")->SetActive(isClaimed);
     Object* rewards = slot->Find("Rewards");
-    rewards->Get<CanvasGroup>()->alpha = isClaimed ? 0.4f : 1;
+    Need<CanvasGroup>(rewards).alpha = isClaimed ? 0.4f : 1;
     ShowRewardItems(rewards, LoadAsset<Template>("Rush/RewardLine"), RewardOf(milestone), 2);
 }
 
@@ -89,7 +90,7 @@ void GlimraRushProgressRewards::OnWake() {
 
 void GlimraRushProgressRewards::Initialize() {
     RefreshUI();
-    RectTransform::Of(object)->LayOut();
+    Need<RectTransform>(this).LayOut();
     scrollView->SetVerticalPosition(0);
 }
 
@@ -129,7 +130,7 @@ const Sprite* GlimraRushProgressRewards::GetRewardSprite(const MilestoneData& mi
 // ---- a tile
 
 void GlimraRushRewardItemScaler::OnLateFrame() {
-    const Vector2 size = RectTransform::Of(object)->Size();
+    const Vector2 size = Need<RectTransform>(this).Size();
     if (std::exchange(knownSize, size) == size) return;
     RectTransform* text = infoText->Rect();
     text->SetAnchors({0.5f, 0}, {0.5f, 0});

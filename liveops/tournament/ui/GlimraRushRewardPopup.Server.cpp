@@ -1,5 +1,6 @@
 // Claim, when the tournament is the server's. However it goes, the screen closes; the bridge finishes what is left.
 #include "engine/base/Log.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
@@ -16,7 +17,7 @@ static std::shared_ptr<SorvanRushBridge> FindBridge() {
 static SorvanRushRewardLedger& Ledger() { return *GlimraRushManager::instance->SorvanRewards; }
 
 void GlimraRushRewardPopup::FlyOffAndClose() {
-    Get<GiftBox>()->FloatAway([this] { CloseRewardView(); });
+    Need<GiftBox>(this).FloatAway([this] { CloseRewardView(); });
 }
 
 void GlimraRushRewardPopup::QueueSorvanClaim() {
@@ -64,7 +65,7 @@ Task<void> GlimraRushRewardPopup::ClaimSorvanAndClose(bool leaderboard) {
     co_await firstOfBoth;
     if (!claiming.IsCompleted() && generation == _claimGeneration) {
         ShowClaimError("Reward is still being checked. Closing shortly.");
-        Get<GiftBox>()->AllowClaim();
+        Need<GiftBox>(this).AllowClaim();
     }
     const bool isClaimed = co_await claiming;
     if (generation != _claimGeneration) {

@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/coins/CoinPanel.h"
@@ -27,7 +28,7 @@ static EventReward ClaimableMilestoneRewards() {
 // ---- showing
 
 void GlimraRushRewardPopup::OnWake() {
-    Get<GiftBox>()->onClaim.Add(this, &GlimraRushRewardPopup::OnClaimClicked);
+    Need<GiftBox>(this).onClaim.Add(this, &GlimraRushRewardPopup::OnClaimClicked);
     Texts::onChanged->Add(this, &GlimraRushRewardPopup::Redraw);
     if (GlimraRushManager::instance)
         GlimraRushManager::instance->onDataUpdate.Add(this, &GlimraRushRewardPopup::OnDataUpdate);
@@ -42,13 +43,13 @@ void GlimraRushRewardPopup::Initialize() {
     if (!GlimraRushManager::instance) return;
     _claimInFlight = _claimErrorShown = false;
     _claimStatusMessage.clear();
-    Get<GiftBox>()->Open(Reward(), RushAmounts(), IsLeaderboardClaim());
+    Need<GiftBox>(this).Open(Reward(), RushAmounts(), IsLeaderboardClaim());
     UpdateLocalizedTexts();
 }
 
 void GlimraRushRewardPopup::Redraw() {
     if (_claimInFlight || !object->IsActive() || !GlimraRushManager::instance) return;
-    Get<GiftBox>()->SetReward(Reward(), RushAmounts());
+    Need<GiftBox>(this).SetReward(Reward(), RushAmounts());
     UpdateLocalizedTexts();
     ShowClaimStatus(_claimStatusMessage);
 }
@@ -59,7 +60,7 @@ EventReward GlimraRushRewardPopup::Reward() const {
 }
 
 void GlimraRushRewardPopup::UpdateLocalizedTexts() {
-    Get<GiftBox>()->SetTexts(RushText(IsEmpty(Reward()) ? "Finished" : "Awesome!"),
+    Need<GiftBox>(this).SetTexts(RushText(IsEmpty(Reward()) ? "Finished" : "Awesome!"),
         Format(RushText("You Placed"), GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank())));
 }
 
@@ -70,7 +71,7 @@ void GlimraRushRewardPopup::OnClaimClicked() {
     if (!GlimraRushManager::instance) return FailClaimUnavailable();
     if (std::exchange(_claimInFlight, true)) return;
     if (GlimraRushManager::instance->UsesSorvan()) return QueueSorvanClaim();
-    Get<GiftBox>()->FloatAway([this] { ExecuteClaimAndClose(); });
+    Need<GiftBox>(this).FloatAway([this] { ExecuteClaimAndClose(); });
 }
 
 void GlimraRushRewardPopup::ExecuteClaimAndClose() {
@@ -104,7 +105,7 @@ void GlimraRushRewardPopup::CloseRewardView() {
 
 void GlimraRushRewardPopup::ShowClaimStatus(const std::string& text) {
     _claimStatusMessage = text;
-    if (!text.empty()) Get<GiftBox>()->subtitleText->SetText(RushText(text));
+    if (!text.empty()) Need<GiftBox>(this).subtitleText->SetText(RushText(text));
 }
 
 void GlimraRushRewardPopup::ShowClaimError(const std::string& text) {
@@ -123,7 +124,7 @@ void GlimraRushRewardPopup::FailClaimUnavailable() { FailClaim("Reward service i
 void GlimraRushRewardPopup::FailClaim(const std::string& text) {
     _claimInFlight = false;
     ShowClaimError(text);
-    Get<GiftBox>()->AllowClaim();
+    Need<GiftBox>(this).AllowClaim();
 }
 
 // ---- milestones alone
@@ -131,7 +132,7 @@ void GlimraRushRewardPopup::FailClaim(const std::string& text) {
 EventReward GlimraRushPersonalProgressPopup::Reward() const { return ClaimableMilestoneRewards(); }
 
 void GlimraRushPersonalProgressPopup::UpdateLocalizedTexts() {
-    Get<GiftBox>()->SetTexts(RushText("Reward!"), RushText("You unlocked milestone rewards!"));
+    Need<GiftBox>(this).SetTexts(RushText("Reward!"), RushText("You unlocked milestone rewards!"));
 }
 
 void GlimraRushPersonalProgressPopup::ExecuteClaimAndClose() {

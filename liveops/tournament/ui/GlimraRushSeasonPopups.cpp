@@ -6,6 +6,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/TimeFormatter.h"
@@ -74,21 +75,21 @@ void GlimraRushInfoPopup::OnIntroFinishClicked() {
 // ---- the steps
 
 void GlimraRushOnboarding::OnWake() {
-    Get<StepOverlay>()->onStepShown.Add(this, &GlimraRushOnboarding::OnStepShown);
-    Get<StepOverlay>()->onFinished.Add(this, &GlimraRushOnboarding::Dismiss);
+    Need<StepOverlay>(this).onStepShown.Add(this, &GlimraRushOnboarding::OnStepShown);
+    Need<StepOverlay>(this).onFinished.Add(this, &GlimraRushOnboarding::Dismiss);
 }
 
 void GlimraRushOnboarding::Initialize() {
     if (!Rush().IsTutorialStateResolved()) {
-        Get<StepOverlay>()->Hide();
+        Need<StepOverlay>(this).Hide();
         return Gate::SetForceBlockPlay(false);
     }
-    Get<StepOverlay>()->Begin();
+    Need<StepOverlay>(this).Begin();
     Gate::SetForceBlockPlay(true);
 }
 
 void GlimraRushOnboarding::OnStepShown(int step) {
-    if (step < int(litParts.size())) Get<StepOverlay>()->Light(litParts[size_t(step)]);
+    if (step < int(litParts.size())) Need<StepOverlay>(this).Light(litParts[size_t(step)]);
 }
 
 void GlimraRushOnboarding::Dismiss() {
@@ -96,7 +97,7 @@ void GlimraRushOnboarding::Dismiss() {
     Rush().SaveData();
     if (const auto& bridge = Rush().Sorvan)
         Cloud::NakamaProgressionBridge::Get().MarkRushTutorialCompleted(bridge->ContainerId(), bridge->CycleId());
-    Get<StepOverlay>()->Hide();
+    Need<StepOverlay>(this).Hide();
     Gate::SetForceBlockPlay(false);
     Controller()->OpenMainPopup(ImpressionTrigger::Automatic);
 }

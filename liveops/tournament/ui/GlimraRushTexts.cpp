@@ -1,5 +1,6 @@
 #include "liveops/tournament/ui/GlimraRushTexts.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -41,8 +42,8 @@ int ShowRewardItems(Object* holder, const Template* form, const EventReward& rew
         const Object* item = holder->Child(i);
         holder->Child(i)->SetActive(i < shown);
         if (i >= shown) continue;
-        item->Find("Icon")->Get<Image>()->sprite = rewards[size_t(i)].sprite;
-        item->Find("Text")->Get<Label>()->SetText(rewards[size_t(i)].description);
+        Need<Image>(item->Find("Icon")).sprite = rewards[size_t(i)].sprite;
+        Need<Label>(item->Find("Text")).SetText(rewards[size_t(i)].description);
     }
     return shown;
 }

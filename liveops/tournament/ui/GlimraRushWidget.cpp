@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
@@ -38,7 +39,7 @@ State GlimraRushWidgetStateResolver::Resolve(bool ready, bool locked, bool joine
 
 void GlimraRushWidget::OnStart() {
     look = Get<EventButton>();
-    Get<Button>()->onClick.Add(this, &GlimraRushWidget::OnClicked);
+    Need<Button>(this).onClick.Add(this, &GlimraRushWidget::OnClicked);
     Texts::onChanged->Add(this, &GlimraRushWidget::Refresh);
     LiveOpsOfflinePresentation::OnChanged->Add(this, &GlimraRushWidget::Refresh);
     if (GlimraRushManager* rush = GlimraRushManager::instance) {
@@ -159,13 +160,13 @@ int GlimraRushTokenGainFlyAnimation::IconCount(int tokens) {
     return std::clamp(int(std::lrint(std::pow(float(tokens), 0.588f))), 1, 15);
 }
 
-bool GlimraRushTokenGainFlyAnimation::IsHandling() const { return Get<TokenFlight>()->IsPlaying(); }
+bool GlimraRushTokenGainFlyAnimation::IsHandling() const { return Need<TokenFlight>(this).IsPlaying(); }
 void GlimraRushTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() {
-    Get<TokenFlight>()->CompleteImmediately();
+    Need<TokenFlight>(this).CompleteImmediately();
 }
 
 void GlimraRushTokenGainFlyAnimation::TryPlayTokenGainAnimation() {
-    if (!IsHandling()) Get<TokenFlight>()->WhenMenuIsClear([this] { Fly(); });
+    if (!IsHandling()) Need<TokenFlight>(this).WhenMenuIsClear([this] { Fly(); });
 }
 
 void GlimraRushTokenGainFlyAnimation::Fly() {
@@ -176,7 +177,7 @@ void GlimraRushTokenGainFlyAnimation::Fly() {
     const auto fill = [widget = widget, before](int landed) {
         if (widget && widget->object->IsActive()) widget->SetFillForTokenCount(before + landed, 0.12f);
     };
-    Get<TokenFlight>()->Play({.tokens = gain,
+    Need<TokenFlight>(this).Play({.tokens = gain,
         .icons = IconCount(gain),
         .text = "+" + std::to_string(gain),
         .onBegin = [fill] { fill(0); },

@@ -2,6 +2,7 @@
 #include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -32,7 +33,7 @@ void Row::Initialize(int day, int mission) {
     if (object->IsActive()) UpdateUI();
 }
 
-void Row::OnWake() { claimText->Get<Button>()->onClick.Add(this, &Row::OnClaimClicked); }
+void Row::OnWake() { Need<Button>(claimText).onClick.Add(this, &Row::OnClaimClicked); }
 
 void Row::OnEnable() {
     Manager::OnMissionProgressChanged->Add(this, &Row::HandleMissionProgressChanged);

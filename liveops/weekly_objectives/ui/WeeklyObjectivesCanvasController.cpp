@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Popup.h"
 #include "game/flow/SoundManager.h"
@@ -97,7 +98,7 @@ void Controller::Open(OpenedBy trigger) {
 void Controller::OpenTutorialPopup() {
     CloseAllPopups();
     LogInfo("[WeeklyObjectivesCanvasController] Setting infoPopup (tutorial) active.");
-    infoPopup->Get<Popup>()->Open();
+    Need<Popup>(infoPopup).Open();
 }
 
 void Controller::CloseTutorialPopup() {
@@ -112,7 +113,7 @@ void Controller::CloseTutorialPopup() {
 void Controller::OpenMainPopup(OpenedBy trigger) {
     CloseAllPopups();
     LogInfo("[WeeklyObjectivesCanvasController] Setting weeklyPopup active.");
-    weeklyPopup->Get<Popup>()->Open();
+    Need<Popup>(weeklyPopup).Open();
     if (Manager::instance) Manager::instance->TriggerImpression(trigger);
 }
 
@@ -124,7 +125,7 @@ void Controller::OpenRewardPopupCombined(
 }
 
 void Controller::Close() {
-    weeklyPopup->Get<Popup>()->Close();
+    Need<Popup>(weeklyPopup).Close();
     infoPopup->SetActive(false);
     rewardPopup->object->SetActive(false);
     RefreshAllUI();
@@ -144,16 +145,16 @@ void WeeklyObjectivesInfoPopup::OnCloseClicked() {
 }
 
 void WeeklyObjectivesOnboarding::OnWake() {
-    Get<StepOverlay>()->onFinished.Add(this, &WeeklyObjectivesOnboarding::Dismiss);
+    Need<StepOverlay>(this).onFinished.Add(this, &WeeklyObjectivesOnboarding::Dismiss);
 }
 
 void WeeklyObjectivesOnboarding::Initialize(Controller* controller) {
     canvasController = controller;
-    Get<StepOverlay>()->Begin();
+    Need<StepOverlay>(this).Begin();
 }
 
 void WeeklyObjectivesOnboarding::Dismiss() {
-    Get<StepOverlay>()->Hide();
+    Need<StepOverlay>(this).Hide();
     if (canvasController) canvasController->CloseTutorialPopup();
 }
 

@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Image.h"
@@ -80,7 +81,7 @@ void WeeklyObjectivesProgressBar::CloseAllTooltips() {
 
 // ---- a chest
 
-void Chest::OnWake() { claimGroup->Get<Button>()->onClick.Add(this, &Chest::OnClicked); }
+void Chest::OnWake() { Need<Button>(claimGroup).onClick.Add(this, &Chest::OnClicked); }
 
 bool Chest::IsClaimed() const {
     return Manager::instance && Manager::instance->IsMilestoneClaimed(milestoneConfig.milestoneIndex);
@@ -118,7 +119,7 @@ void Chest::SetupTooltipRewards() {
         ShowReward(rewardInfoGroup->Child(count++), type, amounts.Of(type));
     }
     for (int i = count; i < rewardInfoGroup->ChildCount(); i++) rewardInfoGroup->Child(i)->SetActive(false);
-    RectTransform::Of(rewardInfoGroup)->SetWidth(float(std::max(180, 80 * count + 110)));
+    Need<RectTransform>(rewardInfoGroup).SetWidth(float(std::max(180, 80 * count + 110)));
 }
 
 void Chest::OnClicked() {

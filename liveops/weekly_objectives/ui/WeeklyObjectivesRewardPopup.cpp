@@ -1,5 +1,6 @@
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesRewardPopup.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
@@ -11,7 +12,7 @@ namespace WeeklyObjectives {
 using Manager = WeeklyObjectivesManager;
 using RewardPopup = WeeklyObjectivesRewardPopup;
 
-void RewardPopup::OnWake() { Get<GiftBox>()->onClaim.Add(this, &RewardPopup::OnConfirmClicked); }
+void RewardPopup::OnWake() { Need<GiftBox>(this).onClaim.Add(this, &RewardPopup::OnConfirmClicked); }
 
 void RewardPopup::Setup(const WeeklyMilestoneConfigData& milestone) {
     Present(milestone, WeeklyText("MILESTONE_UNLOCKED_TITLE", "MILESTONE {0} UNLOCKED!", milestone.milestoneIndex),
@@ -42,9 +43,9 @@ void RewardPopup::OnConfirmClicked() {
         if (currentMilestone.milestoneIndex < 0) return Close();
         sorvanClaimQueued =
             Manager::instance && Manager::instance->TryQueueSorvanMilestoneClaim(currentMilestone.milestoneIndex);
-        if (!sorvanClaimQueued) return Get<GiftBox>()->AllowClaim();
+        if (!sorvanClaimQueued) return Need<GiftBox>(this).AllowClaim();
     }
-    Get<GiftBox>()->FloatAway([this] { ClaimAndClose(); });
+    Need<GiftBox>(this).FloatAway([this] { ClaimAndClose(); });
 }
 
 void RewardPopup::ClaimAndClose() {

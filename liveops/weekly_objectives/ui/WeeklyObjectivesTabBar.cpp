@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -48,7 +49,7 @@ void WeeklyObjectivesPage::InitializePage(const Template* progressItemPrefab) {
     for (const WeeklyMissionConfigData& mission : days[size_t(dayIndex - 1)].missions) {
         Object* row = progressItemPrefab->Create(object);
         row->name = Format("Mission{0}", mission.missionIndex);
-        row->Get<WeeklyObjectiveProgressItem>()->Initialize(dayIndex, mission.missionIndex);
+        Need<WeeklyObjectiveProgressItem>(row).Initialize(dayIndex, mission.missionIndex);
     }
 }
 

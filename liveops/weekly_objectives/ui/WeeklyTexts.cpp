@@ -3,6 +3,7 @@
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -100,7 +101,7 @@ void ShowReward(Object* slot, std::string_view rewardType, int amount) {
     const std::optional<EventRewardKind> kind = RewardKindOf(rewardType);
     slot->SetActive(kind && amount > 0);
     if (!kind) return;
-    slot->Find("Icon")->Get<Image>()->sprite = EventRewardIcon(*kind);
+    Need<Image>(slot->Find("Icon")).sprite = EventRewardIcon(*kind);
     Write(slot->Find("Text")->Get<Label>(), GetRewardAmountText(*kind, amount));
 }
 

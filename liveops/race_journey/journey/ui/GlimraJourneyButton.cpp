@@ -1,4 +1,5 @@
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Texts.h"
@@ -45,7 +46,7 @@ static float JourneyShare() {
 }
 
 void GlimraJourneyButton::OnStart() {
-    Get<Button>()->onClick.Add(this, &GlimraJourneyButton::OnButtonClicked);
+    Need<Button>(this).onClick.Add(this, &GlimraJourneyButton::OnButtonClicked);
     Texts::onChanged->Add(this, &GlimraJourneyButton::RefreshWidgetState);
     Schedule::OnJourneyRacePresentationChanged->Add(this, &GlimraJourneyButton::RefreshWidgetState);
     if (GlimraJourneyManager::instance) {

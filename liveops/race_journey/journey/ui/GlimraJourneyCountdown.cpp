@@ -1,4 +1,5 @@
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
@@ -33,7 +34,7 @@ void GlimraJourneyCountdown::Refresh() {
     const TimeSpan left = seconds < 1 && withoutRun == WithoutRun::DaysOrLength
                               ? TimeSpan::FromMinutes(Journey().config.eventDurationMinutes)
                               : TimeSpan::FromSeconds(seconds);
-    Get<Label>()->SetText("<sprite=clock 38><space=10>" + GlimraJourneyLocalization::FormatTimer(left));
+    Need<Label>(this).SetText("<sprite=clock 38><space=10>" + GlimraJourneyLocalization::FormatTimer(left));
 }
 
 }

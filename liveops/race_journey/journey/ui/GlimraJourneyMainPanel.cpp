@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
@@ -127,7 +128,7 @@ void GlimraJourneyMainPanel::PresentPendingLevelResult() {
 
 // ---- showing and hiding
 
-bool GlimraJourneyMainPanel::IsUiOpenOrFading() const { return Get<CanvasGroup>()->alpha > 0.01f; }
+bool GlimraJourneyMainPanel::IsUiOpenOrFading() const { return Need<CanvasGroup>(this).alpha > 0.01f; }
 bool GlimraJourneyMainPanel::IsClaimShowing() const { return views && views->rewardClaimPanel->object->IsActiveSelf(); }
 
 void GlimraJourneyMainPanel::SetCanvasVisible(bool isVisible) {

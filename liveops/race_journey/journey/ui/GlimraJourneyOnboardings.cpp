@@ -1,5 +1,6 @@
 #include "liveops/race_journey/journey/ui/GlimraJourneyOnboardings.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "liveops/foundation/ui/StepOverlay.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 
@@ -17,18 +18,18 @@ void GlimraJourneyOnboarding::OnWake() {
     steps->onFinished.Add(this, &GlimraJourneyOnboarding::Complete);
 }
 
-bool GlimraJourneyOnboarding::IsRunning() const { return Get<StepOverlay>()->IsRunning(); }
-void GlimraJourneyOnboarding::HideImmediate() { Get<StepOverlay>()->Hide(); }
+bool GlimraJourneyOnboarding::IsRunning() const { return Need<StepOverlay>(this).IsRunning(); }
+void GlimraJourneyOnboarding::HideImmediate() { Need<StepOverlay>(this).Hide(); }
 
 bool GlimraJourneyOnboarding::StartIf(bool isDue, Callback<void()> completed, Callback<void()> firstStepCompleted) {
     onCompleted = std::move(completed);
     onFirstStepCompleted = std::move(firstStepCompleted);
-    if (isDue) Get<StepOverlay>()->Begin();
+    if (isDue) Need<StepOverlay>(this).Begin();
     else HideImmediate();
     return isDue;
 }
 
-void GlimraJourneyOnboarding::OnStepShown(int step) { Get<StepOverlay>()->Light(litByStep.at(size_t(step))); }
+void GlimraJourneyOnboarding::OnStepShown(int step) { Need<StepOverlay>(this).Light(litByStep.at(size_t(step))); }
 
 void GlimraJourneyOnboarding::OnStepTapped(int step) {
     if (step == 0 && onFirstStepCompleted) onFirstStepCompleted();

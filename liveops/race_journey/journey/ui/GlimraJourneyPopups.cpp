@@ -1,5 +1,6 @@
 #include "liveops/race_journey/journey/ui/GlimraJourneyPopups.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
@@ -23,7 +24,7 @@ using Words = GlimraJourneyLocalization;
 void StageTabs::Show(int currentIndex, int completedIndex) {
     for (int i = 0; i < object->ChildCount(); i++) {
         const Object* tab = object->Child(i);
-        tab->Get<Plate>()->SetStyle(i == currentIndex ? "stage.current" : "stage");
+        Need<Plate>(tab).SetStyle(i == currentIndex ? "stage.current" : "stage");
         tab->Find("Tick")->SetActive(i <= completedIndex);
     }
 }

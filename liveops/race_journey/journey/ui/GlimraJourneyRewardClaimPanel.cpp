@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/coins/CoinPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
@@ -31,7 +32,7 @@ static int& RowOf(EventReward& reward, std::string_view boosterType) {
 }
 
 void GlimraJourneyRewardClaimPanel::OnWake() {
-    Get<GiftBox>()->onClaim.Add(this, &GlimraJourneyRewardClaimPanel::OnClaimClicked);
+    Need<GiftBox>(this).onClaim.Add(this, &GlimraJourneyRewardClaimPanel::OnClaimClicked);
     Texts::onChanged->Add(this, &GlimraJourneyRewardClaimPanel::OnLanguageChanged);
 }
 
@@ -49,22 +50,22 @@ void GlimraJourneyRewardClaimPanel::OpenRewards(
     reward = newReward;
     OnClaimCompleted = std::move(onCompleted);
     Active(true);
-    Get<GiftBox>()->Open(reward, Amounts(), !isColdRecovery);
+    Need<GiftBox>(this).Open(reward, Amounts(), !isColdRecovery);
     ApplyTexts();
 }
 
 void GlimraJourneyRewardClaimPanel::ApplyTexts() {
-    Get<GiftBox>()->SetTexts(Words::GetString(Words::KeyAmazing, "Awesome!"),
+    Need<GiftBox>(this).SetTexts(Words::GetString(Words::KeyAmazing, "Awesome!"),
         Words::GetString(Words::StageCompleteKey(Words::ClampStageNumber(displayedStageNumber))));
 }
 
 void GlimraJourneyRewardClaimPanel::OnLanguageChanged() {
     ApplyTexts();
-    if (Get<GiftBox>()->CanBeClaimed()) Get<GiftBox>()->SetReward(reward, Amounts());
+    if (Need<GiftBox>(this).CanBeClaimed()) Need<GiftBox>(this).SetReward(reward, Amounts());
 }
 
 void GlimraJourneyRewardClaimPanel::OnClaimClicked() {
-    Get<GiftBox>()->FloatAway([this] { Claim(); });
+    Need<GiftBox>(this).FloatAway([this] { Claim(); });
 }
 
 void GlimraJourneyRewardClaimPanel::Claim() {

@@ -1,6 +1,7 @@
 #include "liveops/race_journey/journey/ui/MiniGameCard.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
@@ -12,7 +13,7 @@ TYPE_TABLE(GlimraJourney::MiniGameCard, Component, FIELD(backFace), FIELD(frontF
 
 namespace GlimraJourney {
 
-void MiniGameCard::OnWake() { Get<Button>()->onClick.Add(this, &MiniGameCard::OnClicked); }
+void MiniGameCard::OnWake() { Need<Button>(this).onClick.Add(this, &MiniGameCard::OnClicked); }
 void MiniGameCard::OnDisable() { Tweens::Kill(this); }
 
 void MiniGameCard::Setup(int index, int symbol, bool alreadyRevealed) {
@@ -23,14 +24,14 @@ void MiniGameCard::Setup(int index, int symbol, bool alreadyRevealed) {
     object->SetLocalScale(1);
     object->SetLocalEuler(Vector3(0));
     glowOutline->SetActive(false);
-    frontFace->Get<CanvasGroup>()->alpha = 1;
+    Need<CanvasGroup>(frontFace).alpha = 1;
     symbolImage->sprite = symbolSprites.at(size_t(symbol));
     symbolLight->color = symbolColors.at(size_t(symbol));
     ShowFace(isRevealed);
     SetInteractable(!isRevealed);
 }
 
-void MiniGameCard::SetInteractable(bool interactable) { Get<Button>()->interactable = interactable; }
+void MiniGameCard::SetInteractable(bool interactable) { Need<Button>(this).interactable = interactable; }
 
 void MiniGameCard::ShowFace(bool isFront) {
     backFace->SetActive(!isFront);
@@ -64,6 +65,6 @@ void MiniGameCard::HighlightAsWinner() {
     Tweens::PunchScale(object, Vector3(0.2f), 0.4f, 6, 0.6f).SetUnscaled().SetTarget(this);
 }
 
-void MiniGameCard::DimAsRemaining() { frontFace->Get<CanvasGroup>()->alpha = 0.5f; }
+void MiniGameCard::DimAsRemaining() { Need<CanvasGroup>(frontFace).alpha = 0.5f; }
 
 }

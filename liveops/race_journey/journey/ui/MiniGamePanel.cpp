@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -38,7 +39,7 @@ void MiniGameTier::ShowReward(const RewardItem& reward) {
 
 static void PopIntoSocket(Object* slot) {
     slot->SetLocalScale(0);
-    slot->Get<CanvasGroup>()->alpha = 0;
+    Need<CanvasGroup>(slot).alpha = 0;
     Sequence& popping = Tweens::NewSequence();
     popping.Append(Tweens::Scale(slot, 1.18f, 0.28f).SetEase(Ease::OutBack));
     popping.Join(UiMoves::Fade(slot->Get<CanvasGroup>(), 1, 0.2f)).Append(Tweens::Scale(slot, 1, 0.12f));
@@ -150,7 +151,7 @@ void MiniGamePanel::RestoreHomeTransformImmediate() {
     if (!homeParent) return;
     object->SetParent(std::exchange(homeParent, nullptr), false);
     object->SetLocalScale(1);
-    RectTransform::Of(object)->Place();
+    Need<RectTransform>(this).Place();
 }
 
 void MiniGamePanel::ClaimFullscreenAfterDive(Callback<void()> onCompleted, Callback<void()> onClosed) {

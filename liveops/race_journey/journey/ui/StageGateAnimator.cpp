@@ -1,5 +1,6 @@
 #include "liveops/race_journey/journey/ui/StageGateAnimator.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/UiMoves.h"
@@ -14,7 +15,7 @@ TYPE_TABLE(GlimraJourney::StageGateAnimator, Component, FIELD(leftDoor), FIELD(r
 
 namespace GlimraJourney {
 
-float StageGateAnimator::OpeningHeight() const { return RectTransform::Of(miniGameSlot)->Size().y; }
+float StageGateAnimator::OpeningHeight() const { return Need<RectTransform>(miniGameSlot).Size().y; }
 
 // ---- opening
 
@@ -70,7 +71,7 @@ float StageGateAnimator::FillZoom(float minigameLocalScale) const {
 float StageGateAnimator::ComputeFocusScaleToFillScreen(const Object* focusRig, const RectTransform* minigameRt) const {
     const Object* screen = focusRig->Parent();
     const float height = minigameRt->Size().y * minigameRt->object->Scale().y / screen->Scale().y;
-    return RectTransform::Of(screen)->Size().y / std::max(height, 1.0f) * std::clamp(fillZoomPadding, 0.95f, 1.15f);
+    return Need<RectTransform>(screen).Size().y / std::max(height, 1.0f) * std::clamp(fillZoomPadding, 0.95f, 1.15f);
 }
 
 void StageGateAnimator::InsertMidDiveFades(Sequence& opening, float start, float seconds) {
@@ -142,7 +143,7 @@ Tween& StageGateAnimator::FadeOutDoors(float duration) {
 void StageGateAnimator::RestoreDoorsHomeImmediate() {
     if (!doorsHomeParent) return;
     StopAnimation();
-    Get<CanvasGroup>()->alpha = 1;
+    Need<CanvasGroup>(this).alpha = 1;
     object->SetParent(std::exchange(doorsHomeParent, nullptr), false);
     object->SetSiblingIndex(doorsHomeSiblingIndex);
     object->SetLocalPosition(doorsHome.position);

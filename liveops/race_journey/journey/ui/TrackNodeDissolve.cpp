@@ -1,6 +1,7 @@
 #include "liveops/race_journey/journey/ui/TrackNodeDissolve.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
@@ -24,7 +25,7 @@ void TrackNodeDissolve::ResetVisible() {
     lid->SetActive(true);
     lid->SetLocalPosition(Vector3(0));
     lid->SetLocalEuler(Vector3(0));
-    lid->Get<Image>()->SetAlpha(1);
+    Need<Image>(lid).SetAlpha(1);
     numberText->SetAlpha(1);
 }
 
