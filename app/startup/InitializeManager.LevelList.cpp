@@ -67,8 +67,8 @@ void InitializeManager::EnsureRemoteLevelsListReady() {
 
 void InitializeManager::ChooseLevelSource() {
     try {
-        const bool wantsLocal =
-            isDebuggerActive && Preferences::GetInt(ConstString::DEBUG_LOAD_LEVEL_LOCAL) == 0;      // 0 means yes
+        // There, 0 means yes.
+        const bool wantsLocal = isDebuggerActive && Preferences::GetInt(ConstString::DEBUG_LOAD_LEVEL_LOCAL) == 0;
         remoteLevels = Dravik::GetItemOrDefault<RemoteLevels>();
         const std::string& name = remoteLevels.configName;
         if (wantsLocal || name.empty()) {

@@ -80,11 +80,7 @@ void InitializeManager::OnWake() {
     Scenes::sceneLoaded->Add(this, &InitializeManager::OnSceneLoaded);
     Dravik::SubscribeToOnPrivacyOpened(this, &InitializeManager::OnPrivacyOpened);
     Dravik::SubscribeToOnPrivacyClosed(this, &InitializeManager::OnPrivacyClosed);
-    if (copyStartupReportButton) {
-        copyStartupReportButton->onClick.Remove(
-            this, &InitializeManager::CopyStartupReport);       // a scene file may name it too
-        copyStartupReportButton->onClick.Add(this, &InitializeManager::CopyStartupReport);
-    }
+    if (copyStartupReportButton) copyStartupReportButton->onClick.Add(this, &InitializeManager::CopyStartupReport);
     if (startupErrorPanel) startupErrorPanel->SetActive(false);
     if (!object->Get<ServerTimeAppLifecycle>()) object->AddComponent<ServerTimeAppLifecycle>();
     ApplyLogFilter();
@@ -154,8 +150,8 @@ Routine InitializeManager::MoveToMainMenu() {
         co_return;
     }
     try {
-        Dravik::SubscribeOnInitFinishedEvent(
-            this, &InitializeManager::OnDravikInitialize);     // which may call back at once
+        // It may call back at once.
+        Dravik::SubscribeOnInitFinishedEvent(this, &InitializeManager::OnDravikInitialize);
         Record("Dravik subscription", "registered");
     } catch (const std::exception& error) {
         startupFailedBeforeCallback = true;

@@ -165,8 +165,8 @@ TEST_CASE("what the service sent applies, and is there offline next time") {
 
     const std::string saved = Preferences::GetText("OmbrelNonAbConfig_v1_1.4.0_GlimraRace.GlimraRaceConfig");
     CHECK(FromJson<GlimraRace::GlimraRaceConfig>(saved)->unlockLevel == 9);
-    Preferences::SetText(
-        "OmbrelNonAbConfig_v1_1.3.0_GlimraRace.GlimraRaceConfig", saved);  // as if from before an update
+    // As if from before an update.
+    Preferences::SetText("OmbrelNonAbConfig_v1_1.3.0_GlimraRace.GlimraRaceConfig", saved);
     Preferences::DeleteKey("OmbrelNonAbConfig_v1_1.4.0_GlimraRace.GlimraRaceConfig");
     game.Restart();
     REQUIRE(game.ReachesMenu());

@@ -66,8 +66,8 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::Merge(std::shared_ptr<INakam
 
     Option decision = Option::Cancel;
     try {
-        auto asked =
-            mergeHandler->MergeAccounts({authHandler->UserId(), oldToken}, {});  // nobody knows the other one yet
+        // Nobody knows the other account's token yet.
+        auto asked = mergeHandler->MergeAccounts({authHandler->UserId(), oldToken}, {});
         decision = co_await asked;
     } catch (...) {
         co_return EndWithError("Account merge failed while resolving the merge decision", Reason::Unknown);

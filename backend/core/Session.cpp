@@ -68,8 +68,8 @@ bool JwtTokenExpiry::IsExpired(const std::string& token, const DateTime& utcNow,
 bool JwtTokenExpiry::IsExpired(const JwtClaims& claims, const DateTime& utcNow, TimeSpan clockSkew) {
     CheckSkew(clockSkew);
     if (!claims.expirationUnixTimeSeconds) return true;
-    const int64_t skewSeconds =
-        (clockSkew.Ticks() + TimeSpan::TicksPerSecond - 1) / TimeSpan::TicksPerSecond;      // rounded up
+    // Rounded up.
+    const int64_t skewSeconds = (clockSkew.Ticks() + TimeSpan::TicksPerSecond - 1) / TimeSpan::TicksPerSecond;
     return *claims.expirationUnixTimeSeconds <= utcNow.UnixSeconds() + skewSeconds;
 }
 

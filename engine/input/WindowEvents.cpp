@@ -103,8 +103,8 @@ static void Handle(const SDL_Event& event, Run& run) {
 }
 
 void HandleWindowEvents(Run& run) {
-    static const int isReady =
-        SDL_InitSubSystem(SDL_INIT_EVENTS);          // without a window, too: a signal to end is a wish to quit
+    // Without a window, too: a signal to end is a wish to quit.
+    static const int isReady = SDL_InitSubSystem(SDL_INIT_EVENTS);
     if (isReady != 0) return;
     SDL_Event event;
     if (run.IsPaused() && SDL_WaitEventTimeout(&event, 200)) Handle(event, run);

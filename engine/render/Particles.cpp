@@ -216,8 +216,8 @@ void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
                 look.materials.empty()
                     ? nullptr
                     : look.materials[size_t(speck.chance * float(look.materials.size())) % look.materials.size()];
-            const Matrix facing(
-                Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));  // its top to the eye
+            // Its top to the eye.
+            const Matrix facing(Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));
             const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis)
                                              : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
             const Matrix where = glm::scale(glm::translate(Matrix(1), place) * turn, Vector3(size));

@@ -340,8 +340,8 @@ void TweenState::RunLine(double within, Heard heard) {
         else
             for (Item& item : line)
                 if (item.tween)
-                    item.tween->hasBegun = item.tween->isDone =
-                        false;     // each loop goes on from where the last one ended
+                    // Each loop goes on from where the last one ended.
+                    item.tween->hasBegun = item.tween->isDone = false;
         lineAt = -1;
     }
     double to = isReversed ? double(seconds) - within : within;

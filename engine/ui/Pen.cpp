@@ -219,7 +219,7 @@ void CompleteButton(PlateLook& look, Vector2 size) {
 static void EmitGleam(
     std::vector<Vertex>& vertices, const Pen::Frame& frame, Vector4 area, const PlateLook& look, float alpha) {
     Vector4 gleam = look.gleam;
-    if (gleam.z <= 1) gleam *= Vector4(area.z, area.w, area.z, area.w);     // given in shares of the plate
+    if (gleam.z <= 1) gleam *= Vector4(area.z, area.w, area.z, area.w);  // given in shares of the plate
     Vertex light;
     light.a = {gleam.z / 2, gleam.w / 2, gleam.w / 2, gleam.w / 2};
     light.b = {0, 0, 0, KindPlate};

@@ -153,8 +153,8 @@ static void Shape(const TextOrder& order, std::span<const Mark> marks, Piece& pi
                 glyph.sprite = mark.sprite;
                 glyph.x = piece.width;
                 glyph.size = height;
-                glyph.y =
-                    (height / 2 - CapitalMiddle * mark.size);  // its lower edge, so that it is centred on the capitals
+                // Its lower edge, so that it is centred on the capitals.
+                glyph.y = (height / 2 - CapitalMiddle * mark.size);
                 piece.glyphs.push_back(glyph);
                 piece.width += wide;
             }

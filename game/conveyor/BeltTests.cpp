@@ -54,6 +54,16 @@ struct BeltGame : Run {
         Pass(0.1f);
     }
 
+    // The right side arm, with four points for the balls that the level's record gives it.
+    ConveyorArms* FillArm() {
+        auto* arm = belt->object->GetInChildren<ConveyorArms>();
+        arm->SetConveyorPointsCount(4);
+        root->SpawnConveyorFollowers(arm, 4, "Right", arm->followerStartValue);
+        root->SpawnArmsBalls(arm, level.rightTypeCreators, "Right");
+        arm->armsChecker->SetReady();
+        return arm;
+    }
+
     void Pass(float seconds) {
         for (float time = 0; time < seconds; time += 0.02f) Frame(0.02f);
     }
@@ -264,11 +274,7 @@ TEST_CASE("a free point takes the first ball of a side arm, and the queue steps 
     BeltGame game;
     game.level.rightTypeCreators = {{Red, 2}, {Blue, 2, true}};
     game.Play("Conveyors/OvalRightArm", {{Green, 80}}, 80);
-    auto* arm = game.belt->object->GetInChildren<ConveyorArms>();
-    arm->SetConveyorPointsCount(4);
-    game.root->SpawnConveyorFollowers(arm, 4, "Right", arm->followerStartValue);
-    game.root->SpawnArmsBalls(arm, game.level.rightTypeCreators, "Right");
-    arm->armsChecker->SetReady();
+    ConveyorArms* arm = game.FillArm();
     game.Pass(14);
     CHECK(arm->conveyorPoints.size() == 4);     // a full belt passes by
 
@@ -292,11 +298,7 @@ TEST_CASE("a side arm closes the gaps that a booster left, and keeps the order o
     BeltGame game;
     game.level.rightTypeCreators = {{Red, 1}, {Green, 1}, {Blue, 1}, {Red, 1}};
     game.Play("Conveyors/OvalRightArm", {{Green, 80}}, 80);
-    auto* arm = game.belt->object->GetInChildren<ConveyorArms>();
-    arm->SetConveyorPointsCount(4);
-    game.root->SpawnConveyorFollowers(arm, 4, "Right", arm->followerStartValue);
-    game.root->SpawnArmsBalls(arm, game.level.rightTypeCreators, "Right");
-    arm->armsChecker->SetReady();
+    ConveyorArms* arm = game.FillArm();
     game.Pass(0.1f);
     for (size_t i : {0, 2}) Conveyor::BallAt(arm->conveyorPoints[i])->object->DestroyNow();
     arm->ShiftBallsForward();

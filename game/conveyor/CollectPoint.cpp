@@ -25,8 +25,8 @@
 TYPE_TABLE(CollectPoint, Component);
 
 static constexpr float FlightSeconds = 0.4f, FlightHeight = 1.5f, PulseSeconds = 0.1f, PulseScale = 1.05f;
-static constexpr float RimHeight = 0.69f,
-                       DropsAt = 0.9f;      // a ball looks as if it came in over the rim, whichever way it takes
+// A ball looks as if it came in over the rim, whichever way it takes.
+static constexpr float RimHeight = 0.69f, DropsAt = 0.9f;
 static constexpr size_t HiddenBelow = 50;       // two full layers of balls cover all that lie deeper in a bucket
 
 void CollectPoint::OnStart() {

@@ -26,10 +26,7 @@ static PerRun<StepWindow> stepWindow;
 
 bool& ConveyorArmsChecker::isMovingFollowers() { return stepWindow->isOpen; }
 
-void ConveyorArmsChecker::OnStart() {
-    BusSystem::OnMainConveyorReady->Remove(this, &ConveyorArmsChecker::SetReady);
-    BusSystem::OnMainConveyorReady->Add(this, &ConveyorArmsChecker::SetReady);
-}
+void ConveyorArmsChecker::OnStart() { BusSystem::OnMainConveyorReady->Add(this, &ConveyorArmsChecker::SetReady); }
 
 void ConveyorArmsChecker::OnDisable() {
     BeltGate::OnDisable();
@@ -99,8 +96,8 @@ void ConveyorArmsChecker::MoveBalls(Object* head, Object* mainPoint) {
         Object* moved = head->Child(k)->Child(0);
         moved->SetParent(mainPoint->Child(k));
         if (std::abs(moved->LocalRotation().w) < 0.7f)
-            moved->SetLocalRotation(
-                moved->LocalRotation() * Euler(0, 180, 0));  // a row looks the same turned half round
+            // The row looks the same, turned half round.
+            moved->SetLocalRotation(moved->LocalRotation() * Euler(0, 180, 0));
         if (auto* ball = moved->Get<Ball>()) {
             if (LevelBase::instance) ball->AddConveyor(LevelBase::instance->conveyor);
             BusSystem::CallOnBallsMoveToMain();

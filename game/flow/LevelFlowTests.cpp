@@ -159,8 +159,8 @@ TEST_CASE("a row of up to five shares its length, and fewer are larger") {
         CHECK(row->Child(0)->LocalScale().x == doctest::Approx(scale));
         CHECK(row->Child(0)->Get<RectTransform>()->Size().x ==
               doctest::Approx(float(1050 - 10 * placed) / float(placed)));
-        CHECK(row->Child(placed - 1)->LocalPosition().x + row->Child(0)->LocalPosition().x ==
-              doctest::Approx(0));        // around the middle
+        // Around the middle.
+        CHECK(row->Child(placed - 1)->LocalPosition().x + row->Child(0)->LocalPosition().x == doctest::Approx(0));
     }
 }
 

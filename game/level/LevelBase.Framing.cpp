@@ -39,8 +39,8 @@ void LevelBase::ApplyCameraSettings() {
     framedDisplay = Display::Size();
     if (!levelCamera->isOrthographic) return;
     const float aspect = framedDisplay.x / framedDisplay.y;
-    levelCamera->orthographicSize =
-        level->orthographicSize * std::max(1.0f, UsualAspect / aspect);  // taller displays show as much across
+    // Taller displays show as much across.
+    levelCamera->orthographicSize = level->orthographicSize * std::max(1.0f, UsualAspect / aspect);
     FitBoard(aspect, level->orthographicSize);
 }
 

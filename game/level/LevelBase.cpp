@@ -75,7 +75,6 @@ Routine LevelBase::StartLevel() {
         InitializeManager::instance ? InitializeManager::instance->remoteInGameSetting : RemoteInGameSetting();
     conveyorSpeed = speeds.conveyorSpeed;
     followerSpeed = speeds.followerSpeed;
-    BusSystem::OnEmptyAreaClicked->Remove(this, &LevelBase::OnEmptyAreaClicked);
     BusSystem::OnEmptyAreaClicked->Add(this, &LevelBase::OnEmptyAreaClicked);
     conveyors = FindEnabled<Conveyor>();
     conveyorArms = FindEnabled<ConveyorArms>();

@@ -53,7 +53,6 @@ void LevelManager::OnWake() {
     levelConfig = hub->LoadedConfig();
     if (BoosterManager::instance) BoosterManager::instance->GetFeatureValuesFromInitializer();
     if (!fader) return;
-    BusSystem::OnMainConveyorReady->Remove(this, &LevelManager::DoFader);
     BusSystem::OnMainConveyorReady->Add(this, &LevelManager::DoFader);
     fader->object->SetActive(true);
     fader->alpha = 1;
@@ -181,8 +180,8 @@ void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelDat
                              ? nullptr
                              : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
     if (!prefab)
-        prefab =
-            LoadAsset<Template>(folder + PlainConveyorFor(levelData));  // without a belt the level would never begin
+        // Without a belt the level would never begin.
+        prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));
     if (!prefab) return;
     Object* belt = prefab->Create(levelBase->object);
     belt->name = "Conveyor";

@@ -129,8 +129,8 @@ MeshBuilder BeltSurface(const Contour& path) {
     const std::vector<Vector2> outwards = Outwards(path);
     float length = 0;
     for (size_t k = 0; k < path.size(); ++k) length += glm::distance(path[k], path[(k + 1) % path.size()]);
-    const float rib = BeltRibDistance,
-                stretch = std::max(1.0f, std::round(length / rib)) * rib / length;  // no seam where the ends meet
+    // No seam where the ends meet.
+    const float rib = BeltRibDistance, stretch = std::max(1.0f, std::round(length / rib)) * rib / length;
 
     MeshBuilder mesh;
     float along = rib;

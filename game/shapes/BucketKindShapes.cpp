@@ -78,12 +78,12 @@ static NamedMesh toggle("toggle", [](MeshBuilder& mesh) {
     mesh.Add(ToggleCover({0}));
     mesh.BlendTo(ToggleCover({1}));
 });
-static NamedMesh slider(
-    "toggle slider", [](MeshBuilder& mesh) {        // on the cover: .35 .105 0 closed, -.35 .135 -.04 open
-        mesh.Add(Box(.15f, .085f, .19f, .05f, .03f));
-        mesh.Add(Tube(ArcXZ(0, .21f, .085f, 0, 2 * Pi * .95f, 16, .05f), .032f, {.closed = true, .sides = 8}));
-        mesh.materials[0] = gold;
-    });
+// On the cover: .35 .105 0 closed, -.35 .135 -.04 open.
+static NamedMesh slider("toggle slider", [](MeshBuilder& mesh) {
+    mesh.Add(Box(.15f, .085f, .19f, .05f, .03f));
+    mesh.Add(Tube(ArcXZ(0, .21f, .085f, 0, 2 * Pi * .95f, 16, .05f), .032f, {.closed = true, .sides = 8}));
+    mesh.materials[0] = gold;
+});
 
 // ---- colour switch: turns about its middle, y .52, on an open tub .61
 static NamedMesh colorSwitch("color switch", [](MeshBuilder& mesh) {

@@ -98,8 +98,8 @@ static MeshBuilder Padlock() {
     lock.Add(Box(.05f, .02f, .13f, .02f, .005f).Wear(Material(ink, -1, 0)), 0, .185f, .13f);
     return lock;
 }
-static NamedMesh lock(
-    "lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .50f, 0, 0, 1.22f)); });       // at 0 .5 -.02
+// At 0 .5 -.02.
+static NamedMesh lock("lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .50f, 0, 0, 1.22f)); });
 static NamedMesh key("key", [](MeshBuilder& mesh) {                                             // at -.02 .585 0
     MeshBuilder flat;
     flat.Add(Tube(ArcXZ(0, -.20f, .125f, 0, 2 * Pi * 19 / 20, 19, .06f), .05f, {.closed = true}));
@@ -398,8 +398,8 @@ static Contour Arch(float halfWidth, float height) {
 }
 static NamedMesh tunnel("tunnel", [](MeshBuilder& mesh) {
     mesh.Add(Plate(Arch(.47f, .62f), .96f, .05f).Wear(Material(0xe9effb, 0x9aabd6, .4f)), At(0, 0, -.50f, Pi / 2));
-    mesh.Add(Plate(Arch(.47f, .62f), .02f, .02f).Wear(Material(0xe9effb, 0x9aabd6, .4f)),
-        At(0, 0, -.49f, Pi / 2, Pi));  // closed at the back
+    // Closed at the back.
+    mesh.Add(Plate(Arch(.47f, .62f), .02f, .02f).Wear(Material(0xe9effb, 0x9aabd6, .4f)), At(0, 0, -.49f, Pi / 2, Pi));
     mesh.Add(Plate(Arch(.535f, .69f), .20f, .05f), At(0, 0, .32f, Pi / 2));
     MeshBuilder hole = Plate(Arch(.37f, .52f), .02f, .004f, Tone(0));
     for (MeshBuilder::Vertex& vertex : hole.vertices) vertex.open = .34f;

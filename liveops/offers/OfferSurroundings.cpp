@@ -12,7 +12,6 @@
 
 namespace Offers {
 const OfferPopupConfig* Config() { return MainMenuPopupCollision::GetOfferCfg(); }
-int PlayerLevel() { return GameManager::instance ? GameManager::instance->level : 0; }
 bool IsMainMenu() { return Scenes::ActiveName() == "MainMenu"; }
 bool IsPurchaseOpen() {
     return OfferIapContext::HasPendingOfferAttempt() || OfferIapContext::HasUnclaimedPendingOffer();

@@ -51,8 +51,8 @@ void ExpectTrueEnd(TestGame& game) {
     const auto& records = manager.selectedLevel->buckets;
     const bool hasBombs =
         std::any_of(records.begin(), records.end(), [](const BucketData& bucket) { return bucket.isBomb; });
-    const bool isLost =
-        manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);  // it is looked at once more
+    // It is looked at once more.
+    const bool isLost = manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);
     if (isLost && !hasBombs && IsPlayable())
         throw BoardBreach("the level is lost, but a bucket can go:" + DescribeLeft());
     if (manager.IsGameEnded() || !game.RunUntil([] { return !AreMoversAtWork(); }, 5)) return;
@@ -81,8 +81,8 @@ bool IsPlayable() {
         return board && std::any_of(board->buckets.begin(), board->buckets.end(),
                             [test](const Bucket* bucket) { return bucket && test(*bucket); });
     };
-    const bool isExploding =
-        any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });  // taps are ignored
+    // Taps are ignored.
+    const bool isExploding = any([](const Bucket& bucket) { return bucket.bomb.isBomb && bucket.bomb.bombCount <= 0; });
     return !isExploding && any([](const Bucket& bucket) {
         return !bucket.area && bucket.grid && bucket.object->IsActive() && bucket.CanMoveToArea();
     });

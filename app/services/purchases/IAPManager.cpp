@@ -206,8 +206,8 @@ void IAPManager::ValidateCoinPackProductType(const Purchase& purchase) {
 // ---- for testers
 
 bool IAPManager::TryGetQaCoinReward(const std::string& productId, int& coinAmount) const {
-    const bool isKnown =
-        FindRowOrOldRow(productId) || Registry::IsLoaded();  // looking must not load the built-in table
+    // Looking must not load the built-in table.
+    const bool isKnown = FindRowOrOldRow(productId) || Registry::IsLoaded();
     const std::optional<ProductReward> reward = isKnown ? GetProductReward(productId) : std::nullopt;
     coinAmount = reward ? reward->coinAmount : 0;
     return reward.has_value();

@@ -60,7 +60,7 @@ void ShopPanelBase::OnStart() {
 void ShopPanelBase::InitializeDictionaries() {
     for (const ProductItemUI* card : object->GetAllInChildren<ProductItemUI>(true)) {
         const std::string& id = card->productID;
-        const Object* buy = card->object->Find("Buy");
+        const Ref buy = card->object->Find("Buy");
         priceDisplays[id] = buy->Get<IAPPriceDisplay>();
         priceDisplays[id]->productId = id;
         priceDisplays[id]->UpdatePriceDisplay();

@@ -210,8 +210,9 @@ void SendBoxVisual::HideButtonAndBox(Callback<void()> onLidGone) {
     const MeshRenderer* mesh = lid->Get<MeshRenderer>();
     const Vector3 scale = lid->LocalScale(), place = lid->LocalPosition();
     const float foot = mesh ? mesh->LocalBounds().min.y * scale.y : 0;
+    // Flat, on its foot.
     Tweens::Value(1, 0, boxShrinkDuration,
-        [=](float part) {    // flat, on its foot
+        [=](float part) {
             lid->SetLocalScale({scale.x, scale.y * part, scale.z});
             lid->SetLocalPosition(place + Vector3(0, foot * (1 - part), 0));
         })

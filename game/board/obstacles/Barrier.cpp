@@ -30,8 +30,8 @@ void Barrier::SetBlocked(bool isRaised) {
     _currentState = isRaised;
     UpdateVisual();
     if (blockCollider)
-        blockCollider->SetEnabled(
-            isRaised && !(currentGrid && currentGrid->bucket()));      // taps reach a bucket that it stands on
+        // Taps reach a bucket that it stands on.
+        blockCollider->SetEnabled(isRaised && !(currentGrid && currentGrid->bucket()));
     if (currentGrid) currentGrid->isBarrier = isRaised;
 }
 

@@ -36,8 +36,8 @@ void LevelManager::SpawnCarriers(LevelBase* levelBase, const LevelData& levelDat
         const auto& belts = levelBase->carriers;
         if (std::any_of(belts.begin(), belts.end(),
                 [&](const Carrier* other) { return other->row == data.row && other->column == data.column; })) {
-            LogWarning("Two carriers on cell {0} {1}: the second one is left out", data.row,
-                data.column);      // they would pull at one bucket
+            // They would pull at one bucket.
+            LogWarning("Two carriers on cell {0} {1}: the second one is left out", data.row, data.column);
             continue;
         }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Carrier_{0}_{1}", data.row, data.column));

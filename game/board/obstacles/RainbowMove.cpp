@@ -70,10 +70,7 @@ void RainbowMove::Initialize(Grid* startGrid) {
     for (const Object* ring : circles) _circleStartLocalYs.push_back(ring ? ring->LocalPosition().y : 0);
 }
 
-void RainbowMove::OnEnable() {
-    BusSystem::OnBucketStartedMoving->Remove(this, &RainbowMove::OnBucketStartedMoving);
-    BusSystem::OnBucketStartedMoving->Add(this, &RainbowMove::OnBucketStartedMoving);
-}
+void RainbowMove::OnEnable() { BusSystem::OnBucketStartedMoving->Add(this, &RainbowMove::OnBucketStartedMoving); }
 void RainbowMove::OnDisable() { BusSystem::OnBucketStartedMoving->Remove(this, &RainbowMove::OnBucketStartedMoving); }
 
 // ---- its cell

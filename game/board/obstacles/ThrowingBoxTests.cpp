@@ -35,13 +35,15 @@ TEST_CASE("a chest throws a bucket onto each watched cell that is free, keeps th
     CHECK(game.Errors() == "");
 }
 
-TEST_CASE("a chest stays shut while its only free cell is closed, and throws as soon as that opens") {
-    TestGame game;
-    StartLevel(game, R"(
+static constexpr const char* chestBehindGreen = R"(
         R G B
         Y . O
         belt Oval R20 G20 B20 Y20
-        boxAreas { "row": 1, "column": 1, "nestedBallTypes": [9], "checkArea": 2 })");
+        boxAreas { "row": 1, "column": 1, "nestedBallTypes": [9], "checkArea": 2 })";
+
+TEST_CASE("a chest stays shut while its only free cell is closed, and throws as soon as that opens") {
+    TestGame game;
+    StartLevel(game, chestBehindGreen);
     CellAt(0, 1)->isLightBlocked = true;
     game.Do("tap 0 1");
     for (int frame = 0; frame < 120; frame++) {
@@ -54,11 +56,7 @@ TEST_CASE("a chest stays shut while its only free cell is closed, and throws as 
 
 TEST_CASE("a bucket stays in its chest when the cell closes before the throw") {
     TestGame game;
-    StartLevel(game, R"(
-        R G B
-        Y . O
-        belt Oval R20 G20 B20 Y20
-        boxAreas { "row": 1, "column": 1, "nestedBallTypes": [9], "checkArea": 2 })");
+    StartLevel(game, chestBehindGreen);
     game.Do("tap 0 1");
     REQUIRE(Chest()->IsTriggered());
     CellAt(0, 1)->canAcceptBucket = false;

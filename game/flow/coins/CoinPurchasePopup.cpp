@@ -32,8 +32,8 @@ void CoinPackCard::Buy(Callback<void(bool)> completion) {
     if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(start, target);
     purchase.Start(this, ProductId(), [completion](bool isSuccess) {
         if (!isSuccess && CoinAnimationUI::Instance)
-            CoinAnimationUI::Instance->SetStarterAndTargeter(
-                nullptr, nullptr);  // or the next coins would fly from here
+            // Or the next coins would fly from here.
+            CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
         completion(isSuccess);
     });
 }

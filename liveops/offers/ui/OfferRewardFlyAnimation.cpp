@@ -242,8 +242,8 @@ void Flight::EndCounters(bool isGrantDeferred) {
     KillCountingSteps();
     if (coins.steps > 0) {
         ShowCounter(coins, coins.from + coins.amount);
-        BusSystem::OnCoinSimulate(
-            int(std::min<int64_t>(coins.from + coins.amount, INT_MAX)));  // or the grant would count again
+        // Or the grant would count again.
+        BusSystem::OnCoinSimulate(int(std::min<int64_t>(coins.from + coins.amount, INT_MAX)));
     }
     if (lifeSeconds.steps > 0 && isGrantDeferred) ShowCounter(lifeSeconds, lifeSeconds.from + lifeSeconds.amount);
     else if (lifeSeconds.steps > 0 && lifeOrTimerValueText && LifeSystem::Instance)

@@ -17,7 +17,8 @@ TYPE_TABLE(GlimraPass::UIPositionFollowPairs, Component, OPTIONAL_FIELD(sources)
 namespace GlimraPass {
 
 void PassButtonPressAnimation::OnPointerDown(const PointerEvent&) {
-    if (!Get<Button>() || Get<Button>()->interactable) Press(true);
+    const auto* button = Get<Button>();
+    if (!button || button->interactable) Press(true);
 }
 
 void PassButtonPressAnimation::Press(bool isDown) {
