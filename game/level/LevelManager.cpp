@@ -51,7 +51,10 @@ void LevelManager::OnWake() {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub) return Scenes::Load("Initializer");           // the scene was opened directly
     levelConfig = hub->LoadedConfig();
-    if (BoosterManager::instance) BoosterManager::instance->GetFeatureValuesFromInitializer();
+    if (BoosterManager* boosters = BoosterManager::instance) {
+        boosters->GetFeatureValuesFromInitializer();
+        boosters->ResetExtraSlotUsageForNewLevel();         // before the bar looks whether one can be had
+    }
     if (!fader) return;
     BusSystem::OnMainConveyorReady->Add(this, &LevelManager::DoFader);
     fader->object->SetActive(true);
@@ -129,7 +132,6 @@ void LevelManager::ConstructLevel() {
             coreStreak->CheckRockets(levelBase);
     }
     RefreshCameraLater();
-    if (BoosterManager::instance) BoosterManager::instance->ResetExtraSlotUsageForNewLevel();
     if (UIManager::instance && UIManager::instance->endPanel) UIManager::instance->endPanel->ResetForNewLevel();
     startEvent.Raise();
     if (!game->IsQaReplayActive()) AnalyticsOnStart();

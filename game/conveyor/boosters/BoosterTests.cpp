@@ -64,6 +64,10 @@ TEST_CASE("a slot booster saves a level that is about to be lost, and costs one 
     CHECK(game.Is("slots 5"));
     CHECK(Count(ExtraSlot) == 2);
     game.Do("solve within 120");
+    StartLevel(game, Jammed);
+    game.Wait(0.5f);
+    game.Press(ExtraSlot);
+    CHECK(game.Is("slots 5"));                  // once in each level
 }
 
 TEST_CASE("a slot for one bucket goes with it, and can be had again") {
@@ -111,6 +115,10 @@ TEST_CASE("the button in the row takes a booster first, then coins at a rising p
     game.Wait(1.6f);
     CHECK(game.Is("slots 6"));
     CHECK_FALSE(FindObject("WaitArea_Add(Clone)"));
+    StartLevel(game, Jammed);                   // the next level begins with the first price
+    game.Wait(1.6f);
+    game.Do(press);
+    CHECK(game.Is("coins 1800"));
 }
 
 TEST_CASE("the button in the row takes no booster of another kind") {
