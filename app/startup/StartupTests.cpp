@@ -1,3 +1,4 @@
+#include "app/services/purchases/IAPManager.h"
 #include "app/startup/InitializeManager.h"
 #include "app/startup/MavrinOnlyLogHandler.h"
 #include "app/startup/StartupDiagnostics.h"
@@ -108,7 +109,7 @@ static const char* onlineRecords = R"({
     "RemoteBoosterConfig": { "activeBoosters": ["addslot", "picker", "shuffle"], "unlockLevels": [2, 3, 4] },
     "RemoteFeatureBooster220": { "featureLevels": [40, 9, 25] },
     "RemoteMavrinServerTime": { "serverTimeUnix": 2000000000 },
-    "RemoteShop": { "enableNewShop": true },
+    "RemoteShop": { "enableNewShop": true, "jsonShop": { "productRewards": [{ "productId": "coin1_zubrik", "coinAmount": 7 }] } },
     "RemoteEnableQuest": { "QuestID": 1 },
     "RemoteOfferPopupConfig": { "jsonOfferPopupConfig": "[\"[{\\\"offersEnabled\\\":true,\\\"minPlayerLevel\\\":5}]\"]" },
     "RemoteOfferIapRewards": [{ "jsonOfferRewards": { "offers": [{ "productId": " kit ", "coinAmount": 9 }] } }],
@@ -120,6 +121,7 @@ TEST_CASE("what the service sent applies, and is there offline next time") {
     REQUIRE(game.ReachesMenu());
     CHECK(game.Hub().baseEconomy.defaultCoin == 111);
     CHECK(game.Hub().levelRewards.rewardEasy == 7);
+    CHECK(IAPManager::Instance->GetProductByID("coin1_zubrik")->coinAmount == 7);
     CHECK(game.Hub().passConfig->unlockLevel == 3);
     CHECK(game.Hub().passRewardTable->GetTier(1)->premiumRewards[0].amount == 77);
     CHECK(game.Hub().glimraRace->totalLevels == 2);

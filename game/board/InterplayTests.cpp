@@ -158,6 +158,13 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
                candyBoxes { "row": 1, "column": 2, "direction": "Left", "candyNumber": 2 }
                right R20 G20)",
             "tap 0 1; wait 1; expect cell 0 1 blue; tap 0 2; wait 8; expect cell 1 2 empty; expect free 0 1; expect not lost"},
+        {"a bucket that a carrier took from beside a compass is free",
+            R"(R B G
+               Y . O
+               belt Oval R20 B20 G20 Y20 O20
+               carriers { "row": 0, "column": 1, "direction": "Left" }
+               compasses { "row": 1, "column": 1, "direction": "Forward" })",
+            "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
         {"a cage closes its empty cell also when a glove was open as it arrived",
             R"(R . B G O
                Y . . . .

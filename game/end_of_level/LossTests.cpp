@@ -380,6 +380,11 @@ TEST_CASE("who has lost the last life gets more by a video, for coins or with th
             game.PressTwice("GiveUp");
             if (!hasChain) game.Run({"wait 1", "press TryAgain", "wait 0.5"});
             game.Do("expect lives 0");
+            if (way.lives == std::string("1")) {
+                StandIns::Ads().nextAnswer = StandInAds::Answer::Closed;
+                game.PressTwice(way.button);
+                game.Run({"wait 4", "expect lives 0"});
+            }
             game.PressTwice(way.button);
             game.Run({"until visible TryAgain within 10", "wait 1", std::string("expect lives ") + way.lives,
                 std::string("expect coins ") + way.coins});

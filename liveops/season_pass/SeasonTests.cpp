@@ -159,6 +159,8 @@ TEST_CASE("pass: a tier is paid once for each season and track, and a grant that
         game.ComeBack();
         CHECK(game.Coins() == before + 150);
     }
+    CHECK(Delivery::TryGrant(0, 4, false, {{PassRewardType::FillABox, 3}}));
+    CHECK(game.Is("booster FillABucket 5"));
     CHECK_FALSE(Delivery::TryGrant(-1, 2, false, fifty));
     CHECK_FALSE(Delivery::TryGrantLive(0, 3, false, fifty, [] { throw IOException("broke off"); }));
     CHECK_FALSE(Delivery::TryGrant(0, 3, false, fifty));
@@ -176,6 +178,7 @@ TEST_CASE("pass: boosters are paid also where the bar has fewer places than rewa
 TEST_CASE("pass: the claim popup waits for the next launch or a quarter of a minute") {
     PassGame game;
     game.Tokens().AddTokens(10);
+    REQUIRE(game.Premium().TrySetPurchased("test"));
     game.ComeBackOnDay(15);
     CHECK_FALSE(Ledger::CanShowEndSeasonClaimPopupNow());
     SUBCASE("time") { game.Wait(15.5f); }
@@ -186,7 +189,7 @@ TEST_CASE("pass: the claim popup waits for the next launch or a quarter of a min
     REQUIRE(owed);
     CHECK(season == 0);
     CHECK(owed->tiersFree.size() == 2);
-    CHECK(owed->tiers.empty());
+    CHECK(owed->tiers.size() == 2);             // premium
 }
 
 TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one does") {

@@ -173,9 +173,10 @@ TEST_CASE("tournament: milestones add up in the order of their table, and each i
     Tournament game;
     Rush().config.milestones = {{2, 10, 7}, {1, 0, 100}, {3, 50, 1000}};
     const int coins = game.Coins();
-    Rush().DEBUG_AddTokens(59);
+    Rush().DEBUG_AddTokens(10);
     CHECK(game.Sent("live_ops_milestonecompleted") == 2);
     for (int index : {1, 1, 3, 9}) Rush().ClaimMilestone(index);
+    Rush().DEBUG_AddTokens(49);                 // one is lacking for the third
     Rush().AutoClaimUnclaimedMilestones();
     CHECK(game.Coins() == coins + 107);
     CHECK(Data().claimedMilestones == std::vector{1, 2});

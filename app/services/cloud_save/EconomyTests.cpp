@@ -46,7 +46,7 @@ TEST_CASE("a new phone has the same coins, boosters, entitlements and settings")
     BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 3);
     LifeSystem::Instance->AddEndlessMinute(60);
     LocalizationManager::Instance->SetLanguage("de");
-    DataManager::instance->SetSound(false);
+    DataManager::instance->SetSound(true);
     DataManager::instance->SetMusic(false);
     DataManager::instance->SetVibration(false);
     CHECK(LocalEconomy::TryLoadAnyVerifiedLocalBackup());       // each of these has told of its change
@@ -61,7 +61,8 @@ TEST_CASE("a new phone has the same coins, boosters, entitlements and settings")
     CHECK(Slots() == 5);
     CHECK(LifeSystem::Instance->IsEndlessLives());
     CHECK(Texts::Selected() == "de");
-    CHECK(Preferences::GetInt("soundSFX", 1) + Preferences::GetInt("music", 1) + DataManager::instance->vibration == 0);
+    CHECK(Preferences::GetInt("soundSFX") == 1);
+    CHECK(Preferences::GetInt("music", 1) + DataManager::instance->vibration == 0);
     game.Earn(-1000);
     REQUIRE(game.IsSaved());
 

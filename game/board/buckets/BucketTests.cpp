@@ -129,6 +129,7 @@ TEST_CASE("whoever holds a bucket must let it go before it can be tapped") {
     bucket.BlockByFeature(&hard);
     CHECK_FALSE(bucket.canMovedByBooster());
     bucket.ReleaseByFeature(&hard);
+    bucket.SetAroundBuckets();
     game.Do("tap 0 0");
     CHECK(game.Is("cell 0 0 red"));
     bucket.ReleaseByFeature(&soft);

@@ -103,6 +103,7 @@ TEST_CASE("keys that fly at the same time open a lock each") {
         bucket 0 0 { "isKey": true, "keyColor": "Red" }
         bucket 0 1 { "isKey": true, "keyColor": "Red" }
         bucket 0 2 { "isKey": true, "keyColor": "Pink" }
+        bucket 0 3 { "isLock": true, "lockColor": "Green" }
         bucket 1 0 { "isLock": true, "lockColor": "Red" }
         bucket 1 1 { "isLock": true, "lockColor": "Red" })");
     Bucket &first = BucketAt(1, 0), &second = BucketAt(1, 1), &keeps = BucketAt(0, 2);
@@ -301,7 +302,7 @@ TEST_CASE("a painted slot takes only its colour, until enough buckets have gone 
         belt Oval R40 B20 Y20
         bucket 0 0 { "isPaint": true, "paintCount": 2 })");
     game.Do("tap 0 0");
-    CHECK(game.RunUntil("slot 0 empty", 20));
+    CHECK(game.RunUntil("buckets 3", 20));     // one bucket has gone, one more is to go
     game.Do("tap 0 2");
     CHECK(game.Is("slot 0 empty"));
     CHECK(game.Is("slot 1 blue"));

@@ -18,7 +18,8 @@ TEST_CASE("a hand that leaves frees what lies under its lid and sends its target
         bucket 0 0 { "isSendBox": true, "sendBoxId": 3, "sendBoxDirection": "Right" }
         bucket 1 1 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
         bucket 1 3 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
-        bucket 1 4 { "isToggle": true, "switchState": true })");
+        bucket 1 4 { "isToggle": true, "switchState": true }
+        bucketConnections { "fromRow": 1, "fromColumn": 1, "toRow": 1, "toColumn": 2 })");
     Bucket &target = BucketAt(1, 1), &toggle = BucketAt(1, 4);
     CHECK(game.Is("not free 0 1"));
     CHECK(game.Is("not free 0 2"));
@@ -36,6 +37,8 @@ TEST_CASE("a hand that leaves frees what lies under its lid and sends its target
     CHECK(game.Is("free 0 2"));
     CHECK(game.RunUntil("slot 1 pink", 1));
     CHECK(game.Is("slot 0 red"));
+    for (const char* tap : {"tap 0 2", "tap 1 2"}) game.Do(tap);
+    CHECK(game.Is("cell 1 2 empty"));           // no rope holds it to the one that was sent
     CHECK(FindAll<SendBoxVisual>().size() == 1);
     CHECK(game.Errors() == "");
 }

@@ -27,6 +27,7 @@ TEST_CASE("a ring holds its bucket until the last neighbour that it is tied to h
     CHECK(game.Is("not free 0 2"));
     CHECK(game.Is("free 0 0"));  // neighbours go as they like
     game.Do("tap 0 0");
+    CHECK(Board().chainBoxRings.size() == 2);  // each has a link left
     CHECK(game.Is("not free 1 1"));
     CHECK(HasHook(0, 1));  // one for both rings
     game.Do("tap 0 1");

@@ -27,6 +27,7 @@ TEST_CASE("a curtain counts cleared buckets and opens at nought") {
     CHECK(game.Is("not free 1 0"));             // its way is open, but the curtain hangs
     CHECK(game.RunUntil([&] { return first.count == 1; }, 20));
     CHECK(first.countText->text == "1");
+    CHECK_FALSE(first.isOpening);
     CHECK(game.RunUntil([&] { return first.count == 0; }, 20));
     CHECK(second.count == 1);
     CHECK(game.Is("not free 1 0"));             // it rolls up first

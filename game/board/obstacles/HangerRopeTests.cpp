@@ -57,3 +57,18 @@ TEST_CASE("a chain forgets a bucket that was pulled out, and still opens") {
     CHECK(game.RunUntil("won", 60));
     CHECK(game.Errors() == "");
 }
+
+TEST_CASE("balls that land in a crate on a slot count once it has broken") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval R20 G20 B20
+        bucket 0 1 { "isCrate": true, "crateCount": 3 }
+        bucketConnections { "fromRow": 0, "fromColumn": 0, "toRow": 0, "toColumn": 1 })");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("slot 0 empty", 30));
+    game.Wait(10);
+    CHECK(game.Is("slot 1 green"));
+    game.Do("tap 0 2");                         // the last knock
+    CHECK(game.RunUntil("won", 30));
+}

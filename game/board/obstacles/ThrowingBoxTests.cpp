@@ -98,16 +98,12 @@ TEST_CASE("a boxing box answers only a bucket right beside it, and throws onto t
 TEST_CASE("a boxing box with nobody beside it goes on by itself") {
     TestGame game;
     StartLevel(game, R"(
-        R
-        .
+        R .
+        . .
         belt Oval R20 G20 B20 Y20
-        boxingBoxes { "row": 1, "column": 0, "nestedBallTypes": [2, 3, 4] })");
+        boxingBoxes { "row": 1, "column": 1, "nestedBallTypes": [2, 3, 4] })");
     game.Do("tap 0 0");
-    for (const char* next : {"cell 0 0 blue", "cell 0 0 green", "cell 0 0 yellow"}) {
-        REQUIRE(game.RunUntil(next, 4));
-        game.Do("tap 0 0");
-    }
-    CHECK(game.RunUntil("won", 30));
+    game.Do("solve within 60");
 }
 
 TEST_CASE("an empty box shows what is hidden beside it") {

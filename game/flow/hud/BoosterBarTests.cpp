@@ -1,3 +1,4 @@
+#include "app/services/ads/AdsManager.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
 #include "engine/scene/Assets.h"
@@ -39,6 +40,7 @@ TEST_CASE("a booster that has run out is sold in a popup, once for a double pres
     StartLevel(game, Board);
     game.Wait(0.6f);
     GameManager::instance->AddMoney(4000, true);
+    InitializeManager::instance->baseEconomy.addFillABackPriceInGame = 1;
     PressBooster(game, MoveBlockedBucket);
     game.Do("tap 0 0");
     CHECK(game.Is("slot 0 empty"));
@@ -53,6 +55,7 @@ TEST_CASE("a booster that has run out is sold in a popup, once for a double pres
     game.Do("press Fill/Plus");                 // also while no bucket waits for a fill
     game.Do("press Video/Free");
     CHECK(game.RunUntil("booster FillABucket 1", 60));
+    CHECK(AdsManager::Instance->shownBoosterRVCount == 1);
     game.Wait(2);
     game.Do("press AddSlot/Disc");
     game.Do("press Pack/Buy");

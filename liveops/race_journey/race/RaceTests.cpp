@@ -202,7 +202,10 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
         game.Skip(Day, false);
         RaceOnMondaysOnly();
     }
-    SUBCASE("never asked for in time") { game.Skip(Day + 1); }
+    SUBCASE("never asked for in time") {
+        game.Skip(Day + 1);
+        CHECK(game.Coins() == coins + share);
+    }
     SUBCASE("never asked for by the last race day") {
         game.Skip(Day, false);
         RaceOnMondaysOnly();
