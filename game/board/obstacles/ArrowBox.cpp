@@ -48,6 +48,7 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
 // Carriers and loops may take its bucket along: the arrow goes with it and still shows what it waits for.
 // A rope may even pull it into a slot: then there is nothing left to hold.
 void ArrowBox::OnLateFrame() {
+    RefreshTargetWatch();                       // a light may have opened the cell after the last move
     if (_resolved || !_hostBucket.WasSet()) return;
     if (!_hostBucket || _hostBucket->area) return Resolve();
     if (!_targetGrid || _hostBucket->object->PoseVersion() == _bucketPose) return;

@@ -31,7 +31,7 @@ TEST_CASE("an arrow box holds its bucket until the cell that it points at is lef
     CHECK(game.Errors() == "");
 }
 
-TEST_CASE("an arrow at a closed cell waits for the first move after it opens") {
+TEST_CASE("an arrow at a closed cell waits until it opens") {
     TestGame game;
     StartLevel(game, R"(
         R . G B
@@ -40,7 +40,7 @@ TEST_CASE("an arrow at a closed cell waits for the first move after it opens") {
     game.Do("tap 0 2");
     CHECK(game.Is("not free 0 0"));             // a wall never opens by itself
     LevelBase::instance->GridAt(0, 1)->isWall = false;
-    game.Do("tap 0 3");
+    game.Frame();
     CHECK(game.Is("free 0 0"));
 }
 
@@ -101,4 +101,18 @@ TEST_CASE("a loop that carries a bucket to where its arrow points frees it") {
     game.Wait(1);
     CHECK(game.Is("cell 0 1 red"));
     CHECK(game.Is("free 0 1"));
+}
+
+TEST_CASE("an arrow sees a cell that a light opens after the last move") {
+    TestGame game;
+    StartLevel(game, R"(
+        . R
+        B .
+        belt Oval R20 B20
+        arrowBoxes { "row": 1, "column": 0, "direction": "Up" }
+        lights { "row": 0, "column": 0, "watchMask": 4 })");
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("free 1 0", 5));
+    game.Do("tap 1 0");
+    CHECK(game.RunUntil("won", 60));
 }

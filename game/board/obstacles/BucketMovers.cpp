@@ -113,6 +113,7 @@ void LookAtBoardAgain() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level) return;
     level->UpdateAllBucketsAroundCheck();
+    LightBlocker::NotifyBlockingRedWatchesMayHaveChanged();
     for (size_t i = 0; i < level->buckets.size(); i++)
         if (Bucket* bucket = level->buckets[i]; bucket && bucket->availableBox.isAvailableBox)
             bucket->availableBox.CheckArea();

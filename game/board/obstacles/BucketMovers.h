@@ -25,4 +25,4 @@ bool IsUnderBox(const Bucket* bucket);          // a box crate, a colour box or 
 bool IsHeldInPlace(const Bucket* bucket);       // by any of these, or a pinned booster block: no belt moves it
 bool IsClosedToMovers(const Grid* cell);  // a wall, an elevator, or anything that keeps its cell free
 bool AreMoversAtWork();  // the board is about to change without the player
-void LookAtBoardAgain();  // who may be tapped now; buckets with wings may be off at once
+void LookAtBoardAgain();  // who may be tapped now, and what lights see; buckets with wings may be off at once

@@ -115,3 +115,15 @@ TEST_CASE("a light that goes leaves its cell closed if a block has risen there")
     CHECK((cell->isBarrier && !cell->canAcceptBucket));
     CHECK(game.Errors() == "");
 }
+
+TEST_CASE("a light sees a cell that opens after the last move") {
+    TestGame game;
+    StartLevel(game, R"(
+        R . .
+        . B .
+        belt Oval R20 B20
+        candyBoxes { "row": 0, "column": 1, "direction": "Right", "candyNumber": 1 }
+        lights { "row": 1, "column": 1, "watchMask": 1 })");
+    game.Do("tap 0 0");                         // the bar goes a little later
+    CHECK(game.RunUntil("free 1 1", 5));
+}
