@@ -268,6 +268,7 @@ void Progress::ShowPrizePanel() {
     constexpr int mostOthers = 50, inRow = 6;
     const int others = std::max(lastParticipantRemains - 1, 0), shown = std::min(others, mostOthers);
     prizePanel->SetActive(true);
+    shareLocalText->SetKey("GlimraRace", others == 0 ? "Prize_Share_0" : others == 1 ? "Prize_Share_1" : "Prize_Share");
     shareLocalText->UpdateInteger("amount", others);
     prize = Race().SharedRewardAmount();
     prizeRewardText->SetText(Coins(prize));
