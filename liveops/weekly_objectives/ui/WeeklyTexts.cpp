@@ -48,10 +48,10 @@ std::string WeeklyText(std::string_view key, std::string_view fallback) {
 
 std::string WeeklyText(std::string_view key, std::string_view fallback, int number) {
     try {
-        return Format(WeeklyText(key, fallback), number);
+        return Format(WeeklyText(key, fallback), ThousandsApart(number));
     } catch (const FormatException& error) {
         LogError("[WeeklyObjectiveProgressItem] Localization format error for key {0}: {1}", key, error.what());
-        return Format(fallback, number);
+        return Format(fallback, ThousandsApart(number));
     }
 }
 
