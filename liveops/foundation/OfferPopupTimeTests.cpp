@@ -92,6 +92,12 @@ TEST_CASE("a web server's date sets the clock, but only over HTTPS, and is asked
     game.run.Frame(6 * 3600);
     OfferPopupTime::EnsureServerSyncStarted();
     CHECK(requests == 3);
+    game.run.Frame(0);
+    game.run.Frame(0);
+    Object::Create("Clock")->AddComponent<ServerTimeAppLifecycle>();
+    game.run.Pause(true);
+    game.run.Pause(false);                      // a phone that slept may have stood still meanwhile
+    CHECK(requests == 4);
 }
 
 TEST_CASE("testers move the clock only while they are let in") {

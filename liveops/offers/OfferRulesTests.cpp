@@ -63,7 +63,7 @@ TEST_CASE("offers: take turns, keep their distance and stop at their limits") {
     const int bronze = OfferBit(2), silver = OfferBit(3), gold = OfferBit(4);
     SUBCASE("every fifth level, three times a day") {
         CHECK(OffersAfter(17, state, config, gold) == "40000400004000000");
-        CHECK(OffersAfter(2, state, config, gold, "20260106") == "40");
+        CHECK(OffersAfter(7, state, config, gold, "20260106") == "4000040");
     }
     SUBCASE("who had to wait comes before the higher priority") {
         config.levelsBetweenPopups = 0;

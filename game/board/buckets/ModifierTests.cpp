@@ -51,8 +51,12 @@ TEST_CASE("a bomb that nobody carries away ends the level") {
 
 TEST_CASE("two buckets on a rope leave together, and not at all while one of them is locked") {
     TestGame game;
-    StartLevel(game,
-        "R G\nB Y\nbelt Oval W20\nbucketConnections { \"fromRow\": 0, \"fromColumn\": 0, \"toRow\": 1, \"toColumn\": 1 }");
+    StartLevel(game, R"(
+        R G
+        B Y
+        belt Oval W20
+        bucket 1 0 { "isBomb": true, "bombCount": 9 }
+        bucketConnections { "fromRow": 0, "fromColumn": 0, "toRow": 1, "toColumn": 1 })");
     BucketAt(1, 1).lockObj.isLock = true;
     game.Do("tap 0 0");
     game.Wait(1);
@@ -65,6 +69,7 @@ TEST_CASE("two buckets on a rope leave together, and not at all while one of the
     game.Wait(1);
     CHECK(game.Is("slot 0 red"));
     CHECK(game.Is("slot 1 yellow"));
+    CHECK(BucketAt(1, 0).bomb.bombCount == 8);  // that was one move
 }
 
 TEST_CASE("two bombs that are due together explode once; the tapped one never counts itself down") {
@@ -266,18 +271,26 @@ TEST_CASE("two halves become one bucket; a third one needs a slot of its own") {
 
 TEST_CASE("a little box waits half full for its partner") {
     TestGame game;
-    StartLevel(
-        game, "R R\nB .\nbelt Oval R20 B20\nbucket 0 0 { \"isLittle\": true }\nbucket 0 1 { \"isLittle\": true }");
+    StartLevel(game, R"(
+        R R
+        B B
+        belt Oval R20 B20
+        bucket 0 0 { "isLittle": true }
+        bucket 0 1 { "isLittle": true }
+        bucket 1 0 { "isLittle": true }
+        bucket 1 1 { "isLittle": true })");
     const Bucket& little = BucketAt(0, 0);
     game.Do("tap 0 0");
     CHECK(game.RunUntil([&] { return little.percent == 50; }, 20));
     game.Wait(5);
     CHECK(little.fakePercent == 50);
+    game.Do("tap 1 0");                         // of another colour
     game.Do("tap 0 1");
     game.Wait(0.5f);
-    CHECK(game.Is("slot 1 empty"));
+    CHECK(game.Is("slot 1 blue"));
+    CHECK(game.Is("slot 2 empty"));
     CHECK(game.RunUntil("slot 0 empty", 20));
-    game.Do("tap 1 0");
+    game.Do("tap 1 1");
     CHECK(game.RunUntil("won", 20));
 }
 
