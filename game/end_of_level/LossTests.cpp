@@ -388,7 +388,8 @@ TEST_CASE("who has lost the last life gets more by a video, for coins or with th
             game.PressTwice(way.button);
             game.Run({"until visible TryAgain within 10", "wait 1", std::string("expect lives ") + way.lives,
                 std::string("expect coins ") + way.coins});
-            if (!hasChain) CHECK(AdsManager::Instance->shownExtraLifeRVInGameRVCount == (way.lives == std::string("1")));
+            if (!hasChain)
+                CHECK(AdsManager::Instance->shownExtraLifeRVInGameRVCount == (way.lives == std::string("1")));
             game.PressTwice("TryAgain");
             game.Do("until not lost within 3");
             CHECK(game.losses == 1);

@@ -3,11 +3,15 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Run.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/GameManager.h"
@@ -19,9 +23,47 @@
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/BoardWords.h"
+#include "tests/play/BoosterWords.h"
+#include <algorithm>
 #include <doctest/doctest.h>
 
 static constexpr const char* oneTap = "R\nbelt Oval R20";
+
+// All that is in the scene: what is switched on, what its labels say, which buttons can be pressed.
+static void Describe(const Object* object, std::string& text) {
+    text += object->name + (object->IsActiveSelf() ? " on" : " off");
+    if (const auto* label = object->Get<Label>()) text += " " + label->text;
+    if (const auto* button = object->Get<Button>()) text += button->interactable ? " live\n" : " dead\n";
+    for (const Object* child : object->Children()) Describe(child, text += '\n');
+}
+
+TEST_CASE("a level begins the same, whatever was used in the one before") {
+    const char* jammed = "G Y P O\nR B R B\nbelt OvalRightArm R40 B40\nright G20 Y20 P20 O20";
+    for (const char* remote : {"built_in", "other_boosters"}) {
+        std::string texts[2];
+        for (const bool isSecond : {false, true}) {
+            TestGame game;
+            game.Do(std::string("remote ") + remote);
+            game.Do("boosters 3");
+            if (isSecond) {
+                StartLevel(game, jammed);
+                game.Wait(0.5f);
+                game.Do("tap 0 0");
+                for (BoosterTypes type : BoosterManager::Catalogue().Boosters()) {
+                    PressBooster(game, type);
+                    game.Wait(1);
+                }
+                game.Do("boosters 3");
+            }
+            StartLevel(game, jammed);
+            game.Wait(2);
+            for (const Object* root : Scenes::Active()->Roots()) Describe(root, texts[isSecond]);
+        }
+        const auto where = std::mismatch(texts[0].begin(), texts[0].end(), texts[1].begin(), texts[1].end()).first;
+        const size_t from = size_t(std::max<ptrdiff_t>(where - texts[0].begin() - 60, 0));
+        CHECK(texts[0].substr(from, 90) == texts[1].substr(from, 90));
+    }
+}
 
 TEST_CASE("of two fades the last one wins") {
     Run run({.firstScene = "", .isHeadless = true});

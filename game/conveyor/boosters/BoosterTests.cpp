@@ -64,10 +64,6 @@ TEST_CASE("a slot booster saves a level that is about to be lost, and costs one 
     CHECK(game.Is("slots 5"));
     CHECK(Count(ExtraSlot) == 2);
     game.Do("solve within 120");
-    StartLevel(game, Jammed);
-    game.Wait(0.5f);
-    game.Press(ExtraSlot);
-    CHECK(game.Is("slots 5"));                  // once in each level
 }
 
 TEST_CASE("a slot for one bucket goes with it, and can be had again") {
