@@ -223,6 +223,7 @@ void MainMenu::OpenGetMoreLivesPanel() {
     if (Label* price = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB))
         price->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
     UpdateGetMoreLivesUI();
+    CancelCall(livesClosing);                   // the player wants to see it again
     panel->Open();
 }
 void MainMenu::CloseGetmoreLivesPanel() {
@@ -277,7 +278,7 @@ void MainMenu::BuyRefillLifes() {
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(
             ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
-    CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
+    livesClosing = CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
 }
 
 void MainMenu::AdsAddLife() {

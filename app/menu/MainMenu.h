@@ -125,6 +125,7 @@ private:
     Routine ApplyPendingOfferClaimAfterIapIfNeeded();
 
     Routine startSequence;
+    uint32_t livesClosing = 0;                  // the call that closes the card after a refill
     bool _playTransitionInProgress = false;
     bool _levelBoxesInitialized = false;
     bool multiClick = false;                    // the locked missions are still saying so

@@ -111,7 +111,15 @@ TEST_CASE("lives can be had for coins or a video, and only while some are missin
     game.Do("press Refill/Buy");
     CHECK(game.Is("lives 5"));
     CHECK(game.Is("coins 100"));
-    CHECK(game.RunUntil("not visible \"Popups/Lives/Card\"", 3));
+    SUBCASE("the card closes by itself") { CHECK(game.RunUntil("not visible \"Popups/Lives/Card\"", 3)); }
+    SUBCASE("but not when it was closed and opened again meanwhile") {
+        game.Wait(0.3f);
+        game.Do("press Popups/Lives/Card/Close");
+        game.Wait(0.5f);
+        game.Do("press TopBar/Lives");
+        game.Wait(2);
+        CHECK(game.Is("visible \"Popups/Lives/Card\""));
+    }
     game.Restart();
     CHECK(game.RunUntil("scene MainMenu", 2));
     CHECK(game.Is("lives 5"));
