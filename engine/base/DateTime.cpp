@@ -115,7 +115,7 @@ DateTime::DateTime(int year, int month, int day, int hour, int minute, int secon
 }
 
 DateTime DateTime::UtcNow() {
-    if (const auto clock = CurrentClock()) return DateTime(clock(), DateKind::Utc);
+    if (const auto clock = CurrentClock()) return DateTime(Within(clock()), DateKind::Utc);
     const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
     return DateTime(
         UnixEpochTicks + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100, DateKind::Utc);
