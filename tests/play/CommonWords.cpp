@@ -32,7 +32,7 @@ PLAY_SETTING(saves, "FOLDER") {
 }
 
 PLAY_SETTING(seed, "N") {
-    game.options.seed = uint64_t(words.Int());
+    game.options.seed = words.Seed();
     if (game.IsRunning()) Random::Seed(game.options.seed);
 }
 

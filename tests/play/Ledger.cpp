@@ -21,6 +21,7 @@
 #include "sdk/analytics/AnalyticsEvents.h"
 #include "tests/play/PlayWords.h"
 #include <array>
+#include <limits>
 #include <set>
 
 namespace {
@@ -56,7 +57,7 @@ bool isClosed = false;
 
 void Enter(Item item, int64_t amount, const std::string& what) {
     Books& books = Mine();
-    books.owed[item] += amount;
+    books.owed[item] = std::min<int64_t>(books.owed[item] + amount, std::numeric_limits<int>::max());  // none has more
     (amount > 0 ? books.gained : books.spent)[item] += amount;
     books.entries.push_back(Format("{0}  {1}{2} {3}  {4}", DateTime::UtcNow().ToText("MM-dd HH:mm:ss"),
         amount > 0 ? "+" : "", int(amount), names[item], what));
@@ -122,7 +123,7 @@ void HearPurchase() {
 
 // A step's boosters and lives have no report but that of the step.
 void HearEndlessStep(const JsonValue& context) {
-    Mine().product.clear();                     // its coins named one, but no report of a purchase follows
+    Mine().product.clear();  // its coins named one, but no report of a purchase follows
     const EndlessOfferEventState* event = EndlessOfferStateStore::Peek();
     const auto step = size_t(context["step_number"].AsInt() - 1);
     if (!event || step >= event->definition.steps.size()) return;

@@ -9,6 +9,7 @@
 #include "engine/scene/Time.h"
 #include "tests/play/PlayWords.h"
 #include <doctest/doctest.h>
+#include <set>
 
 namespace {
 // A ball that rolls away by chance and saves how far it came.
@@ -37,6 +38,17 @@ TEST_CASE("the same play gives the same game, another seed another one") {
     };
     CHECK(hash(1) == hash(1));
     CHECK(hash(1) != hash(2));
+}
+
+TEST_CASE("any whole number is a seed, also 0 and one that is long") {
+    std::set<uint64_t> games;
+    for (const char* seed : {"0", "1", "-1", "98765432109876543210987", "0", "98765432109876543210987"}) {
+        TestGame game(field);
+        game.Do(Format("seed {0}", seed));
+        game.Wait(5);
+        games.insert(game.Hash());
+    }
+    CHECK(games.size() == 4);
 }
 
 TEST_CASE("a full bucket leaves its slot, at the same moment in every play") {

@@ -48,6 +48,16 @@ float PlayWords::Number() {
         throw WrongWords("\"" + word + "\" should be a number");
     return number;
 }
+uint64_t PlayWords::Seed() {
+    const std::string word = Text(), digits = word.substr(word.starts_with('-') || word.starts_with('+'));
+    if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos)
+        throw WrongWords("\"" + word + "\" should be a whole number");
+    uint64_t seed = 0;
+    for (const char digit : digits) seed = seed * 10 + uint64_t(digit - '0');
+    if (word[0] == '-') seed = -seed;
+    constexpr uint64_t zero = 1'000'000'000'000'000'000;    // 0 itself would play another game each time
+    return seed ? seed : zero;
+}
 bool PlayWords::NextEndsWith(std::string_view ending) const { return !IsAtEnd() && words[next].text.ends_with(ending); }
 bool PlayWords::NextIsNumber() const {
     float number = 0;

@@ -23,6 +23,7 @@ public:
     explicit PlayWords(std::string_view line, std::string folder = "");     // # starts a comment, "…" is one word
     std::string Text();
     int Int();
+    uint64_t Seed();                            // a whole number of any length
     float Number();
     std::string File();                         // a path; relative ones start at the play's folder
     std::string Rest();                         // all that is left, joined by spaces

@@ -382,15 +382,15 @@ PLAY_WORD(home, "") { Wanderer(game, game.options.seed, true).GoHomeAndPlay(); }
 // A new player of each kind, one after the other: five levels, all features or the built-in ones, both looks and arts,
 // with or without an account. The seed chooses the rest, and what "wander" does.
 PLAY_SETTING(wanderer, "SEED") {
-    const int seed = words.Int();
-    RandomStream chance{uint64_t(seed)};
+    const uint64_t seed = words.Seed();
+    RandomStream chance(seed);
     constexpr int levels[] = {1, 30, 65, 105, 130};
     game.SwitchTo(0);
     game.Do("fresh");
-    WriteRemote(game, chance, seed / 5);
+    WriteRemote(game, chance, int(seed / 5 % 8));
     game.options.server = nullptr;
     if (seed / 5 & 8) game.Do("server");
-    game.Do(Format("seed {0}", seed));
+    game.options.seed = seed;
     const DateTime now = DateTime(2026, 1, 5, 8, 0, 0, DateKind::Utc).AddSeconds(chance.Range(0, 60 * 86400));
     game.Do("now " + now.ToText());
     if (const int level = levels[seed % 5]; level > 1) {
