@@ -235,8 +235,18 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     SUBCASE("first look") {}
     SUBCASE("second look") { isGroupB = true; }
     SUBCASE("fewer levels than lids") { levels = 4; }
+    GlimraRaceConfig& config = *InitializeManager::instance->glimraRace;
+    std::string share;
+    SUBCASE("one other arrives") {
+        config.minWin = config.maxWin = std::vector<int>(10, 2);
+        share = "You share the prize with 1 player";
+    }
+    SUBCASE("nobody else arrives") {
+        config.minWin = config.maxWin = std::vector<int>(10, 1);
+        share = "The whole prize is yours!";
+    }
     InitializeManager::instance->remotePolishUI.isGroupB = isGroupB;
-    InitializeManager::instance->glimraRace->totalLevels = levels;
+    config.totalLevels = levels;
     game.EnterLevel();
     game.Win(levels);
     game.ReturnToMenu();
@@ -250,6 +260,7 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     game.Press(Track + "/Tap");
     game.Wait(1);
     game.Do("gallery race_prize");
+    if (!share.empty()) CHECK(game.TextOf(Prize + "/Share") == share);
     game.Press(Prize + "/Claim");
     UiTest::Press(Prize + "/Claim");
     CHECK(game.Sees(CooldownCard, 4));
