@@ -6,6 +6,7 @@
 #include "engine/scene/Time.h"
 #include "game/flow/GameManager.h"
 #include "tests/play/TestGame.h"
+#include "tests/play/UnsavedEvents.h"
 #include <doctest/doctest.h>
 
 // The game on its main menu, for the tests of live events: a clock to move, levels that end at once, and restarts.
@@ -24,6 +25,7 @@ struct EventTest : TestGame {
         Wait(0.1f);
     }
     void Reopen(bool killed = true) {
+        CHECK(UnsavedEvents() == "");
         End(killed);
         Start();
         Arrive();
@@ -43,10 +45,12 @@ struct EventTest : TestGame {
     static void Lose() { BusSystem::CallOnLevelComplete(false); }
 
     void EnterLevel() {
+        CHECK(UnsavedEvents() == "");
         Scenes::Load("SampleScene");
         REQUIRE(RunUntil("playing", 10));
     }
     void ReturnToMenu() {
+        CHECK(UnsavedEvents() == "");
         Scenes::Load("MainMenu");
         Frame();
         Arrive();
