@@ -55,6 +55,12 @@ TEST_CASE("coins and progress survive a kill and the loss of either file") {
         Services services(folder.path);
         services.Add<DataManager>().SaveLevelProgression(7);
         services.Add<GameManager>().AddMoney(325, false);
+        DataManager::instance->SetVibration(false);
+        services.run.Kill();
+    }
+    {
+        Services services(folder.path);
+        CHECK_FALSE(services.Add<DataManager>().vibration);
         services.run.Kill();
     }
     int files = 0;

@@ -10,7 +10,10 @@ struct JourneyTest : EventTest {
     }
 
     static GlimraJourney::GlimraJourneyData& Data() { return GlimraJourney::Journey().currentData; }
-    static void Join() { GlimraJourney::Journey().OptIn(); }
+    static void Join() {
+        GlimraJourney::Journey().OptIn();
+        CHECK(UnsavedEvents() == "");
+    }
 
     // Three cards of one kind.
     static std::vector<int> Triple(GlimraJourney::CardSymbol symbol) {

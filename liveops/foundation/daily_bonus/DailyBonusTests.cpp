@@ -77,6 +77,14 @@ TEST_CASE("each kind of box gives what it says, and a code that names nothing is
     CHECK(game.Is("coins 500"));
 }
 
+TEST_CASE("a box of lives gives as many as it says") {
+    DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "rewards": ["l_2"] } })");
+    LifeSystem::Instance->QaSetExactLives(1);
+    WaitForTheBoxes(game);
+    game.Do("press Box1");
+    CHECK(game.Is("lives 3"));
+}
+
 TEST_CASE("a bonus without boxes isn't offered") {
     DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "gridSize": 0 } })");
     game.Do("servertime");

@@ -38,6 +38,7 @@ struct Racing : EventTest {
     Racing() : EventTest("built_in", 101) {
         Race().StartRace();
         REQUIRE(Race().IsActive());
+        CHECK(Preferences::HasKey(GlimraRaceManager::SaveKey));
     }
 };
 
