@@ -28,7 +28,6 @@ constexpr const char* FirstUnlockKey = "GlimraPass_FirstUnlockTimestamp";
 constexpr const char* FirstUnlockSeasonKey = "GlimraPass_FirstUnlockSeasonIndex";
 constexpr const char* LastSeasonKey = "GlimraPass_LastSeasonIndex";
 constexpr const char* CalendarKey = "GlimraPass_Calendar";  // by which the last season was counted
-constexpr const char* FirstSeasonKey = "GlimraPass_FirstSeasonOfCalendar";
 constexpr const char* AdvancedClearedKey = "GlimraPass_SeasonAdvancedClearedSeason";
 constexpr const char* OnboardingShownKey = "GlimraPass_OnboardingShown";
 constexpr const char* RunStartDaysAgoKey = "GlimraPass_DebugRunStartDaysAgo";
@@ -85,7 +84,11 @@ int64_t PassTimer::Anchor() const {
     return runStart > 0 ? runStart : GetFirstUnlockTimestamp();
 }
 
-int PassTimer::FirstSeason() { return PassStore::GetInt(FirstSeasonKey); }
+std::string PassTimer::FirstSeasonKey() const {
+    return Format("GlimraPass_FirstSeasonOfCalendar {0} {1} {2}", passConfig->firstDuration, passConfig->duration,
+        passConfig->firstRunStartTimestamp);
+}
+int PassTimer::FirstSeason() const { return passConfig ? PassStore::GetInt(FirstSeasonKey()) : 0; }
 
 int64_t PassTimer::SecondsUntilEndOf(int season) const {
     const int64_t days =
@@ -101,23 +104,16 @@ int PassTimer::SeasonAfter(int64_t elapsedSeconds) const {
     return FirstSeason() + 1 + (passConfig->duration > 0 ? int((later - 1) / (passConfig->duration * Day)) : 0);
 }
 
-// When the settings make seasons longer, or let them begin anew, the calendar may be back at one that the player has
-// finished. The one under way, with all that was won and bought in it, takes that one's place. Each calendar keeps its
-// numbers, for a start without a network may go by another one.
+// Settings that make seasons longer, or let them begin anew, may lead back to one that the player has finished. The one
+// under way, with all that was won and bought in it, then takes its place, and this calendar goes on counting from there.
+// Another one, as of a start without a network, keeps its own numbers.
 void PassTimer::CountSeason(int previous) {
-    const std::string before = PassStore::GetString(CalendarKey),
-                      calendar = Format("{0} {1} {2}", passConfig->firstDuration, passConfig->duration,
-                          passConfig->firstRunStartTimestamp);
-    const bool isNew = before != calendar && BoundSeason() < 0;
-    const auto keyOf = [](const std::string& name) { return Format("{0} {1}", FirstSeasonKey, name); };
-    if (isNew) {
-        PassStore::SetInt(keyOf(before), FirstSeason());
-        PassStore::SetInt(FirstSeasonKey, PassStore::GetInt(keyOf(calendar)));
-        PassStore::SetString(CalendarKey, calendar);
-    }
     currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - Anchor());
-    if (!isNew || before.empty() || currentSeasonIndex >= previous) return;
-    PassStore::SetInt(FirstSeasonKey, FirstSeason() + previous - currentSeasonIndex);
+    if (BoundSeason() >= 0) return;
+    const std::string calendar = FirstSeasonKey(), before = PassStore::GetString(CalendarKey, calendar);
+    PassStore::SetString(CalendarKey, calendar);
+    if (before == calendar || currentSeasonIndex >= previous) return;
+    PassStore::SetInt(calendar, FirstSeason() + previous - currentSeasonIndex);
     currentSeasonIndex = previous;
 }
 
@@ -362,8 +358,9 @@ void PassTimer::DebugSetRunStartDaysAgo(int days) {
 void PassTimer::DebugResetAll() {
     OfferPopupTime::DebugResetTimeOffset();
     for (const char* key : {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey,
-             LastSeasonKey, CalendarKey, FirstSeasonKey})
+             LastSeasonKey, CalendarKey})
         PassStore::DeleteKey(key);
+    if (passConfig) PassStore::DeleteKey(FirstSeasonKey());
     SaveOrLog();
     isFirstUnlockDone = isSeasonKnown = false;
     currentSeasonIndex = std::max(BoundSeason(), 0);

@@ -85,7 +85,8 @@ private:
     static int64_t ServerStartOf(int season);
     static int64_t ServerEndOf(int season);
     int64_t Anchor() const;
-    static int FirstSeason();  // that the calendar begins with
+    std::string FirstSeasonKey() const;  // the season lengths and start that the settings give make a calendar
+    int FirstSeason() const;  // that this calendar begins with
     void CountSeason(int previous);
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
