@@ -143,7 +143,7 @@ PLAY_WORD(random, "TAPS [wisely]") {
     FollowTutorial(game);
     const MoveWatch moves;
     const UnitWatch units;
-    const int tapCount = words.Int();
+    const int tapCount = words.Count();
     const bool isWise = words.Accept("wisely");
     for (int taps = tapCount; taps > 0; taps--) {
         const LevelManager* manager = LevelManager::instance.Get();

@@ -40,7 +40,7 @@ void PressBooster(TestGame& game, BoosterTypes type) {
 
 // The player reaches a level at which all boosters are unlocked, and has so many of each. Before the level starts.
 PLAY_WORD(boosters, "COUNT") {
-    const int count = words.Int();
+    const int count = words.Count();
     if (!game.RunUntil([] { return BoosterManager::instance && BoosterManager::instance->IsInventoryReady(); }, 30))
         throw PlayFailure("the game doesn't get as far as the menu");
     GameManager::instance->level = std::max(GameManager::instance->level, 15);

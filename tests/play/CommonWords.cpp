@@ -87,12 +87,12 @@ PLAY_WORD(resume, "") { game.TheRun().Pause(false); }
 
 // ---- time and conditions
 
-PLAY_WORD(wait, "SECONDS") { game.Wait(words.Number()); }
+PLAY_WORD(wait, "SECONDS") { game.Wait(words.Seconds()); }
 
 PLAY_WORD(until, "CONDITION within SECONDS") {
     const PlayWords condition = words.TakeUntil("within");
     if (words.IsAtEnd()) throw WrongWords("say within how many seconds");
-    const float seconds = words.Number();
+    const float seconds = words.Seconds();
     std::string value;
     if (!WaitUntilTrue(game, condition, seconds, &value))
         throw PlayFailure("it didn't come true; in the end it is " + value);

@@ -6,8 +6,10 @@
 #include "tests/play/PlayWords.h"
 
 PLAY_WORD(outcome, "win | loss") {  // the level that is open ends so, at once
+    const bool isWin = words.Accept("win");
+    if (!isWin && !words.Accept("loss")) throw WrongWords("a level is won or lost");
     if (!game.RunUntil("playing", 10)) throw PlayFailure("no level is being played");
-    if (words.Text() == "win") {
+    if (isWin) {
         LevelManager::instance->Success();
         return game.Wait(0.3f);                 // the player looks first
     }

@@ -241,6 +241,8 @@ private:
 // The player has chosen it; before the game starts.
 PLAY_SETTING(language, "CODE") {
     const std::string code = words.Text();
+    if (std::ranges::find(Texts::Languages(), code) == Texts::Languages().end())
+        throw WrongWords("the game speaks " + Join(Texts::Languages(), ", ") + " only");
     game.Do("set Language \"" + code + "\"");
     game.Do("set Zubrik.LanguageExplicitlyChosen 1");
 }

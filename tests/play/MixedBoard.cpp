@@ -1,4 +1,5 @@
 #include "tests/play/MixedBoard.h"
+#include "engine/base/Text.h"
 #include "tests/play/BoardCheck.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/PlayWords.h"
@@ -128,9 +129,20 @@ LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names) 
     return level;
 }
 
+static std::string TakeIngredient(PlayWords& words) {
+    const std::string name = words.Text();
+    std::vector<std::string> known;
+    for (const BoardIngredient* each = BoardIngredient::first; each; each = each->next) {
+        if (each->name == name) return name;
+        known.push_back(each->name);
+    }
+    std::ranges::sort(known);
+    throw WrongWords("there is no ingredient \"" + name + "\", only " + Join(known, ", "));
+}
+
 PLAY_WORD(mix, "[INGREDIENT...]") {  // after "seed N" always the same board
     std::vector<std::string> names;
-    while (!words.IsAtEnd()) names.push_back(words.Text());
+    while (!words.IsAtEnd()) names.push_back(TakeIngredient(words));
     for (int tries = 0; tries < 5; tries++) {   // a board without a first move shows nothing
         StartLevel(game, MixBoard(Random::Stream(), names));
         if (IsPlayable()) return;

@@ -371,7 +371,7 @@ private:
 // Lives so many days, from where the game stands. Fails on a logged error, a reward that wasn't reported or came twice,
 // two popups at once, one that can't be left, and where Play doesn't start a level.
 PLAY_SETTING(live, "N days [in the second look] [picture FILE.png]") {
-    const int days = words.Int();
+    const int days = words.Count();
     words.Accept("days");
     Player player(game);
     if (words.Accept("in")) {

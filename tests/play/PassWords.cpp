@@ -8,7 +8,7 @@
 using namespace GlimraPass;
 
 PLAY_WORD(passoffer, "") { PassCanvasController::instance->OpenNewSeasonOffer(); }  // nothing in the game opens it
-PLAY_WORD(wintickets, "COUNT") { PassProgression::instance->AddTokens(words.Int()); }
+PLAY_WORD(wintickets, "COUNT") { PassProgression::instance->AddTokens(words.Count()); }
 
 PLAY_CONDITION(tickets, "") { return PassProgression::instance->TotalTokens(); }
 PLAY_CONDITION(season, "") { return PassTimer::instance->CurrentSeasonIndex(); }

@@ -2,6 +2,7 @@
 
 #include "engine/base/Text.h"
 #include <algorithm>
+#include <cmath>
 
 constinit PlayWord* PlayWord::first = nullptr;
 constinit PlayCondition* PlayCondition::first = nullptr;
@@ -42,11 +43,21 @@ int PlayWords::Int() {
         throw WrongWords("\"" + word + "\" should be a whole number");
     return number;
 }
+int PlayWords::Count() {
+    const int number = Int();
+    if (number < 0) throw WrongWords(std::to_string(number) + " is too few");
+    return number;
+}
 float PlayWords::Number() {
     float number = 0;
-    if (const std::string word = Text(); !TryParseNumber(word, number))
+    if (const std::string word = Text(); !TryParseNumber(word, number) || !std::isfinite(number))
         throw WrongWords("\"" + word + "\" should be a number");
     return number;
+}
+float PlayWords::Seconds() {
+    const float seconds = Number();
+    if (seconds < 0) throw WrongWords("time doesn't run backwards");
+    return seconds;
 }
 uint64_t PlayWords::Seed() {
     const std::string word = Text(), digits = word.substr(word.starts_with('-') || word.starts_with('+'));

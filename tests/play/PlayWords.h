@@ -23,8 +23,10 @@ public:
     explicit PlayWords(std::string_view line, std::string folder = "");     // # starts a comment, "…" is one word
     std::string Text();
     int Int();
+    int Count();                                // a whole number from 0 on
     uint64_t Seed();                            // a whole number of any length
     float Number();
+    float Seconds();                            // a number from 0 on
     std::string File();                         // a path; relative ones start at the play's folder
     std::string Rest();                         // all that is left, joined by spaces
     bool Accept(std::string_view word);         // takes it when it comes next

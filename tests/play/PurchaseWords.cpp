@@ -2,6 +2,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/purchases/StandInValidator.h"
 #include "engine/base/EnumName.h"
+#include "liveops/offers/OfferIapIds.h"
 #include "sdk/standin/StandInStore.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/PlayWords.h"
@@ -12,7 +13,11 @@ template <class Answer> static void Choose(PlayWords& words, Answer& answer) {
 
 PLAY_WORD(payment, "pay|cancel|decline|defer|silent") { Choose(words, StandIns::Store().nextAnswer); }  // the next one
 PLAY_WORD(validator, "check|refuse|pending|garbled") { Choose(words, StandInValidator::Get().answer); }  // from now on
-PLAY_WORD(purchase, "PRODUCT") { IAPManager::Instance->BuyProduct(words.Text()); }
+PLAY_WORD(purchase, "PRODUCT") {
+    const std::string id = words.Text();
+    if (!ProductCatalogue::Find(id) && !OfferIapIds::IsEndlessProduct(id)) throw WrongWords("there is no such product");
+    IAPManager::Instance->BuyProduct(id);
+}
 
 PLAY_CONDITION(purchasing, "") { return IAPManager::Instance->IsPurchaseBusy(); }
 PLAY_CONDITION(unconfirmed, "") {

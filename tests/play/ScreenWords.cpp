@@ -45,7 +45,7 @@ PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS]") {
     const Vector2 from = TakePoint(game, words);
     words.Accept("to");
     const Vector2 to = TakePoint(game, words);
-    const int steps = std::max(1, int((words.IsAtEnd() ? 0.3f : words.Number()) * 60));
+    const int steps = std::max(1, int((words.IsAtEnd() ? 0.3f : words.Seconds()) * 60));
     InputSource::PointerDown(0, from);
     for (int step = 1; step <= steps; step++) {
         game.Frame();

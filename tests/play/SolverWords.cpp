@@ -55,7 +55,7 @@ static const Bucket* NextToTap(const LevelBase& level) {
 
 PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by chance that nobody may be able to win
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
-    const float seconds = words.Number();
+    const float seconds = words.Seconds();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
     const ErrorWatch errors(game);
     FollowTutorial(game);

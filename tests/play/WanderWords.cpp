@@ -366,7 +366,7 @@ private:
 // clock jumps, the network goes, ads and payments fail.
 PLAY_WORD(wander, "N [wildly]") {
     Wanderer wanderer(game, game.options.seed);
-    const int steps = words.Int();
+    const int steps = words.Count();
     const bool isWild = words.Accept("wildly");
     for (int step = 1; step <= steps; step++) {
         wanderer.Step();
