@@ -167,9 +167,11 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     now.wheelTurned = 0;
     std::fill(std::begin(now.newKeys), std::end(now.newKeys), false);
     const std::vector<Message> messages = std::exchange(now.waiting, {});
-    const auto clicked = std::find_if(messages.begin(), messages.end(), &Handle);
+    auto next = messages.begin();
+    while (next != messages.end() && !Handle(*next++)) {
+    }
     // A click may open or close a screen, which the next touch must find in its place.
-    if (clicked != messages.end()) now.waiting.insert(now.waiting.begin(), clicked + 1, messages.end());
+    now.waiting.insert(now.waiting.begin(), next, messages.end());
 });
 
 bool Input::PointerWentDown() { return state->wentDown && !state->isOnWindow; }

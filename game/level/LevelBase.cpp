@@ -110,7 +110,9 @@ Routine LevelBase::SetUpBuckets() {
     CreatePlaceholderBuckets();
     SendBoxDispatcher::SetupDesignatedTargets();
     co_await Seconds(1);  // the belt is full by then
-    buckets.empty() ? CheckWin() : CheckFail();  // where nothing can move no other event would ask
+    // Where nothing can move no other event would ask.
+    if (buckets.empty()) CheckWin();
+    else CheckFail();
 }
 
 // They stand for a tunnel's next bucket while it slides out, so that others find the cell taken.

@@ -139,5 +139,7 @@ static bool HasBalls(const LevelData& level) {
 std::string LevelBounds::FindFaults(const LevelData& level) {
     LevelData copy = level;
     const std::string faults = LeaveOutFaults(copy);
-    return !faults.empty() ? faults : copy.buckets.empty() ? "buckets" : HasBalls(copy) ? "" : "typeCreators";
+    if (!faults.empty()) return faults;
+    if (copy.buckets.empty()) return "buckets";
+    return HasBalls(copy) ? "" : "typeCreators";
 }

@@ -11,7 +11,7 @@ public:
     static constexpr int MaxPoints = 2000;  // of one belt
     static constexpr int MaxWaiting = 200;  // buckets in one element; cells of one path
 
-    static std::string FindFaults(
-        const LevelData& level);  // the fields that are out of bounds, or that lack all that could be won; none: empty
+    // The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
+    static std::string FindFaults(const LevelData& level);
     static std::string LeaveOutFaults(LevelData& level);  // those out of bounds; what remains can be built
 };

@@ -115,17 +115,18 @@ bool IAPManager::GrantProduct(const std::string& productId) {
     if (!ProductCatalogue::IsBoughtForGood(productId)) return GrantRewardProduct(productId);
 
     GrantRestoredEntitlementsOnly(productId);
-    bool isBundle = productId == ProductCatalogue::NoAdsPopup;
-    if (isBundle) {  // the ads stop at once, even where the rest must wait
+    bool bringsMore = false;
+    if (productId == ProductCatalogue::NoAdsPopup) {  // the ads stop at once, even where the rest must wait
         Preferences::SetInt(NoAdsRetroFixedKey, 1);
         Preferences::Save();
+        if (IsStillBooting()) return false;
         const std::optional<ProductReward> promised = PromisedReward(productId);
-        isBundle = IsStillBooting() || (promised && promised->IsAnything());
-        if (isBundle && !CanGrant(promised, productId)) return false;
+        bringsMore = promised && promised->IsAnything();
+        if (bringsMore && !CanGrant(promised, productId)) return false;
     }
     ReportItem(ItemIAP::NonConsumable, 1, 0, ReturnPlacement(productId));
     CountPurchase(false);
-    return !isBundle || GrantRewardProduct(productId);
+    return !bringsMore || GrantRewardProduct(productId);
 }
 
 bool IAPManager::GrantRestoredEntitlementsOnly(const std::string& productId) {
