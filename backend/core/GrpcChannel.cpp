@@ -150,6 +150,7 @@ static void End(CallState& call, const grpc::Status& status, Shared& shared, con
                 if (EqualsIgnoringCase(entry.key, "set-cookie")) shared.cookies.Store(entry.value, method);
     }
     RpcStatus end{StatusCode(status.error_code()), status.error_message()};
+    if (end.code < StatusCode::OK || end.code > StatusCode::Unauthenticated) end.code = StatusCode::Unknown;
     if (status.ok() && !ReadAnswer(call)) end = {StatusCode::Internal, "The server's answer can't be read."};
     if (call.isOverdue && end.code == StatusCode::Cancelled) end = {StatusCode::DeadlineExceeded, "Deadline Exceeded"};
     {

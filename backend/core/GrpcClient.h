@@ -21,7 +21,8 @@ struct Nothing {
 // Implements a client's interface over the calls of one service.
 template <class Interface> class GrpcClient : public Interface, public IInitializable {
 public:
-    explicit GrpcClient(const char* service) : service(service) {}         // "nakama.api.Nakama"
+    explicit GrpcClient(const char* service, std::optional<double> timeoutSeconds = {})
+        : service(service), timeoutSeconds(timeoutSeconds) {}              // "nakama.api.Nakama"
     void Initialize(const std::shared_ptr<INakamaServer>& newServer) override {
         server = newServer;
         channel = newServer->Channel();
@@ -40,7 +41,7 @@ protected:
         std::shared_ptr<Message> copy(request.New());
         copy->MergeFrom(request);               // CopyFrom first reads how all messages are built
         UnaryCall call{"/" + std::string(service) + "/" + method, std::move(copy),
-            []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), {},
+            []() -> std::shared_ptr<Message> { return std::make_shared<Answer>(); }, std::move(headers), timeoutSeconds,
             std::move(token)};
         try {
             return Await<Result, Answer>(channel(std::move(call)), map);
@@ -71,6 +72,7 @@ private:
         else co_return map(static_cast<const Answer&>(*answer));
     }
     const char* service;
+    std::optional<double> timeoutSeconds;       // of each call; none: the caller sees to it
     std::weak_ptr<INakamaServer> server;
     CallStage channel;
 };

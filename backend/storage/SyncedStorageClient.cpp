@@ -83,7 +83,8 @@ template <class Result> static Task<Result> RefuseInstallation() {
 namespace {
 class GrpcSyncedStorageClient final : public GrpcClient<ISyncedStorageClient> {
 public:
-    GrpcSyncedStorageClient() : GrpcClient("nakama.api.SyncedStorage") {}
+    // All records wait while one is written, so a server that never answers must not hold them for good.
+    GrpcSyncedStorageClient() : GrpcClient("nakama.api.SyncedStorage", 60) {}
 
     Task<PutObjectResult> PutObjectAsync(
         std::string installationId, SyncedStorageObject obj, CancellationToken token) override {
