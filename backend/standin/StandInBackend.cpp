@@ -58,10 +58,15 @@ void StandInBackend::HoldAnswer(const std::string& method) {
     std::lock_guard guard(lock);
     holds[FullMethod(method)] = true;
 }
+void StandInBackend::SpoilAnswers(Spoiler newSpoiler) {
+    std::lock_guard guard(lock);
+    spoiler = std::move(newSpoiler);
+}
 void StandInBackend::Heal() {
     {
         std::lock_guard guard(lock);
         mishaps.clear();
+        spoiler = nullptr;
     }
     Release();
 }
@@ -88,7 +93,9 @@ StandInBackend::Outcome StandInBackend::Answer(ReceivedCall call) {
     } catch (...) {
         outcome.status = {StatusCode::Internal, Describe(std::current_exception())};
     }
-    return mishap ? Outcome{mishap->status} : outcome;
+    if (mishap) outcome = {mishap->status};
+    if (spoiler) spoiler(call, outcome.status, outcome.message);
+    return outcome;
 }
 
 std::string StandInBackend::CarryOut(ReceivedCall& call) {

@@ -95,6 +95,9 @@ public:
     void HoldAnswer(const std::string& method);  // …or carried out…
     void Release(const std::string& method = "");  // …until now; without a method, all
     void Heal();  // forgets all of the above
+    // Has the last word on each answer: it may change the status or the bytes, for all that a real server may send.
+    using Spoiler = Callback<void(const ReceivedCall& call, RpcStatus& status, std::optional<std::string>& message)>;
+    void SpoilAnswers(Spoiler spoiler);  // none: no longer
     void SetCookie(std::string setCookie);  // goes with every answer from now on
     void Stop();  // every connection breaks
     void Start();  // again, on the same port
@@ -137,6 +140,7 @@ private:
     std::map<std::string, Callback<std::string(const ReceivedCall&)>> handlers;
 
     std::map<std::string, Mishap> mishaps;
+    Spoiler spoiler;
     std::map<std::string, bool> holds;  // by method: whether its calls are carried out first
     std::string cookie;
     std::vector<ReceivedCall> calls;

@@ -1,5 +1,6 @@
 // Words for the stand-in server of the online account, and for the devices that take turns with it.
 #include "backend/standin/StandInAccounts.h"
+#include "tests/backend/RudeServer.h"
 #include "tests/play/PlayWords.h"
 
 using namespace Nakama;
@@ -14,6 +15,7 @@ static void Disturb(StandInBackend& server, PlayWords& words) {
     else if (words.Accept("start")) server.Start();
     else if (words.Accept("heal")) server.Heal();
     else if (words.Accept("revoke")) server.RevokeTokens();
+    else if (words.Accept("rude")) MakeRude(server, uint64_t(words.Int()), words.Int());
     else if (words.Accept("hold")) server.Hold(words.Text());
     else if (words.Accept("lose")) server.LoseAnswer(words.Text());
     else if (words.Accept("refuse")) server.Refuse(words.Text(), StatusCode::Unavailable);
@@ -21,7 +23,8 @@ static void Disturb(StandInBackend& server, PlayWords& words) {
 }
 
 // Alone it gives the game a server to sign in to, from the next start on.
-PLAY_SETTING(server, "[ACCOUNTS.json | stop | start | heal | revoke | hold METHOD | lose METHOD | refuse METHOD]") {
+PLAY_SETTING(server,
+    "[ACCOUNTS.json | stop | start | heal | revoke | rude SEED ONE-IN | hold METHOD | lose METHOD | refuse METHOD]") {
     const bool hasFile = words.NextEndsWith(".json");
     if (!words.IsAtEnd() && !hasFile) return Disturb(ServerOf(game), words);
     game.End();

@@ -161,7 +161,8 @@ private:
     void DisturbServer() {
         if (!game.options.server) return;
         static constexpr const char* lines[] = {"server stop", "server start", "server heal", "server revoke"};
-        const char* line = lines[chance.Range(0, int(std::size(lines)))];
+        const int choice = chance.Range(0, 2 * int(std::size(lines)));
+        const std::string line = choice < int(std::size(lines)) ? lines[choice] : Format("server rude {0} 2", count);
         Note(line);
         game.Do(line);
     }
@@ -320,7 +321,7 @@ private:
             return cause && (Contains(line, one) || Contains(line, other));
         };
         for (const std::string& line : Split(errors.substr(errorsBefore), "\n", true))
-            if (!isCausedBy(game.options.server != nullptr, line, "StatusCode=", "Maximum sync retry") &&
+            if (!isCausedBy(game.options.server != nullptr, line, "StatusCode=", "retry attempts (") &&
                 !isCausedBy(mayDiskFail, line, "disk I/O error", "File too large"))
                 return true;
         game.ForgetErrors(errorsBefore);

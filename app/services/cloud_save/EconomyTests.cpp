@@ -483,3 +483,37 @@ TEST_CASE("a purchase that the account has got isn't added again after a kill, t
     phone.Kill();
     CHECK_FALSE(UnsentPurchases::Of(owner));
 }
+
+TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
+    using namespace Nakama;
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    std::vector<std::string> records;
+    game.backend.SpoilAnswers([&](const ReceivedCall& call, RpcStatus& status, std::optional<std::string>& answer) {
+        const bool isPut = call.method == StandInBackend::FullMethod(StandInStorage::put);
+        if (!answer || (!isPut && call.method != StandInBackend::FullMethod(StandInStorage::get))) return;
+        const bool isFirstHalf = records.size() < 40;
+        if (!isPut) records.push_back(*answer);
+        if (records.size() % 4 == 0 && !isPut) answer = records[records.size() / 2];
+        else if (records.size() % 4 == 2 && isPut && isFirstHalf) {
+            status = {StatusCode::Unavailable, "The answer was lost."};
+            answer.reset();
+        } else if (records.size() % 4 == 2 && !isPut && !isFirstHalf)
+            answer = Replace(*answer, "Coins\x12", "Koins\x12");
+    });
+    const int coins = game.Coins();
+    for (int step = 1; step <= 30; step++) {
+        game.Earn(100);
+        game.Pass(step % 3 ? 0.3 : 8);
+        if (step % 7 == 0) {
+            game.Kill();
+            game.BeginSignIn();
+        }
+        REQUIRE(game.Coins() == coins + 100 * step);
+    }
+    game.backend.Heal();
+    game.Pass(120);
+    CHECK(game.IsSaved());
+    CHECK(game.Stored()["Coins"].AsInt() == coins + 3000);
+    CHECK(records.size() > 60);
+}

@@ -2,8 +2,9 @@
 
 #include "app/services/cloud_save/StoredText.h"
 #include "engine/base/TypeTable.h"
+#include <algorithm>
 
-RECORD_TABLE(VroskTemplate::NakamaIntegration::KnownRecord, FIELD(seen), FIELD(sent));
+RECORD_TABLE(VroskTemplate::NakamaIntegration::KnownRecord, FIELD(seen), FIELD(sent), FIELD(sequence), FIELD(unheard));
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -14,5 +15,15 @@ std::optional<KnownRecord> KnownRecord::Of(const Identity& owner) {
 }
 
 void KnownRecord::Remember(const Identity& owner) const { Preferences::SetText(KeyOf(owner), ToJson(*this)); }
+
+void KnownRecord::NoteUnheard(const EconomySnapshot& snapshot) {
+    constexpr size_t most = 8;
+    if (unheard.size() == most) unheard.erase(unheard.begin());
+    unheard.push_back(snapshot);
+}
+
+bool KnownRecord::IsOwn(const ZubrikEconomyStorage& record) const {
+    return record.economy == seen || record.economy == sent || std::ranges::count(unheard, record.economy) > 0;
+}
 
 }

@@ -5,13 +5,21 @@
 namespace VroskTemplate::NakamaIntegration {
 
 // An account's record as this device has last read it, and as it has last sent it, which may have arrived unheard.
-// One that is neither comes from another device; what has changed here since belongs on top of it.
+// One that it never sent comes from another device, and what has changed here since belongs on top of it; unless the
+// server has given it no higher number than the one seen: then the answer is an old one, or damaged.
 struct KnownRecord {
     EconomySnapshot seen, sent;
+    int64_t sequence = 0;                       // of the one seen
+    std::vector<EconomySnapshot> unheard;       // sent earlier, since the last write that was confirmed
 
     static std::optional<KnownRecord> Of(const Identity& owner);
     void Remember(const Identity& owner) const;  // the caller saves
-    bool IsOthers(const EconomySnapshot& record) const { return record != seen && record != sent; }
+    void NoteUnheard(const EconomySnapshot& snapshot);
+    bool IsOthers(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && record.sequence > sequence; }
+    bool IsOldAnswer(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && record.sequence <= sequence; }
+
+private:
+    bool IsOwn(const ZubrikEconomyStorage& record) const;
 };
 
 }

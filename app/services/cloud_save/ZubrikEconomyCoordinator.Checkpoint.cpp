@@ -63,20 +63,27 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     const Record candidate = reading.Result().Get<ZubrikEconomyStorage>();
     if (!candidate || !IsCurrentIdentity(identity)) co_return false;
     const bool isFirst = candidate->IsUninitializedPlaceholder() || candidate->IsDefault();
-    if (!isFirst) {
+    const auto before = KnownRecord::Of(identity);
+    const bool isOldAnswer = !isFirst && before && before->IsOldAnswer(*candidate);
+    if (!isFirst && !isOldAnswer) {
         if (!candidate->IsValidFor(identity.environment, identity.userId)) co_return false;
         if (candidate->economy.ledger.IsUnsupported()) {
             BlockCoinAccountingCloudWrites();
             co_return false;
         }
-        const auto known = KnownRecord::Of(identity);
-        if (candidate->economy.checkpoint > snapshot.checkpoint || (known && known->IsOthers(candidate->economy))) {
+        if (candidate->economy.checkpoint > snapshot.checkpoint || (before && before->IsOthers(*candidate))) {
             DecideOnRecord(identity, *candidate);
             co_return false;
         }
     }
     UnsentPurchases::Forget(identity);
-    KnownRecord known{isFirst ? snapshot : candidate->economy, snapshot};
+    KnownRecord known = before.value_or(KnownRecord{snapshot, snapshot});
+    if (known.sent != known.seen) known.NoteUnheard(known.sent);
+    if (!isFirst && !isOldAnswer) {
+        known.seen = candidate->economy;
+        known.sequence = candidate->sequence;
+    }
+    known.sent = snapshot;
     known.Remember(identity);
     Preferences::SaveLightly();
     candidate->CopyEconomyFields(wanted);
@@ -84,13 +91,15 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     co_await flushing;
     if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
     if (candidate->economy != snapshot) {       // another device was quicker, and its record has won
-        known.sent = known.seen;
+        known.NoteUnheard(std::exchange(known.sent, known.seen));
         known.Remember(identity);
         co_return false;
     }
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
-    co_return stored != nullptr&& IsCurrentIdentity(identity) && stored->Matches(wanted);
+    if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
+    KnownRecord{snapshot, snapshot, stored->sequence}.Remember(identity);
+    co_return true;
 }
 
 }

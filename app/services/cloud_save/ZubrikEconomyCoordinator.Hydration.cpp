@@ -119,9 +119,14 @@ void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
 void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
     std::optional<EconomySnapshot> backup = VerifiedBackup(identity);
     const std::optional<KnownRecord> known = backup ? KnownRecord::Of(identity) : std::nullopt;
+    if (known && known->IsOldAnswer(record)) {
+        isBackupConfirmed = false;
+        LogWarning("[NakamaEconomy] The server's answer is older than what it has sent before; the local one goes on.");
+        return OpenGate(identity, true);
+    }
     isLedgerFromNewerGame = record.economy.ledger.IsUnsupported();
     SavesTogether saves;
-    if (known && known->IsOthers(record.economy)) {
+    if (known && known->IsOthers(record)) {
         EconomySnapshot merged = record.ToSnapshot();
         merged.AddChanges(known->sent, *backup);
         ApplyRecord(identity, record, merged);
@@ -133,7 +138,7 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
         isBackupConfirmed = false;
         LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
     } else ApplyRecord(identity, record, AddGainsTo(record.ToSnapshot(), identity));
-    KnownRecord{record.economy, record.economy}.Remember(identity);
+    KnownRecord{record.economy, record.economy, record.sequence}.Remember(identity);
     saves.Commit();
     OpenGate(identity, true);
 }
