@@ -145,6 +145,13 @@ TEST_CASE("a block closes its cell before any other element finds it open") {
                bucket 0 0 { "isObstacle": true }
                bucket 1 0 { "tunnelDirection": "Forward", "nestedBallTypes": ["Purple"] })",
             "tap 0 0; wait 1.5; expect cell 0 0 purple; tap 0 0; wait 1; expect cell 0 0 empty"},
+        {"a lift comes up under a block, which then closes the cell",
+            R"(R G
+               B .
+               belt Oval R20 G20 B20 P20
+               bucket 0 0 { "isObstacle": true }
+               elevators { "positions": [{ "x": 0, "y": 0 }], "width": 1, "height": 1, "bucketColors": ["Purple"] })",
+            "tap 0 0; until free 0 0 within 9; tap 0 0; wait 1; expect cell 0 0 empty; expect not free 1 0"},
     });
 }
 

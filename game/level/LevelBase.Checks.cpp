@@ -97,19 +97,23 @@ void LevelBase::CheckAllBuckets() {
     one = true;
 }
 
-void LevelBase::CheckAndDisableToggleBuckets() { ReleaseLastToggles(); }
+void LevelBase::CheckAndDisableToggleBuckets() { ReleaseLastTogglesLater(); }
 
 // Toggles flip only when something moves: once nothing else can, they would stay shut for ever.
-Routine LevelBase::ReleaseLastToggles() {
-    if (InitializeManager::instance && InitializeManager::instance->removeBlocker.canRemoveSwitchBox) co_return;
+Routine LevelBase::ReleaseLastTogglesLater() {
     co_await EndOfFrame();
-    int onBoard = 0, movable = 0;
+    ReleaseLastToggles();
+}
+
+void LevelBase::ReleaseLastToggles() {
+    if (InitializeManager::instance && InitializeManager::instance->removeBlocker.canRemoveSwitchBox) return;
+    int toggles = 0, movable = 0;
     ForEach(buckets, [&](Bucket* bucket) {
         if (bucket->isOnArea || bucket->isMoving) return;
-        onBoard++;
-        if (!bucket->toggle.isToggle && bucket->isClickabe() && bucket->object->IsActive()) movable++;
+        if (bucket->toggle.isToggle) toggles++;
+        else if (bucket->isClickabe() && bucket->object->IsActive()) movable++;
     });
-    if (onBoard == 0 || movable > 0) co_return;
+    if (toggles == 0 || movable > 0) return;
     LogInfo("Kalan tüm bucket'lar toggle bucket - toggle bucket'ları kapatılıyor");
     ForEach(buckets, [](Bucket* bucket) {
         if (!bucket->toggle.isToggle) return;
@@ -117,4 +121,5 @@ Routine LevelBase::ReleaseLastToggles() {
         bucket->toggle.SetSwitchState(false);
         bucket->toggle.isToggle = false;
     });
+    UpdateAllBucketsAroundCheck();
 }

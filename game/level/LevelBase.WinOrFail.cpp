@@ -139,6 +139,8 @@ void LevelBase::CheckFail() {
         return;
     }
     if (OpenAnyChest(*this)) return;
+    ReleaseLastToggles();  // something may have closed the last way after the last move
+    if (IsAnyGoing(*this)) return;
 
     // Space can also be short with one slot left, when only roped pairs could go.
     const bool isAnyTappable = std::any_of(buckets.begin(), buckets.end(), &CanBeTapped);

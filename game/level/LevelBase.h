@@ -128,7 +128,8 @@ protected:
 private:
     Routine StartLevel();
     Routine SetUpBuckets();
-    Routine ReleaseLastToggles();
+    Routine ReleaseLastTogglesLater();
+    void ReleaseLastToggles();
     Routine SpawnArmsBallsNextFrame(Ref<Conveyor> belt, bool isRight);
     Routine FrameCameraAgain();
     void Explode();  // every bomb that is due

@@ -58,7 +58,7 @@ void MoveWatch::OnLaunch(Bucket* bucket) {
 static std::string FindOpenCell(const LevelBase& board) {
     for (const ObstacleBlocker* block : board.obstacles)
         if (const Grid* cell = block ? block->SourceGrid() : nullptr;
-            cell && !cell->bucket() && (cell->IsEmpty() || cell->canAcceptBucket))
+            cell && !cell->bucket() && !cell->isElevatorGrid && (cell->IsEmpty() || cell->canAcceptBucket))
             return Format("the cell {0} {1} of a block is open", cell->row, cell->column);
     for (const Cage* cage : board.cages)
         if (cage && !cage->IsMoving() && !cage->blockedBucket && cage->currentGrid->IsEmpty())

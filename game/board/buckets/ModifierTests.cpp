@@ -223,6 +223,17 @@ TEST_CASE("zips that nothing could open any more stay open, unless a continue is
     game.Wait(0.5f);
     game.Do("tap 0 1");
     CHECK(game.RunUntil("won", 60));
+    StartLevel(game, R"(
+        R . Y
+        G . .
+        belt Oval R20 G20 Y20
+        bucket 0 2 { "isToggle": true }
+        cages { "row": 0, "column": 2, "path": [{ "x": 0, "y": 0 }] })");
+    game.Do("tap 0 0");                         // the cage bars the last way a little later
+    CHECK(game.RunUntil("free 0 2", 20));
+    game.Do("tap 0 2");
+    game.Do("tap 1 0");
+    CHECK(game.RunUntil("won", 60));
 }
 
 TEST_CASE("two buckets swap colours with every move of another one, until one of them leaves") {

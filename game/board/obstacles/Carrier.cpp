@@ -172,13 +172,14 @@ Routine Carrier::Push() {
     }
     isMoving = false;
     co_await Seconds(0.2f);
+    if (LevelBase::instance) LevelBase::instance->UpdateAllBucketsAroundCheck();  // toggles saw the bucket on its way
     if (nextCarrier) nextCarrier->ActivateCarrier();
     if (LevelBase::instance) LevelBase::instance->CheckFail();
 }
 
 void Carrier::MoveBucketToTarget(Bucket* bucket, Grid* target) {
     grid->AssignBucket(nullptr);
-    if (!bucket->area) target->SetBucket(bucket);           // whoever hears of the empty cell may have sent it off
+    if (!bucket->area) target->SetBucket(bucket);  // whoever hears of the empty cell may have sent it off
     Tunnel::CheckForTunnelDispenseFromCarrier(grid, false);
     if (!grid->bucket()) OnBucketMoved->Raise(this);
 }

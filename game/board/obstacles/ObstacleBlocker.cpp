@@ -43,8 +43,10 @@ void ObstacleBlocker::BeginFinalizeWhenSourceGridVacated() {
     if (!_isLocked && !TrackedBucket()) CoFinalizeWhenSourceGridVacated();
 }
 
-// The cell closes within its change, before any other element finds it open. Only a tunnel's buckets go first.
+// The cell closes within its change, before any other element finds it open. Only what comes out of a tunnel or up
+// with a lift goes first.
 Routine ObstacleBlocker::CoFinalizeWhenSourceGridVacated() {
+    if (_sourceGrid->isElevatorGrid) co_return;
     if (MovingBucket::FindTunnelExitAtPosition(_sourceGrid->Position())) co_await EndOfFrame();
     if (_isLocked || TrackedBucket() || BucketPathfinder::IsReserved(_sourceGrid)) co_return;
     LockSourceGrid();
