@@ -1,8 +1,9 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/analytics/LevelDesignAnalyticsContext.h"
-#include "app/startup/InitializeManager.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Log.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelManager.h"
 #include "sdk/Dravik.h"
@@ -51,10 +52,7 @@ void AddCoreStreak(JsonValue& context) {
     context.Set("on_fire", streak && streak->IsUnlocked() && before >= streak->completeStep);
 }
 
-bool HasFourthBooster() {
-    const InitializeManager* hub = InitializeManager::instance;
-    return hub && hub->remoteBoosterConfig && hub->remoteBoosterConfig->Boosters().size() > 3;
-}
+bool HasFourthBooster() { return BoosterManager::Catalogue().Boosters().size() > 3; }
 }
 
 std::string PuzzleAnalytics::GetLevelFunnel(const std::string& description) {

@@ -1,7 +1,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/InitializeManager.h"
 #include "app/startup/PersistentDateTimeUtility.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -22,11 +22,6 @@ constexpr const char* maxStreakKey = "max_win_streak";
 constexpr const char* streakKey = "current_win_streak";
 constexpr const char* installKey = "install_unix_ts";
 constexpr const char* purchasesKey = "total_iap_purchase_count";
-
-RemoteBoosterConfig* BoosterBar() {
-    const InitializeManager* hub = InitializeManager::instance;
-    return hub ? hub->remoteBoosterConfig.get() : nullptr;
-}
 }
 
 void PuzzleAnalytics::OnWake() {
@@ -70,7 +65,7 @@ void PuzzleAnalytics::SetBooster3(int uses) { booster3_fillabox = std::max(uses,
 void PuzzleAnalytics::SetBooster4(int uses) { booster4_used = std::max(uses, 0); }
 
 void PuzzleAnalytics::AddBooster(BoosterTypes type) {
-    const int place = BoosterBar() ? BoosterBar()->GetBoosterIndex(type) : int(type);
+    const int place = BoosterManager::Catalogue().GetBoosterIndex(type);
     int* counters[] = {&booster1_addslot, &booster2_moveblockedbox, &booster3_fillabox, &booster4_used};
     if (place < 0 || place >= int(std::size(counters)))
         return LogError("This {0} booster index is not implemented yet!", place);
@@ -136,10 +131,10 @@ int64_t PuzzleAnalytics::GetNowUnixSeconds() { return DateTime::UtcNow().UnixSec
 int PuzzleAnalytics::CurrentLevel() { return GameManager::PlayerLevel(); }
 int PuzzleAnalytics::Coins() { return GameManager::instance ? GameManager::instance->money : 0; }
 int PuzzleAnalytics::Lives() { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
-std::string PuzzleAnalytics::BoosterNames() { return BoosterBar() ? BoosterBar()->GetEventBoosters() : ""; }
+std::string PuzzleAnalytics::BoosterNames() { return BoosterManager::Catalogue().GetEventBoosters(); }
 
 int PuzzleAnalytics::BoosterBalance(int place) {
     BoosterTypes type{};
-    if (!BoosterManager::instance || !BoosterBar() || !BoosterBar()->TryGetBoosterAt(place, type)) return 0;
+    if (!BoosterManager::instance || !BoosterManager::Catalogue().TryGetBoosterAt(place, type)) return 0;
     return BoosterManager::instance->GetBoosterCount(type);
 }

@@ -39,18 +39,17 @@ void ProductItemUI::RefreshProductTexts() {
     const IAPManager* store = IAPManager::Instance;
     if (!store || productID.empty()) return;
     if (!store->BringsAnything(productID)) return object->SetActive(false);     // it isn't for sale
-    static const ProductReward nothing;         // no ads alone
     const ProductReward* row = store->FindRowOrOldRow(productID);
-    const ProductReward* product = row ? row : &nothing;
-    const int coins = product->coinAmount;
+    const ProductReward product = row ? *row : ProductReward();         // without one it brings no ads alone
+    const int coins = product.coinAmount;
     Write(coinText, coins < 1        ? ""
                     : useSpaceInCoin ? Replace(Format("{0:N0}", coins), ",", " ")
                                      : std::to_string(coins));
-    Write(lifeText, ReturnMinuteLife(product->lifeMinute));
+    Write(lifeText, ReturnMinuteLife(product.lifeMinute));
     Label* const amounts[] = {extraText, moveText, fillText};
     Image* const icons[] = {extraImg, moveImg, fillImg};
     for (int slot = 0; slot < ProductReward::BoosterSlots; slot++) {
-        const int amount = product->BoosterAmount(slot);
+        const int amount = product.BoosterAmount(slot);
         Write(amounts[slot], amount < 1 ? "" : Format("{0}x", amount));
         if (Image* icon = icons[slot]) icon->sprite = OfferBoosterIconResolver::Resolve(slot, icon->sprite);
     }

@@ -147,6 +147,14 @@ void QuestUI::OnEnable() {
 
 void QuestUI::OnDisable() { Tweens::Kill(this, true); }
 
+// As high as its rows. Of too many the last one in view is cut in half, which tells that there are more.
+static void FitList(Object* rows, size_t count) {
+    RectTransform* list = RectTransform::Of(rows);
+    list->LayOut();
+    const float inView = count > MostRows ? (MostRows - 0.5f) / float(count) : 1;
+    RectTransform::Of(rows->Parent())->SetHeight(list->Size().y * inView);
+}
+
 void QuestUI::InitializeTexts() {
     const std::vector<Quest>&missions = Goals().Quests, &own = Progress().Quests;
     while (questItemUIs.size() < missions.size()) {
@@ -157,12 +165,7 @@ void QuestUI::InitializeTexts() {
     }
     for (size_t i = 0; i < std::min(questItemUIs.size(), missions.size()); i++)
         questItemUIs[i]->Initialize(missions[i], i < own.size() ? own[i] : missions[i]);
-
-    RectTransform* list = RectTransform::Of(rows);
-    list->LayOut();
-    const float inView =
-        missions.size() > MostRows ? (MostRows - 0.5f) / float(missions.size()) : 1;   // half a row: there is more
-    RectTransform::Of(rows->Parent())->SetHeight(list->Size().y * inView);
+    FitList(rows, missions.size());
 }
 
 void QuestUI::ScrollToClaim() {
