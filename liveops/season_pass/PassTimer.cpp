@@ -28,6 +28,7 @@ constexpr const char* FirstUnlockKey = "GlimraPass_FirstUnlockTimestamp";
 constexpr const char* FirstUnlockSeasonKey = "GlimraPass_FirstUnlockSeasonIndex";
 constexpr const char* LastSeasonKey = "GlimraPass_LastSeasonIndex";
 constexpr const char* CalendarKey = "GlimraPass_Calendar";  // by which the last season was counted
+constexpr const char* SeasonEndKey = "GlimraPass_SeasonEnd";  // of that season, by that calendar
 constexpr const char* AdvancedClearedKey = "GlimraPass_SeasonAdvancedClearedSeason";
 constexpr const char* OnboardingShownKey = "GlimraPass_OnboardingShown";
 constexpr const char* RunStartDaysAgoKey = "GlimraPass_DebugRunStartDaysAgo";
@@ -100,21 +101,28 @@ int64_t PassTimer::SecondsUntilEndOf(int season) const {
 int PassTimer::SeasonAfter(int64_t elapsedSeconds) const {
     if (BoundSeason() >= 0) return BoundSeason();
     const int64_t later = elapsedSeconds - SecondsUntilEndOf(FirstSeason());
-    if (later <= 0) return FirstSeason();
-    return FirstSeason() + 1 + (passConfig->duration > 0 ? int((later - 1) / (passConfig->duration * Day)) : 0);
+    int ended = later > 0;
+    if (later > 0 && passConfig->duration > 0) ended += int((later - 1) / (passConfig->duration * Day));
+    return std::max(FirstSeason() + ended, 0);
 }
 
-// Settings that make seasons longer, or let them begin anew, may lead back to one that the player has finished. The one
-// under way, with all that was won and bought in it, then takes its place, and this calendar goes on counting from there.
-// Another one, as of a start without a network, keeps its own numbers.
+// Settings for other season lengths, or for another start, ask for another calendar. A season that is under way goes on
+// in it, with all that was won and bought, and one that has ended never comes again: the new calendar counts on from
+// there. Each keeps its own numbers, for a start without a network may go by another one for a while.
 void PassTimer::CountSeason(int previous) {
-    currentSeasonIndex = SeasonAfter(GetCurrentTimestamp() - Anchor());
+    const int64_t now = GetCurrentTimestamp();
+    currentSeasonIndex = SeasonAfter(now - Anchor());
     if (BoundSeason() >= 0) return;
-    const std::string calendar = FirstSeasonKey(), before = PassStore::GetString(CalendarKey, calendar);
+    const std::string calendar = FirstSeasonKey();
+    if (PassStore::GetString(CalendarKey, calendar) != calendar) {
+        int64_t end = 0;
+        const bool isUnderWay = TryParseInt(PassStore::GetString(SeasonEndKey), end) && now <= end;
+        const int season = isUnderWay ? previous : std::max(currentSeasonIndex, previous + 1);
+        PassStore::SetInt(calendar, FirstSeason() + season - currentSeasonIndex);
+        currentSeasonIndex = season;
+    }
     PassStore::SetString(CalendarKey, calendar);
-    if (before == calendar || currentSeasonIndex >= previous) return;
-    PassStore::SetInt(calendar, FirstSeason() + previous - currentSeasonIndex);
-    currentSeasonIndex = previous;
+    PassStore::SetString(SeasonEndKey, std::to_string(GetSeasonEndTimestamp(currentSeasonIndex)));
 }
 
 int64_t PassTimer::GetSeasonStartTimestamp(int season) const {
@@ -358,7 +366,7 @@ void PassTimer::DebugSetRunStartDaysAgo(int days) {
 void PassTimer::DebugResetAll() {
     OfferPopupTime::DebugResetTimeOffset();
     for (const char* key : {FirstUnlockKey, FirstUnlockSeasonKey, OnboardingShownKey, OldOffsetKey, RunStartDaysAgoKey,
-             LastSeasonKey, CalendarKey})
+             LastSeasonKey, CalendarKey, SeasonEndKey})
         PassStore::DeleteKey(key);
     if (passConfig) PassStore::DeleteKey(FirstSeasonKey());
     SaveOrLog();

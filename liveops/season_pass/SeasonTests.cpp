@@ -228,11 +228,21 @@ TEST_CASE("pass: a season that the settings make longer goes on, with its tokens
     CHECK(Ledger::PendingEndClaimSeason() == season);
 }
 
-TEST_CASE("pass: a run's start that is set afterwards closes the season under way, with what it owes") {
+TEST_CASE("pass: shorter seasons, or a start that is set afterwards, leave the season under way what was bought") {
     PassGame game;
     game.Tokens().AddTokens(12);
-    Files::Write(game.SaveFolder() + "/remote.json", "{ \"RemotePassv225\": { " + RunStart(Begin - 20 * Day) + " } }");
-    game.ComeBack();
+    game.Premium().DebugPurchase();
+    game.ComeBackOnDay(3);
+    for (const std::string& settings :
+        {std::string(R"("firstDuration": 1, "duration": 5)"), RunStart(Begin - 20 * Day)}) {
+        INFO(settings);
+        Files::Write(game.SaveFolder() + "/remote.json", "{ \"RemotePassv225\": { " + settings + " } }");
+        game.ComeBack();
+        CHECK(game.Timer().CurrentSeasonIndex() == 0);
+        CHECK(game.Tokens().TotalTokens() == 12);
+        CHECK(game.Premium().IsPurchased());
+    }
+    game.ComeBackOnDay(9);                      // the calendar's second season ends on the eighth
     CHECK(game.Timer().CurrentSeasonIndex() == 1);
     CHECK(Ledger::PendingEndClaimSeason() == 0);
     CHECK(Ledger::HasUnclaimedForClaimPopup());
