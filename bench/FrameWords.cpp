@@ -1,5 +1,6 @@
 // What plays need to be measured by. A play that doesn't ask for it pays nothing.
 #include "engine/base/Text.h"
+#include "engine/platform/Display.h"
 #include "engine/platform/Files.h"
 #include "engine/render/Gpu.h"
 #include "engine/render/Picture.h"
@@ -68,6 +69,25 @@ PLAY_WORD(frametimes, "FILE") {                 // in milliseconds, one a line; 
 }
 PLAY_SETTING(countdraws, "") { measured.countsDrawCalls = true; }       // once a second from now on
 PLAY_CONDITION(drawcalls, "") { return measured.drawCalls; }
+
+// Drawing a frame of 540 x 960: the quickest of thirty, and what all its threads worked for one, both in milliseconds.
+PLAY_CONDITION(drawtime, "") {
+    const Vector2 size = Display::Size();
+    Display::SetSize(540, 960);
+    constexpr int frames = 30;
+    double quickest = 1e9, work = 0;
+    for (int i = -3; i < frames; i++) {         // the first ones paint what is kept
+        game.TheRun().Frame(1.0f / 60);
+        const Clock::time_point start = Clock::now();
+        const std::clock_t before = std::clock();
+        Photograph();
+        if (i < 0) continue;
+        quickest = std::min(quickest, Milliseconds(Clock::now() - start));
+        work += double(std::clock() - before) * 1e3 / CLOCKS_PER_SEC / frames;
+    }
+    Display::SetSize(int(size.x), int(size.y));
+    return std::to_string(quickest) + " work " + std::to_string(work);
+}
 PLAY_CONDITION(clock, "") {
     return std::to_string(Milliseconds(Clock::now().time_since_epoch()));
 }   // all processes share it

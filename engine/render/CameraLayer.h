@@ -11,7 +11,13 @@ struct CameraLayer {
     static CameraLayer* first;
 };
 
-// The same for things that stand among those of the scene, such as sprites: they are handed to its painter.
+// Tells whether something that is drawn later hides the whole scene, which then needn't be drawn.
+struct SceneCover {
+    explicit SceneCover(bool (*isThere)()) { hides = isThere; }
+    static bool (*hides)();
+};
+
+// Something that stands among the things of the scene, such as sprites: it is handed to the scene's painter.
 struct SceneThings {
     explicit SceneThings(void (*paint)(Painter& painter, const Camera& camera)) : paint(paint), next(first) {
         first = this;

@@ -71,6 +71,7 @@ struct Mesh::Buffers {
     std::vector<GLuint> buffers;
     GLuint vertexBuffer = 0;
     bool moves = false, hasMoved = false;       // its vertices do; since they went up
+    uint32_t timesMoved = 0;
     int batch = 0;                              // where the painter put the last copy
 
     void Use();                                 // makes them the current ones

@@ -12,6 +12,7 @@ struct Gpu::Device {
     SDL_Window* window = nullptr;
     SDL_GLContext context = nullptr;
     bool hasDisplay = false;
+    bool isSlow = false;
 
     struct Target {
         RenderTexture texture;  // none: the window
@@ -38,6 +39,21 @@ Gpu& Gpu::Get() {
     return gpu;
 }
 
+static bool IsDrawnByProcessor() {
+    const auto* name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    const std::string_view renderer = name ? name : "";
+    for (const char* known : {"llvmpipe", "softpipe", "swrast", "Software", "SwiftShader"})
+        if (renderer.find(known) != renderer.npos) return true;
+    return false;
+}
+
+bool Gpu::IsSlow() { return (device || Open("", 16, 16, true)) && device->isSlow; }
+void* Gpu::Function(const char* name) const { return device ? SDL_GL_GetProcAddress(name) : nullptr; }
+const RenderTexture& Gpu::Target() const {
+    static const RenderTexture& window = *new RenderTexture;
+    return IsDrawing() ? device->targets.back().texture : window;
+}
+
 bool Gpu::OpenWindow(const std::string& title, int width, int height) { return Open(title, width, height, false); }
 
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
@@ -56,24 +72,34 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-    if (!offscreen) {
-        SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
-        SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
-        SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
-        SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 4);
-    }
     const Uint32 flags =
         SDL_WINDOW_OPENGL | (offscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-    SDL_Window* window =
-        SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
-    SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    SDL_Window* window = nullptr;
+    SDL_GLContext context = nullptr;
+    const auto open = [&](int samples) {
+        if (!offscreen) {
+            SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+            SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
+            SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples ? 1 : 0);
+            SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
+        }
+        window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
+        context = window ? SDL_GL_CreateContext(window) : nullptr;
+    };
+    open(4);
+    const bool isSlow = context && IsDrawnByProcessor();
+    if (isSlow && !offscreen) {                 // only the scene is smoothed then: see SceneDrawing.cpp
+        SDL_GL_DeleteContext(context);
+        SDL_DestroyWindow(window);
+        open(0);
+    }
     if (!context) {
         std::fprintf(stderr, "OpenGL ES 3 is missing: %s\n", SDL_GetError());
         if (window) SDL_DestroyWindow(window);
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
-    device = new Device{window, context, !offscreen};
+    device = new Device{window, context, !offscreen, isSlow};
     if (!offscreen) SDL_GL_SetSwapInterval(1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);

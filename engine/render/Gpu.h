@@ -66,6 +66,9 @@ public:
     void End();                                 // back to the target before
     void Show();                                // what was drawn into the window reaches the player
 
+    bool IsSlow();              // there is no graphics card: the processor draws
+    void* Function(const char* name) const;     // of the driver; none when it doesn't have it
+    const RenderTexture& Target() const;        // none: the window
     bool IsDrawing() const;     // between Begin and End
     int Width() const;          // of the target, in pixels
     int Height() const;

@@ -79,6 +79,7 @@ void Mesh::Make(const MeshBuilder& builder) const {
 void Mesh::MoveVertices(const std::vector<Vector3>& positions, const std::vector<Vector3>& normals) {
     if (maker) MakeNow();
     buffers->moves = buffers->hasMoved = true;
+    buffers->timesMoved++;
     Bounds& bounds = shape.bounds;
     bounds = {positions.front(), positions.front()};
     for (size_t k = 0; k < buffers->vertices.size(); ++k) {

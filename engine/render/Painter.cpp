@@ -4,10 +4,13 @@
 #include "engine/render/Gpu.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/PainterShaders.h"
+#include "engine/render/StillThings.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <glm/gtc/type_ptr.hpp>
+#include <utility>
 
 namespace {
 // One copy of a mesh, as the shader reads it.
@@ -40,6 +43,7 @@ struct PictureRun {
     std::vector<PictureVertex> vertices;
 };
 enum class BatchKind { Hole, Solid, Clear, Rim };
+enum class Part { All, Kept, Moving };
 }
 
 struct Painter::Batch {
@@ -48,6 +52,7 @@ struct Painter::Batch {
     int order;
     uint32_t firstMaterial;     // the mesh's own ones
     std::vector<MeshCopy> copies;
+    size_t kept = 0;                            // the first ones are in the kept picture
     bool hidesItself = false;                   // clear things with solid parts, which cover each other
 };
 
@@ -62,9 +67,14 @@ struct Painter::State {
     };
     Known known[256];                           // by address; a miss only costs a row
     std::vector<ShadowVertex> shadows;
+    size_t keptShadows = 0;                     // corners of them
     std::vector<PictureRun> pictures;
     bool hasGround = false;
     GroundLook ground;
+
+    StillThings still;
+    RenderTexture stillPicture;
+    uint64_t stillView = 0;                     // from where it is seen
 
     GLuint copyBuffer = 0;
     GLuint materialTexture = 0;
@@ -75,11 +85,18 @@ struct Painter::State {
     Batch& BatchFor(const Mesh& mesh, BatchKind kind, int order);
     void SendCopies();
     void SendMaterials();
-    void DrawBatch(const Batch& batch, size_t firstCopy);
-    void DrawBatches(Shader& shader, BatchKind kind);
+    void DrawBatch(const Batch& batch, size_t firstCopy, size_t count);
+    void DrawBatches(Shader& shader, BatchKind kind, Part part = Part::All);
     void DrawRims();
     void DrawGround();
-    void DrawShadows();
+    void DrawShadows(Part part);
+    void DrawSolid(Part part);
+    void Draw(Part part);
+    void Send();
+    uint64_t NumberOf(const Batch& batch, const MeshCopy& copy, const std::vector<uint64_t>& looks) const;
+    uint64_t NumberOfGround() const;
+    bool SortStill();                           // true: some have gone or come
+    bool HasKeptPicture(const Vector4& background, const PixelArea& area);
     void DrawClear(int order);
     void DrawPictures(int order);
     std::vector<int> Orders() const;            // in which there is something clear, the lowest first
@@ -98,12 +115,14 @@ void Painter::State::Forget() {
     std::erase_if(batches, [](const Batch& batch) { return batch.copies.empty(); });  // not seen in the last picture
     for (Batch& batch : batches) {
         batch.copies.clear();
+        batch.kept = 0;
         batch.firstMaterial = ~0u;
         batch.hidesItself = false;
     }
     materials.clear();
     for (Known& entry : known) entry = {};
     shadows.clear();
+    keptShadows = 0;
     pictures.clear();
     hasGround = false;
     ground = {};
@@ -137,7 +156,7 @@ Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, BatchKind kind, int o
     if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
     for (last = 0; last < int(batches.size()); ++last)
         if (fits(batches[size_t(last)])) return batches[size_t(last)];
-    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}, false});
+    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}, 0, false});
 }
 
 static uint32_t Pack(const Color& color) {
@@ -237,7 +256,7 @@ void Painter::State::SendMaterials() {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 256, rows, GL_RGBA, GL_FLOAT, materials.data());
 }
 
-void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy) {
+void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy, size_t count) {
     Mesh::Buffers& mesh = batch.mesh->Get();
     mesh.Use();
     glBindBuffer(GL_ARRAY_BUFFER, copyBuffer);
@@ -251,19 +270,21 @@ void Painter::State::DrawBatch(const Batch& batch, size_t firstCopy) {
         glEnableVertexAttribArray(place);
         glVertexAttribDivisor(place, 1);
     }
-    glDrawElementsInstanced(GL_TRIANGLES, mesh.indexCount, GL_UNSIGNED_INT, nullptr, GLsizei(batch.copies.size()));
+    glDrawElementsInstanced(GL_TRIANGLES, mesh.indexCount, GL_UNSIGNED_INT, nullptr, GLsizei(count));
     glBindVertexArray(0);
     Gpu::Get().drawCalls++;
 }
 
-void Painter::State::DrawBatches(Shader& shader, BatchKind kind) {
+void Painter::State::DrawBatches(Shader& shader, BatchKind kind, Part part) {
     shader.Get().Use();
     shader.Get().UsePictures();
     size_t first = 0;
     for (const Batch& batch : batches) {
-        if (batch.kind == kind && !batch.copies.empty()) {
+        const size_t from = part == Part::Moving ? batch.kept : 0,
+                     to = part == Part::Kept ? batch.kept : batch.copies.size();
+        if (batch.kind == kind && from < to) {
             (kind == BatchKind::Solid && batch.mesh->GetShape().isClosed ? glEnable : glDisable)(GL_CULL_FACE);
-            DrawBatch(batch, first);
+            DrawBatch(batch, first + from, to - from);
         }
         first += batch.copies.size();
     }
@@ -312,13 +333,14 @@ void Painter::State::DrawGround() {
     Gpu::Get().DrawQuads(shader, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
 }
 
-void Painter::State::DrawShadows() {
+void Painter::State::DrawShadows(Part part) {
     Shader& shader = ShadowShader();
     shader.Set("toClip", toClip);
     const Color& below = ground.farColor;
     shader.Set("color_", Vector3(below.r, below.g, below.b) * Vector3(.234f, .279f, .474f));
     static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
-    Gpu::Get().DrawQuads(shader, layout, shadows.data(), int(shadows.size() / 4), {.testsDepth = true});
+    const size_t from = part == Part::Moving ? keptShadows : 0, to = part == Part::Kept ? keptShadows : shadows.size();
+    Gpu::Get().DrawQuads(shader, layout, shadows.data() + from, int((to - from) / 4), {.testsDepth = true});
 }
 
 std::vector<int> Painter::State::Orders() const {
@@ -338,7 +360,7 @@ void Painter::State::DrawClear(int order) {
             Gpu::Get().Apply({.testsDepth = true, .writesDepth = batch.hidesItself});
             ToyShader().Get().Use();
             ToyShader().Get().UsePictures();
-            DrawBatch(batch, first);
+            DrawBatch(batch, first, batch.copies.size());
         }
         first += batch.copies.size();
     }
@@ -358,29 +380,128 @@ void Painter::State::DrawPictures(int order) {
     }
 }
 
-void Painter::End() {
+void Painter::State::Send() {
+    SendCopies();
+    SendMaterials();
+    Shader& toys = ToyShader();
+    toys.Set("toClip", toClip);
+    toys.Set("materials", 14);
+    toys.Set("ambient", ambientLight);
+    glActiveTexture(GL_TEXTURE14);
+    glBindTexture(GL_TEXTURE_2D, materialTexture);
+}
+
+void Painter::State::DrawSolid(Part part) {
+    Gpu& gpu = Gpu::Get();
+    gpu.Apply({.testsDepth = true, .writesDepth = true, .isInvisible = true});
+    DrawBatches(ToyShader(), BatchKind::Hole, part);
+    gpu.Apply({.blend = Blend::None, .testsDepth = true, .writesDepth = true});
+    DrawBatches(ToyShader(), BatchKind::Solid, part);
+    if (hasGround && part != Part::Moving) DrawGround();
+    if (!shadows.empty()) DrawShadows(part);
+}
+
+// ---- what stands still
+
+// Whatever a copy's look depends on.
+uint64_t Painter::State::NumberOf(const Batch& batch, const MeshCopy& copy, const std::vector<uint64_t>& looks) const {
+    uint64_t number = MixIn(uint64_t(batch.kind), batch.mesh->id);
+    number = MixIn(number, batch.mesh->Get().timesMoved);
+    number = MixIn(number, copy.rows);
+    number = MixIn(number, copy.look);
+    for (const uint32_t row :
+        {copy.slots[0] & 0xffff, copy.slots[0] >> 16, copy.slots[1] & 0xffff, copy.slots[1] >> 16})
+        if (row < looks.size()) number = MixIn(number, looks[row]);
+    return number;
+}
+
+uint64_t Painter::State::NumberOfGround() const {
+    uint64_t number = MixIn(1, ground.nearColor);
+    number = MixIn(number, ground.farColor);
+    number = MixIn(number, ground.grid);
+    number = MixIn(number, ground.cell);
+    number = MixIn(number, ground.mapArea);
+    return MixIn(number, ground.shadowMap.Get());
+}
+
+bool Painter::State::SortStill() {
+    std::vector<uint64_t> looks;
+    for (const MaterialRow& row : materials) looks.push_back(MixIn(2, row));
+    std::vector<std::vector<uint64_t>> numbers(batches.size());
+    for (size_t k = 0; k < batches.size(); ++k) {
+        if (batches[k].kind != BatchKind::Hole && batches[k].kind != BatchKind::Solid) continue;
+        for (const MeshCopy& copy : batches[k].copies) {
+            numbers[k].push_back(NumberOf(batches[k], copy, looks));
+            still.See(numbers[k].back());
+        }
+    }
+    using Corners = std::array<ShadowVertex, 4>;
+    const auto numberOfShadow = [](const Corners& corners) { return MixIn(3, corners); };
+    std::vector<Corners> spots(shadows.size() / 4);
+    if (!spots.empty()) std::memcpy(spots.data(), shadows.data(), shadows.size() * sizeof(ShadowVertex));
+    for (const Corners& spot : spots) still.See(numberOfShadow(spot));
+    if (hasGround) still.See(NumberOfGround());
+
+    const bool hasChanged = still.Update();
+    for (size_t k = 0; k < batches.size(); ++k) {
+        Batch& batch = batches[k];
+        for (size_t copy = 0; copy < numbers[k].size(); ++copy)
+            if (still.AreKept(numbers[k][copy])) std::swap(batch.copies[copy], batch.copies[batch.kept++]);
+    }
+    const auto moving = std::stable_partition(
+        spots.begin(), spots.end(), [&](const Corners& spot) { return still.AreKept(numberOfShadow(spot)); });
+    keptShadows = size_t(moving - spots.begin()) * 4;
+    if (!spots.empty()) std::memcpy(shadows.data(), spots.data(), shadows.size() * sizeof(ShadowVertex));
+    return hasChanged;
+}
+
+// Fills the present target with the kept picture. Ground and holes hide what is below, so they must all be in it.
+bool Painter::State::HasKeptPicture(const Vector4& background, const PixelArea& area) {
+    Gpu& gpu = Gpu::Get();
+    const RenderTexture& target = gpu.Target();
+    if (!target || !gpu.IsSlow()) return false;
+    const uint64_t view = MixIn(MixIn(MixIn(MixIn(1, area), toClip), ambientLight), background);
+    if (std::exchange(stillView, view) != view || stillPicture.Height() != target.Height() ||
+        stillPicture.Width() != target.Width()) {
+        still.Forget();
+        stillPicture = RenderTexture(target.Width(), target.Height(), {.laid = true});
+    }
+    const bool hasChanged = SortStill();
+    const bool isWhole = (!hasGround || still.AreKept(NumberOfGround())) &&
+                         std::all_of(batches.begin(), batches.end(), [](const Batch& batch) {
+                             return batch.kind != BatchKind::Hole || batch.kept == batch.copies.size();
+                         });
+    if (hasChanged && isWhole) {
+        Send();
+        gpu.Begin(stillPicture);
+        gpu.DrawWithin(area);
+        gpu.Clear(background);
+        DrawSolid(Part::Kept);
+        gpu.End();
+        gpu.DrawWithin(area);
+    }
+    return isWhole && stillPicture.CopyTo(target);
+}
+
+void Painter::End(const Vector4& background, const PixelArea& area) {
     Gpu& gpu = Gpu::Get();
     if (!gpu.IsDrawing()) return;
-    state->SendCopies();
-    state->SendMaterials();
+    const bool isKept = state->HasKeptPicture(background, area);
+    if (!isKept) gpu.Clear(background);
+    state->Draw(isKept ? Part::Moving : Part::All);
+}
 
-    Shader& toys = ToyShader();
-    toys.Set("toClip", state->toClip);
-    toys.Set("materials", 14);
-    toys.Set("ambient", state->ambientLight);
-    glActiveTexture(GL_TEXTURE14);
-    glBindTexture(GL_TEXTURE_2D, state->materialTexture);
-    gpu.Apply({.testsDepth = true, .writesDepth = true, .isInvisible = true});
-    state->DrawBatches(toys, BatchKind::Hole);
-    gpu.Apply({.blend = Blend::None, .testsDepth = true, .writesDepth = true});
-    state->DrawBatches(toys, BatchKind::Solid);
+void Painter::End() {
+    if (Gpu::Get().IsDrawing()) state->Draw(Part::All);
+}
 
-    if (state->hasGround) state->DrawGround();
-    if (!state->shadows.empty()) state->DrawShadows();
-    state->DrawRims();
-    for (const int order : state->Orders()) {
-        state->DrawClear(order);
-        state->DrawPictures(order);
+void Painter::State::Draw(Part part) {
+    Send();
+    DrawSolid(part);
+    DrawRims();
+    for (const int order : Orders()) {
+        DrawClear(order);
+        DrawPictures(order);
     }
 }
 

@@ -63,6 +63,10 @@ public:
     void DrawPicture(const Texture& texture, const PictureQuad& quad, int order = 0, bool testsDepth = true);
     void End();                                 // draws it all into the Gpu's present target
 
+    // The same over a background, into a part of the target. Without a graphics card what stands still is drawn once
+    // and kept.
+    void End(const Vector4& background, const PixelArea& area);
+
     // What was collected so far, seen from above, becomes a map of soft shadows; nothing of it is drawn.
     Texture PaintShadowMap(const Vector4& area);
 

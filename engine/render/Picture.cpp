@@ -40,7 +40,8 @@ Pixels Photograph() {
     const Vector2 size = Display::Size();
     // Kept for the next one of this size: such large ones that come and go tear ever more holes into the heap.
     static RenderTexture& photo = *new RenderTexture;
-    if (Vector2(photo.Width(), photo.Height()) != size) photo = RenderTexture(int(size.x), int(size.y));
+    if (Vector2(photo.Width(), photo.Height()) != size)
+        photo = RenderTexture(int(size.x), int(size.y), {.rough = Gpu::Get().IsSlow()});
     if (!Gpu::Get().Begin(photo)) return {};
     DrawLayers();
     Gpu::Get().End();

@@ -169,6 +169,33 @@ TEST_CASE("a photograph of a scene shows its things in front of the ground, in t
     CHECK(Green(photo, 26, 50) > 200);
 }
 
+TEST_CASE("things that stand still, and are drawn once where drawing is slow, look as if drawn anew") {
+    BareRun run;
+    Display::SetSize(100, 100);
+    MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
+    Object::Create("Ground")->AddComponent<Ground>();
+    const auto put = [](const char* shape, Vector3 place) {
+        MeshRenderer* renderer = Object::Create(shape)->AddComponent<MeshRenderer>();
+        renderer->mesh = Mesh::Find(shape);
+        renderer->object->SetLocalPosition(place);
+        return renderer;
+    };
+    MeshRenderer* still = put("rounded box 4 1 4", {-3, 0, 0});
+    MeshRenderer* moving = put("ball 1", {0, 0, 0});
+    moving->OwnMaterial().SetColor(Color(1, 0, 0));
+    const Pixels first = Photograph();
+    for (int i = 0; i < 20; i++) {
+        moving->object->SetLocalPosition({float(i % 7) - 3, 0, 0});  // also over the still one, and under its top
+        Photograph();
+    }
+    moving->object->SetLocalPosition({0, 0, 0});
+    CHECK(Photograph().rgba == first.rgba);
+    still->SetEnabled(false);
+    CHECK(Green(Photograph(), 26, 50) < Green(first, 26, 50));  // gone at once
+    still->SetEnabled(true);
+    CHECK(Photograph().rgba == first.rgba);
+}
+
 TEST_CASE("the shadows on the ground follow the things that stand there now") {
     BareRun run;
     Display::SetSize(100, 100);

@@ -16,6 +16,7 @@
 
 constinit CameraLayer* CameraLayer::first = nullptr;
 constinit SceneThings* SceneThings::first = nullptr;
+bool (*SceneCover::hides)() = nullptr;
 
 static MeshLook LookOf(const MeshRenderer& renderer) {
     return {.materials = renderer.materials.data(),
@@ -147,10 +148,13 @@ void SceneDrawing::Draw(const Camera& camera) {
     const PixelArea area{int(size.x * camera.area.x), int(size.y * (1 - camera.area.y - camera.area.w)),
         int(size.x * camera.area.z), int(size.y * camera.area.w)};
     gpu.DrawWithin(area);
-    if (camera.clearsPicture)
-        gpu.Clear({camera.background.r, camera.background.g, camera.background.b, camera.background.a});
-    else gpu.ClearDepth();
-    painter.End();
+    const Vector4 background(camera.background.r, camera.background.g, camera.background.b, camera.background.a);
+    if (camera.clearsPicture && !camera.target) painter.End(background, area);
+    else {
+        if (camera.clearsPicture) gpu.Clear(background);
+        else gpu.ClearDepth();
+        painter.End();
+    }
     for (const CameraLayer* layer = CameraLayer::first; layer; layer = layer->next) layer->draw(camera);
     gpu.DrawWithin({0, 0, int(size.x), int(size.y)});
 }
@@ -161,8 +165,21 @@ static void DrawCameras() {
         if (camera->target) camera->Draw();
         else cameras.push_back(camera);
     }
+    if (cameras.empty()) return;
+    if (SceneCover::hides && SceneCover::hides()) return Gpu::Get().Clear({.5f, .5f, .5f, 1});
     std::stable_sort(
         cameras.begin(), cameras.end(), [](const Camera* a, const Camera* b) { return a->order < b->order; });
+    // Without a graphics card smoothing is dear: the scene alone gets it, and the interface draws its own soft edges.
+    Gpu& gpu = Gpu::Get();
+    static RenderTexture& smooth = *new RenderTexture;
+    if (gpu.IsSlow()) {
+        if (smooth.Width() != gpu.Width() || smooth.Height() != gpu.Height())
+            smooth = RenderTexture(gpu.Width(), gpu.Height(), {.laid = true});
+        gpu.Begin(smooth);
+    }
     for (const Camera* camera : cameras) SceneDrawing::Draw(*camera);
+    if (!gpu.IsSlow()) return;
+    gpu.End();
+    smooth.Lay();
 }
 static PictureLayer cameras(0, "cameras", &DrawCameras);

@@ -123,7 +123,7 @@ void Texture::State::MakeTarget() {
     plainFrame = frames[2];
     glGenRenderbuffers(3, buffers);
     glBindRenderbuffer(GL_RENDERBUFFER, buffers[0]);
-    const int samples = style.plain ? 0 : 4;
+    const int samples = style.plain || style.rough ? 0 : 4;
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_RGBA8, width, height);
     glBindRenderbuffer(GL_RENDERBUFFER, buffers[1]);
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH24_STENCIL8, width, height);
@@ -141,9 +141,10 @@ void Texture::State::MakeTarget() {
 
 // OpenGL counts rows from below and can't turn a smoothed picture in one go.
 void Texture::State::Finish() const {
+    if (style.laid) return;
     glDisable(GL_SCISSOR_TEST);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, drawnFrame);
-    if (!style.plain) {
+    if (!style.plain && !style.rough) {
         glBindFramebuffer(GL_DRAW_FRAMEBUFFER, plainFrame);
         glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         glBindFramebuffer(GL_READ_FRAMEBUFFER, plainFrame);
@@ -153,6 +154,35 @@ void Texture::State::Finish() const {
     if (!style.mipmaps) return;
     BindForChange(texture);
     glGenerateMipmap(GL_TEXTURE_2D);
+}
+
+// Smoothed pictures can't go into every kind of target at once.
+void RenderTexture::Lay() const {
+    if (!state || !state->frame || !Gpu::Get().IsDrawing()) return;
+    GLint target = 0;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &target);
+    const int width = state->width, height = state->height;
+    glDisable(GL_SCISSOR_TEST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, state->drawnFrame);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, state->plainFrame);
+    glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, state->plainFrame);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(target));
+    glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(target));
+}
+
+bool RenderTexture::CopyTo(const RenderTexture& other) const {
+    if (!state || !state->frame || !other || !other.Get()->frame) return false;
+    // Newer than the version that the game asks for, so it comes by name.
+    using Copy = void (*)(GLuint, GLenum, GLint, GLint, GLint, GLint, GLuint, GLenum, GLint, GLint, GLint, GLint,
+        GLsizei, GLsizei, GLsizei);
+    static const auto copy = reinterpret_cast<Copy>(Gpu::Get().Function("glCopyImageSubData"));
+    if (!copy) return false;
+    for (int buffer = 0; buffer < 2; ++buffer)
+        copy(state->buffers[buffer], GL_RENDERBUFFER, 0, 0, 0, 0, other.Get()->buffers[buffer], GL_RENDERBUFFER, 0, 0,
+            0, 0, state->width, state->height, 1);
+    return true;
 }
 
 Pixels RenderTexture::Read() const {

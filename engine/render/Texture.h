@@ -21,6 +21,8 @@ struct TextureStyle {
     bool sharp = false;  // nearest pixel instead of a soft mix
     bool multiplied = false;  // its colours are already multiplied by their alpha
     bool plain = false;  // a RenderTexture without smoothing, depth and masks
+    bool rough = false;  // a RenderTexture without smoothing
+    bool laid = false;  // a RenderTexture that is only laid over others, never read
 };
 
 // A picture that shaders can read; v is 0 at its top. Copies share one picture, which goes with the last copy.
@@ -53,4 +55,6 @@ public:
     RenderTexture(int width, int height, TextureStyle style = {});
 
     Pixels Read() const;  // empty without a device
+    void Lay() const;  // over the whole present target, which has its size
+    bool CopyTo(const RenderTexture& other) const;  // with depth and masks; false: the device can't
 };

@@ -16,5 +16,6 @@ public:
 
 protected:
     friend struct InterfaceDrawing;
+    virtual bool HidesAll() const { return false; }         // whatever lies below its whole rectangle
     virtual void Draw(Pen& pen) = 0;
 };

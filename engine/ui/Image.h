@@ -26,5 +26,6 @@ public:
     Vector2 ContentSize(float width) const override;
 
 protected:
+    bool HidesAll() const override { return !sprite && inset <= 0; }
     void Draw(Pen& pen) override;
 };

@@ -2,6 +2,7 @@
 
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/render/CameraLayer.h"
 #include "engine/render/Gpu.h"
 #include "engine/render/Painter.h"
 #include "engine/render/Particles.h"
@@ -134,6 +135,7 @@ static TouchLayer interfaceLayer(
 
 struct InterfaceDrawing {
     Pen& pen;
+    const Graphic* cover = nullptr;             // hides all before it
     float scale = Canvas::Scale();
     Vector2 display = Display::Size();
 
@@ -170,6 +172,29 @@ struct InterfaceDrawing {
         Gpu::Get().limit = nullptr;
     }
 
+    bool FillsDisplay(const Pen::Frame& frame, Vector2 size) const {
+        const Vector2 end = frame.origin + frame.right * size.x + frame.down * size.y;
+        constexpr float part = .5f;             // of a pixel
+        return frame.right.y == 0 && frame.down.x == 0 && frame.origin.x <= part && end.y <= part &&
+               frame.origin.y >= display.y - part && end.x >= display.x - part;
+    }
+
+    // The last one that leaves nothing of what was drawn before.
+    void FindCover(const InterfacePlace& place) {
+        if (place.alpha < 1 || !place.rect) return;
+        for (Component* component : place.object->Components()) {
+            const auto* graphic = scene::Cast<Graphic>(component);
+            if (graphic && graphic->IsEnabled() && graphic->color.a >= 1 && graphic->HidesAll() &&
+                FillsDisplay(FrameOf(*place.rect, Vector2(0)), place.rect->Size()))
+                cover = graphic;
+        }
+        if (Exactly<Mask>(place.object)) return;
+        for (int i = 0; i < place.object->ChildCount(); i++) {
+            Object* child = place.object->Child(i);
+            if (child->IsActive() && !DrawsAlone(child)) FindCover(place.Enter(child));
+        }
+    }
+
     // The shift is how far a pressed plate above has gone down, in pixels of the display.
     void Visit(InterfacePlace place, Vector2 shift) {
         if (place.alpha <= 0.001f || !place.rect) return;
@@ -185,7 +210,8 @@ struct InterfaceDrawing {
         for (Component* component : place.object->Components()) {
             auto* graphic = scene::Cast<Graphic>(component);
             if (!graphic || !graphic->IsEnabled()) continue;
-            if (isSeen && graphic->color.a > 0) {
+            if (graphic == cover) cover = nullptr;
+            if (isSeen && graphic->color.a > 0 && !cover) {
                 pen.Place(frame, place.rect->Size(), place.alpha);
                 graphic->Draw(pen);
             }
@@ -195,7 +221,8 @@ struct InterfaceDrawing {
                 frame.origin += pressed;
             }
         }
-        if (const Particles* particles = Exactly<Particles>(place.object)) DrawParticles(*particles);
+        if (const Particles* particles = Exactly<Particles>(place.object); particles && !cover)
+            DrawParticles(*particles);
         const Mask* mask = Exactly<Mask>(place.object);
         if (mask) {
             const auto* plate = place.object->Get<Plate>();
@@ -213,11 +240,23 @@ struct InterfaceDrawing {
     }
 };
 
-static PictureLayer interfacePicture(100, "interface", [] {
+static Pen& InterfacePen() {
     static Pen& pen = *new Pen;
+    return pen;
+}
+
+static const Graphic* FindCover() {
     RectTransform::LayOutAll();                 // the display may have got another size since
+    InterfaceDrawing all{InterfacePen()};
+    for (const Canvas* canvas : Canvas::InOrder()) all.FindCover(InterfacePlace::Root(canvas));
+    return all.cover;
+}
+static const SceneCover interfaceCover([] { return FindCover() != nullptr; });
+
+static PictureLayer interfacePicture(100, "interface", [] {
+    Pen& pen = InterfacePen();
+    InterfaceDrawing all{pen, FindCover()};
     pen.Begin(Display::Size());
-    InterfaceDrawing all{pen};
     for (const Canvas* canvas : Canvas::InOrder()) all.Visit(InterfacePlace::Root(canvas), Vector2(0));
     pen.End();
 });

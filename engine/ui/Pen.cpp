@@ -88,7 +88,8 @@ struct Pen::State {
     std::vector<MaskShape> masks;
     int depth = 0;
 
-    void Flush();
+    void Flush(bool isPlain = false);
+    void FlushPicture();
     PixelArea MaskedArea() const;
     void Use(const Texture& texture) {
         if (picture == texture) return;
@@ -163,8 +164,27 @@ PixelArea Pen::State::MaskedArea() const {
 
 PixelArea Pen::MaskedArea() const { return state->MaskedArea(); }
 
-void Pen::State::Flush() {
+// Draws the last picture by itself when it is large, with a shader that can do nothing else.
+void Pen::State::FlushPicture() {
+    const Vertex* const corners = &vertices.back() - 3;
+    const Vector2 right = corners[1].position - corners[0].position, down = corners[3].position - corners[0].position;
+    const bool isLarge = std::abs(right.x * down.y - right.y * down.x) > display.x * display.y / 8;
+    if (!isLarge || !masks.empty() || corners->c != Vector4(0, 0, 0, 1)) return;
+    const std::vector<Vertex> last(vertices.end() - 4, vertices.end());
+    vertices.resize(vertices.size() - 4);
+    Flush();
+    vertices = last;
+    Flush(true);
+}
+
+void Pen::State::Flush(bool isPlain) {
     if (vertices.empty()) return;
+    if (isPlain) {
+        PlainPictureShader().Set("display", display);
+        PlainPictureShader().Set("picture", picture);
+        Gpu::Get().DrawQuads(PlainPictureShader(), layout, vertices.data(), int(vertices.size() / 4));
+        return vertices.clear();
+    }
     Shader& shader = PenShader();
     Shelf& shelf = Shelf::Get();
     shader.Set("display", display);
@@ -236,10 +256,27 @@ static void EmitGleam(
     Emit(vertices, light, {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)}, {-far.x, -far.y, far.x, far.y});
 }
 
+// Nothing but a face that changes its colour downwards.
+static bool IsPlain(const PlateLook& look) {
+    const auto isMissing = [](float length, Color color) { return length <= 0 || color.a <= 0; };
+    return look.radius == 0 && (look.bottomRadius == 0 || look.bottomRadius == FromStyle) && look.angle == 180 &&
+           look.ball <= 0 && look.top.a == look.bottom.a && look.gleamAlpha <= 0 && look.shadow.a <= 0 &&
+           isMissing(look.lipHeight, look.lip) && isMissing(look.ringWidth, look.ring) &&
+           isMissing(look.stripHeight, look.strip) && isMissing(look.footHeight, look.foot) &&
+           isMissing(look.lineWidth, look.line);
+}
+
 void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     PlateLook look = given;
     const Vector2 whole{area.z, area.w};
     if (whole.x <= 0 || whole.y <= 0) return;
+    const float extent = glm::length(frame.right) * glm::length(frame.down) * whole.x * whole.y;
+    if (IsPlain(look) && state->masks.empty() && extent > state->display.x * state->display.y * .9f) {
+        const Color top = look.top * tint, bottom = look.bottom * tint;
+        const PenCorner corners[] = {{{area.x, area.y}, {0, 0}, top}, {{area.x + area.z, area.y}, {1, 0}, top},
+            {{area.x + area.z, area.y + area.w}, {1, 1}, bottom}, {{area.x, area.y + area.w}, {0, 1}, bottom}};
+        return Shape(corners);
+    }
     CompleteButton(look, whole);
     const float depth = std::max(0.0f, look.lipHeight - 4) * press;  // 4 of the lip stay
     area.y += depth;
@@ -339,6 +376,7 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
         {ToDisplay(frame, {area.x, area.y}), ToDisplay(frame, {area.x + area.z, area.y}),
             ToDisplay(frame, {area.x + area.z, area.y + area.w}), ToDisplay(frame, {area.x, area.y + area.w})},
         places);
+    if (int(common.b.w) == KindPicture) state->FlushPicture();
 }
 
 void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
@@ -354,6 +392,7 @@ void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
         Put(vertex.colors[0], corners[i].color);
         state->vertices.push_back(vertex);
     }
+    state->FlushPicture();
 }
 
 // ---- text
@@ -458,5 +497,6 @@ void Pen::EndPicture(float fade) {
     common.d.w = fade;
     Put(common.colors[0], Color());
     Emit(state->vertices, common, {{0, state->display.y}, state->display, {state->display.x, 0}, {0, 0}}, {0, 0, 1, 1});
+    state->FlushPicture();
     state->Flush();
 }

@@ -121,6 +121,15 @@ void main() {
     }
 })";
 
+Shader& PlainPictureShader() {
+    static Shader& shader = *new Shader(vertexText, R"(
+in vec2 p; in vec4 tint; flat in vec4 fd;
+uniform sampler2D picture;
+out vec4 color;
+void main() { color = texture(picture, p) * vec4(tint.rgb * tint.a, tint.a) * fd.w; })");
+    return shader;
+}
+
 Shader& PenShader() {
     static Shader& shader = *new Shader(vertexText, fragmentText);
     return shader;

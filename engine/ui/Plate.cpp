@@ -22,6 +22,11 @@ void Plate::Draw(Pen& pen) {
     else pen.Plate({0, 0, size}, look, color, press);
 }
 
+bool Plate::HidesAll() const {
+    return arcWidth <= 0 && press <= 0 && look.top.a >= 1 && look.bottom.a >= 1 && look.radius == 0 &&
+           (look.bottomRadius == 0 || look.bottomRadius == FromStyle);
+}
+
 float Plate::PressDepth() const {
     PlateLook complete = look;
     const RectTransform* rect = Rect();

@@ -17,6 +17,7 @@ public:
     float arcFrom = 0, arcTo = 1;  // from the top, clockwise
 
 protected:
+    bool HidesAll() const override;
     void OnWake() override;
     void Draw(Pen& pen) override;
 
