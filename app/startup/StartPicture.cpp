@@ -50,7 +50,10 @@ void StartPicture::Throw() {
 void StartPicture::OnFrame() {
     if (!tub) return;
     const float delta = std::min(Time::UnscaledDelta(), 0.1f);
-    for (untilNext -= delta; untilNext <= 0 && int(balls.size()) < BallsPerTub; untilNext += Pause) Throw();
+    for (untilNext -= delta; untilNext <= 0 && int(balls.size()) < BallsPerTub; untilNext += Pause) {
+        Throw();
+        balls.back().age = -untilNext - delta;  // two of one slow frame don't fly in one place
+    }
 
     for (Ball& ball : balls) {
         if (!ball.object || ball.age > Flight) continue;
