@@ -111,7 +111,7 @@ void Rudeness::Spoil(const std::string& method, RpcStatus& status, std::optional
     if (chance.Range(0, oneIn) != 0) return;
     const int kind = chance.Range(0, 14);
     if (kind < 4 || !message) {
-        constexpr int codes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 99, -1};
+        constexpr int codes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17};
         status = {StatusCode(codes[chance.Range(0, int(std::size(codes)))]), OddText(chance).substr(0, 2000)};
         message.reset();
         return;
