@@ -337,8 +337,10 @@ private:
                 return false;
             },
             seconds);
-        if (const std::string errors = game.Errors(); errors.size() > errorsBefore)
-            Fail("an error was logged: " + errors.substr(errorsBefore));
+        std::vector<std::string_view> caused;   // the network may go while the account signs in
+        if (game.options.server) caused = {"\"Unavailable\"", "retry attempts ("};
+        if (const std::string errors = game.NewErrors(errorsBefore, caused); !errors.empty())
+            Fail("an error was logged: " + errors);
     }
 
     void ExpectAllWell() {

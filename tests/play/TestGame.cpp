@@ -4,12 +4,14 @@
 #include "backend/standin/StandInBackend.h"
 #include "engine/async/Worker.h"
 #include "engine/base/DateTime.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Object.h"
 #include "engine/scene/Scenes.h"
 #include "sdk/standin/StandInRemote.h"
 #include "tests/play/BoardCheck.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
+#include <algorithm>
 #include <bit>
 #include <mutex>
 
@@ -60,9 +62,14 @@ std::string TestGame::Errors() const {
     return errors.lines;
 }
 
-void TestGame::ForgetErrors(size_t length) {
+std::string TestGame::NewErrors(size_t length, const std::vector<std::string_view>& caused) {
     std::lock_guard guard(errors.lock);
-    errors.lines.resize(std::min(errors.lines.size(), length));
+    if (errors.lines.size() <= length) return "";
+    const std::string added = errors.lines.substr(length);
+    for (const std::string& line : Split(added, "\n", true))
+        if (std::ranges::none_of(caused, [&](std::string_view part) { return Contains(line, part); })) return added;
+    errors.lines.resize(length);
+    return "";
 }
 
 void TestGame::Start() {

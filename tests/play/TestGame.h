@@ -56,7 +56,8 @@ public:
     uint64_t Hash() const;
     const std::string& SaveFolder() const { return options.saveFolder.empty() ? folder.path : options.saveFolder; }
     std::string Errors() const;  // lines that the game logged as errors, over all its runs
-    void ForgetErrors(size_t length);  // those beyond that length of Errors(): the test itself caused them
+    // Those beyond that length of Errors(). Lines with one of these parts are the test's own doing, and forgotten.
+    std::string NewErrors(size_t length, const std::vector<std::string_view>& caused);
 
     TestGameOptions options;
 

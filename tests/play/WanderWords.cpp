@@ -97,7 +97,7 @@ private:
             GoHome();
             Press({"PlayButton", playPoint});
             // Without lives, or with an event to announce, a popup is the answer.
-            if (!game.RunUntil([&] { return !CanPressPlay() || HasNewErrors(); }, 10))
+            if (!game.RunUntil([&] { return !CanPressPlay() || !NewErrors().empty(); }, 10))
                 Fail("the Play button doesn't answer");
             const bool isPlaying = game.RunUntil("playing", 5);  // a damaged belt has the board covered for 3 s
             LetPass(0);
@@ -314,24 +314,17 @@ private:
     }
 
     // The account tells as an error what a server refuses, and that one is told to; so does a save on a full disk.
-    bool HasNewErrors() {
-        const std::string errors = game.Errors();
-        if (errors.size() <= errorsBefore) return false;
-        const auto isCausedBy = [](bool cause, const std::string& line, const char* one, const char* other) {
-            return cause && (Contains(line, one) || Contains(line, other));
-        };
-        for (const std::string& line : Split(errors.substr(errorsBefore), "\n", true))
-            if (!isCausedBy(game.options.server != nullptr, line, "StatusCode=", "retry attempts (") &&
-                !isCausedBy(mayDiskFail, line, "disk I/O error", "File too large"))
-                return true;
-        game.ForgetErrors(errorsBefore);
-        return false;
+    std::string NewErrors() {
+        std::vector<std::string_view> caused;
+        if (game.options.server) caused = {"StatusCode=", "retry attempts ("};
+        if (mayDiskFail) caused.insert(caused.end(), {"disk I/O error", "File too large"});
+        return game.NewErrors(errorsBefore, caused);
     }
 
     void LetPass(float seconds) {
         game.Frame();
         game.Wait(seconds);
-        if (HasNewErrors()) Fail("an error was logged: " + game.Errors().substr(errorsBefore));
+        if (const std::string errors = NewErrors(); !errors.empty()) Fail("an error was logged: " + errors);
         if (GameManager::instance && GameManager::instance->money < 0) Fail("the coins are below zero");
         if (LifeSystem::Instance && LifeSystem::Instance->GetCurrentLives() < 0) Fail("the lives are below zero");
         if (const std::string problems = Ledger::Problems(); problems != "balanced") Fail(problems);
