@@ -3,6 +3,8 @@
 #include "backend/core/GrpcClient.h"
 #include "backend/core/ProtobufExtensions.h"
 #include "synced_storage.pb.h"
+#include <algorithm>
+#include <limits>
 
 namespace Nakama {
 
@@ -26,10 +28,14 @@ template <class Wire> static JsonValue MapData(const Wire& object) {
     return object.has_data() ? ProtobufExtensions::JObjectFromStruct(object.data()) : JsonValue();
 }
 
+// Far enough from the last number that counting on can't overflow, whatever the server sends.
+static int64_t MapSequence(int64_t sequence) { return std::min(sequence, std::numeric_limits<int64_t>::max() / 2); }
+
 static RemoteObjects MapObjects(const google::protobuf::Map<std::string, wire::SyncedStorageObject>& objects) {
     RemoteObjects mapped;
     for (const auto& [key, object] : objects)
-        mapped[key] = {object.key(), object.sequence(), MapData(object), object.updated_at_unix()};
+        mapped[key] = {
+            object.key(), MapSequence(object.sequence()), MapData(object), object.updated_at_unix()};
     return mapped;
 }
 
@@ -50,7 +56,7 @@ static SynchronizeResult MapSynchronize(const wire::SyncedStorageSynchronizeResp
     SynchronizeResult result{
         MapStatus(answer.sync_status(), SynchronizeStatus::OtherDeviceSyncing, "Unknown synchronize status")};
     for (const auto& [key, metadata] : answer.metadata())
-        result.metadata[key] = {metadata.sequence(), metadata.override()};
+        result.metadata[key] = {MapSequence(metadata.sequence()), metadata.override()};
     if (result.status == SynchronizeStatus::AlreadyMasterApplyOverrides)
         result.serverOverrides = MapOverrides(answer.already_master_apply_overrides_data().server_overrides());
     if (result.status == SynchronizeStatus::DeviceBecomingMaster) {
@@ -107,7 +113,7 @@ public:
             "SyncedStoragePutObjectsAtomic", request, std::move(token), [](const auto& answer) {
                 PutObjectsAtomicResult result{MapPut(answer)};
                 for (const auto& [key, sequence] : answer.sequence_mismatches())
-                    result.sequenceMismatches[key] = sequence;
+                    result.sequenceMismatches[key] = MapSequence(sequence);
                 return result;
             });
     }
