@@ -305,9 +305,10 @@ void GlimraRaceMainPanel::OnTrackTap() {
 }
 
 void GlimraRaceMainPanel::OnProgressClaim() {
-    if (!IsAvailable() || Race().currentData.isClaimed) return;
-    int coins = 0;
-    if (!Race().TryClaim(coins)) return Close();  // the prize's screen has no other way out
+    if (!IsAvailable()) return;
+    const bool isPaid = Race().currentData.isClaimed;  // its time ran out while the track or the prize was on show
+    int coins = -1;
+    if (!isPaid && !Race().TryClaim(coins)) return Close();  // the prize's screen has no other way out
     Race().RecoverClaimedRaceReward();
     if (!IsAvailable()) return CloseForAvailabilityLoss();
     Layout().progress->Claim([this] { OnClaimShown(); }, coins, true);

@@ -271,6 +271,23 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("race: a prize whose time runs out while it is looked at is paid once, and its button leads on") {
+    Racing game;
+    game.EnterLevel();
+    game.Win(10);
+    game.ReturnToMenu();
+    const int coins = game.Coins(), share = Race().SharedRewardAmount();
+    REQUIRE(game.Sees(Track + "/Hint", 8));
+    game.Press(Track + "/Tap");
+    game.Wait(1);
+    game.Skip(Day + 1);
+    CHECK(game.Coins() == coins + share);
+    game.Press(Prize + "/Claim");
+    CHECK(game.Sees(StartCard, 4));
+    CHECK(game.Coins() == coins + share);
+    CHECK(game.Sent("live_ops_eventcompleted") == 1);
+}
+
 TEST_CASE("race: it opens by itself once at its level; below, its button only says when") {
     EventTest game("built_in", 99);
     game.Press("RaceButton");
