@@ -195,6 +195,13 @@ Routine AdsManager::WaitForLateReward() {
     CompleteAdCloseOnMainThread(false, false, true);
 }
 
+// One that is never heard of again would keep all later ads away. Counted in steps, for a long ad stops the game.
+Routine AdsManager::GiveUpSilentVideo() {
+    constexpr int mostSeconds = 120;
+    for (int seconds = 0; seconds < mostSeconds; seconds++) co_await UnscaledSeconds(1);
+    QueueAdCloseOnMainThread(false, true);
+}
+
 // Leaves nothing of the session behind; gives back who waited for it.
 Callback<void(bool)> AdsManager::EndSession() {
     closeQueue->Close();
@@ -208,7 +215,7 @@ Callback<void(bool)> AdsManager::EndSession() {
 
 void AdsManager::StopAllAdFlowRoutines() {
     for (const Routine& routine :
-        {adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine})
+        {adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine, silentVideoRoutine})
         routine.Stop();
 }
 

@@ -212,5 +212,7 @@ void AdsManager::LaunchNativeRewardedShow(const std::string& type) {
     if (!IsAdPending() || adNativeShowInitiated) return;
     HideAdLoadingOverlay();
     adNativeShowInitiated = true;
-    if (!TryBeginQaMockAdShow()) Dravik::ShowRewardedVideo(CloseReporter(), type);
+    if (TryBeginQaMockAdShow()) return;
+    silentVideoRoutine = GiveUpSilentVideo();
+    Dravik::ShowRewardedVideo(CloseReporter(), type);
 }

@@ -108,6 +108,7 @@ private:
     void QueueAdCloseOnMainThread(bool success, bool forced);
     void CompleteAdCloseOnMainThread(bool success, bool forced, bool rewardGraceExpired);
     Routine WaitForLateReward();
+    Routine GiveUpSilentVideo();
     Callback<void(bool)> EndSession();
     void CleanUpForLeaving();
     static void RestoreGameplayAfterAdClose(bool rewardGranted, PendingAdKind adKind);
@@ -135,5 +136,6 @@ private:
     bool sdkFullscreenAdShowing = false, appLostFocusDuringAd = false;  // two signs that the ad is seen
     bool isWaitingForRewardGrace = false;
     bool hasFocus = true;
-    Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine;
+    Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine,
+        silentVideoRoutine;
 };

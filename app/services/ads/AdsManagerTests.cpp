@@ -181,6 +181,20 @@ TEST_CASE("ads: a network that breaks when it should show its ad ends the wait, 
     CHECK(game.done == "-");
 }
 
+TEST_CASE("ads: a video that never reports back keeps the next one away for two minutes, not for good") {
+    AdsTest game;
+    StandIns::Ads().nextAnswer = Answer::Silent;
+    game.Ads().ShowRewardedVideo(game.Answer(), "coins");
+    game.Wait(100);
+    CHECK(game.Ads().IsAdPending());
+    REQUIRE(game.RunUntilAdIsOver(30));
+    CHECK(game.answers == "-");
+    StandIns::Ads().nextAnswer = Answer::Watched;
+    game.Ads().ShowRewardedVideo(game.Answer(), "coins");
+    REQUIRE(game.RunUntilAdIsOver(60));
+    CHECK(game.answers == "-+");
+}
+
 TEST_CASE("ads: the failsafe gives up an interstitial that isn't seen, and lets none in until its next run") {
     AdsTest game;
     const auto ads = HandAds::Install();
