@@ -34,8 +34,7 @@ static int64_t MapSequence(int64_t sequence) { return std::min(sequence, std::nu
 static RemoteObjects MapObjects(const google::protobuf::Map<std::string, wire::SyncedStorageObject>& objects) {
     RemoteObjects mapped;
     for (const auto& [key, object] : objects)
-        mapped[key] = {
-            object.key(), MapSequence(object.sequence()), MapData(object), object.updated_at_unix()};
+        mapped[key] = {object.key(), MapSequence(object.sequence()), MapData(object), object.updated_at_unix()};
     return mapped;
 }
 

@@ -136,6 +136,5 @@ private:
     bool sdkFullscreenAdShowing = false, appLostFocusDuringAd = false;  // two signs that the ad is seen
     bool isWaitingForRewardGrace = false;
     bool hasFocus = true;
-    Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine,
-        silentVideoRoutine;
+    Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine, silentVideoRoutine;
 };

@@ -239,7 +239,8 @@ void GlimraJourneyMainPanel::OpenRewardClaim(ImpressionTrigger trigger, bool isC
 }
 
 void GlimraJourneyMainPanel::OnRewardClaimed(int stageIndex) {
-    if (!CanPresentJourneyUi() || Journey().IsAllStagesCompleted()) Close();
+    // There is no next stage, or the run has ended under the claim.
+    if (!CanPresentJourneyUi() || !Journey().currentData.IsUnderWay()) Close();
     else OpenNextStagePopup(stageIndex, Journey().GetCurrentStageTargetWins(), Automatic);
 }
 
