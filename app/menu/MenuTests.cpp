@@ -52,6 +52,7 @@ TEST_CASE("without a life Play offers some, and the coins for them are taken onc
     game.Do("press \"Refill/Buy\"");
     CHECK(game.RunUntil("not visible \"Refill/Buy\"", 0.3f));          // nothing left to sell
     CHECK(GameManager::instance->money == 100);
+    CHECK(game.Is("reported item_transaction transaction_type out"));
     CHECK(LifeSystem::Instance->IsMaxLives());
     REQUIRE(game.RunUntil("not visible \"Popups/Lives/Card\"", 3));
     game.Do("press PlayButton");

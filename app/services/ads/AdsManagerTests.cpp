@@ -92,12 +92,14 @@ TEST_CASE("ads: a video answers once and on the main thread, however the ad ends
                  {Answer::RewardedLate, true}, {Answer::Fails, false}}) {
             StandIns::Ads().nextAnswer = answer;
             StandIns::Ads().answersFromThread = fromThread;
+            Time::SetScale(0);                  // as some networks leave it
             game.Ads().ShowRewardedVideo(
                 [&](bool success) { game.answers += !MainThread::IsCurrent() ? '?'
                                                     : success                ? '+'
                                                                              : '-'; }, "coins");
             game.Wait(2);
             CHECK(std::exchange(game.answers, "") == (isEarned ? "+" : "-"));
+            CHECK(Time::Scale() == 1);
         }
 }
 
@@ -265,6 +267,10 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     AdsTest game;
     game.Rules().extraLifeRVCap = 2;
     game.Rules().totalRVCap = 3;
+    const auto isOffered = [&](int startLevel) {
+        return AdsManager::MayOffer(true, startLevel, &AdsManager::CanShowExtraLifeRV);
+    };
+    CHECK((isOffered(GameManager::instance->level) && !isOffered(GameManager::instance->level + 1)));
     game.Ads().shownExtraLifeRVCount = 2;
     CHECK_FALSE(game.Ads().CanShowExtraLifeRV());
     CHECK(game.Ads().CanShowDoubleRewardRV());

@@ -32,6 +32,8 @@ struct Reporting : TestGame {
 
 TEST_CASE("analytics: a level is won when no move is left, and the best streak outlives a restart") {
     Reporting game;
+    game.analytics->SetBooster2(2);
+    game.analytics->SetBooster3(3);
     for (int movesLeft : {0, 0, 3}) {
         game.analytics->SetMoves(5, movesLeft);
         game.analytics->OnGameFinish();
@@ -39,6 +41,7 @@ TEST_CASE("analytics: a level is won when no move is left, and the best streak o
     }
     const JsonValue context = game.events.back().context;
     CHECK(context["current_win_streak"] == 0);
+    CHECK((context["booster_2"] == 2 && context["booster_3"] == 3 && context["life_balance"] == 5));
     CHECK(context["level_funnel"] == "20260105 - v1.4.0 - Mavrin Formula");
     CHECK((context.Find("stage_number") && context["stage_number"].IsNull()));
     game.Kill();
@@ -93,6 +96,8 @@ TEST_CASE("analytics: live events keep the order of their keys, and the keys wit
         R"("current_win_streak":3,"milestone_level":4,"milestone_type":"Progression","reward_track_type":"Free",)"
         R"("stage_number":null,"current_multiplier":1,"max_multiplier":5,"game_coin_balance":90,)"
         R"("liveops_currency_balance":null,"liveops_currency_collected":null,"liveops_currency_used":null,"pass_status":"Free"})");
+    game.analytics->LiveOps_Impressions("race", {}, {}, {}, {}, PuzzleAnalytics::ImpressionTrigger::Manual);
+    CHECK(game.events.back().context["impression_trigger"] == "Manual");
     game.analytics->LiveOps_EventCompleted("glimra_journey", {}, {}, {}, {}, 3, 9, {}, 2, {}, "finished");
     Preferences::Save();
     CHECK(game.Context().starts_with(

@@ -35,6 +35,7 @@ TEST_CASE("shop: each layout sells its own products, and the new starter bundle 
     REQUIRE(game.Settle());
     CHECK(IAPManager::QaLastRequestedProductId() == "new_oncestarterpack_zubrik");
     CHECK(game.CoinsGained() == 5000);
+    CHECK(Preferences::GetInt("is_payer_user") == 1);
     CHECK_FALSE(game.Has("LayoutB/Starter"));
 
     Preferences::DeleteKey(IAPManager::FirstPurchaseDoneKey);
@@ -72,7 +73,8 @@ TEST_CASE("shop: no ads is offered to who has seen an ad and can see more") {
 
 TEST_CASE("shop: it is never left locked") {
     ShopTest game;
-    game.OpenShop();
+    for (int press = 0; press < 2; press++) game.OpenShop();
+    CHECK(Preferences::GetInt("nb_shop_open") == 1);
     for (const char* answer : {"cancel", "silent", "defer"}) {
         CAPTURE(std::string(answer));
         game.Do(std::string("payment ") + answer);

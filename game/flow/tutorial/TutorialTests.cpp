@@ -7,6 +7,9 @@
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterButton.h"
+#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/FTUEFocus.h"
 #include "game/flow/tutorial/HandController.h"
 #include "game/level/LevelManager.h"
@@ -84,6 +87,8 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     CHECK(game.Is("reported item_transaction placement give_starting_move_blocked_bucket"));
     game.Do("follow");
     CHECK(game.Is("slot 0 red"));
+    for (BoosterTypes type : {BoosterTypes::ExtraSlot, BoosterTypes::MoveBlockedBucket})
+        CHECK(UIManager::BoosterBar()->GetButton(type)->IsInteractable());
     game.Kill();
     Reach(game, 8);
     CHECK(game.Is("not tutorial"));

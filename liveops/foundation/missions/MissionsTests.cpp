@@ -151,8 +151,11 @@ TEST_CASE("missions count nothing before their level, and their button says when
     game.EndLevel(true);
     CHECK(Progress() == "0 0 | 0");
     CHECK(game.RunUntil("text MissionsButton/Timer \"Lv. 40\"", 2));
-    game.Do("press MissionsButton");
-    CHECK(game.RunUntil("visible \"Opens at level 40\"", 1));
+    for (int press = 0; press < 2; press++) {
+        game.Do("press MissionsButton");
+        CHECK(game.RunUntil("visible \"Opens at level 40\"", 1));
+        game.Wait(2);
+    }
     InitializeManager::instance->enableQuest.QuestID = 2;
     CHECK(game.RunUntil("not visible MissionsButton/Icon", 2));
 }

@@ -6,6 +6,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/GiftBox.h"
@@ -122,6 +123,11 @@ TEST_CASE("any number of event buttons stays clear of the tabs, and a hidden one
     for (size_t i = 0; i < 8; i++) buttons[i]->SetPresentation(false);
     game.Wait(0.1f);
     CHECK(std::abs(buttons.back()->Position().y - first) < (first - second) / 2);
+    for (int count : {2, 0}) {
+        buttons.back()->SetBadge(count);
+        game.Wait(1);
+        CHECK(buttons.back()->badgeText->object->IsActive() == (count > 0));
+    }
 }
 
 TEST_CASE("a claimed reward floats from its place and is gone") {

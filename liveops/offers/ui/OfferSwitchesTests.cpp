@@ -1,9 +1,13 @@
 // What the scene may set otherwise than the menu does today.
 #include "engine/base/LogWatch.h"
+#include "engine/base/DateTime.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/offers/OfferPopupManager.h"
+#include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/ui/OfferMainMenuButton.h"
 #include "liveops/offers/ui/OfferMainMenuButtonsController.h"
 #include "tests/play/OfferTest.h"
@@ -72,6 +76,17 @@ TEST_CASE("offer buttons: how they come, and when they can be pressed") {
         CHECK(game.IsThereAfterRefresh());
         CHECK(bronze.button->interactable == (behavior != HideEntireButton));
     }
+}
+
+TEST_CASE("offer buttons: the countdown runs, and the button goes with its end") {
+    ButtonRow game;
+    const std::string before = game.bronze.timerText->text;
+    CHECK(game.RunUntil([&] { return game.bronze.timerText->text != before; }, 61));
+    const int64_t left =
+        OfferPopupStateStore::GetRemainingSeconds(OfferPopupKindExtensions::ToCampaignTrack(OfferPopupKind::PoLow));
+    Time::SetDeviceUtc(DateTime::UtcNow().AddSeconds(double(left - 2)));
+    CHECK(game.bronze.object->IsActive());
+    CHECK(game.RunUntil([&] { return !game.bronze.object->IsActive(); }, 4));
 }
 
 TEST_CASE("offer buttons: without a manager the card opens all the same") {

@@ -105,6 +105,7 @@ TEST_CASE("server pass: a season is played, follows the player to another device
 
     game.OpenOn(1, "user-1");
     CHECK(game.Tokens().TotalTokens() == 10);
+    CHECK(PassClaimSave::LoadFreeClaimed(0).Has(1));
     CHECK(game.Premium().IsPurchased());
     CHECK(game.Lives() == 9);
     CHECK_FALSE(game.Claim(1));
@@ -132,6 +133,7 @@ TEST_CASE("server pass: what was left unclaimed is paid after a season that ende
     game.options.now = "2026-02-04T08:00:00Z";
     game.Open();
     CHECK(game.Timer().CurrentSeasonIndex() == 1);
+    CHECK(game.Is("reported live_ops_eventcompleted season_index 0"));
     CHECK(game.OnServer("season-2").balance["tokens"] == 0);
     game.Press("Finished/Card/Continue");
     game.Open();

@@ -168,9 +168,10 @@ TEST_CASE("a week that the server can't give switches the weekly missions off; a
     game.backend.Service<StandInInstances>().Schedule(SorvanFeatureId, "second", "week-9");
     CHECK(game.Refresh() == "More than one running Weekly Objectives instance was assigned.");
 
+    game.Week().PollSorvanConfig();
+    game.Pass(1);
     game.Assign("week-1");
-    CHECK(game.Refresh() == "Ready");
-    CHECK(game.Week().config->isActive);
+    CHECK(RunUntil([&] { return game.Week().config->isActive; }, 31));
 }
 
 TEST_CASE("last week's rewards reach the server before the new week does, and are paid once") {
