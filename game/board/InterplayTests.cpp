@@ -172,6 +172,27 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
                carriers { "row": 0, "column": 1, "direction": "Left" }
                compasses { "row": 1, "column": 1, "direction": "Forward" })",
             "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
+        {"a bucket that a carrier took out of a cage is free",
+            R"(R B G
+               Y O P
+               belt Oval R20 B20 G20 Y20 O20 P20
+               carriers { "row": 0, "column": 1, "direction": "Left" }
+               cages { "row": 0, "column": 1 })",
+            "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
+        {"a tunnel serves the cell of a glove that has gone",
+            R"(R . B
+               G . Y
+               belt Oval R20 B20 G20 Y20 O20 P20
+               bucket 1 1 { "tunnelDirection": "Forward", "nestedBallTypes": ["Orange"] }
+               boxingBoxes { "row": 0, "column": 1, "nestedBallTypes": ["Purple"] })",
+            "tap 0 0; until cell 0 1 orange within 9; wait 1; expect free 0 1"},
+        {"a barrier can't keep a lift down",
+            R"(R G
+               . B
+               belt Oval R20 G20 B20 P40
+               barriers { "row": 1, "column": 0 }
+               elevators { "positions": [{ "x": 1, "y": 0 }, { "x": 1, "y": 1 }], "bucketColors": ["Purple", "Purple"] })",
+            "solve within 90"},
         {"a cage closes its empty cell also when a glove was open as it arrived",
             R"(R . B G O
                Y . . . .

@@ -18,6 +18,7 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include "game/level/Tunnel.h"
 #include <algorithm>
 
 // ---- won?
@@ -122,6 +123,8 @@ void LevelBase::CheckFail() {
     }
     if (buckets.empty() || !BucketAreas::instance || IsAnythingOpening(*this) || BoosterManager::IsAtWork()) return;
     if (AreMoversAtWork()) return CheckAllCarriersForMovement();  // they ask again when they are done
+
+    if (Tunnel::ServeOpenExits()) return;
 
     // The count cleans slots whose paint nobody needs: before the search for a way.
     const int vacant = Area::CountVacantAreasForFailCheck();

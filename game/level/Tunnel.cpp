@@ -191,3 +191,25 @@ Routine Tunnel::WaitForExit(Ref<Grid> cell) {
     co_await Until([cell] { return !cell || !BucketPathfinder::IsReserved(cell); });
     if (cell) CheckForTunnelDispenseFromCarrier(cell, false);
 }
+
+// No bucket left the exit, so nobody asked: a glove stood there, a light or a pin, and has gone.
+bool Tunnel::ServeOpenExits() {
+    const LevelBase* level = LevelBase::instance.Get();
+    bool serves = false;
+    for (Tunnel* tunnel : level->tunnels) {
+        Grid* exit;
+        if (!tunnel || !tunnel->HasBuckets() || !tunnel->CanSpawnBucket() ||
+            !level->TryGetGrid(tunnel->GetTunnelGridPosition() + StepOf(tunnel->direction), exit) || !exit->IsEmpty() ||
+            IsClosedToMovers(exit) || BucketPathfinder::IsReserved(exit))
+            continue;
+        tunnel->Serve(exit);
+        serves = true;
+    }
+    return serves;
+}
+
+Routine Tunnel::Serve(Grid* exit) {
+    BringOut(GetNextBucket(), exit, "");
+    co_await Seconds(0.5f);
+    if (LevelBase::instance) LevelBase::instance->CheckFail();
+}

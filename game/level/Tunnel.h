@@ -22,6 +22,7 @@ public:
     static void CheckForTunnelDispenseFromCarrier(Grid* cell, bool tellsLog);
     bool IsExit(Vector3 vacatedPosition) const; // the place beside it, on the side that it faces
     void BringOut(Bucket* next, Grid* cell, std::string name);          // what GetNextBucket gave flies to its cell
+    static bool ServeOpenExits();               // those that another element has opened; true when a bucket comes
     void DispenseLater(Grid* cell);             // once nothing else is on its way there, if it is empty then
 
     // Set by the template.
@@ -37,6 +38,7 @@ private:
     void RotateTunnelVisual();
     const Material* NextColor() const;
     Routine WaitForExit(Ref<Grid> cell);
+    Routine Serve(Grid* exit);
 
     std::vector<Ref<Bucket>> nestedBucketQueue;
     Ref<Object> tunnelVisual;                   // its first child, turned to the exit

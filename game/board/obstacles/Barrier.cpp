@@ -10,6 +10,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include <algorithm>
 
 TYPE_TABLE(Barrier, Component, FIELD(movePart));
 
@@ -66,6 +67,13 @@ void LevelManager::SpawnBarriers(LevelBase* levelBase, const LevelData& levelDat
     const auto* prefab = LoadAsset<Template>(path);
     if (!prefab) return LogWarning("Barrier prefab not found at Resources/{0}", path);
     for (const BarrierData& data : levelData.barriers) {
+        if (std::any_of(levelData.elevators.begin(), levelData.elevators.end(), [&data](const ElevatorData& lift) {
+                return lift.isActive && std::find(lift.positions.begin(), lift.positions.end(),
+                                            Vector2Int(data.row, data.column)) != lift.positions.end();
+            })) {
+            LogWarning("A barrier would keep the lift on cell {0} {1} down and is left out", data.row, data.column);
+            continue;
+        }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Barrier_{0}_{1}", data.row, data.column));
         auto* barrier = placed->Get<Barrier>();
         if (!barrier) continue;

@@ -45,7 +45,10 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
     if (!grid) return;
     ReleaseGridBlock();
     blockedBucket = grid->bucket();
-    if (blockedBucket) return blockedBucket->BlockByFeature(this);
+    if (blockedBucket) {
+        grid->onBucketChanged.Add(this, &Cage::OnHeldBucketCarried);
+        return blockedBucket->BlockByFeature(this);
+    }
     if (BucketPathfinder::IsReserved(grid)) {
         grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);            // held as soon as it is there
         if (!std::exchange(isAwaiting, true)) CloseIfNothingComes();
@@ -65,9 +68,17 @@ void Cage::ReleaseGridBlock() {
 }
 
 void Cage::ReleaseBucket() {
+    if (currentGrid) currentGrid->onBucketChanged.Remove(this, &Cage::OnHeldBucketCarried);
     if (!blockedBucket) return ReleaseGridBlock();
     blockedBucket->ReleaseByFeature(this);
     blockedBucket = nullptr;
+}
+
+// A carrier may take it out of the cage after a move, and bring it back.
+void Cage::OnHeldBucketCarried(Grid* grid, Bucket*) {
+    if (!blockedBucket) return;
+    if (grid->bucket() == blockedBucket) blockedBucket->BlockByFeature(this);
+    else blockedBucket->ReleaseByFeature(this);
 }
 
 void Cage::OnAwaitedBucketCame(Grid* grid, Bucket*) {
