@@ -179,6 +179,15 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
                carriers { "row": 0, "column": 1, "direction": "Left" }
                cages { "row": 0, "column": 1 })",
             "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
+        {"a glove throws nothing below a box, also where a rope has emptied a cell there",
+            R"(R G B
+               Y O .
+               P P P
+               belt Oval R20 G20 B20 Y20 O20 P60
+               boxCrates { "row": 0, "column": 0 }
+               bucketConnections { "fromRow": 0, "fromColumn": 2, "toRow": 0, "toColumn": 1 }
+               boxingBoxes { "row": 1, "column": 2, "nestedBallTypes": ["Purple", "Purple"] })",
+            "tap 0 2; wait 4; expect cell 0 2 purple; expect cell 0 1 empty"},
         {"a tunnel serves the cell of a glove that has gone",
             R"(R . B
                G . Y

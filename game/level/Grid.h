@@ -22,6 +22,7 @@ public:
     bool isLightBlocked = false;
     bool isCageBlocked = false;
     bool canAcceptBucket = true;                // off while an element keeps the cell free
+    int boxesAbove = 0;                         // crates, colour and number boxes: nothing is brought below them
     bool isBoxingBoxGrid = false;
     Ref<ElevatorBase> elevator;
     Ref<BoxingBox> boxingBox;

@@ -82,6 +82,9 @@ Carrier* Tunnel::FindCarrierInDirection() const {
 }
 
 bool Tunnel::CanSpawnBucket() const {
+    const Vector2Int exit = GetTunnelGridPosition() + StepOf(direction);
+    const Grid* cell = LevelBase::instance ? LevelBase::instance->GridAt(exit.x, exit.y) : nullptr;
+    if (cell && cell->boxesAbove > 0) return false;
     const Carrier* carrier = FindCarrierInDirection();
     const Bucket* standing = carrier && carrier->grid ? carrier->grid->bucket() : nullptr;
     return !standing || standing == PeekBucket();

@@ -12,7 +12,7 @@ public:
     void Initialize(const std::vector<BallTypes>& colors, TunnelDirection newDirection);
     bool HasBuckets() const { return !nestedBucketQueue.empty(); }
     Bucket* PeekBucket() const;                 // the next one, or none
-    bool CanSpawnBucket() const;                // no carrier at the exit holds another bucket
+    bool CanSpawnBucket() const;                // no box covers the exit, and no carrier there holds another bucket
     Bucket* GetNextBucket();                    // leaves the queue, still inactive: the caller places it
     Carrier* FindCarrierInDirection() const;
     Vector2Int GetTunnelGridPosition() const;   // (row, column)

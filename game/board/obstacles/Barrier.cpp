@@ -6,11 +6,11 @@
 #include "engine/scene/Assets.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/ElevatorBase.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
-#include <algorithm>
 
 TYPE_TABLE(Barrier, Component, FIELD(movePart));
 
@@ -67,10 +67,7 @@ void LevelManager::SpawnBarriers(LevelBase* levelBase, const LevelData& levelDat
     const auto* prefab = LoadAsset<Template>(path);
     if (!prefab) return LogWarning("Barrier prefab not found at Resources/{0}", path);
     for (const BarrierData& data : levelData.barriers) {
-        if (std::any_of(levelData.elevators.begin(), levelData.elevators.end(), [&data](const ElevatorData& lift) {
-                return lift.isActive && std::find(lift.positions.begin(), lift.positions.end(),
-                                            Vector2Int(data.row, data.column)) != lift.positions.end();
-            })) {
+        if (ElevatorBase::IsUnder(levelData, {data.row, data.column})) {
             LogWarning("A barrier would keep the lift on cell {0} {1} down and is left out", data.row, data.column);
             continue;
         }

@@ -84,7 +84,8 @@ bool IsHeldInPlace(const Bucket* bucket) {
 
 bool IsClosedToMovers(const Grid* cell) {
     const bool isOverLift = cell->isElevatorGrid && cell->elevator && cell->elevator->object->IsActive();
-    return cell->isWall || cell->isTunnel || isOverLift || cell->isBarrier || !cell->canAcceptBucket;
+    return cell->isWall || cell->isTunnel || isOverLift || cell->isBarrier || !cell->canAcceptBucket ||
+           cell->boxesAbove > 0;
 }
 
 bool AreMoversAtWork() {

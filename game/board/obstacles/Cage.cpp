@@ -46,6 +46,7 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
     ReleaseGridBlock();
     blockedBucket = grid->bucket();
     if (blockedBucket) {
+        grid->onBucketChanged.Remove(this, &Cage::OnHeldBucketCarried);         // it may be held already
         grid->onBucketChanged.Add(this, &Cage::OnHeldBucketCarried);
         return blockedBucket->BlockByFeature(this);
     }
@@ -76,7 +77,7 @@ void Cage::ReleaseBucket() {
 
 // A carrier may take it out of the cage after a move, and bring it back.
 void Cage::OnHeldBucketCarried(Grid* grid, Bucket*) {
-    if (!blockedBucket) return;
+    if (!blockedBucket || grid != currentGrid) return;
     if (grid->bucket() == blockedBucket) blockedBucket->BlockByFeature(this);
     else blockedBucket->ReleaseByFeature(this);
 }

@@ -7,6 +7,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/ElevatorBase.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/Grid.h"
@@ -140,6 +141,9 @@ void LevelManager::SpawnCandyBoxes(LevelBase* levelBase, const LevelData& levelD
             LogError("Candy box of ({0}, {1}) position can't be spawned, out of grid area!", data.row, data.column);
         else if (StepOf(data.direction) == Vector2Int(0) || data.candyNumber < 1)
             LogError("Candy box of ({0}, {1}) needs a direction and at least one piece!", data.row, data.column);
+        else if (ElevatorBase::IsUnder(levelData, {data.row, data.column}))
+            LogWarning(
+                "A lift would come up in the candy box on cell {0} {1}, which is left out", data.row, data.column);
         else if (auto* box = prefab->CreateAs<CandyBox>(levelBase->bucketParent)) box->Initialize(data, start);
     }
 }

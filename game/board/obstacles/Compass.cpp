@@ -6,6 +6,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/ElevatorBase.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -121,6 +122,10 @@ void LevelManager::SpawnCompass(LevelBase* levelBase, const LevelData& levelData
     const auto* prefab = LoadAsset<Template>(path);
     if (!prefab) return LogError("Compass prefab not found at Resources/{0}", path);
     for (const CompassData& data : levelData.compasses) {
+        if (ElevatorBase::IsUnder(levelData, {data.row, data.column})) {
+            LogWarning("A lift would come up in the compass on cell {0} {1}, which is left out", data.row, data.column);
+            continue;
+        }
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Compass_{0}_{1}", data.row, data.column));
         auto* compass = placed->Get<Compass>();
         if (!compass) continue;

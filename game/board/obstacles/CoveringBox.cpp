@@ -23,12 +23,15 @@ void CoveringBox::Cover(const LevelBase* levelBase, const Grid* originGrid) {
 
 void CoveringBox::BlockBucket(Grid* cell) {
     coveredGrids.push_back(cell);
+    cell->boxesAbove++;
     if (!cell->bucket()) return;
     cell->bucket()->BlockByFeature(this);
     blockedBuckets.push_back(cell->bucket());
 }
 
 void CoveringBox::ReleaseBuckets() {
+    for (Grid* cell : coveredGrids)
+        if (cell) cell->boxesAbove--;
     for (Bucket* bucket : blockedBuckets)
         if (bucket) bucket->ReleaseByFeature(this);
     LevelBase* level = LevelBase::instance.Get();

@@ -45,6 +45,12 @@ static void FindAndAddElevatorBuckets(ElevatorBase& elevator, const ElevatorData
                                    : data.bucketColors);
 }
 
+bool ElevatorBase::IsUnder(const LevelData& level, Vector2Int cell) {
+    return std::any_of(level.elevators.begin(), level.elevators.end(), [cell](const ElevatorData& lift) {
+        return lift.isActive && std::find(lift.positions.begin(), lift.positions.end(), cell) != lift.positions.end();
+    });
+}
+
 void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelData) {
     if (levelData.elevators.empty()) return;
     const auto* prefab = LoadAsset<Template>(PrefabFolderPath() + "Elevator");
@@ -214,8 +220,9 @@ bool ElevatorBase::AreGridsFree() const {
     if (level && std::any_of(level->directions.begin(), level->directions.end(),
                      [](const Direction* loopCell) { return loopCell && loopCell->isMoving; }))
         return false;
-    return std::all_of(occupyGrids.begin(), occupyGrids.end(),
-        [](const Grid* cell) { return cell && cell->canAcceptBucket && !BucketPathfinder::IsReserved(cell); });
+    return std::all_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* cell) {
+        return cell && cell->canAcceptBucket && cell->boxesAbove == 0 && !BucketPathfinder::IsReserved(cell);
+    });
 }
 
 bool ElevatorBase::CanRise() const {

@@ -13,6 +13,7 @@ public:
     void StoreOriginalBucketData();             // where the buckets stand that are there at the start
     bool BlockMoveABucket() const override { return true; }
     bool IsRising() const { return isRising; }
+    static bool IsUnder(const LevelData& level, Vector2Int cell);       // (row, column)
 
     int width = 2, height = 1;                  // cells across and deep
     bool is2x2 = false;
