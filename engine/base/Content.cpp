@@ -17,7 +17,7 @@ static fs::path FindRoot() {
 }
 
 static std::vector<fs::path>& Folders() {
-    static std::vector<fs::path> folders{FindRoot()};
+    static auto& folders = *new std::vector<fs::path>{FindRoot()};  // never destroyed: workers may still read
     return folders;
 }
 

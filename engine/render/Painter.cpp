@@ -458,7 +458,7 @@ bool Painter::State::SortStill() {
 // Fills the present target with the kept picture. Ground and holes hide what is below, so they must all be in it.
 bool Painter::State::HasKeptPicture(const Vector4& background, const PixelArea& area) {
     Gpu& gpu = Gpu::Get();
-    const RenderTexture& target = gpu.Target();
+    const RenderTexture target = gpu.Target();  // the list of targets grows below
     if (!target || !gpu.IsSlow()) return false;
     const uint64_t view = MixIn(MixIn(MixIn(MixIn(1, area), toClip), ambientLight), background);
     if (std::exchange(stillView, view) != view || stillPicture.Height() != target.Height() ||
