@@ -207,7 +207,7 @@ Task<StorageService::SaveSkip> StorageService::SaveLocalAsync(
     } catch (...) {
         const std::exception_ptr error = Caught();
         const std::string message = "Failed to save to local storage for " + key;
-        Log().Exception(error, message);
+        if (unwrittenKeys.insert(key).second) Log().Exception(error, message);
         trackerRegistry->NotifyCriticalError("FailedToSaveLocal", error, false);
         throw FailedToSaveLocalError(message + ": " + MessageOf(error), *definition, error);
     }

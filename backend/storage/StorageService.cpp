@@ -193,6 +193,7 @@ Task<void> StorageService::WriteFile(Definition definition, std::string localJso
     auto writing = compressedFileSystem->WriteTextAsync(
         GetLocalPath(key), localJson, settings->compression, definition->encryption, token);
     co_await writing;
+    unwrittenKeys.erase(key);
     jsonHashCache.Set(key, StorageAncestorHash::ComputeJsonHash(localJson));
     if (serializationCache) (*serializationCache)[key] = localJson;
 }

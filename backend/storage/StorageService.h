@@ -316,6 +316,7 @@ private:
     std::vector<std::weak_ptr<StorageObject>> uncachedRecords;  // without the cache: a wipe marks those, too
     LruCache<std::string, std::string> jsonHashCache{128};  // of each key's file
     std::optional<std::map<std::string, std::string>> serializationCache;  // during a flush: each key's file
+    std::set<std::string> unwrittenKeys;  // since their last write failed, which was logged once
 
     DirtyVersions dirtyTypes;
     std::optional<TaskSource<FlushResult>> flushNowChain, flushNowNext;

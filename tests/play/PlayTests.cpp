@@ -134,6 +134,6 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
           "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");
     CHECK(play("wait long") == "a.play:1: wait long: \"long\" should be a number (wait SECONDS)\n");
     for (const std::string line :
-        {"wait nan", "wait -1", "mix cheese", "language xx", "purchase nothing", "outcome draw"})
+        {"wait nan", "wait -1", "mix cheese", "language xx", "purchase nothing", "outcome draw", "rushserver on"})
         CHECK(play(line).starts_with("a.play:1: " + line + ": "));
 }

@@ -33,7 +33,10 @@ void RushServerMode::SwitchOn() {
 
 // "rushserver" before the start gives the stand-in the tournament's rules; "rushserver on" hands it the tournament.
 PLAY_SETTING(rushserver, "[on]") {
-    if (words.Accept("on")) return RushServerMode::SwitchOn();
     if (!game.options.server) throw PlayFailure("the word \"server\" must come first");
+    if (words.Accept("on")) {
+        if (!GlimraRushManager::instance) throw PlayFailure("the menu must come first");
+        return RushServerMode::SwitchOn();
+    }
     RushServerMode::SetUp(*game.options.server);
 }

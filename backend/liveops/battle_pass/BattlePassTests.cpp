@@ -5,6 +5,7 @@
 #include "backend/standin/StandInBattlePass.h"
 #include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
+#include "engine/base/LogWatch.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/LiveOpsTest.h"
 #include <doctest/doctest.h>
@@ -431,6 +432,23 @@ TEST_CASE("the last claims before the shutdown are stored, and a stopped service
     CHECK_FALSE(DravikServices::IsRegistered<IBattlePassService>());
     game.KillAndEnter();
     CHECK(game.IsClaimed(2));
+}
+
+TEST_CASE("the log is told of a full disk once, and again after a write that succeeded") {
+    PassTest game;
+    game.Enter();
+    LogWatch log;
+    const auto claim = [&](int step, const char* unwritable) {
+        game.disk->unwritable = unwritable;
+        game.pass->ClaimReward("free", step);
+        Ends(game.pass->LastFlushTask());
+        return std::ranges::count(log.Take(), '\n');
+    };
+    const auto told = claim(1, "DataByContainerId");
+    CHECK(told > 0);
+    CHECK(claim(2, "DataByContainerId") == 0);
+    CHECK(claim(3, "") == 0);
+    CHECK(claim(4, "DataByContainerId") == told);
 }
 
 TEST_CASE("analytics hear of each new step once, and of impressions") {

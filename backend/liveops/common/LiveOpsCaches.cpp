@@ -66,10 +66,11 @@ Task<void> CachedRecord::FlushLoopAsync() {
         try {
             auto flushing = FlushImmediatelyAsync();
             co_await flushing;
+            isFailureTold = false;
         } catch (const OperationCanceledException&) {
             log().Info(kind.flushCancelled);
         } catch (...) {
-            log().Warn(kind.flushFailed + MessageOf(std::current_exception()));
+            if (!std::exchange(isFailureTold, true)) log().Warn(kind.flushFailed + MessageOf(std::current_exception()));
         }
     }
 }

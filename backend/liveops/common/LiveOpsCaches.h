@@ -44,6 +44,7 @@ private:
     StorageObjectPtr record;
     std::string owner;  // empty when it was loaded before a sign-in
     bool isUnread = false, isUnsaved = false, isFlushRequested = false;
+    bool isFailureTold = false;  // to the log: once, until a write succeeds
     Task<void> currentFlush = Task<void>::FromResult();
 };
 
