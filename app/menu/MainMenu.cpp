@@ -189,7 +189,7 @@ void MainMenu::UpdatePlayButtonSprite() {
     const int multiplier = Hub()->levelRewards.MultiplierOf(difficulty);
     if (!playBtnMultiplierText) return;
     playBtnMultiplierText->object->SetActive(difficulty >= 2 && multiplier > 1);
-    playBtnMultiplierText->SetText("<sprite=coin 64><space=8>×" + std::to_string(multiplier));
+    playBtnMultiplierText->SetText("<sprite=coin 64><space=8>x" + std::to_string(multiplier));
 }
 
 // ---- into the level

@@ -170,7 +170,7 @@ TEST_CASE("Play tells how hard the level is and what it pays") {
         const char *style, *word, *bonus;
     };
     const Case cases[] = {{'0', "button.go", "", ""}, {'1', "button.medium", "", ""},
-        {'2', "button.hard", "Hard", "×2"}, {'3', "button.veryhard", "Very hard", "×4"}, {'0', "button.go", "", ""}};
+        {'2', "button.hard", "Hard", "x2"}, {'3', "button.veryhard", "Very hard", "x4"}, {'0', "button.go", "", ""}};
     for (const Case& c : cases) {
         CAPTURE(c.difficulty);
         hub.remoteDifficultyOrder.difficulties = std::string(40, c.difficulty);

@@ -22,7 +22,7 @@ TEST_CASE("a hard level that pays several times as much says so, also to the ric
     InitializeManager::instance->levelRewards.rewardVeryHard = 110;
     StartLevel(game, "R\nbelt Oval R20\ndifficulty \"VeryHard\"");
     CHECK(game.RunUntil("visible Top/Level/Bonus", 1));
-    CHECK(UiTest::TextOf("Top/Level/Bonus").ends_with("×4"));
+    CHECK(UiTest::TextOf("Top/Level/Bonus").ends_with("x4"));
 
     GameManager::instance->AddMoney(1'234'567, true);       // the counter reaches far to the left
     game.Wait(0.1f);

@@ -40,7 +40,7 @@ void AddBoosterPopupUI::Initalize(BoosterTypes type) {
     for (const BoosterInfo& info : boosterInfos)
         if (info.type == type) Present(info);
     LookUpPack();
-    boosterCountText->SetText("×" + std::to_string(count));
+    boosterCountText->SetText("x" + std::to_string(count));
     priceText->SetText("<sprite=coin 70><space=8>" + ThousandsApart(price));
     RefreshRewardedButton();
     if (!rewardAdsButton->Get<MavrinAdButtonController>())

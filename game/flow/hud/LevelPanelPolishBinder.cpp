@@ -57,7 +57,7 @@ void LevelPanelPolishBinder::ApplyLevelPanelState() {
         const int multiplier =
             InitializeManager::instance ? InitializeManager::instance->levelRewards.MultiplierOf(difficulty) : 1;
         multiplierText->object->SetActive(multiplier > 1);
-        multiplierText->SetText("<sprite=coin 38><space=4>×" + std::to_string(multiplier));
+        multiplierText->SetText("<sprite=coin 38><space=4>x" + std::to_string(multiplier));
     }
     if (!isTold) return;
     levelTextBG->SetStyle(look.style);
