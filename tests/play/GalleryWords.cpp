@@ -238,11 +238,12 @@ private:
 };
 }
 
-// The player has chosen it; before the game starts.
+// The player chooses it; before the game starts, it was chosen earlier.
 PLAY_SETTING(language, "CODE") {
     const std::string code = words.Text();
     if (std::ranges::find(Texts::Languages(), code) == Texts::Languages().end())
         throw WrongWords("the game speaks " + Join(Texts::Languages(), ", ") + " only");
+    if (game.IsRunning() && LocalizationManager::Instance) return LocalizationManager::Instance->SetLanguage(code);
     game.Do("set Language \"" + code + "\"");
     game.Do("set Zubrik.LanguageExplicitlyChosen 1");
 }

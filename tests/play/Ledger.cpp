@@ -167,15 +167,21 @@ int64_t StoredMoney() {
     return std::max(money >= 0 ? money : Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
 }
 
-Amounts Owned() {
-    Amounts owned{DataManager::instance ? DataManager::instance->money : StoredMoney()};
+// What the next start will find.
+Amounts Saved() {
     constexpr const char* keys[] = {
         "ExtraSlotCount", "MoveBlockedBucketCount", "FillABucketCount", "ShuffleBoosterCount"};
-    for (int place = 0; place < 4; place++)
-        owned[size_t(Booster1 + place)] = BoosterManager::instance
-                                              ? BoosterManager::instance->GetStoredBoosterCount(place)
-                                              : std::max(Preferences::GetInt(keys[place]), 0);
-    owned[Minutes] = Mine().minutesGiven;
+    Amounts saved{StoredMoney()};
+    for (size_t place = 0; place < 4; place++) saved[Booster1 + place] = std::max(Preferences::GetInt(keys[place]), 0);
+    saved[Minutes] = Mine().minutesGiven;
+    return saved;
+}
+
+Amounts Owned() {
+    Amounts owned = Saved();
+    if (DataManager::instance) owned[Coins] = DataManager::instance->money;
+    for (int place = 0; place < 4 && BoosterManager::instance; place++)
+        owned[size_t(Booster1 + place)] = BoosterManager::instance->GetStoredBoosterCount(place);
     return owned;
 }
 
@@ -293,6 +299,7 @@ void Ledger::StartAnew() {
     if (!Run::Current()) return;
     Books& books = Mine();
     books.owed = Owned();
+    books.isOpen &= Saved() == books.owed;  // else "set" has changed what the next start finds
     books.rewards.clear();
     books.problems.clear();
 }

@@ -7,10 +7,13 @@
 
 bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& report) {
     std::string text;
-    if (!Files::Read(file, text)) {
-        report("There is no play " + file);
+    try {
+        if (!Files::Read(file, text)) throw IOException("There is no play " + file);
+    } catch (const Exception& problem) {
+        report(problem.Message());
         return false;
     }
+    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // some editors begin a file so
     const size_t slash = file.rfind('/');
     const std::string folder = slash == file.npos ? "." : file.substr(0, slash);
     TestGame game;

@@ -129,6 +129,10 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
         wait 1
         press "Rows/Language"
         until visible "Deutsch" within 2)") == "");
+    CHECK(
+        play(
+            "\xEF\xBB\xBFuntil scene MainMenu within 10\nset money 77\nlanguage de\nexpect text PlayButton = Spielen\nkill\n"
+            "expect coins 77") == "");
     CHECK(play("scene Test\nexpect scene Shop\n  until scene Shop within 1  # no\nexpect scene Hall") ==
           "a.play:2: expect scene Shop: it is Test\n"
           "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");

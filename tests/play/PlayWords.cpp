@@ -159,6 +159,7 @@ static bool Fits(const std::string& value, PlayWords& words) {
     }
     for (std::string_view sign : {"<", "<=", ">", ">="})
         if (words.Accept(sign)) return Compares(value, sign, words.Text());
+    words.Accept("=");
     if (words.NextIsQuoted()) return value == words.Text();
     double a = 0, b = 0;
     const std::string wanted = words.Rest();
