@@ -1,9 +1,7 @@
 // The loss stands: its report and its life, lives for one who has none, another try, the way to the menu.
 #include "app/services/ads/AdsManager.h"
 #include "app/services/ads/InterstitialFailsafeRunner.h"
-#include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/IAPManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Scenes.h"
@@ -17,11 +15,6 @@
 #include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 
-void EGPController::BeginFailFlow() {
-    _gameFinishSentForCurrentFailFlow = _levelCompleteLoseSentForCurrentFailFlow = _failLifeDeductedForCurrentFlow =
-        false;
-}
-
 bool EGPController::HasPlayableLife() {
     const LifeSystem* lives = LifeSystem::Instance;
     return lives && (lives->IsEndlessLives() || lives->HasLives());
@@ -29,19 +22,17 @@ bool EGPController::HasPlayableLife() {
 
 void EGPController::OpenLevelFailedOutcomePopup() {
     if (ResolveEndPanel()) endPanel->EndOffers();  // a video that reports late brings the level back no more
-    if (!std::exchange(_levelCompleteLoseSentForCurrentFailFlow, true)) BusSystem::CallOnLevelComplete(false);
+    if (UIManager::instance) UIManager::instance->TellEventsOfLoss();
     DeductFailLifeOnceIfNeeded();
     OpenPopup(HasPlayableLife() ? EGPPopupId::LevelFailedPopup : EGPPopupId::LevelFailedZeroHealthPopup);
 }
 
 void EGPController::DeductFailLifeOnceIfNeeded() {
-    if (!std::exchange(_failLifeDeductedForCurrentFlow, true) && UIManager::instance)
-        UIManager::instance->PayLifeForAttempt();
+    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
 }
 
 void EGPController::NotifyNoMoreReviveAndSendGameFinishIfNeeded() {
-    if (PuzzleAnalytics::Instance && !std::exchange(_gameFinishSentForCurrentFailFlow, true))
-        PuzzleAnalytics::Instance->OnGameFinish();
+    if (UIManager::instance) UIManager::instance->TellAnalyticsOfLoss();
 }
 
 // ---- no life left
@@ -49,12 +40,11 @@ void EGPController::NotifyNoMoreReviveAndSendGameFinishIfNeeded() {
 int EGPController::RefillCoinCost() { return LifePanelInGame::RefillPrice(); }
 
 void EGPController::TryRewardedForLifeAndOpenFailed() {
-    if (!AdsManager::Instance || !LifeSystem::Instance || std::exchange(_rewardedLifeRequestInProgress, true)) return;
+    if (!AdsManager::Instance || !LifeSystem::Instance) return;
     AdsManager::Instance->ShowRewardedVideo(
         [chain = Ref(this)](bool wasSeen) {
             if (wasSeen && LifeSystem::Instance) LifeSystem::Instance->AddLives(1);
             if (!chain) return;
-            chain->_rewardedLifeRequestInProgress = false;
             const EGPPopupView* asking = chain->GetPopupView(EGPPopupId::LevelFailedZeroHealthPopup);
             if (wasSeen && HasPlayableLife() && asking && asking->object->IsActive())
                 chain->OpenPopup(EGPPopupId::LevelFailedPopup);

@@ -130,7 +130,6 @@ EGPPopupView* EGPController::GetPopupView(EGPPopupId id) const {
 static void WarnOfMissing(EGPPopupId id) { LogWarning("[EGPController] Popup bulunamadı: {0}", EnumName(id)); }
 
 void EGPController::OpenPopup(EGPPopupId id) {
-    if (id == EGPPopupId::OutofSpace_AddSlotPrompt) BeginFailFlow();
     ApplyVariantVisibility();
     EGPPopupView* view = GetPopupView(id);
     if (!view) return WarnOfMissing(id);
@@ -213,6 +212,5 @@ std::string EGPController::GetDebugStateLine() const {
 }
 
 void EGPController::QaResetFailFlowForTesting() {
-    BeginFailFlow();
     if (UIManager::instance) UIManager::instance->QaForgetLoss();
 }

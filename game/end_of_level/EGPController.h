@@ -141,7 +141,6 @@ protected:
 private:
     const std::vector<EGPPopupBinding>& ActiveList() const;
     void ApplyVariantVisibility();
-    void BeginFailFlow();
     void ApplyEgpPurchaseInputLocked(bool locked);
     Routine UnlockNextFrame();
     bool GoOnOrOfferCoins(bool wasBought, EGPPopupId source);
@@ -150,9 +149,6 @@ private:
     void OnHappyHourEgpResult(bool isSuccess);
 
     EGPPopupId _lastCoinSpendSource = EGPPopupId::LevelFailedPopup;  // where the coin popup returns to
-    bool _gameFinishSentForCurrentFailFlow = false, _levelCompleteLoseSentForCurrentFailFlow = false;
-    bool _failLifeDeductedForCurrentFlow = false;
-    bool _rewardedLifeRequestInProgress = false;
     bool _loseRestartInProgress = false, _levelFailedRestartCommitted = false, isLeaving = false;
     int _egpPurchaseInputLockDepth = 0;
     bool _warnedMissingEgpInputRoot = false;

@@ -209,26 +209,23 @@ void EndPanel::RaisePrice(bool mayDouble) {
 
 // ---- the continue itself
 
-void EndPanel::AddSpaceInner(ContinueKind kind) {
-    isOneTimeFailButton = true;
+void EndPanel::GoOnWith(ContinueKind kind) {
+    ClearFailed();
     switch (kind) {
         case ContinueKind::RestoreBuckets: RestoreExplodedBuckets(); break;
-        case ContinueKind::ExtraSlot:
-            hasFailedOnce = hasFailedOnce || !BoosterManager::Catalogue().IsConfigB() || SlotCount() > 4;
-            BoosterManager::instance->ApplyExtraSlotEffect(false);
-            RaisePrice(true);
-            break;
-        case ContinueKind::FillABox:
-            ClearFailed();
-            BoosterManager::instance->FillABucket(BucketWorthFilling(), false);
-            RaisePrice(false);
-            break;
-        case ContinueKind::RemoveBlockers:
-            ClearFailed();
-            Blockers::RemoveAll();
-            break;
+        case ContinueKind::ExtraSlot: BoosterManager::instance->ApplyExtraSlotEffect(false); break;
+        case ContinueKind::FillABox: BoosterManager::instance->FillABucket(BucketWorthFilling(), false); break;
+        case ContinueKind::RemoveBlockers: Blockers::RemoveAll(); break;
         case ContinueKind::None: break;
     }
+}
+
+void EndPanel::AddSpaceInner(ContinueKind kind) {
+    const bool addsSlot = kind == ContinueKind::ExtraSlot;
+    isOneTimeFailButton = true;
+    if (addsSlot) hasFailedOnce = hasFailedOnce || !BoosterManager::Catalogue().IsConfigB() || SlotCount() > 4;
+    GoOnWith(kind);
+    if (addsSlot || kind == ContinueKind::FillABox) RaisePrice(addsSlot);
     LeaveFailScreen();
 }
 
@@ -324,15 +321,10 @@ void EndPanel::OnOfferResult(bool isSuccess, const std::string& iapProductIdOver
     if (GamePanel* hud = UIManager::Hud()) hud->SyncCoinHudWithGameState(true);
     CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
 
-    BoosterManager* boosters = BoosterManager::instance;
+    const BoosterManager* boosters = BoosterManager::instance;
     const ContinueKind kind =
         IsRemoveBlockerMode() ? NextContinue() : SlotOrFill(boosters && boosters->isExtraSlotUsedThisLevel);
-    ClearFailed();
-    if (kind == ContinueKind::ExtraSlot) boosters->ApplyExtraSlotEffect(false);
-    else if (kind == ContinueKind::FillABox) boosters->FillABucket(BucketWorthFilling(), false);
-    else if (kind == ContinueKind::RemoveBlockers) Blockers::RemoveAll();
-    else if (kind == ContinueKind::RestoreBuckets) RestoreExplodedBuckets();
-
+    GoOnWith(kind);
     SpawnMultipleCoinsAndAnimate(coinFailSpawnPoint, coinTargetPoint, 4, [this] {
         if (EGPController* chain = EGPController::GetOrFind(this)) {
             chain->CloseAllPopups();

@@ -2,7 +2,6 @@
 #include "app/services/ads/AdsManager.h"
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/render/Camera.h"
@@ -33,7 +32,7 @@ void EndPanel::ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish) {
         GameManager::instance->AddMoney(coins, true);
         analytics->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::level_lose_giveup, ItemIAP::Coins);
     }
-    if (sendGameFinish && analytics) analytics->OnGameFinish();
+    if (sendGameFinish && UIManager::instance) UIManager::instance->TellAnalyticsOfLoss();
     if (LevelBase::instance) LevelBase::instance->StopAllPoints();
 }
 
@@ -41,8 +40,10 @@ void EndPanel::ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish) {
 void EndPanel::OnPressGiveUp() {
     if (offerPurchase.IsWaiting() || std::exchange(isOneTimeFailButton, true)) return;
     ApplyEgpGiveUpAnalyticsAndLeaveCleanup(true);
-    BusSystem::CallOnLevelComplete(false);
-    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
+    if (UIManager* ui = UIManager::instance) {
+        ui->TellEventsOfLoss();
+        ui->PayLifeForAttempt();
+    }
     SlideOut([this] { OpenTryAgain(); });
 }
 

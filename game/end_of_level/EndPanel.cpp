@@ -67,8 +67,7 @@ void EndPanel::OnEnable() { InitializeManager::OnAfterRemoteBaseEconomyApplied->
 
 void EndPanel::OnStart() {
     const InitializeManager* hub = InitializeManager::instance;
-    if (!hub) return;
-    if (!doublicateCoinButton) return;
+    if (!hub || !doublicateCoinButton) return;
     doublicateCoinButton->object->SetActive(AdsManager::MayOffer(hub->remoteValues.doubleRewardRV,
         hub->remoteValues.doubleRewardRVStartLevel, &AdsManager::CanShowDoubleRewardRV));
     if (!doublicateCoinButton->Get<MavrinAdButtonController>())

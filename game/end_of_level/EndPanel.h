@@ -158,7 +158,8 @@ private:
     void SetFailBlockerActiveness();
     void ShowFailOffers();
     bool TryBuyContinue(int price);
-    void AddSpaceInner(ContinueKind kind);
+    void GoOnWith(ContinueKind kind);
+    void AddSpaceInner(ContinueKind kind);  // the same, and the next one costs more
     void RestoreExplodedBuckets();
     void RaisePrice(bool mayDouble);
     Object* ResolveFailAnimRect();  // the fail screen, or in a scene without one a stand-in that is never seen

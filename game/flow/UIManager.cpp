@@ -82,14 +82,17 @@ void UIManager::ShowResult(bool success) {
 
 // ---- the price of a loss
 
-void UIManager::ReportLoss() {
-    if (std::exchange(hasLost, true)) return;
-    BusSystem::CallOnLevelComplete(false);
-    if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->OnGameFinish();
+void UIManager::TellEventsOfLoss() {
+    if (!std::exchange(_levelCompleteLoseSentForCurrentFailFlow, true)) BusSystem::CallOnLevelComplete(false);
+}
+
+void UIManager::TellAnalyticsOfLoss() {
+    if (PuzzleAnalytics::Instance && !std::exchange(_gameFinishSentForCurrentFailFlow, true))
+        PuzzleAnalytics::Instance->OnGameFinish();
 }
 
 void UIManager::PayLifeForAttempt() {
-    if (std::exchange(hasPaid, true) || !LifeSystem::Instance) return;
+    if (std::exchange(_failLifeDeductedForCurrentFlow, true) || !LifeSystem::Instance) return;
     if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();  // else the pause has paid for it
 }
 
@@ -102,7 +105,7 @@ void UIManager::OnPause(bool paused) {
         if (AdsManager::Instance && AdsManager::Instance->ShouldSuppressLifeLossOnPause()) return;
         CoreStreakConfig::SetPause(true);
         if (race) race->SetPause(true);
-        if (isUsed || hasPaid || !lives->HasLives() || lives->IsEndlessLives()) return;
+        if (isUsed || _failLifeDeductedForCurrentFlow || !lives->HasLives() || lives->IsEndlessLives()) return;
         LogInfo("<color=red>Application quitting, using a life.</color>");
         isUsed = true;
         lives->UseLife();

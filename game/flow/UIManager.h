@@ -36,9 +36,13 @@ public:
     Routine WaitDelayThenShowUI(bool success);  // the result after half a second, without fades
 
     // Lost or left: an attempt counts as one loss and costs one life, whichever way it ends.
-    void ReportLoss();
+    void TellEventsOfLoss();
+    void TellAnalyticsOfLoss();                 // once it is sure that no continue follows
     void PayLifeForAttempt();
-    void QaForgetLoss() { hasLost = hasPaid = false; }
+    void QaForgetLoss() {
+        _levelCompleteLoseSentForCurrentFailFlow = _gameFinishSentForCurrentFailFlow = _failLifeDeductedForCurrentFlow =
+            false;
+    }
 
     CoinPurchasePopup* GetActiveCoinPurchasePopup();
     static bool IsRemotePolishGroupB();
@@ -63,5 +67,6 @@ private:
     void ShowResult(bool success);
 
     bool isUsed = false;                        // a pause has taken a life that its end gives back
-    bool hasLost = false, hasPaid = false;      // the attempt has been reported; it has cost its life
+    bool _levelCompleteLoseSentForCurrentFailFlow = false, _gameFinishSentForCurrentFailFlow = false;
+    bool _failLifeDeductedForCurrentFlow = false;
 };

@@ -167,11 +167,13 @@ void GamePanel::ExitPanelConfirmButton() {
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
     isLeaving = true;
     if (LevelManager::instance) LevelManager::instance->Abandon();
-    if (UIManager::instance) UIManager::instance->ReportLoss();
+    if (UIManager* ui = UIManager::instance) {
+        ui->TellEventsOfLoss();
+        ui->TellAnalyticsOfLoss();
+    }
     if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
-    isWaitingForAd = true;
     if (!hub || !hub->remoteValues.exitFS || !ads || InterstitialFailsafeRunner::IsBypassedByTimeout())
         return OnExitInterstitialDone(false);
     InterstitialFailsafeRunner::ShowRoutine(
@@ -179,7 +181,6 @@ void GamePanel::ExitPanelConfirmButton() {
 }
 
 void GamePanel::OnExitInterstitialDone(bool) {
-    if (!std::exchange(isWaitingForAd, false)) return;
     CloseExitPanel();
     if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
     LoadMainMenuWithDelay();

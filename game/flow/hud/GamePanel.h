@@ -61,6 +61,6 @@ private:
 
     mutable Ref<Object> _cachedPolishExitPopup;
     int inGameCurrency = 0;                     // as shown
-    bool isLeaving = false, isWaitingForAd = false;
+    bool isLeaving = false;
     Ref<Tween> tween;
 };
