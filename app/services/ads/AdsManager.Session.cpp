@@ -35,8 +35,12 @@ AdsManager::AdsManager() : closeQueue(std::make_shared<AdCloseQueue>()) {}
 
 bool AdsManager::IsAdPending() const { return closeQueue->IsOpen(); }
 
+bool AdsManager::IsInterstitialPending() const {
+    return adNativeShowInitiated && pendingAdKind == PendingAdKind::Interstitial;
+}
+
 bool AdsManager::IsInterstitialActuallyShowing() const {
-    return isInterstitialPending && (sdkFullscreenAdShowing || appLostFocusDuringAd);
+    return IsInterstitialPending() && (sdkFullscreenAdShowing || appLostFocusDuringAd);
 }
 
 bool AdsManager::ShouldSuppressLifeLossOnPause() const {
@@ -205,7 +209,7 @@ Routine AdsManager::GiveUpSilentVideo() {
 // Leaves nothing of the session behind; gives back who waited for it.
 Callback<void(bool)> AdsManager::EndSession() {
     closeQueue->Close();
-    isInterstitialPending = adNativeShowInitiated = isWaitingForRewardGrace = false;
+    adNativeShowInitiated = isWaitingForRewardGrace = false;
     sdkFullscreenAdShowing = appLostFocusDuringAd = false;
     Callback<void(bool)> callback = std::move(pendingAdCallback);
     StopAllAdFlowRoutines();

@@ -151,7 +151,7 @@ void AdsManager::LaunchNativeInterstitialShow() {
     if (!IsAdPending() || adNativeShowInitiated) return;
     if (GaveWayToFailsafe("LaunchNativeInterstitialShow") || TrySuppressPendingInterstitialForEntitlement()) return;
     HideAdLoadingOverlay();
-    isInterstitialPending = adNativeShowInitiated = true;
+    adNativeShowInitiated = true;
     if (TryBeginQaMockAdShow()) return;
     if (adBreakCanvas) adBreakRoutine = ShowAdBreak();
     else InvokeNativeInterstitialShow();

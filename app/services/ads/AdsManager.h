@@ -57,7 +57,7 @@ public:
 
     // ---- the ad under way: AdsManager.Session.cpp
     bool IsAdPending() const;  // from the request to its end
-    bool IsInterstitialPending() const { return isInterstitialPending; }
+    bool IsInterstitialPending() const;         // launched, and not yet over
     bool IsInterstitialActuallyShowing() const;
     bool ShouldSuppressLifeLossOnPause() const;  // the player left for an ad
     bool HasFocus() const { return hasFocus; }
@@ -131,7 +131,6 @@ private:
     PendingAdKind pendingAdKind = PendingAdKind::RewardedVideo;
     std::string lastFSType, pendingRewardedType = "RewardAds";
     Callback<void(bool)> pendingAdCallback;
-    bool isInterstitialPending = false;  // launched, and not yet over
     bool adNativeShowInitiated = false;
     bool sdkFullscreenAdShowing = false, appLostFocusDuringAd = false;  // two signs that the ad is seen
     bool isWaitingForRewardGrace = false;
