@@ -36,13 +36,13 @@ void MainMenuFakeBallAnimation::StartAnimation() {
         UiMoves::Fade(veil, 1, 0.25f).SetDelay(0.5f);
     }
 
-    places.clear();
+    jumped.clear();
     const Vector3 mouth = tub->Position() + Vector3(0, 0.75f, 0);
     Sequence& hops = Tweens::NewSequence();
     for (size_t i = 0; i < balls.size(); i++) {
         Object* ball = balls[i];
         if (!ball) continue;
-        places.push_back({ball->Position(), ball->LocalScale()});
+        jumped.push_back({ball, ball->Position(), ball->LocalScale()});
         const float at = 0.11f * float(i);
         hops.InsertCallback(at, [this] { OnBallStartJump(); });
         hops.Insert(at, Tweens::Jump(ball, mouth, 0.9f, 1, 0.38f).SetEase(Ease::Linear));
@@ -69,10 +69,9 @@ void MainMenuFakeBallAnimation::Undo() {
     if (cover) cover->SetActive(false);
     if (playButton) UiMoves::PopIn(playButton);
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->DisableUIForPhysics(false);
-    size_t place = 0;
-    for (Object* ball : balls) {
-        if (!ball || place >= places.size()) continue;
-        ball->SetPosition(places[place].position);
-        ball->SetLocalScale(places[place++].scale);
+    for (const Rest& rest : jumped) {
+        if (!rest.ball) continue;
+        rest.ball->SetPosition(rest.position);
+        rest.ball->SetLocalScale(rest.scale);
     }
 }

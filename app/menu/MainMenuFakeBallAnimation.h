@@ -26,8 +26,9 @@ private:
     void PlayBoxAnimator();
     void OnLastBallJumped();
 
-    struct Place {
+    struct Rest {
+        Ref<Object> ball;
         Vector3 position, scale;
     };
-    std::vector<Place> places;                  // of the balls, before they jumped
+    std::vector<Rest> jumped;                   // where they were before
 };

@@ -69,7 +69,7 @@ static Entries& EnsureLoaded() {
 
 static void AddSession(Entries& entries) {
     entries.push_back("SESSION | started " + Now());
-    entries.push_back("SESSION OUTCOME | in progress");
+    entries.push_back(std::string(OutcomeLine) + "in progress");
 }
 static void EnsureSessionExists(Entries& entries) {
     if (std::none_of(entries.begin(), entries.end(), IsHeader)) AddSession(entries);
@@ -107,7 +107,7 @@ void StartupDiagnostics::SetSessionOutcome(const std::string& outcome) {
         EnsureSessionExists(entries);
         const auto place = LastHeader(entries) + 1;
         const std::string line = std::string(OutcomeLine) + Clean(outcome);
-        if (place != entries.end() && place->starts_with("SESSION OUTCOME |")) *place = line;
+        if (place != entries.end() && place->starts_with(OutcomeLine)) *place = line;
         else entries.insert(place, line);
     });
 }

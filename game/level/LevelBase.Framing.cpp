@@ -9,9 +9,9 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float UsualAspect = 9.0f / 16, CellAndWall = 0.7f,
-                       CellBelow =
-                           0.4f;  // seen from the middle of a cell to the edge of the wall beside it, and below it
+static constexpr float UsualAspect = 9.0f / 16;
+// From the middle of a cell to the edge of the wall beside it, and to that below it, as the camera sees them.
+static constexpr float CellAndWall = 0.7f, CellBelow = 0.4f;
 static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;  // how high they are, as parts of the width of the display
 static constexpr float RoomForArms = 0.32f;  // they lie behind the belt, and would touch the top bar
 
