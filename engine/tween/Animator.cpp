@@ -113,46 +113,43 @@ static void Write(Living* target, const MemberInfo* field, std::string_view valu
     else std::copy(numbers.begin(), numbers.end(), static_cast<float*>(place));
 }
 
+// Finds what a track moves; otherwise returns the reason.
+static const char* FindTarget(Object* thing, std::string_view value, Ref<Living>& target, const MemberInfo*& field) {
+    if (!thing) return "there is no such object";
+    const size_t dot = value.find('.');
+    if (dot == value.npos) {
+        target = thing;
+        const bool isKnown = value == "position" || value == "rotation" || value == "scale" || value == "active";
+        return isKnown ? nullptr : "is none of its values";
+    }
+    for (Component* component : thing->Components()) {
+        field = FieldOf(component, value.substr(0, dot), value.substr(dot + 1));
+        if (!field) continue;
+        target = component;
+        break;
+    }
+    return field && field->type ? nullptr : "there is no such field";
+}
+
 void Animator::Begin(const AnimatorState& state, float share) {
     present = int(&state - states.data());
     begun++;
     length = state.seconds;
     tracks.clear();
     for (const AnimatorTrack& source : state.tracks) {
-        const auto refuse = [&](const char* why) {
-            LogLine(
-                LogLevel::Error, this, "[Animator] {0}: {1} {2}: {3}", state.name, source.object, source.value, why);
-        };
         Track track{&source};
         Object* thing = source.object.empty() ? object : object->Find(source.object);
-        if (!thing) {
-            refuse("there is no such object");
-            continue;
+        const char* trouble = FindTarget(thing, source.value, track.target, track.field);
+        if (!trouble) {
+            track.start = Read(track.target, track.field, source.value);
+            const bool fits = !track.start.empty() &&
+                              std::all_of(source.keys.begin(), source.keys.end(),
+                                  [&](const AnimatorKey& key) { return key.value.size() == track.start.size(); });
+            if (!fits) trouble = "its keys have another number of parts";
         }
-        if (const size_t dot = source.value.find('.'); dot != source.value.npos) {
-            for (Component* component : thing->Components()) {
-                if (track.field) break;
-                track.field = FieldOf(component, std::string_view(source.value).substr(0, dot),
-                    std::string_view(source.value).substr(dot + 1));
-                if (track.field) track.target = component;
-            }
-            if (!track.field || !track.field->type) {
-                refuse("there is no such field");
-                continue;
-            }
-        } else if (source.value == "position" || source.value == "rotation" || source.value == "scale" ||
-                   source.value == "active")
-            track.target = thing;
-        else {
-            refuse("is none of its values");
-            continue;
-        }
-        track.start = Read(track.target, track.field, source.value);
-        const bool fits =
-            !track.start.empty() && std::all_of(source.keys.begin(), source.keys.end(),
-                                        [&](const AnimatorKey& key) { return key.value.size() == track.start.size(); });
-        if (!fits) {
-            refuse("its keys have another number of parts");
+        if (trouble) {
+            LogLine(LogLevel::Error, this, "[Animator] {0}: {1} {2}: {3}", state.name, source.object, source.value,
+                trouble);
             continue;
         }
         for (const AnimatorKey& key : source.keys) length = std::max(length, key.time);

@@ -191,18 +191,18 @@ void TweenState::MoveTo(double to, Heard heard) {
     if (isDone && !wasDone) Tell(onComplete, "complete callback of a tween");
 }
 
+// Rotations go through the same four numbers as all other values.
+static Vector4 Numbers(const Quaternion& turn) { return {turn.x, turn.y, turn.z, turn.w}; }
+static Quaternion Turn(const Vector4& numbers) { return {numbers.w, numbers.x, numbers.y, numbers.z}; }
+
 void TweenState::Begin() {
     hasBegun = true;
     if (moved == Moved::Nothing) return;
     if (!hasGivenStart) from = Read();
     const bool isTurn = moved == Moved::Rotation || moved == Moved::LocalRotation;
     if (way == Way::Added) from = Vector4(0);
-    if (isTurn) {
-        const Vector3 degrees =
-            Vector3(given) + (isRelative ? EulerAngles(Quaternion(from.w, from.x, from.y, from.z)) : Vector3(0));
-        const Quaternion turn = Euler(degrees);
-        to = {turn.x, turn.y, turn.z, turn.w};
-    } else to = isRelative ? from + given : given;
+    if (isTurn) to = Numbers(Euler(Vector3(given) + (isRelative ? EulerAngles(Turn(from)) : Vector3(0))));
+    else to = isRelative ? from + given : given;
     change = to - from;
     if (way == Way::Path) {
         std::vector<Vector3> points{Vector3(from)};
@@ -219,15 +219,14 @@ void TweenState::Begin() {
 // ---- values
 
 Vector4 TweenState::Read() const {
-    const auto turn = [](Quaternion rotation) { return Vector4(rotation.x, rotation.y, rotation.z, rotation.w); };
     switch (moved) {
         case Moved::Position: return {object->Position(), 0};
         case Moved::LocalPosition: return {object->LocalPosition(), 0};
         case Moved::Scale: return {object->LocalScale(), 0};
         case Moved::Euler: return {EulerAngles(object->Rotation()), 0};
         case Moved::LocalEuler: return {object->LocalEuler(), 0};
-        case Moved::Rotation: return turn(object->Rotation());
-        case Moved::LocalRotation: return turn(object->LocalRotation());
+        case Moved::Rotation: return Numbers(object->Rotation());
+        case Moved::LocalRotation: return Numbers(object->LocalRotation());
         case Moved::Other: return get ? get() : Vector4(0);
         default: return Vector4(0);
     }
@@ -239,15 +238,14 @@ void TweenState::Write(Vector4 value) {
         for (int axis = 0; axis < 3; axis++)
             if (!(axes >> axis & 1)) value[axis] = present[axis];
     }
-    const Quaternion turn(value.w, value.x, value.y, value.z);
     switch (moved) {
         case Moved::Position: return object->SetPosition(Vector3(value));
         case Moved::LocalPosition: return object->SetLocalPosition(Vector3(value));
         case Moved::Scale: return object->SetLocalScale(Vector3(value));
         case Moved::Euler: return object->SetRotation(Euler(Vector3(value)));
         case Moved::LocalEuler: return object->SetLocalEuler(Vector3(value));
-        case Moved::Rotation: return object->SetRotation(turn);
-        case Moved::LocalRotation: return object->SetLocalRotation(turn);
+        case Moved::Rotation: return object->SetRotation(Turn(value));
+        case Moved::LocalRotation: return object->SetLocalRotation(Turn(value));
         case Moved::Other: return set(value);
         default: return;
     }
@@ -271,12 +269,8 @@ void TweenState::Apply(float t) {
     if (loopKind == Loop::Incremental) value += change * float(loop);
     switch (way) {
         case Way::Straight:
-            if (moved != Moved::Rotation && moved != Moved::LocalRotation) break;
-            if (v != 1) {
-                const Quaternion turn =
-                    glm::slerp(Quaternion(from.w, from.x, from.y, from.z), Quaternion(to.w, to.x, to.y, to.z), v);
-                value = {turn.x, turn.y, turn.z, turn.w};
-            } else value = to;
+            if (moved == Moved::Rotation || moved == Moved::LocalRotation)
+                value = v == 1 ? to : Numbers(glm::slerp(Turn(from), Turn(to), v));
             break;
         case Way::Added: {
             const Vector4 step = value - added;
@@ -287,10 +281,7 @@ void TweenState::Apply(float t) {
         case Way::Swings: {
             const Vector3 offset = OffsetOf(swings, ease, t);
             value = from + Vector4(offset, 0);
-            if (moved == Moved::LocalRotation && offset != Vector3(0)) {
-                const Quaternion turn = Quaternion(from.w, from.x, from.y, from.z) * Euler(offset);
-                value = {turn.x, turn.y, turn.z, turn.w};
-            }
+            if (moved == Moved::LocalRotation && offset != Vector3(0)) value = Numbers(Turn(from) * Euler(offset));
             break;
         }
         case Way::Path: value = v == 1 ? to : Vector4(path->At(v).position, 0); break;

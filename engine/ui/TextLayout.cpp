@@ -60,48 +60,62 @@ static float ReadNumber(std::string_view text, float otherwise) {
     return value;
 }
 
-static std::vector<Mark> ReadMarks(const TextOrder& order) {
-    std::vector<Mark> marks;
-    std::vector<Color> colors{ColorFromStyle};
-    std::vector<float> sizes{1};
-    for (size_t at = 0; at < order.text.size();) {
-        const size_t end = order.text[at] == '<' ? order.text.find('>', at) : std::string_view::npos;
-        if (end != std::string_view::npos) {
-            const std::string_view tag = order.text.substr(at + 1, end - at - 1);
-            const size_t equals = tag.find('=');
-            const std::string_view name = tag.substr(0, equals);
-            std::string_view value = equals == std::string_view::npos ? std::string_view() : tag.substr(equals + 1);
-            if (value.size() > 1 && value.front() == '"' && value.back() == '"')
-                value = value.substr(1, value.size() - 2);
-            bool isKnown = true;
-            if (name == "sprite") {
-                const size_t gap = value.find(' ');
-                const float height = gap == std::string_view::npos ? 0 : ReadNumber(value.substr(gap + 1), 0);
-                value = value.substr(0, gap);
-                const bool isNumber = value == "0" || value == "1";
-                const Sprite* sprite =
-                    isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : value);
-                marks.push_back({.sprite = sprite,
-                    .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(),
-                    .size = sizes.back()});
-            } else if (name == "color") colors.push_back(Styles::Colour(value));
-            else if (name == "/color") {
-                if (colors.size() > 1) colors.pop_back();
-            } else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
-            else if (name == "/size") {
-                if (sizes.size() > 1) sizes.pop_back();
-            } else if (name == "space") marks.push_back({.gap = ReadNumber(value, 0)});
-            else if (name == "br") marks.push_back({.letter = '\n'});
-            else if (name != "b" && name != "/b") isKnown = false;
-            if (isKnown) {
+namespace {
+// Reads a text letter by letter and follows the tags in it.
+class MarkReader {
+public:
+    explicit MarkReader(const TextOrder& order) : order(order) {}
+    std::vector<Mark> ReadAll() {
+        const std::string_view text = order.text;
+        for (size_t at = 0; at < text.size();) {
+            const size_t end = text[at] == '<' ? text.find('>', at) : text.npos;
+            if (end != text.npos && FollowTag(text.substr(at + 1, end - at - 1))) {
                 at = end + 1;
                 continue;
             }
+            const char32_t letter = NextLetter(text, at);
+            if (letter != '\r') marks.push_back({.letter = letter, .size = sizes.back(), .color = colors.back()});
         }
-        const char32_t letter = NextLetter(order.text, at);
-        if (letter != '\r') marks.push_back({.letter = letter, .size = sizes.back(), .color = colors.back()});
+        return std::move(marks);
     }
-    return marks;
+
+private:
+    // False: an unknown one, which shows as it is written.
+    bool FollowTag(std::string_view tag) {
+        const size_t equals = tag.find('=');
+        const std::string_view name = tag.substr(0, equals);
+        std::string_view value = equals == tag.npos ? std::string_view() : tag.substr(equals + 1);
+        if (value.size() > 1 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+        const auto close = [](auto& opened) {
+            if (opened.size() > 1) opened.pop_back();
+        };
+        if (name == "sprite") AddSprite(value);
+        else if (name == "color") colors.push_back(Styles::Colour(value));
+        else if (name == "/color") close(colors);
+        else if (name == "size") sizes.push_back(ReadNumber(value, order.look.size) / order.look.size);
+        else if (name == "/size") close(sizes);
+        else if (name == "space") marks.push_back({.gap = ReadNumber(value, 0)});
+        else if (name == "br") marks.push_back({.letter = '\n'});
+        else return name == "b" || name == "/b";
+        return true;
+    }
+    // "coin", "coin 48" with a height in pixels, or the number of one that the label brings along.
+    void AddSprite(std::string_view value) {
+        const size_t gap = value.find(' ');
+        const float height = gap == value.npos ? 0 : ReadNumber(value.substr(gap + 1), 0);
+        const std::string_view name = value.substr(0, gap);
+        const bool isNumber = name == "0" || name == "1";
+        const Sprite* sprite = isNumber && order.sprites ? order.sprites : LoadAsset<Sprite>(isNumber ? "coin" : name);
+        marks.push_back({.sprite = sprite,
+            .spriteSize = height > 0 ? height / order.look.size : SpriteSize * sizes.back(),
+            .size = sizes.back()});
+    }
+
+    const TextOrder& order;
+    std::vector<Mark> marks;
+    std::vector<Color> colors{ColorFromStyle};
+    std::vector<float> sizes{1};
+};
 }
 
 static bool IsWide(char32_t letter) {
@@ -296,7 +310,7 @@ TextLayout TextLayout::Set(const TextOrder& given) {
     TextOrder order = given;
     if (!order.font) order.font = &Font::Standard();
     TextLayout layout;
-    const std::vector<Piece> pieces = Cut(order, ReadMarks(order));
+    const std::vector<Piece> pieces = Cut(order, MarkReader(order).ReadAll());
     const float lineHeight = order.look.lineHeight;
     const std::vector<Line> lines = Fit(order, pieces, lineHeight, layout.scale);
     const float size = order.look.size * layout.scale;
