@@ -110,9 +110,4 @@ void AudioMixer::SetVolume(std::string_view parameter, float decibels) {
         if (voice.volumeParameter == parameter) all.output->SetVolume(voice.id, voice.volume * all.Gain(parameter));
 }
 
-float AudioMixer::Volume(std::string_view parameter) {
-    auto found = sounds->decibels.find(parameter);
-    return found == sounds->decibels.end() ? 0 : found->second;
-}
-
 const std::vector<PlayedSound>& PlayedSounds() { return sounds->played; }

@@ -26,7 +26,6 @@ private:
 class AudioMixer {
 public:
     static void SetVolume(std::string_view parameter, float decibels);
-    static float Volume(std::string_view parameter);        // 0 unless set
 };
 
 // What a headless run would have let the player hear, in order; for tests.

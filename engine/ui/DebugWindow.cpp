@@ -315,47 +315,12 @@ bool DebugWindow::Entry(std::string_view label, std::string_view placeholder, st
     ImGui::SameLine();
     return Row(label) || isConfirmed;
 }
-void DebugWindow::Pair(std::string_view label, std::string_view value) {
-    ImGui::TextDisabled("%.*s", int(label.size()), label.data());
-    ImGui::SameLine();
-    Text(value);
-}
 bool DebugWindow::Button(std::string_view label) { return ImGui::Button(Own(label).c_str()); }
 bool DebugWindow::Toggle(std::string_view label, bool& value) {
     return ImGui::Checkbox(Own(label).c_str(), &value) && !WasDragged();
 }
-bool DebugWindow::Number(std::string_view label, int& value) { return ImGui::InputInt(Own(label).c_str(), &value); }
-bool DebugWindow::Slider(std::string_view label, float& value, float least, float most) {
-    return ImGui::SliderFloat(Own(label).c_str(), &value, least, most);
-}
-
-bool DebugWindow::Field(std::string_view label, std::string& value) {
-    char typed[1024] = {};
-    value.copy(typed, sizeof typed - 1);
-    if (!ImGui::InputText(Own(label).c_str(), typed, sizeof typed)) return false;
-    value = typed;
-    return true;
-}
-
-bool DebugWindow::Choice(std::string_view label, int& index, const std::vector<std::string>& options) {
-    const bool isKnown = index >= 0 && index < int(options.size());
-    if (!ImGui::BeginCombo(Own(label).c_str(), isKnown ? options[size_t(index)].c_str() : "")) return false;
-    const int before = index;
-    for (int i = 0; i < int(options.size()); i++)
-        if (ImGui::Selectable(options[size_t(i)].c_str(), i == index)) index = i;
-    ImGui::EndCombo();
-    return index != before;
-}
-
-bool DebugWindow::BeginFold(std::string_view title, bool opened) {
-    return ImGui::TreeNodeEx(Own(title).c_str(), opened ? ImGuiTreeNodeFlags_DefaultOpen : ImGuiTreeNodeFlags_None);
-}
-void DebugWindow::EndFold() { ImGui::TreePop(); }
 void DebugWindow::SameLine() { ImGui::SameLine(); }
 void DebugWindow::Separator() { ImGui::Separator(); }
-void DebugWindow::Picture(const Sprite* sprite, Vector2 size) {
-    if (sprite) ImGui::Image(const_cast<Texture*>(&sprite->Whole()), {size.x, size.y});
-}
 
 #else  // players have no such window
 bool DebugWindow::IsOpen() { return false; }
@@ -368,16 +333,8 @@ void DebugWindow::Text(std::string_view) {}
 bool DebugWindow::Row(std::string_view) { return false; }
 bool DebugWindow::MenuRow(std::string_view, const Sprite*, Color) { return false; }
 bool DebugWindow::Entry(std::string_view, std::string_view, std::string&) { return false; }
-void DebugWindow::Pair(std::string_view, std::string_view) {}
 bool DebugWindow::Button(std::string_view) { return false; }
 bool DebugWindow::Toggle(std::string_view, bool&) { return false; }
-bool DebugWindow::Number(std::string_view, int&) { return false; }
-bool DebugWindow::Slider(std::string_view, float&, float, float) { return false; }
-bool DebugWindow::Field(std::string_view, std::string&) { return false; }
-bool DebugWindow::Choice(std::string_view, int&, const std::vector<std::string>&) { return false; }
-bool DebugWindow::BeginFold(std::string_view, bool) { return false; }
-void DebugWindow::EndFold() {}
 void DebugWindow::SameLine() {}
 void DebugWindow::Separator() {}
-void DebugWindow::Picture(const Sprite*, Vector2) {}
 #endif

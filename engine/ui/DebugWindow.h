@@ -23,16 +23,8 @@ public:
     static bool Entry(
         std::string_view label, std::string_view placeholder, std::string& value);   // true: its button, or Enter
 
-    static void Pair(std::string_view label, std::string_view value);
     static bool Button(std::string_view label);
     static bool Toggle(std::string_view label, bool& value);
-    static bool Number(std::string_view label, int& value);
-    static bool Slider(std::string_view label, float& value, float least, float most);
-    static bool Field(std::string_view label, std::string& value);
-    static bool Choice(std::string_view label, int& index, const std::vector<std::string>& options);
-    static bool BeginFold(std::string_view title, bool opened = false);     // then EndFold, when true
-    static void EndFold();
     static void SameLine();
     static void Separator();
-    static void Picture(const Sprite* sprite, Vector2 size);
 };
