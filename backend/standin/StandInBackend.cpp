@@ -165,6 +165,7 @@ void StandInBackend::Load() {
     if (file.empty() || !Files::Read(file, saved)) return;
     try {
         const JsonValue state = JsonValue::Parse(saved);
+        if (!state["signingKey"].IsText()) throw FormatException("it holds no accounts");
         signingKey = state["signingKey"].AsText(signingKey);
         accessEra = state["accessEra"].AsInt();
         refreshEra = state["refreshEra"].AsInt();
@@ -172,7 +173,12 @@ void StandInBackend::Load() {
         for (const auto& [name, service] : services)
             if (!state["services"][name].IsNull()) service->Load(state["services"][name]);
     } catch (const FormatException& error) {
-        LogWarning("[StandInBackend] {0} is damaged, what can't be read is forgotten: {1}", file, error.Message());
+        LogWarning("[StandInBackend] {0} is damaged and kept beside as {0}.damaged: {1}", file, error.Message());
+        try {
+            Files::Move(file, file + ".damaged");
+        } catch (const Exception&) {
+            file.clear();                       // on in memory; the file may be somebody else's
+        }
     }
 }
 

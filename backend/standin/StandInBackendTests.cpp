@@ -1,6 +1,7 @@
 #include "backend/standin/StandInAccounts.h"
 
 #include "engine/async/DelayClock.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "tests/backend/OnlineTest.h"
 #include "tests/play/TestGame.h"
@@ -122,6 +123,12 @@ TEST_CASE("the server outlives its devices, and with a file the process") {
     StandInBackend again(file);
     connect(again);
     CHECK(ResultOf(game.Client<IAccountClient>()->GetAccountAsync()).devices.at(0).id == "phone");
+
+    for (const char* text : {"{ \"signingKey\": \"12", "{ \"notes\": \"of somebody else\" }"}) {
+        Files::Write(file, text);
+        StandInBackend(file).Stop();
+        CHECK(Files::Read(file + ".damaged") == text);
+    }
 }
 
 TEST_CASE("a scripted game signs in only where it is given a server") {

@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Json.h"
+#include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Files.h"
@@ -76,7 +77,11 @@ static const LevelData* ReadLevel(PlayWords& words) {
     if (!Files::Read(file, text)) throw PlayFailure("can't read " + file);
     LevelData& level = NewLevel(file);
     if (isText) LevelText::Read(text, level);
-    else ReadJson(JsonValue::ParseContent(text), *FindType(typeid(LevelData)), &level);
+    else
+        ReadJson(JsonValue::ParseContent(text), *FindType(typeid(LevelData)), &level,
+            {.onProblem = [&](std::string_view where, std::string_view problem) {
+                LogWarning("{0}: {1}: {2}", file, where.empty() ? "the level" : where, problem);
+            }});
     return &level;
 }
 
