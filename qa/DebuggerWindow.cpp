@@ -87,11 +87,19 @@ static void DrawWindow() {
     else DrawMenu();
 }
 
+// Escape: what is on top goes.
+static void StepBack() {
+    if (Debugger::ShownPopup()) Debugger::ClosePopup();
+    else if (Debugger::Shown()) Debugger::Back();
+    else Debugger::Close();
+}
+
 static FrameStep drawDebugger(FramePhase::Frame, 100, "debugger", [] {
     static PerRun<bool> hadFourFingers, wasWanted;
     const bool hasFourFingers = Input::PointersDown() >= 4;
     const bool didFingersLand = !std::exchange(*hadFourFingers, hasFourFingers) && hasFourFingers;
     if (Input::KeyWentDown(KeyCode::F1) || didFingersLand) Debugger::IsOpen() ? Debugger::Close() : Debugger::Open();
+    if (Input::KeyWentDown(KeyCode::Back)) StepBack();
 
     const bool isWanted = Debugger::IsOpen() || Debugger::ShownPopup();
     if (std::exchange(*wasWanted, isWanted) != isWanted) DebugWindow::SetOpen(isWanted);

@@ -39,7 +39,16 @@ TEST_CASE("four fingers open the debugger, and what lies under it feels nothing"
         CHECK_FALSE(tap({40, y}));
     CHECK(Debugger::Shown());
     CHECK(presses == 0);
-    Debugger::Close();
+    const auto escape = [&] {
+        for (const bool isDown : {true, false}) {
+            InputSource::Key(KeyCode::Back, isDown);
+            run.Frame(0.02f);
+        }
+    };
+    escape();
+    CHECK((Debugger::IsOpen() && !Debugger::Shown()));
+    escape();
+    CHECK_FALSE(Debugger::IsOpen());
     for (int i = 0; i < 3; i++) run.Frame(0.02f);
     tap({540, 1700});
     CHECK(presses == 1);

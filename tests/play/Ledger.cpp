@@ -107,7 +107,7 @@ void HearEventReward(const JsonValue& context) {
 int MinutesOf(const ProductCatalogue::Entry& product) {
     const auto reward = IAPManager::Instance->GetOfferVisualSnapshot(product.id);
     const auto usual = reward ? reward : IAPManager::Instance->GetProductReward(product.id);
-    return usual ? usual->lifeMinute : 0;
+    return usual ? std::max(usual->lifeMinute, 0) : 0;
 }
 
 // Endless lives come with a product, and only its coins and boosters are reported: it is known by their placement.
