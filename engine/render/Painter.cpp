@@ -316,6 +316,12 @@ void Painter::State::DrawRims() {
     gpu.Apply({});
 }
 
+// What lies in the shade has more of its own hue; only made darker, a warm ground would turn grey.
+static Vector3 InShade(const Color& ground, float light, float depth) {
+    const Vector3 color(ground.r, ground.g, ground.b), hue = color / std::max({color.x, color.y, color.z, .01f});
+    return color * light * glm::max(Vector3(1) + (hue - 1.0f) * depth, 0.0f);
+}
+
 void Painter::State::DrawGround() {
     Shader& shader = GroundShader();
     shader.Set("toClip", toClip);
@@ -327,7 +333,7 @@ void Painter::State::DrawGround() {
     shader.Set("nearColor", Vector3(ground.nearColor.r, ground.nearColor.g, ground.nearColor.b));
     const Vector3 far(ground.farColor.r, ground.farColor.g, ground.farColor.b);
     shader.Set("farColor", far);
-    shader.Set("shadowColor", far * Vector3(.514f, .568f, .721f));  // lit by the sky alone
+    shader.Set("shadowColor", InShade(ground.farColor, .721f, 1.3f));
     static const VertexLayout corners({{"corner", 2}});
     const Vector2 quad[] = {{-30, 30}, {30, 30}, {30, -30}, {-30, -30}};
     Gpu::Get().DrawQuads(shader, corners, quad, 1, {.blend = Blend::None, .testsDepth = true, .writesDepth = true});
@@ -337,7 +343,7 @@ void Painter::State::DrawShadows(Part part) {
     Shader& shader = ShadowShader();
     shader.Set("toClip", toClip);
     const Color& below = ground.farColor;
-    shader.Set("color_", Vector3(below.r, below.g, below.b) * Vector3(.234f, .279f, .474f));
+    shader.Set("color_", InShade(below, .474f, 2.4f));
     static const VertexLayout layout({{"position", 3}, {"place", 2}, {"foot", 4}, {"reach", 4}});
     const size_t from = part == Part::Moving ? keptShadows : 0, to = part == Part::Kept ? keptShadows : shadows.size();
     Gpu::Get().DrawQuads(shader, layout, shadows.data() + from, int((to - from) / 4), {.testsDepth = true});

@@ -11,7 +11,7 @@ vec3 OnTable(vec3 color, vec2 place) {
     float u = place.x * .80 - place.y * .60, v = -place.x * .60 - place.y * .80;
     float lit = Band(v, -4.9, -2.55, .16) * (Band(u, -9.5, -4.75, .16) + Band(u, -4.35, 3.2, .22))
         + Band(v, -2.1, .25, .20) * (Band(u, -9.5, -4.75, .2) + Band(u, -4.35, 3.2, .3));
-    return color * mix(vec3(.965, .972, .99), vec3(1.09, 1.065, .995), lit);
+    return mix(color * vec3(.965, .972, .99), mix(color, vec3(1., .985, .87), .09 * (color.r + color.g + color.b)), lit);
 }
 float RoundedBox(vec2 p, vec2 half_, float radius) {
     vec2 d = abs(p) - half_ + radius;
@@ -110,7 +110,9 @@ void main() {
     if (place.x > grid.x && place.x < grid.z && place.y > grid.y && place.y < grid.w) {
         vec2 p = mod(vec2(place.x - grid.x, grid.w - place.y), cell) - cell * .5;
         float tile = 1. - smoothstep(-.012, .012, RoundedBox(p, vec2(cell * .5 - .05), .2));
-        c *= mix(vec3(1.), mix(vec3(.78, .81, .89), vec3(.86, .885, .94), tile), smoothstep(0., .42, grid.w - place.y));
+        vec3 hue = farColor / max(max(farColor.r, farColor.g), farColor.b);  // no ground turns grey where it is darker
+        vec3 sunk = mix(mix(vec3(1.), hue, .57) * .89, mix(vec3(1.), hue, .375) * .94, tile);
+        c *= mix(vec3(1.), sunk, smoothstep(0., .42, grid.w - place.y));
     }
     vec2 uv = vec2(place.x - mapArea.x, mapArea.w - place.y) / (mapArea.zw - mapArea.xy);
     color = vec4(mix(OnTable(c, place), shadowColor, texture(map, uv).r), 1.);

@@ -244,19 +244,16 @@ static void LidsAndBalls() {
             MeshBuilder().Add(Worn(Ball(.5f, {}, 48, 36), Material(color, shade, .8f, light)), 0, .5f, 0));
 }
 
-// ---- the boxes of the daily bonus: tub and lid lie over one another
+// ---- the boxes of the daily bonus, as they stand on the board: tub and lid lie over one another
 
 static void Boxes() {
-    const Matrix camera = Camera(1, 34, .36f, 16.5f, 5.1f);
-    MeshBuilder lid = Loft(.49f, .49f, .225f,
-        {{.02f, -.085f, 0, .8f}, {0, -.07f, .02f, .9f}, {0, .05f, .055f}, {.085f, .085f, .05f}, {.3f, .092f, .1f},
-            {.47f, .094f}},
-        {.steps = 8, .cap = true, .filletSteps = 5});
-    lid.Add(Ball(.16f, Tone(.6), 24, 16), At(0, .1f, 0, 0, 0, 0, Vector3(1, .7f, 1)));
+    const Matrix camera = Camera(1, 50, .33f, .711f);
+    MeshBuilder lid;
+    AddNamedMesh("lid", lid);
     for (const auto& [name, color, shade, light] : Colors) {
         if (std::string_view(name) == "seagreen") continue;
         const Material paint(color, shade, 1, light);
-        Photograph(std::string("box-") + name, 256, 256, camera, Tub(paint));
+        Photograph(std::string("box-") + name, 256, 256, camera, Tub(paint), {{0, 0, .46f, .2f, .45f}});
         Photograph(std::string("box-lid-") + name, 256, 256, camera, MeshBuilder().Add(Worn(lid, paint), 0, .674f, 0));
     }
 }
