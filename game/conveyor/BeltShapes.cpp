@@ -54,11 +54,12 @@ static void AddStraightSurface(MeshBuilder& mesh, float length) {
     }
     mesh.materials[0] = beltColor;
 }
-static NamedMesh armSurface("belt arm surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, ArmLength); });
 
-// The belt's round rails along an arm, which bend into a mouth over the belt's own rail. The belt lies towards `side`.
+// An arm's queue turns into a mouth over the belt's own rail; these are the mouth's ends, across and along the arm. The
+// belt lies towards `side`.
+static constexpr float edge = BeltHalfWidth + BeltRailWidth / 2, lip = edge + .1f, inner = .06f, outer = -.62f;
+
 static void AddArmRails(MeshBuilder& mesh, float side) {
-    constexpr float edge = BeltHalfWidth + BeltRailWidth / 2, lip = edge + .1f, inner = .06f, outer = -.62f;
     const auto addRail = [&](Points points) {
         for (Vector3& point : points) point.x *= side;
         mesh.Add(Tube(points, BeltRailWidth * .58f));
@@ -73,13 +74,19 @@ static void AddArmRails(MeshBuilder& mesh, float side) {
     addRail(far);
     addRail(near);
     mesh.Add(Box(2 * edge + .08f, .2f, ArmLength, .3f, .05f), 0, -.22f, inner - ArmLength / 2);
-    mesh.Add(
-        Box(.4f, .02f, inner - outer, .02f, .005f).Wear(beltColor), side * (lip - .16f), -.012f, (inner + outer) / 2);
     // In a wide window the queue comes out of a hood.
     mesh.Add(Box(2 * edge + .2f, .62f, 10, .2f, .2f), 0, -.2f, -ArmLength - 4.7f);
     mesh.materials[0] = rail;
 }
 static NamedMesh leftArmRails("left arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, -1); });
 static NamedMesh rightArmRails("right arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, 1); });
+
+static void AddArmSurface(MeshBuilder& mesh, float side) {
+    AddStraightSurface(mesh, ArmLength);
+    const float from = outer + .06f;            // within the rail's bend
+    mesh.Add(Box(.4f, .02f, inner - from, .02f, .005f), side * (lip - .16f), -.012f, (inner + from) / 2);
+}
+static NamedMesh leftArmSurface("left arm surface", [](MeshBuilder& mesh) { AddArmSurface(mesh, -1); });
+static NamedMesh rightArmSurface("right arm surface", [](MeshBuilder& mesh) { AddArmSurface(mesh, 1); });
 
 static NamedMesh rampSurface("ramp surface", [](MeshBuilder& mesh) { AddStraightSurface(mesh, 1.15f); });
