@@ -83,7 +83,7 @@ static NamedMesh rightArmRails("right arm rails", [](MeshBuilder& mesh) { AddArm
 
 static void AddArmSurface(MeshBuilder& mesh, float side) {
     AddStraightSurface(mesh, ArmLength);
-    const float from = outer + .06f;            // within the rail's bend
+    const float from = outer + .06f;  // within the rail's bend
     mesh.Add(Box(.4f, .02f, inner - from, .02f, .005f), side * (lip - .16f), -.012f, (inner + from) / 2);
 }
 static NamedMesh leftArmSurface("left arm surface", [](MeshBuilder& mesh) { AddArmSurface(mesh, -1); });

@@ -92,8 +92,8 @@ void GlimraRushSuccessMultiplier::MakeRoom() {
     Need<RectTransform>(this).LayOut();
     if (std::exchange(hasRoom, true)) return;
     title->SetLocalPosition(title->LocalPosition() + Vector3(0, 80, 0));
-    stage->SetLocalPosition(stage->LocalPosition() - Vector3(0, 135, 0));
-    stage->SetLocalScale(0.84f);
+    stage->SetLocalPosition(stage->LocalPosition() - Vector3(0, 118, 0));
+    stage->SetLocalScale(0.8f);
 }
 
 // The middle of a stair's upper edge.
