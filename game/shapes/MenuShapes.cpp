@@ -2,6 +2,7 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace shapes;
@@ -40,6 +41,19 @@ static NamedMesh surface("menu belt", [](MeshBuilder& mesh) {
             previous = first;
         }
     mesh.materials[0] = Material(0x66769f, -1, 0);
+});
+
+// Of a tub: turns on two knobs below its rim and leans back.
+static NamedMesh tubHandle("tub handle", [](MeshBuilder& mesh) {
+    constexpr float width = .53f, height = .08f, back = .55f, foot = .5f;
+    Points bow;
+    for (int step = 0; step <= 24; step++) {
+        const float angle = float(step) / 24 * Pi, up = std::pow(std::max(std::sin(angle), 0.0f), .6f);
+        bow.push_back({-std::cos(angle) * width, foot + up * height, -up * back});
+    }
+    mesh.Add(Tube(bow, .036f));
+    for (const float side : {-1.0f, 1.0f}) mesh.Add(Ball(.075f, {}, 20, 14), side * (width - .03f), foot, 0);
+    mesh.materials[0] = Material(0xfff9ef, 0xbdb3d6, .6f);
 });
 
 // For balls that are seen from near; stands on y 0.

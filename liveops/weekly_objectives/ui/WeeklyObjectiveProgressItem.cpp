@@ -72,8 +72,10 @@ void Row::UpdateUI() {
 
     progressBarGroup->object->SetActive(!record.isClaimed && !isClaimable);
     progressBarGroup->alpha = alphaLocked;
-    progressFiller->Set(mission->target > 0 ? float(record.currentProgress) / float(mission->target) : 1);
-    Write(progressText, Format("{0}/{1}", record.currentProgress, mission->target));
+    const bool hasCount = mission->target > 0;
+    progressFiller->Set(hasCount ? float(record.currentProgress) / float(mission->target) : 0);
+    Write(progressText,
+        hasCount ? Format("{0}/{1}", ThousandsApart(record.currentProgress), ThousandsApart(mission->target)) : "");
 
     rewardArea->object->SetActive(!isClaimable);
     rewardArea->alpha = alphaActive;

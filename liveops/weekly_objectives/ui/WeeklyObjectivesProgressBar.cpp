@@ -104,7 +104,7 @@ void Chest::Setup(const WeeklyMilestoneConfigData& milestone, int tokens, bool i
     ShowTokens(missingTokens, isNextTarget && !isClaimed ? milestone.tokensRequired - std::max(tokens, 0) : 0);
 
     SetupTooltipRewards();
-    Write(pointText, "<sprite=bullseye 40><space=8>" + std::to_string(milestone.tokensRequired));
+    Write(pointText, "<sprite=bullseye 40><space=8>" + ThousandsApart(milestone.tokensRequired));
     Write(infoBottomText,
         IsReached() ? WeeklyText("MILESTONE_UNLOCKED", "Milestone unlocked!")
                     : WeeklyText("MILESTONE_LOCK_INFO", "Collect {0} tokens to unlock!", milestone.tokensRequired));

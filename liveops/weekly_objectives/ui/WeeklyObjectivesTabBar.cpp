@@ -232,7 +232,7 @@ void TabBar::RefreshProgressBar() {
     const Manager* week = Manager::instance;
     if (!week) return;
     progressBar->InitializeProgressBar(*week->config, week->currentData.totalTokens);
-    Write(totalTokensText, std::to_string(week->currentData.totalTokens));
+    Write(totalTokensText, ThousandsApart(week->currentData.totalTokens));
 }
 
 void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callback<void()> onCompleteCallback) {

@@ -107,7 +107,7 @@ void ShowReward(Object* slot, std::string_view rewardType, int amount) {
 
 void ShowTokens(Object* slot, int tokens) {
     slot->SetActive(tokens > 0);
-    Write(slot->Find("Text")->Get<Label>(), std::to_string(tokens));
+    Write(slot->Find("Text")->Get<Label>(), ThousandsApart(tokens));
 }
 
 }
