@@ -240,7 +240,8 @@ std::string LifeSystem::GetTimeToNextLife() const {
 }
 
 std::string LifeSystem::TimePillText() const {
-    return (IsEndlessLives() ? "<sprite=clock 42><space=10>" : "<sprite=heart 42><space=10>") + GetTimeToNextLife();
+    return (IsEndlessLives() ? "<sprite=heart-endless 46><space=10>" : "<sprite=heart 42><space=10>") +
+           GetTimeToNextLife();
 }
 
 void LifeSystem::SetCurrentLives(Label* text) const {

@@ -39,7 +39,7 @@ public:
 
     std::string GetTimeToNextLife() const;      // "29m 59s", what is left of endless lives, or "Full"
     std::string GetTimeToNextLifeMax() const { return GetTimeToNextLife(); }
-    std::string TimePillText() const;           // the same behind a small picture: a heart comes, or time runs out
+    std::string TimePillText() const;           // the same behind a small picture: a heart comes, or all are endless
     static std::string FormatTimer(int seconds);
     void SetCurrentLives(Label* text) const;    // the number, or the icon of endless lives
     static int64_t TimeStampUTCNow();           // of the device

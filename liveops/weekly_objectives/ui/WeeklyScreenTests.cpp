@@ -64,12 +64,14 @@ TEST_CASE("a weekly mission is claimed on its day or later, and the counter wait
     WeeklyScreen game;
     game.Complete(1, 4);
     game.Complete(3, 2);
+    game.Week().config->days[2].missions[0].target = 0;
     game.SkipDays(1);
     game.Open();
     CHECK(game.Sees("Page2/Mission2/Bar"));
     CHECK(game.Sees("Day1/Mark"));
     game.Press("Day3");
     CHECK(game.Sees("Page3/Mission2/Tile/Lock"));
+    CHECK(game.TextOf("Page3/Mission1/Bar/Text") == "");
     CHECK_FALSE(game.Sees("Page3/Mission2/Done/Claim"));
 
     const int coins = game.Coins();
@@ -98,7 +100,7 @@ TEST_CASE("a weekly chest pays once, however its popup ends") {
     game.SetTokens(1000);
     const int coins = game.Coins();
     game.Open();
-    CHECK(game.TextOf("Chest4/Missing/Text") == "1000");
+    CHECK(game.TextOf("Chest4/Missing/Text") == "1\u00A0000");
     game.TapChest("Chest3");
     SUBCASE("closed half-way") {
         game.Screens().CloseAllPopups();
@@ -125,7 +127,7 @@ TEST_CASE("each weekly chest of a table has its place, however many there are") 
     game.SetTokens(5000);
     const int coins = game.Coins();
     game.Open();
-    CHECK(game.TextOf("Chest4/Missing/Text") == "1000");  // the great one is the last
+    CHECK(game.TextOf("Chest4/Missing/Text") == "1\u00A0000");  // the great one is the last
     game.TapChest("Chest6");                    // the fifth
     CHECK(game.Sees("Chest6/Tick", 1));
     game.Reopen();
