@@ -41,7 +41,7 @@ CollectionBarRewardData CollectionBarRewardData::FromMilestone(const Milestone* 
     CollectionBarRewardData claim = EmptyClaim();
     if (!milestone) return claim;
     claim.milestoneIndex = milestone->milestoneIndex;
-    claim.Add(*milestone);
+    claim.Add(RewardOf(*milestone));
     return claim;
 }
 
@@ -49,7 +49,7 @@ CollectionBarRewardData CollectionBarRewardData::Combine(const std::vector<Miles
     CollectionBarRewardData claim = EmptyClaim();
     for (const Milestone& milestone : milestones) {
         claim.milestoneIndices.push_back(milestone.milestoneIndex);
-        claim.Add(milestone);
+        claim.Add(RewardOf(milestone));
     }
     return claim;
 }
@@ -59,14 +59,6 @@ std::vector<int> CollectionBarRewardData::NamedMilestones() const {
     named.insert(named.end(), milestoneIndices.begin(), milestoneIndices.end());
     std::erase_if(named, [](int index) { return index < 0; });
     return named;
-}
-
-void CollectionBarRewardData::Add(const Milestone& milestone, int times) {
-    coins += times * milestone.coins;
-    lives += times * milestone.lives;
-    booster1 += times * milestone.booster1;
-    booster2 += times * milestone.booster2;
-    booster3 += times * milestone.booster3;
 }
 
 std::string ListText(const std::vector<int>& numbers) {

@@ -34,10 +34,9 @@ struct CollectionBarData {
 };
 
 // What one claim pays: a milestone, or several at once.
-struct CollectionBarRewardData {
+struct CollectionBarRewardData : EventReward {
     int milestoneIndex = -1;
     std::vector<int> milestoneIndices;
-    int coins = 0, lives = 0, booster1 = 0, booster2 = 0, booster3 = 0;
     std::string titleOverride, subtitleOverride;
     bool grantOnClaim = true;
     std::string runId;  // in which it was reached: its popup may stay open into the next one
@@ -45,13 +44,10 @@ struct CollectionBarRewardData {
     static CollectionBarRewardData FromMilestone(const Milestone* milestone);
     static CollectionBarRewardData Combine(const std::vector<Milestone>& milestones);
 
-    bool HasAnyReward() const { return coins > 0 || lives > 0 || booster1 > 0 || booster2 > 0 || booster3 > 0; }
-    EventReward Reward() const { return {coins, lives, booster1, booster2, booster3}; }
+    bool HasAnyReward() const { return !IsEmpty(); }
     std::vector<int> NamedMilestones() const;
-    void Add(const Milestone& milestone, int times = 1);  // its amounts
 };
 
-inline EventReward RewardOf(const Milestone& m) { return {m.coins, m.lives, m.booster1, m.booster2, m.booster3}; }
 std::string ListText(const std::vector<int>& numbers);  // "1,2,5"
 
 }

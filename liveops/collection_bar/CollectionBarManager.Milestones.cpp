@@ -149,12 +149,12 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
 
     const std::vector<int> named = claim.NamedMilestones();
     std::vector<int> unpaid;
-    CollectionBarRewardData owed = claim;
+    EventReward owed = claim;
     for (int index : named) {
         if (!Holds(granted, index)) unpaid.push_back(index);
-        else if (const Milestone* paid = GetMilestoneByIndex(index)) owed.Add(*paid, -1);
+        else if (const Milestone* paid = GetMilestoneByIndex(index)) owed.Add(RewardOf(*paid), -1);
     }
-    const EventReward reward = named.empty() || !unpaid.empty() ? owed.Reward() : EventReward();
+    const EventReward reward = named.empty() || !unpaid.empty() ? owed : EventReward();
     if (!EventPayment::CanPay(reward)) {
         LogWarning("[CollectionBar] The reward can't be paid yet; its claim stays open.");
         return false;

@@ -16,10 +16,6 @@ struct RushPendingReward;
 
 using ImpressionTrigger = PuzzleAnalytics::ImpressionTrigger;
 
-// What a milestone or a rank gives.
-template <class Row> EventReward RewardOf(const Row& row) {
-    return {row.coins, row.lives, row.booster1, row.booster2, row.booster3};
-}
 template <class Row> Row RowOf(const EventReward& reward, Row row) {
     row.coins = reward.coins;
     row.lives = reward.lifeMinutes;

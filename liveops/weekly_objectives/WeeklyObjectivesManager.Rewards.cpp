@@ -23,11 +23,6 @@ bool WeeklyObjectivesManager::IsLocalRewardReady(std::string_view rewardType) {
     return kind && EventPayment::CanPay(*kind);
 }
 
-bool WeeklyObjectivesManager::CanPay(const WeeklyAmounts& amounts) {
-    return std::ranges::all_of(
-        RewardTypes, [&](const char* type) { return amounts.Of(type) < 1 || IsLocalRewardReady(type); });
-}
-
 void WeeklyObjectivesManager::GrantReward(
     std::string_view rewardType, int amount, const WeeklyPendingReward* historicalReward) {
     if (amount < 1 || !IsLocalRewardReady(rewardType)) return;
@@ -36,8 +31,8 @@ void WeeklyObjectivesManager::GrantReward(
     TrackReward(kind, amount, historicalReward);
 }
 
-void WeeklyObjectivesManager::GrantAll(const WeeklyAmounts& amounts, const WeeklyPendingReward* historicalReward) {
-    for (const char* type : RewardTypes) GrantReward(type, amounts.Of(type), historicalReward);
+void WeeklyObjectivesManager::GrantAll(const EventReward& reward, const WeeklyPendingReward* historicalReward) {
+    for (EventRewardKind kind : EventRewardKinds) GrantReward(RewardTypeOf(kind), reward.Of(kind), historicalReward);
 }
 
 // ---- claims
@@ -45,10 +40,7 @@ void WeeklyObjectivesManager::GrantAll(const WeeklyAmounts& amounts, const Weekl
 bool WeeklyObjectivesManager::CanClaimMission(int dayIndex, int missionIndex) const {
     const WeeklyMissionConfigData* mission = config->FindMission(dayIndex, missionIndex);
     const MissionProgressData* record = FindMissionProgress(dayIndex, missionIndex);
-    if (!mission || !record || !record->IsClaimable(*mission)) return false;
-    WeeklyAmounts reward;
-    reward.Add(mission->rewardType, mission->rewardAmount);
-    return CanPay(reward);
+    return mission && record && record->IsClaimable(*mission) && EventPayment::CanPay(RewardOf(*mission));
 }
 
 bool WeeklyObjectivesManager::ClaimMission(int dayIndex, int missionIndex) {
@@ -67,8 +59,8 @@ bool WeeklyObjectivesManager::ClaimChest(const WeeklyMilestoneConfigData& chest)
     const bool isOfTheWeek = chest.milestoneIndex >= 0;
     if (isOfTheWeek && (IsMilestoneClaimed(chest.milestoneIndex) || currentData.totalTokens < chest.tokensRequired))
         return false;
-    const WeeklyAmounts reward = WeeklyAmounts::OfChest(chest);
-    if (!CanPay(reward)) return false;
+    const EventReward reward = RewardOf(chest);
+    if (!EventPayment::CanPay(reward)) return false;
     const SavesTogether save;
     GrantAll(reward, nullptr);
     if (isOfTheWeek) ClaimMilestone(chest.milestoneIndex);
@@ -98,9 +90,10 @@ WeeklyObjectivesConfig WeeklyObjectivesManager::GetSourceCycleConfig() const {
 
 void WeeklyObjectivesManager::CaptureRolloverRewards(const WeeklyObjectivesConfig& table) {
     if (Preferences::GetText(LegacyWeekKey) == currentData.cycleStartDateStr) return;   // a server's week owes it
-    const WeeklyAmounts owed = GetUnclaimedRewards(currentData, table);
+    const EventReward owed = GetUnclaimedRewards(currentData, table);
     const int maxMilestone = GetMaxMilestone(table, currentData.totalTokens);
-    for (const char* type : RewardTypes) AddLocalPendingReward(type, owed.Of(type), maxMilestone);
+    for (EventRewardKind kind : EventRewardKinds)
+        AddLocalPendingReward(RewardTypeOf(kind), owed.Of(kind), maxMilestone);
 }
 
 void WeeklyObjectivesManager::AddLocalPendingReward(const char* rewardType, int amount, int maxMilestone) {

@@ -168,8 +168,7 @@ private:
     void OnBoosterUsed(BoosterTypes booster);
     void OnSceneLoaded(Scene* scene);
 
-    static bool CanPay(const WeeklyAmounts& amounts);
-    void GrantAll(const WeeklyAmounts& amounts, const WeeklyPendingReward* historicalReward);
+    void GrantAll(const EventReward& reward, const WeeklyPendingReward* historicalReward);
     WeeklyObjectivesConfig GetSourceCycleConfig() const;
     void CaptureRolloverRewards(const WeeklyObjectivesConfig& table);
     void AddLocalPendingReward(const char* rewardType, int amount, int maxMilestone);

@@ -1,13 +1,12 @@
 #include "liveops/weekly_objectives/WeeklyRewards.h"
-#include "engine/base/AddCount.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/StoredJson.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
 #include <algorithm>
 
 RECORD_TABLE(WeeklyObjectives::WeeklyPendingReward, FIELD_WITH(id, "Id", WeeklyObjectives::NullWhenEmpty),
-    FIELD_AS(coins, "Coins"), FIELD_AS(lives, "Lives"), FIELD_AS(addSlot, "AddSlot"), FIELD_AS(moveBox, "MoveBox"),
-    FIELD_AS(fillBox, "FillBox"),
+    FIELD_AS(coins, "Coins"), FIELD_AS(lifeMinutes, "Lives"), FIELD_AS(booster1, "AddSlot"),
+    FIELD_AS(booster2, "MoveBox"), FIELD_AS(booster3, "FillBox"),
     FIELD_WITH(cycleStartUtc, "CycleStartUtc", WeeklyObjectives::WeeklyRewardCycleStartUtcConverter),
     FIELD_AS(participationCount, "ParticipationCount"), FIELD_AS(totalTokens, "TotalTokens"),
     FIELD_AS(maxMilestone, "MaxMilestone"), FIELD_AS(delivery, "Delivery"),
@@ -15,49 +14,32 @@ RECORD_TABLE(WeeklyObjectives::WeeklyPendingReward, FIELD_WITH(id, "Id", WeeklyO
 
 namespace WeeklyObjectives {
 
-static constexpr int WeeklyAmounts::*AmountOfKind[] = {&WeeklyAmounts::coins, &WeeklyAmounts::lives,
-    &WeeklyAmounts::addSlot, &WeeklyAmounts::moveBox, &WeeklyAmounts::fillBox};
-
 std::optional<EventRewardKind> RewardKindOf(std::string_view rewardType) {
     const auto found = std::ranges::find(RewardTypes, rewardType);
     if (found == std::end(RewardTypes)) return std::nullopt;
     return EventRewardKind(found - RewardTypes);
 }
 
-WeeklyAmounts WeeklyAmounts::OfChest(const WeeklyMilestoneConfigData& chest) {
+EventReward RewardOf(const WeeklyMissionConfigData& mission) {
+    EventReward reward;
+    if (const auto kind = RewardKindOf(mission.rewardType)) reward.Of(*kind) = mission.rewardAmount;
+    return reward;
+}
+
+EventReward RewardOf(const WeeklyMilestoneConfigData& chest) {
     return {chest.coins, chest.lives, chest.addSlot, chest.moveBox, chest.fillBox};
 }
 
-int WeeklyAmounts::Of(std::string_view rewardType) const {
-    const auto kind = RewardKindOf(rewardType);
-    return kind ? this->*AmountOfKind[int(*kind)] : 0;
-}
-
-void WeeklyAmounts::Add(std::string_view rewardType, int amount) {
-    const auto kind = RewardKindOf(rewardType);
-    if (!kind || amount < 1) return;
-    int& total = this->*AmountOfKind[int(*kind)];
-    total = AddCount(total, amount);
-}
-
-void WeeklyAmounts::Add(const WeeklyAmounts& other) {
-    for (const char* type : RewardTypes) Add(type, other.Of(type));
-}
-
-bool WeeklyAmounts::IsEmpty() const {
-    return std::ranges::none_of(RewardTypes, [this](const char* type) { return Of(type) > 0; });
-}
-
-WeeklyAmounts GetUnclaimedRewards(const WeeklyObjectivesData& week, const WeeklyObjectivesConfig& table) {
-    WeeklyAmounts owed;
+EventReward GetUnclaimedRewards(const WeeklyObjectivesData& week, const WeeklyObjectivesConfig& table) {
+    EventReward owed;
     for (int day = 1; day <= int(table.days.size()); day++)
         for (const WeeklyMissionConfigData& mission : table.days[size_t(day - 1)].missions) {
             const MissionProgressData* record = FindProgress(week.missionProgress, day, mission.missionIndex);
-            if (record && record->IsClaimable(mission)) owed.Add(mission.rewardType, mission.rewardAmount);
+            if (record && record->IsClaimable(mission)) owed.Add(RewardOf(mission));
         }
     for (const WeeklyMilestoneConfigData& chest : table.milestones)
         if (chest.tokensRequired <= week.totalTokens && !week.HasClaimed(chest.milestoneIndex))
-            owed.Add(WeeklyAmounts::OfChest(chest));
+            owed.Add(RewardOf(chest));
     return owed;
 }
 

@@ -15,23 +15,16 @@ struct WeeklyObjectivesConfig;
 inline constexpr const char* RewardTypes[] = {"Coins", "Life", "AddSlot", "MoveBox", "FillBox"};
 std::optional<EventRewardKind> RewardKindOf(std::string_view rewardType);       // none for "None" and unknown ones
 
-struct WeeklyAmounts {
-    int coins = 0, lives = 0, addSlot = 0, moveBox = 0, fillBox = 0;            // lives are minutes of endless ones
-
-    static WeeklyAmounts OfChest(const WeeklyMilestoneConfigData& chest);
-    int Of(std::string_view rewardType) const;
-    void Add(std::string_view rewardType, int amount);      // amounts below 1 and unknown kinds add nothing
-    void Add(const WeeklyAmounts& other);
-    bool IsEmpty() const;
-    bool operator==(const WeeklyAmounts&) const = default;
-};
+inline const char* RewardTypeOf(EventRewardKind kind) { return RewardTypes[int(kind)]; }
+EventReward RewardOf(const WeeklyMissionConfigData& mission);
+EventReward RewardOf(const WeeklyMilestoneConfigData& chest);
 
 // Done missions and reached chests that weren't claimed. The tokens of such missions count for nothing.
-WeeklyAmounts GetUnclaimedRewards(const WeeklyObjectivesData& week, const WeeklyObjectivesConfig& table);
+EventReward GetUnclaimedRewards(const WeeklyObjectivesData& week, const WeeklyObjectivesConfig& table);
 int GetMaxMilestone(const WeeklyObjectivesConfig& table, int totalTokens);      // 0: none is reached
 
 // A reward with the week that it comes from: an entry of the journal that a server keeps.
-struct WeeklyPendingReward final : OwedReward, WeeklyAmounts {
+struct WeeklyPendingReward final : OwedReward, EventReward {
     std::string id;                             // the week's instance, or one claim
     DateTime cycleStartUtc;
     int participationCount = 0, totalTokens = 0, maxMilestone = 0;

@@ -29,13 +29,13 @@ void CollectionBarRewardPopup::Show(const CollectionBarRewardData& rewardData, C
     _rewardData = rewardData;
     _onClaimed = std::move(onClaimed);
     _claimInProgress = false;
-    Need<GiftBox>(this).Open(_rewardData.Reward(), BarAmounts());
+    Need<GiftBox>(this).Open(_rewardData, BarAmounts());
     ApplyRewardTextsAndVisibility();
 }
 
 void CollectionBarRewardPopup::ApplyRewardTextsAndVisibility() {
     auto* gift = Get<GiftBox>();
-    gift->SetReward(_rewardData.Reward(), BarAmounts());
+    gift->SetReward(_rewardData, BarAmounts());
     gift->SetTexts(_rewardData.titleOverride.empty() ? BarText("Box of Treasure Rewards") : _rewardData.titleOverride,
         _rewardData.subtitleOverride);
     gift->subtitleText->object->SetActive(!_rewardData.subtitleOverride.empty());

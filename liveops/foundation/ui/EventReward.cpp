@@ -1,13 +1,24 @@
 #include "liveops/foundation/ui/EventReward.h"
 #include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
 
-int EventReward::Of(EventRewardKind kind) const {
-    const int amounts[] = {coins, lifeMinutes, booster1, booster2, booster3};
-    return amounts[int(kind)];
+static constexpr int EventReward::*AmountOfKind[] = {&EventReward::coins, &EventReward::lifeMinutes,
+    &EventReward::booster1, &EventReward::booster2, &EventReward::booster3};
+
+int EventReward::Of(EventRewardKind kind) const { return this->*AmountOfKind[int(kind)]; }
+int& EventReward::Of(EventRewardKind kind) { return this->*AmountOfKind[int(kind)]; }
+
+void EventReward::Add(const EventReward& other, int times) {
+    for (EventRewardKind kind : EventRewardKinds)
+        Of(kind) = AddCount(Of(kind), int64_t(times) * std::max(other.Of(kind), 0));
+}
+
+bool EventReward::IsEmpty() const {
+    return std::ranges::none_of(EventRewardKinds, [this](EventRewardKind kind) { return Of(kind) > 0; });
 }
 
 static std::string MinutesText(int minutes, const AmountStyle& style) {
@@ -22,9 +33,8 @@ std::string AmountText(EventRewardKind kind, int amount, const AmountStyle& styl
 }
 
 std::vector<EventRewardItem> RewardItemsOf(const EventReward& reward, const AmountStyle& style) {
-    using enum EventRewardKind;
     std::vector<EventRewardItem> items;
-    for (EventRewardKind kind : {Coins, EndlessLives, Booster1, Booster2, Booster3})
+    for (EventRewardKind kind : EventRewardKinds)
         if (reward.Of(kind) > 0) items.push_back({EventRewardIcon(kind), AmountText(kind, reward.Of(kind), style)});
     return items;
 }

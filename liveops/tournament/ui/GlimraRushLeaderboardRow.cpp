@@ -39,7 +39,7 @@ void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, i
     nameText->SetText(name);
     scoreText->SetText("<sprite=star 50><space=8>" + std::to_string(score));
     WearLook(name, isRealPlayer);
-    rewardButton->SetActive(showsReward && !IsEmpty(RewardOfRank(rank)));
+    rewardButton->SetActive(showsReward && !RewardOfRank(rank).IsEmpty());
 }
 
 // The player's row is golden and the face blue; a bot's colour follows from its name.

@@ -21,7 +21,7 @@ namespace GlimraRush {
 static EventReward ClaimableMilestoneRewards() {
     EventReward sum;
     for (const MilestoneData& milestone : GlimraRushManager::instance->GetClaimableMilestones())
-        sum = sum + RewardOf(milestone);
+        sum.Add(RewardOf(milestone));
     return sum;
 }
 
@@ -56,11 +56,13 @@ void GlimraRushRewardPopup::Redraw() {
 
 EventReward GlimraRushRewardPopup::Reward() const {
     const GlimraRushManager* rush = GlimraRushManager::instance;
-    return rush->CalculateCumulativeReward(rush->GetPlayerRank()) + ClaimableMilestoneRewards();
+    EventReward reward = rush->CalculateCumulativeReward(rush->GetPlayerRank());
+    reward.Add(ClaimableMilestoneRewards());
+    return reward;
 }
 
 void GlimraRushRewardPopup::UpdateLocalizedTexts() {
-    Need<GiftBox>(this).SetTexts(RushText(IsEmpty(Reward()) ? "Finished" : "Awesome!"),
+    Need<GiftBox>(this).SetTexts(RushText(Reward().IsEmpty() ? "Finished" : "Awesome!"),
         Format(RushText("You Placed"), GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank())));
 }
 

@@ -25,15 +25,6 @@ AmountStyle RushAmounts() {
     return style;
 }
 
-EventReward operator+(const EventReward& a, const EventReward& b) {
-    return {a.coins + b.coins, a.lifeMinutes + b.lifeMinutes, a.booster1 + b.booster1, a.booster2 + b.booster2,
-        a.booster3 + b.booster3};
-}
-
-bool IsEmpty(const EventReward& reward) {
-    return std::max({reward.coins, reward.lifeMinutes, reward.booster1, reward.booster2, reward.booster3}) <= 0;
-}
-
 int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
     const std::vector<EventRewardItem> rewards = RewardItemsOf(reward, RushAmounts());
     const int shown = std::min(int(rewards.size()), most);

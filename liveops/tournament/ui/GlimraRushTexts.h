@@ -8,8 +8,6 @@ namespace GlimraRush {
 std::string RushText(std::string_view key);  // the key is its own fallback
 std::string GetLocalizedRank(int rank);  // "1st", "12th"
 AmountStyle RushAmounts();  // "+500", "+1", "30m"
-EventReward operator+(const EventReward& a, const EventReward& b);
-bool IsEmpty(const EventReward& reward);
 
 // Shows the reward's kinds as the holder's children, each made from a template with "Icon" and "Text", and hides the
 // children that are left over. Tells how many it shows.

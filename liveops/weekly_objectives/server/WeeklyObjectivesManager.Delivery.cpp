@@ -5,6 +5,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/WeeklyStorage.h"
 
@@ -91,10 +92,9 @@ WeeklyPendingReward Manager::NewSorvanClaimReward(const std::string& id) const {
 }
 
 bool Manager::TryAddSorvanRewardAmount(WeeklyPendingReward& entry, std::string_view rewardType, int amount) {
-    if (amount < 0 || (rewardType != "None" && !RewardKindOf(rewardType))) return false;
-    WeeklyAmounts amounts;
-    for (const char* type : RewardTypes) amounts.Add(type, type == rewardType ? amount : entry.Of(type));
-    static_cast<WeeklyAmounts&>(entry) = amounts;
+    const std::optional<EventRewardKind> kind = RewardKindOf(rewardType);
+    if (amount < 0 || (!kind && rewardType != "None")) return false;
+    if (kind) entry.Of(*kind) = amount;
     return true;
 }
 
@@ -112,7 +112,7 @@ bool Manager::TryGrantSorvanRewardLocally(WeeklyPendingReward* entry) {
     if (!entry || entry->delivery != Pending) return false;
     const std::string intentKey = SorvanLocalGrantIntentKey(entry->id);
     if (Preferences::GetInt(intentKey) != 1) return false;
-    if (!CanPay(*entry)) {
+    if (!EventPayment::CanPay(*entry)) {
         SorvanRewardStatus = "Waiting for reward wallet / Ödül cüzdanı bekleniyor";
         return false;
     }
@@ -159,7 +159,7 @@ Task<void> Manager::DeliverEachAsync(CancellationToken token) {
         if (entry.delivery != Pending) continue;
         if (Preferences::GetInt(SorvanLocalGrantIntentKey(entry.id)) == 1) {
             TryGrantSorvanRewardLocally(&entry);
-        } else if (CanPay(entry) && SyncedStorage()) {
+        } else if (EventPayment::CanPay(entry) && SyncedStorage()) {
             auto granting = ReserveAndGrantAsync(SyncedStorage(), entry.id, token);
             co_await granting;
             if (!isStillBound()) co_return;

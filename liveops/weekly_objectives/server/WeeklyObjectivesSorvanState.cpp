@@ -282,7 +282,7 @@ std::optional<WeeklyPendingReward> CaptureUnclaimed(
 bool RewardsEquivalent(
     const std::vector<WeeklyPendingReward>& expected, const std::vector<WeeklyPendingReward>& actual) {
     const auto facts = [](const WeeklyPendingReward& reward) {
-        return std::tuple(WeeklyAmounts(reward), reward.participationCount, reward.totalTokens, reward.maxMilestone,
+        return std::tuple(EventReward(reward), reward.participationCount, reward.totalTokens, reward.maxMilestone,
             reward.delivery, reward.deliveryToken, UtcSecond(reward.cycleStartUtc));
     };
     return expected.size() == actual.size() && std::ranges::all_of(expected, [&](const WeeklyPendingReward& reward) {

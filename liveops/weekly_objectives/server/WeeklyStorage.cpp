@@ -33,7 +33,7 @@ int WeeklyJournal::Count(WeeklyRewardDeliveryState state) const {
 void AddPendingReward(WeeklyJournal& journal, const WeeklyPendingReward& reward) {
     WeeklyPendingReward* known = journal.Find(reward.id);
     if (!known) return journal.rewards.push_back(reward);
-    if (static_cast<const WeeklyAmounts&>(*known) != reward) {
+    if (static_cast<const EventReward&>(*known) != reward) {
         known->delivery = NeedsReview;
         if (known->deliveryToken.empty()) known->deliveryToken = Replace(Crypto::NewGuid(), "-", "");
     } else if (reward.delivery == Delivered || (reward.delivery != Pending && known->delivery != Delivered)) {

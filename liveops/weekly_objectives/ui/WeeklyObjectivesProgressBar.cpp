@@ -111,12 +111,12 @@ void Chest::Setup(const WeeklyMilestoneConfigData& milestone, int tokens, bool i
 }
 
 void Chest::SetupTooltipRewards() {
-    const WeeklyAmounts amounts = WeeklyAmounts::OfChest(milestoneConfig);
+    const EventReward reward = RewardOf(milestoneConfig);
     int count = 0;
-    for (const char* type : RewardTypes) {
-        if (amounts.Of(type) < 1) continue;
+    for (EventRewardKind kind : EventRewardKinds) {
+        if (reward.Of(kind) < 1) continue;
         if (count == rewardInfoGroup->ChildCount()) LoadAsset<Template>("Weekly/Reward")->Create(rewardInfoGroup);
-        ShowReward(rewardInfoGroup->Child(count++), type, amounts.Of(type));
+        ShowReward(rewardInfoGroup->Child(count++), RewardTypeOf(kind), reward.Of(kind));
     }
     for (int i = count; i < rewardInfoGroup->ChildCount(); i++) rewardInfoGroup->Child(i)->SetActive(false);
     Need<RectTransform>(rewardInfoGroup).SetWidth(float(std::max(180, 80 * count + 110)));

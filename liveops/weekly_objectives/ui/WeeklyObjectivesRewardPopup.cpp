@@ -32,8 +32,7 @@ void RewardPopup::Present(
     onConfirmAction = std::move(onConfirm);
     sorvanClaimQueued = false;
     auto* gift = Get<GiftBox>();
-    gift->Open({milestone.coins, milestone.lives, milestone.addSlot, milestone.moveBox, milestone.fillBox},
-        WeeklyAmountStyle());
+    gift->Open(RewardOf(milestone), WeeklyAmountStyle());
     Write(gift->titleText, title);
     Write(gift->subtitleText, WeeklyText("Rewards", "REWARDS"));
 }
