@@ -1,5 +1,8 @@
 #pragma once
 #include "sdk/LogCategory.h"
 
-// The SDK's own log, by its parts: "Dravik.Purchases".
-LogCategory& DravikLog(const std::string& part);
+// A package's log, by its parts: "NakamaLogger.Server". Kept to the very end, as the last line may come late.
+LogCategory& PackageLog(const std::string& package, const std::string& part);
+
+// The SDK's own: "Dravik.Purchases".
+inline LogCategory& DravikLog(const std::string& part) { return PackageLog("Dravik", part); }

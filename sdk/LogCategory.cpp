@@ -110,13 +110,11 @@ LazyRef<LogCategory>& LogContext::GetOrCreateCategory(const std::string& categor
         .first->second;
 }
 
-LogCategory& DravikLog(const std::string& part) {
-    static LogContext& context = *new LogContext("Dravik");         // never destroyed, like the next one
-    return *context.GetOrCreateCategory(part).Reference();
+LogCategory& PackageLog(const std::string& package, const std::string& part) {
+    static std::mutex lock;
+    static auto& packages = *new std::map<std::string, LogContext>;
+    std::lock_guard guard(lock);
+    return *packages.try_emplace(package, package).first->second.GetOrCreateCategory(part).Reference();
 }
 
-LogCategory& CoreLogger::Core() {
-    static LogContext& context = *new LogContext("CoreLogger");     // never destroyed: the last line may come late
-    static LogCategory& core = *context.GetOrCreateCategory("Core").Reference();
-    return core;
-}
+LogCategory& CoreLogger::Core() { return PackageLog("CoreLogger", "Core"); }

@@ -3,6 +3,7 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Crypto.h"
+#include "sdk/DravikLog.h"
 
 namespace Nakama {
 
@@ -12,21 +13,17 @@ std::string ShortName(const std::type_info& type) {
     return colon == name.npos ? name : name.substr(colon + 1);
 }
 
-static LogCategory& Category(const char* name) {
-    static LogContext& context = *new LogContext("NakamaLogger");           // used until the very end
-    return *context.GetOrCreateCategory(name).Reference();
-}
-LogCategory& NakamaLogger::Server() { return Category("Server"); }
-LogCategory& NakamaLogger::Auth() { return Category("Auth"); }
-LogCategory& NakamaLogger::Accounts() { return Category("Accounts"); }
-LogCategory& NakamaLogger::Linking() { return Category("Linking"); }
-LogCategory& NakamaLogger::Tracking() { return Category("Tracking"); }
-LogCategory& NakamaLogger::Build() { return Category("Build"); }
-LogCategory& NakamaLogger::PlayerProfile() { return Category("PlayerProfile"); }
-LogCategory& NakamaLogger::Fcm() { return Category("Fcm"); }
-LogCategory& NakamaLogger::Presence() { return Category("Presence"); }
-LogCategory& NakamaLogger::Iap() { return Category("Iap"); }
-LogCategory& NakamaLogger::Inventory() { return Category("Inventory"); }
+LogCategory& NakamaLogger::Server() { return PackageLog("NakamaLogger", "Server"); }
+LogCategory& NakamaLogger::Auth() { return PackageLog("NakamaLogger", "Auth"); }
+LogCategory& NakamaLogger::Accounts() { return PackageLog("NakamaLogger", "Accounts"); }
+LogCategory& NakamaLogger::Linking() { return PackageLog("NakamaLogger", "Linking"); }
+LogCategory& NakamaLogger::Tracking() { return PackageLog("NakamaLogger", "Tracking"); }
+LogCategory& NakamaLogger::Build() { return PackageLog("NakamaLogger", "Build"); }
+LogCategory& NakamaLogger::PlayerProfile() { return PackageLog("NakamaLogger", "PlayerProfile"); }
+LogCategory& NakamaLogger::Fcm() { return PackageLog("NakamaLogger", "Fcm"); }
+LogCategory& NakamaLogger::Presence() { return PackageLog("NakamaLogger", "Presence"); }
+LogCategory& NakamaLogger::Iap() { return PackageLog("NakamaLogger", "Iap"); }
+LogCategory& NakamaLogger::Inventory() { return PackageLog("NakamaLogger", "Inventory"); }
 
 std::string SecretLogFormat::Describe(const std::optional<std::string>& secret) {
     if (!secret) return "<null>";

@@ -4,15 +4,12 @@
 #include "engine/base/PerRun.h"
 #include "engine/base/Text.h"
 #include "feature_instance.pb.h"
-#include "sdk/LogCategory.h"
+#include "sdk/DravikLog.h"
 #include "sdk/PlatformUtils.h"
 
 namespace Nakama {
 
-static LogCategory& Log() {
-    static LogContext& context = *new LogContext("ObParamsFactory");
-    return *context.GetOrCreateCategory("ObParamsFactory").Reference();
-}
+static LogCategory& Log() { return PackageLog("ObParamsFactory", "ObParamsFactory"); }
 
 namespace {
 // Moves values out of the map into fields.

@@ -1,12 +1,10 @@
 #include "backend/identity/IdentityLogger.h"
 
+#include "sdk/DravikLog.h"
+
 namespace Nakama {
 
-static LogCategory& Category(const char* name) {
-    static LogContext& context = *new LogContext("IdentityLogger");  // used until the very end
-    return *context.GetOrCreateCategory(name).Reference();
-}
-LogCategory& IdentityLogger::Auth() { return Category("Auth"); }
-LogCategory& IdentityLogger::StickyId() { return Category("StickyId"); }
+LogCategory& IdentityLogger::Auth() { return PackageLog("IdentityLogger", "Auth"); }
+LogCategory& IdentityLogger::StickyId() { return PackageLog("IdentityLogger", "StickyId"); }
 
 }

@@ -2,15 +2,12 @@
 
 #include "backend/core/Errors.h"
 #include "backend/storage/IStorageService.h"
+#include "sdk/DravikLog.h"
 
 namespace Nakama {
 
-static LogCategory& Category(const char* name) {
-    static LogContext& context = *new LogContext("CloudStorageLogger");     // used until the very end
-    return *context.GetOrCreateCategory(name).Reference();
-}
-LogCategory& CloudStorageLogger::Service() { return Category("Service"); }
-LogCategory& CloudStorageLogger::Presence() { return Category("Presence"); }
+LogCategory& CloudStorageLogger::Service() { return PackageLog("CloudStorageLogger", "Service"); }
+LogCategory& CloudStorageLogger::Presence() { return PackageLog("CloudStorageLogger", "Presence"); }
 
 void LogStorageSubscriberFailure(const char* eventName) {
     CloudStorageLogger::Service().Exception(std::current_exception(), std::string(eventName) + " subscriber threw");

@@ -1,18 +1,15 @@
 #include "backend/liveops/daily_rewards/DailyRewardsSettings.h"
 
 #include "engine/base/TypeTable.h"
+#include "sdk/DravikLog.h"
 
 RECORD_TABLE(Nakama::DailyRewards::DailyRewardsSettingsAsset, FIELD_AS(enabled, "_enabled"),
     FIELD_AS(autoInitializeOnAuth, "_autoInitializeOnAuth"));
 
 namespace Nakama::DailyRewards {
 
-static LogCategory& Category(const char* name) {
-    static LogContext& context = *new LogContext("DailyRewardsLogger");  // used until the very end
-    return *context.GetOrCreateCategory(name).Reference();
-}
-LogCategory& DailyRewardsLogger::Service() { return Category("Service"); }
-LogCategory& DailyRewardsLogger::Claims() { return Category("Claims"); }
-LogCategory& DailyRewardsLogger::Streaks() { return Category("Streaks"); }
+LogCategory& DailyRewardsLogger::Service() { return PackageLog("DailyRewardsLogger", "Service"); }
+LogCategory& DailyRewardsLogger::Claims() { return PackageLog("DailyRewardsLogger", "Claims"); }
+LogCategory& DailyRewardsLogger::Streaks() { return PackageLog("DailyRewardsLogger", "Streaks"); }
 
 }

@@ -1,6 +1,6 @@
 #include "backend/liveops/gifts/Gift.h"
 
-#include "sdk/LogCategory.h"
+#include "sdk/DravikLog.h"
 
 namespace Nakama::Gifts {
 
@@ -29,11 +29,7 @@ std::optional<Error<GiftsError>> CheckIds(const Ids& ids, const char* argumentNa
     return std::nullopt;
 }
 
-static LogCategory& Category(const char* name) {
-    static LogContext& context = *new LogContext("GiftsLogger");  // used until the very end
-    return *context.GetOrCreateCategory(name).Reference();
-}
-LogCategory& GiftsLogger::Service() { return Category("Service"); }
-LogCategory& GiftsLogger::Claims() { return Category("Claims"); }
+LogCategory& GiftsLogger::Service() { return PackageLog("GiftsLogger", "Service"); }
+LogCategory& GiftsLogger::Claims() { return PackageLog("GiftsLogger", "Claims"); }
 
 }

@@ -3,17 +3,14 @@
 #include "backend/liveops/common/LiveOpsCalls.h"
 #include "backend/liveops/instances/FeatureInstanceClients.h"
 #include "backend/session/ServerClients.h"
-#include "sdk/LogCategory.h"
+#include "sdk/DravikLog.h"
 #include "sdk/TrustedTimeService.h"
 
 namespace Nakama {
 
 using enum FeatureInstanceError;
 
-LogCategory& FeatureInstanceLogger::Service() {
-    static LogContext& context = *new LogContext("FeatureInstanceLogger");  // used until the very end
-    return *context.GetOrCreateCategory("Service").Reference();
-}
+LogCategory& FeatureInstanceLogger::Service() { return PackageLog("FeatureInstanceLogger", "Service"); }
 static LogCategory& Log() { return FeatureInstanceLogger::Service(); }
 
 FeatureInstanceService::FeatureInstanceService(std::shared_ptr<IFeatureInstanceClient> client,

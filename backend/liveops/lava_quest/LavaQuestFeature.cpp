@@ -1,6 +1,7 @@
 #include "backend/liveops/lava_quest/LavaQuestFeature.h"
 
 #include "engine/base/TypeTable.h"
+#include "sdk/DravikLog.h"
 
 RECORD_TABLE(Nakama::LavaQuest::LavaQuestSettingsAsset, FIELD_AS(enabled, "_enabled"),
     FIELD_AS(autoInitializeOnAuth, "_autoInitializeOnAuth"));
@@ -22,10 +23,7 @@ namespace Nakama::LavaQuest {
 
 using Cache = LavaQuestDataCache;
 
-LogCategory& LavaQuestLogger::Service() {
-    static LogContext& context = *new LogContext("LavaQuestLogger");  // used until the very end
-    return *context.GetOrCreateCategory("Service").Reference();
-}
+LogCategory& LavaQuestLogger::Service() { return PackageLog("LavaQuestLogger", "Service"); }
 
 // visit(pointer to the member)
 template <class Visit> static void ForEachMap(Visit visit) {

@@ -1,6 +1,7 @@
 #include "backend/liveops/streak_tournament/StreakTournamentFeature.h"
 
 #include "engine/base/TypeTable.h"
+#include "sdk/DravikLog.h"
 
 RECORD_TABLE(Nakama::StreakTournament::StreakTournamentSettingsAsset, FIELD_AS(enabled, "_enabled"),
     FIELD_AS(autoInitializeOnAuth, "_autoInitializeOnAuth"), FIELD_AS(botPortraits, "_botPortraits"));
@@ -10,10 +11,7 @@ TYPE_TABLE(Nakama::StreakTournament::StreakTournamentDataCache, Nakama::StorageO
 
 namespace Nakama::StreakTournament {
 
-LogCategory& StreakTournamentLogger::Service() {
-    static LogContext& context = *new LogContext("StreakTournamentLogger");  // used until the very end
-    return *context.GetOrCreateCategory("Service").Reference();
-}
+LogCategory& StreakTournamentLogger::Service() { return PackageLog("StreakTournamentLogger", "Service"); }
 
 Error<StreakTournamentError> StreakTournamentResultMapping::MapException(
     const std::exception_ptr& exception, const CancellationToken& token, const std::string& operation) {
