@@ -14,6 +14,12 @@ template <class Result> Task<Result> Refuse(const char* message, const char* par
     return Task<Result>::FromException(ArgumentException(message, parameter));
 }
 
+template <class Request> Request RequestFor(const std::string& containerId) {
+    Request request;
+    request.set_container_id(containerId);
+    return request;
+}
+
 struct Nothing {
     template <class Wire> void operator()(const Wire&) const {}
 };

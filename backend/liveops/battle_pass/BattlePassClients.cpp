@@ -2,6 +2,7 @@
 
 #include "backend/core/GrpcClient.h"
 #include "backend/core/NakamaLogger.h"
+#include "backend/core/WireRecords.h"
 #include "backend/liveops/battle_pass/BattlePassSettings.h"
 #include "battle_pass.pb.h"
 
@@ -14,13 +15,9 @@ template <class Answer> static void ThrowIfEpicFailure(const Answer& answer) {
         throw InvalidOperationException("Server returned an epic failure for the Battle Pass request.");
 }
 
-template <class T> static std::map<std::string, T> Sorted(const google::protobuf::Map<std::string, T>& map) {
-    return {map.begin(), map.end()};
-}
-
 static BattlePassMilestoneData MapMilestone(const wire::BattlePassMilestoneData& milestone) {
     return {milestone.claimed() ? BattlePassMilestoneStatus::Claimed : BattlePassMilestoneStatus::Unclaimed,
-        Sorted(milestone.tags()), Sorted(milestone.requirements()), Sorted(milestone.rewards())};
+        ToMap(milestone.tags()), ToMap(milestone.requirements()), ToMap(milestone.rewards())};
 }
 
 static BattlePassTrackData MapTrack(const wire::BattlePassTrackData& track) {
@@ -30,13 +27,13 @@ static BattlePassTrackData MapTrack(const wire::BattlePassTrackData& track) {
 }
 
 static BattlePassInfiniteRewardConfig MapInfiniteRewardConfig(const wire::BattlePassInfiniteRewardConfig& reward) {
-    return {reward.enabled(), Sorted(reward.requirements()), Sorted(reward.rewards()), reward.max_claims()};
+    return {reward.enabled(), ToMap(reward.requirements()), ToMap(reward.rewards()), reward.max_claims()};
 }
 
 static BattlePassSnapshot MapData(const wire::BattlePassData& data) {
     const auto mapped = std::make_shared<BattlePassData>();
-    mapped->balance = Sorted(data.balance());
-    mapped->tags = Sorted(data.tags());
+    mapped->balance = ToMap(data.balance());
+    mapped->tags = ToMap(data.tags());
     mapped->infiniteClaimCount = data.infinite_claim_count();
     if (data.has_infinite_reward()) mapped->infiniteReward = MapInfiniteRewardConfig(data.infinite_reward());
     for (const auto& entry : data.tracks()) mapped->tracks[entry.first] = MapTrack(entry.second);
@@ -60,8 +57,7 @@ static BattlePassConfigs MapConfigs(const wire::BattlePassGetConfigsResp& answer
     BattlePassConfigs configs;
     for (const auto& entry : answer.configs()) {
         BattlePassConfig& config = configs[entry.first];
-        const wire::TimingData& timing = entry.second.timing();
-        if (entry.second.has_timing()) config.timing = {timing.start_delta_seconds(), timing.end_delta_seconds()};
+        if (entry.second.has_timing()) config.timing = FromWire(entry.second.timing());
     }
     return configs;
 }

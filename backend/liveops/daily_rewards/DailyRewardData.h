@@ -1,5 +1,6 @@
 // The streak and the reward tracks of one container, as the server last told them.
 #pragma once
+#include "backend/core/Records.h"
 #include "sdk/util/Result.h"
 #include <map>
 #include <memory>
@@ -14,10 +15,7 @@ enum class DailyRewardTrackGoalStatus { NotReached, Unclaimed, Claimed };
 template <class T> using Outcome = Result<T, DailyRewardError>;
 using Amounts = std::map<std::string, int>;
 
-// Seconds since the day's start and end when the data arrived: the second is negative while the day lasts.
-struct CycleTiming {
-    int startDeltaSeconds = 0, endDeltaSeconds = 0;
-};
+using CycleTiming = TimingData;  // of a reward day
 
 struct DailyRewardStreakData {
     DailyRewardStreakStatus status = DailyRewardStreakStatus::NotStarted;

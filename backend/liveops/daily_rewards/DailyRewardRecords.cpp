@@ -3,8 +3,6 @@
 #include "engine/base/TypeTable.h"
 #include <algorithm>
 
-RECORD_TABLE(Nakama::DailyRewards::CycleTiming, FIELD_AS(startDeltaSeconds, "StartDeltaSeconds"),
-    FIELD_AS(endDeltaSeconds, "EndDeltaSeconds"));
 RECORD_TABLE(Nakama::DailyRewards::DailyRewardStreakData, FIELD_AS(status, "Status"),
     FIELD_AS(streakLength, "StreakLength"), FIELD_AS(currentCycleTiming, "CurrentCycleTiming"));
 RECORD_TABLE(Nakama::DailyRewards::DailyRewardTrackGoal, FIELD_AS(status, "Status"), FIELD_AS(stepNum, "StepNum"),

@@ -1,6 +1,7 @@
 #include "backend/liveops/daily_rewards/DailyRewardsClients.h"
 
 #include "backend/core/GrpcClient.h"
+#include "backend/core/WireRecords.h"
 #include "backend/liveops/daily_rewards/DailyRewardsSettings.h"
 #include "daily_reward.pb.h"
 
@@ -29,17 +30,14 @@ static DailyRewardTrackGoalStatus MapGoalStatus(int status) {
 
 static DailyRewardStreakData MapStreak(const wire::DailyRewardStreakData& streak) {
     DailyRewardStreakData mapped{MapStreakStatus(streak.status()), streak.streak_length()};
-    const wire::TimingData& timing = streak.current_cycle_timing();
-    if (streak.has_current_cycle_timing())
-        mapped.currentCycleTiming = {timing.start_delta_seconds(), timing.end_delta_seconds()};
+    if (streak.has_current_cycle_timing()) mapped.currentCycleTiming = FromWire(streak.current_cycle_timing());
     return mapped;
 }
 
 static DailyRewardTrack MapTrack(const wire::DailyRewardTrack& track) {
     DailyRewardTrack mapped{track.track_id(), track.current_step(), {}, track.participation_count()};
     for (const wire::DailyRewardTrackGoal& goal : track.steps())
-        mapped.steps.push_back(
-            {MapGoalStatus(goal.status()), goal.step_num(), Amounts(goal.rewards().begin(), goal.rewards().end())});
+        mapped.steps.push_back({MapGoalStatus(goal.status()), goal.step_num(), ToMap(goal.rewards())});
     return mapped;
 }
 
@@ -57,8 +55,7 @@ template <class Answer> static auto MapAnswer(const Answer& answer) {
     const auto& inner = answer.data();
     if constexpr (requires { inner.success(); }) return DailyRewardClaimResult{inner.success(), MapData(inner)};
     else if constexpr (requires { inner.rewards(); })
-        return DailyRewardClaimAllPendingRewardsResult{
-            Amounts(inner.rewards().begin(), inner.rewards().end()), MapData(inner)};
+        return DailyRewardClaimAllPendingRewardsResult{ToMap(inner.rewards()), MapData(inner)};
     else return MapData(answer);
 }
 
@@ -72,12 +69,6 @@ static DailyRewardConfig MapConfig(const wire::DailyRewardGetConfigsResp& answer
             "GetConfigsAsync received {0} configs but only the first is used. Use per-container calls if you need all configs.",
             durations.size());
     return {durations.contains(containerId) ? durations[containerId] : durations.begin()->second};
-}
-
-template <class Request> static Request RequestFor(const std::string& containerId) {
-    Request request;
-    request.set_container_id(containerId);
-    return request;
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #include "backend/liveops/instances/FeatureInstanceClients.h"
 
 #include "backend/core/GrpcClient.h"
+#include "backend/core/WireRecords.h"
 #include "engine/base/Text.h"
 #include "feature_instance.pb.h"
 
@@ -16,8 +17,7 @@ template <class Instance> static std::vector<Requirement> MapRequirements(const 
 
 static FeatureInstance MapFeatureInstance(const wire::FeatureInstance& instance) {
     std::optional<TimingData> timing;
-    if (instance.has_timing_data())
-        timing = {instance.timing_data().start_delta_seconds(), instance.timing_data().end_delta_seconds()};
+    if (instance.has_timing_data()) timing = FromWire(instance.timing_data());
     return {instance.feature_id(), instance.instance_id(), FeatureState(instance.state()), instance.anticipation_secs(),
         timing, instance.config_version(), MapRequirements(instance), instance.container_id(),
         instance.parent_container_id()};

@@ -2,6 +2,7 @@
 
 #include "backend/accounts/WireMapping.h"
 #include "backend/core/GrpcClient.h"
+#include "backend/core/WireRecords.h"
 #include "backend/liveops/lava_quest/LavaQuestFeature.h"
 #include "engine/async/Worker.h"
 #include "ruvo_dazar.pb.h"
@@ -22,16 +23,12 @@ static void ThrowIfEpicFailure(bool isFailure) {
     if (isFailure) throw InvalidOperationException("Server returned an epic failure for the Lava Quest request.");
 }
 
-static TimingData MapTiming(const wire::TimingData& timing) {
-    return {timing.start_delta_seconds(), timing.end_delta_seconds()};
-}
-
 static LavaQuestRunPtr MapRun(const wire::LavaQuestRun& run, wire::LavaQuestRunStatus state) {
     const auto mapped = std::make_shared<LavaQuestRun>();
     mapped->runId = run.run_id();
     mapped->currentStep = run.current_step();
     mapped->resurrectCount = run.resurrect_count();
-    mapped->prize.insert(run.prize().begin(), run.prize().end());
+    mapped->prize = ToMap(run.prize());
     mapped->survivorsPerStep.assign(run.survivors_per_step().begin(), run.survivors_per_step().end());
     mapped->SetState(LavaQuestRunState(Known(state, wire::LavaQuestRunStatus_MAX, "LavaQuestRunStatus")));
     mapped->RefreshSurvivors();
@@ -40,9 +37,9 @@ static LavaQuestRunPtr MapRun(const wire::LavaQuestRun& run, wire::LavaQuestRunS
 
 static LavaQuestInfo MapInfo(const wire::LavaQuestInfo& info) {
     LavaQuestInfo mapped{.totalLevels = info.total_levels(), .totalParticipants = info.total_participants()};
-    mapped.prize.insert(info.prize().begin(), info.prize().end());
-    mapped.tags.insert(info.tags().begin(), info.tags().end());
-    if (info.has_current_cycle_timing()) mapped.currentCycleTiming = MapTiming(info.current_cycle_timing());
+    mapped.prize = ToMap(info.prize());
+    mapped.tags = ToMap(info.tags());
+    if (info.has_current_cycle_timing()) mapped.currentCycleTiming = FromWire(info.current_cycle_timing());
     if (info.has_resurrect_settings())
         mapped.resurrectSettings = LavaQuestResurrectSettings{info.resurrect_settings().max_resurrect()};
     if (info.has_failure_config())
@@ -56,7 +53,7 @@ template <class Answer> static LavaQuestDataPtr MapData(const Answer& answer) {
     const wire::LavaQuestData& data = answer.data();
     const auto mapped = std::make_shared<LavaQuestData>();
     if (data.has_run()) mapped->run = MapRun(data.run(), data.state());
-    if (data.has_cooldown()) mapped->cooldown = MapTiming(data.cooldown());
+    if (data.has_cooldown()) mapped->cooldown = FromWire(data.cooldown());
     mapped->startedCount = data.started_count();
     if (data.has_info()) mapped->info = MapInfo(data.info());
     return mapped;
@@ -102,12 +99,6 @@ static void TraceOutgoing(const char* method, const Message& request) {
         if (!google::protobuf::util::MessageToJsonString(*copy, &json, options).ok()) json = "?";
         LavaQuestRpcTrace::Log(Format("{0} request={1}", method, json));
     });
-}
-
-template <class Request> static Request RequestFor(const std::string& containerId) {
-    Request request;
-    request.set_container_id(containerId);
-    return request;
 }
 
 namespace {

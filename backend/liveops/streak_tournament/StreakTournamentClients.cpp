@@ -18,13 +18,9 @@ template <class E> static E MapEnumerator(int number, E last, E fallback, const 
     return fallback;
 }
 
-template <class Value> static std::map<std::string, Value> ToMap(const google::protobuf::Map<std::string, Value>& map) {
-    return {map.begin(), map.end()};
-}
-
 static StreakTournamentInfo MapInfo(const wire::StreakTournamentInfo& info) {
     std::optional<CycleTiming> timing;
-    if (info.has_timing()) timing = {info.timing().start_delta_seconds(), info.timing().end_delta_seconds()};
+    if (info.has_timing()) timing = FromWire(info.timing());
     return {timing, info.cycle_id(), ToMap(info.tags())};
 }
 
