@@ -2,6 +2,7 @@
 #include "backend/core/NakamaApi.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -60,11 +61,7 @@ std::string Fingerprint() { return LiveOpsReceipts::LiveOpsLevelReceiptStore::Ge
 
 // An empty one where there is none that can be read.
 PreviewSnapshot Read(const std::string& key) {
-    try {
-        return FromJson<PreviewSnapshot>(Preferences::GetText(key)).value_or(PreviewSnapshot());
-    } catch (const FormatException&) {
-        return {};
-    }
+    return ParseOrNone<PreviewSnapshot>(Preferences::GetText(key)).value_or(PreviewSnapshot());
 }
 
 void SaveAndTell() {

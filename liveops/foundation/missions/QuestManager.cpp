@@ -6,6 +6,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Format.h"
 #include "engine/base/Json.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Texts.h"
@@ -16,14 +17,6 @@
 TYPE_TABLE(QuestManager, Component);
 
 PerRun<Ref<QuestManager>> QuestManager::instance;
-
-static std::optional<QuestData> TryRead(const std::string& text) {
-    try {
-        return FromJson<QuestData>(text);
-    } catch (const FormatException&) {
-        return std::nullopt;
-    }
-}
 
 static bool AreAllClaimed(const QuestData& record) { return std::ranges::all_of(record.Quests, &Quest::IsClaim); }
 
@@ -57,7 +50,7 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     if (!Preferences::HasKey(QuestIDName)) return CreateRecord();
     const std::string text = Preferences::GetText(QuestIDName);
     if (text.empty()) return;
-    const std::optional<QuestData> saved = TryRead(text);
+    const std::optional<QuestData> saved = ParseOrNone<QuestData>(text);
     if (!saved) return CreateRecord();
     Resume(*saved);
     if (IsDayOver()) ResetDay();
@@ -163,7 +156,8 @@ int QuestManager::ClaimableCount() const {
 
 // What is stored decides about a claim.
 void QuestManager::ReadBack() {
-    if (const std::optional<QuestData> saved = TryRead(Preferences::GetText(QuestIDName))) Resume(*saved);
+    if (const std::optional<QuestData> saved = ParseOrNone<QuestData>(Preferences::GetText(QuestIDName)))
+        Resume(*saved);
     if (!playerQuestData) CreateRecord();
 }
 

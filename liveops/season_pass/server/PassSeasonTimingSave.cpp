@@ -2,6 +2,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Format.h"
 #include "engine/base/Json.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "liveops/season_pass/PassSaves.h"
@@ -22,13 +23,8 @@ PerRun<std::map<int, std::optional<Record>>> cache;  // by season; misses too
 std::string KeyOf(int season) { return Format("GlimraPass_SorvanSeasonTiming_v1_{0}", season); }
 
 std::optional<Record> Read(int season) {
-    const std::string text = PassStore::GetString(KeyOf(season));
-    try {
-        std::optional<Record> record = text.empty() ? std::nullopt : FromJson<Record>(text);
-        if (record && record->IsValid() && record->seasonIndex == season) return record;
-    } catch (const FormatException&) {
-    }
-    return std::nullopt;
+    const std::optional<Record> record = ParseOrNone<Record>(PassStore::GetString(KeyOf(season)));
+    return record && record->IsValid() && record->seasonIndex == season ? record : std::nullopt;
 }
 }
 

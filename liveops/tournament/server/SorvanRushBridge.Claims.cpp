@@ -1,6 +1,7 @@
 // The player's wishes for rewards: stored, granted at once where that can be, and finished by later ticks.
 #include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "engine/base/Json.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
@@ -35,12 +36,9 @@ static bool IsPersonalClaimRequested(const std::string& scope) {
 }
 
 Bridge::PersonalClaimReceiptIds Bridge::ReadPersonalClaimReceiptIds(const std::string& scope) {
-    try {
-        return FromJson<PersonalClaimReceiptIds>(Preferences::GetText(scope + PersonalIds))
-            .value_or(PersonalClaimReceiptIds());
-    } catch (const Exception&) {  // the rewards stay owed, and the next press names them again
-        return {};
-    }
+    // What can't be read stays owed, and the next press names it again.
+    return ParseOrNone<PersonalClaimReceiptIds>(Preferences::GetText(scope + PersonalIds))
+        .value_or(PersonalClaimReceiptIds());
 }
 
 bool Bridge::IsPersonalClaimReceiptAuthorized(const std::string& scope, const std::string& id) {

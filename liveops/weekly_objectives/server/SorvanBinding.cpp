@@ -1,6 +1,7 @@
 #include "liveops/weekly_objectives/server/SorvanBinding.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -23,19 +24,11 @@ std::string LegacyMigrationMarkerKey(const WeeklyScope& scope, const std::string
     return KeyOf("WeeklyObjectivesSorvanLegacyMigration.v1.", scope) + "." + instanceId;
 }
 
-template <class T> std::optional<T> TryRead(std::string_view json) {
-    try {
-        return FromJson<T>(json);
-    } catch (const FormatException&) {
-        return std::nullopt;
-    }
-}
-
 std::optional<Table> GetLegacyConfigSnapshot() {
     const InitializeManager* hub = InitializeManager::instance;
     if (!hub) return std::nullopt;
     const std::string& json = hub->remoteWeeklyObjectives.jsonWeeklyObjectivesConfig;
-    const std::optional<Table> table = IsBlank(json) ? *hub->weeklyObjectives : TryRead<Table>(json);
+    const std::optional<Table> table = IsBlank(json) ? *hub->weeklyObjectives : ParseOrNone<Table>(json);
     return table && !table->days.empty() && !table->milestones.empty() ? table : std::nullopt;
 }
 
@@ -99,7 +92,7 @@ void SorvanBinding::ReservePreviousWeeks(const std::string& instanceId, const st
             throw InvalidOperationException("Previous Weekly Missions config is unavailable.");
         if (!WeeklyObjectivesSorvanConfig::TryParse(progress.configJson, table, error))
             throw InvalidOperationException("Previous Weekly Missions config is unavailable: " + error);
-        const std::optional<Week> previous = TryRead<Week>(progress.dataJson);
+        const std::optional<Week> previous = ParseOrNone<Week>(progress.dataJson);
         if (!previous) throw InvalidOperationException("Previous Weekly Missions progress is invalid.");
         if (local && local->sorvanInstanceId == progress.instanceId) {
             const DateTime start = ParseCycleStart(previous->cycleStartDateStr).value_or(DateTime());
@@ -125,7 +118,7 @@ void SorvanBinding::ImportLegacy(const SorvanAssignment& week, bool preserveExis
     if ((!owner.empty() && owner != week.scope.userId) ||
         Preferences::HasKey(LegacyMigrationMarkerKey(week.scope, week.instanceId)))
         return;
-    const std::optional<Week> legacy = TryRead<Week>(Preferences::GetText(Manager::SAVE_KEY));
+    const std::optional<Week> legacy = ParseOrNone<Week>(Preferences::GetText(Manager::SAVE_KEY));
     if (!HasEligibleLegacySave(legacy, week.timing.startUtc)) return;
     const std::optional<Table> legacyTable = GetLegacyConfigSnapshot();
     isLegacyConfigUnavailable = !legacyTable;
