@@ -72,7 +72,7 @@ bool OfferPopupManager::ShouldBlockDuringPurchase() {
     return IAPManager::Instance && IAPManager::Instance->IsPurchaseBusy();
 }
 
-static bool IsOnOffer(Kind kind, const OfferPopupConfig& config) {
+bool OfferPopupManager::IsOnOffer(Kind kind, const OfferPopupConfig& config) {
     if (kind == Kind::Endless) {
         EndlessOfferEventState event;
         if (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, GameManager::PlayerLevel(), event) ||
@@ -81,6 +81,10 @@ static bool IsOnOffer(Kind kind, const OfferPopupConfig& config) {
     }
     return config.IsOfferEnabled(int(kind)) && GameManager::PlayerLevel() >= config.GetUnlockLevel(int(kind)) &&
            IsRunning(kind);
+}
+
+bool OfferPopupManager::IsBlocked(const OfferPopupConfig& config) {
+    return OfferPopupScheduler::HasBlockingUi(&config) || Offers::IsPurchaseOpen() || ShouldBlockDuringPurchase();
 }
 
 bool OfferPopupManager::Show(Kind kind, const OfferPopupConfig* config, Source source) {
@@ -103,9 +107,7 @@ bool OfferPopupManager::Show(Kind kind, const OfferPopupConfig* config, Source s
     OfferPopupScheduler::EnsureScheduledCampaigns(config);
     const bool resumesPurchase = kind == Kind::Endless && source != Source::AutoMainMenu &&
                                  IsEndlessPurchasePending() && EndlessOfferStateStore::Peek();
-    if (!config->offersEnabled || !(resumesPurchase || IsOnOffer(kind, *config))) return false;
-    if (OfferPopupScheduler::HasBlockingUi(config) || Offers::IsPurchaseOpen() || ShouldBlockDuringPurchase())
-        return false;
+    if (!config->offersEnabled || !(resumesPurchase || IsOnOffer(kind, *config)) || IsBlocked(*config)) return false;
 
     const PanelId panel = OfferPopupsCanvasController::PanelOf(kind);
     canvas->Open(panel);

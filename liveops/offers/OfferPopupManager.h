@@ -23,6 +23,8 @@ public:
     void CloseActiveOfferFromExit();
     bool TryShowEndlessPurchaseFailure();       // in place of an open endless panel
     void NotifyAutoOfferFlowAfterPurchaseSuccessContinue();
+    static bool IsOnOffer(OfferPopupKind kind, const OfferPopupConfig& config);  // to this player, now
+    static bool IsBlocked(const OfferPopupConfig& config);  // by another screen or a purchase
     static bool ShouldBlockDuringPurchase();
     static const char* KindToAnalyticsSlug(OfferPopupKind kind);
     static const char* ShowSourceToSlug(OfferPopupShowSource source);

@@ -39,7 +39,7 @@ void CollectionBarWidget::BeginTokenFlyFillSession(int tokensBeforeGain) {
 
 void CollectionBarWidget::BeginTokenFlyFillSession(int tokensBeforeGain, int tokensAfterGain) {
     _fillWalk.Stop();
-    _flySessionActive = _holdProgressForFlyFill = true;
+    _flySessionActive = true;
     _flyFillStarted = false;
     _displayedTokenCount = _flySessionStartTokens = std::max(tokensBeforeGain, 0);
     _flySessionEndTokens = std::max(tokensAfterGain, _flySessionStartTokens);
@@ -76,7 +76,7 @@ void CollectionBarWidget::ForceCompleteFlyFill(int tokenCount) {
 }
 
 void CollectionBarWidget::StartFlyFillAnimation(int end) {
-    _flyFillStarted = _holdProgressForFlyFill = true;
+    _flyFillStarted = true;
     _fillWalk.Stop();
     if (IsActiveAndEnabled() && Manager::instance) _fillWalk = CoFlyFillThroughSegments(_flySessionStartTokens, end);
     else ForceCompleteFlyFill(end);
@@ -118,7 +118,6 @@ void CollectionBarWidget::FillSegment(const Milestone& milestone, int from, int 
 // Exactly on a milestone the bar stays full.
 void CollectionBarWidget::ShowEndOfFlight(int tokenCount) {
     _displayedTokenCount = tokenCount;
-    _holdProgressForFlyFill = false;
     if (const Milestone* hit = Manager::instance ? Manager::instance->GetMilestoneAtExactTokens(tokenCount) : nullptr) {
         AnimateFillTo(Manager::GetSegmentProgressForMilestone(tokenCount, hit), 0);
         return BindRewardSlotsToMilestone(hit, SlotState::ReadyToClaim, false);

@@ -84,8 +84,8 @@ void CollectionBarWidget::ResolveRewardSlots() {
 }
 
 void CollectionBarWidget::OnEnable() {
-    if (!CollectionTokenGainFlyAnimation::IsAnyHandling())  // a walk that was cut off must not freeze the bar
-        _flySessionActive = _holdProgressForFlyFill = false;
+    if (!CollectionTokenGainFlyAnimation::IsAnyHandling())
+        _flySessionActive = false;  // one that was cut off must not freeze the bar
 }
 
 void CollectionBarWidget::OnDisable() {

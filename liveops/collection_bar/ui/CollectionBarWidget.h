@@ -65,7 +65,7 @@ private:
     void ShowImmediate();
     void Hide();
     void ResetLook();
-    bool IsViewHeld() const { return _milestoneSequenceRunning || _flySessionActive || _holdProgressForFlyFill; }
+    bool IsViewHeld() const { return _milestoneSequenceRunning || _flySessionActive || _fillWalk; }
     bool IsBoundTo(const Milestone* milestone, SlotState state) const;
     int TokensBeforeTheFlight() const;
 
@@ -93,7 +93,6 @@ private:
     SlotState _lastBoundState = SlotState::Hidden;
     int _displayedTokenCount = -1;  // until something was shown
     bool _flySessionActive = false, _flyFillStarted = false;
-    bool _holdProgressForFlyFill = false;  // from the session's start to the walk's end
     int _flySessionStartTokens = 0, _flySessionEndTokens = 0;
 };
 

@@ -64,7 +64,6 @@ static void SyncOfferPopupGameplayBlock(bool isBlocked) {
 
 void Controller::OnWake() {
     _speedButtonRootDefaultScale = conveyorSpeedUpButtonRoot->LocalScale();
-    _speedBoostActive = Product::SpeedBoostOn();
     conveyorOfferButton->onClick.Add(this, &Controller::OnOfferEntryClicked);
     conveyorSpeedUpButton->onClick.Add(this, &Controller::OnSpeedToggleClicked);
     for (Button* buy : {offerPurchaseButton.Get(), polishOfferPurchaseButton.Get()})
@@ -106,13 +105,12 @@ Routine Controller::CoRefreshOnceWhenDepsReady() {
     for (int frames = 1; frames < 120 && !(LevelBase::instance && InitializeManager::instance && GameManager::instance);
          frames++)
         co_await NextFrame();
-    _speedBoostActive = Product::SpeedBoostOn();
     UpdateCanvasVisibilityForSampleUi(true);
 }
 
 void Controller::OnFrame() {
     SyncFinishSpeedLockState();
-    if (UIManager::IsRemotePolishGroupB() != _lastRemotePolishGroupB) {
+    if (UIManager::IsRemotePolishGroupB() != polishOfferPanelShell->IsActiveSelf()) {
         SyncOfferPanelShells();
         RefreshAll();
     }
@@ -162,8 +160,8 @@ void Controller::SetSpeedButtonRootVisible(bool isVisible) {
 }
 
 void Controller::UpdateSpeedButtonVisual() {
-    speedUpVisualOn->SetActive(_speedBoostActive);
-    speedUpVisualOff->SetActive(!_speedBoostActive);
+    speedUpVisualOn->SetActive(Product::SpeedBoostOn());
+    speedUpVisualOff->SetActive(!Product::SpeedBoostOn());
 }
 
 void Controller::RefreshConveyorOfferButtonsInteractable() {
@@ -175,12 +173,12 @@ void Controller::RefreshConveyorOfferButtonsInteractable() {
 void Controller::OnSpeedToggleClicked() {
     if (IsFeatureTutorialBlockActive() || !MayUseSpeedButton() || !LevelBase::instance) return;
     SoundManager::Play("Popup");
-    _speedBoostActive = !_speedBoostActive;
-    LevelBase::instance->ApplyConveyorSpeedBoostFromUi(_speedBoostActive);
+    const bool isFaster = !Product::SpeedBoostOn();
+    LevelBase::instance->ApplyConveyorSpeedBoostFromUi(isFaster);
     {
         SavesTogether saves;
-        Product::SetSpeedBoostOn(_speedBoostActive);
-        if (_speedBoostActive) Product::SetSpeedUpTutorialOnPhaseDone(true);
+        Product::SetSpeedBoostOn(isFaster);
+        if (isFaster) Product::SetSpeedUpTutorialOnPhaseDone(true);
         else if (Product::SpeedUpTutorialOnPhaseDone()) Product::SetSpeedUpTutorialOffPhaseDone(true);
     }
     UpdateSpeedButtonVisual();
@@ -198,10 +196,9 @@ bool Controller::IsAnyOfferPanelOpen() const {
 }
 
 void Controller::SyncOfferPanelShells() {
-    _lastRemotePolishGroupB = UIManager::IsRemotePolishGroupB();
     CloseOfferPanel();
-    controlOfferPanelShell->SetActive(!_lastRemotePolishGroupB);
-    polishOfferPanelShell->SetActive(_lastRemotePolishGroupB);
+    controlOfferPanelShell->SetActive(!UIManager::IsRemotePolishGroupB());
+    polishOfferPanelShell->SetActive(UIManager::IsRemotePolishGroupB());
 }
 
 void Controller::OnOfferEntryClicked() {

@@ -88,9 +88,8 @@ private:
     void StartHandPulse(const SpeedUpTutorialPhaseUi& phase);
     void StopHandPulse();
 
-    bool _speedBoostActive = false;
     bool _featureTutorialPostDelayBlock = false;
-    bool _lastSampleUiBlocksCanvas = false, _lastRemotePolishGroupB = false, _lastFinishSpeedLocked = false;
+    bool _lastSampleUiBlocksCanvas = false, _lastFinishSpeedLocked = false;
     Vector3 _speedButtonRootDefaultScale{1};
     Routine _priceCo, _featureTutorialDelayCo;
     Ref<Tween> _tutorialHandTween, _speedButtonAppearTween;

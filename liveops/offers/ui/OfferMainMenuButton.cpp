@@ -14,7 +14,6 @@
 #include "liveops/offers/OfferIapContext.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/OfferPopupManager.h"
-#include "liveops/offers/OfferPopupScheduler.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
@@ -89,7 +88,6 @@ void OfferMainMenuButton::ApplyControllerState(bool isVisible, bool isInteractab
     _controllerVisible = isVisible;
     _controllerInteractable = isInteractable;
     _controllerKind = kind;
-    _controllerApplied = true;
     _lastRemainingSecForCampaignExpiry = -1;
     FullRefresh();
 }
@@ -102,7 +100,7 @@ const OfferPopupConfig* OfferMainMenuButton::ConfigIfOffersAreOn() const {
 bool OfferMainMenuButton::ShouldBeShown() const {
     const OfferPopupConfig* config = ConfigIfOffersAreOn();
     const int code = int(_controllerKind);
-    if (!config || !_controllerVisible || _controllerKind == OfferPopupKind::None) return false;
+    if (!config || !*_controllerVisible || _controllerKind == OfferPopupKind::None) return false;
     if (honorMinPlayerLevel && (!GameManager::instance || GameManager::PlayerLevel() < config->GetUnlockLevel(code)))
         return false;
     return config->IsOfferEnabled(code) && Campaigns::IsCampaignActive(Track());
@@ -110,7 +108,7 @@ bool OfferMainMenuButton::ShouldBeShown() const {
 
 void OfferMainMenuButton::FullRefresh() {
     UpdateTimerOnly();
-    if (!_controllerApplied) return;
+    if (!_controllerVisible) return;
     FindParts();
     using enum AfterPurchaseBehavior;
     const bool staysWhenBought =
@@ -118,13 +116,12 @@ void OfferMainMenuButton::FullRefresh() {
     const bool isExhausted =
         Campaigns::IsTrackFullyPurchased(Track()) && !(staysWhenBought && Campaigns::IsCampaignActive(Track()));
     const bool isShown = ShouldBeShown() && !(isExhausted && afterPurchaseBehavior == HideEntireButton);
-    _cachedButtonInteractableAfterAnim = isShown && _controllerInteractable &&
-                                         afterPurchaseBehavior != HideEntireButton &&
-                                         (afterPurchaseBehavior == None || !isExhausted);
+    _pressableAtRest = isShown && _controllerInteractable && afterPurchaseBehavior != HideEntireButton &&
+                       (afterPurchaseBehavior == None || !isExhausted);
     Offers::SetActive(completedVisual, isExhausted && afterPurchaseBehavior == ShowCompletedVisualAndDisable);
 
     const bool wasShown = phase == Phase::Shown && visibilityRoot->IsActiveSelf();
-    if (isShown && wasShown) SetPressable(_cachedButtonInteractableAfterAnim);
+    if (isShown && wasShown) SetPressable(_pressableAtRest);
     else if (!useShowHideAnimation || !RectTransform::Of(visibilityRoot)) Settle(isShown);
     else if (isShown && (phase == Phase::Hidden || phase == Phase::Exiting)) Enter();
     else if (!isShown && wasShown) Exit();
@@ -149,7 +146,7 @@ void OfferMainMenuButton::Settle(bool isShown) {
     ChangePhase(isShown ? Phase::Shown : Phase::Hidden);
     _visibilityCanvasGroup->alpha = isShown ? 1 : 0;
     visibilityRoot->SetLocalScale(1);
-    SetPressable(_cachedButtonInteractableAfterAnim);
+    SetPressable(_pressableAtRest);
     Offers::SetActive(activeOfferAccent, isShown);
     visibilityRoot->SetActive(isShown);
 }
@@ -157,7 +154,7 @@ void OfferMainMenuButton::Settle(bool isShown) {
 void OfferMainMenuButton::Enter() {
     ChangePhase(Phase::Entering);
     visibilityRoot->SetActive(true);
-    SetPressable(!disableClicksWhileAnimating && _cachedButtonInteractableAfterAnim);
+    SetPressable(!disableClicksWhileAnimating && _pressableAtRest);
     visibilityRoot->SetLocalScale(Clamp(entranceFromScale, 0.01f, 2.0f));
     _visibilityCanvasGroup->alpha = 0;
     UiMoves::Fade(_visibilityCanvasGroup, 1, entranceDuration).SetEase(Ease::Linear).SetUnscaled();
@@ -210,20 +207,9 @@ void OfferMainMenuButton::PlayPress() {
 }
 
 bool OfferMainMenuButton::MayOpen(OfferPopupKind kind, const OfferPopupConfig& config) const {
-    if (!config.IsOfferEnabled(int(kind)) ||
-        !Campaigns::IsCampaignActive(OfferPopupKindExtensions::ToCampaignTrack(kind)))
-        return false;
-    if (GameManager::instance && GameManager::PlayerLevel() < config.GetUnlockLevel(int(kind))) return false;
-    if (OfferPopupScheduler::HasBlockingUi(&config) || Offers::IsPurchaseOpen() ||
-        OfferPopupManager::ShouldBlockDuringPurchase())
-        return false;
-    if (EndlessOfferEventState event;
-        kind == OfferPopupKind::Endless &&
-        (!OfferPopupScheduler::TryGetCurrentEndlessState(&config, GameManager::PlayerLevel(), event) ||
-            event.IsComplete()))
-        return false;
     const OfferPopupsCanvasController* canvas = OfferPopupsCanvasController::Instance;
-    return !(blockClickWhenOfferCanvasBusy && canvas && canvas->IsAnyPanelOpen());
+    return OfferPopupManager::IsOnOffer(kind, config) && !OfferPopupManager::IsBlocked(config) &&
+           !(blockClickWhenOfferCanvasBusy && canvas && canvas->IsAnyPanelOpen());
 }
 
 void OfferMainMenuButton::OnButtonClicked() {

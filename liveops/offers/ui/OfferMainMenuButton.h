@@ -70,8 +70,9 @@ private:
 
     Ref<CanvasGroup> _visibilityCanvasGroup;
     Phase phase = Phase::Hidden;
-    bool _cachedButtonInteractableAfterAnim = false;
-    bool _controllerVisible = false, _controllerInteractable = true, _controllerApplied = false;
+    bool _pressableAtRest = false;  // once it has come
+    std::optional<bool> _controllerVisible;  // none until the controller has spoken
+    bool _controllerInteractable = true;
     OfferPopupKind _controllerKind = OfferPopupKind::None;
     double _nextTimerTextAt = 0;
     int64_t _lastRemainingSecForCampaignExpiry = -1;
