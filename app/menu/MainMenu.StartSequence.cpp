@@ -8,7 +8,6 @@ namespace {
 using Arbiter = MainMenuPopupCollision;
 
 constexpr int MostFramesOfOfferWait = 48;
-constexpr double MostSecondsOfPassWait = 600;
 
 // Keeps the arbiter's gate shut while it lives, however its routine ends.
 struct StartGate {
@@ -60,7 +59,7 @@ Routine MainMenu::DeferredOfferPopupPresentation() {
     const bool journeyLevelResultPresented = journey && journey->TryPresentPendingLevelResultImmediate();
     if (!journeyLevelResultPresented) {
         Check(MenuFeature::Pass);
-        const double passDeadline = Time::RealSinceStart() + MostSecondsOfPassWait;
+        const double passDeadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
         while (Time::RealSinceStart() < passDeadline && IsPassBusy()) co_await NextFrame();
     }
 

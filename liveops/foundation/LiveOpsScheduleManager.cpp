@@ -25,10 +25,6 @@ bool IsOneOf(std::string_view feature, std::initializer_list<std::string_view> n
     return false;
 }
 
-int64_t LiveOpsNow() {
-    int64_t now;
-    return OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now) ? now : OfferPopupTime::UnixNowSeconds();
-}
 DayOfWeek DayOf(int64_t unixSeconds) { return DateTime::FromUnixSeconds(unixSeconds).DayOfWeek(); }
 
 }
@@ -84,15 +80,16 @@ int64_t LiveOpsScheduleManager::GetScheduleWindowEndUnix(
 
 bool LiveOpsScheduleManager::IsFeatureScheduledNow(std::string_view feature) {
     OfferPopupTime::EnsureServerSyncStarted();
-    return schedule->isInitialized && IsFeatureScheduledOnDay(feature, DayOf(LiveOpsNow()));
+    return schedule->isInitialized && IsFeatureScheduledOnDay(feature, DayOf(OfferPopupTime::OfferUnixNowSeconds()));
 }
 int64_t LiveOpsScheduleManager::GetCurrentScheduleWindowEndUnix(std::string_view feature) {
     OfferPopupTime::EnsureServerSyncStarted();
-    return schedule->isInitialized ? GetScheduleWindowEndUnix(&Config(), feature, LiveOpsNow()) : 0;
+    return schedule->isInitialized ? GetScheduleWindowEndUnix(&Config(), feature, OfferPopupTime::OfferUnixNowSeconds())
+                                   : 0;
 }
 DayOfWeek LiveOpsScheduleManager::GetCurrentUtcDayOfWeek() {
     OfferPopupTime::EnsureServerSyncStarted();
-    return DayOf(LiveOpsNow());
+    return DayOf(OfferPopupTime::OfferUnixNowSeconds());
 }
 std::string LiveOpsScheduleManager::GetActiveFeatureNow() {
     for (const char* feature : {RACE, JOURNEY})
@@ -130,8 +127,8 @@ void LiveOpsScheduleManager::NotifyJourneyRacePresentationChanged() {
 bool LiveOpsScheduleManager::TryGetJourneyRacePresentationUnixNow(int64_t& unixSeconds) {
     unixSeconds = 0;
     if (!schedule->isInitialized) return false;
-    unixSeconds = OfferPopupTime::CalculateQaAdjustedUnixSeconds(
-        LiveOpsNow(), IsJourneyRacePresentationSimulationActive() ? schedule->presentationOffset : 0);
+    unixSeconds = OfferPopupTime::CalculateQaAdjustedUnixSeconds(OfferPopupTime::OfferUnixNowSeconds(),
+        IsJourneyRacePresentationSimulationActive() ? schedule->presentationOffset : 0);
     return true;
 }
 bool LiveOpsScheduleManager::IsJourneyScheduledAtPresentationTime() {

@@ -6,9 +6,6 @@
 
 // The clock of everything that is timed or paid: event windows, offers, seasons, days. It trusts a server's
 // time, moved on by the monotonic clock, so that a changed device clock changes nothing. Main thread only.
-//
-//     int64_t now;
-//     if (!OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now)) now = OfferPopupTime::UnixNowSeconds();
 class OfferPopupTime {
 public:
     // Live-ops time: trusted, and moved by the testers' offset while testers are let in. False until it is trusted.

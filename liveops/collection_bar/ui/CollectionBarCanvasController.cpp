@@ -24,8 +24,6 @@ namespace {
 using Arbiter = MainMenuPopupCollision;
 using Manager = CollectionBarManager;
 
-constexpr double MostSecondsOfWait = 600;
-
 Manager* RunningEvent() {
     return Manager::instance && Manager::instance->IsEventActive() ? Manager::instance.Get().Get() : nullptr;
 }
@@ -72,7 +70,7 @@ void CollectionBarCanvasController::CheckCollectionBar() {
 
 Routine CollectionBarCanvasController::CoDeferredCheckCollectionBarOnMainMenu() {
     co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + MostSecondsOfWait;
+    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
     while (Time::RealSinceStart() < deadline && IsMenuHeld()) co_await NextFrame();
     const RaisedFlag waited(_hasWaitedItsLongest);
     CheckCollectionBarInternal();

@@ -30,8 +30,6 @@ namespace GlimraRace {
 using Arbiter = MainMenuPopupCollision;
 using Status = GlimraRaceManager::LevelStatus;
 
-constexpr double MostSecondsOfWaiting = 600;
-
 static GlimraRaceManager& Race() { return *GlimraRaceManager::instance.Get(); }
 static bool IsAvailable() { return GlimraRaceManager::instance && Race().IsAvailableNow(); }
 
@@ -122,7 +120,7 @@ void GlimraRaceMainPanel::CheckGlimraRace() {
 
 Routine GlimraRaceMainPanel::DeferredCheck() {
     co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + MostSecondsOfWaiting;
+    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
     while (MustWait() && Time::RealSinceStart() < deadline) co_await NextFrame();
     CheckGlimraRaceInternal();
 }

@@ -20,7 +20,7 @@ using Arbiter = MainMenuPopupCollision;
 using Ledger = PassSeasonUnclaimedLedger;
 
 constexpr const char* NotDismissedKey = "GlimraPass_SeasonEndedInGame_NotDismissed";
-constexpr double MostSecondsOfMenuWait = 3, MostSecondsOfOfferWait = 600;
+constexpr double MostSecondsOfMenuWait = 3;
 
 bool HasEndedInGame() { return PassStore::GetInt(NotDismissedKey) == 1; }
 bool HasAdvancedOnLoad() { return PassTimer::instance && PassTimer::instance->SeasonAdvancedOnLoad; }
@@ -78,7 +78,7 @@ Routine PassCanvasController::CoDeferredTryShowBattlePassPopupsMainMenu() {
     co_await NextFrame();
     const double menuWait = Time::RealSinceStart() + MostSecondsOfMenuWait;
     while (!MainMenu::instance && Time::RealSinceStart() < menuWait) co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + MostSecondsOfOfferWait;
+    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
     while (OthersComeFirst() && Time::RealSinceStart() < deadline) co_await NextFrame();
     TryShowBattlePassPopupsOnMainMenu();
 }

@@ -173,7 +173,7 @@ void PassOnboardingManager::TryShowShopOnboarding() { shopOnboarding->TryShowAft
 
 Routine PassOnboardingManager::TryAutoShowSeasonStartAfterDelay() {
     if (autoShowDelaySeconds > 0) co_await Seconds(autoShowDelaySeconds);
-    const double deadline = Time::RealSinceStart() + 600;
+    const double deadline = Time::RealSinceStart() + MainMenuPopupCollision::MostSecondsOfWait;
     while (MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups() && Time::RealSinceStart() < deadline)
         co_await NextFrame();
     if (IsSeasonStartOnboardingComplete()) co_return;

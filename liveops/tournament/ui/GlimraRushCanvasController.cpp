@@ -23,7 +23,7 @@ namespace GlimraRush {
 using Arbiter = MainMenuPopupCollision;
 using Gate = GlimraRushMainMenuTutorialGate;
 
-constexpr double MostSecondsOfWaiting = 600, MostSecondsOfTutorialWaiting = 10;
+constexpr double MostSecondsOfTutorialWait = 10;
 
 static PerRun<bool> s_forceBlockPlay, s_loggedPendingTutorialBlock;
 
@@ -182,9 +182,8 @@ Routine GlimraRushCanvasController::DeferredCheck() {
     const double since = Time::RealSinceStart();
     while (Arbiter::ShouldDeferGlimraRushOnMainMenu()) {
         const double waited = Time::RealSinceStart() - since;
-        if (Gate::IsTutorialDue()
-                ? waited >= MostSecondsOfTutorialWaiting && !Arbiter::HasActiveGlimraRushPopupBlocker()
-                : waited >= MostSecondsOfWaiting)
+        if (Gate::IsTutorialDue() ? waited >= MostSecondsOfTutorialWait && !Arbiter::HasActiveGlimraRushPopupBlocker()
+                                  : waited >= Arbiter::MostSecondsOfWait)
             break;
         co_await NextFrame();
     }
