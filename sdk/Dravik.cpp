@@ -56,6 +56,11 @@ static PrivacyConsent StoredConsent(PrivacyConsent fallback) {
     return {.ads = (consent & 1) != 0, .analytics = (consent & 2) != 0};
 }
 
+static void Publish(const PrivacyConsent& consent) {
+    Blackboard::Set("adsConsentGiven", consent.ads);
+    Blackboard::Set("analyticsConsentGiven", consent.analytics);
+}
+
 static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::shared_ptr<IPrivacyScreen> screen) {
     co_await Yield();  // the first scene is there by then, and hears that it opens
     sdk->privacyOpened();
@@ -68,8 +73,7 @@ static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::sha
     }
     Preferences::SetInt(consentKey, consent.ads + 2 * consent.analytics);
     SaveOrLog();
-    Blackboard::Set("adsConsentGiven", consent.ads);
-    Blackboard::Set("analyticsConsentGiven", consent.analytics);
+    Publish(consent);
     sdk->privacyClosed();
     co_return consent;
 }
@@ -130,8 +134,7 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
     }
     result.adsConsentGranted = consent.ads;
     result.analyticsConsentGranted = consent.analytics;
-    Blackboard::Set("adsConsentGiven", consent.ads);
-    Blackboard::Set("analyticsConsentGiven", consent.analytics);
+    Publish(consent);
 
     auto items = FetchItems(sdk);
     co_await items;

@@ -78,8 +78,8 @@ void SdkSession::Begin() {
     SessionRecord& record = session->record;
     try {
         FromJsonOverwrite(Preferences::GetText(key), record);
-    } catch (const FormatException&) {
-    }           // counted anew
+    } catch (const FormatException&) {  // counted anew
+    }
     if (record.installedAt == 0) {
         record.installedAt = DateTime::UtcNow().UnixSeconds();
         for (std::string* id : {&record.advertisingId, &record.developerDeviceId}) *id = Crypto::NewGuid();
