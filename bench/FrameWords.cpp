@@ -60,23 +60,24 @@ static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] 
     measured.drawCalls = std::max(measured.drawCalls, Gpu::Get().drawCalls - before);
 });
 
-PLAY_SETTING(pace, "") { measured.keepsPace = true; }       // frames come as on a display: 60 in a second
-PLAY_SETTING(timeframes, "") { measured.timesFrames = true; }       // from the start, for frametimes
-PLAY_WORD(frametimes, "FILE") {                 // in milliseconds, one a line; drawing isn't part of them
+PLAY_SETTING(pace, "# frames come as on a display, 60 in a second") { measured.keepsPace = true; }
+PLAY_SETTING(timeframes, "# measures frames from the start") { measured.timesFrames = true; }
+PLAY_WORD(frametimes,
+    "FILE # writes the milliseconds of each frame; needs timeframes") {  // drawing isn't part of them
     std::string lines;
     for (const double time : measured.frames) lines += std::to_string(time) + "\n";
     Files::Write(words.File(), lines);
 }
-PLAY_SETTING(countdraws, "") { measured.countsDrawCalls = true; }       // once a second from now on
-PLAY_CONDITION(drawcalls, "") { return measured.drawCalls; }
+PLAY_SETTING(countdraws, "# counts draw calls from now on, once a second") { measured.countsDrawCalls = true; }
+PLAY_CONDITION(drawcalls, "# the most in a frame, since countdraws") { return measured.drawCalls; }
 
 // Drawing a frame of 540 x 960: the quickest of thirty, and what all its threads worked for one, both in milliseconds.
-PLAY_CONDITION(drawtime, "") {
+PLAY_CONDITION(drawtime, "# milliseconds for a frame") {
     const Vector2 size = Display::Size();
     Display::SetSize(540, 960);
     constexpr int frames = 30;
     double quickest = 1e9, work = 0;
-    for (int i = -3; i < frames; i++) {         // the first ones paint what is kept
+    for (int i = -3; i < frames; i++) {  // the first ones paint what is kept
         game.TheRun().Frame(1.0f / 60);
         const Clock::time_point start = Clock::now();
         const std::clock_t before = std::clock();
@@ -88,6 +89,6 @@ PLAY_CONDITION(drawtime, "") {
     Display::SetSize(int(size.x), int(size.y));
     return std::to_string(quickest) + " work " + std::to_string(work);
 }
-PLAY_CONDITION(clock, "") {
+PLAY_CONDITION(clock, "# milliseconds of the real clock, which all processes share") {
     return std::to_string(Milliseconds(Clock::now().time_since_epoch()));
-}   // all processes share it
+}

@@ -4,13 +4,13 @@
 
 using namespace Nakama;
 
-// Who is signed in: "user-1", or "none".
-PLAY_CONDITION(user, "") {
+PLAY_CONDITION(user, "# who is signed in, or none") {
     const std::string userId = NakamaPackage::ApiService()->UserId();
     return userId.empty() ? "none" : userId;
 }
 
-PLAY_WORD(login, "") { NakamaPackage::ApiService()->InitializeAsync().Forget("login"); }
+PLAY_WORD(login, "# signs in") { NakamaPackage::ApiService()->InitializeAsync().Forget("login"); }
 
-// With "stay" the next start doesn't sign in by itself.
-PLAY_WORD(logout, "[stay]") { NakamaPackage::ApiService()->LogoutAsync({}, words.Accept("stay")).Forget("logout"); }
+PLAY_WORD(logout, "[stay] # signs out; stay: the next start doesn't sign in by itself") {
+    NakamaPackage::ApiService()->LogoutAsync({}, words.Accept("stay")).Forget("logout");
+}

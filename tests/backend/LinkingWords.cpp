@@ -16,8 +16,7 @@ struct FixedChoice final : IAccountConflictResolver {
 };
 }
 
-// Prints the five ids by their fingerprints.
-PLAY_WORD(ids, "") {
+PLAY_WORD(ids, "# prints the fingerprints of the device's ids") {
     const auto identity = IdentityPackage::IdentityService();
     const std::pair<const char*, std::string> ids[] = {{"analytics", identity->GetMavrinId()},
         {"installation", identity->GetInstallationId()}, {"non-sticky", identity->GetNonStickyId()},
@@ -26,7 +25,8 @@ PLAY_WORD(ids, "") {
 }
 
 // When the address belongs to another account, the last word says which of the two stays; without it, both do.
-PLAY_WORD(link, "\"ADDRESS\" \"PASSWORD\" [keep | switch]") {
+PLAY_WORD(link,
+    "\"ADDRESS\" \"PASSWORD\" [keep | switch] # links an address to the account; when it has one of its own: which of the two stays") {
     const std::string address = words.Text(), password = words.Text();
     const auto player = std::make_shared<FixedChoice>();
     if (words.Accept("keep")) player->choice = AccountConflictChoice::KeepCurrentAccount;

@@ -24,7 +24,7 @@ static void Disturb(StandInBackend& server, PlayWords& words) {
 
 // Alone it gives the game a server to sign in to, from the next start on.
 PLAY_SETTING(server,
-    "[ACCOUNTS.json | stop | start | heal | revoke | rude SEED ONE-IN | hold METHOD | lose METHOD | refuse METHOD]") {
+    "[ACCOUNTS.json | stop | start | heal | revoke | rude SEED ONE-IN | hold METHOD | lose METHOD | refuse METHOD] # gives the game a server to sign in to, or disturbs it") {
     const bool hasFile = words.NextEndsWith(".json");
     if (!words.IsAtEnd() && !hasFile) return Disturb(ServerOf(game), words);
     game.End();
@@ -32,10 +32,12 @@ PLAY_SETTING(server,
 }
 
 // device 1 as user-1: a new phone of the first player.
-PLAY_SETTING(device, "N [as USER]") {
+PLAY_SETTING(device, "N [as USER] # goes on with another phone, from 0; USER: the player signs in there") {
     game.SwitchTo(words.Int());
     if (words.Accept("as")) ServerOf(game).Service<StandInAccounts>().newDevicesJoin = words.Text();
     else if (game.options.server) ServerOf(game).Service<StandInAccounts>().newDevicesJoin.clear();
 }
 
-PLAY_CONDITION(calls, "METHOD") { return ServerOf(game).Calls(words.Text()).size(); }
+PLAY_CONDITION(calls, "METHOD # how often the server was called so") {
+    return ServerOf(game).Calls(words.Text()).size();
+}

@@ -22,11 +22,12 @@ StartupHook listen(
     StartupPhase::BeforeSplash, 0, "plays hear the analytics", [] { Dravik::AnalyticsEvents().Add(&Remember); });
 }
 
-// How many: sent game_start 2
-PLAY_CONDITION(sent, "EVENT") { return (*reports)[words.Text()].count; }
+PLAY_CONDITION(sent, "EVENT # how many reports of that name: sent game_start 2") {
+    return (*reports)[words.Text()].count;
+}
 
-// A value of the last one, from its data or its context: reported game_finish status true
-PLAY_CONDITION(reported, "EVENT KEY") {
+// From its data or its context.
+PLAY_CONDITION(reported, "EVENT KEY # a value of the last one: reported game_finish status true") {
     const AnalyticsEvent& event = (*reports)[words.Text()].last;
     const std::string key = words.Text();
     const JsonValue* value = event.data.Find(key) ? event.data.Find(key) : event.context.Find(key);

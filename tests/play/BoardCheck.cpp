@@ -138,7 +138,7 @@ static void TapAnywhere(TestGame& game, bool isWise) {
 // Mostly any bucket that can go, now and then anything or twice; soon after one another, or after a pause.
 // "wisely" prefers buckets that the belt has balls for, and so gets much further. Boosters are used as far as the player has any.
 // Ends early with the level. At last the level must be won, lost, or able to go on.
-PLAY_WORD(random, "TAPS [wisely]") {
+PLAY_WORD(random, "TAPS [wisely] # taps boxes by chance; wisely: those that the belt has balls for") {
     const ErrorWatch errors(game);
     FollowTutorial(game);
     const MoveWatch moves;

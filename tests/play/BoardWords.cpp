@@ -98,7 +98,7 @@ static void Play(TestGame& game, const LevelData* level) {
     game.Wait(0.2f);                            // the board has looked who may be tapped
 }
 
-PLAY_WORD(level, "NAME | NUMBER | FILE") { Play(game, ReadLevel(words)); }
+PLAY_WORD(level, "NAME | NUMBER | FILE # plays a level: 12, Chain_1, mine.json") { Play(game, ReadLevel(words)); }
 
 void StartLevel(TestGame& game, LevelData level) {
     game.TheRun();
@@ -133,31 +133,35 @@ static Object& SlotAt(TestGame& game, PlayWords& words) {
     return *BucketAreas::instance->waitingAreas[size_t(index)];
 }
 
-PLAY_WORD(tap, "ROW COLUMN | slot N") {
+PLAY_WORD(tap, "ROW COLUMN | slot N # taps the box in that place; both count from 0") {
     TapAt(game, words.Accept("slot") ? SlotAt(game, words).Position() : CellAt(game, words).Position());
 }
 
-PLAY_WORD(board, "") { std::fputs(LevelText::Write(Board(game)).c_str(), stdout); }
+PLAY_WORD(board, "# prints the board") { std::fputs(LevelText::Write(Board(game)).c_str(), stdout); }
 
 // ---- what can be asked
 
-PLAY_CONDITION(won, "") { return LevelManager::instance && LevelManager::instance->isSuccess; }
-PLAY_CONDITION(lost, "") { return LevelManager::instance && LevelManager::instance->isFailed; }
-PLAY_CONDITION(buckets, "") { return int(Board(game).buckets.size()); }
-PLAY_CONDITION(coins, "") { return GameManager::instance ? GameManager::instance->money : 0; }
-PLAY_CONDITION(level, "") { return GameManager::PlayerLevel(); }
+PLAY_CONDITION(won, "# whether the level is won") {
+    return LevelManager::instance && LevelManager::instance->isSuccess;
+}
+PLAY_CONDITION(lost, "# whether the level is lost") {
+    return LevelManager::instance && LevelManager::instance->isFailed;
+}
+PLAY_CONDITION(buckets, "# boxes on the board") { return int(Board(game).buckets.size()); }
+PLAY_CONDITION(coins, "# what the player has") { return GameManager::instance ? GameManager::instance->money : 0; }
+PLAY_CONDITION(level, "# the one to play next") { return GameManager::PlayerLevel(); }
 
-PLAY_CONDITION(cell, "ROW COLUMN") {
+PLAY_CONDITION(cell, "ROW COLUMN # the colour of the box there, or empty") {
     const Grid& cell = CellAt(game, words);
     return cell.bucket() ? ToLower(EnumName(cell.bucket()->ballType)) : cell.isWall ? "wall" : "empty";
 }
 
-PLAY_CONDITION(slot, "N") {
+PLAY_CONDITION(slot, "N # the colour of the box there, or empty") {
     const Bucket* bucket = SlotAt(game, words).Get<Area>()->currentBucket;
     return bucket ? ToLower(EnumName(bucket->ballType)) : "empty";
 }
 
-PLAY_CONDITION(free, "ROW COLUMN") {            // the bucket there can be tapped
+PLAY_CONDITION(free, "ROW COLUMN # whether the box there can be tapped") {
     const Bucket* bucket = CellAt(game, words).bucket();
     return bucket && bucket->object->IsActive() && bucket->isClickabe();
 }

@@ -39,7 +39,7 @@ void PressBooster(TestGame& game, BoosterTypes type) {
 }
 
 // The player reaches a level at which all boosters are unlocked, and has so many of each. Before the level starts.
-PLAY_WORD(boosters, "COUNT") {
+PLAY_WORD(boosters, "COUNT # so many of each, and a level that has unlocked them all") {
     const int count = words.Count();
     if (!game.RunUntil([] { return BoosterManager::instance && BoosterManager::instance->IsInventoryReady(); }, 30))
         throw PlayFailure("the game doesn't get as far as the menu");
@@ -51,13 +51,15 @@ PLAY_WORD(boosters, "COUNT") {
     Ledger::StartAnew();
 }
 
-PLAY_CONDITION(booster, "TYPE") {
+PLAY_CONDITION(booster, "TYPE # how many") {
     BoosterTypes type;
     if (!ParseEnum(words.Text(), type, true)) throw WrongWords("there is no such booster");
     return BoosterManager::instance ? BoosterManager::instance->GetBoosterCount(type) : 0;
 }
-PLAY_CONDITION(slots, "") { return BucketAreas::instance ? int(BucketAreas::instance->waitingAreas.size()) : 0; }
-PLAY_CONDITION(input, "") { return Input::IsInterfaceEnabled(); }       // no booster's show keeps it off
+PLAY_CONDITION(slots, "# places at the belt") {
+    return BucketAreas::instance ? int(BucketAreas::instance->waitingAreas.size()) : 0;
+}
+PLAY_CONDITION(input, "# whether taps count") { return Input::IsInterfaceEnabled(); }  // no booster's show keeps it off
 
 // ---- tutorials
 
@@ -68,11 +70,11 @@ void FollowTutorial(TestGame& game) {
     }
 }
 
-PLAY_WORD(follow, "") {
+PLAY_WORD(follow, "# does what the tutorial's hand shows") {
     FollowTutorial(game);
     if (UIManager::IsTutorialShown()) throw PlayFailure("the tutorial doesn't end");
 }
-PLAY_CONDITION(tutorial, "") { return UIManager::IsTutorialShown(); }
+PLAY_CONDITION(tutorial, "# whether one is shown") { return UIManager::IsTutorialShown(); }
 
 // ---- a player without a plan
 
@@ -132,7 +134,7 @@ int UnitWatch::Count() const {
 void UnitWatch::ExpectNoneLost() const {
     const auto& runs = LevelManager::instance->selectedLevel->typeCreators;
     if (std::any_of(runs.begin(), runs.end(), [](const TypeCreator& run) { return run.isHidden; }))
-        return;                                 // a mark on the main belt becomes a unit too
+        return;  // a mark on the main belt becomes a unit too
     if (const int now = Count(); now != atFirst)
         throw BoardBreach(Format("{0} units have become {1}:", atFirst, now) + DescribeLeft());
 }

@@ -52,7 +52,7 @@ static std::string Tap(TestGame& game, const Bucket& bucket) {
     return cell;
 }
 
-PLAY_WORD(taps, "ROW,COLUMN...") {              // they must win the level
+PLAY_WORD(taps, "ROW,COLUMN... # taps these boxes, which must win the level") {
     const ErrorWatch errors(game);
     while (!words.IsAtEnd()) {
         const std::string cell = words.Text();
@@ -94,7 +94,7 @@ static void PlayAndPrintTaps(
     std::puts(taps.c_str());
 }
 
-PLAY_WORD(record, "") {                         // a solution of a level that needs no look ahead
+PLAY_WORD(record, "# prints taps that win the level") {  // a solution of a level that needs no look ahead
     const auto worth = [](const Bucket& bucket) {
         return float(SpareRows(Level(), bucket.FillBallType())) + Urgency(bucket);
     };
@@ -149,7 +149,7 @@ private:
 
 // Finds a way through a board whose balls aren't dealt yet, and prints its taps and the balls that it needs, in order.
 // It keeps to the given order of cells as far as the elements let it.
-PLAY_WORD(explore, "ROW,COLUMN...") {
+PLAY_WORD(explore, "ROW,COLUMN... # finds taps and balls for a board whose balls aren't dealt yet") {
     const std::vector<std::string> cells = Split(words.Rest(), " ");
     BallSupply supply;
     const auto worth = [&cells](const Bucket& bucket) {

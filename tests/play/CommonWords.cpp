@@ -17,26 +17,25 @@
 
 // ---- how the game begins
 
-PLAY_SETTING(fresh, "") {
+PLAY_SETTING(fresh, "# a new player") {
     game.End();
     Files::DeleteFolder(game.SaveFolder());
     Ledger::Forget();
     Files::MakeFolder(game.SaveFolder());
 }
 
-// Saved data that outlast this process, so that it can be killed and another one can go on with them.
-PLAY_SETTING(saves, "FOLDER") {
+PLAY_SETTING(saves, "FOLDER # the folder of the saved data, which then outlasts the play") {
     game.End();
     game.options.saveFolder = words.File();
     Files::MakeFolder(game.options.saveFolder);
 }
 
-PLAY_SETTING(seed, "N") {
+PLAY_SETTING(seed, "N # chance goes by this number") {
     game.options.seed = words.Seed();
     if (game.IsRunning()) Random::Seed(game.options.seed);
 }
 
-PLAY_SETTING(now, "2026-12-26T08:00:00Z") {
+PLAY_SETTING(now, "2026-12-26T08:00:00Z # sets the device's clock") {
     game.options.now = words.Text();
     const auto time = DateTime::TryParseIso(game.options.now);
     if (!time) throw WrongWords("that is no date and time");
@@ -54,7 +53,7 @@ static void SetPreference(const std::string& key, const std::string& value, bool
     Ledger::StartAnew();
 }
 
-PLAY_SETTING(set, "KEY VALUE") {
+PLAY_SETTING(set, "KEY VALUE # writes a preference, such as money 500; the game reads most of them as it starts") {
     const std::string key = words.Text();
     const bool isText = words.NextIsQuoted();
     const std::string value = words.Text();
@@ -65,7 +64,7 @@ PLAY_SETTING(set, "KEY VALUE") {
     };
 }
 
-PLAY_SETTING(scene, "NAME") {
+PLAY_SETTING(scene, "NAME # opens a scene") {
     const std::string name = words.Text();
     if (!game.IsRunning()) {                    // at once, without the game's usual first scene
         const std::string usual = std::exchange(game.options.scene, name);
@@ -79,17 +78,17 @@ PLAY_SETTING(scene, "NAME") {
     game.Frame();                               // it starts, and the interface finds its place
 }
 
-PLAY_SETTING(log, "") { game.options.showsLog = true; }
-PLAY_SETTING(restart, "") { game.End(); }
-PLAY_SETTING(kill, "") { game.End(true); }
-PLAY_WORD(pause, "") { game.TheRun().Pause(true); }
-PLAY_WORD(resume, "") { game.TheRun().Pause(false); }
+PLAY_SETTING(log, "# shows all that the game logs") { game.options.showsLog = true; }
+PLAY_SETTING(restart, "# closes the game; the next line starts it again") { game.End(); }
+PLAY_SETTING(kill, "# the system ends the game with no time to save; the next line starts it again") { game.End(true); }
+PLAY_WORD(pause, "# the player leaves the game for another one") { game.TheRun().Pause(true); }
+PLAY_WORD(resume, "# the player comes back") { game.TheRun().Pause(false); }
 
 // ---- time and conditions
 
-PLAY_WORD(wait, "SECONDS") { game.Wait(words.Seconds()); }
+PLAY_WORD(wait, "SECONDS # lets time pass") { game.Wait(words.Seconds()); }
 
-PLAY_WORD(until, "CONDITION within SECONDS") {
+PLAY_WORD(until, "CONDITION within SECONDS # lets time pass; the play ends when it doesn't come true") {
     const PlayWords condition = words.TakeUntil("within");
     if (words.IsAtEnd()) throw WrongWords("say within how many seconds");
     const float seconds = words.Seconds();
@@ -99,22 +98,22 @@ PLAY_WORD(until, "CONDITION within SECONDS") {
     game.Frame();                               // what a scene starts with has started, too
 }
 
-PLAY_WORD(expect, "CONDITION") {
+PLAY_WORD(expect, "CONDITION # what must be so now; if not, that is reported and the play goes on") {
     std::string value;
     if (!IsTrue(game, words, &value)) throw UnmetExpectation("it is " + value);
 }
 
-PLAY_WORD(print, "SUBJECT") { std::puts(AskWords(game, words).text.c_str()); }
+PLAY_WORD(print, "SUBJECT # prints what a condition tells") { std::puts(AskWords(game, words).text.c_str()); }
 
 // ---- what can be asked
 
-PLAY_CONDITION(scene, "") { return std::string(Scenes::ActiveName()); }
-PLAY_CONDITION(time, "") { return DateTime::UtcNow().ToText("yyyy-MM-ddTHH:mm:ss") + "Z"; }
-PLAY_CONDITION(seconds, "") { return float(Time::Now()); }
-PLAY_CONDITION(hash, "") { return std::to_string(game.Hash()); }
-PLAY_CONDITION(errors, "") { return int(Split(game.Errors(), "\n", true).size()); }
+PLAY_CONDITION(scene, "# MainMenu, SampleScene (a level) or Initializer") { return std::string(Scenes::ActiveName()); }
+PLAY_CONDITION(time, "# the device's, in UTC") { return DateTime::UtcNow().ToText("yyyy-MM-ddTHH:mm:ss") + "Z"; }
+PLAY_CONDITION(seconds, "# since the start of the game") { return float(Time::Now()); }
+PLAY_CONDITION(hash, "# a number for all that is in the scenes") { return std::to_string(game.Hash()); }
+PLAY_CONDITION(errors, "# how many were logged") { return int(Split(game.Errors(), "\n", true).size()); }
 
-PLAY_CONDITION(memory, "") {                    // of this process, in MB
+PLAY_CONDITION(memory, "# of this process, in MB") {
     long pages = 0;
     if (FILE* file = std::fopen("/proc/self/statm", "r")) {
         if (std::fscanf(file, "%*d %ld", &pages) != 1) pages = 0;
@@ -123,7 +122,7 @@ PLAY_CONDITION(memory, "") {                    // of this process, in MB
     return int(pages * sysconf(_SC_PAGESIZE) / 1'000'000);
 }
 
-PLAY_CONDITION(pref, "KEY") {
+PLAY_CONDITION(pref, "KEY # a preference, or none") {
     const std::string key = words.Text();
     if (!Preferences::HasKey(key)) return "none";
     if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1))
@@ -142,7 +141,7 @@ static void SetDisplay(PlayWords& words) {
     Display::SetSize(width, height);
 }
 
-PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
+PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT] # photographs the screen") {
     const std::string file = words.File();
     const Vector2 size = Display::Size();
     const auto arrange = [&] {
@@ -163,11 +162,11 @@ PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT]") {
 }
 
 // What a player with good ears would write down.
-PLAY_WORD(sounds, "") {
+PLAY_WORD(sounds, "# prints what was heard") {
     for (const PlayedSound& sound : PlayedSounds())
         if (sound.volume > 0) std::printf("%7.2f  %s  x%.2f\n", sound.time, sound.name.c_str(), double(sound.pitch));
 }
-PLAY_CONDITION(heard, "\"NAME\"") {
+PLAY_CONDITION(heard, "\"NAME\" # how often a sound was heard") {
     const std::string name = words.Text();
     return int(std::count_if(PlayedSounds().begin(), PlayedSounds().end(),
         [&](const PlayedSound& sound) { return sound.volume > 0 && sound.name == name; }));

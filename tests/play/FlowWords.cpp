@@ -8,7 +8,8 @@
 
 PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
 
-PLAY_CONDITION(playing, "") {                   // the board takes taps; a damaged belt is never ready, but uncovered
+PLAY_CONDITION(
+    playing, "# whether a level takes taps") {  // the board takes taps; a damaged belt is never ready, but uncovered
     const LevelManager* manager = LevelManager::instance.Get();
     if (!LevelBase::instance || !manager || manager->IsGameEnded() || !Conveyor::instance) return false;
     return Conveyor::instance->IsReady || (manager->fader && !manager->fader->object->IsActive());

@@ -239,7 +239,7 @@ private:
 }
 
 // The player chooses it; before the game starts, it was chosen earlier.
-PLAY_SETTING(language, "CODE") {
+PLAY_SETTING(language, "CODE # the player chooses a language") {
     const std::string code = words.Text();
     if (std::ranges::find(Texts::Languages(), code) == Texts::Languages().end())
         throw WrongWords("the game speaks " + Join(Texts::Languages(), ", ") + " only");
@@ -251,7 +251,7 @@ PLAY_SETTING(language, "CODE") {
 // Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on three
 // phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on. Nothing may cut a text, but for a bubble
 // that goes by itself.
-PLAY_WORD(gallery, "NAME [bubble]") {
+PLAY_WORD(gallery, "NAME [bubble] # checks the texts of this screen in six languages") {
     const std::string name = words.Text();
     const bool hasBubble = words.Accept("bubble");
     const char* folder = std::getenv("ZUBRIK_GALLERY");
@@ -288,7 +288,7 @@ PLAY_WORD(gallery, "NAME [bubble]") {
 }
 
 // A card that the play itself doesn't lead to, opened as the game opens it.
-PLAY_WORD(card, "\"NAME\"") {
+PLAY_WORD(card, "\"NAME\" # opens a card that nothing in the play leads to") {
     const std::string name = words.Text();
     Object* object = UiTest::Find(name);
     if (!object) throw PlayFailure("there is none of that name");

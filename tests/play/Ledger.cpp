@@ -310,5 +310,4 @@ void Ledger::Forget() {
     isClosed = false;
 }
 
-// "balanced", or what is wrong.
-PLAY_CONDITION(ledger, "") { return Ledger::Problems(); }
+PLAY_CONDITION(ledger, "# \"balanced\", or which coins and boosters nobody has reported") { return Ledger::Problems(); }

@@ -5,9 +5,9 @@
 #include "tests/play/PlayWords.h"
 
 // A server confirms the device's time, which is set first where one is given. It holds until the game is closed.
-PLAY_WORD(servertime, "[2026-12-26T08:00:00Z]") {
+PLAY_WORD(servertime, "[2026-12-26T08:00:00Z] # a server confirms the device's time") {
     if (!words.IsAtEnd()) game.Do("now " + words.Text());
     OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(DateTime::UtcNow().UnixSeconds(), "play");
 }
 
-PLAY_CONDITION(streak, "") { return CoreStreakConfig::Progress(); }
+PLAY_CONDITION(streak, "# levels won in a row") { return CoreStreakConfig::Progress(); }

@@ -140,10 +140,11 @@ static std::string TakeIngredient(PlayWords& words) {
     throw WrongWords("there is no ingredient \"" + name + "\", only " + Join(known, ", "));
 }
 
-PLAY_WORD(mix, "[INGREDIENT...]") {  // after "seed N" always the same board
+PLAY_WORD(mix,
+    "[INGREDIENT...] # plays a board made by chance; the same after the same seed") {  // after "seed N" always the same board
     std::vector<std::string> names;
     while (!words.IsAtEnd()) names.push_back(TakeIngredient(words));
-    for (int tries = 0; tries < 5; tries++) {   // a board without a first move shows nothing
+    for (int tries = 0; tries < 5; tries++) {  // a board without a first move shows nothing
         StartLevel(game, MixBoard(Random::Stream(), names));
         if (IsPlayable()) return;
     }

@@ -372,7 +372,7 @@ private:
 
 // Lives so many days, from where the game stands. Fails on a logged error, a reward that wasn't reported or came twice,
 // two popups at once, one that can't be left, and where Play doesn't start a level.
-PLAY_SETTING(live, "N days [in the second look] [picture FILE.png]") {
+PLAY_SETTING(live, "N days [in the second look] [picture FILE.png] # lives so many days of a player's life") {
     const int days = words.Count();
     words.Accept("days");
     Player player(game);
@@ -385,7 +385,7 @@ PLAY_SETTING(live, "N days [in the second look] [picture FILE.png]") {
     for (int day = 0; day < days; day++) player.LiveADay(day);
 }
 
-PLAY_CONDITION(lived, "[\"EVENT WHAT\"]") {  // how often: lived "glimra_race itemtransaction"
+PLAY_CONDITION(lived, "[\"EVENT WHAT\"] # how often, since live") {  // how often: lived "glimra_race itemtransaction"
     if (!words.IsAtEnd()) return lived[words.Text()];
     std::string text;
     for (const auto& [name, count] : lived) text += Format("{0}: {1}\n", name, count);

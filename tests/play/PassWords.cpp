@@ -7,10 +7,12 @@
 
 using namespace GlimraPass;
 
-PLAY_WORD(passoffer, "") { PassCanvasController::instance->OpenNewSeasonOffer(); }  // nothing in the game opens it
-PLAY_WORD(wintickets, "COUNT") { PassProgression::instance->AddTokens(words.Count()); }
+PLAY_WORD(passoffer, "# opens the season pass's offer") {
+    PassCanvasController::instance->OpenNewSeasonOffer();
+}  // nothing in the game opens it
+PLAY_WORD(wintickets, "COUNT # tickets for the season pass") { PassProgression::instance->AddTokens(words.Count()); }
 
-PLAY_CONDITION(tickets, "") { return PassProgression::instance->TotalTokens(); }
-PLAY_CONDITION(season, "") { return PassTimer::instance->CurrentSeasonIndex(); }
-PLAY_CONDITION(passtier, "") { return PassProgression::instance->CurrentTier(); }
-PLAY_CONDITION(premium, "") { return PassPurchaseManager::HasPremium(); }
+PLAY_CONDITION(tickets, "# of the season pass") { return PassProgression::instance->TotalTokens(); }
+PLAY_CONDITION(season, "# of the season pass, from 0") { return PassTimer::instance->CurrentSeasonIndex(); }
+PLAY_CONDITION(passtier, "# of the season pass") { return PassProgression::instance->CurrentTier(); }
+PLAY_CONDITION(premium, "# whether the season pass was bought") { return PassPurchaseManager::HasPremium(); }

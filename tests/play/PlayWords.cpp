@@ -119,12 +119,15 @@ template <class Entry> static const Entry& Find(std::string_view name, const cha
     throw WrongWords("there is no " + std::string(kind) + " \"" + std::string(name) + "\", only " + Join(known, ", "));
 }
 
+std::string ArgumentsOf(std::string_view usage) { return std::string(Trim(usage.substr(0, usage.find('#')))); }
+
 // Adds how a word is used to what it complains about.
 template <class Entry, class Work> static auto Use(const Entry& entry, PlayWords& words, Work work) {
     try {
         return work(words);
     } catch (const WrongWords& wrong) {
-        throw PlayFailure(wrong.Message() + " (" + entry.name + (*entry.usage ? " " : "") + entry.usage + ")");
+        const std::string arguments = ArgumentsOf(entry.usage);
+        throw PlayFailure(wrong.Message() + " (" + entry.name + (arguments.empty() ? "" : " ") + arguments + ")");
     }
 }
 

@@ -62,6 +62,10 @@ struct PlayValue {
 
 enum class PlayStart : uint8_t { Before, Running };         // whether the game must run when the word does its work
 
+// The usage of a word or condition: what may follow it, then "#" and what it does. ./play --words shows all of it,
+// complaints only the first part.
+std::string ArgumentsOf(std::string_view usage);
+
 struct PlayWord {
     PlayWord(const char* name, const char* usage, PlayStart start, void (*act)(TestGame& game, PlayWords& words))
         : name(name), usage(usage), start(start), act(act), next(first) {

@@ -32,7 +32,7 @@ void RushServerMode::SwitchOn() {
 }
 
 // "rushserver" before the start gives the stand-in the tournament's rules; "rushserver on" hands it the tournament.
-PLAY_SETTING(rushserver, "[on]") {
+PLAY_SETTING(rushserver, "[on] # the server runs the tournament") {
     if (!game.options.server) throw PlayFailure("the word \"server\" must come first");
     if (words.Accept("on")) {
         if (!GlimraRushManager::instance) throw PlayFailure("the menu must come first");

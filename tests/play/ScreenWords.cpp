@@ -29,7 +29,7 @@ static Vector2 WaitForPoint(TestGame& game, const std::string& name) {
     return point;
 }
 
-PLAY_WORD(press, "\"NAME\"") {
+PLAY_WORD(press, "\"NAME\" # a finger presses what is named so, or shows that text") {
     UiTest::Tap(WaitForPoint(game, words.Text()));
     game.Frame();
 }
@@ -41,7 +41,7 @@ static Vector2 TakePoint(TestGame& game, PlayWords& words) {
     return {x, words.Number()};
 }
 
-PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS]") {
+PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS] # a finger comes down, moves and goes up") {
     const Vector2 from = TakePoint(game, words);
     words.Accept("to");
     const Vector2 to = TakePoint(game, words);
@@ -56,7 +56,7 @@ PLAY_WORD(drag, "\"NAME\"|X Y to \"NAME\"|X Y [SECONDS]") {
     game.Frame();
 }
 
-PLAY_WORD(key, "NAME") {
+PLAY_WORD(key, "NAME # presses a key: F1, Escape, A") {
     std::string name = words.Text();
     if (EqualsIgnoringCase(name, "Escape")) name = "Back";
     if (EqualsIgnoringCase(name, "Enter")) name = "Return";
@@ -68,16 +68,18 @@ PLAY_WORD(key, "NAME") {
     game.Frame();
 }
 
-PLAY_WORD(type, "\"TEXT\"") {
+PLAY_WORD(type, "\"TEXT\" # types into the field that was pressed") {
     TypedText::Add(words.Text());
     game.Frame();
 }
 
-PLAY_CONDITION(visible, "\"NAME\"") { return UiTest::IsVisible(words.Text()); }
-PLAY_CONDITION(text, "\"NAME\"") { return UiTest::TextOf(words.Text()); }
+PLAY_CONDITION(visible, "\"NAME\" # whether it is seen and nothing covers it") {
+    return UiTest::IsVisible(words.Text());
+}
+PLAY_CONDITION(text, "\"NAME\" # what stands on it") { return UiTest::TextOf(words.Text()); }
 
 // "fine", or what is wrong with the texts in view: one doesn't fit, lacks a letter or isn't translated.
-PLAY_CONDITION(texts, "") {
+PLAY_CONDITION(texts, "# \"fine\", or which text is cut or not translated") {
     const std::vector<std::string> problems = UiTest::TextProblems();
     return problems.empty() ? "fine" : Join(problems, "\n");
 }

@@ -10,7 +10,7 @@
 #include "tests/play/PlayWords.h"
 
 // Which remote configuration the next start finds: a file, or a set of content/remote by its name.
-PLAY_SETTING(remote, "FILE.json or NAME") {
+PLAY_SETTING(remote, "FILE.json or NAME # the remote settings that the next line starts with") {
     PlayWords again = words;
     const std::string name = words.Text(), file = again.File();
     const bool isFile = Files::Exists(file);
@@ -20,11 +20,12 @@ PLAY_SETTING(remote, "FILE.json or NAME") {
     game.End();
 }
 
-PLAY_WORD(offline, "") { StandIns::SetOnline(false); }
-PLAY_WORD(online, "") { StandIns::SetOnline(true); }
+PLAY_WORD(offline, "# the network goes") { StandIns::SetOnline(false); }
+PLAY_WORD(online, "# the network comes back") { StandIns::SetOnline(true); }
 
 // What becomes of the next ad; "seen" puts all ads on the screen, where "CloseAd" ends them.
-PLAY_WORD(ad, "seen | Watched | Closed | RewardedLate | Fails | Silent") {
+PLAY_WORD(ad,
+    "seen | Watched | Closed | RewardedLate | Fails | Silent # what becomes of the next ad; seen: all come on the screen") {
     if (words.Accept("seen")) StandIns::Ads().isOnScreen = true;
     else if (!ParseEnum(words.Text(), StandIns::Ads().nextAnswer)) throw WrongWords("no ad does that");
 }
@@ -57,7 +58,8 @@ static void PressAll(TestGame& game, const std::string& title, const std::string
 }
 
 // debug "Stand-ins/Ad: Closed" · debug "SDK/Buy" "coin1_zubrik" · debug show Zubrik · debug all Zubrik 3
-PLAY_WORD(debug, "\"PAGE/LABEL\" [\"TEXT\"] | show \"PAGE\" | all \"PAGE\" [\"TEXT\"] | close") {
+PLAY_WORD(debug,
+    "\"PAGE/LABEL\" [\"TEXT\"] | show \"PAGE\" | all \"PAGE\" [\"TEXT\"] | close # presses a line of the testers' pages, or types into it") {
     const std::string path = words.Text();
     if (path == "close") return Debugger::Close();
     if (path == "show") return ShowPage(words.Text());
@@ -70,7 +72,7 @@ PLAY_WORD(debug, "\"PAGE/LABEL\" [\"TEXT\"] | show \"PAGE\" | all \"PAGE\" [\"TE
     Ledger::StartAnew();
 }
 
-PLAY_CONDITION(debug, "\"PAGE/LABEL\"") {
+PLAY_CONDITION(debug, "\"PAGE/LABEL\" # what a line of the testers' pages says") {
     std::string text;
     const std::string path = words.Text();
     if (Screen* screen = Debugger::Shown()) screen->RefreshWidgets();

@@ -53,7 +53,8 @@ static const Bucket* NextToTap(const LevelBase& level) {
     return best;
 }
 
-PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by chance that nobody may be able to win
+PLAY_WORD(solve,
+    "within SECONDS [or lose] # wins the level") {  // "or lose": on a board by chance that nobody may be able to win
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
     const float seconds = words.Seconds();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
@@ -68,11 +69,11 @@ PLAY_WORD(solve, "within SECONDS [or lose]") {     // "or lose": on a board by c
         errors.ExpectNone();
         ExpectNoneLost();
         moves.Expect(game);
-        if (manager->isSuccess) return game.Wait(0.3f);         // the player looks first
-        lostFor = manager->isFailed ? lostFor + 0.25f : 0;      // a loss is looked at once more after 2 s
+        if (manager->isSuccess) return game.Wait(0.3f);  // the player looks first
+        lostFor = manager->isFailed ? lostFor + 0.25f : 0;  // a loss is looked at once more after 2 s
         if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);
         if (lostFor > 3) throw PlayFailure("the level is lost:" + DescribeLeft());
-        movingFor = AreMoversAtWork() ? movingFor + 0.25f : 0;              // what moves is hard to hit
+        movingFor = AreMoversAtWork() ? movingFor + 0.25f : 0;  // what moves is hard to hit
         if (const Bucket* bucket = manager->isFailed || (movingFor > 0 && movingFor < 20) ? nullptr : NextToTap(*level))
             game.Do("tap " + std::to_string(bucket->row) + " " + std::to_string(bucket->column));
         game.Wait(0.25f);

@@ -358,7 +358,7 @@ private:
 // N presses chosen by the seed, then back to the menu, Play and a level. Fails on a logged error, on a balance that
 // the reports don't explain or below zero, and where no way leads on. "wildly": the game is killed amid it all, the
 // clock jumps, the network goes, ads and payments fail.
-PLAY_WORD(wander, "N [wildly]") {
+PLAY_WORD(wander, "N [wildly] # so many presses by chance; wildly: amid kills and failures") {
     Wanderer wanderer(game, game.options.seed);
     const int steps = words.Count();
     const bool isWild = words.Accept("wildly");
@@ -371,11 +371,13 @@ PLAY_WORD(wander, "N [wildly]") {
 }
 
 // Back to the menu and Play, whatever is logged on the way.
-PLAY_WORD(home, "") { Wanderer(game, game.options.seed, true).GoHomeAndPlay(); }
+PLAY_WORD(home, "# back to the menu and Play, whatever is open") {
+    Wanderer(game, game.options.seed, true).GoHomeAndPlay();
+}
 
 // A new player of each kind, one after the other: five levels, all features or the built-in ones, both looks and arts,
 // with or without an account. The seed chooses the rest, and what "wander" does.
-PLAY_SETTING(wanderer, "SEED") {
+PLAY_SETTING(wanderer, "SEED # a new player for wander; each number makes another one") {
     const uint64_t seed = words.Seed();
     RandomStream chance(seed);
     constexpr int levels[] = {1, 30, 65, 105, 130};

@@ -9,8 +9,14 @@
 
 template <class Entry> static void List(const char* title) {
     std::vector<std::string> lines;
-    for (const Entry* entry = Entry::first; entry; entry = entry->next)
-        lines.push_back("  " + std::string(entry->name) + " " + entry->usage);
+    for (const Entry* entry = Entry::first; entry; entry = entry->next) {
+        std::string& line = lines.emplace_back("  " + std::string(entry->name) + " " + ArgumentsOf(entry->usage));
+        const std::string_view usage = entry->usage;
+        if (const size_t help = usage.find('#'); help != usage.npos) {
+            line += line.size() < 36 ? std::string(36 - line.size(), ' ') : "\n" + std::string(36, ' ');
+            line += usage.substr(help);
+        }
+    }
     std::sort(lines.begin(), lines.end());
     std::printf("%s\n%s\n", title, Join(lines, "\n").c_str());
 }
