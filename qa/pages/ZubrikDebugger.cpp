@@ -8,6 +8,7 @@
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "game/conveyor/Conveyor.h"
+#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
@@ -25,15 +26,10 @@
 namespace {
 int WithinMainList(int level) { return std::min(level, MainLevelCount() + 1); }
 
-void Report(ItemIAP item, int amount, int cost, Placement placement) {
-    if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(item, amount, cost, placement, ItemIAP::Coins);
-}
-
 void AddCoins(int amount) {
     if (!GameManager::instance) return;
     GameManager::instance->AddMoney(amount, true);
-    Report(ItemIAP::Coins, amount, 1, Placement::debugger_coins);
+    ReportItem(ItemIAP::Coins, amount, 1, Placement::debugger_coins);
 }
 
 // To the first three of the bar, as far as it has so many.
@@ -43,7 +39,7 @@ void AddBoosters(int amount) {
     const std::vector<BoosterTypes> bar = hub->remoteBoosterConfig->Boosters();
     for (int place = 0; place < std::min(int(bar.size()), 3); place++) {
         BoosterManager::instance->AddBooster(bar[size_t(place)], amount);
-        Report(
+        ReportItem(
             ItemIAP(int(ItemIAP::booster_1) + place), amount, 0, Placement(int(Placement::debugger_booster_1) + place));
     }
 }

@@ -13,7 +13,7 @@
 
 #include <cmath>
 
-TYPE_TABLE(ShowcaseBelt, Component, FIELD(runs), FIELD(speed), FIELD(path), FIELD(surface), FIELD(rails));
+TYPE_TABLE(ShowcaseBelt, Component, FIELD(runs), FIELD(speed), FIELD(path), FIELD(surface));
 TYPE_TABLE(ShowcaseToy, Component, FIELD(effect));
 TYPE_TABLE(ShowcaseEffect, Component, FIELD(effect), FIELD(place), METHOD(Play));
 TYPE_TABLE(ShowcaseBar, Component);
@@ -22,14 +22,6 @@ static constexpr float ballDistance = 0.14f, ballWidth = 0.147f;
 static constexpr int ballsAcross = 5;
 
 void ShowcaseBelt::OnStart() {
-    shapes::Contour outline;
-    for (int step = 0; step < 160; ++step) {
-        const Vector3 place = path->object->PointToLocal(path->PositionAt(float(step) / 160));
-        outline.push_back({place.x, -place.z});
-    }
-    rails->SetMesh(BeltRails(outline));
-    surface->SetMesh(BeltSurface(outline));
-
     const int count = int(path->Length() / ballDistance);
     const Template* ball = LoadAsset<Template>("looks/Ball");
     for (int row = 0; row < count; ++row) {

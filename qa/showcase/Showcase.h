@@ -13,7 +13,7 @@ public:
     std::vector<std::string> runs;              // colours, each for as many balls as fit
     float speed = 0.8f;                         // units a second
     Ref<Spline> path;
-    Ref<MeshRenderer> surface, rails;
+    Ref<MeshRenderer> surface;                  // wears the running pattern
 
 protected:
     void OnStart() override;
