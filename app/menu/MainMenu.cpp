@@ -32,6 +32,7 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/lives/LifeAnimationUI.h"
 #include "game/flow/lives/LifePanel.h"
+#include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -221,7 +222,7 @@ void MainMenu::OpenGetMoreLivesPanel() {
     Popup* panel = Chosen(getMoreLifePanel, getMoreLifePanelGroupB);
     if (!panel || !Hub()) return;
     if (Label* price = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB))
-        price->SetText("<sprite=coin 70><space=8>" + ThousandsApart(Hub()->baseEconomy.refillLife));
+        price->SetText("<sprite=coin 70><space=8>" + ThousandsApart(LifePanelInGame::RefillPrice()));
     UpdateGetMoreLivesUI();
     CancelCall(livesClosing);                   // the player wants to see it again
     panel->Open();
@@ -259,10 +260,8 @@ static void FlyHeartsFrom(Object* offer) {
 }
 
 void MainMenu::BuyRefillLifes() {
-    GameManager* game = GameManager::instance;
-    if (!game || !Hub() || !LifeSystem::Instance || LifeSystem::Instance->IsMaxLives()) return;
-    const int price = Hub()->baseEconomy.refillLife;
-    if (!game->HasMoney(price)) {
+    if (!GameManager::instance || !LifeSystem::Instance || LifeSystem::Instance->IsMaxLives()) return;
+    if (!GameManager::instance->HasMoney(LifePanelInGame::RefillPrice())) {
         LogInfo("Yeterli para yok!");
         OnShopButtonWithScrollClicked();
         if (shopPanel && ScrollSnapRect::instance) shopPanel->Scroller(ScrollSnapRect::instance->snapSpeed + 0.1f);
@@ -270,14 +269,7 @@ void MainMenu::BuyRefillLifes() {
     }
     const Label* priceText = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB);
     FlyHeartsFrom(priceText ? priceText->object : nullptr);
-    {
-        SavesTogether saves;                    // never the price without the lives
-        game->AddMoney(-price, true);
-        LifeSystem::Instance->RefillLives();
-    }
-    if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(
-            ItemIAP::Coins, -price, 1, Placement::buy_refill_lifes, ItemIAP::Coins);
+    LifePanelInGame::TryBuyRefill();
     livesClosing = CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
 }
 

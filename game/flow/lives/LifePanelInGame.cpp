@@ -62,7 +62,7 @@ bool LifePanelInGame::TryBuyRefill() {
     GameManager* game = GameManager::instance;
     const int price = RefillPrice();
     if (!game || !LifeSystem::Instance || !game->HasMoney(price)) return false;
-    const SavesTogether saves;
+    const SavesTogether saves;                  // never the price without the lives
     game->AddMoney(-price, true);
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(
