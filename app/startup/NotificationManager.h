@@ -18,8 +18,8 @@ public:
     void CheckAndScheduleEveningNotification();
     void LocalizationChanged(const std::string&) { CheckAndScheduleEveningNotification(); }
     static std::string GetLocalizedNotificationText(std::string_view key, std::string_view fallback = "");
-    void ReScheduleNotification(
-        int id, const std::string& title, const std::string& text, DateTime localTime);     // once, under that id
+    // Once, under that id.
+    void ReScheduleNotification(int id, const std::string& title, const std::string& text, DateTime localTime);
     void ScheduleNotification(const std::string& title, const std::string& text, DateTime localTime);
     static DateTime GetNextDayOfWeek(DayOfWeek day);        // its midnight; today counts
     static DateTime GetNextDayTimeOfWeek(DayOfWeek day, TimeSpan timeOfDay);  // the midnight before the next such time
@@ -32,8 +32,8 @@ protected:
 private:
     Routine AskPlayer();
     Routine ScheduleEveningNotificationsWhenLocalizationReady();
-    void ScheduleEveningNotifications(
-        const std::string& title, const std::array<std::string, 7>& texts);  // Monday first
+    // Monday first.
+    void ScheduleEveningNotifications(const std::string& title, const std::array<std::string, 7>& texts);
 
     Routine _scheduleNotificationsRoutine;
     bool _rescheduleNotifications = false;  // it was asked for while one ran

@@ -13,6 +13,6 @@ struct Solid {
     Bounds Around() const;
     bool Meets(const Solid& other) const;
     Vector3 PushOut(const Solid& ball) const;  // the shortest way by which a ball leaves this; 0 when they don't meet
-    bool IsHitBy(
-        const Ray& ray, float longest, RayHit& hit) const;  // the ray's direction has length 1; not from inside
+    // The ray's direction has length 1; not from inside.
+    bool IsHitBy(const Ray& ray, float longest, RayHit& hit) const;
 };

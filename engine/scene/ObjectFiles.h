@@ -29,8 +29,8 @@
 class ObjectFiles {
 public:
     static bool HasTemplate(std::string_view path);
-    static JsonValue Template(
-        std::string_view path);  // with all templates in it written out; null and logged when missing or broken
+    // With all templates in it written out; null and logged when missing or broken.
+    static JsonValue Template(std::string_view path);
     static std::vector<JsonValue> Scene(std::string_view name);  // its root objects
 
     // Which file an object comes from, for log lines; kept in the object under this key.

@@ -12,8 +12,8 @@ public:
         Vector3 position{0}, direction{0};
         float length = 0;                       // from the line's start to here
     };
-    void BuildCurves(
-        const std::vector<Vector3>& points, bool isClosed);        // through all points, without loops between them
+    // Through all points, without loops between them.
+    void BuildCurves(const std::vector<Vector3>& points, bool isClosed);
     void BuildLines(const std::vector<Vector3>& points, bool isClosed, float cornerRadius);
     void Clear() { places.clear(); }
     bool IsEmpty() const { return places.empty(); }

@@ -9,8 +9,8 @@ struct AnimatorKey {
 };
 struct AnimatorTrack {
     std::string object;                         // path of a child; none: the animator's own object
-    std::string
-        value;  // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha", "MeshRenderer.weights"
+    // "position", "rotation", "scale", "active", or a field: "MeshRenderer.alpha", "MeshRenderer.weights".
+    std::string value;
     std::vector<AnimatorKey> keys;  // by time
 };
 struct AnimatorCall {
@@ -42,8 +42,8 @@ public:
     float speed = 1;
     bool isUnscaled = false;
 
-    bool Play(std::string_view state,
-        float from = 0);  // at once; from 1 on it shows the state's end. False: there is none, or the object is off
+    // At once; from 1 on it shows the state's end. False: there is none, or the object is off.
+    bool Play(std::string_view state, float from = 0);
     void SetTrigger(std::string_view name);  // stays set until a state begins with it
     void SetSwitch(std::string_view name, bool isOn);
     bool IsOn(std::string_view name) const;

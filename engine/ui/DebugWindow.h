@@ -20,8 +20,8 @@ public:
     static void Text(std::string_view text);
     static bool Row(std::string_view label);    // a button of the whole width
     static bool MenuRow(std::string_view label, const Sprite* icon, Color tint);
-    static bool Entry(
-        std::string_view label, std::string_view placeholder, std::string& value);   // true: its button, or Enter
+    // True: its button, or Enter.
+    static bool Entry(std::string_view label, std::string_view placeholder, std::string& value);
 
     static bool Button(std::string_view label);
     static bool Toggle(std::string_view label, bool& value);

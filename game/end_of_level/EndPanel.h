@@ -96,8 +96,8 @@ public:
     Ref<Object> reward;  // the amount with its coin
     Ref<Object> coinSpawnPoint, coinTargetPoint;  // they land on the second only where no counter is
     IconFlight flight;
-    std::vector<Ref<Image>> featureFilledImages,
-        featureDarkImages;  // a pair for each feature; the last one for all after it
+    // A pair for each feature; the last one for all after it.
+    std::vector<Ref<Image>> featureFilledImages, featureDarkImages;
     Ref<Object> failExtraSpace, failRemoveBlocker;  // of the fail screen, one for each kind of loss
     Ref<Label> addSpaceButtonText, addSpaceDescriptionText, failRemoveBlockerText;
     Ref<Image> addSpaceButtonImage;

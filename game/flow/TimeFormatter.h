@@ -12,8 +12,8 @@ struct TimeFormatter {
         std::string_view minuteUnit = "m", std::string_view secondUnit = "s");
     static std::string FormatDynamicTime(double totalSeconds);
     static std::string FormatDynamicTime(int totalSeconds) { return FormatDynamicTime(double(totalSeconds)); }
-    static std::string FormatDynamicTimeLocalized(
-        TimeSpan time, std::string_view tableName);           // the table has the units
+    // The table has the units.
+    static std::string FormatDynamicTimeLocalized(TimeSpan time, std::string_view tableName);
     static std::string FormatDynamicTimeLocalized(int totalSeconds, std::string_view tableName) {
         return FormatDynamicTimeLocalized(TimeSpan::FromSeconds(totalSeconds), tableName);
     }

@@ -6,16 +6,16 @@
 // The board reacts at the launch, within the call; the flight goes on over the next frames.
 class MovingBucket : public Component {
 public:
-    void MoveBucket(
-        bool shouldDecreaseBombCount = true);       // into the best slot; refused with a shake when there is none
+    // Into the best slot; refused with a shake when there is none.
+    void MoveBucket(bool shouldDecreaseBombCount = true);
     void MoveBucketToSpecificArea(Object* targetArea, bool shouldDecreaseBombCount);
-    void ForceMoveBucketToArea(
-        Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);   // whatever holds it
+    // Whatever holds it.
+    void ForceMoveBucketToArea(Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration);
     bool CanMoveBucket() const;
 
     static float GetJumpDuration(int row);      // seconds
-    static Tunnel* FindTunnelExitAtPosition(
-        Vector3 vacatedPosition);   // the first with buckets whose exit this is, or none
+    // The first with buckets whose exit this is, or none.
+    static Tunnel* FindTunnelExitAtPosition(Vector3 vacatedPosition);
     static Tunnel* CallTunnel(Grid* vacated);   // that one, or none; it keeps the cell for its next bucket
     static void SettleInSlot(Bucket* arrived);  // the end of every landing: it opens, or joins the one that waits
 

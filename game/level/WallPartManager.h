@@ -20,8 +20,8 @@ public:
     void RemoveWallAt(Vector3 position);        // an element stands there
     static void HideWallAt(Grid* cell);         // an element stands there that closes the cell itself until it goes
     const WallPart* GetWallPartTransformAt(int gridX, int gridY) const;  // none towards the slots and far away
-    bool CheckNeighbours(
-        const WallPart& part) const;  // whether it is a border: no wall stands on one of its four sides
+    // Whether it is a border: no wall stands on one of its four sides.
+    bool CheckNeighbours(const WallPart& part) const;
     const Material* wallMaterial = nullptr;     // of the level's theme
 
 protected:

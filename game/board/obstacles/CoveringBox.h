@@ -18,8 +18,8 @@ public:
     }
 
 protected:
-    void Cover(
-        const LevelBase* levelBase, const Grid* originGrid);  // the cell of the block nearest to the front, at the left
+    // The cell of the block nearest to the front, at the left.
+    void Cover(const LevelBase* levelBase, const Grid* originGrid);
     void ReleaseBuckets();  // they can be tapped at once if a way is free
 
     std::vector<Ref<Bucket>> blockedBuckets;

@@ -38,8 +38,8 @@ private:
     void LeaveLevel();
     void ReleaseBucketBlock();
 
-    Ref<Object> visualScaleRoot, redVisual, yellowVisual,
-        greenVisual;      // set by the template, or found below "ModelHolder"
+    // Set by the template, or found below "ModelHolder".
+    Ref<Object> visualScaleRoot, redVisual, yellowVisual, greenVisual;
     Ref<Object> stand;                          // on a cell without a bucket; set by the template
     Ref<Object> watchMarks;  // one towards each neighbour: front, back, right, left; set by the template
     Ref<LightBlockerVisualTransitions> _visualFx;

@@ -19,8 +19,8 @@ protected:
     void SpawnBuckets();                        // one for each colour of nestedBalls; they wait inside
     void UpdateBallCountText();
     static bool CanTakeBucket(const Grid* cell);
-    void LaunchBallToPosition(
-        Grid* target, float jumpDuration);  // the next bucket flies to a reserved cell, if that is still open
+    // The next bucket flies to a reserved cell, if that is still open.
+    void LaunchBallToPosition(Grid* target, float jumpDuration);
     void Close();  // some buckets are left
     void Shrink();  // the empty box goes
 

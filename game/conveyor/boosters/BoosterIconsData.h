@@ -28,12 +28,12 @@ struct BoosterIconsData {
     const Sprite* shopPreviewShuffle = nullptr;
     const Sprite* shopPreviewStash = nullptr;
     const Sprite* shopPreviewMania = nullptr;
-    std::vector<PassBoosterCombo> passBoostersShuffle, passBoostersStash,
-        passBoostersMania;    // for whoever has that booster
+    // For whoever has that booster.
+    std::vector<PassBoosterCombo> passBoostersShuffle, passBoostersStash, passBoostersMania;
 
     const Sprite* GetBoosterIcon(BoosterTypes type) const;
     const Sprite* GetBoosterIcon(BoosterTypes type, bool useNewMove) const;
     const Sprite* GetPassPackPreview(BoosterTypes type) const;              // of the three special boosters only
-    const Sprite* GetPassComboIcon(
-        const std::vector<GlimraPass::PassRewardEntry>& rewards) const;  // none without a fitting combo
+    // None without a fitting combo.
+    const Sprite* GetPassComboIcon(const std::vector<GlimraPass::PassRewardEntry>& rewards) const;
 };
