@@ -168,7 +168,7 @@ public:
         Choose(language);
         const Translator translator(before, language);
         for (Text& text : texts)
-            if (text.label && text.label->text == text.shown)
+            if (text.label && text.label->text == text.shown && !IsName(text.label->object))
                 text.label->text = text.shown = translator.Translate(text.before);
     }
 
