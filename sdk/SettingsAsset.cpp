@@ -4,10 +4,9 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
+#include "engine/platform/Files.h"
 #include "sdk/LogCategory.h"
 #include <cstdlib>
-#include <fstream>
-#include <iterator>
 
 static std::string AssetName(const std::type_info& type) {
     const TypeInfo* info = FindType(type);
@@ -31,14 +30,24 @@ void SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadStatus status, const st
 }
 
 // The values are never logged: some are secret.
-static void Overwrite(const std::string& text, const TypeInfo& type, void* settings, const std::string& name) {
+static void Overwrite(const std::string& text, const TypeInfo& type, void* settings, const std::string& file) {
     try {
         ReadJson(JsonValue::ParseContent(text), type, settings,
             {.onProblem = [&](std::string_view where, std::string_view problem) {
-                CoreLogger::Core().WarnFormat("Settings {0}: {1}: {2}", name, where, problem);
+                CoreLogger::Core().WarnFormat("{0}: {1}: {2}", file, where.empty() ? "all of it" : where, problem);
             }});
     } catch (const std::exception& error) {
-        CoreLogger::Core().ErrorFormat("Settings {0} can't be read: {1}", name, error.what());
+        CoreLogger::Core().ErrorFormat("{0} can't be read: {1}", file, error.what());
+    }
+}
+
+// A file of the folder $ZUBRIK_SETTINGS, where there is one.
+static bool ReadLocal(const std::string& file, std::string& text) {
+    try {
+        return Files::Read(file, text);
+    } catch (const Exception& error) {
+        CoreLogger::Core().Error(error.Message());
+        return false;
     }
 }
 
@@ -47,15 +56,16 @@ bool ReadSettings(const std::type_info& type, void* settings) {
     CoreLogger::Core().Info("Loading settings from " + name);
     const TypeInfo* info = FindType(type);
     bool wasFound = false;
-    if (std::string text; info && Content::Read("settings/" + name + ".json", text)) {
-        Overwrite(text, *info, settings, name);
+    const auto take = [&](const std::string& text, const std::string& file) {
+        Overwrite(text, *info, settings, file);
         wasFound = true;
+    };
+    std::string text, file = "settings/" + name + ".json";
+    if (info && Content::Read(file, text)) take(text, file);
+    if (const char* folder = std::getenv("ZUBRIK_SETTINGS"); info && folder && *folder) {
+        file = std::string(folder) + "/" + name + ".json";
+        if (ReadLocal(file, text)) take(text, file);
     }
-    if (const char* folder = std::getenv("ZUBRIK_SETTINGS"); info && folder && *folder)
-        if (std::ifstream file(std::string(folder) + "/" + name + ".json"); file) {
-            Overwrite(std::string(std::istreambuf_iterator<char>(file), {}), *info, settings, name);
-            wasFound = true;
-        }
     if (wasFound) return true;
     std::string message;
     SettingsLoadDiagnostics::LogLoadFailure(SettingsLoadDiagnostics::TryDiagnoseRuntime(&type, message), message);

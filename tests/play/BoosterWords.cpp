@@ -51,7 +51,7 @@ PLAY_WORD(boosters, "COUNT # so many of each, and a level that has unlocked them
     Ledger::StartAnew();
 }
 
-PLAY_CONDITION(booster, "TYPE # how many") {
+PLAY_CONDITION(booster, "TYPE # how many: ExtraSlot, MoveBlockedBucket, FillABucket, Shuffle, Stash or Mania") {
     BoosterTypes type;
     if (!ParseEnum(words.Text(), type, true)) throw WrongWords("there is no such booster");
     return BoosterManager::instance ? BoosterManager::instance->GetBoosterCount(type) : 0;

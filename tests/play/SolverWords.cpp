@@ -58,6 +58,7 @@ PLAY_WORD(solve,
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
     const float seconds = words.Seconds();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
+    if (!LevelBase::instance) throw PlayFailure("no level is played");
     const ErrorWatch errors(game);
     FollowTutorial(game);
     const MoveWatch moves;

@@ -119,7 +119,7 @@ void TestGame::Frame() {
 }
 
 bool TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
-    for (int frames = int(seconds / frameSeconds + 0.5f); !condition(); frames--) {
+    for (auto frames = int64_t(seconds / frameSeconds + 0.5f); !condition(); frames--) {
         if (frames <= 0) return false;
         Frame();
     }
