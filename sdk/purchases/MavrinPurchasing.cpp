@@ -3,6 +3,7 @@
 #include "engine/async/MainThread.h"
 #include "engine/async/Task.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
@@ -24,80 +25,53 @@ using Dravik::IAP::Reward;
 
 static LogCategory& Log() { return DravikLog("Purchases"); }
 
-// ---- The book of purchases: {"transactions": {PRODUCT: {"id", "isValid", "bundle"}}, "purchased": [PRODUCT…]}
+// ---- The book of purchases
 
-static constexpr const char* bookKey = "Dravik.Purchases";
-
-static JsonValue ReadBook() {
-    try {
-        return JsonValue::Parse(Preferences::GetText(bookKey, "{}"));
-    } catch (const FormatException&) {
-        return JsonValue::Object();
-    }
+namespace {
+// The last purchase of one product.
+struct StoredTransaction : Transaction {
+    bool isValid = false;  // until the purchase has ended
+};
+struct PurchaseBook {
+    std::map<std::string, StoredTransaction> transactions;  // by product
+    std::vector<std::string> purchased;  // a product for each purchase
+};
+constexpr const char* bookKey = "Dravik.Purchases";
 }
+RECORD_TABLE(Reward, FIELD(id), FIELD(quantity), FIELD(additionalData));
+RECORD_TABLE(Bundle, FIELD(productId), FIELD(rewards), FIELD(quantity), FIELD(placement), FIELD(discount),
+    FIELD(additionalData), FIELD(name), FIELD(paymentProvider), FIELD(customAnalyticsProperties));
+RECORD_TABLE(StoredTransaction, FIELD(id), FIELD(isValid), FIELD(bundle));
+RECORD_TABLE(PurchaseBook, FIELD(transactions), FIELD(purchased));
 
-static void WriteBook(const JsonValue& book) { Preferences::SetText(bookKey, book.ToText()); }
-
-static JsonValue ToJson(const Bundle& bundle) {
-    JsonValue rewards = JsonValue::List();
-    for (const Reward& reward : bundle.rewards)
-        rewards.Add(JsonValue::Object(
-            {{"id", reward.id}, {"quantity", reward.quantity}, {"additionalData", reward.additionalData}}));
-    return JsonValue::Object({{"productId", bundle.productId}, {"rewards", rewards}, {"quantity", bundle.quantity},
-        {"placement", bundle.placement}, {"discount", double(bundle.discount)},
-        {"additionalData", bundle.additionalData}, {"name", bundle.name}, {"paymentProvider", bundle.paymentProvider},
-        {"customAnalyticsProperties", bundle.customAnalyticsProperties}});
+static PurchaseBook ReadBook() {
+    return ParseOrNone<PurchaseBook>(Preferences::GetText(bookKey)).value_or(PurchaseBook());
 }
-
-static Bundle ToBundle(const JsonValue& json) {
-    Bundle bundle(json["productId"].AsText());
-    for (const JsonValue& reward : json["rewards"].Items())
-        bundle.rewards.push_back(
-            {reward["id"].AsText(), reward["quantity"].AsInt(), reward["additionalData"].AsText()});
-    bundle.quantity = json["quantity"].AsInt(1);
-    bundle.placement = json["placement"].AsText();
-    bundle.discount = json["discount"].AsFloat(-1);
-    bundle.additionalData = json["additionalData"].AsText();
-    bundle.name = json["name"].AsText();
-    bundle.paymentProvider = json["paymentProvider"].AsText();
-    bundle.customAnalyticsProperties = json["customAnalyticsProperties"];
-    return bundle;
-}
+static void WriteBook(const PurchaseBook& book) { Preferences::SetText(bookKey, ToJson(book)); }
 
 static void OpenTransaction(const Bundle& bundle) {
-    JsonValue book = ReadBook();
-    JsonValue transactions = book["transactions"];
-    transactions.Set(bundle.productId,
-        JsonValue::Object({{"id", Crypto::NewGuid()}, {"isValid", true}, {"bundle", ToJson(bundle)}}));
-    book.Set("transactions", transactions);
+    PurchaseBook book = ReadBook();
+    book.transactions[bundle.productId] = {{Crypto::NewGuid(), bundle}, true};
     WriteBook(book);
     Preferences::Save();
 }
 
 static void CloseTransaction(const std::string& productId, bool wasPurchased) {
-    JsonValue book = ReadBook();
-    JsonValue* transactions = book.Find("transactions");
-    if (JsonValue* transaction = transactions ? transactions->Find(productId) : nullptr)
-        transaction->Set("isValid", false);
-    if (wasPurchased) {
-        JsonValue purchased = book["purchased"];
-        purchased.Add(productId);
-        book.Set("purchased", purchased);
-    }
+    PurchaseBook book = ReadBook();
+    if (const auto transaction = book.transactions.find(productId); transaction != book.transactions.end())
+        transaction->second.isValid = false;
+    if (wasPurchased) book.purchased.push_back(productId);
     WriteBook(book);
     SaveOrLog();                                // the listeners hear the outcome in any case
 }
 
 std::optional<Transaction> TransactionUtility::Get(const std::string& productId) {
-    const JsonValue transaction = ReadBook()["transactions"][productId];
-    if (!transaction["isValid"].AsBool()) return std::nullopt;
-    return Transaction{transaction["id"].AsText(), ToBundle(transaction["bundle"])};
+    const StoredTransaction transaction = ReadBook().transactions[productId];
+    return transaction.isValid ? std::optional<Transaction>(transaction) : std::nullopt;
 }
 
-std::string TransactionUtility::GetId(const std::string& productId) {
-    return ReadBook()["transactions"][productId]["id"].AsText();
-}
-int UserPurchasedProducts::PurchaseCount() { return ReadBook()["purchased"].Count(); }
+std::string TransactionUtility::GetId(const std::string& productId) { return ReadBook().transactions[productId].id; }
+int UserPurchasedProducts::PurchaseCount() { return int(ReadBook().purchased.size()); }
 
 // With what the game gave along for it, so before the transaction is closed.
 static void Report(const char* eventName, const ProductReceivedInfo& product, const std::string& reason = "") {
@@ -211,16 +185,11 @@ void Module::ChangeState(
 }
 
 bool Module::IsUnconfirmed(const std::string& transactionId) const {
-    const std::vector<StorePurchase> unconfirmed = store->Unconfirmed();
-    return std::any_of(unconfirmed.begin(), unconfirmed.end(),
-        [&](const StorePurchase& purchase) { return purchase.transactionId == transactionId; });
+    return std::ranges::count(store->Unconfirmed(), transactionId, &StorePurchase::transactionId) > 0;
 }
 
 bool Module::IsPaidFor(const std::string& productId) const {
-    if (!store) return false;
-    const std::vector<StorePurchase> unconfirmed = store->Unconfirmed();
-    return std::any_of(unconfirmed.begin(), unconfirmed.end(),
-        [&](const StorePurchase& purchase) { return purchase.productId == productId; });
+    return store && std::ranges::count(store->Unconfirmed(), productId, &StorePurchase::productId) > 0;
 }
 
 bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
@@ -393,9 +362,8 @@ void MavrinPurchasing::Restore(Callback<void(bool, const std::string&)> callback
 }
 
 bool MavrinPurchasing::HasOngoingSubscription() {
-    const JsonValue purchased = ReadBook()["purchased"];
-    return std::any_of(purchased.Items().begin(), purchased.Items().end(), [](const JsonValue& productId) {
-        const StoreProduct* product = TheModule()->Find(productId.AsText());
+    return std::ranges::any_of(ReadBook().purchased, [](const std::string& productId) {
+        const StoreProduct* product = TheModule()->Find(productId);
         return product && product->type == PurchaseProductType::Subscription &&
                TheModule()->store->LastPurchase(product->id);  // the store forgets one that has ended
     });
