@@ -145,7 +145,7 @@ TimeSpan PassTimer::GetTimeUntilRunStart() const { return TimeUntil(GetGlobalRun
 bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSpan(); }
 
 bool PassTimer::IsCurrentSeasonExpired() const {
-    const int64_t end = isFirstUnlockDone ? GetCurrentSeasonEndTimestamp() : 0;
+    const int64_t end = IsFirstUnlockDone() ? GetCurrentSeasonEndTimestamp() : 0;
     return end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
 }
 
@@ -190,7 +190,6 @@ void PassTimer::SetOnboardingShown(bool isShown) {
 
 void PassTimer::CheckAndActivate(int playerLevel) {
     if (!IsOpenTo(playerLevel)) return;
-    isFirstUnlockDone = true;
     if (HasFirstUnlockTimestampRecorded()) {
         UpdateSeasonState();
         isSeasonExpired = IsCurrentSeasonExpired();
@@ -225,7 +224,6 @@ void PassTimer::InitializeSeasonState() {
     PassServerMode::OnSeasonAboutToInitialize();
     RepairFirstUnlock();
     if (Anchor() <= 0) return;
-    isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
     currentSeasonIndex = PassStore::GetInt(LastSeasonKey, -1);  // so that one that ended meanwhile is closed now
     UpdateSeasonState();
     isSeasonExpired |= IsCurrentSeasonExpired();
@@ -293,7 +291,7 @@ void PassTimer::LoadCurrentSeasonStateIfNeeded() {
 }
 
 void PassTimer::EnsureSeasonStateUpdated() {
-    if (!passConfig || !isFirstUnlockDone) return;
+    if (!passConfig || !IsFirstUnlockDone()) return;
     UpdateSeasonState(false, true);
     isSeasonExpired = IsCurrentSeasonExpired();
     SeasonAdvancedOnLoad = false;
@@ -313,7 +311,7 @@ bool PassTimer::HasAlreadyClearedSeasonAdvancedForCurrentSeason() const {
 
 // In play a season only expires; the next one begins when its popup is closed, or the menu or a server brings the time.
 void PassTimer::OnFrame() {
-    if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired)) return;
+    if (!_initialized || !passConfig || (IsFirstUnlockDone() && isSeasonExpired)) return;
     if (IsCurrentSeasonExpired()) {
         if (GetCurrentTimestamp() == GetCurrentSeasonEndTimestamp()) return;  // the next season begins a second later
         Expire();
@@ -321,7 +319,7 @@ void PassTimer::OnFrame() {
     }
     if (Time::Now() < _nextTimeChangedAt || IsRunNotStarted()) return;
     _nextTimeChangedAt = Time::Now() + 1;
-    if (!isFirstUnlockDone) UpdateSeasonState();
+    if (!IsFirstUnlockDone()) UpdateSeasonState();
     if (GetRemainingTime() > TimeSpan()) OnTimeChanged();
 }
 
@@ -370,7 +368,7 @@ void PassTimer::DebugResetAll() {
         PassStore::DeleteKey(key);
     if (passConfig) PassStore::DeleteKey(FirstSeasonKey());
     SaveOrLog();
-    isFirstUnlockDone = isSeasonKnown = false;
+    isSeasonKnown = false;
     currentSeasonIndex = std::max(BoundSeason(), 0);
     seasonEndDateDisplay.clear();
 }

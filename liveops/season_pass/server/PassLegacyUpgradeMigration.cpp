@@ -156,7 +156,6 @@ void Migration::MigrateFirstUnlockAndOnboardingState(int source, int destination
         PassStore::SetInt(FirstUnlockSeasonIndexKey, mapped);
     if (ShouldCopyOnboardingShown(PassStore::GetInt(OnboardingShownKey), Preferences::GetInt(OnboardingShownKey)))
         PassStore::SetInt(OnboardingShownKey, 1);
-    if (PassTimer::instance) PassTimer::instance->RefreshFirstUnlockStateAfterLegacyMigration();
 }
 
 void Migration::LogSkip(const std::string& reason) {
