@@ -22,7 +22,6 @@ PerRun<Event<>> CollectionBarScreens::onRefreshWidgets, CollectionBarScreens::on
     CollectionBarScreens::onLevelEnded;
 PerRun<Ref<CollectionBarManager>> CollectionBarManager::instance;
 PerRun<std::string> CollectionBarManager::LastLoadSourceDescription;
-PerRun<bool> CollectionBarManager::IsTokenSystemActive;
 PerRun<int> CollectionBarManager::PendingTokenGainToShow;
 
 // ---- life
@@ -94,7 +93,6 @@ void CollectionBarManager::LoadData() {
 }
 
 void CollectionBarManager::SaveDataSilent() {
-    RefreshTokenSystemActiveState();
     Preferences::SetText(SaveKey, ToJson(currentData));
     SaveOrLog();
 }
@@ -138,7 +136,6 @@ void CollectionBarManager::EnsureCycleFromServerTime() {
                  window.endUnix != currentData.cycleEndUnix)
             MoveOnto(window);
     }
-    RefreshTokenSystemActiveState();
 }
 
 void CollectionBarManager::CloseWindow() {
@@ -230,7 +227,6 @@ void CollectionBarManager::MarkSeasonStartPopupSeenForCurrentSeason() {
 }
 
 void CollectionBarManager::JoinEvent() {
-    ActivateTokenSystemForCurrentSeason();
     if (currentData.isJoined) return;
     currentData.isJoined = currentData.hasSeenFtue = true;
     currentData.participationCount = std::max(currentData.participationCount, 0) + 1;
@@ -286,7 +282,6 @@ void CollectionBarManager::DEBUG_ForceEndCycle() {
 
 void CollectionBarManager::DEBUG_ResetAllData() {
     currentData = {};
-    IsTokenSystemActive = false;
     leftRuns.clear();
     Preferences::DeleteKey(SaveKey);
     Preferences::DeleteKey(LeftRunsKey);
