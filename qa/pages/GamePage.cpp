@@ -32,6 +32,13 @@ void GamePage::MinutesInput(Callback<void(int)> skip) {
     });
 }
 
+void GamePage::DescribeClock() {
+    Value("Shared QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
+    screen->Label("Time skip scope",
+        std::string(
+            "Advances all LiveOps and can change saved season progress. Resetting the offset does not restore progress."));
+}
+
 void GamePage::FollowClock() {
     if (std::exchange(followsClock, true)) return;
     OfferPopupTime::OnDebugTimeChanged->Add(this, &GamePage::RefreshWidgets);

@@ -24,6 +24,7 @@ protected:
     void NumberInput(const std::string& label, const std::string& placeholder, Callback<void(int)> act);
     // Moves the clock of all live events by up to 30 days, and only while the hub's debugger switch is on.
     void MinutesInput(Callback<void(int)> skip);
+    void DescribeClock();                       // how far it is moved, and what that means
     void FollowClock();                         // from then on the page is refreshed whenever that clock is set
     virtual void RefreshWidgets() { screen->RefreshWidgets(); }
 

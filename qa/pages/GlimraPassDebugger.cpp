@@ -1,6 +1,5 @@
 #include "engine/base/Format.h"
 #include "engine/base/Text.h"
-#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
@@ -141,10 +140,7 @@ private:
         Row("Season expired", SeasonExpired);
         Row("Season end (UTC)", SeasonEnd);
         Row("Remaining", Remaining);
-        Row("Shared QA offset", [] { return Format("{0}s", OfferPopupTime::DebugOffsetSecondsTotal()); });
-        screen->Label("Time skip scope",
-            std::string(
-                "Advances all LiveOps and can change saved season progress. Resetting the offset does not restore progress."));
+        DescribeClock();
         Action("+15 min", &PassTimer::DebugSkipMinutes, 15);
         Action("+1 hour", &PassTimer::DebugSkipHours, 1);
         Action("+6 hours", &PassTimer::DebugSkipHours, 6);

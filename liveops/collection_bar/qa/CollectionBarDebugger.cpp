@@ -76,10 +76,7 @@ private:
 
     void BuildTimeSkip() {
         screen->OpenFoldout("Time Skip", true);
-        Value("Shared QA offset", [] { return std::to_string(OfferPopupTime::DebugOffsetSecondsTotal()) + "s"; });
-        screen->Label("Time skip scope",
-            std::string("Advances all LiveOps and can change saved season progress. Resetting the offset does not "
-                        "restore progress."));
+        DescribeClock();
         BarAction("+1 Minute", [] { OfferPopupTime::DebugSkipMinutes(1); });
         BarAction("+15 Minutes", [] { OfferPopupTime::DebugSkipMinutes(15); });
         BarAction("+1 Hour", [] { OfferPopupTime::DebugSkipHours(1); });

@@ -83,10 +83,7 @@ private:
             return Rush().RemainTimeInSeconds(seconds) ? FormatterUtility::ToTimer(seconds, "Ended") : "-";
         });
         Value("EndTime (UTC)", &EndText);
-        Value("Shared QA offset", [] { return std::to_string(OfferPopupTime::DebugOffsetSecondsTotal()) + "s"; });
-        screen->Label("Time skip scope",
-            std::string("Advances all LiveOps and can change saved season progress. Resetting the offset does not "
-                        "restore progress."));
+        DescribeClock();
         Action("+1 Day", [] { OfferPopupTime::DebugSkipDays(1); });
         Action("+1 Hour", [] { OfferPopupTime::DebugSkipHours(1); });
         Action("+15 min", [] { OfferPopupTime::DebugSkipMinutes(15); });
