@@ -2,7 +2,6 @@
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
-#include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include <algorithm>
@@ -41,12 +40,7 @@ PuzzleAnalytics::LOGeneral General(int participationCount = Data().participation
 
 PuzzleAnalytics::LOProgression Progression(int milestoneLevel) { return {0, milestoneLevel, "Progression", "Free"}; }
 
-PuzzleAnalytics::LOCurrency Currency() {
-    const int coins = DataManager::instance   ? DataManager::instance->money
-                      : GameManager::instance ? GameManager::instance->money
-                                              : 0;
-    return {coins, Data().tokens};
-}
+PuzzleAnalytics::LOCurrency Currency() { return {PuzzleAnalytics::Coins(), Data().tokens}; }
 
 }
 

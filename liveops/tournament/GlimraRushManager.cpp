@@ -6,7 +6,6 @@
 #include "engine/base/AddCount.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
-#include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/StoredRecord.h"
@@ -204,9 +203,7 @@ PuzzleAnalytics::LOProgression GlimraRushManager::Progression(int milestoneLevel
 PuzzleAnalytics::LOMultipliers GlimraRushManager::Multipliers() const {
     return {GetMultiplierValue(currentData.currentMultiplierIndex), GetMaxMultiplierReached()};
 }
-PuzzleAnalytics::LOCurrency GlimraRushManager::Currency() {
-    return {DataManager::instance ? DataManager::instance->money : 0};
-}
+PuzzleAnalytics::LOCurrency GlimraRushManager::Currency() { return {PuzzleAnalytics::Coins()}; }
 
 // ---- for testers
 

@@ -2,7 +2,6 @@
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/SaveOrLog.h"
-#include "game/flow/DataManager.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 
@@ -20,7 +19,7 @@ PuzzleAnalytics::LOProgression Progression(int milestone, const char* track = "n
     return {0, milestone, "Progression", track};
 }
 PuzzleAnalytics::LOCurrency Currency(const WeeklyObjectivesData& week) {
-    return {DataManager::instance ? DataManager::instance->money : 0, week.totalTokens, 0, 0};
+    return {PuzzleAnalytics::Coins(), week.totalTokens, 0, 0};
 }
 
 template <class Send> void Report(const char* subject, Send send) {

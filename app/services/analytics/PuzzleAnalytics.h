@@ -206,6 +206,7 @@ public:
     struct LOProgression;
     struct LOMultipliers;
     struct LOCurrency;
+    static int Coins();  // the player's
     enum class ImpressionTrigger : int32_t { Manual, Automatic };
     enum class TrackStatus : int32_t { Free, Premium };
 
@@ -256,7 +257,6 @@ private:
     void CountPurchase();
     JsonValue FinishContext(bool isWin, std::optional<int> passTokens) const;
     static int CurrentLevel();
-    static int Coins();
     static int Lives();
     static int BoosterBalance(int place);       // in the bar, from 0
     static std::string BoosterNames();

@@ -146,7 +146,7 @@ bool DailyBonusMainPanel::HasPendingAutomaticPresentation() const {
 void DailyBonusMainPanel::Open(PuzzleAnalytics::ImpressionTrigger trigger) {
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->LiveOps_Impressions(DailyBonusConfig::LIVE_OPS_NAME, GeneralContext(), {}, {},
-            {.coinBalance = GameManager::instance->money}, trigger);
+            {.coinBalance = PuzzleAnalytics::Coins()}, trigger);
     Tweens::Kill(this);
     object->SetActive(true);
     rewardGroup->object->SetActive(false);

@@ -41,7 +41,7 @@ PuzzleAnalytics::LOProgression Progression() {
     return Progression(Journey().currentData.currentStreakInStage, Journey().GetCurrentStage());
 }
 
-PuzzleAnalytics::LOCurrency Currency() { return {GameManager::instance ? GameManager::instance->money : 0}; }
+PuzzleAnalytics::LOCurrency Currency() { return {PuzzleAnalytics::Coins()}; }
 
 void TrackMilestone(const char* eventStep, int milestoneLevel, int stageNumber) {
     if (Service())
