@@ -266,6 +266,32 @@ static bool IsPlain(const PlateLook& look) {
            isMissing(look.lineWidth, look.line);
 }
 
+// All that the shader must know about a plate.
+static Vertex PackPlate(const PlateLook& look, Vector2 half, Color tint, float alpha) {
+    const Vector2 whole = half * 2.0f;
+    const float largest = std::min(half.x, half.y);
+    Vertex common;
+    common.a = {half.x, half.y, std::min(look.radius, largest), std::min(look.bottomRadius, largest)};
+    if (look.ball > 0) {
+        const Vector2 light{-0.32f * half.x, -0.44f * half.y};
+        common.b = {light.x, light.y, glm::length(half - light) * 0.72f, KindPlate};
+    } else {
+        const float turn = look.angle * Pi / 180;
+        const Vector2 direction{std::sin(turn), -std::cos(turn)};
+        const Vector2 across = direction / (std::abs(whole.x * direction.x) + std::abs(whole.y * direction.y));
+        common.b = {across.x, across.y, 0, KindPlate};
+    }
+    const auto seen = [](float length, Color color) { return color.a > 0 ? length : 0; };
+    common.c = {seen(look.lipHeight, look.lip), seen(std::max(look.ringWidth, 0.0f), look.ring),
+        seen(look.stripHeight, look.strip), seen(look.footHeight, look.foot)};
+    common.d = {
+        seen(look.lineWidth, look.line), look.shadowDrop, seen(look.shadowBlur, look.shadow) / 2, alpha * tint.a};
+    const Color dye = tint.WithAlpha(1);
+    const Color colors[] = {look.top, look.bottom, look.lip, look.ring, look.strip, look.foot, look.line, look.shadow};
+    for (int i = 0; i < 8; i++) Put(common.colors[i], colors[i] * dye);
+    return common;
+}
+
 void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     PlateLook look = given;
     const Vector2 whole{area.z, area.w};
@@ -284,9 +310,8 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
     look.top = Lerp(look.top, look.bottom, press);
 
     const Vector2 half = whole * 0.5f;
-    const float largest = std::min(half.x, half.y);
-    const bool isRing = look.ringWidth > 0 && look.ring.a > 0;
-    if (isRing && look.ringLip.a > 0 && look.ringLipHeight > 0) {  // the ring's own lip lies below all
+    // The ring's own lip lies below all.
+    if (look.ringWidth > 0 && look.ring.a > 0 && look.ringLip.a > 0 && look.ringLipHeight > 0) {
         const float w = look.ringWidth;
         PlateLook lip = Styles::Plate("plain");
         lip.top = lip.bottom = look.ringLip;
@@ -295,26 +320,9 @@ void Pen::Plate(Vector4 area, const PlateLook& given, Color tint, float press) {
         Plate({area.x - w, area.y - w + look.ringLipHeight, area.z + 2 * w, area.w + 2 * w}, lip, tint);
     }
 
-    Vertex common;
-    common.a = {half.x, half.y, std::min(look.radius, largest), std::min(look.bottomRadius, largest)};
-    if (look.ball > 0) {
-        const Vector2 light{-0.32f * half.x, -0.44f * half.y};
-        common.b = {light.x, light.y, glm::length(half - light) * 0.72f, KindPlate};
-    } else {
-        const float turn = look.angle * Pi / 180;
-        const Vector2 direction{std::sin(turn), -std::cos(turn)};
-        const Vector2 across = direction / (std::abs(whole.x * direction.x) + std::abs(whole.y * direction.y));
-        common.b = {across.x, across.y, 0, KindPlate};
-    }
-    const auto seen = [](float length, Color color) { return color.a > 0 ? length : 0; };
-    const float sigma = seen(look.shadowBlur, look.shadow) / 2, lip = seen(look.lipHeight, look.lip);
-    common.c = {lip, isRing ? look.ringWidth : 0, seen(look.stripHeight, look.strip), seen(look.footHeight, look.foot)};
-    common.d = {seen(look.lineWidth, look.line), look.shadowDrop, sigma, alpha * tint.a};
-    const Color dye = tint.WithAlpha(1);
-    const Color colors[] = {look.top, look.bottom, look.lip, look.ring, look.strip, look.foot, look.line, look.shadow};
-    for (int i = 0; i < 8; i++) Put(common.colors[i], colors[i] * dye);
-
-    const float blur = sigma * 2.8f, edge = std::max(common.c.y, 0.0f) + 1.5f / std::max(frame.scale, 0.1f);
+    const Vertex common = PackPlate(look, half, tint, alpha);
+    const float lip = common.c.x, ring = common.c.y, sigma = common.d.z;
+    const float blur = sigma * 2.8f, edge = ring + 1.5f / std::max(frame.scale, 0.1f);
     const float side = std::max(edge, blur), up = std::max(edge, blur - lip - look.shadowDrop),
                 down = std::max(edge + lip, sigma > 0 ? blur + lip + look.shadowDrop : 0);
     const Vector2 center{area.x + half.x, area.y + half.y};
@@ -397,15 +405,25 @@ void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
 
 // ---- text
 
-void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2 offset) {
-    Shelf& shelf = Shelf::Get();
+namespace {
+struct LetterScale {
+    float zoom;
+    bool isStill;
+};
+}
+
+// What grows or turns is painted in few sizes, what rests in the exact one and on whole pixels.
+static LetterScale LetterScaleIn(const Pen::Frame& frame) {
     const float stretch = glm::length(frame.right) / std::max(frame.scale, 1e-6f);
-    // What grows or turns is painted in few sizes, what rests in the exact one and on whole pixels.
     const float step = std::exp2(std::round(std::log2(std::max(stretch, 0.05f)) * 4) / 4), zoom = frame.scale * step;
     const bool isStill = std::abs(stretch / step - 1) < 0.002f && std::abs(frame.right.y) < 1e-4f &&
                          frame.right.x > 0 && std::abs(glm::length(frame.down) / zoom - 1) < 0.002f;
-    const float shrink = text.scale;
+    return {zoom, isStill};
+}
 
+void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2 offset) {
+    Shelf& shelf = Shelf::Get();
+    const auto [zoom, isStill] = LetterScaleIn(frame);
     const auto put = [&](const TextGlyph& letter, float outline, float drop, Color color) {
         const float size = std::min(std::round(letter.size * zoom * 4) / 4, 800.0f);
         if (size < 1) return;
@@ -438,7 +456,8 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
 
     if (look.outline.a > 0 && (look.outlineWidth > 0 || look.drop > 0))
         for (const TextGlyph& letter : text.glyphs)
-            if (!letter.sprite) put(letter, look.outlineWidth * shrink, look.drop * shrink, look.outline * tint);
+            if (!letter.sprite)
+                put(letter, look.outlineWidth * text.scale, look.drop * text.scale, look.outline * tint);
     for (const TextGlyph& letter : text.glyphs) {
         if (!letter.sprite) {
             put(letter, 0, 0, (letter.color.a < 0 ? look.color : letter.color) * tint);
