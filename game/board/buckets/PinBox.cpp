@@ -22,16 +22,6 @@ Vector2Int PinDirectionExtensions::ToGridDirection(PinDirection direction) {
     return step;
 }
 
-// Turns the pin's own left side, to which it comes out.
-static float TurnOf(PinDirection direction) {
-    switch (direction) {
-        case PinDirection::Forward: return 90;
-        case PinDirection::Back: return -90;
-        case PinDirection::Right: return 180;
-        default: return 0;
-    }
-}
-
 void PinBox::Initialize(Bucket* newBucket) {
     if (!isPinBox) return;
     if (!newBucket) return LogWarning("PinBox Bucket is null!");
@@ -39,7 +29,8 @@ void PinBox::Initialize(Bucket* newBucket) {
         return LogLine(LogLevel::Error, newBucket, NotImplemented(pinDirection));
     bucket = newBucket;
     if (pinBoxObj) pinBoxObj->SetActive(true);
-    if (pinRotateT) pinRotateT->SetLocalEuler({0, TurnOf(pinDirection), 0});
+    // It comes out to its own left side.
+    if (pinRotateT) pinRotateT->SetLocalEuler({0, ForWay(pinDirection, {0.0f, 90.0f, -90.0f, 180.0f, 0.0f}), 0});
     if (pinT && (pinDirection == PinDirection::Forward || pinDirection == PinDirection::Back))
         pinT->SetLocalScale({1.3f, 1, 1});
     if (!LevelBase::instance) return;

@@ -41,15 +41,6 @@ void SendBoxPalette::Apply(MeshRenderer* renderer, int id, int materialIndex) {
 
 // ---- over the board
 
-static float TurnOf(PinDirection direction) {
-    switch (direction) {
-        case PinDirection::Back: return 180;
-        case PinDirection::Right: return 90;
-        case PinDirection::Left: return -90;
-        default: return 0;
-    }
-}
-
 static Object* BucketParent() {
     const LevelBase* level = LevelBase::instance.Get();
     return level ? level->bucketParent.Get() : nullptr;
@@ -57,7 +48,8 @@ static Object* BucketParent() {
 
 void SendBoxVisual::Setup(PinDirection direction, float cellSpacing, int coverLength, int colorId) {
     const Quaternion launcherRotation = launcher ? launcher->Rotation() : Quaternion(1, 0, 0, 0);
-    (rotateRoot ? rotateRoot.Get() : object)->SetLocalEuler({0, TurnOf(direction), 0});
+    (rotateRoot ? rotateRoot.Get() : object)
+        ->SetLocalEuler({0, ForWay(direction, {0.0f, 0.0f, 180.0f, 90.0f, -90.0f}), 0});
     if (launcher) {
         launcher->SetRotation(Euler(0, gloveWorldYaw, 0) * launcherRotation);
         gloveRenderer = launcher->GetInChildren<MeshRenderer>(true);

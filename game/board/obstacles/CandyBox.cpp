@@ -20,19 +20,12 @@ TYPE_TABLE(CandyBox, Component, FIELD(rotatePivot), FIELD(middleMesh), FIELD(pie
 
 // ---- at the start
 
-static float YawOf(PinDirection direction) {
-    return direction == PinDirection::Forward ? 180.0f
-           : direction == PinDirection::Back  ? 0.0f
-           : direction == PinDirection::Right ? -90.0f
-                                              : 90.0f;
-}
-
 void CandyBox::Initialize(const CandyBoxData& data, Grid* startGrid) {
     startPos = {startGrid->row, startGrid->column};
     moveDir = StepOf(data.direction);
     remainCandy = data.candyNumber;
     object->SetPosition(startGrid->Position());
-    rotatePivot->SetLocalEuler({0, YawOf(data.direction), 0});
+    rotatePivot->SetLocalEuler({0, ForWay(data.direction, {90.0f, 180.0f, 0.0f, -90.0f, 90.0f}), 0});
     const Vector2 spacing = LevelManager::instance->GridSpacing();
     PlacePieces(moveDir.x != 0 ? spacing.x : spacing.y);
     if (startGrid->isWall) WallPartManager::HideWallAt(startGrid);

@@ -165,16 +165,6 @@ static void SpawnPinParts(PinBase* pin, const PinData& data, const Template* par
     }
 }
 
-// Turns the pin's own right side to its direction.
-static float TurnOf(PinDirection direction) {
-    switch (direction) {
-        case PinDirection::Forward: return -90;
-        case PinDirection::Back: return 90;
-        case PinDirection::Left: return 180;
-        default: return 0;
-    }
-}
-
 void LevelManager::SpawnPins(LevelBase* levelBase, const LevelData& levelData) {
     if (levelData.pins.empty()) return;
     const auto *prefab = LoadAsset<Template>(PrefabFolderPath() + "PinBase"),
@@ -187,7 +177,8 @@ void LevelManager::SpawnPins(LevelBase* levelBase, const LevelData& levelData) {
         if (!pin) continue;
         pin->SetPinDirection(data.direction);
         pin->SetPinCount(data.pinNumber);
-        placed->SetRotation(Euler({0, TurnOf(data.direction), 0}));
+        // It points to its own right side.
+        placed->SetRotation(Euler({0, ForWay(data.direction, {0.0f, -90.0f, 90.0f, 0.0f, 180.0f}), 0}));
         SpawnPinParts(pin, data, partPrefab, levelBase);
     }
 }
