@@ -70,17 +70,16 @@ void AudioSource::Play() {
         return isMine(voice) && !voice.wasSilent && voice.start == now &&
                std::abs(voice.end - end) < SameLength * (end - now);
     };
+    // It would only be louder: five balls land as one row.
     const bool isDouble = std::any_of(all.voices.begin(), all.voices.end(), isAlike);
-    if (!isDouble && size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
+    if (IsHeadless()) all.played.push_back({object->name, speed, isDouble ? 0 : heard, now});
+    if (isDouble) return;
+    if (size_t(std::count_if(all.voices.begin(), all.voices.end(), isMine)) >= VoicesPerSource) {
         const uint32_t oldest = std::find_if(all.voices.begin(), all.voices.end(), isMine)->id;
         all.Stop([&](const Voice& voice) { return voice.id == oldest; });
     }
-    if (!isDouble) all.voices.push_back({++all.lastVoice, this, volumeParameter, volume, now, end, heard <= 0});
-    if (IsHeadless()) {
-        all.played.push_back({object->name, speed, isDouble ? 0 : heard, now});
-        return;
-    }
-    if (isDouble) return;                       // it would only be louder: five balls land as one row
+    all.voices.push_back({++all.lastVoice, this, volumeParameter, volume, now, end, heard <= 0});
+    if (IsHeadless()) return;
     if (!all.output && heard > 0) {
         all.output = std::make_unique<AudioOutput>();
         Run::pauseChanged->Add(&PauseOutput);
