@@ -237,7 +237,7 @@ TEST_CASE("a shape with bays is closed wherever its outline says") {
     }
 }
 
-TEST_CASE("shapes in words") {
+TEST_CASE("a shape that is given in words is built once, and words that make no sense give none") {
     const Mesh* table =
         Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0");
     REQUIRE(table);

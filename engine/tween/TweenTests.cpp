@@ -279,7 +279,7 @@ TEST_CASE("punches and shakes end exactly where they began") {
     CHECK(run.ball->LocalRotation() == turn);
 }
 
-TEST_CASE("jumps, paths, turns and added moves") {
+TEST_CASE("jumps, paths and full turns keep to their way, and added moves leave the others theirs") {
     TweenRun run;
     Tweens::Jump(run.ball, {4, 1, 0}, 2, 1, 0.4f).SetEase(Ease::Linear);
     run.Pass(0.2f);

@@ -5,7 +5,7 @@
 #include "sdk/debugger/Debugger.h"
 #include "tests/play/OfferTest.h"
 
-TEST_CASE("testers' verdicts on a purchase of the pass") {
+TEST_CASE("testers are told that a purchase of the pass is right only when the answer and the pass agree") {
     const char *pass = ProductCatalogue::SeasonPass, *cancelled = "Failure callback - UserCancelled",
                *paid = "Complete callback - reward accepted";
     const struct {

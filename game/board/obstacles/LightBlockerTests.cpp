@@ -32,7 +32,7 @@ TEST_CASE("a traffic light lets go only once its whole group has seen its cells 
     CHECK(LevelBase::instance->lightBlockers.empty());
 }
 
-TEST_CASE("which cells a light watches") {
+TEST_CASE("a light watches the sides that its level names, also in the form of older levels") {
     struct Case {
         std::string record;
         bool isFrontWatched, isLeftWatched;
