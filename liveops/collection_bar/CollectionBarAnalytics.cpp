@@ -16,10 +16,10 @@ const CollectionBarData& Data() { return CollectionBarManager::instance->current
 bool CanReport() { return PuzzleAnalytics::Instance && CollectionBarManager::instance; }
 bool HasJoined() { return CanReport() && Data().isJoined; }
 
-DateTime RunDate() {
-    if (Data().cycleStartUnix >= 1) return DateTime::FromUnixSeconds(Data().cycleStartUnix);
+DateTime RunDate(const CollectionBarData& run) {
+    if (run.cycleStartUnix >= 1) return DateTime::FromUnixSeconds(run.cycleStartUnix);
     std::optional<DateTime> named;
-    if (Data().runId.starts_with("Run-")) named = DateTime::TryParseExact(Data().runId.substr(4), "yyyyMMdd");
+    if (run.runId.starts_with("Run-")) named = DateTime::TryParseExact(run.runId.substr(4), "yyyyMMdd");
     return named.value_or(DateTime::UtcNow());
 }
 
@@ -34,8 +34,11 @@ int CurrentMilestone() {
     return Data().grantedMilestones.empty() ? HighestReachedMilestone() : std::ranges::max(Data().grantedMilestones);
 }
 
-PuzzleAnalytics::LOGeneral General(int participationCount = Data().participationCount) {
-    return {GameManager::PlayerLevel(), std::max(participationCount, 0), RunDate()};
+PuzzleAnalytics::LOGeneral General(const CollectionBarData& run, int participationCount) {
+    return {GameManager::PlayerLevel(), std::max(participationCount, 0), RunDate(run)};
+}
+PuzzleAnalytics::LOGeneral General(const CollectionBarData& run = Data()) {
+    return General(run, run.participationCount);
 }
 
 PuzzleAnalytics::LOProgression Progression(int milestoneLevel) { return {0, milestoneLevel, "Progression", "Free"}; }
@@ -53,7 +56,7 @@ void CollectionBarAnalytics::TrackImpression(ImpressionTrigger trigger) {
 void CollectionBarAnalytics::TrackEventJoined(int participationCount) {
     if (!CanReport()) return;
     PuzzleAnalytics::Instance->LiveOps_EventJoined(
-        Name, General(participationCount), Progression(CurrentMilestone()), NoMultiplier, Currency());
+        Name, General(Data(), participationCount), Progression(CurrentMilestone()), NoMultiplier, Currency());
 }
 
 void CollectionBarAnalytics::TrackMilestoneCompleted(const std::string& eventStep, int milestoneLevel) {
@@ -62,9 +65,10 @@ void CollectionBarAnalytics::TrackMilestoneCompleted(const std::string& eventSte
         Name, General(), Progression(milestoneLevel), NoMultiplier, Currency(), eventStep);
 }
 
-void CollectionBarAnalytics::TrackItemTransaction(const std::string& itemName, int units, int milestoneLevel) {
+void CollectionBarAnalytics::TrackItemTransaction(
+    const CollectionBarData& run, const std::string& itemName, int units, int milestoneLevel) {
     if (!CanReport() || units < 1 || itemName.empty()) return;
-    PuzzleAnalytics::Instance->LiveOps_ItemTransaction(Name, General(), milestoneLevel, itemName, "in", units);
+    PuzzleAnalytics::Instance->LiveOps_ItemTransaction(Name, General(run), milestoneLevel, itemName, "in", units);
 }
 
 void CollectionBarAnalytics::TryTrackEventCompleted() {

@@ -161,7 +161,7 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
     }
 
     const SavesTogether saves;
-    GrantRewards(reward, unpaid.empty() ? int(granted.size()) : unpaid[0]);
+    GrantRewards(isOfThisRun ? currentData : *endedRun, reward, unpaid.empty() ? int(granted.size()) : unpaid[0]);
     if (!isOfThisRun) {
         granted.insert(granted.end(), unpaid.begin(), unpaid.end());
         SaveLeftRuns();
@@ -177,11 +177,12 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
     return true;
 }
 
-void CollectionBarManager::GrantRewards(const EventReward& reward, int milestoneLevel) {
+void CollectionBarManager::GrantRewards(const CollectionBarData& run, const EventReward& reward, int milestoneLevel) {
     for (EventRewardKind kind : EventPayment::Kinds) {
         if (reward.Of(kind) <= 0) continue;
         EventPayment::Pay(kind, reward.Of(kind));
-        CollectionBarAnalytics::TrackItemTransaction(EventPayment::ReportedName(kind), reward.Of(kind), milestoneLevel);
+        CollectionBarAnalytics::TrackItemTransaction(
+            run, EventPayment::ReportedName(kind), reward.Of(kind), milestoneLevel);
     }
 }
 

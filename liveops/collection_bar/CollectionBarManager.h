@@ -127,7 +127,7 @@ private:
     std::string GetOnboardingCompletedPrefsKey() const { return "Collection_OnboardingCompleted_" + currentData.runId; }
     void OnLevelComplete(bool isWin);
     void SetTokens(int tokens);
-    static void GrantRewards(const EventReward& reward, int milestoneLevel);
+    static void GrantRewards(const CollectionBarData& run, const EventReward& reward, int milestoneLevel);
     void MarkMilestoneGranted(int milestoneIndex);
 
     // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock was

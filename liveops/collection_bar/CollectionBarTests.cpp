@@ -160,6 +160,7 @@ TEST_CASE("a milestone of the collection bar pays once") {
     const int coins = game.Coins(),
               boosters = BoosterManager::instance->GetBoosterCount(BoosterOfReward(EventRewardKind::Booster1));
     const CollectionBarRewardData all = game.AllDue();
+    const std::string run = game.Data().runId;
 
     SUBCASE("when a part of the claim was paid before") {
         game.Bar().ClaimRewardPopup(CollectionBarRewardData::FromMilestone(game.Bar().GetMilestoneByIndex(2)));
@@ -180,6 +181,7 @@ TEST_CASE("a milestone of the collection bar pays once") {
     CHECK(game.Bar().ClaimRewardPopup(all));
     CHECK(game.Bar().ClaimRewardPopup(all));
     CHECK(game.Data().grantedMilestones.size() == (isSameRun ? 5 : 0));
+    CHECK(game.Print("reported live_ops_itemtransaction run_id") == (isSameRun ? game.Data().runId : run));
     game.Reopen();
     CHECK_FALSE(game.Bar().HasPendingReward());
     CHECK(game.Coins() == coins + 75);
