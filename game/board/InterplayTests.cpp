@@ -202,6 +202,14 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
                barriers { "row": 1, "column": 0 }
                elevators { "positions": [{ "x": 1, "y": 0 }, { "x": 1, "y": 1 }], "bucketColors": ["Purple", "Purple"] })",
             "solve within 90"},
+        {"a lift comes up once the chest above it has gone",
+            R"(R G .
+               B Y O
+               belt OvalRightArm R20 G20 B20 Y20
+               right O20 P60
+               elevators { "positions": [{ "x": 0, "y": 1 }, { "x": 0, "y": 2 }], "bucketColors": ["Purple", "Purple"] }
+               boxAreas { "row": 0, "column": 2, "nestedBallTypes": ["Purple"], "checkArea": 128 })",
+            "tap 0 1; wait 4; expect cell 0 2 wall; solve within 90"},
         {"a cage closes its empty cell also when a glove was open as it arrived",
             R"(R . B G O
                Y . . . .

@@ -11,6 +11,9 @@ public:
     void AssignBucket(Bucket* newBucket);       // none empties the cell; raises onBucketChanged each time
     void SetBucket(Bucket* newBucket);          // the same, and the bucket learns where it stands; never none
     bool IsEmpty() const;                       // no bucket, and nothing that closes the cell
+    bool TakesBuckets() const {
+        return canAcceptBucket && boxesAbove == 0;
+    }    // what moves may stop here, once it is empty
     void SetGridPosition(int newRow, int newColumn);
     void CheckAndAssignBoxingBox();             // takes the boxing box that stands here, if there is one
 
@@ -22,7 +25,7 @@ public:
     bool isLightBlocked = false;
     bool isCageBlocked = false;
     bool canAcceptBucket = true;                // off while an element keeps the cell free
-    int boxesAbove = 0;                         // crates, colour and number boxes: nothing is brought below them
+    int boxesAbove = 0;                         // crates, colour and number boxes
     bool isBoxingBoxGrid = false;
     Ref<ElevatorBase> elevator;
     Ref<BoxingBox> boxingBox;

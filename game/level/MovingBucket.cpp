@@ -230,7 +230,6 @@ Tunnel* MovingBucket::CallTunnel(Grid* vacated) {
     Tunnel* tunnel = vacated ? FindTunnelExitAtPosition(vacated->Position()) : nullptr;
     if (!tunnel || vacated->bucket() || !tunnel->CanSpawnBucket()) return tunnel;
     const bool isClaimed = BucketPathfinder::IsReserved(vacated);           // by a belt or a throw
-    if (isClaimed) tunnel->DispenseLater(vacated);
-    else vacated->AssignBucket(tunnel->PeekBucket());
+    if (!isClaimed) vacated->AssignBucket(tunnel->PeekBucket());
     return tunnel;
 }

@@ -73,6 +73,11 @@ void Tunnel::UpdateBucketCountText() {
 
 Vector2Int Tunnel::GetTunnelGridPosition() const { return NearestCell(Position()); }
 
+Grid* Tunnel::Exit() const {
+    const Vector2Int cell = GetTunnelGridPosition() + StepOf(direction);
+    return LevelBase::instance ? LevelBase::instance->GridAt(cell.x, cell.y) : nullptr;
+}
+
 Carrier* Tunnel::FindCarrierInDirection() const {
     if (!LevelBase::instance) return nullptr;
     const Vector2Int exit = GetTunnelGridPosition() + StepOf(direction);
@@ -82,9 +87,7 @@ Carrier* Tunnel::FindCarrierInDirection() const {
 }
 
 bool Tunnel::CanSpawnBucket() const {
-    const Vector2Int exit = GetTunnelGridPosition() + StepOf(direction);
-    const Grid* cell = LevelBase::instance ? LevelBase::instance->GridAt(exit.x, exit.y) : nullptr;
-    if (cell && cell->boxesAbove > 0) return false;
+    if (const Grid* exit = Exit(); exit && exit->boxesAbove > 0) return false;
     const Carrier* carrier = FindCarrierInDirection();
     const Bucket* standing = carrier && carrier->grid ? carrier->grid->bucket() : nullptr;
     return !standing || standing == PeekBucket();
@@ -188,22 +191,14 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
     });
 }
 
-void Tunnel::DispenseLater(Grid* cell) { WaitForExit(cell); }
-
-Routine Tunnel::WaitForExit(Ref<Grid> cell) {
-    co_await Until([cell] { return !cell || !BucketPathfinder::IsReserved(cell); });
-    if (cell) CheckForTunnelDispenseFromCarrier(cell, false);
-}
-
-// No bucket left the exit, so nobody asked: a glove stood there, a light or a pin, and has gone.
+// No bucket left the exit, so nobody asked: a glove, a light or a pin has gone from there, or what was thrown fell elsewhere.
 bool Tunnel::ServeOpenExits() {
     const LevelBase* level = LevelBase::instance.Get();
     bool serves = false;
     for (Tunnel* tunnel : level->tunnels) {
-        Grid* exit;
-        if (!tunnel || !tunnel->HasBuckets() || !tunnel->CanSpawnBucket() ||
-            !level->TryGetGrid(tunnel->GetTunnelGridPosition() + StepOf(tunnel->direction), exit) || !exit->IsEmpty() ||
-            IsClosedToMovers(exit) || BucketPathfinder::IsReserved(exit))
+        Grid* exit = tunnel ? tunnel->Exit() : nullptr;
+        if (!exit || exit->bucket() || IsClosedToMovers(exit) || BucketPathfinder::IsReserved(exit) ||
+            !tunnel->HasBuckets() || !tunnel->CanSpawnBucket())
             continue;
         tunnel->Serve(exit);
         serves = true;

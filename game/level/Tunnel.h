@@ -22,8 +22,7 @@ public:
     static void CheckForTunnelDispenseFromCarrier(Grid* cell, bool tellsLog);
     bool IsExit(Vector3 vacatedPosition) const; // the place beside it, on the side that it faces
     void BringOut(Bucket* next, Grid* cell, std::string name);          // what GetNextBucket gave flies to its cell
-    static bool ServeOpenExits();               // those that another element has opened; true when a bucket comes
-    void DispenseLater(Grid* cell);             // once nothing else is on its way there, if it is empty then
+    static bool ServeOpenExits();               // those that open without a bucket leaving; true when one comes
 
     // Set by the template.
     Ref<MeshRenderer> tunnelHole;               // in the next bucket's colour
@@ -37,7 +36,7 @@ private:
     friend struct TypeTableOf<Tunnel>;
     void RotateTunnelVisual();
     const Material* NextColor() const;
-    Routine WaitForExit(Ref<Grid> cell);
+    Grid* Exit() const;                         // none off the board
     Routine Serve(Grid* exit);
 
     std::vector<Ref<Bucket>> nestedBucketQueue;

@@ -67,10 +67,7 @@ void LevelManager::SpawnBarriers(LevelBase* levelBase, const LevelData& levelDat
     const auto* prefab = LoadAsset<Template>(path);
     if (!prefab) return LogWarning("Barrier prefab not found at Resources/{0}", path);
     for (const BarrierData& data : levelData.barriers) {
-        if (ElevatorBase::IsUnder(levelData, {data.row, data.column})) {
-            LogWarning("A barrier would keep the lift on cell {0} {1} down and is left out", data.row, data.column);
-            continue;
-        }
+        if (ElevatorBase::KeepsOut("barrier", levelData, {data.row, data.column})) continue;
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Barrier_{0}_{1}", data.row, data.column));
         auto* barrier = placed->Get<Barrier>();
         if (!barrier) continue;

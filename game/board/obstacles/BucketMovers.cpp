@@ -84,8 +84,7 @@ bool IsHeldInPlace(const Bucket* bucket) {
 
 bool IsClosedToMovers(const Grid* cell) {
     const bool isOverLift = cell->isElevatorGrid && cell->elevator && cell->elevator->object->IsActive();
-    return cell->isWall || cell->isTunnel || isOverLift || cell->isBarrier || !cell->canAcceptBucket ||
-           cell->boxesAbove > 0;
+    return cell->isWall || cell->isTunnel || isOverLift || cell->isBarrier || !cell->TakesBuckets();
 }
 
 bool AreMoversAtWork() {

@@ -44,14 +44,10 @@ void Cage::Initialize(const CageData& newData, Grid* startGrid) {
 void Cage::BlockBucketOnGrid(Grid* grid) {
     if (!grid) return;
     ReleaseGridBlock();
+    grid->onBucketChanged.Add(this, &Cage::OnBucketChanged);
     blockedBucket = grid->bucket();
-    if (blockedBucket) {
-        grid->onBucketChanged.Remove(this, &Cage::OnHeldBucketCarried);         // it may be held already
-        grid->onBucketChanged.Add(this, &Cage::OnHeldBucketCarried);
-        return blockedBucket->BlockByFeature(this);
-    }
+    if (blockedBucket) return blockedBucket->BlockByFeature(this);
     if (BucketPathfinder::IsReserved(grid)) {
-        grid->onBucketChanged.Add(this, &Cage::OnAwaitedBucketCame);            // held as soon as it is there
         if (!std::exchange(isAwaiting, true)) CloseIfNothingComes();
         return;
     }
@@ -61,7 +57,7 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
 
 void Cage::ReleaseGridBlock() {
     if (!currentGrid) return;
-    currentGrid->onBucketChanged.Remove(this, &Cage::OnAwaitedBucketCame);
+    currentGrid->onBucketChanged.Remove(this, &Cage::OnBucketChanged);
     isAwaiting = false;
     if (!currentGrid->isCageBlocked) return;
     currentGrid->isCageBlocked = false;
@@ -69,23 +65,16 @@ void Cage::ReleaseGridBlock() {
 }
 
 void Cage::ReleaseBucket() {
-    if (currentGrid) currentGrid->onBucketChanged.Remove(this, &Cage::OnHeldBucketCarried);
-    if (!blockedBucket) return ReleaseGridBlock();
-    blockedBucket->ReleaseByFeature(this);
+    ReleaseGridBlock();
+    if (blockedBucket) blockedBucket->ReleaseByFeature(this);
     blockedBucket = nullptr;
 }
 
-// A carrier may take it out of the cage after a move, and bring it back.
-void Cage::OnHeldBucketCarried(Grid* grid, Bucket*) {
-    if (!blockedBucket || grid != currentGrid) return;
-    if (grid->bucket() == blockedBucket) blockedBucket->BlockByFeature(this);
-    else blockedBucket->ReleaseByFeature(this);
-}
-
-void Cage::OnAwaitedBucketCame(Grid* grid, Bucket*) {
-    if (!grid->bucket() || grid != currentGrid) return;
-    BlockBucketOnGrid(grid);
-    if (LevelBase* level = LevelBase::InPlay()) level->UpdateAllBucketsAroundCheck();
+// After a move a carrier may take the held one out of the cage, and bring it back. An awaited one is held at once.
+void Cage::OnBucketChanged(Grid* grid, Bucket*) {
+    if (grid != currentGrid) return;
+    if (blockedBucket && grid->bucket() != blockedBucket) blockedBucket->ReleaseByFeature(this);
+    else if (grid->bucket()) BlockBucketOnGrid(grid);
 }
 
 // A glove reserves more cells than it has buckets for.
@@ -110,7 +99,6 @@ void Cage::OnBucketSentToSlot(Bucket*) {
     if (pathGrids.size() < 2 || lastAdvanceFrame == int64_t(Time::FrameCount())) return;  // two on a rope are one step
     lastAdvanceFrame = int64_t(Time::FrameCount());
     ReleaseBucket();
-    ReleaseGridBlock();
     currentGrid = NextGrid();
     currentPathIndex = (currentPathIndex + 1) % int(pathGrids.size());
     UpdateArrowRotation(true);

@@ -32,8 +32,7 @@ private:
     friend struct TypeTableOf<Cage>;
     void OnBucketSentToSlot(Bucket* bucket);
     void OnGridMovementCompleted();
-    void OnHeldBucketCarried(Grid* grid, Bucket* previous);
-    void OnAwaitedBucketCame(Grid* grid, Bucket* previousBucket);
+    void OnBucketChanged(Grid* grid, Bucket* previousBucket);
     Routine CloseIfNothingComes();
     void MoveToCurrentGrid();
     void Arrive();

@@ -134,9 +134,7 @@ void LevelManager::SpawnCandyBoxes(LevelBase* levelBase, const LevelData& levelD
             LogError("Candy box of ({0}, {1}) position can't be spawned, out of grid area!", data.row, data.column);
         else if (StepOf(data.direction) == Vector2Int(0) || data.candyNumber < 1)
             LogError("Candy box of ({0}, {1}) needs a direction and at least one piece!", data.row, data.column);
-        else if (ElevatorBase::IsUnder(levelData, {data.row, data.column}))
-            LogWarning(
-                "A lift would come up in the candy box on cell {0} {1}, which is left out", data.row, data.column);
+        else if (ElevatorBase::KeepsOut("candy box", levelData, {data.row, data.column})) continue;
         else if (auto* box = prefab->CreateAs<CandyBox>(levelBase->bucketParent)) box->Initialize(data, start);
     }
 }

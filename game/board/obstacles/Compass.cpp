@@ -122,10 +122,7 @@ void LevelManager::SpawnCompass(LevelBase* levelBase, const LevelData& levelData
     const auto* prefab = LoadAsset<Template>(path);
     if (!prefab) return LogError("Compass prefab not found at Resources/{0}", path);
     for (const CompassData& data : levelData.compasses) {
-        if (ElevatorBase::IsUnder(levelData, {data.row, data.column})) {
-            LogWarning("A lift would come up in the compass on cell {0} {1}, which is left out", data.row, data.column);
-            continue;
-        }
+        if (ElevatorBase::KeepsOut("compass", levelData, {data.row, data.column})) continue;
         Object* placed = PlaceOnBoard(prefab, data.row, data.column, Format("Compass_{0}_{1}", data.row, data.column));
         auto* compass = placed->Get<Compass>();
         if (!compass) continue;

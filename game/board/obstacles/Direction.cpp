@@ -129,8 +129,7 @@ bool Direction::CanTurn() {
     if (circuit.empty()) return false;
     for (const Direction* each : circuit) {
         const Grid* cell = each->currentGrid;
-        if (!cell || cell->isTunnel || !cell->canAcceptBucket || cell->boxesAbove > 0 ||
-            (cell->bucket() && IsOnLift(cell->bucket())))
+        if (!cell || cell->isTunnel || !cell->TakesBuckets() || (cell->bucket() && IsOnLift(cell->bucket())))
             return false;
     }
     const Bucket* bucket = currentGrid->bucket();

@@ -45,10 +45,13 @@ static void FindAndAddElevatorBuckets(ElevatorBase& elevator, const ElevatorData
                                    : data.bucketColors);
 }
 
-bool ElevatorBase::IsUnder(const LevelData& level, Vector2Int cell) {
-    return std::any_of(level.elevators.begin(), level.elevators.end(), [cell](const ElevatorData& lift) {
+bool ElevatorBase::KeepsOut(const char* element, const LevelData& level, Vector2Int cell) {
+    const bool isAbove = std::any_of(level.elevators.begin(), level.elevators.end(), [cell](const ElevatorData& lift) {
         return lift.isActive && std::find(lift.positions.begin(), lift.positions.end(), cell) != lift.positions.end();
     });
+    if (isAbove)
+        LogWarning("The {0} on cell {1} {2} stands in the way of a lift and is left out", element, cell.x, cell.y);
+    return isAbove;
 }
 
 void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelData) {
@@ -220,9 +223,8 @@ bool ElevatorBase::AreGridsFree() const {
     if (level && std::any_of(level->directions.begin(), level->directions.end(),
                      [](const Direction* loopCell) { return loopCell && loopCell->isMoving; }))
         return false;
-    return std::all_of(occupyGrids.begin(), occupyGrids.end(), [](const Grid* cell) {
-        return cell && cell->canAcceptBucket && cell->boxesAbove == 0 && !BucketPathfinder::IsReserved(cell);
-    });
+    return std::all_of(occupyGrids.begin(), occupyGrids.end(),
+        [](const Grid* cell) { return cell && cell->TakesBuckets() && !BucketPathfinder::IsReserved(cell); });
 }
 
 bool ElevatorBase::CanRise() const {

@@ -13,13 +13,13 @@ public:
     void StoreOriginalBucketData();             // where the buckets stand that are there at the start
     bool BlockMoveABucket() const override { return true; }
     bool IsRising() const { return isRising; }
-    static bool IsUnder(const LevelData& level, Vector2Int cell);       // (row, column)
+    static bool KeepsOut(const char* element, const LevelData& level, Vector2Int cell);  // what never leaves its cell
 
-    int width = 2, height = 1;                  // cells across and deep
+    int width = 2, height = 1;  // cells across and deep
     bool is2x2 = false;
-    BallTypes bucketColor = BallTypes::Red;     // beyond the list of colours
+    BallTypes bucketColor = BallTypes::Red;  // beyond the list of colours
     std::vector<Ref<Grid>> elevatorGrids;
-    std::vector<Ref<Bucket>> underBuckets;      // held until they have risen
+    std::vector<Ref<Bucket>> underBuckets;  // held until they have risen
 
 protected:
     void OnStart() override;
@@ -39,14 +39,14 @@ private:
     float OpenDoors();
     void Leave();
 
-    const Template* bucketPrefab = nullptr;     // set by the template, as far as it wants its own …
+    const Template* bucketPrefab = nullptr;  // set by the template, as far as it wants its own …
     Ref<Object> spawnParent;
-    float spawnHeight = -3;                     // of the waiting buckets, counted from their cells
-    float riseSpeed = 2;                        // seconds
+    float spawnHeight = -3;  // of the waiting buckets, counted from their cells
+    float riseSpeed = 2;  // seconds
 
-    Ref<Object> platform, holeMask;             // of the look for this size
-    std::vector<Ref<Grid>> occupyGrids;         // the same cells, once it has started
-    std::vector<Vector3> originalPositions;     // below bucketParent
-    std::vector<BallTypes> elevatorColors;      // of the waiting buckets, by number
+    Ref<Object> platform, holeMask;  // of the look for this size
+    std::vector<Ref<Grid>> occupyGrids;  // the same cells, once it has started
+    std::vector<Vector3> originalPositions;  // below bucketParent
+    std::vector<BallTypes> elevatorColors;  // of the waiting buckets, by number
     bool isRising = false, waitsForGrids = false;
 };

@@ -118,7 +118,7 @@ static bool IsWatchedByBox(const Grid* cell) {
 }
 
 bool RainbowMove::CanEnter(const Grid* cell) const {
-    return cell->IsEmpty() && cell->canAcceptBucket && !cell->isElevatorGrid && !IsLoopCell(cell->row, cell->column) &&
+    return cell->IsEmpty() && cell->TakesBuckets() && !cell->isElevatorGrid && !IsLoopCell(cell->row, cell->column) &&
            !IsWatchedByBox(cell) && !BucketPathfinder::IsReserved(cell, this);
 }
 

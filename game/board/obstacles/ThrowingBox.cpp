@@ -51,12 +51,11 @@ void ThrowingBox::UpdateBallCountText() {
 // ---- a throw
 
 bool ThrowingBox::IsInReserveGrid(const Grid* cell) const {
-    return std::any_of(reservedGrids.begin(), reservedGrids.end(), [cell](const Grid* each) { return each == cell; });
+    return cell == grid ||
+           std::any_of(reservedGrids.begin(), reservedGrids.end(), [cell](const Grid* each) { return each == cell; });
 }
 
-bool ThrowingBox::CanTakeBucket(const Grid* cell) {
-    return cell && cell->IsEmpty() && cell->canAcceptBucket && cell->boxesAbove == 0;
-}
+bool ThrowingBox::CanTakeBucket(const Grid* cell) { return cell && cell->IsEmpty() && cell->TakesBuckets(); }
 
 void ThrowingBox::LaunchBallToPosition(Grid* target, float jumpDuration) {
     if (!CanTakeBucket(target)) return ReleaseGrid(target);         // something has closed it since it was chosen

@@ -92,6 +92,13 @@ void CoreStreakRocket::FaceTheWay(Quaternion view) {
     visuals->SetLocalEuler({0, 0, std::atan2(-seen.x, seen.y) * 180 / Pi});
 }
 
+static void CountMove() {
+    PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
+    if (!analytics) return;
+    analytics->AddMovesUsed(1);
+    analytics->AddMovesLeft(-1);
+}
+
 void CoreStreakRocket::OnReached() {
     if (target && BoosterManager::instance) {
         FXPoolManager::PlayFX(impactParticle, target->Position() + Vector3(0, 0.7f, -0.3f));
@@ -99,6 +106,7 @@ void CoreStreakRocket::OnReached() {
         target->isOnArea = true;
         BoosterManager::instance->FillBucketByRocket(target);
         if (target && StandsOnItsCell(target)) target->isOnArea = false;  // refused: it stays a bucket like any other
+        else CountMove();
     }
     onComplete();
     CallLater(0.5f, [this] { object->Destroy(); });
@@ -178,10 +186,6 @@ float CoreStreakInGame::ShowBanner(int rockets) {
 
 void CoreStreakInGame::OnRocketCompleted() {
     rocketCount--;
-    if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance) {
-        analytics->AddMovesUsed(1);
-        analytics->AddMovesLeft(-1);
-    }
     if (camShake) camShake->Kill(true);
     if (const Camera* camera = Camera::Main()) camShake = &Tweens::ShakePosition(camera->object, 0.5f, Vector3(0.3f));
 }

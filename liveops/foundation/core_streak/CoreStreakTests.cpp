@@ -1,4 +1,5 @@
 // The win streak and its rockets.
+#include "app/services/analytics/PuzzleAnalytics.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/level/LevelBase.h"
@@ -114,6 +115,7 @@ TEST_CASE(
     }
     game.Wait(3);
     CHECK(Buckets(game) == before);
+    CHECK(PuzzleAnalytics::Instance->movesUsed == 0);
     for (const Bucket* bucket : LevelBase::instance->buckets) CHECK(!bucket->isOnArea);
 
     game.Do("scene SampleScene");
