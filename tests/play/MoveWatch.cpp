@@ -4,6 +4,7 @@
 #include "engine/scene/Time.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/BucketPathfinder.h"
 #include "game/board/obstacles/Cage.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/conveyor/Ball.h"
@@ -61,7 +62,8 @@ static std::string FindOpenCell(const LevelBase& board) {
             cell && !cell->bucket() && !cell->isElevatorGrid && (cell->IsEmpty() || cell->canAcceptBucket))
             return Format("the cell {0} {1} of a block is open", cell->row, cell->column);
     for (const Cage* cage : board.cages)
-        if (cage && !cage->IsMoving() && !cage->blockedBucket && cage->currentGrid->IsEmpty())
+        if (cage && !cage->IsMoving() && !cage->blockedBucket && cage->currentGrid->IsEmpty() &&
+            !BucketPathfinder::IsReserved(cage->currentGrid))
             return Format("the cell {0} {1} of a cage is open", cage->currentGrid->row, cage->currentGrid->column);
     return "";
 }

@@ -9,14 +9,14 @@
 class ThrowingBox : public Component, public IBucketBlocker {
 public:
     bool IsTriggered() const { return isTriggered; }
-    bool IsInReserveGrid(const Grid* cell) const;               // a bucket of this box may be on its way there
+    bool IsInReserveGrid(const Grid* cell) const;  // its own, or one that a bucket of it may be flying to
     bool BlockMoveABucket() const override { return true; }
 
-    Ref<Grid> grid;                             // its own cell; none off the board
+    Ref<Grid> grid;  // its own cell; none off the board
 
 protected:
     friend struct TypeTableOf<ThrowingBox>;
-    void SpawnBuckets();                        // one for each colour of nestedBalls; they wait inside
+    void SpawnBuckets();  // one for each colour of nestedBalls; they wait inside
     void UpdateBallCountText();
     static bool CanTakeBucket(const Grid* cell);
     // The next bucket flies to a reserved cell, if that is still open.

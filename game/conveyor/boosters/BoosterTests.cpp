@@ -285,6 +285,20 @@ TEST_CASE("a multi box is filled from the inside, and a continue or a rocket fil
     }
 }
 
+TEST_CASE("a continue fills the bucket that frees its slot, not a multi box or a little one") {
+    BoosterGame game("new_boosters", R"(
+        G B R
+        belt OvalRightArm O80
+        right Y20 G20 B10 R20
+        bucket 0 0 { "isMultibox": true, "multiboxColor": "Yellow" }
+        bucket 0 1 { "isLittle": true }
+    )");
+    for (const char* cell : {"0 1", "0 0", "0 2"}) game.Tap(cell);
+    Bucket* best;
+    REQUIRE(FillABucketManager::TryGetBestFillableBucket(best));
+    CHECK(best->ballType == BallTypes::Red);
+}
+
 TEST_CASE("mania fills all buckets in the slots, and is refused when none would get a ball") {
     BoosterGame game("other_boosters", Jammed);
     CHECK_FALSE(BoosterManager::instance->UseBooster(Mania));

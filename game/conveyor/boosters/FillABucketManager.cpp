@@ -168,13 +168,18 @@ bool FillABucketManager::IsFillable(const Bucket* bucket) {
 
 bool FillABucketManager::HasAvailableBallsForFill(Bucket* bucket) { return bucket && !BallsToTakeFor(bucket).empty(); }
 
+// Best is a full bucket that leaves its slot. A multi box goes on in its slot with another colour, and a little box
+// would only wait there for its other half.
 bool FillABucketManager::TryGetBestFillableBucket(Bucket*& bucket) {
     bucket = nullptr;
     if (!LevelBase::instance) return false;
+    int most = -1;
     for (Bucket* each : LevelBase::instance->buckets) {
-        if (!IsFillable(each)) continue;
-        if (HasAvailableBallsForFill(BucketToFill(each))) return (bucket = each);
-        if (!bucket) bucket = each;
+        if (!IsFillable(each) || each->little.isLittle) continue;
+        const int worth = !HasAvailableBallsForFill(BucketToFill(each)) ? 0 : BucketToFill(each) != each ? 1 : 2;
+        if (worth <= most) continue;
+        bucket = each;
+        most = worth;
     }
     return bucket;
 }
