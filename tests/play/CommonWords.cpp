@@ -141,7 +141,6 @@ static void SetDisplay(PlayWords& words) {
     Display::SetSize(width, height);
 }
 
-// From here on the game runs on another phone.
 PLAY_WORD(display, "WIDTHxHEIGHT # the size of the phone's display from here on") { SetDisplay(words); }
 
 PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT] # photographs the screen") {
