@@ -4,6 +4,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/WorldText.h"
 #include <algorithm>
 #include <cmath>
 
@@ -19,6 +20,7 @@ namespace {
 constexpr float LoopSeconds = 3, SlotPitch = 1.04f;
 constexpr int Side = 4;  // balls along a bucket's side
 constexpr size_t Filled = 2, Last = 4;  // the bucket that is filled; the slot that is added
+constexpr int Percents[] = {72, 36, 88, 20, 0};  // as the template writes them on the buckets
 
 float Part(float seconds, float from, float to) { return std::clamp((seconds - from) / (to - from), 0.0f, 1.0f); }
 float Smooth(float part) { return part * part * (3 - 2 * part); }
@@ -47,7 +49,8 @@ void OfferClip::Prepare() {
         return ball;
     };
     for (int i = 0; i < Side * Side; i++) {
-        for (size_t bucket = 0; bucket < Last; bucket++) add(buckets[bucket], BallPlace(i, bucket % 2 ? 0.3f : 0.45f));
+        for (size_t bucket = 0; bucket < Last; bucket++)
+            add(buckets[bucket], BallPlace(i, 0.1f + 0.004f * float(Percents[bucket])));
         fallingBalls.push_back(add(buckets[Filled], BallPlace(i, 0.64f)));
     }
 }
@@ -61,6 +64,8 @@ void OfferClip::OnFrame() {
             part->SetLocalScale(1);
             part->SetActive(true);
         }
+    slots[Last]->Find("Slot")->SetActive(isFill);
+    slots[Last]->Find("New")->SetActive(!isFill);
     if (isFill) ShowFill(elapsed);
     else ShowAddSlot(elapsed);
 }
@@ -77,10 +82,20 @@ void OfferClip::ShowAddSlot(float seconds) {
     newcomer->SetLocalPosition(
         newcomer->LocalPosition() + Vector3(jump - 1, 1.8f * std::sin(Pi * jump), 3 * (jump - 1)));
     newcomer->SetLocalScale({1 + squash, 1 - squash, 1 + squash});
+    newcomer->SetLocalEuler({0, 0, 14 * std::sin(Pi * jump)});
+    newcomer->Find("Percent")->SetActive(jump >= 1);
+    slots[Last]->Find("New/Plus")->SetActive(jump < 0.9f);      // it would show through the bucket's floor
+    WriteFilledPercent(Percents[Filled]);
     for (Object* ball : fallingBalls) ball->SetActive(false);
 }
 
+void OfferClip::WriteFilledPercent(int percent) {
+    Need<WorldText>(buckets[Filled]->Find("Percent")).SetText(std::to_string(percent) + "%");
+}
+
 void OfferClip::ShowFill(float seconds) {
+    buckets[Last]->Find("Percent")->SetActive(true);
+    WriteFilledPercent(int(Lerp(Percents[Filled], 100, Part(seconds, 0.65f, 1.5f))));
     for (size_t i = 0; i < fallingBalls.size(); i++) {
         const float start = 0.2f + 0.06f * float(i), left = 1 - Part(seconds, start, start + 0.45f);
         fallingBalls[i]->SetActive(left < 1 && seconds < 2.5f);

@@ -25,6 +25,7 @@ protected:
 private:
     void ShowAddSlot(float seconds);
     void ShowFill(float seconds);
+    void WriteFilledPercent(int percent);
 
     std::vector<Ref<Object>> fallingBalls;
     bool isFill = false, isLoop = true;
