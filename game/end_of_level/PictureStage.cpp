@@ -103,6 +103,6 @@ void OfferClip::ShowFill(float seconds) {
             BallPlace(int(i), 0.64f) + Vector3(-1.2f * left, 2.2f * left * (2 - left), 0));
     }
     const float gone = Smooth(Part(seconds, 1.9f, 2.2f)) - Smooth(Part(seconds, 2.7f, 3));
-    buckets[Filled]->SetLocalScale(
-        std::max((1 + 0.15f * std::sin(Pi * Part(seconds, 1.55f, 1.9f))) * (1 - gone), 0.001f));
+    buckets[Filled]->SetActive(gone < 1);
+    buckets[Filled]->SetLocalScale((1 + 0.15f * std::sin(Pi * Part(seconds, 1.55f, 1.9f))) * (1 - gone));
 }
