@@ -114,16 +114,10 @@ void GlimraRushCanvasController::Open(ImpressionTrigger trigger) {
     else OpenMainPopup(trigger);
 }
 
-void GlimraRushCanvasController::OpenStartOnboardingPopup() {
-    Show(startOnboardingPopup.Get());
-    startOnboardingPopup->Initialize();
-}
+void GlimraRushCanvasController::OpenStartOnboardingPopup() { Begin(startOnboardingPopup); }
 
 void GlimraRushCanvasController::OpenMainPopup(ImpressionTrigger trigger) {
-    if (!IsOpen(rushPopup.Get())) {  // it stays as it is after the steps that explained it
-        Show(rushPopup.Get());
-        rushPopup->Initialize();
-    }
+    if (!IsOpen(rushPopup.Get())) Begin(rushPopup);  // it stays as it is after the steps that explained it
     if (GlimraRushManager::instance) GlimraRushManager::instance->TriggerImpression(trigger);
     SyncInput();
 }
@@ -137,30 +131,14 @@ void GlimraRushCanvasController::OpenTutorial() {
 
 void GlimraRushCanvasController::OpenOnboardingPopupAfterInfo() {
     if (!IsTutorialStateResolved()) return;
-    Show(rushPopup.Get());
-    rushPopup->Initialize();
+    Begin(rushPopup);
     onboardingPopup->Initialize();
 }
 
-void GlimraRushCanvasController::OpenRewardPopup() {
-    Show(rewardPopup.Get());
-    rewardPopup->Initialize();
-}
-
-void GlimraRushCanvasController::OpenPersonalProgressPopup() {
-    Show(personalProgressPopup.Get());
-    personalProgressPopup->Initialize();
-}
-
-void GlimraRushCanvasController::OpenFinishedPopup() {
-    Show(finishedPopup.Get());
-    finishedPopup->Initialize();
-}
-
-void GlimraRushCanvasController::OpenProgressRewardsPopup() {
-    Show(progressRewardsPopup.Get());
-    progressRewardsPopup->Initialize();
-}
+void GlimraRushCanvasController::OpenRewardPopup() { Begin(rewardPopup); }
+void GlimraRushCanvasController::OpenPersonalProgressPopup() { Begin(personalProgressPopup); }
+void GlimraRushCanvasController::OpenFinishedPopup() { Begin(finishedPopup); }
+void GlimraRushCanvasController::OpenProgressRewardsPopup() { Begin(progressRewardsPopup); }
 
 // ---- by itself
 

@@ -59,6 +59,10 @@ protected:
 private:
     std::vector<Component*> Popups() const;
     void Show(Component* popup);
+    template <class AnyPopup> void Begin(const Ref<AnyPopup>& popup) {
+        Show(popup.Get());
+        popup->Initialize();
+    }
     void SyncInput();
     void OnDataUpdate(const GlimraRushData& data);
     Routine CheckAfterAFrame();
