@@ -32,15 +32,6 @@ Object* PassClaimFloatingReward::ShowFloatingReward(
     return Float(reward, source);
 }
 
-Object* PassClaimFloatingReward::ShowFloatingIcon(
-    const RectTransform* source, const Sprite* icon, std::string_view amount) {
-    Object* reward = ShowFloatingReward(source, LoadAsset<Template>("Events/FloatingReward"));
-    if (!reward) return nullptr;
-    reward->GetInChildren<Image>()->sprite = icon;
-    reward->GetInChildren<Label>()->SetText(amount);
-    return reward;
-}
-
 // Only what is seen of it: plates, pictures and texts.
 static Object* Likeness(const RectTransform* source, Object* parent) {
     const Object* original = source->object;

@@ -13,7 +13,6 @@ public:
 
     // The template's first label gets "x" and the minimum, its second the coins; 0 leaves one as it is.
     Object* ShowFloatingReward(const RectTransform* source, const Template* form, int minimum = 0, int coins = 0);
-    Object* ShowFloatingIcon(const RectTransform* source, const Sprite* icon, std::string_view amount);
     Object* ShowFloatingRewardFromSource(const RectTransform* source);      // a likeness of the source itself
 
     float spawnScaleMultiplier = 1, moveUpAmount = 80, duration = 0.6f;

@@ -30,7 +30,7 @@ int GlimraRushLadder::StepOf(int index) const {
 
 void GlimraRushLadder::Light(int step) {
     const GlimraRushManager* rush = GlimraRushManager::instance;
-    litStep = StepOf(step);
+    const int litStep = StepOf(step);
     Tweens::Kill(this);
     for (int i = 0; i < int(multiplierHighlights.size()); i++) {
         Object* stair = multiplierHighlights[size_t(i)];
@@ -52,7 +52,6 @@ void GlimraRushLadder::Light(int step) {
 void GlimraRushLadder::MoveLight(int from, int to) {
     Light(from);
     if (from == to) return;
-    litStep = to;
     multiplierHighlights[size_t(to)]->SetAsLastSibling();
     Object *old = LightOf(from), *next = LightOf(to);
     next->SetActive(true);

@@ -8,7 +8,6 @@ namespace GlimraRush {
 class GlimraRushLadder : public Component {
 public:
     void Light(int step);  // at once; beyond the last stair, that one
-    int LitStep() const { return litStep; }
 
     std::vector<Ref<Object>> multiplierHighlights;  // the stairs, lowest first; "bg_image_current" is the light of each
     float startDelay = 0.8f, fadeDuration = 0.4f, scaleDuration = 0.5f;
@@ -20,8 +19,6 @@ protected:
 
 private:
     Object* LightOf(int step) const { return multiplierHighlights[size_t(step)]->Find("bg_image_current"); }
-
-    int litStep = 0;
 };
 
 // On the win screen of a player who takes part: the light moves up, and the trophy hops onto it.

@@ -43,7 +43,6 @@ public:
     // The counter waits for the tokens. Nobody is called when the screen closes meanwhile.
     void AnimateTokensEarned(const Object* source, int earnedAmount, Callback<void()> onCompleteCallback = nullptr);
     bool HasUnclaimedMissionReward(int dayIndex) const;
-    int ActiveIndex() const { return activeIndex; }
 
     Event<int> OnPageSelected;
 
