@@ -24,6 +24,8 @@ struct Texture::State {
     GLuint buffers[3] = {};     // colour, depth with masks, plain colour
 
     void MakeTarget();
+    void MakeFrame(GLuint& newFrame, GLuint& buffer, int samples) const;
+    GLenum ColorFormat() const;
     void Finish() const;        // brings what was drawn into the texture
 };
 

@@ -33,6 +33,16 @@ void Mesh::MakeNow() const {
     Make(builder);
 }
 
+// Gives triangles their front where their normals point: mirrored parts and outlines of either direction have it inside.
+static void TurnOutwards(std::vector<uint32_t>& triangles, const std::vector<MeshBuilder::Vertex>& vertices) {
+    for (size_t first = 0; first < triangles.size(); first += 3) {
+        const MeshBuilder::Vertex &a = vertices[triangles[first]], &b = vertices[triangles[first + 1]],
+                                  &c = vertices[triangles[first + 2]];
+        const Vector3 front = glm::cross(b.position - a.position, c.position - a.position);
+        if (glm::dot(front, a.normal + b.normal + c.normal) < 0) std::swap(triangles[first + 1], triangles[first + 2]);
+    }
+}
+
 void Mesh::Make(const MeshBuilder& builder) const {
     auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest, isClosed] = shape;
     MeshBuilder dyed;                           // has a material for each dye that nobody gave one
@@ -73,6 +83,7 @@ void Mesh::Make(const MeshBuilder& builder) const {
             bounds.Include({place, place});
         }
     buffers->indices = builder.triangles;
+    if (isClosed) TurnOutwards(buffers->indices, blendShapes ? builder.forms[0] : vertices);
     buffers->indexCount = GLsizei(buffers->indices.size());
 }
 

@@ -515,8 +515,8 @@ Texture Painter::PaintShadowMap(const Vector4& area) {
     const float pixels = 32;  // per unit
     const int width = int((area.z - area.x) * pixels), height = int((area.w - area.y) * pixels);
     Gpu& gpu = Gpu::Get();
-    RenderTexture map(width, height, {.plain = true}), foot(width, height, {.plain = true}),
-        half(width, height, {.plain = true});
+    constexpr TextureStyle style{.grey = true, .plain = true};
+    RenderTexture map(width, height, style), foot(width, height, style), half(width, height, style);
     const Vector2 all[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
     static const VertexLayout corners({{"position", 2}});
     struct Layer {
@@ -536,7 +536,7 @@ Texture Painter::PaintShadowMap(const Vector4& area) {
         gpu.Begin(half);
         blur.Set("width", layer.blur * pixels);
         blur.Set("strength", 1.0f);
-        blur.Set("step_", Vector2(1.0f / float(width), 0));
+        blur.Set("step_", Vector2(1, 0));
         blur.Set("picture", foot);
         gpu.DrawQuads(blur, corners, all, 1, {.blend = Blend::None});
         gpu.End();
@@ -544,7 +544,7 @@ Texture Painter::PaintShadowMap(const Vector4& area) {
         gpu.Begin(map);
         if (layer.shift == 0) gpu.Clear({0, 0, 0, 0});
         blur.Set("strength", layer.strength);
-        blur.Set("step_", Vector2(0, 1.0f / float(height)));
+        blur.Set("step_", Vector2(0, 1));
         blur.Set("picture", half);
         gpu.DrawQuads(blur, corners, all, 1);
         gpu.End();

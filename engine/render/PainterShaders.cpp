@@ -180,18 +180,21 @@ void main() {
 
 Shader& BlurShader() {
     static Shader shader(R"(
-in vec2 position; out vec2 at;
-void main() { at = vec2(position.x, -position.y) * .5 + .5; gl_Position = vec4(position, 0., 1.); })",
+in vec2 position; void main() { gl_Position = vec4(position, 0., 1.); })",
         R"(
-in vec2 at; out vec4 color; uniform sampler2D picture; uniform vec2 step_; uniform float width, strength;
+out vec4 color; uniform sampler2D picture; uniform vec2 step_; uniform float width, strength;
 void main() {
-    float sum = 0., weights = 0.;
-    for (float k = -ceil(width * 3.); k <= ceil(width * 3.); k++) {
-        float weight = exp(-k * k / (2. * width * width));
-        sum += weight * texture(picture, at + step_ * k).r;
-        weights += weight;
+    ivec2 at = ivec2(gl_FragCoord.xy), along = ivec2(step_), last = textureSize(picture, 0) - 1;
+    at.y = last.y - at.y;
+    float part = 1., falls = exp(-.5 / (width * width)), sum = texelFetch(picture, at, 0).r, parts = 1.;
+    for (int k = 1; k <= int(ceil(width * 3.)); k++) {          // the bell's next value from the last one
+        part *= falls;
+        falls *= exp(-1. / (width * width));
+        parts += part * 2.;
+        sum += part * (texelFetch(picture, clamp(at + along * k, ivec2(0), last), 0).r
+                     + texelFetch(picture, clamp(at - along * k, ivec2(0), last), 0).r);
     }
-    color = vec4(sum / weights * strength);
+    color = vec4(sum / parts * strength);
 })");
     return shader;
 }

@@ -196,6 +196,19 @@ TEST_CASE("things that stand still, and are drawn once where drawing is slow, lo
     CHECK(Photograph().rgba == first.rgba);
 }
 
+TEST_CASE("a closed shape, whose far side isn't drawn, has no holes where a part of it is mirrored") {
+    BareRun run;
+    Display::SetSize(100, 100);
+    MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
+    Camera::Main()->background = Color(0, 0, 1);
+    MeshRenderer* box = Object::Create("box")->AddComponent<MeshRenderer>();
+    MeshBuilder shape;
+    shape.Add(shapes::Box(4, 1, 4, .1f, .05f), shapes::At(0, 0, 0, 0, 0, 0, Vector3(-1, 1, 1)));
+    shape.isClosed = true;
+    box->SetMesh(shape);
+    CHECK(Green(Photograph(), 50, 50) > 200);
+}
+
 TEST_CASE("the shadows on the ground follow the things that stand there now") {
     BareRun run;
     Display::SetSize(100, 100);

@@ -78,9 +78,8 @@ void Texture::Update(int x, int y, int width, int height, const std::uint8_t* rg
 }
 
 Texture::State::~State() {
-    if (!texture) return;
-    glDeleteTextures(1, &texture);
-    if (!isTarget) return;
+    if (texture) glDeleteTextures(1, &texture);
+    if (!drawnFrame) return;
     const GLuint frames[] = {frame, drawnFrame, plainFrame};
     glDeleteFramebuffers(3, frames);
     glDeleteRenderbuffers(3, buffers);
@@ -90,8 +89,8 @@ GLuint Texture::State::Use() {
     if (texture) return texture;
     glGenTextures(1, &texture);
     BindForChange(texture);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-        pixels.rgba.empty() ? nullptr : pixels.rgba.data());
+    glTexImage2D(GL_TEXTURE_2D, 0, GLint(ColorFormat()), width, height, 0, style.grey ? GL_RED : GL_RGBA,
+        GL_UNSIGNED_BYTE, pixels.rgba.empty() ? nullptr : pixels.rgba.data());
     const GLint wrap = style.repeats ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
@@ -113,28 +112,33 @@ RenderTexture::RenderTexture(int width, int height, TextureStyle style) {
     state->isTarget = true;
 }
 
+GLenum Texture::State::ColorFormat() const { return style.grey ? GL_R8 : GL_RGBA8; }
+
+// A frame and its buffer, which becomes the present one.
+void Texture::State::MakeFrame(GLuint& newFrame, GLuint& buffer, int samples) const {
+    glGenFramebuffers(1, &newFrame);
+    glGenRenderbuffers(1, &buffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, buffer);
+    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, ColorFormat(), width, height);
+    glBindFramebuffer(GL_FRAMEBUFFER, newFrame);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffer);
+}
+
+// Only what its style needs: where the processor draws, fresh memory costs more than drawing.
 void Texture::State::MakeTarget() {
-    if (frame) return;
-    Use();
-    GLuint frames[3];
-    glGenFramebuffers(3, frames);
-    frame = frames[0];
-    drawnFrame = frames[1];
-    plainFrame = frames[2];
-    glGenRenderbuffers(3, buffers);
-    glBindRenderbuffer(GL_RENDERBUFFER, buffers[0]);
+    if (drawnFrame) return;
     const int samples = style.plain || style.rough ? 0 : 4;
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_RGBA8, width, height);
-    glBindRenderbuffer(GL_RENDERBUFFER, buffers[1]);
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH24_STENCIL8, width, height);
-    glBindRenderbuffer(GL_RENDERBUFFER, buffers[2]);
-    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, width, height);
-    glBindFramebuffer(GL_FRAMEBUFFER, drawnFrame);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[0]);
-    if (!style.plain)
+    if (samples && !style.laid) MakeFrame(plainFrame, buffers[2], 0);
+    MakeFrame(drawnFrame, buffers[0], samples);
+    if (!style.plain) {
+        glGenRenderbuffers(1, &buffers[1]);
+        glBindRenderbuffer(GL_RENDERBUFFER, buffers[1]);
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH24_STENCIL8, width, height);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, buffers[1]);
-    glBindFramebuffer(GL_FRAMEBUFFER, plainFrame);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[2]);
+    }
+    if (style.laid) return;
+    Use();
+    glGenFramebuffers(1, &frame);
     glBindFramebuffer(GL_FRAMEBUFFER, frame);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
 }
@@ -158,11 +162,12 @@ void Texture::State::Finish() const {
 
 // Smoothed pictures can't go into every kind of target at once.
 void RenderTexture::Lay() const {
-    if (!state || !state->frame || !Gpu::Get().IsDrawing()) return;
+    if (!state || !state->drawnFrame || !Gpu::Get().IsDrawing()) return;
     GLint target = 0;
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &target);
     const int width = state->width, height = state->height;
     glDisable(GL_SCISSOR_TEST);
+    if (!state->plainFrame) state->MakeFrame(state->plainFrame, state->buffers[2], 0);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, state->drawnFrame);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, state->plainFrame);
     glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
@@ -173,7 +178,7 @@ void RenderTexture::Lay() const {
 }
 
 bool RenderTexture::CopyTo(const RenderTexture& other) const {
-    if (!state || !state->frame || !other || !other.Get()->frame) return false;
+    if (!state || !state->drawnFrame || !other || !other.Get()->drawnFrame) return false;
     // Newer than the version that the game asks for, so it comes by name.
     using Copy = void (*)(GLuint, GLenum, GLint, GLint, GLint, GLint, GLuint, GLenum, GLint, GLint, GLint, GLint,
         GLsizei, GLsizei, GLsizei);

@@ -20,6 +20,7 @@ struct TextureStyle {
     bool repeats = false;
     bool sharp = false;  // nearest pixel instead of a soft mix
     bool multiplied = false;  // its colours are already multiplied by their alpha
+    bool grey = false;  // a RenderTexture of one number a pixel, read as red
     bool plain = false;  // a RenderTexture without smoothing, depth and masks
     bool rough = false;  // a RenderTexture without smoothing
     bool laid = false;  // a RenderTexture that is only laid over others, never read

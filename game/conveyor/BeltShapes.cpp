@@ -29,6 +29,7 @@ static NamedMesh waitingSlot("waiting slot", [](MeshBuilder& mesh) {
     mesh.Add(Named("slot"));
     mesh.Add(Named("slot floor").Wear(floorColor));
     mesh.materials[0] = rail;
+    mesh.isClosed = true;
 });
 static NamedMesh temporarySlot("temporary waiting slot", [](MeshBuilder& mesh) {
     mesh.Add(Named("slot dashes"));
@@ -77,6 +78,7 @@ static void AddArmRails(MeshBuilder& mesh, float side) {
     // In a wide window the queue comes out of a hood.
     mesh.Add(Box(2 * edge + .2f, .62f, 10, .2f, .2f), 0, -.2f, -ArmLength - 4.7f);
     mesh.materials[0] = rail;
+    mesh.isClosed = true;
 }
 static NamedMesh leftArmRails("left arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, -1); });
 static NamedMesh rightArmRails("right arm rails", [](MeshBuilder& mesh) { AddArmRails(mesh, 1); });

@@ -17,6 +17,7 @@ static NamedMesh tub("tub", [](MeshBuilder& mesh) {
             {0, .60f, .035f, 1, Tone(.72)}, {.085f, .60f, .035f, 1, Tone(.72)}, {.095f, .46f, .02f, .86f, Tone(.42)},
             {.11f, .09f, .05f, .50f, Tone(.30)}, {.30f, .09f, 0, .50f, Tone(.30)}},
         {.steps = 7, .cap = true}));
+    mesh.isClosed = true;
 });
 
 // What one sees in a tub that is still sunk into the table while its lid lifts; later it lies under the tub's own bottom.
@@ -44,6 +45,7 @@ static NamedMesh lid("lid", [](MeshBuilder& mesh) {
              return Lerp(.225f - std::min(inset, .2f), .49f - inset, round);
          }}));
     mesh.Add(Ball(.155f, Tone(.58)), At(0, .025f, 0, 0, 0, 0, Vector3(1, .85f, 1)));
+    mesh.isClosed = true;
 });
 
 static NamedMesh openingPlainLid("opening lid plain", [](MeshBuilder& mesh) { OpeningLid(mesh, "lid plain"); });
@@ -53,9 +55,13 @@ static NamedMesh plainLid("lid plain", [](MeshBuilder& mesh) {
             {.155f, .03f, .015f, .8f}, {.18f, .03f, .015f, .85f}, {.20f, .05f, .02f, 1, Tone(.56)},
             {.47f, .058f, 0, 1, Tone(.56)}},
         {.steps = 7, .cap = true, .filletSteps = 5}));
+    mesh.isClosed = true;
 });
 
-static NamedMesh ball("ball", [](MeshBuilder& mesh) { mesh.Add(Ball(BallRadius, {}, 12, 8)); });
+static NamedMesh ball("ball", [](MeshBuilder& mesh) {
+    mesh.Add(Ball(BallRadius, {}, 12, 8));
+    mesh.isClosed = true;
+});
 
 static NamedMesh slot("slot", [](MeshBuilder& mesh) {
     mesh.Add(Loft(
@@ -120,6 +126,7 @@ MeshBuilder BeltRails(const Contour& path) {
         mesh.Add(Sweep(edge, profile));
     }
     mesh.materials[0] = rail;
+    mesh.isClosed = true;
     return mesh;
 }
 
@@ -269,5 +276,6 @@ MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn, bo
         }
     mesh.materials[0] = Material(0xbac8eb, 0x7f95cb, .10f, 0xffffff);
     mesh.materials[0].isTable = true;
+    mesh.isClosed = true;
     return mesh;
 }

@@ -77,6 +77,7 @@ static MeshBuilder ToggleCover(Zip zip) {
 static NamedMesh toggle("toggle", [](MeshBuilder& mesh) {
     mesh.Add(ToggleCover({0}));
     mesh.BlendTo(ToggleCover({1}));
+    mesh.isClosed = true;
 });
 // On the cover: .35 .105 0 closed, -.35 .135 -.04 open.
 static NamedMesh slider("toggle slider", [](MeshBuilder& mesh) {
@@ -108,12 +109,14 @@ static void HalfTub(MeshBuilder& mesh, const Contour& outline) {
             {0, .60f, .03f, 1, Tone(.72)}, {.058f, .60f, .03f, 1, Tone(.72)}, {.060f, .46f, .02f, .86f, Tone(.42)},
             {.076f, .09f, .02f, .5f, Tone(.30)}},
         {.cap = true}));
+    mesh.isClosed = true;
 }
 static void HalfLid(MeshBuilder& mesh, const Contour& outline) {
     mesh.Add(Sweep(outline,
         {{.03f, -.085f, 0, .8f}, {.012f, -.07f, .01f, .9f}, {-.010f, .025f, .035f, 1, Tone(.62)},
             {.030f, .058f, .03f, 1, Tone(.62)}, {.045f, .06f}},
         {.cap = true}));
+    mesh.isClosed = true;
 }
 static Contour KnobHalf() {
     return RoundContour({{-.475f, -.475f, .21f}, {-.015f, -.475f, .07f}, {-.015f, -.08f, .05f}, {.19f, -.15f, .09f},

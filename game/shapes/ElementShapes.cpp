@@ -154,6 +154,7 @@ static NamedMesh rope("rope", [](MeshBuilder& mesh) {
     const MeshBuilder left = Lifted(mesh, -1), right = Lifted(mesh, 1);
     mesh.BlendTo(left);
     mesh.BlendTo(right);
+    mesh.isClosed = true;
 });
 
 // ---- paint on an open bucket

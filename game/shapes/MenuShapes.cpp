@@ -57,7 +57,10 @@ static NamedMesh tubHandle("tub handle", [](MeshBuilder& mesh) {
 });
 
 // For balls that are seen from near; stands on y 0.
-static NamedMesh bigBall("big ball", [](MeshBuilder& mesh) { mesh.Add(Ball(1, {}, 40, 28), 0, 1, 0); });
+static NamedMesh bigBall("big ball", [](MeshBuilder& mesh) {
+    mesh.Add(Ball(1, {}, 40, 28), 0, 1, 0);
+    mesh.isClosed = true;
+});
 
 // A coin with a star, lying; large enough for the win screen.
 static NamedMesh starCoin("star coin", [](MeshBuilder& mesh) {
