@@ -1,5 +1,6 @@
 #include "engine/render/Gpu.h"
 
+#include "engine/platform/Memory.h"
 #include "engine/render/Gl.h"
 
 #include <SDL2/SDL.h>
@@ -7,9 +8,6 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
 struct Gpu::Device {
     SDL_Window* window = nullptr;
@@ -103,9 +101,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         return false;
     }
     device = new Device{window, context, !offscreen, isSlow};
-#ifdef __GLIBC__
-    if (isSlow) mallopt(M_TRIM_THRESHOLD, 128 << 20);       // each picture takes some 40 MB and frees them again
-#endif
+    if (isSlow && !offscreen) KeepMemoryForDrawing();
     if (!offscreen) SDL_GL_SetSwapInterval(1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);

@@ -45,7 +45,7 @@ static void TurnOutwards(std::vector<uint32_t>& triangles, const std::vector<Mes
 
 void Mesh::Make(const MeshBuilder& builder) const {
     auto& [bounds, materials, blendShapes, isClear, usedSlots, isHiddenAtRest, isClosed] = shape;
-    MeshBuilder dyed;                           // has a material for each dye that nobody gave one
+    MeshBuilder dyed;  // has a material for each dye that nobody gave one
     dyed.materials = builder.materials;
     const auto part = [](float share, float all) { return uint8_t(Clamp01(share) * all + .5f); };
     const std::vector<MeshBuilder::Vertex>& vertices = builder.vertices;
