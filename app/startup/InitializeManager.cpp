@@ -303,6 +303,8 @@ Routine InitializeManager::FadeToMainMenu() {
     canvasUI->object->SetActive(true);
     canvasGroup->alpha = 1;
     co_await Until([] { return bool(*MainMenu::instance); });
+    canvasGroup->alpha = CanvasGroup::AlmostOpaque;         // the menu's first picture takes longer than the others
+    co_await NextFrame();
     for (float left = duration; left > 0; left -= Time::UnscaledDelta()) {
         canvasGroup->alpha = left / duration;
         co_await NextFrame();

@@ -2,6 +2,9 @@
 #include "engine/physics/Physics.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/Component.h"
+#include <memory>
+
+class Painter;
 
 // Shows the scene from where its object stands, looking along its z. Cameras draw in their order, each over the one
 // before. Points on the display are in pixels from its lower left corner; all questions are exact without a display.
@@ -32,6 +35,8 @@ public:
     Matrix WorldToClip() const;
 
     void Draw();  // into its target, now: for a picture at a moment of the game's choice
+
+    mutable std::shared_ptr<Painter> painter;   // its own, when it has a target: it knows what stands still there
 
 protected:
     void OnEnable() override;

@@ -49,7 +49,13 @@ static bool IsDrawnByProcessor() {
 }
 
 bool Gpu::IsSlow() { return (device || Open("", 16, 16, true)) && device->isSlow; }
-void* Gpu::Function(const char* name) const { return device ? SDL_GL_GetProcAddress(name) : nullptr; }
+void* Gpu::NewFunction(const char* name) const {
+    GLint major = 0, minor = 0;
+    if (!device) return nullptr;
+    glGetIntegerv(GL_MAJOR_VERSION, &major);
+    glGetIntegerv(GL_MINOR_VERSION, &minor);
+    return major * 10 + minor >= 32 ? SDL_GL_GetProcAddress(name) : nullptr;
+}
 const RenderTexture& Gpu::Target() const {
     static const RenderTexture& window = *new RenderTexture;
     return IsDrawing() ? device->targets.back().texture : window;
@@ -89,9 +95,9 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
     };
     open(4);
     const bool isSlow = context && IsDrawnByProcessor();
-    if (isSlow && !offscreen) {                 // only the scene is smoothed then: see SceneDrawing.cpp
-        SDL_GL_DeleteContext(context);
-        SDL_DestroyWindow(window);
+    if (!offscreen && (isSlow || !context)) {   // only the scene is smoothed then (see SceneDrawing.cpp), or nothing
+        if (context) SDL_GL_DeleteContext(context);
+        if (window) SDL_DestroyWindow(window);
         open(0);
     }
     if (!context) {
@@ -100,8 +106,8 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
-    device = new Device{window, context, !offscreen, isSlow};
-    if (isSlow && !offscreen) KeepMemoryForDrawing();
+    device = new Device{window, context, !offscreen, context && IsDrawnByProcessor()};
+    if (device->isSlow && !offscreen) KeepMemoryForDrawing();
     if (!offscreen) SDL_GL_SetSwapInterval(1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
@@ -151,8 +157,16 @@ bool Gpu::IsDrawing() const { return device && !device->targets.empty(); }
 int Gpu::Width() const { return IsDrawing() ? device->targets.back().width : 0; }
 int Gpu::Height() const { return IsDrawing() ? device->targets.back().height : 0; }
 
+static void Switch(GLenum what, bool on) { (on ? glEnable : glDisable)(what); }
+
+// OpenGL counts from below.
+void Gpu::Clip(const PixelArea* area) const {
+    Switch(GL_SCISSOR_TEST, area != nullptr);
+    if (area)
+        glScissor(area->x, Height() - area->y - area->height, std::max(0, area->width), std::max(0, area->height));
+}
+
 static void ClearAll(GLbitfield what) {
-    glDisable(GL_SCISSOR_TEST);
     glDepthMask(GL_TRUE);
     glStencilMask(0xff);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
@@ -161,15 +175,16 @@ static void ClearAll(GLbitfield what) {
 
 void Gpu::Clear(const glm::vec4& color) {
     if (!IsDrawing()) return;
+    Clip(limit);
     glClearColor(color.r * color.a, color.g * color.a, color.b * color.a, color.a);
     ClearAll(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
 }
 
 void Gpu::ClearDepth() {
-    if (IsDrawing()) ClearAll(GL_DEPTH_BUFFER_BIT);
+    if (!IsDrawing()) return;
+    Clip(limit);
+    ClearAll(GL_DEPTH_BUFFER_BIT);
 }
-
-static void Switch(GLenum what, bool on) { (on ? glEnable : glDisable)(what); }
 
 void Gpu::Apply(const DrawState& state) {
     if (!IsDrawing()) return;
@@ -183,10 +198,7 @@ void Gpu::Apply(const DrawState& state) {
     glDepthFunc(state.testsDepth ? GL_LEQUAL : GL_ALWAYS);
     glDepthMask(state.writesDepth);
 
-    const PixelArea* clip = state.clips ? &state.clip : limit;
-    Switch(GL_SCISSOR_TEST, clip != nullptr);
-    if (clip)                                           // OpenGL counts from below
-        glScissor(clip->x, Height() - clip->y - clip->height, std::max(0, clip->width), std::max(0, clip->height));
+    Clip(state.clips ? &state.clip : limit);
 
     const bool changesMask = state.drawsMask || state.erasesMask;
     Switch(GL_STENCIL_TEST, changesMask || state.mask > 0);

@@ -67,7 +67,7 @@ public:
     void Show();                                // what was drawn into the window reaches the player
 
     bool IsSlow();              // there is no graphics card: the processor draws
-    void* Function(const char* name) const;     // of the driver; none when it doesn't have it
+    void* NewFunction(const char* name) const;  // of OpenGL ES 3.2; none when the driver is older
     const RenderTexture& Target() const;        // none: the window
     bool IsDrawing() const;     // between Begin and End
     int Width() const;          // of the target, in pixels
@@ -78,12 +78,13 @@ public:
         Shader& shader, const VertexLayout& layout, const void* vertices, int quads, const DrawState& state = {});
     void Apply(const DrawState& state);         // for code that draws by itself
 
-    const PixelArea* limit = nullptr;           // for whoever draws with no clip of its own
+    const PixelArea* limit = nullptr;           // for whoever draws with no clip of its own, or clears
     int drawCalls = 0;          // since the process started
 
 private:
     Gpu() = default;
     bool Open(const std::string& title, int width, int height, bool offscreen);
+    void Clip(const PixelArea* area) const;     // none: the whole target
 
     struct Device;
     Device* device = nullptr;

@@ -53,6 +53,7 @@ struct Painter::Batch {
     uint32_t firstMaterial;     // the mesh's own ones
     std::vector<MeshCopy> copies;
     size_t kept = 0;                            // the first ones are in the kept picture
+    size_t again = 0;                           // and the first of these are to be painted into it anew
     bool hidesItself = false;                   // clear things with solid parts, which cover each other
 };
 
@@ -95,7 +96,10 @@ struct Painter::State {
     void Send();
     uint64_t NumberOf(const Batch& batch, const MeshCopy& copy, const std::vector<uint64_t>& looks) const;
     uint64_t NumberOfGround() const;
-    bool SortStill();                           // true: some have gone or come
+    PixelArea PlaceOf(const Vector3* points, int count, const PixelArea& area) const;
+    PixelArea PlaceOf(const Batch& batch, const MeshCopy& copy, const PixelArea& area) const;
+    void SortStill(const PixelArea& area);
+    void PaintStill(const Vector4& background, const PixelArea& area);
     bool HasKeptPicture(const Vector4& background, const PixelArea& area);
     void DrawClear(int order);
     void DrawPictures(int order);
@@ -115,7 +119,7 @@ void Painter::State::Forget() {
     std::erase_if(batches, [](const Batch& batch) { return batch.copies.empty(); });  // not seen in the last picture
     for (Batch& batch : batches) {
         batch.copies.clear();
-        batch.kept = 0;
+        batch.kept = batch.again = 0;
         batch.firstMaterial = ~0u;
         batch.hidesItself = false;
     }
@@ -156,7 +160,7 @@ Painter::Batch& Painter::State::BatchFor(const Mesh& mesh, BatchKind kind, int o
     if (last < int(batches.size()) && fits(batches[size_t(last)])) return batches[size_t(last)];
     for (last = 0; last < int(batches.size()); ++last)
         if (fits(batches[size_t(last)])) return batches[size_t(last)];
-    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}, 0, false});
+    return batches.emplace_back(Batch{&mesh, kind, order, ~0u, {}, 0, 0, false});
 }
 
 static uint32_t Pack(const Color& color) {
@@ -281,7 +285,7 @@ void Painter::State::DrawBatches(Shader& shader, BatchKind kind, Part part) {
     size_t first = 0;
     for (const Batch& batch : batches) {
         const size_t from = part == Part::Moving ? batch.kept : 0,
-                     to = part == Part::Kept ? batch.kept : batch.copies.size();
+                     to = part == Part::Kept ? batch.again : batch.copies.size();
         if (batch.kind == kind && from < to) {
             (kind == BatchKind::Solid && batch.mesh->GetShape().isClosed ? glEnable : glDisable)(GL_CULL_FACE);
             DrawBatch(batch, first + from, to - from);
@@ -430,7 +434,35 @@ uint64_t Painter::State::NumberOfGround() const {
     return MixIn(number, ground.shadowMap.Get());
 }
 
-bool Painter::State::SortStill() {
+// What they cover of the target, within the camera's area.
+PixelArea Painter::State::PlaceOf(const Vector3* points, int count, const PixelArea& area) const {
+    Vector2 least(1), most(-1);
+    for (int k = 0; k < count; ++k) {
+        const Vector4 place = toClip * Vector4(points[k], 1);
+        if (place.w <= .001f) return area;      // behind the eye
+        least = glm::min(least, Vector2(place) / place.w);
+        most = glm::max(most, Vector2(place) / place.w);
+    }
+    least = glm::max(least, Vector2(-1)) * .5f + .5f;
+    most = glm::min(most, Vector2(1)) * .5f + .5f;
+    constexpr int spare = 2;
+    const Vector2 size(area.width, area.height);
+    return {area.x + int(least.x * size.x) - spare, area.y + int((1 - most.y) * size.y) - spare,
+        int((most.x - least.x) * size.x) + 2 * spare + 1, int((most.y - least.y) * size.y) + 2 * spare + 1};
+}
+
+PixelArea Painter::State::PlaceOf(const Batch& batch, const MeshCopy& copy, const PixelArea& area) const {
+    const Bounds& bounds = batch.mesh->GetShape().bounds;
+    Vector3 corners[8];
+    for (int k = 0; k < 8; ++k) {
+        const Vector4 corner(k & 1 ? bounds.max.x : bounds.min.x, k & 2 ? bounds.max.y : bounds.min.y,
+            k & 4 ? bounds.max.z : bounds.min.z, 1);
+        corners[k] = {glm::dot(copy.rows[0], corner), glm::dot(copy.rows[1], corner), glm::dot(copy.rows[2], corner)};
+    }
+    return PlaceOf(corners, 8, area);
+}
+
+void Painter::State::SortStill(const PixelArea& area) {
     std::vector<uint64_t> looks;
     for (const MaterialRow& row : materials) looks.push_back(MixIn(2, row));
     std::vector<std::vector<uint64_t>> numbers(batches.size());
@@ -438,17 +470,20 @@ bool Painter::State::SortStill() {
         if (batches[k].kind != BatchKind::Hole && batches[k].kind != BatchKind::Solid) continue;
         for (const MeshCopy& copy : batches[k].copies) {
             numbers[k].push_back(NumberOf(batches[k], copy, looks));
-            still.See(numbers[k].back());
+            still.See(numbers[k].back(), PlaceOf(batches[k], copy, area));
         }
     }
     using Corners = std::array<ShadowVertex, 4>;
     const auto numberOfShadow = [](const Corners& corners) { return MixIn(3, corners); };
     std::vector<Corners> spots(shadows.size() / 4);
     if (!spots.empty()) std::memcpy(spots.data(), shadows.data(), shadows.size() * sizeof(ShadowVertex));
-    for (const Corners& spot : spots) still.See(numberOfShadow(spot));
-    if (hasGround) still.See(NumberOfGround());
+    for (const Corners& spot : spots) {
+        const Vector3 corners[] = {spot[0].position, spot[1].position, spot[2].position, spot[3].position};
+        still.See(numberOfShadow(spot), PlaceOf(corners, 4, area));
+    }
+    if (hasGround) still.See(NumberOfGround(), area);
 
-    const bool hasChanged = still.Update();
+    still.Update();
     for (size_t k = 0; k < batches.size(); ++k) {
         Batch& batch = batches[k];
         for (size_t copy = 0; copy < numbers[k].size(); ++copy)
@@ -458,7 +493,26 @@ bool Painter::State::SortStill() {
         spots.begin(), spots.end(), [&](const Corners& spot) { return still.AreKept(numberOfShadow(spot)); });
     keptShadows = size_t(moving - spots.begin()) * 4;
     if (!spots.empty()) std::memcpy(shadows.data(), spots.data(), shadows.size() * sizeof(ShadowVertex));
-    return hasChanged;
+}
+
+// Only where something kept came or went, and only what reaches there.
+void Painter::State::PaintStill(const Vector4& background, const PixelArea& area) {
+    const PixelArea place = std::exchange(still.changed, {});
+    if (place.width <= 0) return;
+    for (Batch& batch : batches)
+        for (size_t copy = 0; copy < batch.kept; ++copy)
+            if (Meet(PlaceOf(batch, batch.copies[copy], area), place))
+                std::swap(batch.copies[copy], batch.copies[batch.again++]);
+    Send();
+    Gpu& gpu = Gpu::Get();
+    gpu.Begin(stillPicture);
+    gpu.DrawWithin(area);
+    gpu.limit = &place;
+    gpu.Clear(background);
+    DrawSolid(Part::Kept);
+    gpu.limit = nullptr;
+    gpu.End();
+    gpu.DrawWithin(area);
 }
 
 // Fills the present target with the kept picture. Ground and holes hide what is below, so they must all be in it.
@@ -467,25 +521,18 @@ bool Painter::State::HasKeptPicture(const Vector4& background, const PixelArea& 
     const RenderTexture target = gpu.Target();  // the list of targets grows below
     if (!target || !gpu.IsSlow()) return false;
     const uint64_t view = MixIn(MixIn(MixIn(MixIn(1, area), toClip), ambientLight), background);
-    if (std::exchange(stillView, view) != view || stillPicture.Height() != target.Height() ||
-        stillPicture.Width() != target.Width()) {
+    const bool fits = stillPicture.Width() == target.Width() && stillPicture.Height() == target.Height();
+    if (!fits) stillPicture = RenderTexture(target.Width(), target.Height(), {.laid = true});
+    if (std::exchange(stillView, view) != view || !fits) {
         still.Forget();
-        stillPicture = RenderTexture(target.Width(), target.Height(), {.laid = true});
+        still.changed = {0, 0, target.Width(), target.Height()};
     }
-    const bool hasChanged = SortStill();
+    SortStill(area);
     const bool isWhole = (!hasGround || still.AreKept(NumberOfGround())) &&
                          std::all_of(batches.begin(), batches.end(), [](const Batch& batch) {
                              return batch.kind != BatchKind::Hole || batch.kept == batch.copies.size();
                          });
-    if (hasChanged && isWhole) {
-        Send();
-        gpu.Begin(stillPicture);
-        gpu.DrawWithin(area);
-        gpu.Clear(background);
-        DrawSolid(Part::Kept);
-        gpu.End();
-        gpu.DrawWithin(area);
-    }
+    if (isWhole) PaintStill(background, area);
     return isWhole && stillPicture.CopyTo(target);
 }
 

@@ -117,7 +117,9 @@ private:
 }
 
 void SceneDrawing::Draw(const Camera& camera) {
-    static Painter& painter = *new Painter;     // keeps its memory from frame to frame and from run to run
+    static Painter& ofDisplay = *new Painter;   // keeps its memory from frame to frame and from run to run
+    if (camera.target && !camera.painter) camera.painter = std::make_shared<Painter>();
+    Painter& painter = camera.target ? *camera.painter : ofDisplay;
     Gpu& gpu = Gpu::Get();
 
     const ViewLimits view(camera.WorldToClip());
@@ -149,10 +151,9 @@ void SceneDrawing::Draw(const Camera& camera) {
         int(size.x * camera.area.z), int(size.y * camera.area.w)};
     gpu.DrawWithin(area);
     const Vector4 background(camera.background.r, camera.background.g, camera.background.b, camera.background.a);
-    if (camera.clearsPicture && !camera.target) painter.End(background, area);
+    if (camera.clearsPicture) painter.End(background, area);
     else {
-        if (camera.clearsPicture) gpu.Clear(background);
-        else gpu.ClearDepth();
+        gpu.ClearDepth();
         painter.End();
     }
     for (const CameraLayer* layer = CameraLayer::first; layer; layer = layer->next) layer->draw(camera);

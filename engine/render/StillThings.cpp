@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 uint64_t MixIn(uint64_t number, const void* data, size_t bytes) {
     for (size_t at = 0; at + 4 <= bytes; at += 4) {
@@ -13,37 +14,50 @@ uint64_t MixIn(uint64_t number, const void* data, size_t bytes) {
     return number;
 }
 
+PixelArea Around(const PixelArea& a, const PixelArea& b) {
+    if (a.width <= 0 || a.height <= 0) return b;
+    if (b.width <= 0 || b.height <= 0) return a;
+    const int x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+    return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
+}
+
+bool Meet(const PixelArea& a, const PixelArea& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
+
 void StillThings::Forget() {
     before.clear();
     kept.clear();
+    changed = {};
 }
 
-bool StillThings::AreKept(uint64_t thing) const { return std::binary_search(kept.begin(), kept.end(), thing); }
+static const auto isBefore = [](const auto& a, const auto& b) { return a.thing < b.thing; };
 
-// What leaves the kept ones forces a new picture of them, so only what rests for a while comes to them.
-bool StillThings::Update() {
+bool StillThings::AreKept(uint64_t thing) const {
+    return std::binary_search(kept.begin(), kept.end(), Seen{thing, 0, {}}, isBefore);
+}
+
+// Only what rests for a while comes to the kept things, for when it leaves them its place is painted anew.
+void StillThings::Update() {
     constexpr int still = 3, resting = 10;
-    const auto isBefore = [](const Seen& a, const Seen& b) { return a.thing < b.thing; };
     std::sort(now.begin(), now.end(), isBefore);
-    size_t known = 0, stay = 0;
+    now.erase(std::unique(now.begin(), now.end(), [](const Seen& a, const Seen& b) { return a.thing == b.thing; }),
+        now.end());
+    size_t known = 0;
     bool hasNew = false;
     for (Seen& seen : now) {
         while (known < before.size() && before[known].thing < seen.thing) ++known;
         if (known < before.size() && before[known].thing == seen.thing) seen.age = before[known].age + 1;
-        while (stay < kept.size() && kept[stay] < seen.thing) {
-            hasNew = true;                      // one of the kept things is gone
-            ++stay;
-        }
-        if (stay < kept.size() && kept[stay] == seen.thing) ++stay;
-        else hasNew |= seen.age >= (kept.empty() ? still : resting) && !AreKept(seen.thing);
+        hasNew |= seen.age >= (kept.empty() ? still : resting) && !AreKept(seen.thing);
     }
-    hasNew |= stay < kept.size();
-    if (hasNew) {
-        kept.clear();
-        for (const Seen& seen : now)
-            if (seen.age >= still && (kept.empty() || kept.back() != seen.thing)) kept.push_back(seen.thing);
-    }
+    std::vector<Seen> keep;
+    for (const Seen& seen : now)
+        if (hasNew ? seen.age >= still : AreKept(seen.thing)) keep.push_back(seen);
+    std::vector<Seen> others;                   // that came or went
+    std::set_symmetric_difference(
+        kept.begin(), kept.end(), keep.begin(), keep.end(), std::back_inserter(others), isBefore);
+    for (const Seen& other : others) changed = Around(changed, other.place);
+    std::swap(kept, keep);
     std::swap(before, now);
     now.clear();
-    return hasNew;
 }

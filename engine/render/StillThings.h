@@ -1,4 +1,6 @@
 #pragma once
+#include "engine/render/Gpu.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -7,19 +9,24 @@
 // A thing is known by a number made of all that its look depends on.
 class StillThings {
 public:
-    void See(uint64_t thing) { now.push_back({thing, 0}); }    // everything that the next picture shows
-    bool Update();                              // after that; true: the kept things have changed, paint them anew
+    void See(uint64_t thing, const PixelArea& place) { now.push_back({thing, 0, place}); }  // all of the next picture
+    void Update();  // after that
     bool AreKept(uint64_t thing) const;
     void Forget();
+
+    PixelArea changed;  // where kept things came or went; whoever paints that anew empties it
 
 private:
     struct Seen {
         uint64_t thing;
-        int age;                                // pictures before this one that showed it
+        int age;  // pictures before this one that showed it
+        PixelArea place;
     };
-    std::vector<Seen> now, before;              // sorted
-    std::vector<uint64_t> kept;
+    std::vector<Seen> now, before, kept;  // sorted
 };
+
+PixelArea Around(const PixelArea& a, const PixelArea& b);  // both of them
+bool Meet(const PixelArea& a, const PixelArea& b);
 
 // Goes on with a number by whatever else it depends on; whole numbers of four bytes.
 uint64_t MixIn(uint64_t number, const void* data, size_t bytes);

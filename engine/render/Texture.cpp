@@ -182,7 +182,7 @@ bool RenderTexture::CopyTo(const RenderTexture& other) const {
     // Newer than the version that the game asks for, so it comes by name.
     using Copy = void (*)(GLuint, GLenum, GLint, GLint, GLint, GLint, GLuint, GLenum, GLint, GLint, GLint, GLint,
         GLsizei, GLsizei, GLsizei);
-    static const auto copy = reinterpret_cast<Copy>(Gpu::Get().Function("glCopyImageSubData"));
+    static const auto copy = reinterpret_cast<Copy>(Gpu::Get().NewFunction("glCopyImageSubData"));
     if (!copy) return false;
     for (int buffer = 0; buffer < 2; ++buffer)
         copy(state->buffers[buffer], GL_RENDERBUFFER, 0, 0, 0, 0, other.Get()->buffers[buffer], GL_RENDERBUFFER, 0, 0,

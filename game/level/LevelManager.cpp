@@ -75,8 +75,16 @@ Routine LevelManager::LiftCoverAnyway() {
 }
 
 void LevelManager::DoFader() {
+    fader->blocksTouches = false;               // the HUD takes touches as soon as the board does
+    OpenFader();
+}
+
+// The level's first picture takes longer than the others: it is drawn below the cover, which then opens evenly.
+Routine LevelManager::OpenFader() {
     const Ref<CanvasGroup> cover = fader;
-    cover->blocksTouches = false;               // the HUD takes touches as soon as the board does
+    cover->alpha = CanvasGroup::AlmostOpaque;
+    co_await NextFrame();
+    if (cover->blocksTouches) co_return;        // it closes again
     Tweens::To([cover] { return cover->alpha; }, [cover](float alpha) { cover->alpha = alpha; }, 0, 0.5f)
         .SetUnscaled()
         .SetTarget(cover)

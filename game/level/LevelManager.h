@@ -118,6 +118,7 @@ private:
     Routine RefreshCameraLater();
     void AnalyticsOnStart();
     void DoFader();
+    Routine OpenFader();
     Routine LiftCoverAnyway();
     static bool IsCurrentFailAttempt(
         const LevelManager* owner, const LevelBase* levelBase, bool wasQaReplay, int attemptGeneration);
