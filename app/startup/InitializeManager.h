@@ -123,8 +123,8 @@ public:
     void FillLevelLocallyA() { FillLevelsFrom(levelConfigA); }
     void FillLevelLocallyB() { FillLevelsFrom(levelConfigB); }
     void FillLevelLocally(int configId);        // place in levelConfigs
-    const LevelData* GetLevelData(
-        int level);   // number from 1; past the list the same number always draws the same level
+    // Number from 1; past the list the same number always draws the same level.
+    const LevelData* GetLevelData(int level);
     LevelData* GetOrCreateDefaultLevelDataAsset() const { return defaultLevelDataGamePlay.get(); }
     void FromToRandomLevelJson(const std::string& json);
     std::string ReturnJson() const;             // of the random levels
@@ -218,8 +218,8 @@ private:
 
     bool isBoosterRewardedConfigReady = false, isWeeklyConfigReady = false;
     bool nonAbConfigCacheDirty = false;
-    mutable int currentConfigID =
-        -1;           // place of the catalogue that the remote record names; looked up when first needed
+    // Place of the catalogue that the remote record names; looked up when first needed.
+    mutable int currentConfigID = -1;
     const LevelConfig* loadedLocalConfig = nullptr;
     bool loadedLocally = false;
 

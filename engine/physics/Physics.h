@@ -6,8 +6,8 @@ class Collider : public Component {
 public:
     enum class Shape : uint8_t { Box, Sphere };
     Shape shape = Shape::Box;
-    Vector3 center{0},
-        size{1};  // local; a sphere's diameter is size.x. Changed later on, they count from the next fixed step
+    // Local; a sphere's diameter is size.x. Changed later on, they count from the next fixed step.
+    Vector3 center{0}, size{1};
     bool isTrigger = false;  // tells both sides OnTriggerEnter, once per entry; one of the two needs a Body
     Bounds WorldBounds() const;
 

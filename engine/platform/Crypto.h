@@ -23,6 +23,6 @@ public:
     static std::string Hex(std::string_view bytes);  // lower case
     static std::string HexUpper(std::string_view bytes);
     static std::string Base64(std::string_view bytes);
-    static std::optional<std::string> FromBase64(
-        std::string_view text);  // also the form of web tokens, with - and _ and no =
+    // Also the form of web tokens, with - and _ and no =.
+    static std::optional<std::string> FromBase64(std::string_view text);
 };

@@ -103,8 +103,8 @@ private:
     std::vector<float> lengths;
 };
 
-MeshBuilder Box(
-    float width, float height, float depth, float radius, float edge, LoftStyle style = {});  // stands on y 0
+// Stands on y 0.
+MeshBuilder Box(float width, float height, float depth, float radius, float edge, LoftStyle style = {});
 MeshBuilder Cylinder(float radius, float height, float edge, Paint paint = {});  // stands on y 0
 MeshBuilder Ball(float radius, Paint paint = {}, int around = 20, int down = 14);
 

@@ -20,8 +20,8 @@ private:
 // Moves between scenes. A scene is the folder content/scenes/NAME of fragments, one per feature.
 class Scenes {
 public:
-    static void Load(std::string_view
-            name);  // after the current frame; the old scene is wholly gone before. The last call in a frame counts
+    // After the current frame; the old scene is wholly gone before. The last call in a frame counts.
+    static void Load(std::string_view name);
     // Makes the load of a scene that comes soon quick: a worker reads its files, and a later frame does the rest.
     static void Prepare(std::string_view name);
     static void FinishPreparing();              // at once

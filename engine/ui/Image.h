@@ -7,10 +7,10 @@ class Image : public Graphic {
 public:
     enum class Fill : uint8_t {
         Whole,
-        Horizontal,
-        Vertical,
-        Radial
-    };      // from the left, from below, clockwise from the top
+        Horizontal,                             // from the left
+        Vertical,                               // from below
+        Radial                                  // clockwise from the top
+    };
 
     const Sprite* sprite = nullptr;             // of content/sprites; none: a plain rectangle
     bool keepsShape = true;                     // fits into the rectangle instead of stretching

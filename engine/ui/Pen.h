@@ -31,8 +31,8 @@ public:
 
     Vector2 Size() const { return size; }       // of the rectangle
     void Plate(Vector4 area, const PlateLook& look, Color tint = {}, float press = 0);  // left, top, width, height
-    void Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look,
-        Color tint = {});  // round ends; from the top, clockwise, 0 … 1
+    // Round ends; from the top, clockwise, 0 … 1.
+    void Arc(Vector2 center, float radius, float width, float from, float to, const PlateLook& look, Color tint = {});
     void Picture(const Sprite& sprite, Vector4 area, const PictureLook& look = {});
     void Text(const TextLayout& text, const TextLook& look, Color tint = {}, Vector2 offset = {0, 0});
     void Shape(const PenCorner corners[4], const Sprite* sprite = nullptr);

@@ -13,8 +13,8 @@ struct TypeCreator;
 class LevelBase : public Component {
 public:
     static PerRun<Ref<LevelBase>> instance;     // none outside a level
-    static LevelBase*
-    InPlay();  // none also while the level is being taken down: what goes with it changes nothing any more
+    // None also while the level is being taken down: what goes with it changes nothing any more.
+    static LevelBase* InPlay();
 
     // ---- the board
     Ref<Object> bucketParent;  // holds cells, buckets, tunnels and elements; set by the template
@@ -89,8 +89,8 @@ public:
     bool isUiSpeedBoostActive = false;  // the bought boost
 
     void SetupConveyorPoints();
-    void SpawnConveyorFollowers(
-        Conveyor* belt, int count, const std::string& conveyorType, float startValue);  // "Main", "Right" or "Left"
+    // "Main", "Right" or "Left".
+    void SpawnConveyorFollowers(Conveyor* belt, int count, const std::string& conveyorType, float startValue);
     void SetupArmsFollowerData(ArmsFollower* follower, const std::string& conveyorType, int followerIndex);
     void SpawnArmsBalls(Conveyor* belt, const std::vector<TypeCreator>& typeCreators, const std::string& conveyorType);
     void ApplySpeedsToConveyor(Conveyor* belt);

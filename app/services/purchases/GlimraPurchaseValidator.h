@@ -25,11 +25,11 @@ class GlimraPurchaseValidator final : public IPurchaseValidator,
                                       public std::enable_shared_from_this<GlimraPurchaseValidator> {
 public:
     using Validation = GlimraPurchaseValidation;
-    using Transport =
-        Callback<Task<Validation>(ProductReceivedInfo purchase, CancellationToken token)>;  // one exchange
+    // One exchange.
+    using Transport = Callback<Task<Validation>(ProductReceivedInfo purchase, CancellationToken token)>;
     static constexpr int RequestTimeoutSeconds = 5;
-    static constexpr const char* AnalyticsServerKey =
-        "AnalyticsServer";  // on the blackboard: 0 production, 1 staging, 2 development
+    // On the blackboard: 0 production, 1 staging, 2 development.
+    static constexpr const char* AnalyticsServerKey = "AnalyticsServer";
 
     GlimraPurchaseValidator();  // both only with make_shared
     explicit GlimraPurchaseValidator(Transport transport);

@@ -53,8 +53,8 @@ public:
     bool BuyProduct(std::string productId);
     void RestorePurchases();
     static bool NoAds();
-    Routine RetryPurchaseAfterDelay(
-        std::string productId);  // only looks at the store again: money is never asked for twice
+    // Only looks at the store again: money is never asked for twice.
+    Routine RetryPurchaseAfterDelay(std::string productId);
     static void ShowFailUI(const char* message);  // the message goes to the log; the player reads PurchaseFailedText
     static void ShowRestoreSuccessUI();
     static void ShowRestoreFailUI();
@@ -71,8 +71,8 @@ public:
     std::optional<ProductReward> GetProductReward(const std::string& productId) const;  // with all fallbacks
     const ProductReward* GetProductByID(const std::string& productId) const;  // the table's own row only
     const ProductReward* FindRowOrOldRow(const std::string& productId) const;  // what a card of the shop shows
-    std::optional<ProductReward> GetOfferVisualSnapshot(
-        const std::string& productId) const;  // Buy All: its three tiers together
+    // Buy All: its three tiers together.
+    std::optional<ProductReward> GetOfferVisualSnapshot(const std::string& productId) const;
     bool BringsAnything(const std::string& productId) const;  // else it must not be sold: nobody could deliver it
     bool ShopProductGrantsLifeMinutes(const std::string& productId) const;
     void SetNewProducts(const std::string& shopJson);  // the remote table; a bad one changes nothing
@@ -118,8 +118,8 @@ public:
     }
     static NoAdsPopupPurchaseDisposition ResolveNoAdsPopupPurchaseDisposition(const std::string& productId,
         PurchaseProductType type, std::optional<bool> isRestoration, bool isEditor, bool alreadyFulfilled);
-    Routine
-    RetroactiveCompensationRoutine();  // for no-ads bundles that once came without their coins; nothing starts it
+    // For no-ads bundles that once came without their coins; nothing starts it.
+    Routine RetroactiveCompensationRoutine();
     static std::optional<DateTime> GetPurchaseDate(const StoreProductRecord& product);
 
     // ---- the endless offer
@@ -162,8 +162,8 @@ public:
     float priceUpdateDelay = 1;
     int maxRetryAttempts = 3;  // of RetryProductPrice
     float retryDelay = 2;
-    Routine RetryProductPrice(
-        std::string productId);  // waits for a price that the store doesn't have yet; nothing starts it
+    // Waits for a price that the store doesn't have yet; nothing starts it.
+    Routine RetryProductPrice(std::string productId);
 
 protected:
     friend struct TypeTableOf<IAPManager>;

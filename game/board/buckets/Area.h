@@ -24,8 +24,8 @@ public:
 
     static int CountVacantAreasForFailCheck();
     static int CountEmptyAreas() { return CountVacantAreasForFailCheck(); }
-    static Object* FindBucketArea(
-        const Bucket* searchBucket, const std::vector<Object*>& excepts = {});  // the slot's object, or none
+    // The slot's object, or none.
+    static Object* FindBucketArea(const Bucket* searchBucket, const std::vector<Object*>& excepts = {});
 
     BallTypes paintedType = BallTypes::None;
     int PaintCount() const { return _paintCount; }  // 0: not painted

@@ -200,8 +200,8 @@ private:
     int heldBalls = 0;                          // units that landed under ice or a crate
     std::vector<Ref<IBucketBlocker>> blockedByFeatures;
     std::vector<Ref<Object>> _ballPoints;       // made when the first one is asked for
-    Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose,
-        arrowPose;    // rest poses below the bucket
+    // Rest poses below the bucket.
+    Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose, arrowPose;
     Ref<Tween> liftTweens[8];
     Ref<Tween> shakeTween, shineTween;
 };
