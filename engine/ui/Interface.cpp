@@ -229,7 +229,8 @@ struct InterfaceDrawing {
             const float radius = mask->radius >= 0                          ? mask->radius
                                  : plate && plate->look.radius != FromStyle ? plate->look.radius
                                                                             : 0;
-            pen.PushMask(frame, {0, 0, place.rect->Size()}, radius);
+            const bool hasOwnFoot = mask->radius < 0 && plate && plate->look.bottomRadius != FromStyle;
+            pen.PushMask(frame, {0, 0, place.rect->Size()}, radius, hasOwnFoot ? plate->look.bottomRadius : radius);
         }
         for (int i = 0; i < place.object->ChildCount(); i++) {
             Object* child = place.object->Child(i);

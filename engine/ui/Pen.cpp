@@ -474,16 +474,17 @@ void Pen::Text(const TextLayout& text, const TextLook& look, Color tint, Vector2
 
 // ---- masks, and what fades as one
 
-void Pen::PushMask(const Frame& maskFrame, Vector4 area, float radius) {
+void Pen::PushMask(const Frame& maskFrame, Vector4 area, float radius, float bottomRadius) {
     state->Flush();
     const Vector2 half{area.z / 2, area.w / 2}, center = ToDisplay(maskFrame, {area.x + half.x, area.y + half.y});
     const float wide = std::max(glm::length(maskFrame.right), 1e-6f),
                 high = std::max(glm::length(maskFrame.down), 1e-6f);
     const Vector2 right = maskFrame.right / (wide * wide), down = maskFrame.down / (high * high);
     MaskShape mask;
-    mask.values[0] = {center.x, center.y, 0, 0};
+    const float largest = std::min(half.x, half.y);
+    mask.values[0] = {center.x, center.y, std::min(bottomRadius, largest), 0};
     mask.values[1] = {right.x, right.y, down.x, down.y};
-    mask.values[2] = {half.x, half.y, std::min(radius, std::min(half.x, half.y)), 1 / wide};
+    mask.values[2] = {half.x, half.y, std::min(radius, largest), 1 / wide};
     const Vector2 reach = glm::abs(maskFrame.right) * half.x + glm::abs(maskFrame.down) * half.y;
     mask.bounds = {center.x - reach.x - 1, center.y - reach.y - 1, center.x + reach.x + 1, center.y + reach.y + 1};
     state->masks.push_back(mask);

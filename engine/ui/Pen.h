@@ -46,7 +46,7 @@ public:
     void End();
     void Finish();  // draws what is said so far, before something else draws by itself
     void Place(const Frame& newFrame, Vector2 newSize, float newAlpha);
-    void PushMask(const Frame& frame, Vector4 area, float radius);
+    void PushMask(const Frame& frame, Vector4 area, float radius, float bottomRadius);
     void PopMask();
     PixelArea MaskedArea() const;  // what the masks leave of the display
     void BeginPicture();  // what follows becomes one picture …

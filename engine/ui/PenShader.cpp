@@ -114,10 +114,10 @@ void main() {
     else if (kind == 3) color = image(texture(picture, texturePlace));
     else color = arc(pixel);
     color *= fd.w;
-    for (int i = 0; i < masks; i++) {           // where it lies, its two axes, half size, radius and pixel
+    for (int i = 0; i < masks; i++) {           // where it lies, the radius below; its two axes; half size, radius above, pixel
         vec2 q = at - mask[i * 3].xy;
         q = vec2(dot(q, mask[i * 3 + 1].xy), dot(q, mask[i * 3 + 1].zw));
-        color *= clamp(.5 - box(q, mask[i * 3 + 2].xy, mask[i * 3 + 2].zz) / mask[i * 3 + 2].w, 0., 1.);
+        color *= clamp(.5 - box(q, mask[i * 3 + 2].xy, vec2(mask[i * 3 + 2].z, mask[i * 3].z)) / mask[i * 3 + 2].w, 0., 1.);
     }
 })";
 
