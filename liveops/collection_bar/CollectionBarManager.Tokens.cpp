@@ -13,7 +13,12 @@ TYPE_TABLE(CollectionBar::CollectionBarMissionTracker, Component);
 
 namespace CollectionBar {
 
+void CollectionBarManager::RefreshTokenSystemActiveState() {
+    IsTokenSystemActive = IsEventActive() && HasSeenSeasonStartPopupForCurrentSeason();
+}
+
 bool CollectionBarManager::CanGainTokens() {
+    RefreshTokenSystemActiveState();
     if (!CanRunTokenSystem()) return false;
     currentData.isJoined = true;  // whoever has confirmed the season's start takes part
     return true;
@@ -43,7 +48,7 @@ void CollectionBarManager::OnLevelComplete(bool isWin) {
         LogInfo(
             "[CollectionBar] Level Won but token gain blocked. IsTokenSystemActive={0}, isJoined={1}, "
             "IsEventActive={2}, feature={3}",
-            CanRunTokenSystem(), currentData.isJoined, IsEventActive(), IsFeatureAvailable());
+            *IsTokenSystemActive, currentData.isJoined, IsEventActive(), IsFeatureAvailable());
         return DiscardPendingLevelTokens();
     }
     int difficulty = 0;

@@ -22,6 +22,7 @@ PerRun<Event<>> CollectionBarScreens::onRefreshWidgets, CollectionBarScreens::on
     CollectionBarScreens::onLevelEnded;
 PerRun<Ref<CollectionBarManager>> CollectionBarManager::instance;
 PerRun<std::string> CollectionBarManager::LastLoadSourceDescription;
+PerRun<bool> CollectionBarManager::IsTokenSystemActive;
 PerRun<int> CollectionBarManager::PendingTokenGainToShow;
 
 // ---- life
@@ -93,6 +94,7 @@ void CollectionBarManager::LoadData() {
 }
 
 void CollectionBarManager::SaveDataSilent() {
+    RefreshTokenSystemActiveState();
     Preferences::SetText(SaveKey, ToJson(currentData));
     SaveOrLog();
 }
@@ -136,6 +138,7 @@ void CollectionBarManager::EnsureCycleFromServerTime() {
                  window.endUnix != currentData.cycleEndUnix)
             MoveOnto(window);
     }
+    RefreshTokenSystemActiveState();
 }
 
 void CollectionBarManager::CloseWindow() {
@@ -227,6 +230,7 @@ void CollectionBarManager::MarkSeasonStartPopupSeenForCurrentSeason() {
 }
 
 void CollectionBarManager::JoinEvent() {
+    ActivateTokenSystemForCurrentSeason();
     if (currentData.isJoined) return;
     currentData.isJoined = currentData.hasSeenFtue = true;
     currentData.participationCount = std::max(currentData.participationCount, 0) + 1;
@@ -282,6 +286,7 @@ void CollectionBarManager::DEBUG_ForceEndCycle() {
 
 void CollectionBarManager::DEBUG_ResetAllData() {
     currentData = {};
+    IsTokenSystemActive = false;
     leftRuns.clear();
     Preferences::DeleteKey(SaveKey);
     Preferences::DeleteKey(LeftRunsKey);

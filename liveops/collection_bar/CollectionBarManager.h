@@ -26,6 +26,7 @@ class CollectionBarManager : public Component {
 public:
     static PerRun<Ref<CollectionBarManager>> instance;
     static PerRun<std::string> LastLoadSourceDescription;  // where the settings came from; "Not Loaded" until they have
+    static PerRun<bool> IsTokenSystemActive;
     static PerRun<int> PendingTokenGainToShow;  // already counted in the tokens, but not yet flown into the bar
     static constexpr const char* SaveKey = "CollectionBarPlayerData";
 
@@ -56,7 +57,9 @@ public:
     void MarkOnboardingCompletedForCurrentSeason();
 
     // ---- tokens
-    bool IsTokenSystemCurrentlyActive() const { return IsEventActive() && HasSeenSeasonStartPopupForCurrentSeason(); }
+    void RefreshTokenSystemActiveState();
+    void ActivateTokenSystemForCurrentSeason() { RefreshTokenSystemActiveState(); }
+    bool IsTokenSystemCurrentlyActive() const { return *IsTokenSystemActive && IsEventActive(); }
     static bool CanRunTokenSystem() { return instance && instance->IsTokenSystemCurrentlyActive(); }
     bool CanGainTokens();
     static int ResolveCompletedLevelDifficulty();  // 0 easy … 3 very hard

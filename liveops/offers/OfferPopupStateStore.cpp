@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Run.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
@@ -11,6 +12,13 @@
 using Track = OfferCampaignTrack;
 
 PerRun<Event<>> OfferPopupStateStore::OnStateChanged;
+
+static PerRun<std::optional<EndlessOfferEventState>> _endlessSnapshot;
+static PerRun<bool> _endlessSnapshotLoaded;
+
+// The first to hear of a change, so that no button reads the old snapshot.
+static StartupHook followEndlessOffer(StartupPhase::Earliest, 20, "offer campaigns",
+    [] { EndlessOfferStateStore::Changed->Add(&OfferPopupStateStore::RefreshEndlessSnapshot); });
 
 static std::vector<std::string> ProductsOf(Track track) {
     switch (track) {
@@ -41,7 +49,15 @@ std::string OfferPopupStateStore::BoughtKey(Track track, const std::string& prod
 }
 int64_t OfferPopupStateStore::UnixNow() { return OfferPopupTime::OfferUnixNowSeconds(); }
 
-const EndlessOfferEventState* OfferPopupStateStore::GetEndlessSnapshot() { return EndlessOfferStateStore::Peek(); }
+const EndlessOfferEventState* OfferPopupStateStore::GetEndlessSnapshot() {
+    if (!*_endlessSnapshotLoaded) RefreshEndlessSnapshot();
+    return *_endlessSnapshot ? &**_endlessSnapshot : nullptr;
+}
+
+void OfferPopupStateStore::RefreshEndlessSnapshot() {
+    _endlessSnapshotLoaded = true;
+    if (!EndlessOfferStateStore::TryLoad(_endlessSnapshot.Get().emplace())) _endlessSnapshot.Get().reset();
+}
 
 // ---- campaigns
 

@@ -30,6 +30,7 @@ public:
     static void ClearPurchasedFlagsForTrack(OfferCampaignTrack track);  // doesn't save
 
     static const EndlessOfferEventState* GetEndlessSnapshot();  // none: nothing readable is saved
+    static void RefreshEndlessSnapshot();
 
     static std::string CampaignIdKey(OfferCampaignTrack track);
     static std::string CampaignEndKey(OfferCampaignTrack track);

@@ -145,7 +145,7 @@ TimeSpan PassTimer::GetTimeUntilRunStart() const { return TimeUntil(GetGlobalRun
 bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSpan(); }
 
 bool PassTimer::IsCurrentSeasonExpired() const {
-    const int64_t end = IsFirstUnlockDone() ? GetCurrentSeasonEndTimestamp() : 0;
+    const int64_t end = isFirstUnlockDone ? GetCurrentSeasonEndTimestamp() : 0;
     return end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
 }
 
@@ -190,6 +190,7 @@ void PassTimer::SetOnboardingShown(bool isShown) {
 
 void PassTimer::CheckAndActivate(int playerLevel) {
     if (!IsOpenTo(playerLevel)) return;
+    isFirstUnlockDone = true;
     if (HasFirstUnlockTimestampRecorded()) {
         UpdateSeasonState();
         isSeasonExpired = IsCurrentSeasonExpired();
@@ -224,6 +225,7 @@ void PassTimer::InitializeSeasonState() {
     PassServerMode::OnSeasonAboutToInitialize();
     RepairFirstUnlock();
     if (Anchor() <= 0) return;
+    isFirstUnlockDone |= HasFirstUnlockTimestampRecorded();
     currentSeasonIndex = PassStore::GetInt(LastSeasonKey, -1);  // so that one that ended meanwhile is closed now
     UpdateSeasonState();
     isSeasonExpired |= IsCurrentSeasonExpired();
@@ -291,7 +293,7 @@ void PassTimer::LoadCurrentSeasonStateIfNeeded() {
 }
 
 void PassTimer::EnsureSeasonStateUpdated() {
-    if (!passConfig || !IsFirstUnlockDone()) return;
+    if (!passConfig || !isFirstUnlockDone) return;
     UpdateSeasonState(false, true);
     isSeasonExpired = IsCurrentSeasonExpired();
     SeasonAdvancedOnLoad = false;
@@ -311,7 +313,7 @@ bool PassTimer::HasAlreadyClearedSeasonAdvancedForCurrentSeason() const {
 
 // In play a season only expires; the next one begins when its popup is closed, or the menu or a server brings the time.
 void PassTimer::OnFrame() {
-    if (!_initialized || !passConfig || (IsFirstUnlockDone() && isSeasonExpired)) return;
+    if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired)) return;
     if (IsCurrentSeasonExpired()) {
         if (GetCurrentTimestamp() == GetCurrentSeasonEndTimestamp()) return;  // the next season begins a second later
         Expire();
@@ -319,7 +321,7 @@ void PassTimer::OnFrame() {
     }
     if (Time::Now() < _nextTimeChangedAt || IsRunNotStarted()) return;
     _nextTimeChangedAt = Time::Now() + 1;
-    if (!IsFirstUnlockDone()) UpdateSeasonState();
+    if (!isFirstUnlockDone) UpdateSeasonState();
     if (GetRemainingTime() > TimeSpan()) OnTimeChanged();
 }
 
@@ -368,7 +370,7 @@ void PassTimer::DebugResetAll() {
         PassStore::DeleteKey(key);
     if (passConfig) PassStore::DeleteKey(FirstSeasonKey());
     SaveOrLog();
-    isSeasonKnown = false;
+    isFirstUnlockDone = isSeasonKnown = false;
     currentSeasonIndex = std::max(BoundSeason(), 0);
     seasonEndDateDisplay.clear();
 }

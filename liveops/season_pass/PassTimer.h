@@ -31,7 +31,7 @@ public:
     static bool IsOffered();  // the remote settings may take the pass away
     bool IsOpenTo(int playerLevel) const;
     int UnlockLevel() const;
-    bool IsFirstUnlockDone() const { return HasFirstUnlockTimestampRecorded(); }
+    bool IsFirstUnlockDone() const { return isFirstUnlockDone; }
     bool HasFirstUnlockTimestampRecorded() const;
     int GetFirstUnlockSeasonIndex() const;  // −1: none
     bool IsCurrentSeasonUserFirstSeason() const;
@@ -55,6 +55,7 @@ public:
     std::string SorvanInstanceId() const;  // empty: none
     bool IsHistoricalSorvanInstance(const std::string& instanceId, int64_t start, bool isRunning) const;
     bool BindSorvanInstance(const std::string& instanceId);  // true: the season or its times have changed
+    void RefreshFirstUnlockStateAfterLegacyMigration() { isFirstUnlockDone |= HasFirstUnlockTimestampRecorded(); }
 
     // For testers.
     void DebugSkipDays(int days) { DebugSkip(days * int64_t(86400)); }
@@ -97,7 +98,7 @@ private:
     void DebugSkip(int64_t seconds);
 
     int currentSeasonIndex = 0;
-    bool _initialized = false, isSeasonKnown = false, isSeasonExpired = false;
+    bool _initialized = false, isSeasonKnown = false, isFirstUnlockDone = false, isSeasonExpired = false;
     bool hasExpiredInPlay = false;
     double _nextTimeChangedAt = 0;  // game time
 };

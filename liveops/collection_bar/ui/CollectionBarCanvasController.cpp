@@ -81,6 +81,7 @@ void CollectionBarCanvasController::CheckCollectionBarInternal() {
     CollectionBarWidget::RefreshAll();
     Manager* manager = Manager::instance;
     if (!manager || !manager->IsFeatureAvailable()) return;
+    manager->RefreshTokenSystemActiveState();
     manager->SyncPendingClaimsFromProgress(true);
     if (!manager->IsEventActive() || IsAnyAutoFlowPopupOpen()) return;
     if (manager->ShouldShowSeasonStartPopup()) return OpenStartOnboardingPopup();
@@ -95,7 +96,9 @@ void CollectionBarCanvasController::CheckCollectionBarInternal() {
 void CollectionBarCanvasController::PrepareHudAndScheduleTokenFliesOnly() {
     CloseProgressRewardsPopup();
     CollectionBarWidget::RefreshAll();
-    if (!RunningEvent()) return;
+    Manager* manager = RunningEvent();
+    if (!manager) return;
+    manager->ActivateTokenSystemForCurrentSeason();
     CollectionBarWidget::ForceVisibleForSeasonFlow();
     if (const int gain = *Manager::PendingTokenGainToShow)
         LogInfo("[CollectionBar] Race panel open — deferring UI; token flies wait for Race close (+{0})", gain);
@@ -108,6 +111,7 @@ void CollectionBarCanvasController::PresentWhatIsLeft() {
 bool CollectionBarCanvasController::TryRecoverPendingRewards() {
     Manager* manager = Manager::instance;
     if (!manager || !manager->HasPendingReward()) return false;
+    manager->ActivateTokenSystemForCurrentSeason();
     CollectionBarWidget::ForceVisibleForSeasonFlow();
     std::vector<Milestone> due = manager->GetClaimableMilestones();
     if (due.empty()) {
@@ -184,6 +188,7 @@ void CollectionBarCanvasController::Open(ImpressionTrigger trigger) {
     if (!manager) return;
     if (!manager->IsFeatureAvailable())
         return LogWarning("[CollectionBarCanvasController] Open aborted: inactive or locked.");
+    manager->RefreshTokenSystemActiveState();
     if (manager->ShouldShowSeasonStartPopup()) OpenStartOnboardingPopup();
     else if (!manager->HasCompletedOnboardingForCurrentSeason()) OpenOnboardingPopup();
     else OpenMainPopup(trigger);

@@ -156,6 +156,7 @@ void Migration::MigrateFirstUnlockAndOnboardingState(int source, int destination
         PassStore::SetInt(FirstUnlockSeasonIndexKey, mapped);
     if (ShouldCopyOnboardingShown(PassStore::GetInt(OnboardingShownKey), Preferences::GetInt(OnboardingShownKey)))
         PassStore::SetInt(OnboardingShownKey, 1);
+    if (PassTimer::instance) PassTimer::instance->RefreshFirstUnlockStateAfterLegacyMigration();
 }
 
 void Migration::LogSkip(const std::string& reason) {
