@@ -3,6 +3,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/ArrowBox.h"
 #include "game/board/obstacles/Barrier.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Cage.h"
 #include "game/board/obstacles/ChainRing.h"
 #include "game/board/obstacles/Compass.h"
@@ -44,6 +45,13 @@ Blockers Blockers::OnBoard() {
             level->obstacles, [](const ObstacleBlocker* one) { return one && one->IsLockActive(); }),
         .other = HasAny(level->lightBlockers) || HasAny(level->arrowBoxes) || HasAny(level->obstacles) ||
                  HasAny(level->chainBoxRings) || HasAny(level->chainBoxLinks)};
+}
+
+bool Blockers::MayHoldAny() {
+    return std::ranges::any_of(LevelBase::instance->buckets, [](const Bucket* one) {
+        return one && !one->area && !one->ice.isIce && !one->crate.isCrate && !one->lockObj.isLock &&
+               !IsUnderBox(one) && !IsBehindCurtain(one) && !IsInChain(one);
+    });
 }
 
 const char* Blockers::Caption() const {

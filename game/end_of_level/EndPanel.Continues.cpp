@@ -182,7 +182,7 @@ ContinueKind EndPanel::NextContinue() const {
     if (LevelBase::instance->isExplosionActive) return ContinueKind::RestoreBuckets;
     if (lastFailType == FailType::NoBalls) return ContinueKind::None;
     if (!IsRemoveBlockerMode()) return SlotOrFill(ShouldUseFillABoxForEgp());
-    if (Blockers::OnBoard().Any()) return ContinueKind::RemoveBlockers;
+    if (Blockers::OnBoard().Any() && Blockers::MayHoldAny()) return ContinueKind::RemoveBlockers;
     return BucketWorthFilling() ? ContinueKind::FillABox : ContinueKind::None;
 }
 

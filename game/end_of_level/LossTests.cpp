@@ -125,14 +125,17 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
         game.PressTwice("Pay");
         CHECK(LevelBase::instance->buckets[1]->fakePercent == 100);
     }
-    SUBCASE("nothing to remove and nothing to fill: only giving up") {
-        LossGame game("R\nbelt Oval R20\nbucket 0 0 { \"isIce\": true, \"iceCount\": 40 }");
-        LevelBase::instance->CheckFail();
-        game.AwaitOffers();
-        game.Run({"expect not visible Pay", "expect not visible Offer/Buy", "expect texts fine"});
-        CHECK_FALSE(EGPController::Instance->TryRemoveBlockersFromPopup(EGPPopupId::BlockerFailPopup));
-        game.PressTwice("GiveUp");
-        game.Run({"expect coins 10000", "expect lives 4"});
+    SUBCASE("nothing to remove, or no use in it, and nothing to fill: only giving up") {
+        for (const char* blocker : {"", "\ncages { \"row\": 0, \"column\": 0 }"}) {
+            const std::string ice = "R\nbelt Oval R20\nbucket 0 0 { \"isIce\": true, \"iceCount\": 40 }";
+            LossGame game((ice + blocker).c_str());
+            LevelBase::instance->CheckFail();
+            game.AwaitOffers();
+            game.Run({"expect not visible Pay", "expect not visible Offer/Buy", "expect texts fine"});
+            CHECK_FALSE(EGPController::Instance->TryRemoveBlockersFromPopup(EGPPopupId::BlockerFailPopup));
+            game.PressTwice("GiveUp");
+            game.Run({"expect coins 10000", "expect lives 4"});
+        }
     }
     SUBCASE("a discount lowers the price, and never pays out") {
         for (const auto& [discount, left] : {std::pair(300, "9400"), std::pair(5000, "10000")}) {
