@@ -97,8 +97,10 @@ std::string Texts::Find(std::string_view table, std::string_view key, std::strin
         if (const auto entries = state->tables->find(table); entries != state->tables->end())
             if (const auto entry = entries->second.find(key); entry != entries->second.end() && !entry->second.empty())
                 return entry->second;
-    if (state->tables && !key.empty() && !fallback.empty() && !state->missedKeys.contains(fallback))
+    if (state->tables && !key.empty() && !fallback.empty() && !state->missedKeys.contains(fallback)) {
         state->missedKeys.emplace(fallback, std::string(table) + "/" + std::string(key));
+        LogError("{0} has no text {1} in {2}", table, key, state->selected);
+    }
     return std::string(fallback);
 }
 

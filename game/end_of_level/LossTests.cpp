@@ -433,6 +433,8 @@ TEST_CASE("the end panel's own screens after a loss: a look at the board, coins,
     InputSource::PointerUp(0, eye);
     game.Run({"wait 0.5", "press Pay", "wait 0.5", "press CoinPurchase/Card/Buy", "until coins 5000 within 8",
         "until not visible CoinPurchase/Card within 3"});
+    UIManager::instance->boosterPanel->OpenCoinPurchasePopup();
+    game.Run({"wait 0.5", "press CoinPurchase/Card/Close", "expect not visible CoinPurchase/Card"});
     game.PressTwice("GiveUp");
     game.Wait(0.5f);
     game.PressTwice("Card/Close");

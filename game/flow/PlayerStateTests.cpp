@@ -229,7 +229,9 @@ TEST_CASE("lives come back over a night offline") {
         CAPTURE(c.lateSeconds);
         Services services;
         Preferences::SetInt("lives", c.lives);
+        SetDeviceZone([](int64_t) { return 3 * 3600; });        // and the player has flown meanwhile
         Preferences::SetText("nextLifeTime", DateTime::Now().AddSeconds(-c.lateSeconds).ToText());
+        SetDeviceZone([](int64_t) { return -5 * 3600; });
         auto& lives = services.Add<LifeSystem>();
         CHECK(lives.GetCurrentLives() == c.expected);
         CHECK(lives.GetTimeToNextLife() == (c.nextIn > 0 ? LifeSystem::FormatTimer(int(c.nextIn)) : "Full"));

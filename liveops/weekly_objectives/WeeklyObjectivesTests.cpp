@@ -1,3 +1,4 @@
+#include "app/services/ads/AdsManager.h"
 #include "engine/base/Format.h"
 #include "engine/base/Json.h"
 #include "engine/base/StoredJson.h"
@@ -9,6 +10,8 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/weekly_objectives/WeeklyTest.h"
+#include "sdk/standin/StandInAds.h"
+#include "sdk/standin/StandIns.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/TimeServer.h"
 
@@ -111,6 +114,11 @@ TEST_CASE("each thing that the player does advances its weekly missions and no o
         game.Win();
     };
     const auto use = [](BoosterTypes type) { BoosterManager::instance->OnBoosterUsedOnly(type); };
+    const auto watch = [&](StandInAds::Answer answer) {
+        StandIns::Ads().nextAnswer = answer;
+        AdsManager::Instance->ShowRewardedVideo(nullptr, "coins");
+        game.Wait(3);
+    };
     using enum LevelData::Difficulty;
     const std::pair<Callback<void()>, const char*> cases[] = {
         {[&] { win(Hard); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 WIN_HARD_LEVELS:1 "},
@@ -121,11 +129,13 @@ TEST_CASE("each thing that the player does advances its weekly missions and no o
         {[&] { use(BoosterTypes::Shuffle); }, "USE_BOOSTERS:1 "},
         {[&] { DataManager::instance->SetMoney(game.Coins() + 500); }, "EARN_COINS:100 "},
         {[&] { DataManager::instance->SetMoney(game.Coins() - 30); }, "SPEND X COINS:30 "},
+        {[&] { watch(StandInAds::Answer::Closed); }, ""},
+        {[&] { watch(StandInAds::Answer::Watched); }, "WATCH_RV:1 "},
     };
     std::vector<WeeklyMissionConfigData>& missions = game.Week().config->days[6].missions;
     missions.clear();
     for (const char* type : {"PLAY X LEVELS", "WIN_LEVELS", "win_levels", "WIN_ROW", "WIN_HARD_LEVELS", "WIN_VERY_HARD",
-             "USE_BOOSTERS", "USE_ADD_SLOT", "USE X BOOSTER 2", "EARN_COINS", "SPEND X COINS"})
+             "USE_BOOSTERS", "USE_ADD_SLOT", "USE X BOOSTER 2", "EARN_COINS", "SPEND X COINS", "WATCH_RV"})
         missions.push_back({int(missions.size()) + 1, type, 100});
     SaveCounter saves;
     game.Week().onDataUpdate.Add(&saves, &SaveCounter::OnSaved);
@@ -138,7 +148,7 @@ TEST_CASE("each thing that the player does advances its weekly missions and no o
             if (const int progress = game.Progress(7, mission.missionIndex))
                 advanced += Format("{0}:{1} ", mission.type, progress);
         CHECK(advanced == expected);
-        if (!Contains(expected, "COINS")) CHECK(saves.count == 1);
+        if (!Contains(expected, "COINS")) CHECK(saves.count == !advanced.empty());
     }
     game.Week().onDataUpdate.Remove(&saves, &SaveCounter::OnSaved);
     LevelManager::instance->selectedLevel = played;
@@ -187,6 +197,7 @@ TEST_CASE("what a week of missions still owes is paid once, by the table that it
         CHECK(Boosters(BoosterTypes::FillABucket) == fills + 1);
         CHECK(game.Progress(1, 5) == 0);        // those coins weren't earned in this week
         CHECK(game.Data().totalTokens == 0);
+        CHECK(game.Print("reported live_ops_itemtransaction participation_count") == (start == 0 ? "1" : "none"));
     }
     const WeeklyLocalPendingReward& lives = game.Data().localPendingRewards.at(1);
     CHECK(lives.amount == 45);

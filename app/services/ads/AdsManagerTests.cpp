@@ -3,6 +3,7 @@
 #include "app/services/ads/MavrinAdButtonController.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/Task.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/Content.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
@@ -11,6 +12,7 @@
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "sdk/DravikServices.h"
@@ -73,12 +75,16 @@ TEST_CASE("ads: an interstitial is refused, and the refusal told, under each of 
     REQUIRE(game.Ads().TryShowInterstitial("winFS"));
     CHECK(game.Ads().adBreakCanvas->IsActive());
     CHECK_FALSE(game.Ads().TryShowInterstitial("winFS"));       // without a word: the first one still runs
+    AudioMixer::SetVolume("MySFX", -120);       // as some networks leave it
     REQUIRE(game.RunUntilAdIsOver());
     CHECK(game.done == "+");
     CHECK_FALSE(game.Ads().adBreakCanvas->IsActive());
     CHECK(game.Ads().totalShownInterstitial == 16);
     CHECK(Preferences::GetInt(AdsManager::SHOWN_INTERS_KEY) == 15);
 
+    game.Wait(0.3f);
+    SoundManager::Play("Popup");
+    CHECK(PlayedSounds().back().volume > 0);
     game.TheRun().Frame(59);
     CHECK_FALSE(game.Ads().TryShowInterstitial("winFS"));
     game.TheRun().Frame(1.1f);
@@ -282,7 +288,9 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     REQUIRE(game.RunUntil("scene MainMenu", 5));
     CHECK(game.Ads().TotalShownRVCount() == 3);
     game.Rules().extraLifeRVCap = 2;
-    Time::SetDeviceUtc(DateTime::UtcNow().AddDays(1));
+    SetDeviceZone([](int64_t) { return 10 * 3600; });
+    CHECK(game.Ads().TotalShownRVCount() == 3);
+    Time::SetDeviceUtc(DateTime::UtcNow().Date().AddHours(14));         // the player's midnight, not Greenwich's
     CHECK(game.Ads().CanShowExtraLifeRV());
     CHECK(game.Ads().TotalShownRVCount() == 0);
 

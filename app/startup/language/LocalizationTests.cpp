@@ -106,6 +106,9 @@ TEST_CASE("a label that code has made takes the font and the style of each langu
     start.manager->SetLanguage("ja");
     CHECK(label->font);
     CHECK(label->style == "text.label");
+    start.manager->krFont = LoadAsset<Font>("Jua");
+    start.manager->SetLanguage("ko");
+    CHECK(label->font == start.manager->krFont);
 }
 
 static std::map<std::string, JsonValue> TablesOf(const std::string& language) {
@@ -191,8 +194,9 @@ TEST_CASE("the player picks a language in the popup, and finds the texts changed
 TEST_CASE("a reminder waits for each evening of the week, in the player's language") {
     TestFolder folder;
     Start start(folder.path, "de");
-    const DateTime wednesday(2026, 1, 7, 17, 59, 0);
-    Time::SetDeviceUtc(wednesday);
+    SetDeviceZone([](int64_t) { return -8 * 3600; });       // in Greenwich it is Thursday
+    const DateTime wednesday(2026, 1, 7, 17, 59, 0), wednesdayUtc = wednesday.AddHours(8);
+    Time::SetDeviceUtc(wednesdayUtc);
     auto* reminders = Object::Create("Notifications")->AddComponent<NotificationManager>();
     start.Frame(0.02f);
     start.Frame(0.02f);
@@ -206,7 +210,8 @@ TEST_CASE("a reminder waits for each evening of the week, in the player's langua
     CHECK(find(18000).text == "Neue Woche, neues Level. Los geht’s!");
     CHECK(find(18000).repeat == TimeSpan::FromDays(7));
 
-    Time::SetDeviceUtc(wednesday.AddMinutes(1));
+    reminders->ReScheduleNotification(1, "Seen", "It leaves the screen as the player comes.", wednesday);
+    Time::SetDeviceUtc(wednesdayUtc.AddMinutes(1));
     start.manager->SetLanguage("en");
     start.Pause(true);
     start.Pause(false);
@@ -216,7 +221,7 @@ TEST_CASE("a reminder waits for each evening of the week, in the player's langua
     CHECK(find(18000).text == "A new week, a new level. Shall we?");
 
     Notifications::SetAllowed(false);
-    Time::SetDeviceUtc(wednesday.AddDays(5));
+    Time::SetDeviceUtc(wednesdayUtc.AddDays(5));
     reminders->CheckAndScheduleEveningNotification();
     CHECK(find(18002).time == DateTime(2026, 1, 14, 18, 0, 0));
 }

@@ -15,9 +15,10 @@ static bool IsShown(const Ref<Object>& part) { return part && part->IsActive(); 
 TEST_CASE("every ball wears ice down, every launch knocks on crates, every tap brings bombs nearer") {
     TestGame game;
     StartLevel(game, R"(
-        R G B Y
+        R G B Y P
         belt Oval R20 W20
         bucket 0 1 { "isIce": true, "iceCount": 100, "isHidden": true }
+        bucket 0 4 { "isIce": true, "iceCount": 100, "isHidden": true }
         bucket 0 2 { "isCrate": true, "crateCount": 2 }
         bucket 0 3 { "isBomb": true, "bombCount": 4 })");
     Bucket &ice = BucketAt(0, 1), &crate = BucketAt(0, 2), &bomb = BucketAt(0, 3);
@@ -33,7 +34,9 @@ TEST_CASE("every ball wears ice down, every launch knocks on crates, every tap b
     CHECK(IsShown(crate.crate.crateMeshes[2]));
     CHECK(bomb.bomb.bombCountText->text == "3");
     CHECK(game.RunUntil([&] { return !ice.ice.isIce; }, 40));
-    CHECK(game.Is("buckets 4"));                // the same hundred balls fill the red bucket
+    CHECK(ice.ice.iceCount == 0);
+    CHECK(IsShown(BucketAt(0, 4).hidden.hiddenRenderer));
+    CHECK(game.Is("buckets 5"));                // the same hundred balls fill the red bucket
     game.Do("tap 0 3");
     CHECK(bomb.isMoving);
     CHECK_FALSE(bomb.bomb.isBomb);              // carried away in time
@@ -320,21 +323,22 @@ TEST_CASE("a multi box fills its inner bucket, then itself, in one slot") {
 }
 
 TEST_CASE("a painted slot takes only its colour, until enough buckets have gone or none of the colour is left") {
-    TestGame game;
-    StartLevel(game, R"(
-        R R B Y
-        belt Oval R40 B20 Y20
-        bucket 0 0 { "isPaint": true, "paintCount": 2 })");
-    game.Do("tap 0 0");
-    CHECK(game.RunUntil("buckets 3", 20));     // one bucket has gone, one more is to go
-    game.Do("tap 0 2");
-    CHECK(game.Is("slot 0 empty"));
-    CHECK(game.Is("slot 1 blue"));
-    game.Do("tap 0 1");
-    CHECK(game.Is("slot 0 red"));
-    CHECK(game.RunUntil("buckets 1", 40));
-    game.Do("tap 0 3");
-    CHECK(game.Is("slot 0 yellow"));            // clean again
+    for (const char* lastRow : {"R", "O"}) {    // enough have gone, or none is left
+        TestGame game;
+        StartLevel(
+            game, std::string("R R B Y\n") + lastRow + " . . .\nbelt Oval R40 B20 Y20 " + lastRow +
+                      "20\nbucket 0 0 { \"isPaint\": true, \"paintCount\": " + (*lastRow == 'R' ? "3 }" : "9 }"));
+        game.Do("tap 0 0");
+        CHECK(game.RunUntil("buckets 4", 20));  // one bucket has gone, two more are to go
+        game.Do("tap 0 2");
+        CHECK(game.Is("slot 0 empty"));
+        CHECK(game.Is("slot 1 blue"));
+        game.Do("tap 0 1");
+        CHECK(game.Is("slot 0 red"));
+        CHECK(game.RunUntil("buckets 2", 40));
+        game.Do("tap 0 3");
+        CHECK(game.Is("slot 0 yellow"));        // clean again
+    }
 }
 
 TEST_CASE("available boxes leave by themselves, one after the other, and take what is tied to them along") {

@@ -23,6 +23,10 @@ TEST_CASE("with every move a barrier closes or opens the way over its cell") {
     CHECK(game.Is("free 1 1"));
     LevelBase::instance->barriers[0]->object->DestroyNow();
     CHECK(LevelBase::instance->GridAt(0, 1)->canAcceptBucket);
+
+    StartLevel(game, "R B\nbelt Oval R20 B20\nbarriers { \"row\": 0, \"column\": 0, \"isToggled\": true }");
+    game.Do("tap 0 0");                         // it stands on the barrier
+    CHECK(game.Is("slot 0 red"));
     CHECK(game.Errors() == "");
 }
 

@@ -30,7 +30,9 @@ TEST_CASE("a ring holds its bucket until the last neighbour that it is tied to h
     CHECK(Board().chainBoxRings.size() == 2);  // each has a link left
     CHECK(game.Is("not free 1 1"));
     CHECK(HasHook(0, 1));  // one for both rings
+    const Bucket& second = *Board().GridAt(0, 1)->bucket();
     game.Do("tap 0 1");
+    CHECK_FALSE(second.object->GetInChildren<ChainLinkAddon>(true));
     CHECK(game.Is("free 1 1"));
     CHECK(game.Is("free 0 2"));
     CHECK(Board().chainBoxLinks.empty());

@@ -31,7 +31,11 @@ TEST_CASE("a compass frees the neighbour it points at, and each move turns it on
     CHECK(held() == ".oxx");
     game.Do("tap 0 2");
     CHECK(held() == ".xox");
+    Bucket* brought = LevelBase::instance->GridAt(3, 0)->bucket();
+    LevelBase::instance->GridAt(3, 0)->AssignBucket(nullptr);
+    LevelBase::instance->GridAt(0, 1)->SetBucket(brought);
+    CHECK(held() == "xxox");
     LevelBase::instance->compasses[0]->object->DestroyNow();
-    CHECK(held() == ".ooo");
+    CHECK(held() == "oooo");
     CHECK(game.Errors() == "");
 }

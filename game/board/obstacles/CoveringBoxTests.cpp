@@ -2,6 +2,7 @@
 #include "engine/render/Particles.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ColorBox.h"
 #include "game/board/obstacles/JellyWobble.h"
 #include "game/board/obstacles/NumberBox.h"
@@ -31,6 +32,7 @@ TEST_CASE("three buckets that leave its sides break a crate over four cells") {
     CHECK(isHeld(1, 0));
     game.Do("tap 1 2");
     CHECK((!isHeld(1, 0) && !isHeld(1, 1) && !isHeld(2, 0) && !isHeld(2, 1)));
+    CHECK_FALSE(IsClosedToMovers(LevelBase::instance->GridAt(1, 0)));
     CHECK(game.Is("free 1 0"));
     game.Wait(3);
     CHECK(game.Errors() == "");

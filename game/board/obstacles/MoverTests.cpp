@@ -31,10 +31,13 @@ TEST_CASE("a line of carriers brings its buckets on, one cell each, as soon as t
         belt Oval R20 B20 G20 Y20
         carriers { "row": 1, "column": 0, "direction": "Forward" }
         carriers { "row": 2, "column": 0, "direction": "Forward" }
-        carriers { "row": 3, "column": 0, "direction": "Forward" })");
+        carriers { "row": 3, "column": 0, "direction": "Forward" }
+        bucket 3 1 { "isHidden": true })");
     CHECK(HeightAt(1, 0) == doctest::Approx(0.1f));
     game.Do("tap 0 0");
+    CHECK(BucketAt(3, 1)->hidden.isHidden);
     CHECK(BoardAfter(game, 0.6f) == "B O / G O / Y O / . O");
+    CHECK_FALSE(BucketAt(3, 1)->hidden.isHidden);           // the cell beside it has been left
     CHECK(HeightAt(0, 0) == doctest::Approx(0));
     CHECK(HeightAt(1, 0) == doctest::Approx(0.1f));
     game.Do("tap 0 0");
@@ -114,13 +117,19 @@ TEST_CASE("a direction loop takes all its buckets and its empty places one cell 
         directions { "row": 1, "column": 1, "direction": "Left" }
         directions { "row": 1, "column": 0, "direction": "Forward" })";
     TestGame game;
-    StartLevel(game, "R G O\nB Y P" + loop);
+    StartLevel(game, "R G O\nB Y P" + loop + "\nbucket 0 0 { \"isHidden\": true }");
     game.Do("tap 0 2");                         // outside it
     CHECK(BoardAfter(game, 0.5f) == "B R . / Y G P");
+    CHECK_FALSE(BucketAt(0, 1)->hidden.isHidden);
     game.Do("tap 0 0");                         // in it, and at once another one
     game.Do("tap 1 2");
     CHECK(BoardAfter(game, 0.8f) == "G Y . / R . .");
     CHECK(game.Errors() == "");
+
+    StartLevel(
+        game, "R G O\nB Y P" + loop + "\nchains { \"positions\": [{ \"x\": 0, \"y\": 0 }, { \"x\": 1, \"y\": 0 }] }");
+    game.Do("tap 0 2");
+    CHECK(BoardAfter(game, 0.5f) == "R G . / B Y P");       // its first bucket is chained
 
     StartLevel(game, R"(
         R G O

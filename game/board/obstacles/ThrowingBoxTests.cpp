@@ -1,3 +1,4 @@
+#include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BoxingBox.h"
@@ -24,7 +25,10 @@ TEST_CASE("a chest throws a bucket onto each watched cell that is free, keeps th
     CHECK(!Chest()->IsTriggered());
     game.Do("tap 0 1");
     CHECK(Chest()->IsInReserveGrid(CellAt(0, 1)));
+    const std::string& count = Chest()->object->GetInChildren<WorldText>()->text;
+    CHECK(count == "2");
     CHECK(game.RunUntil("cell 0 1 lightblue", 1));
+    CHECK(count == "1");
     CHECK(game.Is("free 0 1"));
     game.Wait(2);
     CHECK(game.Is("cell 1 1 wall"));
@@ -33,6 +37,18 @@ TEST_CASE("a chest throws a bucket onto each watched cell that is free, keeps th
     CHECK(game.RunUntil("cell 1 1 empty", 2));
     CHECK(LevelBase::instance->boxAreas.empty());
     CHECK(game.Errors() == "");
+}
+
+TEST_CASE("rings leave the cells of a chest to its buckets") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G . Y
+        P . O K
+        belt Oval R20 G20 B20 Y20
+        boxAreas { "row": 1, "column": 1, "nestedBallTypes": [9], "checkArea": 2 }
+        rainbowMoves { "row": 0, "column": 2 })");
+    game.Do("tap 0 1");
+    CHECK(game.RunUntil("cell 0 1 lightblue", 2));
 }
 
 static constexpr const char* chestBehindGreen = R"(

@@ -9,6 +9,9 @@
 #include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterButton.h"
+#include "game/flow/hud/BoosterPanel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"
@@ -345,6 +348,7 @@ TEST_CASE("the stash makes room on the belt and hands its balls out as buckets c
     game.Do("solve within 120");
     units.ExpectNoneLost();
     CHECK_FALSE(StashBooster::IsActive());
+    CHECK(UIManager::BoosterBar()->GetButton(Stash)->IsInteractable());
 }
 
 // ---- the shuffle

@@ -62,6 +62,7 @@ TEST_CASE("a booster that has run out is sold in a popup, once for a double pres
     game.Wait(1);
     CHECK(game.Is("coins 100"));
     CHECK(game.Is("booster ExtraSlot 3"));
+    CHECK(game.Is("text AddSlot/Count 3"));
     CHECK(game.Errors() == "");
 }
 

@@ -64,12 +64,14 @@ TEST_CASE("a booster is taught in the level that unlocks it, also where another 
 TEST_CASE("a stage allows only its cells and its button, gives what it needs, and comes again until it is passed") {
     TestGame game;
     Reach(game, 8);
+    CHECK(game.Print("text Tutorial/Instruction") == "Free a blocked box!");
     game.Do("tap 0 0");
     PressBooster(game, BoosterTypes::ExtraSlot);
     CHECK(game.Is("slot 0 empty"));
     CHECK(game.Is("slots 4"));
     PressBooster(game, BoosterTypes::MoveBlockedBucket);
     PressBooster(game, BoosterTypes::MoveBlockedBucket);        // doesn't call it off
+    CHECK(game.Print("text Tutorial/Instruction") == "Tap the blocked box!");
     game.Do("tap 1 2");
     CHECK(game.Is("slot 0 empty"));
     game.Wait(1);

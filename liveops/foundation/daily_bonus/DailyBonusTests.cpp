@@ -1,4 +1,5 @@
 // The daily bonus as a player meets it.
+#include "engine/base/DateTime.h"
 #include "engine/base/Text.h"
 #include "engine/ui/UiTest.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -49,6 +50,7 @@ TEST_CASE("one box a day pays, at once, and only by a clock that a server has se
         game.OpenMenu();
         game.Do("servertime 2026-01-05T23:59:10Z");
     }
+    SetDeviceZone([](int64_t) { return 5 * 3600; });        // where it is tomorrow already
     game.Wait(2);
     CHECK(game.Is("coins 550"));
     CHECK(!game.Is("visible DailyBonusButton/Icon"));

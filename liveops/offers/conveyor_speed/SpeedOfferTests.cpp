@@ -48,6 +48,7 @@ TEST_CASE("faster belt: who gets the button, who the offer and who nothing") {
         CHECK(game.Shown() == player.shown);
         CHECK_FALSE(game.IsBoardBlocked());
     }
+    CHECK(Product::SpeedUpTutorialOffPhaseDone());
 }
 
 TEST_CASE("faster belt: the hand has it switched on and off once, also over two levels") {

@@ -222,6 +222,8 @@ TEST_CASE("journey: a broken save is repaired and can be played on") {
     CHECK(Journey().GetCurrentStage() == 2);
     CHECK(game.Data().currentStreakInStage == 0);
     CHECK(Contains(Preferences::GetText(GlimraJourneyManager::SaveKey), R"("stagesCompleted":[true,false,false])"));
+    load(R"("hasSeenFeatureIntroPopup":true,"introPopupShownTodayCount":1)");  // it counted the first invitation
+    CHECK(game.Data().introPopupShownTodayCount == 0);
 
     load(R"("miniGameState":{})");  // twelve low cards, of a stage that isn't won
     CHECK_FALSE(game.Data().miniGameState);

@@ -359,6 +359,7 @@ TEST_CASE("a milestone that two phones pay before they hear of each other waits 
     game.Win(2);
     game.Settle();
     game.SwitchTo(1);
+    CHECK(RunUntil([] { return Data().hasSeenTutorial; }, 40));
     StandIns::SetOnline(false);
     CHECK(Bridge().QueueClaimIntent(false) == ClaimIntent::Granted);
     game.SwitchTo(0);
