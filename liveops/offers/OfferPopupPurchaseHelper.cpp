@@ -2,6 +2,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/Log.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Plate.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 
 void OfferPopupPurchaseHelper::TryPurchaseProduct(const std::string& productId) {
@@ -14,8 +15,11 @@ void OfferPopupPurchaseHelper::TryPurchaseProduct(const std::string& productId) 
 void OfferPopupPurchaseHelper::RefreshPurchaseSlot(
     const std::string& productId, Object* purchasedCheckmark, Button* purchaseButton) {
     if (productId.empty()) return;
-    if (purchasedCheckmark) purchasedCheckmark->SetActive(OfferPopupStateStore::IsPurchasedThisCampaign(productId));
-    if (purchaseButton) purchaseButton->interactable = true;
+    const bool isBought = OfferPopupStateStore::IsPurchasedThisCampaign(productId);
+    if (purchasedCheckmark) purchasedCheckmark->SetActive(isBought);
+    if (!purchaseButton) return;
+    purchaseButton->interactable = true;
+    if (auto* plate = purchaseButton->object->Get<Plate>()) plate->SetAlpha(isBought ? 0 : 1);  // the tick stands alone
 }
 
 void OfferPopupPurchaseHelper::SetPurchaseButtonDefaultPriceTextActive(
