@@ -89,6 +89,7 @@ struct Pen::State {
     int depth = 0;
 
     void Flush(bool isPlain = false);
+    void Draw(PenKinds kinds, size_t first, size_t end) const;
     void FlushPicture();
     PixelArea MaskedArea() const;
     void Use(const Texture& texture) {
@@ -185,7 +186,25 @@ void Pen::State::Flush(bool isPlain) {
         Gpu::Get().DrawQuads(PlainPictureShader(), layout, vertices.data(), int(vertices.size() / 4));
         return vertices.clear();
     }
-    Shader& shader = PenShader();
+    const auto kindsOf = [](const Vertex& vertex) {
+        const int kind = int(vertex.b.w);
+        return kind == KindPlate || kind == KindArc ? PenKinds::Shapes : PenKinds::Pictures;
+    };
+    Gpu& gpu = Gpu::Get();
+    const bool isSlow = gpu.IsSlow();
+    const int callsBefore = gpu.drawCalls;
+    for (size_t first = 0, end = 0; first < vertices.size(); first = end) {
+        const PenKinds kinds = isSlow ? kindsOf(vertices[first]) : PenKinds::All;
+        end = isSlow ? first : vertices.size();
+        while (end < vertices.size() && kindsOf(vertices[end]) == kinds) end += 4;
+        Draw(kinds, first, end);
+    }
+    gpu.drawCalls = callsBefore + 1;  // what a graphics card needs
+    vertices.clear();
+}
+
+void Pen::State::Draw(PenKinds kinds, size_t first, size_t end) const {
+    Shader& shader = PenShader(kinds);
     Shelf& shelf = Shelf::Get();
     shader.Set("display", display);
     shader.Set("letters", shelf.letters.sheet->Ready());
@@ -202,8 +221,7 @@ void Pen::State::Flush(bool isPlain) {
     }
     how.clips = !masks.empty();
     how.clip = MaskedArea();
-    Gpu::Get().DrawQuads(shader, layout, vertices.data(), int(vertices.size() / 4), how);
-    vertices.clear();
+    Gpu::Get().DrawQuads(shader, layout, vertices.data() + first, int((end - first) / 4), how);
 }
 
 static Vector2 ToDisplay(const Pen::Frame& frame, Vector2 point) {

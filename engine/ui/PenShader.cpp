@@ -108,11 +108,15 @@ void main() {
     float pixel = max(length(vec2(dFdx(p.x), dFdy(p.x))), 1e-6);
     vec2 texturePlace = p;
     int kind = int(fb.w);
+#ifndef ONLY_SHAPES
+    if (kind == 1) color = vec4(tint.rgb * tint.a, tint.a) * dot(texture(letters, texturePlace), fa);
+    if (kind == 2) color = image(texture(icons, texturePlace));
+    if (kind == 3) color = image(texture(picture, texturePlace));
+#endif
+#ifndef ONLY_PICTURES
     if (kind == 0) color = plate(pixel);
-    else if (kind == 1) color = vec4(tint.rgb * tint.a, tint.a) * dot(texture(letters, texturePlace), fa);
-    else if (kind == 2) color = image(texture(icons, texturePlace));
-    else if (kind == 3) color = image(texture(picture, texturePlace));
-    else color = arc(pixel);
+    if (kind == 4) color = arc(pixel);
+#endif
     color *= fd.w;
     for (int i = 0; i < masks; i++) {           // where it lies, the radius below; its two axes; half size, radius above, pixel
         vec2 q = at - mask[i * 3].xy;
@@ -130,7 +134,10 @@ void main() { color = texture(picture, p) * vec4(tint.rgb * tint.a, tint.a) * fd
     return shader;
 }
 
-Shader& PenShader() {
-    static Shader& shader = *new Shader(vertexText, fragmentText);
-    return shader;
+Shader& PenShader(PenKinds kinds) {
+    static const char* const words[] = {"", "#define ONLY_SHAPES\n", "#define ONLY_PICTURES\n"};
+    static Shader* shaders[3] = {};
+    Shader*& shader = shaders[int(kinds)];
+    if (!shader) shader = new Shader(vertexText, words[int(kinds)] + std::string(fragmentText));
+    return *shader;
 }
