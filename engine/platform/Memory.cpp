@@ -21,7 +21,9 @@ static void FetchMemory(size_t size) {
         const size_t page = size_t(sysconf(_SC_PAGESIZE));
         char* const start = end - size / page * page;
         madvise(start, size, MADV_HUGEPAGE);
-        madvise(start, size, MADV_POPULATE_WRITE);          // an older system refuses: no harm
+        constexpr size_t piece = 4 << 20;       // whoever needs other memory meanwhile waits for one of them at most
+        for (size_t at = 0; at < size; at += piece)
+            madvise(start + at, piece, MADV_POPULATE_WRITE);  // old systems refuse
     });
 }
 
