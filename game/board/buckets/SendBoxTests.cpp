@@ -39,7 +39,7 @@ TEST_CASE("a hand that leaves frees what lies under its lid and sends its target
     CHECK(game.Is("slot 0 red"));
     for (const char* tap : {"tap 0 2", "tap 1 2"}) game.Do(tap);
     CHECK(game.Is("cell 1 2 empty"));           // no rope holds it to the one that was sent
-    CHECK(FindAll<SendBoxVisual>().size() == 1);
+    CHECK(FindAll<SendBoxVisual>().empty());
     CHECK(game.Errors() == "");
 }
 
@@ -62,6 +62,24 @@ TEST_CASE("a target for which there is no slot goes as soon as one is free") {
 
     game.Do("level Level_1");                   // nothing of it is left in the next level
     for (Bucket* bucket : LevelBase::instance->buckets) CHECK_FALSE(bucket->isBlocedFromAFeature());
+    CHECK(game.Errors() == "");
+}
+
+TEST_CASE("the lid of a hand's box goes, too, when the box joins its other half on the way") {
+    TestGame game;
+    StartLevel(game, R"(
+        R R B Y
+        P K G O
+        belt Oval W20
+        bucket 0 0 { "isHalf": true, "halfValue": false }
+        bucket 0 1 { "isHalf": true, "halfValue": true, "isSendBox": true, "sendBoxDirection": "Right" })");
+    game.Do("tap 0 0");
+    game.Wait(1);
+    REQUIRE(FindObject("Cover/Button"));
+    game.Do("tap 0 1");
+    game.Wait(2);
+    CHECK(game.Is("free 0 2"));
+    CHECK_FALSE(FindObject("Cover/Button"));
     CHECK(game.Errors() == "");
 }
 

@@ -148,18 +148,15 @@ SendBoxVisual::Flight SendBoxVisual::PlanFlight() {
 }
 
 void SendBoxVisual::Launch(Callback<void()> onLidGone) {
-    if (launched) return;
-    launched = true;
+    if (std::exchange(launched, true)) return;
+    if (Object* board = BucketParent()) object->SetParent(board);
     if (!launcher || !button) {
         HideButtonAndBox(onLidGone);
-        if (launcher) launcher->Destroy();
-        return;
+        return object->Destroy();
     }
-    if (Object* board = BucketParent()) launcher->SetParent(board);
     Tweens::Kill(launcher);
     const Flight flight = PlanFlight();
     const Ref<Object> glove = launcher, model = gloveModel, pressed = button;
-    const Ref<SendBoxVisual> self = this;
     const Vector3 contact = flight.points[3], pushed = contact - Vector3(0, buttonPressDepth, 0);
     const float pressAt = PressDelay();
 
@@ -174,19 +171,16 @@ void SendBoxVisual::Launch(Callback<void()> onLidGone) {
         press.Join(Tweens::Value(0, 1, gloveFlyDuration, [=](float part) {
             model->SetLocalRotation(glm::slerp(flight.modelStart, flight.modelPress, part));
         }).SetTarget(model));
-    press.AppendCallback([=] {
+    press.AppendCallback([=, this] {
         glove->SetPose(contact, flight.punch);
-        if (self) self->PlayPressParticle();
+        PlayPressParticle();
         SoundManager::Play("SendboxButton");
     });
     press.Append(Tweens::MoveY(pressed, pressed->Position().y - buttonPressDepth, buttonPushDuration));
     press.Join(Tweens::Move(glove, pushed, buttonPushDuration));
-    press.AppendCallback([=] {
-        if (self) self->HideButtonAndBox(onLidGone);
-        else onLidGone();
-    });
+    press.AppendCallback([=, this] { HideButtonAndBox(onLidGone); });
     press.Insert(pressAt + 0.03f, Tweens::Scale(glove, 0, 0.2f).SetEase(Ease::InBack));
-    press.LinkTo(glove).OnComplete([glove] { glove->Destroy(); });
+    press.LinkTo(object).OnComplete([this] { object->Destroy(); });
 }
 
 void SendBoxVisual::HideButtonAndBox(Callback<void()> onLidGone) {

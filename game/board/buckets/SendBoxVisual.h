@@ -16,8 +16,8 @@ public:
     static void Apply(MeshRenderer* renderer, int id, int materialIndex);
 };
 
-// Lid, button and glove of a send box. Made by the send box; lid and button stay on the board when its
-// bucket leaves, until the glove has pressed.
+// Lid, button and glove of a send box. Made by the send box on its bucket; when that leaves, they stay on the board
+// until the glove has pressed.
 class SendBoxVisual : public Component {
 public:
     void Setup(PinDirection direction, float cellSpacing, int coverLength, int colorId);
