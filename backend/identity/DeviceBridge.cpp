@@ -4,6 +4,7 @@
 #include "backend/identity/IdentityLogger.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/JsonValue.h"
+#include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
 
@@ -58,7 +59,20 @@ bool FileDeviceBridge::Commit(Values changed) {
 int FileDeviceBridge::ApplicationFlags() { return AndroidBackedUpGuidStorage::FlagAllowBackup; }
 
 std::string FileDeviceBridge::DeviceUniqueIdentifier() {
-    return Crypto::Hex(Crypto::HmacSha256(Files::Read("/etc/machine-id"), folder)).substr(0, 32);
+    return Crypto::Hex(Crypto::HmacSha256(MachineId(), folder)).substr(0, 32);
+}
+
+// A machine without an id, as containers are, gets one in the folder: two players must never share theirs.
+std::string FileDeviceBridge::MachineId() const {
+    std::string id = Files::Read("/etc/machine-id");
+    if (!IsBlank(id) || folder.empty()) return id;
+    const std::string ownId = folder + "/machine-id";
+    id = Files::Read(ownId);
+    if (IsBlank(id)) {
+        id = Crypto::NewGuid();
+        Files::Write(ownId, id);
+    }
+    return id;
 }
 
 }

@@ -42,6 +42,7 @@ public:
 private:
     using Values = std::map<std::string, std::string>;
     bool Commit(Values changed);
+    std::string MachineId() const;
 
     std::string folder, path;
     Values values;
