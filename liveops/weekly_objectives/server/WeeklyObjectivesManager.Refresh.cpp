@@ -120,7 +120,6 @@ Task<void> Manager::RefreshSorvanConfigAsync() {
         SorvanConfigStatus = "Waiting for authenticated Nakama and Sorvan services";
         co_return;
     }
-    const int progressBefore = sorvanProgressRevision;
     try {
         FollowSorvanUser(DravikServices::Get<INakamaApiService>()->UserId(), environment);
         const CancellationSource limit(SorvanTimeoutSeconds);
@@ -130,8 +129,7 @@ Task<void> Manager::RefreshSorvanConfigAsync() {
         SorvanConfigStatus = Format("Fetch failed: {0}: {1}", TypeNameOfError(std::current_exception()), error.what());
         LogWarning("[WeeklyObjectivesManager] Sorvan config refresh failed: {0}", error.what());
     }
-    if (sorvanProgressRevision != progressBefore)
-        FlushSorvanProgressAsync().Forget();      // it may have waited for a binding
+    FlushSorvanProgressAsync().Forget();        // what a binding or a failure has held back keeps the next week away
 }
 
 // Nothing of the previous player stays in view.

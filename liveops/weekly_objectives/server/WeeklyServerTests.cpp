@@ -333,7 +333,7 @@ TEST_CASE("of two devices that are owed one weekly reward only one pays it") {
     CHECK(game.Week().SorvanRewardReviewCount() == 1);
 }
 
-TEST_CASE("weekly progress of two devices meets, and a change during a flush is kept for the next") {
+TEST_CASE("weekly progress of two devices meets, and a change during a flush goes with the next refresh") {
     ServerWeek game;
     game.Week().JoinEvent();
     REQUIRE(game.Refresh() == "Ready");
@@ -344,16 +344,15 @@ TEST_CASE("weekly progress of two devices meets, and a change during a flush is 
     game.backend.Release();
     game.Settle();
     CHECK(game.Progress(1, 3) == 2);
-    game.Tables()["week-1"].version = "2";
-    CHECK(game.Refresh() == "Waiting for previous weekly progress write");
 
     WeeklyObjectivesData other = game.CloudWeek();
     other.missionProgress[4].currentProgress = 90;
     JsonValue record = game.Cloud(ProgressKey);
     record.Set("DataJson", ToJson(other));
     game.backend.Service<StandInStorage>().WriteAsOtherDevice(game.Api()->UserId(), ProgressKey, record);
-    for (int flush = 0; flush < 2; flush++)
-        ResultOf(game.Week().FlushSorvanProgressAsync());       // the first meets the conflict
+    game.Tables()["week-1"].version = "2";
+    for (int flush = 0; flush < 2; flush++)     // the first meets the conflict
+        CHECK(game.Refresh() == "Waiting for previous weekly progress write");
     CHECK(game.Progress(1, 5) == 90);
     CHECK(game.CloudWeek().missionProgress[2].currentProgress == 2);
     CHECK(game.Refresh() == "Ready");
