@@ -18,9 +18,9 @@ void PictureStage::PutOnLayer(Object* root, int layer) {
 
 namespace {
 constexpr float LoopSeconds = 3, SlotPitch = 1.04f;
-constexpr int Side = 4;  // balls along a bucket's side
-constexpr size_t Filled = 2, Last = 4;  // the bucket that is filled; the slot that is added
-constexpr int Percents[] = {72, 36, 88, 20, 0};  // as the template writes them on the buckets
+constexpr int Side = 4;                         // balls along a bucket's side
+constexpr size_t Filled = 2, Last = 4;          // the bucket that is filled; the slot that is added
+constexpr int Percents[] = {72, 36, 88, 20, 0}; // as the template writes them on the buckets
 
 float Part(float seconds, float from, float to) { return std::clamp((seconds - from) / (to - from), 0.0f, 1.0f); }
 float Smooth(float part) { return part * part * (3 - 2 * part); }
@@ -31,6 +31,9 @@ Vector3 BallPlace(int index, float height) {
 
 void OfferClip::Play(bool fillsABox, bool loops) {
     Prepare();
+    for (size_t i = 0; i <= Last; i++)
+        for (Object* part : {slots[i].Get(), buckets[i].Get()}) part->SetActive(true);
+    buckets[Last]->SetLocalEuler(Vector3(0));   // the other loop may have been left in mid-jump
     isFill = fillsABox;
     isLoop = loops;
     elapsed = 0;
@@ -62,7 +65,6 @@ void OfferClip::OnFrame() {
         for (Object* part : {slots[i].Get(), buckets[i].Get()}) {
             part->SetLocalPosition({SlotPitch * (float(i) - 2), 0, 0});
             part->SetLocalScale(1);
-            part->SetActive(true);
         }
     slots[Last]->Find("Slot")->SetActive(isFill);
     slots[Last]->Find("New")->SetActive(!isFill);

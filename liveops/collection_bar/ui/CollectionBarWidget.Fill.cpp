@@ -1,9 +1,6 @@
 // The fill moves, and walks from milestone to milestone while tokens land.
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
-#include "engine/base/Text.h"
 #include "engine/tween/Tween.h"
-#include "engine/ui/Label.h"
-#include "engine/ui/ProgressBar.h"
 #include <algorithm>
 #include <cmath>
 
@@ -16,16 +13,14 @@ void CollectionBarWidget::KillFillTweens() {
     _fillTween = nullptr;
 }
 
-// The text counts along, from the number that it shows.
+// The text counts along.
 void CollectionBarWidget::AnimateFillTo(Segment view, float duration, Ease ease) {
     KillFillTweens();
-    const float startFill = progressFill->value;
-    if (duration <= 0.01f || std::abs(view.fill01 - startFill) < 0.001f) return ApplyProgressVisual(view);
-    int startNumber = 0;
-    TryParseInt(progressText->text.substr(0, progressText->text.find('/')), startNumber);
+    const Segment start = _shownProgress;
+    if (duration <= 0.01f || std::abs(view.fill01 - start.fill01) < 0.001f) return ApplyProgressVisual(view);
     const auto step = [=, this](float t) {
-        const int number = int(std::lrint(Lerp(float(startNumber), float(view.current), t)));
-        ApplyProgressVisual({number, view.target, Lerp(startFill, view.fill01, t)});
+        const int number = int(std::lrint(Lerp(float(start.current), float(view.current), t)));
+        ApplyProgressVisual({number, view.target, Lerp(start.fill01, view.fill01, t)});
     };
     _fillTween = &Tweens::Value(0, 1, duration, step).SetEase(ease).SetUnscaled().SetTarget(this);
 }

@@ -170,9 +170,11 @@ void CollectionBarWidget::SetProgress(int current, int max) {
 }
 
 void CollectionBarWidget::ApplyProgressVisual(Segment view) {
-    const int target = std::max(view.target, 1);
+    view.target = std::max(view.target, 1);
+    view.current = std::clamp(view.current, 0, view.target);
     progressFill->Set(view.fill01);
-    progressText->SetText(Format("{0}/{1}", std::clamp(view.current, 0, target), target));
+    progressText->SetText(Format("{0}/{1}", view.current, view.target));
+    _shownProgress = view;
 }
 
 // ---- the slots

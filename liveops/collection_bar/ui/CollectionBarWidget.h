@@ -92,6 +92,7 @@ private:
     int _lastBoundMilestoneIndex = -1;
     SlotState _lastBoundState = SlotState::Hidden;
     int _displayedTokenCount = -1;  // until something was shown
+    Segment _shownProgress;  // by bar and text, also on the way
     bool _flySessionActive = false, _flyFillStarted = false;
     int _flySessionStartTokens = 0, _flySessionEndTokens = 0;
 };
