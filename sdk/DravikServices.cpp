@@ -13,9 +13,9 @@ struct Registrations {
     std::unordered_map<const std::type_info*, std::shared_ptr<void>> services;
     std::vector<std::pair<const std::type_info*, Callback<void(const std::shared_ptr<void>&)>>> waiting;
     ~Registrations() {
-        auto last = std::move(services);
+        auto last = std::move(services);        // a service may still look for others when it goes
         services.clear();
-    }     // a service may still look for others when it goes
+    }
 };
 }
 static PerRun<Registrations> registrations;

@@ -11,15 +11,15 @@ class DravikServices {
 public:
     template <class T> using Service = std::shared_ptr<std::type_identity_t<T>>;
 
-    template <class T> static void Add(Service<T> service) {
+    template <class T> static void Add(Service<T> service) {  // replaces an earlier one
         AddService(typeid(T), std::move(service));
-    }      // replaces an earlier one
-    template <class T> static Service<T> Get() {
+    }
+    template <class T> static Service<T> Get() {  // throws InvalidOperationException when there is none
         return std::static_pointer_cast<T>(GetService(typeid(T)));
-    }  // throws InvalidOperationException when there is none
-    template <class T> static Service<T> TryGet() {
+    }
+    template <class T> static Service<T> TryGet() {  // or none
         return std::static_pointer_cast<T>(FindService(typeid(T)));
-    }      // or none
+    }
     template <class T> static bool TryGet(std::shared_ptr<T>& service) {
         service = TryGet<T>();
         return service != nullptr;

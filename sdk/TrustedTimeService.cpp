@@ -30,9 +30,9 @@ static TimeSpan StoredOffset() {
     if (!TryParseNumber(Preferences::GetText(offsetKey), seconds)) return {};
     try {
         return TimeSpan::FromSeconds(seconds);
-    } catch (const std::exception&) {
+    } catch (const std::exception&) {           // longer than time itself
         return {};
-    }            // longer than time itself
+    }
 }
 
 TrustedTimeService::TrustedTimeService(std::shared_ptr<IAppLifecycleService> newLifecycle,

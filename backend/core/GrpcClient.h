@@ -51,9 +51,9 @@ protected:
             std::move(token)};
         try {
             return Await<Result, Answer>(channel(std::move(call)), map);
-        } catch (...) {
+        } catch (...) {                         // a stage threw at once
             return Task<Result>::FromException(std::current_exception());
-        }       // of a stage that threw at once
+        }
     }
     template <class Answer, class Map = Nothing>
     auto SendAsUser(const char* method, const Message& request, CancellationToken token, Map map = {}) const {

@@ -84,9 +84,9 @@ public:
         const std::string& errorMessage) override;
 
     ProfilerFrameData<int64_t, RequestFrameData> requestsFrameData{512};
-    const std::deque<std::shared_ptr<CallRecord>>& DisplayLogs() const {
+    const std::deque<std::shared_ptr<CallRecord>>& DisplayLogs() const {  // the last 50, oldest first
         return displayLogs;
-    }      // the last 50, oldest first
+    }
     static std::string Describe(const CallRecord& record);      // "7  Echo  OK  12ms  5 B / 16 B"
 
 private:

@@ -114,9 +114,9 @@ public:
     template <class T> void RegisterClient(std::shared_ptr<T> client, bool replace = false) {
         AddClient(typeid(T), std::move(client), replace);
     }
-    template <class T> std::shared_ptr<T> TryGetClient() const {
+    template <class T> std::shared_ptr<T> TryGetClient() const {  // or none
         return std::dynamic_pointer_cast<T>(FindClient(typeid(T)));
-    }     // or none
+    }
     template <class T> std::shared_ptr<T> GetClient() const {
         if (auto client = TryGetClient<T>()) return client;
         ThrowNoClient(typeid(T));

@@ -47,9 +47,9 @@ public:
     void NoteLogout() { builtInMigrator->NoteLogout(); }
     std::string PendingUnlinkUserId() const { return builtInMigrator->PendingUnlinkUserId(); }
     bool IsLegacyStickyIdUnlinkPending() const { return !builtInMigrator->PendingUnlinkLegacyId().empty(); }
-    std::shared_ptr<const LegacyMigrationDiagnostics> LastAttempt() const {
+    std::shared_ptr<const LegacyMigrationDiagnostics> LastAttempt() const {  // new for each; or none
         return lastAttempt;
-    }  // new for each; or none
+    }
 
     Task<SessionPtr> AuthenticateAsync(
         std::shared_ptr<INakamaApiClient> client, CancellationToken token);  // with the old id

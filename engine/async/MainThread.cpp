@@ -23,9 +23,9 @@ struct Delay {
     double time = 0;
     uint64_t order = 0;                         // of two at the same time the older one comes first
     Item item;
-    bool operator<(const Delay& other) const {
+    bool operator<(const Delay& other) const {  // for a heap with the soonest on top
         return time != other.time ? time > other.time : order > other.order;
-    }      // for a heap with the soonest on top
+    }
 };
 struct Queue {
     std::deque<Item> ready;                     // main thread only, like all but the last three

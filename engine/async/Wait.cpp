@@ -18,9 +18,9 @@ public:
         double time = 0;
         uint64_t order = 0;
         SleepId sleep;
-        bool operator<(const Timed& other) const {
+        bool operator<(const Timed& other) const {  // for a heap with the soonest on top
             return time != other.time ? time > other.time : order > other.order;
-        }      // for a heap with the soonest on top
+        }
     };
     struct Framed {
         SleepId sleep;

@@ -339,7 +339,8 @@ public:
     bool Offset(std::optional<int64_t>& ticks) {
         if (Take("Z") || Take("GMT") || Take("UTC")) ticks = 0;
         else if (Peek() == '+' || Peek() == '-') {
-            const int sign = Take("-") ? -1 : (Take("+"), 1);
+            const int sign = Peek() == '-' ? -1 : 1;
+            rest.remove_prefix(1);
             const int hours = Number(2);
             Take(":");
             const int minutes = IsAtEnd() ? 0 : Number(2);

@@ -27,9 +27,8 @@ std::string DescribeFully(std::exception_ptr error) {
         std::exception_ptr inner;
         try {
             std::rethrow_exception(error);
-        } catch (const AggregateException&) {
-        }    // its message has them all
-        catch (const Exception& caught) {
+        } catch (const AggregateException&) {   // its message has them all
+        } catch (const Exception& caught) {
             inner = caught.Inner();
         } catch (...) {
         }

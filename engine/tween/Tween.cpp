@@ -330,9 +330,7 @@ void TweenState::RunLine(double within, Heard heard) {
         if (loopKind == Loop::Restart) RunLineTo(0, Heard::Nothing);
         else
             for (Item& item : line)
-                if (item.tween)
-                    // Each loop goes on from where the last one ended.
-                    item.tween->hasBegun = item.tween->isDone = false;
+                if (item.tween) item.tween->hasBegun = item.tween->isDone = false;  // goes on from where it ended
         lineAt = -1;
     }
     double to = isReversed ? double(seconds) - within : within;

@@ -29,9 +29,9 @@ static constexpr float NormalSpeedMultiplier = 1, BoostSpeedMultiplier = 2;
 static const LevelData* LevelInPlay() {
     return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
 }
-static float LevelFollowerSpeed() {
+static float LevelFollowerSpeed() {             // −1 in log lines
     return LevelBase::instance ? LevelBase::instance->followerSpeed : -1;
-}    // −1 in log lines
+}
 
 // ---- start: the level root creates the points, then the belt places them and lays out the balls
 

@@ -95,9 +95,8 @@ void ConveyorArmsChecker::MoveBalls(Object* head, Object* mainPoint) {
         if (!HasBallIn(head, k)) continue;
         Object* moved = head->Child(k)->Child(0);
         moved->SetParent(mainPoint->Child(k));
-        if (std::abs(moved->LocalRotation().w) < 0.7f)
-            // The row looks the same, turned half round.
-            moved->SetLocalRotation(moved->LocalRotation() * Euler(0, 180, 0));
+        const bool isTurnedHalfRound = std::abs(moved->LocalRotation().w) < 0.7f;  // the row looks the same so
+        if (isTurnedHalfRound) moved->SetLocalRotation(moved->LocalRotation() * Euler(0, 180, 0));
         if (auto* ball = moved->Get<Ball>()) {
             if (LevelBase::instance) ball->AddConveyor(LevelBase::instance->conveyor);
             BusSystem::CallOnBallsMoveToMain();

@@ -20,8 +20,8 @@ void SoundManager::OnWake() {
 }
 void SoundManager::OnStart() { Construct(); }
 void SoundManager::OnPause(bool paused) {
-    if (!paused) Construct();
-}       // the switches may have been changed elsewhere
+    if (!paused) Construct();                   // the switches may have been changed elsewhere
+}
 void SoundManager::OnFocus(bool focused) {
     if (focused) Construct();
 }

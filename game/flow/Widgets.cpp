@@ -28,9 +28,9 @@ TYPE_TABLE(AnimationBalls, Component);
 
 void CenteredScalableLayoutGroup::RebuildLayout() { Need<RectTransform>(this).LayOut(); }
 
-Vector2 CenteredScalableLayoutGroup::ContentSize() const {
+Vector2 CenteredScalableLayoutGroup::ContentSize() const {  // it never decides
     return Need<RectTransform>(this).Size();
-}  // it never decides
+}
 
 void CenteredScalableLayoutGroup::Arrange() {
     std::vector<RectTransform*> elements = Elements();

@@ -11,9 +11,9 @@ public:
     void AssignBucket(Bucket* newBucket);       // none empties the cell; raises onBucketChanged each time
     void SetBucket(Bucket* newBucket);          // the same, and the bucket learns where it stands; never none
     bool IsEmpty() const;                       // no bucket, and nothing that closes the cell
-    bool TakesBuckets() const {
+    bool TakesBuckets() const {                 // what moves may stop here, once it is empty
         return canAcceptBucket && boxesAbove == 0;
-    }    // what moves may stop here, once it is empty
+    }
     void SetGridPosition(int newRow, int newColumn);
     void CheckAndAssignBoxingBox();             // takes the boxing box that stands here, if there is one
 

@@ -189,9 +189,8 @@ void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelDat
     const auto* prefab = levelData.conveyorName.empty()
                              ? nullptr
                              : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
-    if (!prefab)
-        // Without a belt the level would never begin.
-        prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));
+    // Without a belt the level would never begin.
+    if (!prefab) prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));
     if (!prefab) return;
     Object* belt = prefab->Create(levelBase->object);
     belt->name = "Conveyor";

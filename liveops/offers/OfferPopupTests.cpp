@@ -226,9 +226,13 @@ TEST_CASE("offers: the coin counter only goes up during a flight and ends on the
         };
         const int before = game.Coins();
         const auto grant = [] { GameManager::instance->AddMoney(250, true); };
-        if (!isDeferred) grant(), game.Wait(1);
-        OfferRewardFlyAnimation::Instance->Play(
-            {.coinAmount = 250}, nullptr, isDeferred, [=] { isDeferred ? grant() : void(); });
+        if (!isDeferred) {
+            grant();
+            game.Wait(1);
+        }
+        OfferRewardFlyAnimation::Instance->Play({.coinAmount = 250}, nullptr, isDeferred, [=] {
+            if (isDeferred) grant();
+        });
         game.Wait(0.3f);
         int last = shown();
         CHECK(last == before);

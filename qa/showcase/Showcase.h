@@ -20,7 +20,7 @@ protected:
     void OnFrame() override;
 
 private:
-    std::vector<Object*> rows;                  // children, from the path's start
+    std::vector<Ref<Object>> rows;              // from the path's start
     float travelled = 0;
 };
 

@@ -77,10 +77,10 @@ public:
     bool IsFailure() const { return !isSuccess; }
     const ::Error<TCode>& Error() const { return error; }
     const TValue& Value() const { return value; }
-    bool TryGetValue(TValue& out) const {
+    bool TryGetValue(TValue& out) const {       // hands out a failure's value too
         out = value;
         return isSuccess;
-    }      // hands out a failure's value too
+    }
 
 private:
     bool isSuccess = false;

@@ -7,9 +7,9 @@
 
 using namespace GlimraPass;
 
-PLAY_WORD(passoffer, "# opens the season pass's offer") {
+PLAY_WORD(passoffer, "# opens the season pass's offer") {  // nothing in the game opens it
     PassCanvasController::instance->OpenNewSeasonOffer();
-}  // nothing in the game opens it
+}
 PLAY_WORD(wintickets, "COUNT # tickets for the season pass") { PassProgression::instance->AddTokens(words.Count()); }
 
 PLAY_CONDITION(tickets, "# of the season pass") { return PassProgression::instance->TotalTokens(); }

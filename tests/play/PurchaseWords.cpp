@@ -13,10 +13,10 @@ template <class Answer> static void Choose(PlayWords& words, Answer& answer) {
 
 PLAY_WORD(payment, "pay|cancel|decline|defer|silent # what the store does with the next purchase") {
     Choose(words, StandIns::Store().nextAnswer);
-}  // the next one
+}
 PLAY_WORD(validator, "check|refuse|pending|garbled # what the service that checks receipts answers from now on") {
     Choose(words, StandInValidator::Get().answer);
-}  // from now on
+}
 PLAY_WORD(purchase, "PRODUCT # buys a product, such as coin1_zubrik") {
     const std::string id = words.Text();
     if (!ProductCatalogue::Find(id) && !OfferIapIds::IsEndlessProduct(id)) throw WrongWords("there is no such product");
@@ -26,4 +26,4 @@ PLAY_WORD(purchase, "PRODUCT # buys a product, such as coin1_zubrik") {
 PLAY_CONDITION(purchasing, "# whether a purchase is under way") { return IAPManager::Instance->IsPurchaseBusy(); }
 PLAY_CONDITION(unconfirmed, "# purchases that were paid and not delivered yet") {
     return StandIns::Store().Unconfirmed().size();
-}  // paid, and still open with the store
+}

@@ -65,7 +65,7 @@ static void Photograph(const std::string& name, int width, int height, const Mat
             .half = {spot.half, spot.half},
             .radius = spot.radius,
             .height = spot.height});
-    if (!Gpu::Get().Begin(photo)) return;
+    if (!Gpu::Get().Begin(photo)) std::exit(1);  // it has said why
     Gpu::Get().Clear({0, 0, 0, 0});
     painter.End();
     Gpu::Get().End();

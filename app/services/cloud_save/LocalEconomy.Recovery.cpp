@@ -225,8 +225,10 @@ void LocalEconomy::ClearRecoveryPreferencesForDifferentLocalOwner(const Identity
     std::optional<RecoveryOwner> previous = TryGetActiveRecoveryOwner();
     if (const auto backup = ReadLocalBackup(); backup && !previous) previous = RecoveryOwner{backup->owner, true};
     if (!previous) return;
-    if (previous->identity == identity)
-        return previous->accountScoped ? SetActiveRecoveryOwner(identity, true) : void();
+    if (previous->identity == identity) {
+        if (previous->accountScoped) SetActiveRecoveryOwner(identity, true);
+        return;
+    }
 
     SavesTogether saves;
     if (previous->accountScoped) SaveRecoveryPreferencesCache(previous->identity);

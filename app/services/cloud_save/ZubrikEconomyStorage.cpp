@@ -105,12 +105,15 @@ void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnaps
 void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {
     AddCounts(before, after, INT_MIN);
     RecoveryState changed = after.recovery;
-    const auto drop = [&](auto... field) {
-        ((changed.*field == before.recovery.*field ? void(changed.*field = {}) : void()), ...);
+    const auto dropIfUnchanged = [&](auto field) {
+        if (changed.*field == before.recovery.*field) changed.*field = {};
     };
-    using State = RecoveryState;
-    drop(&State::starterBundle, &State::infiniteLivesExpiry, &State::language, &State::sound, &State::music,
-        &State::vibration);
+    dropIfUnchanged(&RecoveryState::starterBundle);
+    dropIfUnchanged(&RecoveryState::infiniteLivesExpiry);
+    dropIfUnchanged(&RecoveryState::language);
+    dropIfUnchanged(&RecoveryState::sound);
+    dropIfUnchanged(&RecoveryState::music);
+    dropIfUnchanged(&RecoveryState::vibration);
     changed.starterBundle.value |= recovery.starterBundle.value;
     changed.infiniteLivesExpiry.value = std::max(changed.infiniteLivesExpiry.value, recovery.infiniteLivesExpiry.value);
     if (changed.HasAny()) recovery = LocalEconomy::MergeRecoveryState(changed, recovery);

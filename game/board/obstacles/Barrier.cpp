@@ -30,9 +30,8 @@ void Barrier::SwitchState() { SetBlocked(!_currentState); }
 void Barrier::SetBlocked(bool isRaised) {
     _currentState = isRaised;
     UpdateVisual();
-    if (blockCollider)
-        // Taps reach a bucket that it stands on.
-        blockCollider->SetEnabled(isRaised && !(currentGrid && currentGrid->bucket()));
+    const bool letsTapsThrough = currentGrid && currentGrid->bucket();          // to the bucket that it stands on
+    if (blockCollider) blockCollider->SetEnabled(isRaised && !letsTapsThrough);
     if (currentGrid) currentGrid->isBarrier = isRaised;
 }
 

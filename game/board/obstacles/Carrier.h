@@ -20,9 +20,9 @@ public:
     static Carrier* FindCarrierAtPosition(Vector3 worldPosition);
     bool IsAtWork() const;  // it pushes, or is about to
     static void WakeAll();  // after each launch and tap; without one, belts that run in circles come to rest
-    bool IsInReserveGrid(const Grid* cell) const {
+    bool IsInReserveGrid(const Grid* cell) const {  // its bucket is on the way there
         return cell && cell == pushTarget;
-    }  // its bucket is on the way there
+    }
 
     CarrierDirection direction = CarrierDirection::None;
     int row = 0, column = 0;

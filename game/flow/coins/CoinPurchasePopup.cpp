@@ -31,9 +31,8 @@ Routine CoinPackCard::KeepTextsCurrent() {
 void CoinPackCard::Buy(Callback<void(bool)> completion) {
     if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(start, target);
     purchase.Start(this, ProductId(), [completion](bool isSuccess) {
-        if (!isSuccess && CoinAnimationUI::Instance)
-            // Or the next coins would fly from here.
-            CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
+        // Or the next coins would fly from here.
+        if (!isSuccess && CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
         completion(isSuccess);
     });
 }

@@ -16,9 +16,9 @@ TYPE_TABLE(CollectionBar::CollectionBarMilestoneItem, Component, FIELD(rewardKin
 
 namespace CollectionBar {
 
-static EventRewardKind AsEventReward(CollectionBarRewardKind kind) {
+static EventRewardKind AsEventReward(CollectionBarRewardKind kind) {  // the same order
     return EventRewardKind(int(kind));
-}  // the same order
+}
 
 bool CollectionBarMilestoneItem::TryInferKindFromName(std::string_view name, CollectionBarRewardKind& kind) {
     using enum CollectionBarRewardKind;

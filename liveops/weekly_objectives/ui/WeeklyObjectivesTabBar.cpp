@@ -169,7 +169,7 @@ bool TabBar::TryStartNextWeek() {
 }
 
 void TabBar::ForceRefresh() {
-    const int index = HasWeekEnded() ? 6 : std::max(activeIndex, 0);
+    const int index = HasWeekEnded() ? int(tabs.size()) - 1 : std::max(activeIndex, 0);
     activeIndex = -1;
     SelectTab(index, false);
     RefreshActivePageItems();
@@ -236,7 +236,10 @@ void TabBar::RefreshProgressBar() {
 }
 
 void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callback<void()> onCompleteCallback) {
-    if (!source || !object->IsActive()) return onCompleteCallback ? onCompleteCallback() : void();
+    if (!source || !object->IsActive()) {
+        if (onCompleteCallback) onCompleteCallback();
+        return;
+    }
     const Ref<Object> tokens = LoadAsset<Template>("Weekly/RewardBeside")->Create(object);
     ShowTokens(tokens, earnedAmount);
     tokens->name = "FlyingTokens";
