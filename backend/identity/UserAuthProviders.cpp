@@ -3,6 +3,7 @@
 #include "backend/identity/DeviceBridge.h"
 #include "backend/identity/IdentityLogger.h"
 #include "engine/base/EnumName.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/platform/Crypto.h"
 #include "sdk/DravikServices.h"
 
@@ -43,18 +44,12 @@ Task<UserAuthInfoResult> MockUserAuthProvider::AuthenticateAsync(CancellationTok
         Log().Info("[MockUserAuthProvider] Returning cached user auth info.");
         co_return UserAuthInfoResult::Succeeded(cached);
     }
-    if (std::exchange(isAuthenticating, true))
-        co_return UserAuthInfoResult::Failed("Authentication already in progress.");
+    if (isAuthenticating) co_return UserAuthInfoResult::Failed("Authentication already in progress.");
+    const RaisedFlag running(isAuthenticating);
     if (authDelayMs >= 1) {
         auto delay = Delay(authDelayMs / 1000.0, token);
-        try {
-            co_await delay;
-        } catch (...) {
-            isAuthenticating = false;
-            throw;
-        }
+        co_await delay;
     }
-    isAuthenticating = false;
     co_return MakeUpUser(token);
 }
 

@@ -4,6 +4,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/hud/TosoPanel.h"
@@ -86,14 +87,8 @@ void IAPManager::RetryPendingGlimraPassPurchaseIfReady() {
     if (_passPendingRetrySent || !IsInitialized() || !IsSeasonPassLoaded()) return;
     _passPendingRetrySent = true;
     ScheduleVerifiedPurchaseReplay();
-    _passPendingRetryOnly = true;
-    try {
-        Dravik::SendPendingPurchases(*this);
-    } catch (...) {
-        _passPendingRetryOnly = false;
-        throw;
-    }
-    _passPendingRetryOnly = false;
+    const RaisedFlag onlyThePass(_passPendingRetryOnly);
+    Dravik::SendPendingPurchases(*this);
 }
 
 // ---- compensation

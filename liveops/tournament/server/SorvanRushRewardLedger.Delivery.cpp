@@ -1,5 +1,6 @@
 // From a reached milestone or a final rank to the wallet.
 #include "backend/liveops/streak_tournament/StreakTournamentModule.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "liveops/tournament/server/SorvanRushRewardLedger.h"
@@ -193,8 +194,8 @@ bool Ledger::TryDeliverLocally(const std::string& containerId, int cycleId,
     bool& grantedNow) {
     grantedNow = false;
     if (!IsReady() || isDeliveringLocally || !wallet.IsWhole()) return false;
-    isDeliveringLocally = true;
-    try {
+    {
+        const RaisedFlag running(isDeliveringLocally);
         if (finalizedLeaderboard) AdmitFinalized(*finalizedLeaderboard, containerId, cycleId);
         CaptureEarned();
         const RushRewards due = Select([&](const Record& one) {
@@ -206,11 +207,7 @@ bool Ledger::TryDeliverLocally(const std::string& containerId, int cycleId,
         if (!due.empty() && !wallet.canGrant(TotalOf(due)))
             throw InvalidOperationException("Reward wallet is not ready.");
         for (const Record& record : due) grantedNow |= GrantLocally(record.Id(), wallet);
-    } catch (...) {
-        isDeliveringLocally = false;
-        throw;
     }
-    isDeliveringLocally = false;
     lastError = "None";
     if (grantedNow) {
         status = "Wallet granted locally; server sync pending / Ödül yerelde verildi, sunucu kaydı bekliyor";
