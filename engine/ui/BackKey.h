@@ -1,7 +1,8 @@
 #pragma once
 #include "engine/scene/Component.h"
 
-// The phone's own way back, or Escape, presses this button while a finger could. Every close button has one.
+// The phone's own way back, or Escape, presses this button while a finger could. Every close button has one,
+// and on a screen without any the button that leads on.
 class BackKey : public Component {
 protected:
     void OnFrame() override;

@@ -1,3 +1,4 @@
+#include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
@@ -18,6 +19,7 @@
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "qa/pages/GamePage.h"
 #include <algorithm>
@@ -175,6 +177,7 @@ private:
         GameManager::instance->level = level;
         data->SetLevel(level);
         if (InitializeManager::instance) data->SetNonLoopLevel(WithinMainList(level));
+        if (const MainMenu* menu = MainMenu::instance; menu && menu->coreStreak) menu->coreStreak->Refresh();
     }
 
     void LowerLevel(int level) {

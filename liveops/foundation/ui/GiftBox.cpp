@@ -19,13 +19,16 @@ TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleTex
 void GiftBox::OnWake() { claimButton->onClick.Add(this, &GiftBox::OnClaimClicked); }
 
 void GiftBox::Open(const EventReward& reward, const AmountStyle& style, bool showsBox) {
+    const bool isNew = !object->IsActiveSelf();
     object->SetActive(true);
     StopMoving();
     SetReward(reward, style);
     PopIn();
-    if (showsBox) return OpenBox();
-    ShowItems();
-    if (playOpenParticlesOnShow) openParticles->Restart();
+    if (showsBox) OpenBox();
+    else ShowItems();
+    if (!showsBox && playOpenParticlesOnShow) openParticles->Restart();
+    if (isNew) Need<CanvasGroup>(this).alpha = 0;
+    UiMoves::Fade(Get<CanvasGroup>(), 1, 0.15f).SetUnscaled().SetTarget(this);
 }
 
 void GiftBox::PopIn() {
@@ -103,6 +106,7 @@ void GiftBox::ShowItems() {
 
 void GiftBox::AllowClaim() {
     StopMoving();
+    Need<CanvasGroup>(this).alpha = 1;
     giftBoxObj->SetActive(false);
     rewardGroupsObj->SetActive(true);
     PlaceItems();
@@ -130,6 +134,7 @@ void GiftBox::FloatAway(Callback<void()> onGone) {
         UiMoves::Fade(item->Get<CanvasGroup>(), 0, seconds).SetEase(Ease::OutCubic).SetUnscaled();
     }
     Tweens::Kill(this);
+    UiMoves::Fade(Get<CanvasGroup>(), 0, 0.2f).SetDelay(seconds - 0.2f).SetUnscaled().SetTarget(this);
     if (onGone) Tweens::DelayedCall(seconds, onGone, true).SetTarget(this);
 }
 
