@@ -338,7 +338,8 @@ private:
             },
             seconds);
         std::vector<std::string_view> caused;   // the network may go while the account signs in
-        if (game.options.server) caused = {"\"Unavailable\"", "\"DeadlineExceeded\"", "retry attempts ("};
+        if (game.options.server)
+            caused = {"\"Unavailable\"", "\"DeadlineExceeded\"", "retry attempts (", "sync failed with status"};
         if (const std::string errors = game.NewErrors(errorsBefore, caused); !errors.empty())
             Fail("an error was logged: " + errors);
     }
