@@ -44,7 +44,9 @@ void GlimraRacePath::ResetPos() {
 
 void GlimraRacePath::Rise(Sequence& sequence) {
     MoveT()->SetLocalPosition({0, -moveTransform->Size().y, 0});
+    Need<CanvasGroup>(moveTransform).alpha = 0;
     sequence.Insert(0.1f, Tweens::LocalMoveY(MoveT(), 0, 0.4f).SetEase(Ease::OutBack));
+    sequence.Insert(0.1f, UiMoves::Fade(moveTransform->Get<CanvasGroup>(), 1, 0.2f));
     PlayParticleWDelay(0.1f);
 }
 
