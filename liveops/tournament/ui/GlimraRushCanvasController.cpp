@@ -12,6 +12,7 @@
 #include "liveops/tournament/ui/GlimraRushProgressRewards.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "liveops/tournament/ui/GlimraRushSeasonPopups.h"
+#include "liveops/tournament/ui/GlimraRushWidget.h"
 #include <algorithm>
 
 TYPE_TABLE(GlimraRush::GlimraRushCanvasController, Component, FIELD(rushPopup), FIELD(infoPopup), FIELD(rewardPopup),
@@ -168,11 +169,16 @@ Routine GlimraRushCanvasController::DeferredCheck() {
     if (!Arbiter::HasActiveGlimraRushPopupBlocker()) check = DelayedCheck();
 }
 
+static bool AreTokensFlying() {
+    const GlimraRushTokenGainFlyAnimation* flight = GlimraRushTokenGainFlyAnimation::Instance.Get();
+    return flight && flight->IsHandling();
+}
+
 Routine GlimraRushCanvasController::DelayedCheck() {
     co_await Seconds(0.8f);
-    while (!IsLeavingTheMenu() &&
-           (Arbiter::HasActiveGlimraRushPopupBlocker() || Arbiter::IsAnotherShowing(MenuFeature::Rush)))
-        co_await NextFrame();  // the player has opened something meanwhile
+    while (!IsLeavingTheMenu() && (AreTokensFlying() || Arbiter::HasActiveGlimraRushPopupBlocker() ||
+                                      Arbiter::IsAnotherShowing(MenuFeature::Rush)))
+        co_await NextFrame();  // the player sees what the win brought, or has opened something meanwhile
     const GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush || IsGlimraRushUiOpen()) co_return;
     if (IsLeavingTheMenu())
