@@ -69,8 +69,7 @@ void BucketAreas::UpdateWaitingAreaPositions() {
     for (Object* child : row->Children()) {
         if (!child->IsActiveSelf()) continue;
         x += child->LocalScale().x;
-        const Vector3 place = child->LocalPosition();
-        Tweens::LocalMove(child, {x, place.y, place.z}, 0.5f).SetEase(Ease::OutBack);
+        Tweens::LocalMoveX(child, x, 0.5f).SetEase(Ease::OutBack);  // it may be trembling in its other directions
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/input/Input.h"
 #include "engine/ui/UiTest.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/input/RaycastController.h"
 #include "game/end_of_level/Blockers.h"
 #include "game/end_of_level/EGPController.h"
@@ -88,6 +89,18 @@ struct LossGame : TestGame {
     int losses = 0, tapped = 0;
 };
 
+}
+
+TEST_CASE("a slot that is bought while the row trembles leaves all slots in line") {
+    LossGame game(hopeless);
+    game.Lose();
+    game.Run({"press Pay", "wait 1.5"});
+    const auto& row = BucketAreas::instance->waitingAreas;
+    REQUIRE(row.size() == 5);
+    for (const Object* slot : row) {
+        CHECK(slot->LocalPosition().y == doctest::Approx(row[0]->LocalPosition().y));
+        CHECK(slot->LocalPosition().z == doctest::Approx(row[0]->LocalPosition().z));
+    }
 }
 
 TEST_CASE("after a loss going on costs 900, 1900, then 2900, once for two taps: a slot first, then filled boxes") {
