@@ -18,7 +18,7 @@ PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
 
 void ScrollSnapRect::OnWake() {
     instance = this;
-    _currentPage = std::clamp(startingPage, 0, std::max(0, int(pages.size()) - 1));
+    _currentPage = cashCurrentPage = std::clamp(startingPage, 0, std::max(0, int(pages.size()) - 1));
 }
 
 void ScrollSnapRect::OnStart() {

@@ -56,11 +56,13 @@ void SettingsPanel::OnPressSoundButton(bool isOn) {
     if (!DataManager::instance) return;
     DataManager::instance->SetSound(isOn);
     if (SoundManager::instance) SoundManager::instance->AllSound(isOn);
+    SoundManager::Play("Popup");                // heard only where it was switched on
 }
 void SettingsPanel::OnPressMusicButton(bool isOn) {
     if (!DataManager::instance) return;
     DataManager::instance->SetMusic(isOn);
     if (SoundManager::instance) SoundManager::instance->AllMusic(isOn);
+    SoundManager::Play("Popup");
 }
 void SettingsPanel::OnPressVibrationButton(bool isOn) {
     if (!DataManager::instance) return;
