@@ -122,6 +122,7 @@ void GiftBox::SetClaimable(bool isClaimable) {
 
 void GiftBox::OnClaimClicked() {
     SetClaimable(false);
+    SoundManager::Play("Collect");
     onClaim();
 }
 
