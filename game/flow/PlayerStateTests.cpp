@@ -263,6 +263,16 @@ TEST_CASE(
     CHECK(lives.IsMaxLives());
 }
 
+TEST_CASE("a gift of lives fills them up, however large it is") {
+    Services services;
+    auto& lives = services.Add<LifeSystem>();
+    for (int amount : {2, INT_MAX}) {
+        for (int lost = 0; lost < 3; lost++) lives.UseLife();
+        lives.AddLives(amount);
+        CHECK(lives.GetCurrentLives() == (amount == 2 ? 4 : 5));
+    }
+}
+
 TEST_CASE("endless lives are full, add up, and end") {
     TestFolder folder;
     DateTime now;

@@ -2,6 +2,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "app/startup/PersistentDateTimeUtility.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -175,10 +176,11 @@ void LifeSystem::AddLives(int amount) {
 }
 
 void LifeSystem::ReturnLives(int amount) {
-    const bool isFull = IsEndlessLives() || currentLives + amount >= maxLives;
+    const int lives = AddCount(currentLives, amount);
+    const bool isFull = IsEndlessLives() || lives >= maxLives;
     {
         SavesTogether saves;
-        SetLives(isFull ? maxLives : currentLives + amount);
+        SetLives(isFull ? maxLives : lives);
         if (isFull) StopTimer();
         else if (DateTime::UtcNow() >= nextLifeTime) StartTimer(refillDuration);
     }
