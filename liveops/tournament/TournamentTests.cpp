@@ -3,6 +3,7 @@
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -265,6 +266,15 @@ TEST_CASE("tournament: the finished popup has the player's row among the best th
             rows += (row->object->name == "You" ? "*" : "") + std::to_string(row->Rank()) + " ";
         CHECK(rows == expected);
     }
+}
+
+TEST_CASE("tournament: a player's name can't change how the leaderboard looks") {
+    Tournament game;
+    Data().leaderboard.assign(30, {.name = "<size=400>Bo"});
+    Data().leaderboard[5].isRealPlayer = true;
+    Popups().OpenFinishedPopup();
+    auto* first = UiTest::Find("Finished/Card/Rows")->GetInChildren<GlimraRushLeaderboardRow>();
+    CHECK(first->nameText->ShownText() == "<size=400>Bo");
 }
 
 TEST_CASE("tournament: the leaderboard keeps a low row in view, and gives way to the season's end") {

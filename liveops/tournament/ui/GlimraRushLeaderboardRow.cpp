@@ -25,6 +25,9 @@ static EventReward RewardOfRank(int rank) {
     return GlimraRushManager::instance ? GlimraRushManager::instance->CalculateCumulativeReward(rank) : EventReward();
 }
 
+// Other players choose their names: with a soft hyphen behind each "<" what looks like a mark is shown as it is written.
+static std::string WithoutMarks(const std::string& name) { return Replace(name, "<", "<\u00AD"); }
+
 void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, int score, bool isRealPlayer) {
     const std::string name = isRealPlayer ? RushText("You") : givenName;
     shownRank = rank;
@@ -36,7 +39,7 @@ void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, i
     const std::string number = std::to_string(rank), place = GetLocalizedRank(rank);
     rankText->SetText(
         place.starts_with(number) ? number + "<size=30>" + place.substr(number.size()) + "</size>" : place);
-    nameText->SetText(name);
+    nameText->SetText(WithoutMarks(name));
     scoreText->SetText("<sprite=star 50><space=8>" + std::to_string(score));
     WearLook(name, isRealPlayer);
     rewardButton->SetActive(showsReward && !RewardOfRank(rank).IsEmpty());
