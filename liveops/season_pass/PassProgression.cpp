@@ -128,8 +128,9 @@ void PassProgression::QueueDeferredTokensFromFirstUnlockWin(int amount) {
 
 void PassProgression::ApplyDeferredTokensFromFirstUnlockWin() {
     if (loadedSeasonIndex < 0) return;
+    SavesTogether together;
     const int deferred = PassStore::GetInt(DeferredTokensKey);
-    PassStore::DeleteKey(DeferredTokensKey);  // becomes durable with the tokens
+    PassStore::DeleteKey(DeferredTokensKey);
     AddTokens(deferred);
 }
 
