@@ -79,6 +79,7 @@ void HandController::StopAnim() {
 
 void HandController::TapAnim(const Object* target, bool isWorldObject) {
     if (!Camera::Main()) return;
+    StopAnim();
     ToggleHand(true);
     const Vector2 point = PointOf(target, isWorldObject);
     const float seconds = handAnimSo->tapDuration;
@@ -111,6 +112,7 @@ void HandController::DragAnim(const Object* start, bool isStartInWorld, const Ob
 }
 
 void HandController::DragAnim(Vector2 start, Vector2 target) {
+    StopAnim();
     ToggleHand(true);
     DragAgainAndAgain(start, target);
 }

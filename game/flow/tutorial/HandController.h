@@ -21,7 +21,7 @@ struct HandAnimSo {
     float pinchHandDistance = 0, pinchHandMoveDistance = 0;
 };
 
-// One hand that shows a gesture over and over until it is stopped. See the template UI/Hands.
+// One hand that shows a gesture over and over until it is stopped or shows another. See the template UI/Hands.
 // Points count from the middle of the hand's parent.
 class HandController : public Component {
 public:
