@@ -2,19 +2,16 @@
 #include "engine/audio/AudioOutput.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Content.h"
+#include "engine/platform/TestFolder.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 
 #include <chrono>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <doctest/doctest.h>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
-#include <unistd.h>
+#include <thread>
 
 static AudioSource* MakeSource(const char* name, const char* clip) {
     auto* source = Object::Create(name)->AddComponent<AudioSource>();
@@ -102,13 +99,11 @@ static double Strength(const std::vector<int16_t>& samples, double frequency) {
 }
 
 TEST_CASE("one clip at two pitches at once: both leave the device, until they are stopped") {
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("zubrik_audio_" + std::to_string(getpid()));
-    const std::filesystem::path heard = folder / "heard.wav";
-    std::filesystem::create_directory(folder);
-    std::ofstream(folder / "settings") << "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile="
-                                       << heard.string() << "\n";
-    setenv("ALSOFT_CONF", (folder / "settings").c_str(), 1);
+    const TestFolder folder;
+    const std::string settings = folder.path + "/settings", heard = folder.path + "/heard.wav";
+    Files::Write(
+        settings, "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile=" + heard + "\n");
+    setenv("ALSOFT_CONF", settings.c_str(), 1);
     setenv("ALSOFT_DRIVERS", "wave", 1);        // records instead of playing
     const AudioClip* clip = LoadAsset<AudioClip>("collect");    // an E5
     REQUIRE(clip);
@@ -118,12 +113,10 @@ TEST_CASE("one clip at two pitches at once: both leave the device, until they ar
         output.Play(2, clip, 1, 1.5f);
         output.Play(3, clip, 1, .6f);
         output.Stop(3);
-        for (int wait = 0;
-             wait < 1000 && (!std::filesystem::exists(heard) || std::filesystem::file_size(heard) < 90000); wait++)
+        for (int wait = 0; wait < 1000 && Files::Read(heard).size() < 90000; wait++)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    std::ifstream file(heard, std::ios::binary);
-    std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const std::string bytes = Files::Read(heard);
     REQUIRE(bytes.size() > 10000);
     std::vector<int16_t> samples((bytes.size() - 100) / 2);
     std::memcpy(samples.data(), bytes.data() + 100, samples.size() * 2);        // past the header
@@ -132,5 +125,4 @@ TEST_CASE("one clip at two pitches at once: both leave the device, until they ar
     CHECK(Strength(samples, e5) > 4 * silence);
     CHECK(Strength(samples, e5 * 1.5) > 4 * silence);
     CHECK(Strength(samples, e5 * .6) < 2 * silence);
-    std::filesystem::remove_all(folder);
 }

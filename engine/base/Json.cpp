@@ -21,7 +21,7 @@ const TypeInfo* TableOf(const ValueType& type) {
     return table;
 }
 
-// Vectors and colours: their floats by name.
+// Vectors and colours: their numbers by name.
 static std::string_view PartsOf(ValueKind kind) {
     switch (kind) {
         case ValueKind::Vector2:
@@ -46,6 +46,7 @@ int64_t LoadInteger(const void* field, const ValueType& type) {
 
 bool StoreInteger(const JsonValue& source, const ValueType& type, void* field) {
     const bool isHuge = type.size == 8 && !type.isSigned;
+    // A number that 64 bits can't hold gives the fallback, which two different ones reveal.
     const auto get = [&](int fallback) {
         return isHuge ? int64_t(source.AsUInt64(uint64_t(fallback))) : source.AsInt64(fallback);
     };

@@ -29,8 +29,8 @@ void Button::OnDisable() {
 }
 
 void Button::WearStyle() {
-    const bool looksDisabled = !enabledStyle.empty();
-    if (looksDisabled != interactable || disabledStyle.empty()) return;
+    const bool looksEnabled = enabledStyle.empty();
+    if (looksEnabled == interactable || disabledStyle.empty()) return;
     Plate* plate = Get<Plate>();
     if (!plate) return;
     const PlateLook worn = plate->look;

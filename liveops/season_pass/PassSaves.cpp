@@ -8,10 +8,10 @@
 namespace GlimraPass {
 
 bool PassStore::IsDevelopment() {
-#ifndef DEVELOPMENT
-    return false;
-#else
+#ifdef DEVELOPMENT
     return true;
+#else
+    return false;
 #endif
 }
 

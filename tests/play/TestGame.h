@@ -36,8 +36,8 @@ public:
     void Restart();  // the player closes the game and opens it again
     void Kill();  // the same, but the system ends it with no time to save
     void End(bool killed = false);  // until the next Start
-    void SwitchTo(
-        int device);  // ends the game; the next start is there, with saved data of its own. The first one is 0
+    // Ends the game; the next start is on that device, with saved data of its own. The first one is 0.
+    void SwitchTo(int device);
     bool IsRunning() const { return run != nullptr; }
     Run& TheRun();  // starts it where that is due
 

@@ -97,53 +97,57 @@ static void FindHeights(JellyWobble::Target& target) {
 }
 
 void JellyWobble::Build() {
-    if (built) return;
-    built = true;
+    if (std::exchange(built, true)) return;
     baseScale = object->LocalScale();
     baseRotation = object->LocalRotation();
-    if (deformTargets.empty())
-        for (auto* renderer : object->GetAllInChildren<MeshRenderer>(true)) deformTargets.push_back(renderer);
-    bool isFirst = true;
-    for (MeshRenderer* renderer : deformTargets) {
-        if (!renderer || !renderer->mesh) continue;
-        MeshBuilder shape;
-        if (!ReadShape(renderer->mesh, shape)) {
-            LogLine(LogLevel::Warning, renderer,
-                "JellyWobble: '{0}' mesh'inin Read/Write ayarı kapalı, bu parça jöle gibi deforme olamaz. Modelin import ayarından Read/Write'ı açın.",
-                renderer->mesh->name);
-            continue;
-        }
-        Target& target = *targets.emplace_back(std::make_unique<Target>());
-        const Matrix fromMesh = glm::inverse(object->ToWorld()) * renderer->object->ToWorld();
-        target.renderer = renderer;
-        target.atRest = renderer->mesh;
-        target.moving = &renderer->SetMesh(shape);
-        renderer->mesh = target.atRest;
-        target.toMesh = glm::inverse(fromMesh);
-        target.normalToMesh = glm::transpose(glm::mat3(fromMesh));
-        for (const MeshBuilder::Vertex& vertex : shape.vertices) {
-            const Vector3 point = fromMesh * Vector4(Turned(vertex.position), 1);
-            if (std::exchange(isFirst, false)) bounds = {point, point};
-            bounds.Include({point, point});
-            target.points.push_back(point);
-            target.normals.push_back(glm::transpose(glm::mat3(target.toMesh)) * Turned(vertex.normal));
-        }
-        target.movedPoints = target.points;
-        target.movedNormals = target.normals;
-        FindHeights(target);
-    }
+    const std::vector<MeshRenderer*> all = object->GetAllInChildren<MeshRenderer>(true);
+    if (deformTargets.empty()) deformTargets.assign(all.begin(), all.end());
+    for (MeshRenderer* renderer : deformTargets)
+        if (renderer && renderer->mesh) AddTarget(*renderer);
+
+    std::optional<Bounds> measured;
+    const auto include = [&](Vector3 a, Vector3 b) {
+        const Bounds part{glm::min(a, b), glm::max(a, b)};
+        if (measured) measured->Include(part);
+        else measured = part;
+    };
+    for (const auto& target : targets)
+        for (const Vector3& point : target->points) include(point, point);
     if (targets.empty())                        // it leans as far as it is high
-        for (auto* renderer : object->GetAllInChildren<MeshRenderer>(true)) {
+        for (const MeshRenderer* renderer : all) {
             const Bounds world = renderer->WorldBounds();
-            const Vector3 a = object->PointToLocal(world.min), b = object->PointToLocal(world.max);
-            if (std::exchange(isFirst, false)) bounds = {a, a};
-            bounds.Include({glm::min(a, b), glm::max(a, b)});
+            include(object->PointToLocal(world.min), object->PointToLocal(world.max));
         }
+    if (measured) bounds = *measured;
     bounds.max.y = std::max(bounds.max.y, bounds.min.y + 0.0001f);
+
     for (Object* follower : followTop)
         if (follower)
             followers.push_back({follower, object->PointToLocal(follower->Position()),
                 glm::inverse(object->Rotation()) * follower->Rotation()});
+}
+
+void JellyWobble::AddTarget(MeshRenderer& renderer) {
+    MeshBuilder shape;
+    if (!ReadShape(renderer.mesh, shape))
+        return LogLine(LogLevel::Warning, &renderer,
+            "JellyWobble: '{0}' mesh'inin Read/Write ayarı kapalı, bu parça jöle gibi deforme olamaz. Modelin import ayarından Read/Write'ı açın.",
+            renderer.mesh->name);
+    Target& target = *targets.emplace_back(std::make_unique<Target>());
+    const Matrix fromMesh = glm::inverse(object->ToWorld()) * renderer.object->ToWorld();
+    target.renderer = &renderer;
+    target.atRest = renderer.mesh;
+    target.moving = &renderer.SetMesh(shape);
+    renderer.mesh = target.atRest;
+    target.toMesh = glm::inverse(fromMesh);
+    target.normalToMesh = glm::transpose(glm::mat3(fromMesh));
+    for (const MeshBuilder::Vertex& vertex : shape.vertices) {
+        target.points.push_back(fromMesh * Vector4(Turned(vertex.position), 1));
+        target.normals.push_back(glm::transpose(glm::mat3(target.toMesh)) * Turned(vertex.normal));
+    }
+    target.movedPoints = target.points;
+    target.movedNormals = target.normals;
+    FindHeights(target);
 }
 
 // ---- the pose

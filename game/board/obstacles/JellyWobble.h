@@ -45,6 +45,7 @@ private:
         Vector2 turn{1, 0};                         // how far x goes to x and to z
         Vector2 offset{0};
     };
+    void AddTarget(MeshRenderer& renderer);
     Slice SliceAt(float y) const;
     Vector3 Deform(Vector3 point) const;
     void Deform(Target& target) const;
@@ -59,9 +60,10 @@ private:
     Quaternion baseRotation{1, 0, 0, 0};
     bool built = false, sleeping = true;
 
-    // The springs, and the pose that follows from them
-    float sq = 0, sqVel = 0, tw = 0, twVel = 0;
-    Vector2 sw{0}, swVel{0};
+    // Where each spring is and how fast it moves, and the pose that follows from them
+    float sq = 0, sqVel = 0;                    // squash
+    Vector2 sw{0}, swVel{0};                    // sway, to x and z
+    float tw = 0, twVel = 0;                    // twist, in degrees
     float yScale = 1, xzScale = 1, twistAngle = 0;
     Vector2 swayOffset{0};
 };

@@ -1,3 +1,4 @@
+// What a tile's step brings, and where that stands.
 #include "engine/base/Text.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -5,8 +6,6 @@
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferLocalization.h"
 #include "liveops/offers/endless/EndlessOfferTileView.h"
-
-// What a tile's step brings, and where that stands.
 
 using Tile = EndlessOfferTileView;
 using enum Tile::RewardIconKind;
@@ -87,23 +86,41 @@ void Tile::LayOutSingleReward() {
     Put(_singleRewardAmount->Rect(), center + Vector2(0, _singleAmountCenterY), _singleAmountSize);
 }
 
+namespace {
+// Where a reward stands in its column, when there are several. Pixels, from the middle.
+struct Column {
+    Vector2 iconSize;
+    float iconY;
+    Vector2 amountSize;
+    float amountY;
+};
+}
+
+static Column InTheMiddle(const Tile& tile, Vector2 room) {
+    const float iconY = tile._multiIconCenterY, amountY = tile._multiAmountCenterY;
+    Vector2 icon = glm::min(tile._multiIconSize, Vector2(room.x, room.y - 2 * std::abs(iconY)));
+    icon.y = std::min(icon.y, icon.x);
+    const Vector2 amount(std::min(tile._multiAmountSize.x, room.x), tile._multiAmountSize.y);
+    const float up = Centering(iconY, icon.y, amountY, amount.y);
+    return {icon, iconY + up, amount, amountY + up};
+}
+
+// Smaller and higher, so that a line of text fits below.
+static Column AboveLine(const Tile& tile, Vector2 room) {
+    constexpr float iconY = 45, amountY = -25, amountHeight = 36, gap = 8, widest = 120;
+    const float highest = std::min(room.y - 2 * iconY, 2 * (iconY - amountY - amountHeight / 2 - gap));
+    const Vector2 icon = glm::min(tile._multiIconSize, Vector2(std::min(room.x, widest), highest));
+    return {icon, iconY, {std::min(tile._multiAmountSize.x, room.x), amountHeight}, amountY};
+}
+
 void Tile::LayOutColumns() {
+    constexpr float gap = 12;
     const Vector2 area = _rewardContent->Size();
     const size_t columns = std::min(_boundReward.size(), SlotCount());
     const bool overflows = columns < _boundReward.size();
     const float width = area.x / float(std::max<size_t>(columns, 1));
-    float iconY = overflows ? 45 : _multiIconCenterY, amountY = overflows ? -25 : _multiAmountCenterY;
-    const Vector2 amountSize{std::min(_multiAmountSize.x, width - 12), overflows ? 36 : _multiAmountSize.y};
-    Vector2 iconSize{std::min(_multiIconSize.x, width - 12), std::min(_multiIconSize.y, area.y - 2 * std::abs(iconY))};
-    if (overflows) {
-        iconSize = glm::min(
-            iconSize, Vector2(120, std::min({area.y - 84, 120.0f, 2 * (iconY - amountY - amountSize.y / 2 - 8)})));
-    } else {
-        iconSize.y = std::min(iconSize.y, iconSize.x);
-        const float shift = Centering(iconY, iconSize.y, amountY, amountSize.y);
-        iconY += shift;
-        amountY += shift;
-    }
+    const Vector2 room(width - gap, area.y);
+    const Column column = overflows ? AboveLine(*this, room) : InTheMiddle(*this, room);
     const float fontSize = overflows      ? _overflowAmountFontSize
                            : columns == 2 ? _twoRewardAmountFontSize
                                           : _threeRewardAmountFontSize;
@@ -112,8 +129,8 @@ void Tile::LayOutColumns() {
     for (size_t slot = 0; slot < columns; slot++) {
         Put(_multiRewardIcons[slot]->Rect()->ParentRect(), {width * (float(slot) - float(columns - 1) / 2), 0},
             {width, area.y});
-        Put(_multiRewardIcons[slot]->Rect(), {0, iconY}, iconSize);
-        Put(_multiRewardAmounts[slot]->Rect(), {0, amountY}, amountSize);
+        Put(_multiRewardIcons[slot]->Rect(), {0, column.iconY}, column.iconSize);
+        Put(_multiRewardAmounts[slot]->Rect(), {0, column.amountY}, column.amountSize);
         _multiRewardAmounts[slot]->SetSize(fontSize);
     }
     Put(_overflowRewardDetails->Rect(), {0, -78}, {area.x, 36});

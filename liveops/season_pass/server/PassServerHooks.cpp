@@ -76,10 +76,8 @@ bool PassProgression::HasStableReceiptAwardConfig(int season, const std::string&
 bool PassProgression::TryApplyLevelWinReceipt(const Bridge::Receipt& receipt, int season, bool defersUntilOnboarding) {
     if (!HasStableReceiptAwardConfig(season, receipt.pass.instanceId)) return false;
     if (!receipt.won || !passConfig->IsUnlocked(receipt.completedLevel)) return true;
-    int tokens = 0;
-    for (int difficulty = 0; difficulty <= int(LevelData::Difficulty::VeryHard); difficulty++)
-        if (receipt.difficulty == EnumName(LevelData::Difficulty(difficulty)))
-            tokens = Bridge::GetTokensForDifficulty(difficulty);
+    LevelData::Difficulty difficulty{};
+    const int tokens = ParseEnum(receipt.difficulty, difficulty) ? Bridge::GetTokensForDifficulty(int(difficulty)) : 0;
     if (defersUntilOnboarding) QueueDeferredTokensFromFirstUnlockWin(tokens);
     else AddTokens(tokens);
     return true;
