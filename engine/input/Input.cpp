@@ -161,6 +161,14 @@ static bool Handle(const Message& message) {
     return goesUp && LiftUp(finger, message.kind == Message::Up);
 }
 
+// Whoever asks where the pointer came down does so later in the frame: until then it stays there. Several taps, or a
+// tap and a move, come between two frames where these are slow.
+static bool WouldHidePress(const Message& message) {
+    if (!state->wentDown || message.kind > Message::Cancel) return false;
+    if (message.kind == Message::Down) return Input::PointersDown() == 0;
+    return message.id == state->primary && message.position != state->position;
+}
+
 static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     InputState& now = state;
     now.wentDown = now.wentUp = false;
@@ -168,7 +176,7 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     std::fill(std::begin(now.newKeys), std::end(now.newKeys), false);
     const std::vector<Message> messages = std::exchange(now.waiting, {});
     auto next = messages.begin();
-    while (next != messages.end() && !Handle(*next++)) {
+    while (next != messages.end() && !WouldHidePress(*next) && !Handle(*next++)) {
     }
     // A click may open or close a screen, which the next touch must find in its place.
     now.waiting.insert(now.waiting.begin(), next, messages.end());

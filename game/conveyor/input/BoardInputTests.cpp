@@ -2,9 +2,11 @@
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Run.h"
 #include "engine/input/Input.h"
+#include "engine/render/Camera.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "app/startup/InitializeManager.h"
+#include "game/board/buckets/Bucket.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
 #include "game/conveyor/input/RaycastController.h"
@@ -63,6 +65,20 @@ TEST_CASE("a tapped bucket takes its 20 balls as 100 units and goes") {
     CHECK(landed == 100);
     CHECK(game.Is("slot 0 empty"));
     CHECK(LevelBase::instance->ballsOnScene.empty());
+}
+
+TEST_CASE("two taps and a move between two frames reach the boxes that they were meant for") {
+    TestGame game;
+    StartLevel(game, "R G\nbelt Oval R20 G20");
+    for (const Bucket* bucket : {LevelBase::instance->buckets[0].Get(), LevelBase::instance->buckets[1].Get()}) {
+        const Vector2 place(Camera::Main()->WorldToScreen(bucket->object->Position() + Vector3(0, 0.3f, 0)));
+        InputSource::PointerMove(0, place);
+        InputSource::PointerDown(0, place);
+        InputSource::PointerUp(0, place);
+    }
+    InputSource::PointerMove(0, {5, 5});
+    CHECK(game.RunUntil("slot 0 red", 1));
+    CHECK(game.RunUntil("slot 1 green", 1));
 }
 
 // The row under a hidden mark brings six units, so that the last row has one too many.
