@@ -399,7 +399,7 @@ TEST_CASE("a finger reaches the nearest thing of the scene, unless the interface
     UiTest::Tap({100, 100});
     Element("Lid", run.canvas, {.width = 300, .height = 300})->object->AddComponent<Plate>();
     UiTest::Tap({540, 960});
-    run.Frame(0.02f);
+    run.Pass(0.04f);                            // each tap has a frame of its own
     CHECK(bell->rings == 1);
     CHECK(Input::IsPointerOverInterface());
     CHECK(UiTest::WhatCovers("Wall") == "Canvas/Lid covers it");

@@ -268,6 +268,7 @@ void Progress::ShowPrizePanel() {
     constexpr int mostOthers = 50, inRow = 6;
     const int others = std::max(lastParticipantRemains - 1, 0), shown = std::min(others, mostOthers);
     prizePanel->SetActive(true);
+    Need<CanvasGroup>(prizePanel).alpha = 1;
     shareLocalText->SetKey("GlimraRace", others == 0 ? "Prize_Share_0" : others == 1 ? "Prize_Share_1" : "Prize_Share");
     shareLocalText->UpdateInteger("amount", others);
     prize = Race().SharedRewardAmount();
@@ -302,8 +303,14 @@ void Progress::Claim(Callback<void()> onComplete, int rewardOverride, bool rewar
         if (!rewardAlreadyGranted) Race().ReportPrize(self->prize);
         if (onComplete) onComplete();
     };
+    const auto leave = [self = Ref<Progress>(this), finish] {  // the player sees the sum, and the menu comes out of it
+        if (!self) return;
+        Need<CanvasGroup>(self.Get()).alpha = 0;
+        UiMoves::Fade(self->prizePanel->Get<CanvasGroup>(), 0, 0.25f).SetDelay(0.35f).SetUnscaled();
+        Tweens::DelayedCall(0.6f, finish, true);
+    };
     if (CoinAnimationUI* coins = CoinAnimationUI::Instance)
-        return coins->PlayRewardAnimation(coinSpawnPoint, coinTargetPoint, prize, finish, !rewardAlreadyGranted);
+        return coins->PlayRewardAnimation(coinSpawnPoint, coinTargetPoint, prize, leave, !rewardAlreadyGranted);
     if (!rewardAlreadyGranted) CoinAnimationUI::GrantCoins(prize, true);
     finish();
 }
