@@ -110,8 +110,8 @@ void ConveyorArms::RevealPoint(Object* point, BallTypes colour) {
 // ---- the tutorial that explains hidden balls
 
 static const TutorialManager* RunningTutorial() {
-    const auto* tutorial = LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-    return tutorial && !tutorial->stages.empty() && !TutorialManager::IsShown(tutorial->saveCount) ? tutorial : nullptr;
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
+    return tutorial && tutorial->IsToBePassed() ? tutorial : nullptr;
 }
 
 template <class Visit> static void ForEachHiddenBall(const std::vector<Ref<Object>>& points, Visit visit) {

@@ -55,7 +55,7 @@ std::string BlockingReasons(const Bucket* bucket) {
 std::string AnalysisOf(const Bucket* bucket) {
     Reasons reasons = OwnReasons(bucket);
     if (!IsReachable(bucket)) reasons.push_back(noPath);
-    const TutorialManager* tutorial = LevelBase::instance->Get<TutorialManager>();
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
     if (tutorial && !tutorial->IsBucketClickableInCurrentStage(bucket)) reasons.push_back("TUTORIAL_BLOCKED");
     if (bucket->toggle.isToggle && bucket->toggle.isToggleActive) reasons.push_back("SWITCH_ACTIVE");
     return Format("Bucket [{0},{1}]: {2} - Sebepler: {3}", bucket->row, bucket->column,

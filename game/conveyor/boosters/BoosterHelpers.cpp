@@ -4,8 +4,6 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/tutorial/TutorialManager.h"
-#include "game/level/LevelBase.h"
 
 bool IsQaReplayOver() { return GameManager::IsQaReplay() && GameManager::instance->IsQaReplayFinished(); }
 
@@ -26,5 +24,3 @@ std::vector<Bucket*> SlotBuckets() {
 Bucket* BucketToFill(Bucket* bucket) {
     return bucket->multiBox.isMultiBox && bucket->multiBox.bucket ? bucket->multiBox.bucket.Get() : bucket;
 }
-
-TutorialManager* LevelTutorial() { return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr; }

@@ -10,4 +10,3 @@ bool IsQaReplayOver();
 void ReportItem(ItemIAP item, int amount, int cost, Placement placement);  // paid in coins, at the present level
 std::vector<Bucket*> SlotBuckets();  // in slot order; also those that still fly there
 Bucket* BucketToFill(Bucket* bucket);  // the inner one of a multi box, else itself
-TutorialManager* LevelTutorial();  // none in a level without one

@@ -101,7 +101,7 @@ void BoosterManager::Spend(BoosterTypes type, bool countsForAttempt) {
 }
 
 void BoosterManager::CheckTutorialStageCompletion() {
-    if (TutorialManager* tutorial = LevelTutorial(); tutorial && !GameManager::IsQaReplay())
+    if (TutorialManager* tutorial = TutorialManager::OfLevel(); tutorial && !GameManager::IsQaReplay())
         tutorial->CompleteStageOnBoosterUse();
 }
 

@@ -60,7 +60,7 @@ bool BoosterManager::IsMoveCandidate(const Bucket* bucket) {
 }
 
 static bool CanBeChosen(const Bucket* bucket) {
-    const TutorialManager* tutorial = LevelTutorial();
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
     return !bucket->area && bucket->grid && bucket->grid->bucket() == bucket && bucket->object->IsActive() &&
            BoosterManager::IsMoveCandidate(bucket) && (!tutorial || tutorial->IsBucketClickableInCurrentStage(bucket));
 }

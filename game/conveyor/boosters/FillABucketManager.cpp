@@ -55,7 +55,7 @@ void FillABucketManager::FinishFill(bool consumeInventory, float shiftDelay) {
 }
 
 void FillABucketManager::CheckAndUpdateTutorial() {
-    TutorialManager* tutorial = LevelTutorial();
+    TutorialManager* tutorial = TutorialManager::OfLevel();
     if (!tutorial) return;
     tutorial->CompleteStageOnBoosterUse();
     LogInfo("FillABucketManager: Tutorial stage completion kontrolü yapıldı");

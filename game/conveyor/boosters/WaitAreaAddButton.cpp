@@ -88,7 +88,7 @@ int WaitAreaAddButton::GetCurrentPrice() const {
 // ---- a tap
 
 bool WaitAreaAddButton::IsWaitAreaButtonInputBlocked() {
-    const TutorialManager* tutorial = UIManager::IsTutorialShown() ? LevelTutorial() : nullptr;
+    const TutorialManager* tutorial = UIManager::IsTutorialShown() ? TutorialManager::OfLevel() : nullptr;
     return BoosterManager::IsLevelClosed() || RaycastController::IsBoardCovered() ||
            (tutorial && !tutorial->PointsAtAddSlotButton());
 }

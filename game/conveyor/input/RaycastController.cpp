@@ -110,7 +110,7 @@ bool RaycastController::Press() {
 
 // None while no tutorial is on the screen.
 static const TutorialManager* ShownTutorial() {
-    return UIManager::IsTutorialShown() && LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
+    return UIManager::IsTutorialShown() ? TutorialManager::OfLevel() : nullptr;
 }
 
 // What may be tapped when; an open booster panel and the tutorials of the boosters have rules of their own.

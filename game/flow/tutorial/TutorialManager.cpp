@@ -35,11 +35,17 @@ static bool IsAddSlotOnBoard() {
     return InitializeManager::instance && InitializeManager::instance->remoteNewAddSlot.isGroupB;
 }
 
+TutorialManager* TutorialManager::OfLevel() {
+    return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
+}
+
 bool TutorialManager::IsShown(int level) { return Preferences::HasKey(PassedKey(level)); }
 void TutorialManager::SetShown(int level) {
     Preferences::SetInt(PassedKey(level), 0);
     SaveOrLog();
 }
+
+bool TutorialManager::IsToBePassed() const { return !stages.empty() && !IsShown(saveCount); }
 
 const Stage* TutorialManager::CurrentStage() const {
     return currentStageIndex < int(stages.size()) ? &stages[size_t(currentStageIndex)] : nullptr;

@@ -23,8 +23,10 @@ struct TutorialStage {
 // of a level that has a tutorial, until the player has passed it once.
 class TutorialManager : public Component {
 public:
+    static TutorialManager* OfLevel();          // of the level on the board; or none
     static bool IsShown(int level);             // passed before
     static void SetShown(int level);
+    bool IsToBePassed() const;                  // it has steps, and the player sees them for the first time
     bool IsBucketClickableInCurrentStage(const Bucket* bucket) const;
     void CompleteStageOnBucketClick();
     void CompleteStageOnBoosterUse();

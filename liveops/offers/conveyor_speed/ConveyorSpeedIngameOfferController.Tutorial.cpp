@@ -14,8 +14,8 @@ using Product = ConveyorSpeedOfferProduct;
 // ---- the level's tutorial comes first
 
 static bool IsFeatureLevelTutorialInProgress() {
-    const TutorialManager* tutorial = LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-    return tutorial && !tutorial->stages.empty() && !TutorialManager::IsShown(tutorial->saveCount);
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
+    return tutorial && tutorial->IsToBePassed();
 }
 
 static bool HasCompassFeatureInCurrentLevel() {
