@@ -1,6 +1,7 @@
 #include "backend/accounts/push/FcmTokenLifecycle.h"
 
 #include "backend/accounts/AccountCalls.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
 
 namespace Nakama {
@@ -78,7 +79,7 @@ void FcmTokenLifecycle::TrySend() {
 }
 
 Task<void> FcmTokenLifecycle::RunSendLoop() {
-    isSending = true;
+    const RaisedFlag sending(isSending);
     while (std::exchange(sendRequested, false) && CanSend()) {
         const std::string sent = pendingToken;
         const CancellationSource limit(SendTimeout.TotalSeconds());
@@ -92,7 +93,6 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
             OnSendFailed(std::current_exception());
         }
     }
-    isSending = false;
 }
 
 void FcmTokenLifecycle::OnSendFailed(const std::exception_ptr& error) {

@@ -2,6 +2,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
@@ -22,10 +23,6 @@
 #include <algorithm>
 
 static PerRun<bool> isPairLeaving;              // buckets with wings wait meanwhile: the second slot is spoken for
-
-static TutorialManager* Tutorial() {
-    return LevelBase::instance ? LevelBase::instance->Get<TutorialManager>() : nullptr;
-}
 
 // ---- what holds it
 
@@ -94,7 +91,7 @@ void Bucket::SetAroundBuckets() {
 
 bool Bucket::CheckIfBucketClickable() const {
     if (IsOnLift(this)) return false;
-    const TutorialManager* tutorial = Tutorial();
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
     if (tutorial && !tutorial->IsBucketClickableInCurrentStage(this)) return false;
     if (IsBehindCurtain(this)) return false;
     if (ice.isIce || crate.isCrate || isMoving || hidden.isHidden || lockObj.isLock || isBlocedFromAFeature())
@@ -124,7 +121,7 @@ void Bucket::SetClicked() {
     if (level && level->isSettingsOpen) return;
     if (UIManager::instance && UIManager::IsShopShown()) return;
     _isClicked = true;
-    if (const TutorialManager* tutorial = Tutorial()) {
+    if (const TutorialManager* tutorial = TutorialManager::OfLevel()) {
         if (TutorialManager::IsShown(tutorial->saveCount)) {
             LogInfo("Bucket [{0},{1}]: Tutorial already passed before, allowing all bucket clicks", row, column);
         } else if (!tutorial->IsBucketClickableInCurrentStage(this)) {
@@ -157,7 +154,7 @@ void Bucket::Leave() {
 }
 
 void Bucket::CompleteTutorialStageOnBucketClick() {
-    if (auto* tutorial = Tutorial()) tutorial->CompleteStageOnBucketClick();
+    if (auto* tutorial = TutorialManager::OfLevel()) tutorial->CompleteStageOnBucketClick();
 }
 
 // An open booster panel waits for its target: the tap belongs to it.
@@ -247,11 +244,12 @@ void Bucket::MoveConnectedBucketsToAreas() {
         bucket->SetClickabe(true);              // only now: each launch has the whole board looked at again
         if (auto* mover = bucket->Get<MovingBucket>()) mover->MoveBucketToSpecificArea(slot, countsForBombs);
     };
-    isPairLeaving = true;
-    if (pair.right->bomb.isBomb) pair.right->bomb.DefuseBomb();             // this move takes it away, too
-    launch(pair.left, slots.left, true);
-    launch(pair.right, slots.right, false);
-    isPairLeaving = false;
+    {
+        const RaisedFlag leaving(*isPairLeaving);
+        if (pair.right->bomb.isBomb) pair.right->bomb.DefuseBomb();         // this move takes it away, too
+        launch(pair.left, slots.left, true);
+        launch(pair.right, slots.right, false);
+    }
     DisconnectRopeBuckets();
 }
 
