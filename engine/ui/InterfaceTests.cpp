@@ -16,6 +16,7 @@
 #include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
+#include "engine/ui/ProgressBar.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
@@ -365,6 +366,21 @@ TEST_CASE("confetti falls over a popup, under what comes after it, and within th
     const auto maskedRed = [&](int x) { return int(masked.rgba[(size_t(270) * 270 + size_t(x)) * 4]); };
     CHECK(maskedRed(125) > 200);
     CHECK(maskedRed(145) < 80);
+}
+
+TEST_CASE("a bar that is put somewhere and fills up at once begins there") {
+    InterfaceRun run;
+    auto* bar = Element("Bar", run.canvas, {.width = 210, .height = 30})->object->AddComponent<ProgressBar>();
+    const RectTransform* fill = Element("Fill", bar->object, {.left = 5, .width = 200});
+    bar->Set(0.8f);
+    run.Pass(0.1f);
+    CHECK(fill->Size().x == doctest::Approx(160));
+    bar->Set(0.2f);
+    bar->Set(0.6f, 1);
+    run.Pass(0.02f);
+    CHECK(fill->Size().x < 50);
+    run.Pass(1);
+    CHECK(fill->Size().x == doctest::Approx(120));
 }
 
 TEST_CASE("amounts count up with their thousands apart") {

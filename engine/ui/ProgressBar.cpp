@@ -12,6 +12,7 @@ void ProgressBar::Set(float newValue, float newSeconds) {
     value = Clamp01(newValue);
     seconds = newSeconds;
     passed = 0;
+    if (seconds <= 0) shown = value;            // a move that follows before the next frame starts here
 }
 
 void ProgressBar::OnLateFrame() {

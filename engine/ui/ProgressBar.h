@@ -5,7 +5,7 @@
 class ProgressBar : public Component {
 public:
     float value = 0;  // 0 … 1
-    void Set(float newValue, float seconds = 0);  // moves there in that time
+    void Set(float newValue, float seconds = 0);  // moves there in that time; 0: at once
 
 protected:
     void OnLateFrame() override;
