@@ -6,7 +6,7 @@
 #include "engine/render/MeshBuilder.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <charconv>
 #include <glm/trigonometric.hpp>
 #include <iterator>
 
@@ -46,6 +46,13 @@ public:
         const float value = Number(0);
         misses |= next == before;
         return value;
+    }
+    int32_t HexColor() {                        // six digits
+        const std::string word = TakeAny();
+        const char* const end = word.data() + word.size();
+        uint32_t color = 0;
+        misses |= word.size() != 6 || std::from_chars(word.data(), end, color, 16).ptr != end;
+        return int32_t(color);
     }
     Vector3 Numbers() {
         const float x = Number(), y = Number(), z = Number();
@@ -110,7 +117,7 @@ static void ReadPlace(RecipeWords& words, MeshBuilder& part, Matrix& place) {
         } else if (words.Take("tone")) {
             const float tone = words.Number();
             for (MeshBuilder::Vertex& vertex : part.vertices) vertex.paint.tone = tone;
-        } else if (words.Take("color")) part.Wear(Material(int32_t(std::strtol(words.TakeAny().c_str(), nullptr, 16))));
+        } else if (words.Take("color")) part.Wear(Material(words.HexColor()));
         else break;
     }
     place = At(position.x, position.y, -position.z, -turn.x, -turn.y, turn.z, scale);

@@ -81,9 +81,6 @@ float Particles::LongestLife() const {
     return look.delay + look.life.y + (look.rate > 0 || look.loops ? look.duration : 0);
 }
 
-void Particles::PlayAll(Object* tree) {
-    for (Particles* particles : tree->GetAllInChildren<Particles>(true)) particles->Play();
-}
 void Particles::StopAll(Object* tree, bool clear) {
     for (Particles* particles : tree->GetAllInChildren<Particles>(true)) {
         particles->Stop();
@@ -117,10 +114,12 @@ Vector3 Particles::PlaceAt(double time) const {
     return Lerp(before.position, next->position, float((time - before.time) / (next->time - before.time)));
 }
 
+static constexpr int shapeCount = int(ParticleShape::Crumb) + 1, shapeSide = 64;  // of the sheet; pixels
+
 // All shapes side by side in one small texture, so that all particles of the scene draw in one go.
 static const Texture& ParticleSheet() {
     static const Texture& sheet = *new Texture([] {
-        constexpr int side = 64, count = 7;
+        constexpr int side = shapeSide, count = shapeCount;
         Pixels pixels{side * count, side, std::vector<uint8_t>(size_t(side) * count * side * 4, 255)};
         const auto edge = [](float distance) { return Clamp01(.5f - distance * 28); };  // distance in half sides
         for (int shape = 0; shape < count; ++shape)
@@ -230,10 +229,10 @@ void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
                                                 std::max(towardEye.y, .2f));  // the ground doesn't cut it
         const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2),
                       y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
-        const float left = float(look.shape) / 7, inset = .5f / (64 * 7);
+        const float left = float(look.shape) / shapeCount, inset = .5f / (shapeSide * shapeCount);
         painter.DrawPicture(ParticleSheet(),
             {{place - x + y, place + x + y, place + x - y, place - x - y},
-                {left + inset, 0, left + 1.0f / 7 - inset, 1}, tint, look.glow},
+                {left + inset, 0, left + 1.0f / shapeCount - inset, 1}, tint, look.glow},
             20);
     };
     for (const Round& round : plays) {

@@ -4,7 +4,8 @@
 #include <deque>
 
 // Small short-lived things: confetti, smoke, sparkles, crumbs, splashes. Where each one is follows from the time alone,
-// so they cost nothing until they are drawn. Below a canvas they belong to the interface and count in its pixels. An effect is a template with one of these for each kind of thing in it.
+// so they cost nothing until they are drawn. Below a canvas they belong to the interface and count in its pixels. An
+// effect is a template with one of these for each kind of thing in it.
 class Particles : public Component {
 public:
     ParticleLook look;
@@ -24,7 +25,6 @@ public:
     float LongestLife() const;  // seconds from Play until the last one is gone; endless ones count one round
 
     // The same for all particles below an object, itself included.
-    static void PlayAll(Object* tree);
     static void StopAll(Object* tree, bool clear = false);
     static void RestartAll(Object* tree);
     static float LongestLifeOf(const Object* tree);

@@ -260,7 +260,8 @@ TEST_CASE("a shape that is given in words is built once, and words that make no 
     CHECK(Mesh::Find("rounded box 2 .1 1 at 0 .9 0 + cylinder .1 .9 at .8 0 .4 color ff0000 + ball .2 at 0 1.2 0") ==
           table);
     const LogWatch log;
-    for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3"})
+    for (const char* wrong : {"", "rounded", "box 1 2", "ball .2 +", "ball .2 at 1 2", "teapot", "ball .2 ball .3",
+             "ball .2 color", "ball .2 color red", "ball .2 color ff"})
         CHECK_MESSAGE(Mesh::Find(wrong) == nullptr, wrong);
 }
 
