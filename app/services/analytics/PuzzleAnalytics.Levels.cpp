@@ -21,10 +21,11 @@ constexpr const char* funnelName = "Mavrin Formula";
 
 const LevelData* PlayedLevel() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
 
-// What the level brought in each live event; null while that event isn't running for this player.
 bool IsSeasonRunning() {
     return GlimraPass::PassTimer::instance && !GlimraPass::PassTimer::instance->IsCurrentSeasonExpired();
 }
+
+// What the level brought in each live event; null while that event isn't running for this player.
 JsonValue PassTokens(std::optional<int> won) {
     return IsSeasonRunning() && GlimraPass::PassProgression::instance ? JsonValue(won.value_or(0)) : JsonValue();
 }

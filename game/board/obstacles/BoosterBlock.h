@@ -33,10 +33,10 @@ protected:
 private:
     void OnGridBucketChanged(Grid* grid, Bucket* previousBucket);
     friend struct TypeTableOf<BoosterBlock>;
-    struct Seen {
+    struct Seen {                               // a neighbour as it was in the last frame
         Ref<Bucket> bucket;
         bool isClickabe, isOnArea;
-    };     // as a neighbour was
+    };
 
     Routine StartWorks();
     Routine CheckBucketClicks();
