@@ -130,7 +130,7 @@ void CustomSplineFollower::Advance() {
 
 // Displays show more pictures than there are fixed steps: between two of them the point glides on.
 void CustomSplineFollower::OnFrame() {
-    if (Run::Current()->Options().isHeadless) return Component::OnFrame();  // nobody looks
+    if (Run::Current()->Options().isHeadless) return Component::OnFrame();  // nobody looks: no more frames for it
     if (!autoMove || !spline) return;
     const float position = currentPosition + followSpeed / splineLength * Time::SinceFixedStep();
     Stand(loop ? std::fmod(position, 1.0f) : position);
