@@ -4,6 +4,7 @@
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/BusSystem.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -185,7 +186,7 @@ bool IAPManager::AddCoins(int amount, Placement placement) {
     if (amount <= 0) return true;
     if (GameManager::instance) GameManager::instance->AddMoney(amount, true);
     else if (DataManager* data = DataManager::instance) {
-        data->SetMoney(data->money + amount);
+        data->SetMoney(AddCount(data->money, amount));
         BusSystem::CallCoinAdded();
     } else {
         LogWarning("[IAPManager] AddCoins failed: GameManager and DataManager are unavailable.");

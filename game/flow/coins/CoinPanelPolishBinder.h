@@ -21,7 +21,7 @@ public:
 
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
     void SetMoney(float target, float seconds);  // counts there
-    void AddMoney(int amount) { SetMoney(float(inGameCurrency + amount), 0.3f); }
+    void AddMoney(int amount) { SetMoney(float(inGameCurrency) + float(amount), 0.3f); }
     void UpdateMoneyText();  // to the player's coins, at once
     Object* GetCoinFlyTargetTransform() const;
 

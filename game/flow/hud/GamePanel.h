@@ -35,7 +35,7 @@ public:
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
     void UpdateMoneyText();                     // to the player's coins, at once
     void SetMoney(float target, float duration);        // counts there
-    void AddMoney(int amount) { SetMoney(float(inGameCurrency + amount), 0.3f); }
+    void AddMoney(int amount) { SetMoney(float(inGameCurrency) + float(amount), 0.3f); }
     static bool MayShowCoins();                 // not while the win's coins are still to fly
     static int GetDisplayedLevel();
     static bool IsRemotePolishGroupB();
