@@ -49,6 +49,6 @@ public:
     virtual void DeleteIfExists(const std::string& path) = 0;
     virtual Task<void> WriteTextAsync(std::string path, std::string contents, CompressionAlgo compressionAlgo,
         bool encryption, CancellationToken token) = 0;
-    virtual Task<std::string> ReadTextAsync(
-        std::string path, CancellationToken token) = 0;     // finds out by itself how it was written
+    // Finds out by itself how it was written.
+    virtual Task<std::string> ReadTextAsync(std::string path, CancellationToken token) = 0;
 };

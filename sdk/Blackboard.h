@@ -9,9 +9,8 @@ EXCEPTION_TYPE(InvalidCastException, Exception)
 // Use: Blackboard::Get<int>("sessionCount", 0)
 class Blackboard {
 public:
-    template <class T>
-    static T Get(
-        std::string_view key, const T& defaultValue);  // throws InvalidCastException for a value of another type
+    // Throws InvalidCastException for a value of another type.
+    template <class T> static T Get(std::string_view key, const T& defaultValue);
     static JsonValue Find(std::string_view key);  // null when there is none
     static void Set(std::string_view key, JsonValue value);  // for this run
     static void SetLive(std::string_view key, JsonValue (*read)());  // for this run; asked anew each time

@@ -39,8 +39,8 @@ public:
     virtual ~IAdMediation() = default;
     virtual Task<bool> Initialize(bool isPersonalised) = 0;
     virtual bool IsLoaded(AdKind kind) = 0;
-    virtual void Show(
-        AdKind kind, const std::string& adTag, Callback<void(bool)> onDone) = 0;  // answers from any thread, or never
+    // Answers from any thread, or never.
+    virtual void Show(AdKind kind, const std::string& adTag, Callback<void(bool)> onDone) = 0;
     Event<AdKind, bool> onLoadedChanged;
 };
 

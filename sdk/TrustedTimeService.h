@@ -20,8 +20,8 @@ public:
     int64_t TimestampFromNow(TimeSpan span) const { return TimestampFromNow(span.TotalSeconds()); }
     bool IsExpired(int64_t timestamp) const { return Timestamp() > timestamp; }
     static std::string ToString(int64_t timestamp, std::string_view format);
-    std::string GetRemainingTimeFormatted(
-        int64_t futureTimestamp, std::string_view format) const;     // "HH:mm:ss" counts down
+    // "HH:mm:ss" counts down.
+    std::string GetRemainingTimeFormatted(int64_t futureTimestamp, std::string_view format) const;
 };
 
 // Asks a server for the time. The task fails with the reason.
@@ -29,8 +29,8 @@ class ITrustedTimeProvider {
 public:
     virtual ~ITrustedTimeProvider() = default;
     virtual Task<std::string> GetDateHeader(std::string address) = 0;  // the "date" header that answers a HEAD request
-    virtual Task<std::string> GetServerTime(
-        std::string address) = 0;  // the body that answers a GET request: {"epoch_seconds": …}
+    // The body that answers a GET request: {"epoch_seconds": …}.
+    virtual Task<std::string> GetServerTime(std::string address) = 0;
 };
 
 // Where the time comes from, first answer first; read from settings. One without an address is passed over.

@@ -13,8 +13,8 @@ struct NakamaAuthProviderMapping {
 };
 
 struct AccountCreatedAt {
-    static std::optional<DateTime> ToNullable(
-        const std::optional<DateTime>& time);  // none unless it is after 1970 began
+    // None unless it is after 1970 began.
+    static std::optional<DateTime> ToNullable(const std::optional<DateTime>& time);
 };
 
 // One side of a conflict, with name and age where its account is known.

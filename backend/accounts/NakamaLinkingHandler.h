@@ -76,8 +76,8 @@ private:
     void ThrowIfSessionChanged(int generation) const;  // as a cancellation
 
     Task<bool> LoadCacheAsync(CancellationToken token);  // into providersCache; false when that isn't the stored one
-    Task<void> EditCacheAsync(
-        Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token);  // true: changed
+    // The edit says whether it changed anything.
+    Task<void> EditCacheAsync(Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token);
     Task<void> RemoveLinkedGroupAsync(NakamaLoginType loginType, CancellationToken token);
     Task<Reconciled> ReconcileCoreAsync(CancellationToken token);
     void SeedAuthenticatorLinked(NakamaLoginType loginType) const;

@@ -41,8 +41,8 @@ struct AccountConflict {
     bool requiresFreshEmailCode = false;        // to switch to the incoming account
     PreviewIncomingHook previewIncomingHook;    // none: there is no preview
 
-    Task<AccountConflictIncomingPreview> PreviewIncomingAsync(
-        CancellationToken token = {}) const;      // asks the server each time
+    // Asks the server each time.
+    Task<AccountConflictIncomingPreview> PreviewIncomingAsync(CancellationToken token = {}) const;
 };
 
 class IAccountConflictResolver {

@@ -305,8 +305,8 @@ public:
     virtual Task<UnlinkDeviceResult> ForceUnlinkDeviceAsync(CancellationToken token = {}) = 0;  // this device
     virtual Task<UnlinkDeviceResult> ForceUnlinkDeviceAsync(std::string deviceId, CancellationToken token = {}) = 0;
     virtual void Reset() = 0;  // forgets the start; the session stays
-    virtual Task<std::shared_ptr<const NakamaInitEventArgs>> InitializeAsync(
-        CancellationToken token = {}) = 0;  // starts, or joins a start
+    // Starts, or joins a start.
+    virtual Task<std::shared_ptr<const NakamaInitEventArgs>> InitializeAsync(CancellationToken token = {}) = 0;
 
     // Told each later outcome, and at once the one that is there.
     virtual Event<const NakamaInitEventArgs&>& InitCompleted() = 0;

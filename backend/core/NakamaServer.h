@@ -107,8 +107,8 @@ public:
     virtual Task<void> InitializeAsync(NakamaEnvironmentDefinition environment) = 0;
     virtual void PrepareForReinitialization() = 0;              // before a change of server
     virtual Task<void> ShutdownAsync() = 0;
-    virtual INakamaServer& AddInterceptor(
-        std::shared_ptr<IInterceptor> interceptor) = 0;   // from the next initialization on
+    // From the next initialization on.
+    virtual INakamaServer& AddInterceptor(std::shared_ptr<IInterceptor> interceptor) = 0;
 
     // A client that comes after the server was initialized is set up at the next initialization.
     template <class T> void RegisterClient(std::shared_ptr<T> client, bool replace = false) {

@@ -9,8 +9,8 @@ namespace Nakama {
 class IEmailCodeVerifier {
 public:
     virtual ~IEmailCodeVerifier() = default;
-    virtual Task<std::string> GetVerificationCodeAsync(
-        std::string email, CancellationToken token) = 0;  // empty: the player gave up
+    // Empty: the player gave up.
+    virtual Task<std::string> GetVerificationCodeAsync(std::string email, CancellationToken token) = 0;
 };
 
 // What all of them share: the device's id, fixed for their life, and the sign-in with it.

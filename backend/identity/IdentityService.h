@@ -15,8 +15,8 @@ public:
 
     // Outlives a reinstallation. Empty means that its store can't be read yet, never that there is none.
     virtual std::string GetStickyId() = 0;
-    virtual Task<std::string> GetStickyIdAsync(
-        int timeoutSeconds, CancellationToken token = {}) = 0;  // the time-out cancels it
+    // The time-out cancels the task.
+    virtual Task<std::string> GetStickyIdAsync(int timeoutSeconds, CancellationToken token = {}) = 0;
     virtual bool IsStickyIdReady() = 0;
     virtual std::string GetLegacyStickyId() { return GetStickyId(); }  // what older builds derived from the hardware
     virtual std::string GetNonStickyId() = 0;   // goes with the app's data

@@ -51,8 +51,8 @@ public:
         return lastAttempt;
     }
 
-    Task<SessionPtr> AuthenticateAsync(
-        std::shared_ptr<INakamaApiClient> client, CancellationToken token);  // with the old id
+    // With the old id.
+    Task<SessionPtr> AuthenticateAsync(std::shared_ptr<INakamaApiClient> client, CancellationToken token);
     Task<LegacyMigrationDecision> ResolveAsync(SessionPtr currentSession, CancellationToken token);
     Task<LegacyMigrationResult> FinishAsync(CancellationToken token);  // links the present id to the installed account
     Task<void> EnsureLegacyStickyIdUnlinkedAsync(CancellationToken token);

@@ -34,8 +34,8 @@ public:
     void Shutdown() override;  // only begins that…
     static Task<void> ShutdownCompletion();  // …and this ends with it, never as a failure
 
-    static void RegisterAuthenticator(
-        std::shared_ptr<INakamaAuthenticator> authenticator);  // before the packages start
+    // Before the packages start.
+    static void RegisterAuthenticator(std::shared_ptr<INakamaAuthenticator> authenticator);
 
     // Each throws while the package doesn't run.
     static std::shared_ptr<INakamaApiService> ApiService();

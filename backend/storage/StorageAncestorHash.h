@@ -14,8 +14,8 @@ struct StorageAncestorHash {
     // For a remote form as a record wrote it. One from the wire has only fractions: read it into a record first.
     static std::string Compute(const JsonValue& json, StorageType type);
     static bool LocalUnchanged(const StorageObject& record);            // false without an ancestor
-    static JsonValue CanonicalizeJson(
-        const JsonValue& json, StorageType type);     // without a type, sets keep their order
+    // Without a type, sets keep their order.
+    static JsonValue CanonicalizeJson(const JsonValue& json, StorageType type);
     static bool IsSetShapedType(const ValueType* type);
 };
 

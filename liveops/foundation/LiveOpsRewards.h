@@ -32,8 +32,8 @@ class LiveOpsRewardDelivery {
 public:
     static bool CanBegin(const ILiveOpsRewardDeliveryRecord* record);
     static bool TryBegin(ILiveOpsRewardDeliveryRecord* record, const std::string& token, bool entitlementConfirmed);
-    static void Complete(
-        ILiveOpsRewardDeliveryRecord* record, const std::string& token);     // throws when another delivery owns it
+    // Throws when another delivery owns it.
+    static void Complete(ILiveOpsRewardDeliveryRecord* record, const std::string& token);
 
     // Writes down that it begins, grants, writes down that it is done; what all three save becomes durable at
     // once. False: it wasn't due. Errors of both callbacks go on to the caller; after one of the grant the record

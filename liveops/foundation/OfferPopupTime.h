@@ -38,8 +38,8 @@ public:
     static PerRun<Event<>> OnDebugTimeChanged;
 
     static int64_t CalculateTrustedUnixSeconds(int64_t sampleUnixSeconds, int64_t elapsedTicks, int64_t ticksPerSecond);
-    static int64_t CalculateQaAdjustedUnixSeconds(
-        int64_t unixSeconds, int64_t offsetSeconds);  // stays within years 1 to 9999
+    // Stays within years 1 to 9999.
+    static int64_t CalculateQaAdjustedUnixSeconds(int64_t unixSeconds, int64_t offsetSeconds);
     static int64_t AddSaturated(int64_t a, int64_t b);
 };
 
@@ -51,8 +51,8 @@ struct ServerTimeSettings {
 // Countdown texts of offers.
 struct OfferPopupTimerFormatting {
     static constexpr const char* DefaultFallback = "--";
-    static std::string FormatRemainingSeconds(
-        int64_t seconds, std::string_view fallback = "");  // the fallback when nothing remains
+    // The fallback when nothing remains.
+    static std::string FormatRemainingSeconds(int64_t seconds, std::string_view fallback = "");
 };
 
 // Asks for the time anew whenever the player comes back to the game. On the object of InitializeManager.

@@ -8,7 +8,7 @@ struct OfferPopupLocalization {
     static constexpr const char* PercentMoreKey = "% More";
 
     static std::string GetMinutesSuffix(std::string_view fallback);
-    static std::string FormatInfiniteLifeMinutes(
-        int minutes, std::string_view fallbackSuffix);  // "30m"; empty for none
+    // "30m"; empty for none.
+    static std::string FormatInfiniteLifeMinutes(int minutes, std::string_view fallbackSuffix);
     static std::string FormatBadgePercentMore(int percent, std::string_view fallbackLabel);  // "275 % More"
 };

@@ -14,8 +14,8 @@ public:
     static void TrackIAPRewarded(const std::string& placement = "battle_pass");
     static void TrackItemTransaction(
         int tier, bool isPremium, PassRewardType type, int units, std::optional<int> claimedSeason = {});
-    static void TryTrackEventCompleted(
-        std::optional<int> endedSeason = {});  // none: the current one, if it has expired
+    // Without a season, of the current one, if it has expired.
+    static void TryTrackEventCompleted(std::optional<int> endedSeason = {});
 
     static JsonValue BuildSharedContext();
     static void EnsureLiveOpsContextKeys(JsonValue& payload);

@@ -19,8 +19,8 @@ public:
     static bool TryGrantLive(
         int season, int tier, bool isPremium, const PassRewards& rewards, const Callback<void()>& grant);
     static bool CanDeliver(const PassRewards& rewards, bool requiresPremiumLifeUpgrade);  // its services are there
-    static bool NeedsReview(
-        int season, int tier, bool isPremium, const PassRewards& rewards);  // asking again won't help
+    // Asking again won't help.
+    static bool NeedsReview(int season, int tier, bool isPremium, const PassRewards& rewards);
 
     // The payment itself, with no receipt.
     static void GrantRewards(int tier, bool isPremium, const PassRewards& rewards, std::optional<int> endedSeason = {});

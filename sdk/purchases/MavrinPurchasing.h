@@ -49,8 +49,8 @@ struct Transaction {
 };
 struct TransactionUtility {
     static std::optional<Transaction> Get(const std::string& productId);       // none when there is no valid one
-    static std::string GetId(
-        const std::string& productId); // of the last one, also after its end; empty when there was none
+    // Of the last one, also after its end; empty when there was none.
+    static std::string GetId(const std::string& productId);
 };
 struct UserPurchasedProducts {
     static int PurchaseCount();

@@ -121,8 +121,8 @@ public:
 };
 class IPurchaseListener : public IIAPListener {
 public:
-    virtual bool OnPurchaseComplete(
-        const ProductReceivedInfo& purchase) = 0;       // true: granted, confirm it; false: offer it again later
+    // True: granted, confirm it; false: offer it again later.
+    virtual bool OnPurchaseComplete(const ProductReceivedInfo& purchase) = 0;
     virtual void OnPurchaseFailure(
         MavrinPurchaseFailureReason reason, const ProductReceivedInfo& purchase, const std::string& description) = 0;
     virtual void OnPurchaseDeferred(const ProductReceivedInfo& purchase) = 0;       // paid later, or never

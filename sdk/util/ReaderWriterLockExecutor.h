@@ -34,8 +34,8 @@ public:
     template <class Action> auto ExecuteReadAsync(Action readAction, CancellationToken token = CancellationToken()) {
         return Read(state, Callback<Answer<Action>(CancellationToken)>(std::move(readAction)), std::move(token));
     }
-    Task<void> ShutdownAsync(
-        std::optional<double> timeoutSeconds = std::nullopt);  // cancels what runs and waits for its end
+    // Cancels what runs and waits for its end.
+    Task<void> ShutdownAsync(std::optional<double> timeoutSeconds = std::nullopt);
     void Dispose();                             // the same without waiting
 
 private:

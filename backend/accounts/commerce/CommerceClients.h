@@ -31,8 +31,8 @@ public:
 class IInventoryClient : public INakamaClient {
 public:
     virtual Task<std::vector<ItemType>> GetItemTypes(CancellationToken token = {}) = 0;
-    virtual Task<SyncResponse> Sync(
-        std::string installationId, CancellationToken token = {}) = 0;  // items by their ids
+    // Items by their ids.
+    virtual Task<SyncResponse> Sync(std::string installationId, CancellationToken token = {}) = 0;
     virtual Task<void> AcknowledgeDelivery(std::vector<std::string> acknowledgedIds, CancellationToken token = {}) = 0;
     virtual Task<void> AddItemsDebug(std::string installationId, Owned ownedItems,
         std::vector<PendingDeliveryBundle> pendingDeliveryBundles, CancellationToken token = {}) = 0;

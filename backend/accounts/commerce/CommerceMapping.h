@@ -29,8 +29,8 @@ struct GrpcIapProtoMapper {
     static wire::PurchaseKind MapPurchaseKind(PurchaseKind kind);
     static SimulatedStatus MapSimulatedValidationStatus(SimulatedValidationStatus status);
 
-    static ValidationResponseData MapValidationResponseData(
-        const wire::ValidationResponseData* response);  // none breaks the contract
+    // A missing response breaks the contract.
+    static ValidationResponseData MapValidationResponseData(const wire::ValidationResponseData* response);
     static StripeCheckoutSessionResponse MapCreateStripeCheckoutSessionResponse(
         const wire::CreateStripeCheckoutSessionResp& response);
     static std::vector<StripeProductInfo> MapStripeProducts(const wire::GetStripeProductsResp& response);

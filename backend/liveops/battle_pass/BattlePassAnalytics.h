@@ -88,8 +88,8 @@ public:
         Callback<std::shared_ptr<IBattlePassService>()> resolveService = nullptr,  // none: that of DravikServices
         Callback<IBattlePassSettings()> resolveSettings = nullptr);
 
-    void TrackBattlePassImpression(
-        const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
+    // Of the only container.
+    void TrackBattlePassImpression(const std::string& placement, const std::string& impressionTriggerType) const;
     void TrackBattlePassImpression(
         const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
 

@@ -12,8 +12,8 @@ struct BattlePassModule {
     static Task<void> Shutdown();
     static bool TryGetApi(std::shared_ptr<IBattlePassService>& service) { return DravikServices::TryGet(service); }
     static std::shared_ptr<IBattlePassService> Api() { return DravikServices::Get<IBattlePassService>(); }
-    static Task<void> InitializeAfterAuthenticationAsync(
-        std::string userId, CancellationToken token = {});  // joins a run
+    // Joins a start that is under way.
+    static Task<void> InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token = {});
 };
 
 }

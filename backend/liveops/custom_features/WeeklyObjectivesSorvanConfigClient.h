@@ -17,8 +17,8 @@ using RemoteConfigs = std::vector<WeeklyObjectivesRemoteConfig>;
 // Asks the server's custom features for a week's table; it neither tries again nor keeps an answer.
 class IWeeklyObjectivesSorvanConfigClient : public Nakama::INakamaClient {
 public:
-    virtual Task<RemoteConfigs> GetConfigsAsync(
-        std::string instanceId, CancellationToken token = {}) = 0;   // one, or none
+    // One configuration, or none.
+    virtual Task<RemoteConfigs> GetConfigsAsync(std::string instanceId, CancellationToken token = {}) = 0;
 };
 
 std::shared_ptr<IWeeklyObjectivesSorvanConfigClient> MakeWeeklyObjectivesSorvanConfigClient();

@@ -60,8 +60,8 @@ public:
         std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache,
         Callback<std::shared_ptr<IDailyRewardsService>()> resolveService = nullptr);  // none: that of DravikServices
 
-    void TrackDailyRewardImpression(
-        const std::string& placement, const std::string& impressionTriggerType) const;  // of the only container
+    // Of the only container.
+    void TrackDailyRewardImpression(const std::string& placement, const std::string& impressionTriggerType) const;
     void TrackDailyRewardImpression(
         const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;
 

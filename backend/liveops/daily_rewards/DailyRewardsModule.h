@@ -11,8 +11,8 @@ struct DailyRewardsModule {
     static Task<void> Shutdown();  // unregisters at once; the task is the service's end
     static bool TryGetApi(std::shared_ptr<IDailyRewardsService>& service) { return DravikServices::TryGet(service); }
     static std::shared_ptr<IDailyRewardsService> Api() { return DravikServices::Get<IDailyRewardsService>(); }
-    static Task<void> InitializeAfterAuthenticationAsync(
-        std::string userId, CancellationToken token = {});  // joins a run
+    // Joins a start that is under way.
+    static Task<void> InitializeAfterAuthenticationAsync(std::string userId, CancellationToken token = {});
 };
 
 }

@@ -31,8 +31,8 @@ public:
     Task<Result<GiftsError>> ClaimGiftsAsync(Ids giftIds, CancellationToken token = {});  // and grants nothing
     Run ClaimAndGrantAsync(Ids giftIds, GrantHandler grantHandler, CancellationToken token = {});
     Run ClaimAllPendingAndGrantAsync(GrantHandler grantHandler, CancellationToken token = {});
-    Run RetryGrantFailuresAsync(
-        GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token = {});  // changes it
+    // Changes the given result.
+    Run RetryGrantFailuresAsync(GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token = {});
     Run RecoverUnackedGrantsAsync(GrantHandler grantHandler, CancellationToken token = {});
     Task<void> ShutdownAsync() { return Task<void>::FromResult(); }
 

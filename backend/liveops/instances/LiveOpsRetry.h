@@ -52,8 +52,8 @@ struct LiveOpsRetry {
 
     // The usual rules. A failure is transient when it, or one inside it, may be gone the next time.
     static bool IsTransient(const std::exception_ptr& failure);
-    static TimeSpan BackOffDelay(
-        int attemptIndex, TimeSpan baseDelay, TimeSpan maxDelay);  // doubles, with a fixed jitter
+    // Doubles, with a fixed jitter.
+    static TimeSpan BackOffDelay(int attemptIndex, TimeSpan baseDelay, TimeSpan maxDelay);
 
 private:
     template <class T, class E>

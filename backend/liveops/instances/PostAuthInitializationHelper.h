@@ -14,8 +14,8 @@ public:
 };
 
 struct PostAuthExceptionPolicy {
-    static bool IsRecoverable(
-        const std::exception_ptr& failure);  // the network's, the disk's, any status of the server
+    // The network's, the disk's, any status of the server.
+    static bool IsRecoverable(const std::exception_ptr& failure);
     static std::string Categorize(const std::exception_ptr& failure);
 };
 

@@ -54,8 +54,8 @@ struct LavaQuestImpressionPayloadBuilder {
 };
 struct LavaQuestStepReachedPayloadBuilder {
     static constexpr const char* LiveOpsStepReachedEventName = "live_ops_step_reached_ruvo_dazar";
-    static int ToLiveOpsCurrentStep0Based(
-        const LavaQuestRun& run, int totalLevels);  // the finish counts as the last level
+    // The finish counts as the last level.
+    static int ToLiveOpsCurrentStep0Based(const LavaQuestRun& run, int totalLevels);
     static JsonValue BuildRewards(const LavaQuestRun& run);
     static std::string BuildTracksJson(const LavaQuestData& data, const std::string& trackId, int currentStep0Based);
     static LavaQuestStepReachedEvent CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,

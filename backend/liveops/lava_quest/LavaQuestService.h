@@ -15,8 +15,8 @@ public:
 
     Task<void> BindContainerIds(const Ids& containerIds, CancellationToken token = {});
     Task<Outcome<SyncAllResult>> SyncAllAsync(CancellationToken token = {});
-    Task<Outcome<Configs>> GetConfigsAsync(
-        std::optional<Ids> containerIds = {}, CancellationToken token = {});  // none: all
+    // Without ids, of all containers.
+    Task<Outcome<Configs>> GetConfigsAsync(std::optional<Ids> containerIds = {}, CancellationToken token = {});
     Task<void> ShutdownAsync() override;
 
     // ---- As the container's own

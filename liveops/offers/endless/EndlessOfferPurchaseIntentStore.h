@@ -38,8 +38,8 @@ public:
     static void RemoveLapsed(const std::string& productId);
 
     static bool IsQuarantined(const std::string& productId, const std::string& transactionKey);
-    static bool QuarantineUnmatchedTransaction(
-        const std::string& productId, const std::string& transactionKey);  // true the first time
+    // True the first time.
+    static bool QuarantineUnmatchedTransaction(const std::string& productId, const std::string& transactionKey);
 };
 
 }

@@ -30,8 +30,8 @@ public:
         const OfferPopupConfig* config, int64_t nowUnix, int playerLevel, EndlessOfferEventState& state);
     static bool TryLoad(EndlessOfferEventState& state);  // the saved one, whatever the time
     static const EndlessOfferEventState* Peek();  // the same without a copy; gone with the next change
-    static bool TryAdvanceDeliveredStep(
-        const std::string& eventId, int stepIndex);  // also true when that was done before
+    // Also true when that was done before.
+    static bool TryAdvanceDeliveredStep(const std::string& eventId, int stepIndex);
 
     static std::string GetRewardScope(const std::string& eventId, int stepIndex);  // empty for what is no step
     static bool IsActiveAt(const EndlessOfferEventState* state, int64_t nowUnix) {

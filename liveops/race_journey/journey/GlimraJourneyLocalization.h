@@ -10,8 +10,8 @@ public:
     static constexpr const char* TableName = "GlimraJourney";
     static constexpr const char *KeyJoin = "Join", *KeyAmazing = "Amazing!";
 
-    static std::string GetString(
-        std::string_view entryKey, std::optional<std::string_view> fallback = {});  // else the key
+    // Else the key.
+    static std::string GetString(std::string_view entryKey, std::optional<std::string_view> fallback = {});
     static std::string DayUnit() { return GetString("d (Day)", "d"); }
     static std::string HourUnit() { return GetString("h (Hour)", "h"); }
     static std::string MinuteUnit() { return GetString("m (Minute)", "m"); }
