@@ -10,6 +10,7 @@
 #include "engine/render/Particles.h"
 #include "engine/scene/Need.h"
 #include <algorithm>
+#include <utility>
 
 TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleText), FIELD(claimButton),
     FIELD(claimHint), FIELD(giftBoxObj), FIELD(lid), FIELD(light), FIELD(rewardGroupsObj), FIELD(openScale),
@@ -19,7 +20,6 @@ TYPE_TABLE(GiftBox, Component, FIELD(order), FIELD(titleText), FIELD(subtitleTex
 void GiftBox::OnWake() { claimButton->onClick.Add(this, &GiftBox::OnClaimClicked); }
 
 void GiftBox::Open(const EventReward& reward, const AmountStyle& style, bool showsBox) {
-    const bool isNew = !object->IsActiveSelf();
     object->SetActive(true);
     StopMoving();
     SetReward(reward, style);
@@ -27,7 +27,7 @@ void GiftBox::Open(const EventReward& reward, const AmountStyle& style, bool sho
     if (showsBox) OpenBox();
     else ShowItems();
     if (!showsBox && playOpenParticlesOnShow) openParticles->Restart();
-    if (isNew) Need<CanvasGroup>(this).alpha = 0;
+    if (!std::exchange(isShown, true)) Need<CanvasGroup>(this).alpha = 0;
     UiMoves::Fade(Get<CanvasGroup>(), 1, 0.15f).SetUnscaled().SetTarget(this);
 }
 

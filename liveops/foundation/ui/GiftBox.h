@@ -32,7 +32,10 @@ public:
 
 protected:
     void OnWake() override;
-    void OnDisable() override { StopMoving(); }
+    void OnDisable() override {
+        StopMoving();
+        isShown = false;
+    }
 
 private:
     void PopIn();
@@ -44,4 +47,5 @@ private:
     void OnClaimClicked();
 
     std::vector<Ref<Object>> items;
+    bool isShown = false;
 };
