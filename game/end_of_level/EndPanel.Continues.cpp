@@ -211,6 +211,8 @@ void EndPanel::RaisePrice(bool mayDouble) {
 
 void EndPanel::GoOnWith(ContinueKind kind) {
     ClearFailed();
+    if (LevelBase* level = LevelBase::instance)
+        level->isPlayerNext = kind == ContinueKind::ExtraSlot || kind == ContinueKind::FillABox;
     switch (kind) {
         case ContinueKind::RestoreBuckets: RestoreExplodedBuckets(); break;
         case ContinueKind::ExtraSlot: BoosterManager::instance->ApplyExtraSlotEffect(false); break;

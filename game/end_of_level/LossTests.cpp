@@ -150,6 +150,33 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
             game.Run({"expect coins 10000", "expect lives 4"});
         }
     }
+    SUBCASE("the place is the player's, also where another box would go there by itself") {
+        const std::string board = "R G B Y P R G\nO O O P O . .\nbelt OvalRightArm O100\nright R40 G40 B20 Y20 P40\n";
+        for (const char* goer : {R"(bucket 1 3 { "isAvailableBox": true })",
+                 R"(bucket 0 3 { "isSendBox": true, "sendBoxId": 1, "sendBoxDirection": "Right" }
+                    bucket 1 3 { "isSendBoxTarget": true, "sendBoxTargetId": 1 })"})
+            for (const bool isFilled : {false, true}) {
+                LossGame game((board + goer).c_str());
+                game.Lose();
+                game.End().hasFailedOnce = isFilled;
+                game.PressTwice("Pay");
+                const std::string place = isFilled ? "slot 0 " : "slot 4 ";
+                game.Run({"until " + place + "empty within 10", "wait 2", "expect playing", "expect " + place + "empty",
+                    "tap 1 0", "expect " + place + "orange", "until cell 1 3 empty within 30"});
+            }
+    }
+    SUBCASE("a place that only a waiting box can use is that one's") {
+        LossGame game(R"(R G B Y
+            O O P .
+            belt OvalRightArm O100
+            right R20 G20 B20 Y20 P20
+            bucket 0 3 { "isSendBox": true, "sendBoxId": 1, "sendBoxDirection": "Right" }
+            bucket 1 2 { "isSendBoxTarget": true, "sendBoxTargetId": 1 }
+            bucketConnections { "fromRow": 1, "fromColumn": 0, "toRow": 1, "toColumn": 1 })");
+        game.Lose();
+        game.PressTwice("Pay");
+        game.Do("until slot 4 purple within 5");
+    }
     SUBCASE("a discount lowers the price, and never pays out") {
         for (const auto& [discount, left] : {std::pair(300, "9400"), std::pair(5000, "10000")}) {
             LossGame game;

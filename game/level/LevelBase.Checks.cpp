@@ -87,7 +87,10 @@ void LevelBase::DecreaseIceBuckets() {
     });
 }
 
-void LevelBase::BucketMoved() { onMoveDone.Raise(); }
+void LevelBase::BucketMoved() {
+    isPlayerNext = false;
+    onMoveDone.Raise();
+}
 
 void LevelBase::CheckAllBuckets() {
     const bool isBoardClear =

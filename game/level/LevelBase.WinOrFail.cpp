@@ -4,6 +4,7 @@
 #include "engine/async/Task.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/buckets/SendBoxDispatcher.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
@@ -104,6 +105,13 @@ static bool OpenAnyChest(const LevelBase& level) {
     });
 }
 
+// The place that the player has bought, but can't use.
+static bool SendWaitingTarget(LevelBase& level) {
+    if (!std::exchange(level.isPlayerNext, false)) return false;
+    SendBoxDispatcher::SendPending();
+    return LevelBase::HasBlockingBucketMovementInProgress();
+}
+
 static bool CanBeTapped(const Bucket* bucket) {
     return bucket && !bucket->isOnArea && bucket->grid && bucket->isClickabe();
 }
@@ -141,7 +149,7 @@ void LevelBase::CheckFail() {
         if (!armsHaveBalls && IsAnyUnfilled(*this)) LevelManager::instance->Fail(FailType::NoBalls);
         return;
     }
-    if (OpenAnyChest(*this)) return;
+    if (OpenAnyChest(*this) || SendWaitingTarget(*this)) return;
     ReleaseLastToggles();  // something may have closed the last way after the last move
     if (IsAnyGoing(*this)) return;
 

@@ -113,6 +113,7 @@ public:
     void OnEmptyAreaClicked(bool pressed);
 
     bool isCountingDown = false;  // the player has made a move
+    bool isPlayerNext = false;  // a place was paid for: none goes there by itself before the player's next move
     bool isSettingsOpen = false;  // taps are ignored meanwhile; the settings panel keeps it
     bool isExplosionActive = false;  // a bomb goes off: no balls are handed over
 

@@ -26,6 +26,7 @@ void AvailableBox::Initialize(Bucket* newBucket) {
 
 void AvailableBox::CheckArea() {
     if (!bucket) return LogError("AvailableBox: Bucket null - CheckArea çağrılamıyor");
+    if (LevelBase::instance && LevelBase::instance->isPlayerNext) return;
     if (isAvailableBox && !bucket->area && bucket->isClickabe() && bucket->CanMoveToArea()) bucket->Leave();
 }
 

@@ -247,25 +247,27 @@ static void EnterWaitingState(Target& target) {
     Bob(target.marker, target.markerPlace, WAITING_MARKER_BOB_HEIGHT, WAITING_MARKER_BOB_DURATION);
 }
 
-// The first that finds a slot takes it.
-static void SendPending() {
+void SendBoxDispatcher::SendPending() {
+    if (LevelBase::instance && LevelBase::instance->isPlayerNext) return;
     std::vector<Target> waiting = std::exchange(state->pendingTargets, {});
     std::erase_if(waiting, [](Target& target) { return TrySend(target, 0); });
     auto& pending = state->pendingTargets;      // one of them may have called others
     pending.insert(pending.begin(), waiting.begin(), waiting.end());
 }
 
-static void OnAreaCleared(Area*) { SendPending(); }
-static void OnDestroyBucket() { Tweens::DelayedCall(0, &SendPending); }  // paint dries on the slots in the same moment
+static void OnAreaCleared(Area*) { SendBoxDispatcher::SendPending(); }
+static void OnDestroyBucket() {
+    Tweens::DelayedCall(0, &SendBoxDispatcher::SendPending);
+}  // paint dries on the slots in the same moment
 
 // Besides cleared slots, a partner may land with which a half or little box shares its slot, or paint may dry.
 static void Listen(bool listens) {
     BusSystem::onAreaCleared->Remove(&OnAreaCleared);
-    BusSystem::OnBucketJump->Remove(&SendPending);
+    BusSystem::OnBucketJump->Remove(&SendBoxDispatcher::SendPending);
     BusSystem::OnDestroyBucket->Remove(&OnDestroyBucket);
     if (!listens) return;
     BusSystem::onAreaCleared->Add(&OnAreaCleared);
-    BusSystem::OnBucketJump->Add(&SendPending);
+    BusSystem::OnBucketJump->Add(&SendBoxDispatcher::SendPending);
     BusSystem::OnDestroyBucket->Add(&OnDestroyBucket);
 }
 

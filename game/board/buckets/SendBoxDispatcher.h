@@ -8,5 +8,6 @@ public:
     static void RegisterPrefabs(const Template* marker, const Template* spring, float springYOffset, float springYaw);
     static void SetupDesignatedTargets();       // once the buckets and send boxes of the level stand
     static void Trigger(Bucket* sender, int id, float launchDelay);
+    static void SendPending();  // of the targets that wait, the first that finds a slot takes it
     static void Reset();
 };
