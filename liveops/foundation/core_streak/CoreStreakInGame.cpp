@@ -164,6 +164,7 @@ void CoreStreakInGame::Launch(LevelBase* level, int rockets) {
 float CoreStreakInGame::ShowBanner(int rockets) {
     group->object->SetActive(true);
     group->alpha = 0;
+    group->blocksTouches = true;
     rocketCountText->SetText(Format("x{0}", rockets));
     textRectT->SetLocalScale(0);
     rocketCountText->object->SetLocalScale(0);
@@ -179,6 +180,7 @@ float CoreStreakInGame::ShowBanner(int rockets) {
         icon->SetLocalScale(0);
         show.Join(Tweens::Scale(icon, 1, 0.5f).SetDelay(0.2f).SetEase(Ease::OutBack));
     }
+    show.AppendCallback([this] { group->blocksTouches = false; });  // nobody has tapped it away: the next tap counts
     show.Append(UiMoves::Fade(group, 0, 0.5f).SetEase(Ease::OutCubic));
     show.SetTarget(this).OnComplete([this] { group->object->SetActive(false); });
     return show.Duration();

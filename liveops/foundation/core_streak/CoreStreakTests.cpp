@@ -1,5 +1,6 @@
 // The win streak and its rockets.
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "engine/ui/CanvasGroup.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/level/LevelBase.h"
@@ -133,4 +134,8 @@ TEST_CASE("rockets wait until the speed button has been learnt") {
     game.Do("press Buttons/Toggle");
     game.Do("press Buttons/Toggle");
     CHECK(game.RunUntil([] { return IsFiring(); }, 1));
+    game.Wait(0.4f);
+    CHECK_FALSE(game.Is("visible SettingsButton"));  // under the banner
+    CHECK(game.RunUntil("visible SettingsButton", 3));
+    CHECK(FindFirst<CoreStreakInGame>()->group->object->IsActive());  // it fades, and catches no tap any more
 }
