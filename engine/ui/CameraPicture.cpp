@@ -8,7 +8,7 @@
 
 #include <cmath>
 
-TYPE_TABLE(CameraPicture, Graphic, FIELD(camera), FIELD(stage));
+TYPE_TABLE(CameraPicture, Graphic, FIELD(camera), FIELD(stage), FIELD(isStill));
 
 void CameraPicture::OnEnable() {
     if (camera && !picture) camera->SetEnabled(false);  // without a picture to draw into it would fill the display
@@ -28,7 +28,7 @@ void CameraPicture::Draw(Pen& pen) {
         camera->background = Color(0, 0, 0, 0);
         camera->Draw();  // from the next picture on it comes with the other cameras
         picture = std::make_unique<Sprite>(camera->target);
-        camera->SetEnabled(true);
+        camera->SetEnabled(!isStill);
     }
     PictureLook look;
     look.tint = color;

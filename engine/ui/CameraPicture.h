@@ -8,6 +8,7 @@ class CameraPicture : public Graphic {
 public:
     Ref<Camera> camera;
     Ref<Object> stage;
+    bool isStill = false;  // nothing moves there: one picture is enough
 
 protected:
     friend struct TypeTableOf<CameraPicture>;
