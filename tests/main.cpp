@@ -1,4 +1,5 @@
 #define DOCTEST_CONFIG_IMPLEMENT
+#include "engine/base/Content.h"
 #include "engine/base/Log.h"
 #include <doctest/doctest.h>
 
@@ -7,5 +8,6 @@ int main(int count, char** words) {
     SetLogHandler([log](const LogEntry& entry) {
         if (entry.level >= LogLevel::Warning) log(entry);
     });
+    Content::AddFolder("tests/content");        // before any test has read texts: they are kept for the process
     return doctest::Context(count, words).run();
 }

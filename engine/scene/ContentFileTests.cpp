@@ -45,7 +45,7 @@ RECORD_TABLE(LampPrices, FIELD(currency), FIELD(prices), FIELD(sample));
 
 namespace {
 struct TestContent : Run {
-    TestContent() : Run((Content::AddFolder("tests/content"), RunOptions{.firstScene = "", .isHeadless = true})) {}
+    TestContent() : Run(RunOptions{.firstScene = "", .isHeadless = true}) {}
 };
 }
 

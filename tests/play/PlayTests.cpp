@@ -1,6 +1,5 @@
 #include "tests/play/Play.h"
 
-#include "engine/base/Content.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Random.h"
 #include "engine/platform/Preferences.h"
@@ -93,7 +92,6 @@ TEST_CASE("a player who leaves finds what was saved; a killed game saves nothing
 }
 
 TEST_CASE("a play reports what didn't come true and goes on; what can't be done ends it") {
-    Content::AddFolder("tests/content");
     const TestFolder folder;
     std::string lines;
     const auto play = [&](const std::string& text) {

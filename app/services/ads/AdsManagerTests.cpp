@@ -4,7 +4,6 @@
 #include "engine/async/MainThread.h"
 #include "engine/async/Task.h"
 #include "engine/audio/AudioSource.h"
-#include "engine/base/Content.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Preferences.h"
@@ -335,7 +334,6 @@ TEST_CASE("ads: a video's button follows the ads, spins its own circle and repor
 }
 
 TEST_CASE("ads: a badge that doesn't fit into its area takes its second place") {
-    Content::AddFolder("tests/content");
     Run run({.firstScene = "", .isHeadless = true});
     Object* canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
     const Object* area = LoadAsset<Template>("Test/BesideTheNotch")->Create(canvas);

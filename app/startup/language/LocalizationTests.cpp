@@ -32,8 +32,7 @@ void Announce(std::string code) { announced += code + " "; }
 // One start of the game on a device that speaks that language; what was announced since.
 struct Start : Run {
     Start(const std::string& folder, const char* deviceLanguage)
-        : Run((Content::AddFolder("tests/content"),
-              RunOptions{.firstScene = "", .saveFolder = folder, .isHeadless = true})) {
+        : Run(RunOptions{.firstScene = "", .saveFolder = folder, .isHeadless = true}) {
         Device::SetLanguage(deviceLanguage);
         announced.clear();
         BusSystem::OnLocalizationChange->Add(&Announce);
