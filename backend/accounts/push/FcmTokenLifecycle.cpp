@@ -3,6 +3,7 @@
 #include "backend/accounts/AccountCalls.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
+#include "engine/base/RaisedFlag.h"
 
 namespace Nakama {
 

@@ -2,6 +2,7 @@
 #include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "engine/base/Json.h"
 #include "engine/base/ParseOrNone.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
@@ -191,17 +192,15 @@ Task<bool> Bridge::ClaimAsync(bool leaderboard) {
     if (leaderboard ? !QueuedLeaderboardClaim()
                     : !ShouldRetryPersonalClaim(key, true) && !HasAuthorizedPersonalReward())
         co_return false;
-    isBusy = true;
+    const RaisedFlag busy(isBusy);
     const Errand errand{container, account};
-    bool isDone = false;
     try {
         auto claiming = RunClaimAsync(errand, leaderboard);
-        isDone = co_await claiming;
+        co_return co_await claiming;
     } catch (const std::exception& error) {
         lastError = error.what();
     }
-    isBusy = false;
-    co_return isDone;
+    co_return false;
 }
 
 Task<bool> Bridge::RunClaimAsync(Errand errand, bool leaderboard) {

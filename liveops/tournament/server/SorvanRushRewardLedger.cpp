@@ -5,6 +5,7 @@
 #include "engine/base/StoredJson.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
+#include "engine/base/RaisedFlag.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
 #include <algorithm>
@@ -53,7 +54,7 @@ void Ledger::Tick() {
 
 Task<bool> Ledger::RunAsync(Callback<Task<void>(CancellationToken)> operation) {
     if (lifetime.IsCancelled() || isBusy) co_return false;
-    isBusy = true;
+    const RaisedFlag busy(isBusy);
     const CancellationSource budget{lifetime.Token()};
     budget.CancelAfter(MostSecondsOfOperation);
     bool isDone = false;
@@ -67,7 +68,6 @@ Task<bool> Ledger::RunAsync(Callback<Task<void>(CancellationToken)> operation) {
     } catch (const std::exception& error) {
         lastError = error.what();
     }
-    isBusy = false;
     co_return isDone;
 }
 
