@@ -147,7 +147,7 @@ void Tunnel::CheckForTunnelDispenseFromCarrier(Grid* cell, bool tellsLog) {
             continue;
         }
         if (tellsLog) LogInfo("Tunnel dispensed bucket");
-        return tunnel->BringOut(tunnel->GetNextBucket(), cell, "");
+        return tunnel->BringOut(tunnel->GetNextBucket(), cell);
     }
 }
 
@@ -180,7 +180,7 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
 
     // Whatever ends the flight, also a push further on: the bucket is there.
     Tweens::Move(next->object, StandingPlace(cell), 0.4f).SetEase(Ease::OutBack).OnKill([next, placeholder, collider] {
-        LevelBase* level = LevelBase::instance;
+        LevelBase* level = LevelBase::InPlay();
         if (placeholder) placeholder->SetActive(false);
         if (collider) collider->SetEnabled(true);
         if (!next || !level) return;
@@ -207,7 +207,7 @@ bool Tunnel::ServeOpenExits() {
 }
 
 Routine Tunnel::Serve(Grid* exit) {
-    BringOut(GetNextBucket(), exit, "");
+    BringOut(GetNextBucket(), exit);
     co_await Seconds(0.5f);
     if (LevelBase::instance) LevelBase::instance->CheckFail();
 }

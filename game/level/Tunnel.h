@@ -21,7 +21,7 @@ public:
     // Sends the next bucket of the first tunnel that opens to this emptied cell there. The cell is taken at once.
     static void CheckForTunnelDispenseFromCarrier(Grid* cell, bool tellsLog);
     bool IsExit(Vector3 vacatedPosition) const; // the place beside it, on the side that it faces
-    void BringOut(Bucket* next, Grid* cell, std::string name);          // what GetNextBucket gave flies to its cell
+    void BringOut(Bucket* next, Grid* cell, std::string name = "");     // what GetNextBucket gave flies to its cell
     static bool ServeOpenExits();               // those that open without a bucket leaving; true when one comes
 
     // Set by the template.
