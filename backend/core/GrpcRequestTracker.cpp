@@ -81,7 +81,6 @@ struct GrpcRequestTracker::Tracked {
 };
 
 AsyncUnaryCall GrpcRequestTracker::AsyncUnary(UnaryCall call, const CallStage& next) {
-    static int64_t lastId = 0;
     const auto tracked = std::make_shared<Tracked>();
     tracked->id = ++lastId;
     tracked->method = call.method;

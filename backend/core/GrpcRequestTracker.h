@@ -45,6 +45,7 @@ private:
         Task<std::shared_ptr<const Message>> response, std::shared_ptr<Tracked> call);
     std::shared_ptr<INakamaProfiler> profiler;
     bool enableTraceLogs;
+    int64_t lastId = 0;                         // calls are numbered from 1
 };
 
 // One call as the profiler shows it.
