@@ -89,7 +89,8 @@ namespace {
 class GrpcSyncedStorageClient final : public GrpcClient<ISyncedStorageClient> {
 public:
     // All records wait while one is written, so a server that never answers must not hold them for good.
-    GrpcSyncedStorageClient() : GrpcClient("nakama.api.SyncedStorage", 60) {}
+    static constexpr double answerWithinSeconds = 60;
+    GrpcSyncedStorageClient() : GrpcClient("nakama.api.SyncedStorage", answerWithinSeconds) {}
 
     Task<PutObjectResult> PutObjectAsync(
         std::string installationId, SyncedStorageObject obj, CancellationToken token) override {

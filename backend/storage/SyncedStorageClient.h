@@ -76,8 +76,8 @@ struct UserObject {
 };
 using UserObjectsByUser = std::map<std::string, std::vector<UserObject>>;
 
-// The server's storage. One call for each operation, without a time limit or a second try; failures arrive as they
-// are, and wrong arguments fail the task, unsent.
+// The server's storage. One call for each operation, without a second try; failures arrive as they are, and wrong
+// arguments fail the task, unsent.
 class ISyncedStorageClient : public INakamaClient {
 public:
     using SessionToken = std::optional<std::string>;        // none: that of the present session

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+// What the service found wrong with one ad.
 struct AdIncident {
     std::string adFormat, unitId, creativeId, impressionId;
     std::vector<std::string> reportReasons;
@@ -14,6 +15,6 @@ class AdQuality {
 public:
     static void ReportBlocked(AdIncident incident);         // for the platform, from any thread
     static void ReportIncident(AdIncident incident);        // the same for an ad that may stay
-    static Event<const AdIncident&>& OnAdIncident();
-    static Event<const AdIncident&>& OnAdBlocked();         // on the main thread
+    static Event<const AdIncident&>& OnAdIncident();        // both on the main thread
+    static Event<const AdIncident&>& OnAdBlocked();
 };

@@ -27,7 +27,7 @@ void LocalizationText::UpdateTextFont(std::string code) {
 void LanguageButton::OnWake() {
     if (Button* button = Get<Button>()) button->onClick.Add(this, &LanguageButton::Pick);
 }
-void LanguageButton::OnEnable() {               // the present one stands out
+void LanguageButton::OnEnable() {
     const LocalizationManager* manager = LocalizationManager::Instance;
     if (Plate* plate = Get<Plate>())
         plate->SetStyle(manager && manager->CurrentLanguage() == code ? "button.go" : "button.neutral");

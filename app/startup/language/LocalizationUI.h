@@ -10,7 +10,7 @@ private:
     void UpdateTextFont(std::string code);
 };
 
-// A button that picks a language, and the popup around it.
+// A button that picks its language. The one in use stands out.
 class LanguageButton : public Component {
 public:
     std::string code;                           // "fr"
