@@ -11,7 +11,8 @@ namespace Nakama {
 static LogCategory& Log() { return NakamaLogger::Auth(); }
 
 static void SetOrDelete(const char* key, const std::string& value) {
-    value.empty() ? Preferences::DeleteKey(key) : Preferences::SetText(key, value);
+    if (value.empty()) Preferences::DeleteKey(key);
+    else Preferences::SetText(key, value);
 }
 
 // ---- The built-in transition

@@ -36,7 +36,8 @@ Task<StorageObjects> StorageService::GetObjectsAsyncInternal(
             record = Absorb(definition, remote);
             fetched.push_back(definition);
         } catch (...) {
-            if (Caught(); !createDefaultIfMissing) throw;
+            Caught();
+            if (!createDefaultIfMissing) throw;
             record = CreateDefault(definition->type);
             // Never in place of a file: the next load would give the default, and a flush would write it over the file.
             if (persist && !HasFile(GetLocalPath(definition->key))) Cache(record);

@@ -13,12 +13,10 @@ BOARD_INGREDIENT(carrier) {
 BOARD_INGREDIENT(carrierLine) {
     const Vector2Int size = SizeOf(level);
     const CarrierDirection way = AnyWay(chance);
-    const int fixed =
-        chance.Range(0, way == CarrierDirection::Left || way == CarrierDirection::Right ? size.x : size.y);
-    for (int i = 0; i < (way == CarrierDirection::Left || way == CarrierDirection::Right ? size.y : size.x); i++)
-        level.carriers.push_back(way == CarrierDirection::Left || way == CarrierDirection::Right
-                                     ? CarrierData{.row = fixed, .column = i, .direction = way}
-                                     : CarrierData{.row = i, .column = fixed, .direction = way});
+    const bool isAlongRow = way == CarrierDirection::Left || way == CarrierDirection::Right;
+    const int line = chance.Range(0, isAlongRow ? size.x : size.y), length = isAlongRow ? size.y : size.x;
+    for (int i = 0; i < length; i++)
+        level.carriers.push_back({.row = isAlongRow ? line : i, .column = isAlongRow ? i : line, .direction = way});
 }
 BOARD_INGREDIENT(tunnel) {                      // never in place of the first bucket: one must be left
     const BallTypes color = AnyColor(level, chance);

@@ -96,7 +96,7 @@ Task<BattlePassUnlockResult> BattlePassContainerHandler::UnlockPaidTrackAsync(
     co_await clearing;
     Log().Info(
         "Track '" + entry.trackId + "' unlocked via product '" + productId + "' (container " + containerId + ")");
-    co_return BattlePassUnlockResult{true, true, false, CurrentData()};
+    co_return BattlePassUnlockResult{.success = true, .paymentSucceeded = true, .data = CurrentData()};
 }
 
 Task<Outcome<BattlePassDataPtr>> BattlePassContainerHandler::UnlockTrackInternalAsync(

@@ -6,6 +6,7 @@
 #include "engine/ui/Sprite.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "liveops/season_pass/PassRewardTable.h"
+#include <set>
 
 RECORD_TABLE(PassBoosterCombo, FIELD(rewards), FIELD(icon));
 RECORD_TABLE(BoosterIconsData, FIELD(extraSlot), FIELD(blocked), FIELD(blockedNew), FIELD(fill), FIELD(shuffle),
@@ -51,12 +52,9 @@ const Sprite* BoosterIconsData::GetPassComboIcon(const std::vector<GlimraPass::P
                          : isInUse(Stash)   ? &passBoostersStash
                                             : nullptr;
     if (!combos) return nullptr;
-    uint32_t wanted = 0;
-    for (const GlimraPass::PassRewardEntry& reward : rewards) wanted |= 1u << (uint32_t(reward.type) % 32);
-    for (const PassBoosterCombo& combo : *combos) {
-        uint32_t offered = 0;
-        for (GlimraPass::PassRewardType type : combo.rewards) offered |= 1u << (uint32_t(type) % 32);
-        if (offered == wanted) return combo.icon;
-    }
+    std::set<GlimraPass::PassRewardType> wanted;
+    for (const GlimraPass::PassRewardEntry& reward : rewards) wanted.insert(reward.type);
+    for (const PassBoosterCombo& combo : *combos)
+        if (std::set(combo.rewards.begin(), combo.rewards.end()) == wanted) return combo.icon;
     return nullptr;
 }

@@ -52,7 +52,8 @@ static bool TryWriteToDisk(const Intent& intent) {
         return true;
     } catch (const Exception& error) {
         LogError("[EndlessOfferPurchaseIntentStore] {0}", error.Message());
-        before.empty() ? Preferences::DeleteKey(Store::SaveKey) : Preferences::SetText(Store::SaveKey, before);
+        if (before.empty()) Preferences::DeleteKey(Store::SaveKey);
+        else Preferences::SetText(Store::SaveKey, before);
         return false;
     }
 }

@@ -12,14 +12,14 @@ namespace GlimraRace {
 
 void GlimraRaceData::ResetSeed() { randomSeed = Random::Range(0, INT_MAX); }
 
-void GlimraRaceData::Start(int64_t endtime) {
+void GlimraRaceData::Start(int64_t newEndTime) {
     *this = {};
-    endTime = endtime;
+    endTime = newEndTime;
     isStarted = true;
 }
 
-void GlimraRaceData::End(int64_t endtime) {
-    endTime = endtime;
+void GlimraRaceData::End(int64_t newEndTime) {
+    endTime = newEndTime;
     wasStarted = isStarted && !isClaimed;
     isStarted = false;
 }

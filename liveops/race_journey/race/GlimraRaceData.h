@@ -16,8 +16,8 @@ struct GlimraRaceData {
 
     GlimraRaceData() { ResetSeed(); }
     void ResetSeed();
-    void Start(int64_t endtime);
-    void End(int64_t endtime);
+    void Start(int64_t newEndTime);
+    void End(int64_t newEndTime);
     void Claim();
     GlimraRaceData Clone() const { return *this; }
 

@@ -45,8 +45,10 @@ void PassLayerItem::SetCompleted(bool isReached) {
 }
 
 void PassLayerItem::RestoreClaimState(bool freeClaimed, bool premiumClaimed) {
-    freeItem->RestoreClaimState(isFreeClaimed = freeClaimed);
-    premiumItem->RestoreClaimState(isPremiumClaimed = premiumClaimed);
+    isFreeClaimed = freeClaimed;
+    isPremiumClaimed = premiumClaimed;
+    freeItem->RestoreClaimState(freeClaimed);
+    premiumItem->RestoreClaimState(premiumClaimed);
 }
 
 // The first tier is a welcome and has no number; the player counts from the second.
@@ -116,8 +118,9 @@ bool PassLayerSpawner::IsTier1SkippedForLateJoiner() const {
     const PassTimer* timer = PassTimer::instance.Get();
     if (!timer || loadedSeasonIndex < 0 || timer->IsCurrentSeasonUserFirstSeason()) return false;
     if (PassProgression::instance && PassProgression::instance->TotalTokens() != 0) return false;
+    constexpr int64_t day = 86400;
     const int64_t start = timer->GetSeasonStartTimestamp(loadedSeasonIndex);
-    return start > 0 && timer->GetFirstUnlockTimestamp() - start > 86400;
+    return start > 0 && timer->GetFirstUnlockTimestamp() - start > day;
 }
 
 void PassLayerSpawner::RefreshAll() {

@@ -12,10 +12,10 @@ TYPE_TABLE(GlimraJourney::GlimraJourneyMiniGameOnboarding, GlimraJourney::Glimra
 namespace GlimraJourney {
 
 void GlimraJourneyOnboarding::OnWake() {
-    auto* steps = Get<StepOverlay>();
-    steps->onStepShown.Add(this, &GlimraJourneyOnboarding::OnStepShown);
-    steps->onStepTapped.Add(this, &GlimraJourneyOnboarding::OnStepTapped);
-    steps->onFinished.Add(this, &GlimraJourneyOnboarding::Complete);
+    StepOverlay& steps = Need<StepOverlay>(this);
+    steps.onStepShown.Add(this, &GlimraJourneyOnboarding::OnStepShown);
+    steps.onStepTapped.Add(this, &GlimraJourneyOnboarding::OnStepTapped);
+    steps.onFinished.Add(this, &GlimraJourneyOnboarding::Complete);
 }
 
 bool GlimraJourneyOnboarding::IsRunning() const { return Need<StepOverlay>(this).IsRunning(); }
@@ -48,9 +48,9 @@ void GlimraJourneyStageOnboarding::MarkSeen() { Journey().MarkStage1OnboardingSe
 
 void GlimraJourneyMiniGameOnboarding::OnWake() {
     GlimraJourneyOnboarding::OnWake();
-    auto* steps = Get<StepOverlay>();
-    steps->stepFadeOutDuration = firstStepFadeOutDuration;
-    steps->pauseBeforeStep = {0, firstStepFadeOutDuration + tutorialPaytableHoldDuration};
+    StepOverlay& steps = Need<StepOverlay>(this);
+    steps.stepFadeOutDuration = firstStepFadeOutDuration;
+    steps.pauseBeforeStep = {0, firstStepFadeOutDuration + tutorialPaytableHoldDuration};
 }
 
 bool GlimraJourneyMiniGameOnboarding::ShouldShowForCurrentStage() const {
