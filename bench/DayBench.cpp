@@ -24,7 +24,12 @@ BENCH(worst_frame, "ms") {
     return *std::max_element(best.begin(), best.end());
 }
 
-BENCH(screen_draw_calls, "calls") { return GrownUp().Play("countdraws\n" + day + "print drawcalls\n"); }
+BENCH(screen_draw_calls, "calls") {
+    // Beside what the day shows: a board of many kinds of things, two of them pictured as what blocks it.
+    const double blocked = GrownUp().Play(
+        "countdraws\nuntil scene MainMenu within 5\nlevel Holders_7\nwait 3\ncard Blocked\nwait 3\nprint drawcalls\n");
+    return std::max(blocked, GrownUp().Play("countdraws\n" + day + "print drawcalls\n"));
+}
 
 // Without what the graphics driver takes; the account's server is part of the process.
 BENCH(memory, "MB") { return GrownUp().Play(day + "print memory\n"); }
