@@ -129,7 +129,7 @@ const LevelData* InitializeManager::GetLevelData(int level) {
         }
     }
 
-    const int index = std::clamp(level - 1, 0, count - 1);
+    const int index = std::clamp(level, 1, count) - 1;
     const LevelData* byPlace = levels[size_t(std::min(index, int(levels.size()) - 1))];
     const LevelInfo* row = GameManager::GetRemoteLevelInfoByRank(remoteLevelsList, index);
     const LevelData* named = row ? GameManager::GetLevelDataByName(levelConfigA, row->levelName) : nullptr;

@@ -1,6 +1,7 @@
 // Which level GameManager plays next: the remote main list, then a loop of its levels and of extra ones. Where a
 // list or a record is missing, the next source in line answers, so that there is always something to play.
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
@@ -60,7 +61,7 @@ static bool TrySampleLoopLevelFromTable(const RandomLevel& table, int level, int
     const std::string& entry = table.levels[size_t(std::max(0, (level - mainLevelCount - 1) % count))];
     int number = 0;
     if (entry.starts_with('a') && TryParseInt(std::string_view(entry).substr(1), number))
-        sample = {number + 1, true, entry};
+        sample = {AddCount(number, 1), true, entry};
     else if (TryParseInt(entry, number) && number > 0) sample = {number, false, entry};
     else return false;
     return true;
@@ -170,37 +171,42 @@ private:
         const int last = chosen.isExtra || !isInMain ? count : std::min(count, int(config.levels.size()));
         const int index = std::clamp(chosen.rank - 1, 0, last - 1);
         try {
-            const LevelData* data = nullptr;
-            const LevelInfo* info = nullptr;
-            if (chosen.isExtra) data = Nearest(config.extraLoopLevels, chosen.rank - 1);
-            else {
-                info = GameManager::GetRemoteLevelInfoByRank(list, isInLoop ? chosen.rank - 1 : index);
-                if (!info || info->levelName.empty()) {
-                    if (isInLoop)
-                        LogWarning(
-                            "[LoopFix] Loop layout resolve failed for rank {0}; trying local JSON fallback / emergency math",
-                            chosen.rank);
-                    else
-                        LogInfo("<color=yellow>getinfo is either null: {0} or level name is empty</color>",
-                            info ? "False" : "True");
-                    return Fallback(index);
-                }
-                LogInfo("<color=yellow>Get Info Level: {0} id: {1}</color>", info->levelName, info->levelIndex);
-                data = GameManager::GetLevelDataByName(&config, info->levelName);
-                if (!data && index < int(config.levels.size())) data = config.levels[size_t(index)];
-            }
-            if (isInLoop)
-                LogInfo("[LoopFix] Current Level: {0} | Sampled String: {1} | Final Target Level Loaded: {2}", level,
-                    chosen.source,
-                    data   ? data->name
-                    : info ? info->levelName
-                           : "null");
+            const LevelInfo* info = chosen.isExtra ? nullptr : FindRow(isInLoop ? chosen.rank - 1 : index);
+            if (!info && !chosen.isExtra) return Fallback(index);
+            const LevelData* data = info ? LevelOf(*info, index) : Nearest(config.extraLoopLevels, chosen.rank - 1);
+            if (isInLoop) LogLoadedLevel(data ? data->name : info ? info->levelName : "null");
             if (data) return info ? WithChangesFromAfar(data, *info) : data;
             LogWarning("<color=red>Current level couldn't find in current level config</color>");
         } catch (const std::exception& error) {
             LogError("Try catch error: {0}", error.what());
         }
         return Fallback(index);
+    }
+
+    // Of the main list; none and logged when it names no level.
+    const LevelInfo* FindRow(int rankIndex) const {
+        const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, rankIndex);
+        if (info && !info->levelName.empty()) return info;
+        if (isInLoop)
+            LogWarning("[LoopFix] Loop layout resolve failed for rank {0}; trying local JSON fallback / emergency math",
+                chosen.rank);
+        else
+            LogInfo(
+                "<color=yellow>getinfo is either null: {0} or level name is empty</color>", info ? "False" : "True");
+        return nullptr;
+    }
+
+    // The one that the row names, else the one at this place of the catalogue.
+    const LevelData* LevelOf(const LevelInfo& info, int index) const {
+        LogInfo("<color=yellow>Get Info Level: {0} id: {1}</color>", info.levelName, info.levelIndex);
+        const LevelData* named = GameManager::GetLevelDataByName(&config, info.levelName);
+        if (!named && index < int(config.levels.size())) return config.levels[size_t(index)];
+        return named;
+    }
+
+    void LogLoadedLevel(const std::string& name) const {
+        LogInfo("[LoopFix] Current Level: {0} | Sampled String: {1} | Final Target Level Loaded: {2}", level,
+            chosen.source, name);
     }
 
     // The list may bring a level's whole text; it is written into the one record kept for this.

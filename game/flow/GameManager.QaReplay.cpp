@@ -2,6 +2,7 @@
 // of a level, a replay takes no stand-in for what is missing: it says what that is.
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
@@ -87,7 +88,7 @@ private:
         if (!TryParseInt(entry.substr(entry.starts_with('a')), number) || (number < 1 && !entry.starts_with('a')))
             return false;
         isExtra = entry.starts_with('a');
-        layoutRank = number + isExtra;
+        layoutRank = isExtra ? AddCount(number, 1) : number;
         return true;
     }
 

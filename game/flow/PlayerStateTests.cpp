@@ -150,7 +150,7 @@ TEST_CASE("the level to play comes from the main list, then from the loop") {
         bool isInLoop;
         int count = 12;
     };
-    const std::vector<std::string> table{"a2", "6", "x", "999"};
+    const std::vector<std::string> table{"a2", "6", "x", "999", "a2147483647"};
     const std::vector<std::string>& builtIn = LoadAsset<RandomLevel>("LoopLevels")->levels;
     for (const Case& c : std::initializer_list<Case>{{"main list", 3, 3, false, "L3", 3, false},
              {"the list has grown since", 9, 5, false, "L5", 5, false},
@@ -160,7 +160,8 @@ TEST_CASE("the level to play comes from the main list, then from the loop") {
                  true, 600},
              {"a level that isn't there: the built-in loop's", 604, 601, true, "L" + builtIn[3], std::stoi(builtIn[3]),
                  true, 600},
-             {"the table repeats", 17, 13, true, "X3", 3, true},
+             {"an extra level far behind the last", 17, 13, true, "X3", INT32_MAX, true},
+             {"the table repeats", 18, 13, true, "X3", 3, true},
              {"built-in loop", 601, 601, false, "L" + builtIn[0], std::stoi(builtIn[0]), true, 600},
              {"its level isn't there: arithmetic", 14, 13, false, "L12", 12, true}}) {
         CAPTURE(c.what);
