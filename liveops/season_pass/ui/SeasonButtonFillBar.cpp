@@ -35,7 +35,8 @@ void SeasonButtonFillBar::ShowGainOrRefresh(bool instant) {
     const int gain = PassTokenGainFlyAnimation::PendingGain();
     if (gain > 0 && PassTokenGainFlyAnimation::WillHandleTokenGain())
         PassTokenGainFlyAnimation::Instance->TryPlayTokenGainAnimation();
-    else if (gain > 0 && !ticks) ticks = PlayTokenGainTickAnimation(gain);
+    else if (ticks) return;                     // they end at what the player has by then
+    else if (gain > 0) ticks = PlayTokenGainTickAnimation(gain);
     else RefreshFill(instant);
 }
 
@@ -111,7 +112,7 @@ Routine SeasonButtonFillBar::PlayTokenGainTickAnimation(int tokenCount) {
 
     const Ref<PassProgression> progression = *PassProgression::instance;
     const std::vector<int> boundaries = progression->GetBoundaries();
-    const int totalAfter = progression->TotalTokens(), totalStart = totalAfter - tokenCount;
+    const int totalAfter = progression->TotalTokens(), totalStart = std::max(totalAfter - tokenCount, 0);
     const float tick = std::max(tokenTickDuration, 0.02f);
     SetFillForTokenCount(totalStart);
     UpdateNotificationForTokenCount(totalStart);
