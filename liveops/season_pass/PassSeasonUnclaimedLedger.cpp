@@ -211,7 +211,7 @@ void Ledger::TakeUpEarlierSeason() {
     PassNumberSet earlier = PassClaimSave::LoadSet(EarlierSeasonsKey);
     if (earlier.numbers.empty()) return;
     SavesTogether together;
-    while (!earlier.numbers.empty() && PendingEndClaimSeason() < 0) {
+    while (!earlier.numbers.empty() && !HasStoredUnclaimed(PendingEndClaimSeason())) {
         if (HasStoredUnclaimed(earlier.numbers.back())) KeepForClaimPopup(earlier.numbers.back());
         earlier.numbers.pop_back();
     }

@@ -180,6 +180,7 @@ void PassCanvasController::ShowFinishedPopup(const char* cause) {
 }
 
 void PassCanvasController::CloseBattlePassFinishedPopup() {
+    const SavesTogether together;
     if (BattlePassFinishedClaimPopupController::HasUnclaimedRewards())
         Ledger::ScheduleEndClaimPopupAfterNextAppRestart();
     else {
