@@ -88,9 +88,10 @@ Task<bool> Bridge::RunDebugMutationAsync(std::string operation, Mutation mutatio
     co_await ending;
     kept->isDebugOperationInProgress = false;
     MarkSnapshotDirty();
-    if (working.Result().empty()) RebuildScreens();
+    if (!working.IsSucceeded()) kept->lastDebugError = "The operation was broken off.";
+    else if (working.Result().empty()) RebuildScreens();
     else kept->lastDebugError = working.Result();
-    co_return working.Result().empty();
+    co_return working.Result().empty();         // one that was broken off throws here
 }
 
 Task<std::string> Bridge::MutateAndVerifyAsync(std::shared_ptr<DebugService> service, Mutation mutation,
@@ -112,7 +113,8 @@ Task<std::string> Bridge::MutateAndVerifyAsync(std::shared_ptr<DebugService> ser
             "Verification sync failed: {0} - {1}", EnumName(synced.Error().Code()), synced.Error().Message());
     if (synced.Value().fromCache) co_return "Verification used offline cache; cloud state was not confirmed.";
     const DataPtr data = container->CurrentData();
-    co_return data&& verifyServerState(*data) ? "" : "Server state did not match the requested debug operation.";
+    const bool isAsAsked = data && verifyServerState(*data);
+    co_return isAsAsked ? "" : "Server state did not match the requested debug operation.";
 }
 
 Task<bool> Bridge::DebugSynchronizeAndVerifyAsync() {
