@@ -12,6 +12,7 @@ PerRun<Ref<SoundManager>> SoundManager::instance;
 
 static constexpr const char* EffectsVolume = "MySFX";
 static constexpr const char* MusicVolume = "MyExposedParam";
+static constexpr float Audible = 1, Silent = -120;              // decibels
 
 void SoundManager::OnWake() {
     if (instance) return object->Destroy();
@@ -55,8 +56,8 @@ void SoundManager::Construct() {
     AllMusic(music);
 }
 
-void SoundManager::AllSound(bool on) { AudioMixer::SetVolume(EffectsVolume, on ? 1 : -120); }
-void SoundManager::AllMusic(bool on) { AudioMixer::SetVolume(MusicVolume, on ? 1 : -120); }
+void SoundManager::AllSound(bool on) { AudioMixer::SetVolume(EffectsVolume, on ? Audible : Silent); }
+void SoundManager::AllMusic(bool on) { AudioMixer::SetVolume(MusicVolume, on ? Audible : Silent); }
 void SoundManager::ResumeSoundAfterDelay(float seconds) {
     CallLater(seconds, [this] {
         PlayMusic();

@@ -1,3 +1,4 @@
+// What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is asked.
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Log.h"
@@ -12,8 +13,6 @@
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
-
-// What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is asked.
 
 static PerRun<std::vector<std::string>> DecisionHistory;  // the oldest first
 

@@ -39,7 +39,12 @@ bool IsAccepted(const Nakama::FlushResult& result) {
     return result.status == Success || result.status == SuccessAfterSync || result.status == Skipped;
 }
 
-void RetryPause::Fail() { until = Time::RealSinceStart() + std::min(longest, first << std::min(failures++, 8)); }
+void RetryPause::Fail() {
+    const int doublings = std::min(failures, 8);
+    failures++;
+    until = Time::RealSinceStart() + std::min(first << doublings, longest);
+}
+
 bool RetryPause::IsOver() const { return Time::RealSinceStart() >= until; }
 
 }

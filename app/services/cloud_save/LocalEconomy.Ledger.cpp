@@ -19,6 +19,7 @@ RECORD_TABLE(CoinAccountingRecord, FIELD_AS(ledger.schemaVersion, "schemaVersion
 namespace VroskTemplate::NakamaIntegration {
 
 static constexpr const char* Key = LocalEconomy::CoinAccountingKey;
+static constexpr CoinLedger Unreadable{.schemaVersion = -1};    // equals none that a snapshot holds
 
 static std::optional<CoinLedger> TryLoadCoinAccounting(const Identity& owner) {
     const auto record = ReadPreference<CoinAccountingRecord>(Key);
@@ -53,7 +54,7 @@ CoinLedger LocalEconomy::LoadAccounting(int coins, const Identity& owner, bool p
     const auto ledger = TryLoadCoinAccounting(owner);
     if (!ledger) {
         const bool isMalformed = !ReadPreference<CoinAccountingRecord>(Key);
-        return preserveInvalidAccounting && isMalformed ? CoinLedger{-1} : CoinLedger::Unavailable();
+        return preserveInvalidAccounting && isMalformed ? Unreadable : CoinLedger::Unavailable();
     }
     const CoinAccountingStatus state = GetCoinAccountingState(*ledger, coins);
     const bool isDropped = state == CoinAccountingStatus::Unavailable ||

@@ -21,9 +21,8 @@ void IAPPriceDisplay::UpdatePriceDisplay() {
     const std::string price = purchases->GetProductPriceString(productId);
     const bool hasPrice = !price.empty() && price != IAPManager::NoPriceText;
     isPriceLoaded |= hasPrice;
-    priceText->SetText(hasPrice                                      ? price
-                       : PlatformUtils::IsIPhone() && !isPriceLoaded ? defaultPriceText
-                                                                     : IAPManager::NoPriceText);
+    const bool isLoading = PlatformUtils::IsIPhone() && !isPriceLoaded;
+    priceText->SetText(hasPrice ? price : isLoading ? defaultPriceText : IAPManager::NoPriceText);
 }
 
 void IAPPriceDisplay::OnPriceUpdated(const std::string& updatedId, const IAPManager::ProductPriceInfo&) {
@@ -72,7 +71,8 @@ void IAPPriceDisplay::StartRetryProcess() {
 
 Routine IAPPriceDisplay::RetryPriceLoad() {
     while (!isPriceLoaded && currentRetryAttempt < maxRetryAttempts) {
-        LogInfo("IAPPriceDisplay: Retrying price load for {0} (Attempt {1}/{2})", productId, ++currentRetryAttempt,
+        currentRetryAttempt++;
+        LogInfo("IAPPriceDisplay: Retrying price load for {0} (Attempt {1}/{2})", productId, currentRetryAttempt,
             maxRetryAttempts);
         if (IAPManager::Instance) IAPManager::Instance->UpdateProductPrice(productId);
         co_await UnscaledSeconds(retryInterval);

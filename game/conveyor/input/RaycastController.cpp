@@ -133,6 +133,6 @@ void RaycastController::TapBucket(Bucket* bucket) {
         accept = bucket->row == 1 && bucket->column == 1;
     if (hud && hud->isFillABucketPanelOpen) accept = true;
     if (tutorial && boosters->IsBoosterFillABucketTutorial())
-        accept = tutorial->currentStageIndex == 0 || (tutorial->currentStageIndex > 0 && bucket->isOnArea);
+        accept = tutorial->currentStageIndex == 0 || bucket->isOnArea;
     if (accept) bucket->SetClicked();
 }
