@@ -192,6 +192,7 @@ Task<bool> Bridge::ClaimAsync(bool leaderboard) {
     if (leaderboard ? !QueuedLeaderboardClaim()
                     : !ShouldRetryPersonalClaim(key, true) && !HasAuthorizedPersonalReward())
         co_return false;
+    const auto self = shared_from_this();
     const RaisedFlag busy(isBusy);
     const Errand errand{container, account};
     try {
@@ -297,6 +298,7 @@ void Bridge::RetryLocalGrants() {
 }
 
 Task<void> Bridge::RetryQueuedClaimAsync(bool leaderboard) {
+    const auto self = shared_from_this();
     auto claiming = ClaimAsync(leaderboard);
     const bool isDone = co_await claiming;
     if (!isDone || !SameSession()) co_return;

@@ -29,6 +29,7 @@ std::shared_ptr<IStreakTournamentClient> Bridge::ClientFor(const Errand& errand)
 }
 
 Task<bool> Bridge::SynchronizeAsync() {
+    const auto self = shared_from_this();       // its owner may let go of it meanwhile
     const Errand errand{container, account};
     if (!Current(errand)) co_return false;
     const CancellationSource budget{lifetime.Token()};

@@ -54,6 +54,7 @@ void Ledger::Tick() {
 
 Task<bool> Ledger::RunAsync(Callback<Task<void>(CancellationToken)> operation) {
     if (lifetime.IsCancelled() || isBusy) co_return false;
+    const auto self = shared_from_this();       // its owner may let go of it meanwhile
     const RaisedFlag busy(isBusy);
     const CancellationSource budget{lifetime.Token()};
     budget.CancelAfter(MostSecondsOfOperation);
