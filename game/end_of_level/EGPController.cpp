@@ -177,12 +177,7 @@ void EGPController::EndEgpPurchaseInputLock() {
     if (_egpPurchaseInputLockDepth > 0 && --_egpPurchaseInputLockDepth == 0) ApplyEgpPurchaseInputLocked(false);
 }
 
-void EGPController::EndEgpPurchaseInputLockNextFrame() {
-    deferredUnlock.Stop();
-    deferredUnlock = UnlockNextFrame();
-}
-
-Routine EGPController::UnlockNextFrame() {
+Routine EGPController::EndEgpPurchaseInputLockNextFrame() {
     co_await NextFrame();
     EndEgpPurchaseInputLock();
 }

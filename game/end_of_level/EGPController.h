@@ -92,7 +92,7 @@ public:
     bool IsPurchaseRunning() const { return _egpPurchaseInputLockDepth > 0; }
     void BeginEgpPurchaseInputLock();
     void EndEgpPurchaseInputLock();
-    void EndEgpPurchaseInputLockNextFrame();
+    Routine EndEgpPurchaseInputLockNextFrame();  // of one holder
     void SyncEgpInputRootRaycasts() { ApplyEgpPurchaseInputLocked(IsPurchaseRunning()); }
 
     // ---- steps of the chain that a button can be bound to
@@ -142,7 +142,6 @@ private:
     const std::vector<EGPPopupBinding>& ActiveList() const;
     void ApplyVariantVisibility();
     void ApplyEgpPurchaseInputLocked(bool locked);
-    Routine UnlockNextFrame();
     bool GoOnOrOfferCoins(bool wasBought, EGPPopupId source);
     std::string LastChanceProductId() const;
     void OnEgpOfferPurchaseResult(bool isSuccess);
@@ -154,5 +153,5 @@ private:
     bool _warnedMissingEgpInputRoot = false;
     std::string _lastEgpLastChanceProductId;
     AwaitedPurchase offerPurchase, happyHourPurchase;
-    Routine deferredUnlock, retryAfterAd;
+    Routine retryAfterAd;
 };
