@@ -142,7 +142,6 @@ void ChainLinkIdleShakeBoost::BindBuckets() {
 
 void ChainLinkIdleShakeBoost::OnBucketShake(Bucket* bucket, bool shaking) {
     if (!bucket) return;
-    std::erase_if(_shakingBuckets, [](Bucket* each) { return !each; });
     const bool isNew = std::erase_if(_shakingBuckets, [bucket](Bucket* each) { return each == bucket; }) == 0;
     if (shaking) _shakingBuckets.push_back(bucket);
     if (debugLogging)
@@ -156,6 +155,7 @@ void ChainLinkIdleShakeBoost::OnBucketShake(Bucket* bucket, bool shaking) {
 
 void ChainLinkIdleShakeBoost::OnFrame() {
     if (!_idle) return;
+    std::erase_if(_shakingBuckets, [](const Bucket* each) { return !each; });   // destroyed as they shook
     const bool isCalm = _shakingBuckets.empty() || (LevelManager::instance && LevelManager::instance->IsGameEnded());
     const float target = isCalm ? 1 : boostedMultiplier;
     const float step = (_displayMultiplier < target ? rampUpSpeed : rampDownSpeed) * Time::Delta();
