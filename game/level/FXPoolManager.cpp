@@ -71,8 +71,7 @@ Routine FXPoolManager::DespawnLater(std::string path, Ref<Object> instance, floa
 }
 
 void FXPoolManager::ClearPools() {
-    for (Pool& pool : _pools)
-        for (Object* instance : pool.idle)
+    for (Pool& pool : _pools)                   // which stay: effects that still play come back to them
+        for (Object* instance : std::exchange(pool.idle, {}))
             if (instance) instance->Destroy();
-    _pools.clear();
 }
