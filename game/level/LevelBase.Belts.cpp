@@ -179,7 +179,7 @@ void LevelBase::TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed) {
 }
 
 void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
-    if (one) return;
+    if (IsEndConveyorSpeedLocked()) return;
     if (isUiSpeedBoostActive) {  // which is as fast
         x2SpeedActive = isDouble;
         return KillConveyorSpeedTweens();
@@ -193,7 +193,7 @@ void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
 }
 
 void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
-    if (one) {
+    if (IsEndConveyorSpeedLocked()) {
         if (boosted == isUiSpeedBoostActive) return;
         isUiSpeedBoostActive = boosted;
         return ApplyFinishSpeedBoost();
@@ -219,7 +219,7 @@ void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
 void LevelBase::ApplySavedConveyorUiBoostIfNeeded() {
     const InitializeManager* hub = InitializeManager::instance.Get();
     const GameManager* game = GameManager::instance.Get();
-    if (one || !hub || !game ||
+    if (IsEndConveyorSpeedLocked() || !hub || !game ||
         !hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(&hub->remoteConveyorOffer, game->level))
         return;
     if (!hub->remoteConveyorOffer.isOfferActive || ConveyorSpeedOfferProduct::IsPurchased())

@@ -7,7 +7,10 @@
 TYPE_TABLE(NavmeshBlocker, Component, FIELD(rayDistance), FIELD(rayLayerMask));
 
 void NavmeshBlocker::OnFrame() {
-    if (framesSeen < 2) return void(framesSeen++);
+    if (framesSeen < 2) {
+        framesSeen++;
+        return;
+    }
     if (Time::FrameCount() % 2 != 0) return;
     for (Vector3 way : {-object->Forward(), object->Right(), -object->Right()}) {
         RayHit hit;

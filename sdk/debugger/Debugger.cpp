@@ -107,7 +107,8 @@ void Debugger::ClosePopup() {
 
 // Opens the page that the path names, unless it is the one shown, and looks for the widget there.
 static DebugWidget* FindWidget(std::string_view path) {
-    for (const std::string& title : (Debugger::IsOpen() ? void() : Debugger::Open(), Debugger::Titles())) {
+    if (!Debugger::IsOpen()) Debugger::Open();
+    for (const std::string& title : Debugger::Titles()) {
         if (!path.starts_with(title + "/")) continue;
         if (Debugger::ShownTitle() != title) Debugger::Show(title);
         path.remove_prefix(title.size() + 1);

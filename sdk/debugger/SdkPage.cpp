@@ -67,8 +67,8 @@ public:
 
 private:
     struct Answers {
-        std::atomic<int> yes = 0, no = 0;
-    };       // from any thread
+        std::atomic<int> yes = 0, no = 0;       // counted on any thread
+    };
     static std::string Unconfirmed() {
         std::string products;
         if (auto store = DravikServices::TryGet<IStore>())

@@ -66,7 +66,10 @@ void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApi
 }
 
 void ZubrikEconomyCoordinator::OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result) {
-    if (!result.IsSuccess()) return readComplete ? void() : OnInitializationFailed();
+    if (!result.IsSuccess()) {
+        if (!readComplete) OnInitializationFailed();
+        return;
+    }
     if (const auto identity = SignedInIdentity(); identity && readComplete != identity)
         isReady = isBackupConfirmed = false;    // until the account's record has been read
     RegisterLocalEconomy();

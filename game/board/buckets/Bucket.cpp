@@ -145,9 +145,11 @@ void Bucket::InitializeBallPoints() {
 }
 
 bool Bucket::TryGetEmptyBallPoint(Object*& point) {
-    for (Object* place : ballPoints())
-        if (place && place->ChildCount() == 0) return (point = place);
-    return (point = nullptr);
+    const auto& places = ballPoints();
+    const auto free =
+        std::ranges::find_if(places, [](const Object* place) { return place && place->ChildCount() == 0; });
+    point = free == places.end() ? nullptr : free->Get();
+    return point != nullptr;
 }
 
 std::vector<Ball*> Bucket::GetBalls() const {

@@ -50,8 +50,7 @@ void CollectionTokenGainFlyAnimation::Play(int tokenCount, Callback<void()> onCo
 
 void CollectionTokenGainFlyAnimation::NotifyLand() {
     if (!object->IsActive()) _isCutShort = true;
-    if (_isCutShort) return;
-    if (widget) widget->OnFlyTokenLanded();
+    if (widget && !_isCutShort) widget->OnFlyTokenLanded();
 }
 
 void CollectionTokenGainFlyAnimation::CompleteCurrentAnimationImmediately() {

@@ -132,8 +132,10 @@ void QuestManager::OnLevelComplete(bool isWin) {
 }
 
 void QuestManager::CountWin() {
-    for (Quest& mission : playerQuestData->Quests)
-        mission.levelWinsAchieved = std::min(mission.levelWinsAchieved + !mission.IsClaim, mission.levelWinsRequired);
+    for (Quest& mission : playerQuestData->Quests) {
+        const int gain = mission.IsClaim ? 0 : 1;
+        mission.levelWinsAchieved = std::min(mission.levelWinsAchieved + gain, mission.levelWinsRequired);
+    }
     Streak& streak = playerQuestData->Streak;
     if (AreAllClaimed(*playerQuestData))
         streak.levelWinsAchieved = std::min(streak.levelWinsAchieved + 1, streak.levelWinsRequired);

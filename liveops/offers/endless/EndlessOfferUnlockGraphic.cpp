@@ -25,13 +25,8 @@ static Vector2 Turned(Vector2 point, Vector2 about, float degrees) {
     return about + Vector2(arm.x * cosine - arm.y * sine, arm.x * sine + arm.y * cosine);
 }
 
-void Lock::SetOpenProgress(float progress) {
-    if (!Approximately(Clamp01(progress), _openProgress)) _openProgress = Clamp01(progress);
-}
-
-void Lock::SetBreakProgress(float progress) {
-    if (!Approximately(Clamp01(progress), _breakProgress)) _breakProgress = Clamp01(progress);
-}
+void Lock::SetOpenProgress(float progress) { _openProgress = Clamp01(progress); }
+void Lock::SetBreakProgress(float progress) { _breakProgress = Clamp01(progress); }
 
 void Lock::BuildMesh(Vector2 size, Quads& quads) {
     static constexpr Fragment body[BodyFragmentCount] = {{0, 1, -128, 78, -84}, {1, 3, -66, 145, 52},

@@ -26,7 +26,7 @@ using Comparison = OfferPopupComparisonPrice;
 static bool IsStoreReady() { return IAPManager::Instance && IAPManager::Instance->IsInitialized(); }
 
 void OfferPopupBuyAll::OnWake() {
-    OfferPanel::OnWake();
+    OfferSalesPanel::OnWake();
     if (!purchaseButton) LogWarning("[OfferPopupBuyAll] Purchase button atanmamış, satın alma tıklaması bağlanamadı.");
 }
 
