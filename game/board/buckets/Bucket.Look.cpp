@@ -61,33 +61,41 @@ void Bucket::UpdateBucketColor() {
     if (const MetaLevel* theme = MetaLevel::InUse()) ChangeBucketColor(theme->BucketMaterial(ballType), true);
 }
 
+static MeshRenderer* BodyOf(const Bucket* bucket) {
+    if (Object* half = bucket->halfBox.isHalf ? bucket->halfBox.ActiveHalf() : nullptr)
+        return half->GetInChildren<MeshRenderer>(true);
+    return bucket->mainBoxRenderers.empty() ? nullptr : bucket->mainBoxRenderers[0].Get();
+}
+
+// Two buckets may swap their colours on the way, so the present one is asked for each time.
+static void FadeToOwnColor(Ref<Bucket> bucket, Ref<MeshRenderer> body) {
+    if (!MetaLevel::InUse() || !body->SharedMaterial()) return;
+    const Material secret = *body->SharedMaterial();
+    bucket->UpdateBucketColor();
+    Tweens::Value(0, 1, 0.3f,
+        [=](float part) {
+            const Material* own = MetaLevel::InUse()->BucketMaterial(bucket->ballType);
+            if (!own) return;
+            Material& now = body->OwnMaterial();
+            now.color = Lerp(secret.color, own->color, part);
+            now.shade = Lerp(secret.shade, own->shade, part);
+            now.light = Lerp(secret.light, own->light, part);
+        })
+        .LinkTo(body->object)                     // not its target: the lid of a half box opens meanwhile
+        .OnComplete([bucket] {
+            bucket->UpdateBucketColor();
+            bucket->SetAroundBuckets();
+        });
+}
+
 void Bucket::RevealHiddenBucket() {
     if (!hidden.isHidden) return;
     hidden.isHidden = false;
     Show(hidden.hiddenRenderer, false);
     if (!multiBox.bucket) SetLidMesh("opening lid");
-    MeshRenderer* renderer = halfBox.isHalf && halfBox.ActiveHalf()
-                                 ? halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
-                             : mainBoxRenderers.empty() ? nullptr
-                                                        : mainBoxRenderers[0].Get();
-    const Material* colored = MetaLevel::InUse() ? MetaLevel::InUse()->BucketMaterial(ballType) : nullptr;
-    if (renderer) FXPoolManager::PlayFX("particles/HiddenUnlock", renderer->Position());
-    if (renderer && colored && renderer->SharedMaterial()) {
-        const Material secret = *renderer->SharedMaterial();
-        ChangeBucketColor(colored, true);
-        Tweens::Value(0, 1, 0.3f,
-            [own = Ref<MeshRenderer>(renderer), secret, colored](float part) {
-                Material& now = own->OwnMaterial();
-                now.color = Lerp(secret.color, colored->color, part);
-                now.shade = Lerp(secret.shade, colored->shade, part);
-                now.light = Lerp(secret.light, colored->light, part);
-            })
-            .SetTarget(renderer)
-            .LinkTo(object)
-            .OnComplete([self = Ref<Bucket>(this), own = Ref<MeshRenderer>(renderer), colored] {
-                if (own) own->SetSharedMaterial(colored);
-                if (self) self->SetAroundBuckets();
-            });
+    if (MeshRenderer* body = BodyOf(this)) {
+        FXPoolManager::PlayFX("particles/HiddenUnlock", body->Position());
+        FadeToOwnColor(this, body);
     }
     if (rope.connectedBucket) rope.connectedBucket->RevealHiddenBucket();
 }
@@ -263,7 +271,7 @@ void Bucket::Squeeze(float seconds) {
         .Append(Tweens::Scale(squash, {1.06f, 0.88f, 1.06f}, 0.06f))
         .Append(Tweens::Scale(squash, {0.94f, 1.1f, 0.94f}, top - 0.06f))
         .Append(Tweens::Scale(squash, 1, std::max(seconds - top, 0.1f)))
-        .LinkTo(object);
+        .SetTarget(squash);
 }
 
 void Bucket::Wobble() {

@@ -1,11 +1,13 @@
 // What buckets carry, seen from a player's taps.
 #include "app/startup/InitializeManager.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Object.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include "game/level/MetaLevel.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 
@@ -281,6 +283,24 @@ TEST_CASE("two halves become one bucket; a third one needs a slot of its own") {
     CHECK(game.Is("buckets 3"));
     CHECK(game.RunUntil("slot 0 empty", 30));   // full
     CHECK(game.Is("slot 1 red"));
+}
+
+TEST_CASE("a secret box that is revealed wears its own colour, also as a half, and when two swap theirs") {
+    for (const std::string secret : {R"(bucket 1 0 { "isHidden": true, "isHalf": true })",
+             R"(bucket 1 0 { "isHidden": true, "isSwitchColor": true }
+               bucket 1 1 { "isSwitchColor": true })"}) {
+        CAPTURE(secret);
+        TestGame game;
+        StartLevel(game, "R G\nB Y\nbelt Oval W20\n" + secret);
+        const Bucket& bucket = BucketAt(1, 0);
+        const Ref<MeshRenderer> seen = bucket.halfBox.isHalf
+                                           ? bucket.halfBox.ActiveHalf()->GetInChildren<MeshRenderer>(true)
+                                           : bucket.mainBoxRenderers[0].Get();
+        game.Do("tap 0 0");
+        game.Wait(1);
+        CHECK_FALSE(bucket.hidden.isHidden);
+        CHECK(seen->SharedMaterial()->color == MetaLevel::InUse()->BucketMaterial(bucket.ballType)->color);
+    }
 }
 
 TEST_CASE("a little box waits half full for its partner") {
