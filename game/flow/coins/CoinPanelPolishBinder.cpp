@@ -47,7 +47,7 @@ void CoinPanelPolishBinder::RefreshAllFromGameManagerInstant() {
 void CoinPanelPolishBinder::RefreshAllFromGameManagerTween(float seconds) {
     if (!GameManager::instance) return;
     for (CoinPanelPolishBinder* counter : FindAll<CoinPanelPolishBinder>(true))
-        counter->SetMoney(float(GameManager::instance->money), seconds);
+        counter->SetMoney(GameManager::instance->money, seconds);
 }
 
 static bool IsOfSecondVariant(const Object* object) {
@@ -124,8 +124,8 @@ void CoinPanelPolishBinder::SyncCoinHudWithGameState(bool ignoreEndPanel) {
     if (ignoreEndPanel || GamePanel::MayShowCoins()) UpdateMoneyText();
 }
 
-void CoinPanelPolishBinder::SetMoney(float target, float seconds) {
+void CoinPanelPolishBinder::SetMoney(int target, float seconds) {
     StopCounting();
-    const int from = std::exchange(inGameCurrency, int(target));
-    if (moneyText) valueTween = &UiMoves::Count(moneyText, from, int(target), seconds);
+    const int from = std::exchange(inGameCurrency, target);
+    if (moneyText) valueTween = &UiMoves::Count(moneyText, from, target, seconds);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/base/AddCount.h"
 #include "engine/scene/Component.h"
 
 // A coin counter of a level's screens. Coins that fly make it count: meanwhile it shows what the flight tells, not
@@ -20,8 +21,8 @@ public:
     static bool IsRemotePolishGroupB();
 
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
-    void SetMoney(float target, float seconds);  // counts there
-    void AddMoney(int amount) { SetMoney(float(inGameCurrency) + float(amount), 0.3f); }
+    void SetMoney(int target, float seconds);  // counts there
+    void AddMoney(int amount) { SetMoney(AddCount(inGameCurrency, amount), 0.3f); }
     void UpdateMoneyText();  // to the player's coins, at once
     Object* GetCoinFlyTargetTransform() const;
 

@@ -72,10 +72,10 @@ void GamePanel::UpdateMoneyText() {
     moneyText->SetText(ThousandsApart(inGameCurrency));
 }
 
-void GamePanel::SetMoney(float target, float duration) {
+void GamePanel::SetMoney(int target, float duration) {
     if (!moneyText) return;
     if (tween) tween->Kill();
-    tween = &UiMoves::Count(moneyText, std::exchange(inGameCurrency, int(target)), int(target), duration);
+    tween = &UiMoves::Count(moneyText, std::exchange(inGameCurrency, target), target, duration);
 }
 
 // ---- a booster asks for its target

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/base/AddCount.h"
 #include "engine/base/Event.h"
 #include "game/flow/Panel.h"
 
@@ -34,8 +35,8 @@ public:
 
     void SyncCoinHudWithGameState(bool ignoreEndPanel);
     void UpdateMoneyText();                     // to the player's coins, at once
-    void SetMoney(float target, float duration);        // counts there
-    void AddMoney(int amount) { SetMoney(float(inGameCurrency) + float(amount), 0.3f); }
+    void SetMoney(int target, float duration);          // counts there
+    void AddMoney(int amount) { SetMoney(AddCount(inGameCurrency, amount), 0.3f); }
     static bool MayShowCoins();                 // not while the win's coins are still to fly
     static int GetDisplayedLevel();
     static bool IsRemotePolishGroupB();
