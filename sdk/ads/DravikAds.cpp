@@ -5,6 +5,7 @@
 #include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Run.h"
 #include "sdk/DravikServices.h"
 #include "sdk/PhoneServices.h"
@@ -122,6 +123,7 @@ void ShowInterstitial(Callback<void(bool)> callback, bool ignoreConditions, cons
                 ThePace()->lastInterstitial = DelayClock::Now();
                 ThePace()->gamesBefore = SdkSession::GamesFinished();
                 Preferences::SetInt(everShownKey, 1);
+                SaveOrLog();
             });
         callback(wasShown);
     });
