@@ -19,7 +19,7 @@ using Words = GlimraJourneyLocalization;
 constexpr const char* NoSchedule = "Unavailable - schedule is not initialized";
 
 GlimraJourneyData& Data() { return Journey().currentData; }
-const char* Lower(bool isSo) { return isSo ? "true" : "false"; }
+const char* Lower(bool isTrue) { return isTrue ? "true" : "false"; }
 
 std::string FormatRemain(int seconds) {
     const TimeSpan left = TimeSpan::FromSeconds(std::max(seconds, 0));
@@ -176,7 +176,7 @@ private:
 
     void AddStageProgress() {
         screen->OpenFoldout("Stage Progress", true);
-        Value("Stage", [] { return Format("{0} / 3", Journey().GetCurrentStage()); });
+        Value("Stage", [] { return Format("{0} / {1}", Journey().GetCurrentStage(), StageCount); });
         Value("Streak In Stage",
             [] { return Format("{0} / {1}", Data().currentStreakInStage, Journey().GetCurrentStageTargetWins()); });
         Value("Stages Completed", [] { return FormatBoolArray(Data().stagesCompleted); });
