@@ -4,6 +4,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EGPDebug.h"
@@ -21,6 +22,7 @@ bool EGPController::HasPlayableLife() {
 }
 
 void EGPController::OpenLevelFailedOutcomePopup() {
+    const SavesTogether saves;  // a kill leaves the events' loss and the life that it costs, or neither
     if (ResolveEndPanel()) endPanel->EndOffers();  // a video that reports late brings the level back no more
     if (UIManager::instance) UIManager::instance->TellEventsOfLoss();
     DeductFailLifeOnceIfNeeded();

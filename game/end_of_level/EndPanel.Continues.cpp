@@ -5,6 +5,7 @@
 #include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
@@ -259,6 +260,7 @@ bool EndPanel::TryBuyContinue(int price) {
     price = std::max(price, 0);
     if (!game || !CanContinue() || !game->HasMoney(price)) return false;
     const ContinueKind kind = NextContinue();
+    const SavesTogether saves;  // the coins with their report
     game->AddMoney(-price, true);
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance) {
         analytics->OnItemTransaction(ItemIAP::Coins, -price, 1, GetPlacementForEgpTrySpendAddSpace(), ItemIAP::Coins);

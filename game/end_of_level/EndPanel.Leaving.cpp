@@ -4,6 +4,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Need.h"
 #include "engine/scene/Scenes.h"
@@ -28,6 +29,7 @@ void EndPanel::ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish) {
     giveUp = true;
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (const int coins = LoseCoins(); coins > 0 && analytics && GameManager::instance) {
+        const SavesTogether saves;
         analytics->AddCoinBalance(coins);
         GameManager::instance->AddMoney(coins, true);
         analytics->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::level_lose_giveup, ItemIAP::Coins);
@@ -39,6 +41,7 @@ void EndPanel::ApplyEgpGiveUpAnalyticsAndLeaveCleanup(bool sendGameFinish) {
 // The life goes with the press: a game that is closed during the slide has paid, too.
 void EndPanel::OnPressGiveUp() {
     if (offerPurchase.IsWaiting() || std::exchange(isOneTimeFailButton, true)) return;
+    const SavesTogether saves;
     ApplyEgpGiveUpAnalyticsAndLeaveCleanup(true);
     if (UIManager* ui = UIManager::instance) {
         ui->TellEventsOfLoss();

@@ -11,6 +11,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
@@ -184,6 +185,7 @@ void EndPanel::OnPressDouble2X() {
 }
 
 static void PayOnceMore(GameManager& game, int reward) {
+    const SavesTogether saves;
     int before = game.money, after = before;
     CoinPanelPolishBinder::TryPeekFlyCoinHudRange(before, after);  // the first reward hasn't been counted yet
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddCoinBalance(reward);

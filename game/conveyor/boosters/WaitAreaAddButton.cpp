@@ -5,6 +5,7 @@
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/WorldText.h"
@@ -139,6 +140,7 @@ bool WaitAreaAddButton::BuySlot() {
     BoosterManager* boosters = BoosterManager::instance;
     if (!boosters->ApplyExtraSlotEffect(InitializeManager::instance->boosterValues.oneTimeAddSpace)) return false;
     boosters->extraSlotsBoughtVia3DButtonThisLevel++;
+    const SavesTogether saves;
     GameManager::instance->AddMoney(-price, true);
     ReportItem(ItemIAP::Coins, -price, 1, Placement::in_game);
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddSoftCurrencyUsed(price);
