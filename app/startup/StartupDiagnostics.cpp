@@ -38,16 +38,18 @@ static void TrimSession(Entries& entries, size_t begin, size_t end) {
     const auto first = entries.begin() + ptrdiff_t(begin) + 2;
     entries.erase(first, first + ptrdiff_t(end - begin - MaxSessionEntries));
 }
+
 static void TrimSessions(Entries& entries) {
-    while (size_t(std::count_if(entries.begin(), entries.end(), IsHeader)) > MaxSessions)
-        entries.erase(entries.begin(),
-            std::find_if(std::find_if(entries.begin(), entries.end(), IsHeader) + 1, entries.end(), IsHeader));
-    const auto last = LastHeader(entries);
-    if (last == entries.end()) return;
-    const size_t lastBegin = size_t(last - entries.begin());
-    const size_t previousBegin = size_t(std::find_if(entries.begin(), entries.end(), IsHeader) - entries.begin());
-    TrimSession(entries, lastBegin, entries.size());
-    if (previousBegin < lastBegin) TrimSession(entries, previousBegin, lastBegin);
+    std::vector<size_t> headers;
+    for (size_t i = 0; i < entries.size(); i++)
+        if (IsHeader(entries[i])) headers.push_back(i);
+    size_t end = entries.size();
+    for (size_t kept = 0; kept < MaxSessions && !headers.empty(); kept++) {     // from the last one backwards
+        TrimSession(entries, headers.back(), end);
+        end = headers.back();
+        headers.pop_back();
+    }
+    if (!headers.empty()) entries.erase(entries.begin(), entries.begin() + ptrdiff_t(end));
 }
 
 static Entries& EnsureLoaded() {

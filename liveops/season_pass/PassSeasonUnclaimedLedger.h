@@ -55,7 +55,7 @@ public:
     static void SetPendingEndClaimForSeason(int season);  // one that still owes something waits behind it
     static void ClearPendingEndClaimSeason();
     static void KeepForClaimPopup(int endedSeason);  // pending, up to date and scheduled
-    static void TakeUpEarlierSeason();  // once none is pending
+    static void TakeUpEarlierSeason();  // once none that owes something is pending
 
     // The popup waits for the next launch, or for a few seconds.
     static void TryScheduleEndClaimPopupIfPendingLedgerHasUnclaimed(int endedSeason);

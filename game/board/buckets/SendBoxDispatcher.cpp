@@ -249,16 +249,14 @@ static void EnterWaitingState(Target& target) {
 
 void SendBoxDispatcher::SendPending() {
     if (LevelBase::instance && LevelBase::instance->isPlayerNext) return;
-    std::vector<Target> waiting = std::exchange(state->pendingTargets, {});
-    std::erase_if(waiting, [](Target& target) { return TrySend(target, 0); });
-    auto& pending = state->pendingTargets;      // one of them may have called others
-    pending.insert(pending.begin(), waiting.begin(), waiting.end());
+    auto& pending = state->pendingTargets;
+    for (Target& target : std::vector(pending))  // one that leaves may call others
+        if (TrySend(target, 0)) std::erase_if(pending, [&](const Target& each) { return each.id == target.id; });
 }
 
 static void OnAreaCleared(Area*) { SendBoxDispatcher::SendPending(); }
-static void OnDestroyBucket() {
-    Tweens::DelayedCall(0, &SendBoxDispatcher::SendPending);
-}  // paint dries on the slots in the same moment
+// A little later, for paint dries on the slots in the same moment.
+static void OnDestroyBucket() { Tweens::DelayedCall(0, &SendBoxDispatcher::SendPending); }
 
 // Besides cleared slots, a partner may land with which a half or little box shares its slot, or paint may dry.
 static void Listen(bool listens) {

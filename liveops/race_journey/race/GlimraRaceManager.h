@@ -49,7 +49,7 @@ public:
     static int MaxWinStreakEver();
     static int64_t CurrentTimeStampUTCNow();
     static int64_t AdvanceTimeStampUTCNow(int minutes) { return CurrentTimeStampUTCNow() + minutes * int64_t(60); }
-    bool RemainTimeInSeconds(int& seconds) const;
+    bool RemainTimeInSeconds(int& seconds) const;  // as onTimerUpdate tells them; always true
     bool IsAvailableForJourneyRacePresentationPreview() const;
     bool IsLockedByLevelForJourneyRacePresentationPreview() const;
 
