@@ -26,6 +26,9 @@ static const std::vector<TypeCreator>& ArmRuns(const LevelData& level, bool isRi
 
 // ---- points
 
+// Along the path of a side arm; the main belt spreads its points evenly.
+static constexpr float ArmPointSpacing = 0.14f;
+
 void LevelBase::SetupConveyorPoints() {
     for (Conveyor* belt : conveyors)
         if (belt && !dynamic_cast<ConveyorArms*>(belt)) {
@@ -77,7 +80,7 @@ void LevelBase::SpawnConveyorFollowers(Conveyor* belt, int count, const std::str
             if (!follower) follower = point->AddComponent<ArmsFollower>();
             follower->SetSpline(belt->conveyorComputer);
             follower->SetSpeed(speed);
-            follower->SetPosition(0.14f / length * float(i) + startValue);
+            follower->SetPosition(ArmPointSpacing / length * float(i) + startValue);
             follower->StopMovement();
             SetupArmsFollowerData(follower, conveyorType, i);
         } else if (auto* follower = point->Get<CustomSplineFollower>()) {

@@ -52,7 +52,8 @@ void HeaderShopUI::UpdateCoinText() {
 }
 
 void HeaderShopUI::ShowFlyingCoins(int amount) {
-    flightEnd = Time::UnscaledNow() + 2;
+    constexpr double mostSecondsToNextCoin = 2;
+    flightEnd = Time::UnscaledNow() + mostSecondsToNextCoin;
     if (coinText) coinText->SetText(ThousandsApart(amount));
 }
 

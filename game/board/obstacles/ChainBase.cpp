@@ -57,7 +57,10 @@ void ChainBase::Build(const ChainData& data, LevelBase* levelBase) {
         middle += LevelManager::instance->CellPosition(cell.x, cell.y) / float(data.positions.size());
     object->SetLocalPosition(middle);
     SpawnLockInChainGroup();
-    if (data.positions.size() < 2) return void(PlaceHead(data.positions[0]));
+    if (data.positions.size() < 2) {
+        PlaceHead(data.positions[0]);
+        return;
+    }
     for (size_t i = 2; i < data.positions.size(); i++) PlaceHead(data.positions[i]);        // they hold no chain
 
     const Vector2Int first = data.positions[0], second = data.positions[1];

@@ -87,7 +87,8 @@ void ChainLinkIdleMotion::TriggerSwingImpulse(float strength) {
 }
 
 void ChainLinkIdleMotion::OnLateFrame() {
-    if (_segments.empty() && _retryRefreshFrames < 180) {
+    constexpr int mostRetries = 180;            // frames in which the pieces may still come
+    if (_segments.empty() && _retryRefreshFrames < mostRetries) {
         _retryRefreshFrames++;
         RefreshSegmentsAndSnapshot();
     }
