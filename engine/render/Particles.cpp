@@ -116,43 +116,40 @@ Vector3 Particles::PlaceAt(double time) const {
 
 static constexpr int shapeCount = int(ParticleShape::Crumb) + 1, shapeSide = 64;  // of the sheet; pixels
 
+// How much a shape covers of a point; x to the right and y downwards, from −1 to 1.
+static float Cover(ParticleShape shape, float x, float y) {
+    const float r = std::hypot(x, y), angle = std::atan2(x, -y);
+    const auto edge = [](float distance) { return Clamp01(.5f - distance * 28); };  // soft over a pixel or two
+    switch (shape) {
+        case ParticleShape::Dot: return edge(r - .92f);
+        case ParticleShape::Soft:
+            return r < .45f ? Lerp(1, .75f, r / .45f) : r < 1 ? .75f * (1 - (r - .45f) / .55f) : 0;
+        case ParticleShape::Star: {  // from a tip (.9 from the middle) to the notch beside it (.42)
+            const float beside = std::abs(std::remainder(angle, 2 * Pi / 5)), notch = Pi / 5;
+            const Vector2 point(r * std::cos(beside), r * std::sin(beside)),
+                along = Vector2(std::cos(notch), std::sin(notch)) * .42f - Vector2(.9f, 0);
+            return edge((along.y * (point.x - .9f) - along.x * point.y) / glm::length(along) - .05f);
+        }
+        case ParticleShape::Square: return edge(std::max(std::abs(x), std::abs(y)) - .9f);
+        case ParticleShape::Streak:
+            return std::pow(std::max(0.0f, 1 - std::abs(x)), 2.0f) * std::max(0.0f, 1 - std::abs(y) * 6);
+        case ParticleShape::Ring: return edge(std::abs(r - .78f) - .12f);
+        case ParticleShape::Crumb: return edge(r - .72f - .12f * std::sin(angle * 3 + 1) - .08f * std::cos(angle * 5));
+    }
+    return 0;
+}
+
 // All shapes side by side in one small texture, so that all particles of the scene draw in one go.
 static const Texture& ParticleSheet() {
     static const Texture& sheet = *new Texture([] {
-        constexpr int side = shapeSide, count = shapeCount;
-        Pixels pixels{side * count, side, std::vector<uint8_t>(size_t(side) * count * side * 4, 255)};
-        const auto edge = [](float distance) { return Clamp01(.5f - distance * 28); };  // distance in half sides
-        for (int shape = 0; shape < count; ++shape)
-            for (int row = 0; row < side; ++row)
-                for (int column = 0; column < side; ++column) {
-                    const float x = (float(column) + .5f) / side * 2 - 1, y = (float(row) + .5f) / side * 2 - 1,
-                                r = std::hypot(x, y), angle = std::atan2(x, -y);
-                    float alpha = 0;
-                    switch (ParticleShape(shape)) {
-                        case ParticleShape::Dot: alpha = edge(r - .92f); break;
-                        case ParticleShape::Soft:
-                            alpha = r < .45f ? Lerp(1, .75f, r / .45f) : r < 1 ? .75f * (1 - (r - .45f) / .55f) : 0;
-                            break;
-                        case ParticleShape::Star: {  // from a tip (.9 from the middle) to the notch beside it (.42)
-                            const float beside = std::abs(std::remainder(angle, 2 * Pi / 5)), notch = Pi / 5;
-                            const Vector2 point(r * std::cos(beside), r * std::sin(beside)),
-                                along = Vector2(std::cos(notch), std::sin(notch)) * .42f - Vector2(.9f, 0);
-                            alpha = edge((along.y * (point.x - .9f) - along.x * point.y) / glm::length(along) - .05f);
-                            break;
-                        }
-                        case ParticleShape::Square: alpha = edge(std::max(std::abs(x), std::abs(y)) - .9f); break;
-                        case ParticleShape::Streak:
-                            alpha =
-                                std::pow(std::max(0.0f, 1 - std::abs(x)), 2.0f) * std::max(0.0f, 1 - std::abs(y) * 6);
-                            break;
-                        case ParticleShape::Ring: alpha = edge(std::abs(r - .78f) - .12f); break;
-                        case ParticleShape::Crumb:
-                            alpha = edge(r - .72f - .12f * std::sin(angle * 3 + 1) - .08f * std::cos(angle * 5));
-                            break;
-                    }
-                    pixels.rgba[(size_t(row) * side * count + size_t(shape * side + column)) * 4 + 3] =
-                        uint8_t(Clamp01(alpha) * 255 + .5f);
-                }
+        constexpr int side = shapeSide, width = side * shapeCount;
+        Pixels pixels{width, side, std::vector<uint8_t>(size_t(width) * side * 4, 255)};
+        for (int row = 0; row < side; ++row)
+            for (int column = 0; column < width; ++column) {
+                const float x = (float(column % side) + .5f) / side * 2 - 1, y = (float(row) + .5f) / side * 2 - 1;
+                pixels.rgba[size_t(row * width + column) * 4 + 3] =
+                    uint8_t(Clamp01(Cover(ParticleShape(column / side), x, y)) * 255 + .5f);
+            }
         return pixels;
     }());
     return sheet;
@@ -161,7 +158,7 @@ static const Texture& ParticleSheet() {
 // What one of them is like at one moment.
 namespace {
 struct Speck {
-    Vector3 place;  // from where it began
+    Vector3 place;  // from where it began; in the world once it is drawn
     float size, turn, flat;  // flat: seen from its side at 0
     Vector3 axis;  // that a solid one turns about
     Color tint;
@@ -194,46 +191,58 @@ static bool Follow(const ParticleLook& look, BitChance chance, float age, Speck&
     return true;
 }
 
+namespace {
+struct Eye {
+    Vector3 right, up, toward;                  // toward: from what it sees
+};
+}
+
+static void DrawSolid(Painter& painter, const Eye& eye, const ParticleLook& look, const Speck& speck) {
+    Vector3 place = speck.place;
+    if (look.lands) place.y = std::max(place.y, look.mesh->GetShape().bounds.max.y * speck.size * .5f);
+    const size_t count = look.materials.size();
+    const Material* material = count ? look.materials[size_t(speck.chance * float(count)) % count] : nullptr;
+    // Its top to the eye.
+    const Matrix facing(Vector4(eye.right, 0), Vector4(eye.toward, 0), Vector4(eye.up, 0), Vector4(0, 0, 0, 1));
+    const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis)
+                                     : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
+    const Matrix where = glm::scale(glm::translate(Matrix(1), place) * turn, Vector3(speck.size));
+    painter.Draw(*look.mesh, where, {.materials = &material, .materialCount = 1, .alpha = speck.tint.a});
+}
+
+static void DrawFlat(Painter& painter, const Eye& eye, const ParticleLook& look, const Speck& speck) {
+    constexpr int order = 20;                   // over pictures and trails
+    const float half = speck.size / 2;
+    Vector3 place = speck.place;
+    if (look.lands) place.y = std::max(place.y, half);
+    place += eye.toward * half;                 // a toy that it lights up doesn't cut it
+    const float sunk = half * std::abs(eye.up.y) - place.y;
+    place += eye.toward * std::max(0.0f, sunk / std::max(eye.toward.y, .2f));   // nor does the ground
+    const Vector3 x = (eye.right * std::cos(speck.turn) + eye.up * std::sin(speck.turn)) * half,
+                  y = (eye.up * std::cos(speck.turn) - eye.right * std::sin(speck.turn)) * (half * speck.flat);
+    const float left = float(look.shape) / shapeCount, inset = .5f / (shapeSide * shapeCount);
+    painter.DrawPicture(ParticleSheet(),
+        {{place - x + y, place + x + y, place + x - y, place - x - y},
+            {left + inset, 0, left + 1.0f / shapeCount - inset, 1}, speck.tint, look.glow},
+        order);
+}
+
 void Particles::Draw(Painter& painter, Vector3 right, Vector3 up) const {
     if (plays.empty()) return;
     const double now = Now(), longest = double(look.life.y), rate = double(look.rate);
     const Vector3 scale = object->Scale();
     const Quaternion turned = object->Rotation();
     const float grown = (scale.x + scale.y + scale.z) / 3;
-    const Vector3 towardEye = glm::cross(up, right);
+    const Eye eye{right, up, glm::cross(up, right)};
 
     const auto draw = [&](const Round& round, int index, double birth) {
         Speck speck;
         if (!Follow(look, BitChance(round.seed, index), float(now - birth), speck)) return;
-        Vector3 place = Lerp(PlaceAt(birth), Position(), look.drift) + turned * speck.place * grown;
-        const float size = speck.size * grown;
-        const Color tint{
-            speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
-        if (look.mesh) {
-            if (look.lands) place.y = std::max(place.y, look.mesh->GetShape().bounds.max.y * size * .5f);
-            const Material* material =
-                look.materials.empty()
-                    ? nullptr
-                    : look.materials[size_t(speck.chance * float(look.materials.size())) % look.materials.size()];
-            // Its top to the eye.
-            const Matrix facing(Vector4(right, 0), Vector4(towardEye, 0), Vector4(up, 0), Vector4(0, 0, 0, 1));
-            const Matrix turn = look.tumbles ? glm::rotate(Matrix(1), speck.turn, speck.axis)
-                                             : facing * glm::rotate(Matrix(1), speck.turn, Vector3(0, 1, 0));
-            const Matrix where = glm::scale(glm::translate(Matrix(1), place) * turn, Vector3(size));
-            painter.Draw(*look.mesh, where, {.materials = &material, .materialCount = 1, .alpha = tint.a});
-            return;
-        }
-        if (look.lands) place.y = std::max(place.y, size / 2);
-        place += towardEye * (size / 2);  // a toy that it lights up doesn't cut it
-        place += towardEye * std::max(0.0f, (size / 2 * std::abs(up.y) - place.y) /
-                                                std::max(towardEye.y, .2f));  // the ground doesn't cut it
-        const Vector3 x = (right * std::cos(speck.turn) + up * std::sin(speck.turn)) * (size / 2),
-                      y = (up * std::cos(speck.turn) - right * std::sin(speck.turn)) * (size / 2 * speck.flat);
-        const float left = float(look.shape) / shapeCount, inset = .5f / (shapeSide * shapeCount);
-        painter.DrawPicture(ParticleSheet(),
-            {{place - x + y, place + x + y, place + x - y, place - x - y},
-                {left + inset, 0, left + 1.0f / shapeCount - inset, 1}, tint, look.glow},
-            20);
+        speck.place = Lerp(PlaceAt(birth), Position(), look.drift) + turned * speck.place * grown;
+        speck.size *= grown;
+        speck.tint = {speck.tint.r * color.r, speck.tint.g * color.g, speck.tint.b * color.b, speck.tint.a * color.a};
+        if (look.mesh) DrawSolid(painter, eye, look, speck);
+        else DrawFlat(painter, eye, look, speck);
     };
     for (const Round& round : plays) {
         const double end = std::min(round.stop, now);

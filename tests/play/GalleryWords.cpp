@@ -216,24 +216,28 @@ public:
         }
         for (int row = 0; row < height; row++)
             for (int column = 0; column < width; column++)
-                for (int channel = 0; channel < 4; channel++) {
-                    int sum = 0;
-                    for (int i = 0; i < reduction * reduction; i++)
-                        sum += photo.rgba[size_t((row * reduction + i / reduction) * photo.width + column * reduction +
-                                                 i % reduction) *
-                                              4 +
-                                          size_t(channel)];
-                    sheet.rgba[size_t((y + row) * sheet.width + x + column) * 4 + size_t(channel)] =
-                        std::uint8_t(sum / (reduction * reduction));
-                }
+                for (int channel = 0; channel < 4; channel++)
+                    sheet.rgba[Index(sheet, x + column, y + row, channel)] = Mean(photo, column, row, channel);
         x += width + gap;
     }
     bool Save(const std::string& file) const { return SavePicture(file, sheet); }
 
 private:
+    static size_t Index(const Pixels& picture, int column, int row, int channel) {
+        return size_t(row * picture.width + column) * 4 + size_t(channel);
+    }
+    // Of the pixels that become this one.
+    static std::uint8_t Mean(const Pixels& photo, int column, int row, int channel) {
+        int sum = 0;
+        for (int down = 0; down < reduction; down++)
+            for (int right = 0; right < reduction; right++)
+                sum += photo.rgba[Index(photo, column * reduction + right, row * reduction + down, channel)];
+        return std::uint8_t(sum / (reduction * reduction));
+    }
+
     static constexpr int wide = 2 * (2 * 540 + 720) / reduction + 7 * gap;
     static constexpr int high = 3 * (1170 / reduction + gap) + gap;
-    Pixels sheet{wide, high, std::vector<std::uint8_t>(size_t(wide* high) * 4, 255)};
+    Pixels sheet{wide, high, std::vector<std::uint8_t>(size_t(high) * wide * 4, 255)};
     int x = gap, y = gap;
 };
 }
