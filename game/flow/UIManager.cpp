@@ -12,19 +12,19 @@
 #include "engine/ui/Popup.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
-#include "game/flow/MainPanel.h"
-#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "game/flow/MainPanel.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
-#include "sdk/PlatformUtils.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "sdk/PlatformUtils.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
     FIELD(boosterPanel), FIELD(tutorialPanel), FIELD(successCamera), FIELD(coinPurchasePopup),

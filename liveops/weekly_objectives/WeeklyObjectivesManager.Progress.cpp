@@ -1,8 +1,8 @@
 // What the player does counts for the missions of all seven days at once.
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
-#include "app/startup/remote/BoosterRecords.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/level/LevelData.h"

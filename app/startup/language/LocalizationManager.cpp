@@ -42,12 +42,11 @@ Routine LocalizationManager::ChooseLanguage() {
         Preferences::GetText(ConstString::LanguageDevicePhone, "en") != GetDeviceLanguageCode())
         Preferences::DeleteKey(ConstString::Language);  // the device speaks another language since the last choice
     const bool isStored = Preferences::HasKey(ConstString::Language);
-    currentLanguage = isStored ? Preferences::GetText(ConstString::Language, "en") : GetDeviceLanguageCode();
-    std::string language = FindLanguage(currentLanguage);
-    if (language.empty()) language = currentLanguage = "en";
-    Texts::Select(language);
-    Preferences::SetText(ConstString::Language, language);
-    if (!isStored) Preferences::SetText(ConstString::LanguageDevicePhone, language);
+    currentLanguage = FindLanguage(isStored ? Preferences::GetText(ConstString::Language) : GetDeviceLanguageCode());
+    if (currentLanguage.empty()) currentLanguage = "en";
+    Texts::Select(currentLanguage);
+    Preferences::SetText(ConstString::Language, currentLanguage);
+    if (!isStored) Preferences::SetText(ConstString::LanguageDevicePhone, currentLanguage);
     co_await Until([] { return Texts::IsReady(); });  // so that all who listen find their texts
     BusSystem::CallLocalizationChange(Texts::Selected());
 }

@@ -29,8 +29,8 @@ private:
 void GlimraJourneyCountdown::Refresh() {
     if (!GlimraJourneyManager::instance || !object->IsActive()) return;
     int seconds = 0;
-    if (!Journey().RemainTimeInSeconds(seconds) && withoutRun != WithoutRun::Zero)
-        seconds = Journey().GetScheduleRemainingSeconds();
+    if (withoutRun == WithoutRun::Zero) Journey().RemainTimeInSeconds(seconds);
+    else seconds = Journey().SecondsLeft();
     const TimeSpan left = seconds < 1 && withoutRun == WithoutRun::DaysOrLength
                               ? TimeSpan::FromMinutes(Journey().config.eventDurationMinutes)
                               : TimeSpan::FromSeconds(seconds);
