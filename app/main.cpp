@@ -3,8 +3,8 @@
 #include "engine/platform/Files.h"
 #include "engine/render/Gpu.h"
 #include "engine/scene/Run.h"
-#include "sdk/standin/StandInStore.h"
 #include "sdk/standin/StandInAds.h"
+#include "sdk/standin/StandInStore.h"
 #include "sdk/standin/StandIns.h"
 #include <chrono>
 #include <cstdio>

@@ -2,13 +2,13 @@
 
 #include "engine/async/Task.h"
 #include "engine/base/LogWatch.h"
-#include "sdk/analytics/AnalyticsEvents.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
 #include "sdk/LogCategory.h"
 #include "sdk/PackageRegistry.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/SdkTest.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 #include <doctest/doctest.h>
 
 namespace {

@@ -8,8 +8,8 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/lives/LifeSystem.h"
 
 TYPE_TABLE(MainMenuFakeBallAnimation, Component, FIELD(balls), FIELD(tub), FIELD(bucketObj), FIELD(bucketNewObj),
     FIELD(cover), FIELD(playButton), FIELD(onLastBallJumped), METHOD(StartAnimation));

@@ -8,8 +8,8 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
-#include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>

@@ -1,6 +1,6 @@
 // Which levels are played: the remote list, or one of the built-in catalogues.
-#include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "app/startup/ConstString.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"

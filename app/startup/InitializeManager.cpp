@@ -26,15 +26,15 @@
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "liveops/collection_bar/CollectionBarConfig.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/race_journey/EventConfigs.h"
 #include "liveops/season_pass/PassRewardTable.h"
+#include "liveops/season_pass/PassTimer.h"
 #include "liveops/tournament/GlimraRushConfig.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesConfig.h"
-#include "liveops/foundation/OfferPopupTime.h"
-#include "liveops/season_pass/PassTimer.h"
 #include "sdk/Dravik.h"
 
 TYPE_TABLE(InitializeManager, Component, FIELD(isDebuggerActive), FIELD(logOfferRemoteDiagnostics),

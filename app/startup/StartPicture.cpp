@@ -1,7 +1,7 @@
 #include "app/startup/StartPicture.h"
 
-#include "engine/base/TypeTable.h"
 #include "engine/base/Random.h"
+#include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Mesh.h"

@@ -1,6 +1,6 @@
 // The other account's session: for a look at it, and for the merge that usually follows.
-#include "backend/accounts/AccountCalls.h"
 #include "backend/accounts/NakamaAccountMergeHandler.h"
+#include "backend/accounts/AccountCalls.h"
 #include "backend/accounts/NakamaAuthProviderMapping.h"
 #include "backend/session/AccountClient.h"
 #include "backend/session/NakamaApiClient.h"

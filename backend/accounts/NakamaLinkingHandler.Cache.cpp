@@ -1,8 +1,8 @@
 // Keeping the record of linked providers. A record that can't be kept never fails a link.
+#include "backend/accounts/NakamaLinkingHandler.h"
 #include "backend/accounts/AccountCalls.h"
 #include "backend/accounts/LinkedAuthProvidersCache.h"
 #include "backend/accounts/NakamaAuthProviderMapping.h"
-#include "backend/accounts/NakamaLinkingHandler.h"
 #include "backend/session/AccountClient.h"
 #include "backend/storage/IStorageService.h"
 #include "engine/base/EnumName.h"

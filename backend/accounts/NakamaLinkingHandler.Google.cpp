@@ -1,9 +1,9 @@
 // An account has one Google identity. When it was linked through the other Google provider, it is unlinked
 // and linked again through this build's. No event and no tracker hears of that.
+#include "backend/accounts/NakamaLinkingHandler.h"
 #include "backend/accounts/AccountCalls.h"
 #include "backend/accounts/LinkedAuthProvidersCache.h"
 #include "backend/accounts/NakamaAuthProviderMapping.h"
-#include "backend/accounts/NakamaLinkingHandler.h"
 #include "backend/session/AccountClient.h"
 #include "engine/base/EnumName.h"
 

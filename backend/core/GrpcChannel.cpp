@@ -8,9 +8,9 @@
 #include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
+#include <google/protobuf/message.h>
 #include <grpcpp/generic/generic_stub.h>
 #include <grpcpp/grpcpp.h>
-#include <google/protobuf/message.h>
 #include <mutex>
 #include <set>
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "sdk/SettingsAsset.h"
 #include "engine/base/DateTime.h"
+#include "sdk/SettingsAsset.h"
 #include <vector>
 
 namespace Nakama {

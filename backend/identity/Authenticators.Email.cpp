@@ -1,5 +1,5 @@
-#include "backend/core/Errors.h"
 #include "backend/identity/Authenticators.h"
+#include "backend/core/Errors.h"
 #include "backend/session/AccountClient.h"
 #include "backend/session/NakamaApiClient.h"
 #include "engine/base/Format.h"

@@ -1,6 +1,6 @@
+#include "backend/identity/Authenticators.h"
 #include "backend/accounts/NakamaAuthProviderMapping.h"
 #include "backend/core/Errors.h"
-#include "backend/identity/Authenticators.h"
 #include "backend/session/AccountClient.h"
 #include "backend/session/NakamaApiClient.h"
 #include "engine/base/EnumName.h"

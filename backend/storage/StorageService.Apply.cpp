@@ -1,7 +1,7 @@
 // The server's state for one key into its file and its shared instance. After taking a copy of sequence N a record
 // has N + 1, and an override adds one more.
-#include "backend/storage/StorageAncestorHash.h"
 #include "backend/storage/StorageService.h"
+#include "backend/storage/StorageAncestorHash.h"
 #include "backend/storage/SyncedStorageSerializer.h"
 #include "engine/base/Text.h"
 

@@ -1,7 +1,7 @@
 // A device that becomes master sorts the server's records against its own, and tells an observer what was decided.
+#include "backend/storage/StorageService.h"
 #include "backend/core/Errors.h"
 #include "backend/storage/StorageAncestorHash.h"
-#include "backend/storage/StorageService.h"
 #include "backend/storage/SyncedStorageSerializer.h"
 
 namespace Nakama {

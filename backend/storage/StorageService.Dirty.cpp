@@ -1,6 +1,6 @@
 // Marks on records that wait for a flush. Each mark counts a version, so that one made during a flush outlives it.
-#include "backend/core/Errors.h"
 #include "backend/storage/StorageService.h"
+#include "backend/core/Errors.h"
 #include "engine/base/TypeTable.h"
 
 namespace Nakama {

@@ -1,7 +1,7 @@
 // Loading: the file, else the server's copy, else a default. A cancelled load gives none of them.
+#include "backend/storage/StorageService.h"
 #include "backend/core/Errors.h"
 #include "backend/storage/StorageAncestorHash.h"
-#include "backend/storage/StorageService.h"
 #include "backend/storage/SyncedStorageSerializer.h"
 #include "engine/async/DelayClock.h"
 #include "engine/base/Text.h"

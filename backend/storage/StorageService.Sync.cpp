@@ -1,8 +1,8 @@
 // Synchronising: ask for the master lock, take over what the server has, and confirm with what this device has.
+#include "backend/storage/StorageService.h"
 #include "backend/core/Errors.h"
 #include "backend/core/NakamaApi.h"
 #include "backend/storage/StorageAncestorHash.h"
-#include "backend/storage/StorageService.h"
 #include "backend/storage/SyncedStorageSerializer.h"
 #include "engine/base/EnumName.h"
 #include "engine/platform/Preferences.h"

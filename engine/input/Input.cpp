@@ -2,8 +2,8 @@
 
 #include "engine/base/PerRun.h"
 #include "engine/platform/Display.h"
-#include "engine/scene/Object.h"
 #include "engine/scene/FrameSteps.h"
+#include "engine/scene/Object.h"
 #include "engine/scene/SceneRuntime.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/base/Math.h"
-#include "engine/render/Texture.h"
 #include "engine/render/Gpu.h"
+#include "engine/render/Texture.h"
 #include <vector>
 
 class Material;

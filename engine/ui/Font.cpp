@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ft2build.h>
+
+#include <ft2build.h>                           // names the headers of the next block
+
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_STROKER_H

@@ -1,10 +1,10 @@
 // What a belt does with the runs that its template gives it, for levels without any.
+#include "game/conveyor/Conveyor.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/render/MeshMoves.h"
 #include "engine/render/MeshRenderer.h"
 #include "game/conveyor/Ball.h"
-#include "game/conveyor/Conveyor.h"
 #include "game/level/QuestionMark.h"
 #include <algorithm>
 

@@ -1,10 +1,10 @@
 // Going on from a popup: for coins, for a video, or with the last-chance offer of the store.
+#include "game/end_of_level/EGPController.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/shop_ui/ProductItemUI.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
-#include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/GameManager.h"

@@ -1,4 +1,5 @@
 // The loss stands: its report and its life, lives for one who has none, another try, the way to the menu.
+#include "game/end_of_level/EGPController.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/purchases/IAPManager.h"
@@ -6,14 +7,13 @@
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
-#include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/EventsAtStake.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/lives/LifeSystem.h"
-#include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 
 bool EGPController::HasPlayableLife() {

@@ -8,8 +8,8 @@
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/popups/EGPCoinBuyPopup.h"
-#include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/lives/LifePanelInGame.h"
 #include "sdk/PlatformUtils.h"
 #include <algorithm>
 

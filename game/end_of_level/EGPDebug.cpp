@@ -8,8 +8,8 @@
 #include "engine/ui/DebugWindow.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EndPanel.h"
-#include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/lives/LifePanelInGame.h"
 
 TYPE_TABLE(
     EGPRuntimeDebugger, Component, FIELD(enableRuntimeTools), FIELD(startWithPanelVisible), FIELD(showCornerToggle));

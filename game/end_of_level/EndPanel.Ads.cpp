@@ -1,9 +1,9 @@
 // The ads on the way out of the end panel. None may hold the player: an ad may never appear, or never report back.
+#include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/shop_ui/NoAdsPanel.h"
 #include "engine/base/Log.h"
-#include "game/end_of_level/EndPanel.h"
 #include "game/flow/GameManager.h"
 
 // ---- interstitials

@@ -1,4 +1,5 @@
 // Giving up on the end panel's own fail screen, and the two ways on from there: again, or home.
+#include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
@@ -13,12 +14,11 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
-#include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/EventsAtStake.h"
 #include "game/end_of_level/PictureStage.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelBase.h"
 
 static int LoseCoins() {

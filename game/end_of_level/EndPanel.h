@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/async/Routine.h"
+#include "game/flow/Panel.h"
 #include "game/flow/coins/AwaitedPurchase.h"
 #include "game/flow/coins/IconFlight.h"
-#include "game/flow/Panel.h"
 #include "game/level/FailType.h"
 
 class CoinPurchasePopup;

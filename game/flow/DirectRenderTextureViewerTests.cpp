@@ -1,5 +1,5 @@
-#include "game/flow/DirectRenderTextureViewer.h"
 #include "engine/ui/Image.h"
+#include "game/flow/DirectRenderTextureViewer.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 

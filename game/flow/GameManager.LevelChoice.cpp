@@ -1,5 +1,6 @@
 // Which level GameManager plays next: the remote main list, then a loop of its levels and of extra ones. Where a
 // list or a record is missing, the next source in line answers, so that there is always something to play.
+#include "game/flow/GameManager.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/Json.h"
@@ -7,7 +8,6 @@
 #include "engine/base/Text.h"
 #include "engine/scene/Assets.h"
 #include "game/flow/DataManager.h"
-#include "game/flow/GameManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBounds.h"
 #include "game/level/LevelConfig.h"

@@ -1,5 +1,6 @@
 // A tester plays a finished level again, from a private copy; nothing of it is stored. Unlike the game's own choice
 // of a level, a replay takes no stand-in for what is missing: it says what that is.
+#include "game/flow/GameManager.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/AddCount.h"
@@ -10,7 +11,6 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/DataManager.h"
-#include "game/flow/GameManager.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 

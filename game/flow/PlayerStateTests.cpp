@@ -7,9 +7,9 @@
 #include "engine/scene/Time.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/PlayerChanges.h"
 #include "game/flow/TimeFormatter.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include <doctest/doctest.h>

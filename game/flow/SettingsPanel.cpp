@@ -5,10 +5,10 @@
 #include "engine/ui/Popup.h"
 #include "engine/ui/Switch.h"
 #include "game/flow/DataManager.h"
-#include "game/flow/hud/GamePanel.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelBase.h"
 #include "sdk/Dravik.h"
 

@@ -1,4 +1,5 @@
 // What LevelBase gives the belts: their points, the balls of the side arms, and their speed.
+#include "game/level/LevelBase.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/EnumName.h"
@@ -12,7 +13,6 @@
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/CustomSplineFollower.h"
 #include "game/flow/GameManager.h"
-#include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"

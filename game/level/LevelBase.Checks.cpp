@@ -1,4 +1,5 @@
 // What LevelBase looks after on its whole board, after each move and each change.
+#include "game/level/LevelBase.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -8,7 +9,6 @@
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Direction.h"
 #include "game/level/Grid.h"
-#include "game/level/LevelBase.h"
 #include <algorithm>
 
 // The call may lengthen the list, so it is walked by number.

@@ -1,9 +1,9 @@
 // How the camera sees a level.
+#include "game/level/LevelBase.h"
 #include "engine/async/Routine.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "game/level/Grid.h"
-#include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>

@@ -1,4 +1,5 @@
 // When LevelBase finds its level won or lost. LevelManager carries it out.
+#include "game/level/LevelBase.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/async/Task.h"
@@ -9,15 +10,14 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Curtain.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/StashBooster.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
 #include "game/level/FailType.h"
 #include "game/level/Grid.h"
-#include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "game/level/Tunnel.h"
 #include <algorithm>

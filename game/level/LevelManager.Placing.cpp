@@ -1,4 +1,5 @@
 // How LevelManager sets up a board: buckets, tunnels, ropes and cells.
+#include "game/level/LevelManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Format.h"
 #include "engine/base/Log.h"
@@ -9,7 +10,6 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
-#include "game/level/LevelManager.h"
 #include "game/level/Tunnel.h"
 #include <algorithm>
 #include <map>

@@ -1,9 +1,9 @@
 // How LevelManager gives the scene the colours of its level.
+#include "game/level/LevelManager.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/render/Ground.h"
 #include "engine/render/MeshRenderer.h"
-#include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/WallPartManager.h"
 

@@ -1,4 +1,5 @@
 // How LevelManager prepares the tutorial of a level that the player sees for the first time.
+#include "game/level/LevelManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
@@ -8,13 +9,12 @@
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/TutorialManager.h"
-#include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
-#include "game/level/LevelManager.h"
 
 using Stages = std::vector<VroskTemplate::TutorialStage>;
 

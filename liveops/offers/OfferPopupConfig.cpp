@@ -4,8 +4,8 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "liveops/foundation/OfferPopupTime.h"
-#include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "liveops/offers/OfferIapIds.h"
+#include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include <algorithm>
 #include <climits>
 

@@ -1,4 +1,5 @@
 // What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is asked.
+#include "liveops/offers/OfferPopupScheduler.h"
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Log.h"
@@ -7,7 +8,6 @@
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferPopupConfig.h"
-#include "liveops/offers/OfferPopupScheduler.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/OfferPopupTriggerState.h"
 #include "liveops/offers/OfferSurroundings.h"

@@ -1,9 +1,9 @@
 // What the weekly missions report. A report that fails undoes nothing.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "app/services/analytics/LiveOpsRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/SaveOrLog.h"
 #include "liveops/foundation/EventPayment.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 
 namespace WeeklyObjectives {
 

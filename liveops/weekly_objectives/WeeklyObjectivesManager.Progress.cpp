@@ -1,4 +1,5 @@
 // What the player does counts for the missions of all seven days at once.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -8,7 +9,6 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 
 namespace WeeklyObjectives {
 

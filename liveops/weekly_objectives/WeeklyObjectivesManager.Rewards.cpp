@@ -1,4 +1,5 @@
 // Claims, and the journal of what past weeks still owe.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
@@ -9,7 +10,6 @@
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/EventPayment.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 
 namespace WeeklyObjectives {
 

@@ -19,8 +19,8 @@
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
-#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 #include "qa/pages/GamePage.h"
 #include <algorithm>
 #include <cmath>

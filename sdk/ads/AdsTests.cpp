@@ -1,8 +1,8 @@
 #include "engine/async/MainThread.h"
 #include "engine/async/Worker.h"
-#include "sdk/analytics/AnalyticsEvents.h"
 #include "sdk/Dravik.h"
 #include "sdk/SdkTest.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 #include <atomic>
 #include <doctest/doctest.h>
 

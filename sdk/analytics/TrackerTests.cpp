@@ -2,6 +2,7 @@
 #include "engine/async/Worker.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/Text.h"
+#include "engine/platform/TestServer.h"
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
@@ -13,7 +14,6 @@
 #include "sdk/analytics/AnalyticsManager.h"
 #include "sdk/analytics/KelEvent.h"
 #include "sdk/analytics/Tracker.h"
-#include "engine/platform/TestServer.h"
 #include "tests/play/FullDisk.h"
 #include <algorithm>
 #include <doctest/doctest.h>

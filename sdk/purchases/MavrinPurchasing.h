@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/base/Callback.h"
 #include "engine/base/Ref.h"
-#include "sdk/purchases/Purchases.h"
 #include "sdk/SettingsAsset.h"
+#include "sdk/purchases/Purchases.h"
 
 // What is sold, and keys of the receipt validation. Tests and the stand-in store use the same list.
 struct IAPProduct {

@@ -3,10 +3,10 @@
 #include "engine/base/Format.h"
 #include "sdk/Dravik.h"
 #include "sdk/DravikServices.h"
-#include "sdk/purchases/MavrinPurchasing.h"
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkTest.h"
 #include "sdk/analytics/AnalyticsEvents.h"
+#include "sdk/purchases/MavrinPurchasing.h"
 #include "tests/play/DiskFaults.h"
 #include <doctest/doctest.h>
 

@@ -1,7 +1,7 @@
 #include "sdk/standin/StandInAds.h"
 
-#include "engine/async/Worker.h"
 #include "engine/async/DelayClock.h"
+#include "engine/async/Worker.h"
 #include "engine/platform/Crypto.h"
 #include "sdk/standin/StandInAdScreen.h"
 

@@ -5,9 +5,9 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Run.h"
 #include "sdk/Blackboard.h"
-#include "sdk/util/ProfilerValues.h"
-#include "sdk/SettingsAsset.h"
 #include "sdk/SdkTest.h"
+#include "sdk/SettingsAsset.h"
+#include "sdk/util/ProfilerValues.h"
 #include <cstdlib>
 #include <doctest/doctest.h>
 

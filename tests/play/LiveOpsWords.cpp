@@ -1,7 +1,7 @@
 // Words for what goes by the trusted clock.
 #include "engine/base/DateTime.h"
-#include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "tests/play/PlayWords.h"
 
 // A server confirms the device's time, which is set first where one is given. It holds until the game is closed.

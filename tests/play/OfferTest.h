@@ -1,8 +1,8 @@
 #pragma once
 #include "app/startup/InitializeManager.h"
-#include "engine/platform/Files.h"
 #include "engine/base/Content.h"
 #include "engine/base/JsonValue.h"
+#include "engine/platform/Files.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/ui/OfferPopupsCanvasController.h"
 #include "tests/play/PurchaseTest.h"

@@ -10,8 +10,8 @@
 #include "engine/tween/Animator.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
 
 // In no scene: the shipped menu plays MainMenuFakeBallAnimation.

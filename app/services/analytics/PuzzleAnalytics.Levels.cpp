@@ -6,15 +6,15 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelManager.h"
-#include "sdk/Dravik.h"
-#include "sdk/PlatformUtils.h"
-#include "sdk/analytics/AnalyticsEvents.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
-#include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "liveops/tournament/GlimraRushManager.h"
+#include "sdk/Dravik.h"
+#include "sdk/PlatformUtils.h"
+#include "sdk/analytics/AnalyticsEvents.h"
 
 namespace {
 constexpr const char* funnelName = "Mavrin Formula";

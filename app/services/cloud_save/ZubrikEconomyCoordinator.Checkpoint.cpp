@@ -1,7 +1,7 @@
 // Keeps the account's record in step. A write counts once it has been read back.
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
-#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 

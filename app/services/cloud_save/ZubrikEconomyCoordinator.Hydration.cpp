@@ -1,9 +1,9 @@
 // After a sign-in: the account's record, the local backup or what both make together; or a first record.
 // The player plays on meanwhile, so the backup is always looked at after the last wait.
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/cloud_save/FreshInstall.h"
 #include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
-#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/cloud_save/ZubrikProgressionStorage.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"

@@ -1,6 +1,6 @@
 // The back half of a purchase: verify, grant and write the ledger, then let the store confirm.
-#include "app/services/purchases/GlimraPurchaseValidator.h"
 #include "app/services/purchases/IAPManager.h"
+#include "app/services/purchases/GlimraPurchaseValidator.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"

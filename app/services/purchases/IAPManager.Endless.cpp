@@ -1,8 +1,8 @@
 // The steps of the endless offer. A paid one: intent saved → store → payment bound to the intent → reward, ledger and
 // cursor → intent removed → the store confirms. Each step has a receipt in the reward journal, so it counts once.
+#include "app/services/purchases/IAPManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
-#include "app/services/purchases/IAPManager.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"

@@ -1,8 +1,8 @@
 // The front half of a purchase: from the tap to the store, and what the player sees meanwhile.
+#include "app/services/purchases/IAPManager.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/GlimraPurchaseValidator.h"
-#include "app/services/purchases/IAPManager.h"
 #include "app/services/purchases/PurchasePopups.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"

@@ -1,15 +1,15 @@
 // What a paid product turns into. Each grant checks all that it needs before it gives anything.
+#include "app/services/purchases/IAPManager.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
-#include "app/services/purchases/IAPManager.h"
 #include "app/startup/BusSystem.h"
+#include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
-#include "app/startup/remote/BoosterRecords.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
@@ -22,9 +22,9 @@
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
-#include "sdk/Dravik.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
+#include "sdk/Dravik.h"
 
 // Reports and redrawing must not break a grant off half-way.
 template <class Work> static void BesideTheGrant(Work work) {

@@ -1,7 +1,7 @@
 // Purchases that didn't begin with a tap in this run.
+#include "app/services/purchases/IAPManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/GlimraPurchaseValidator.h"
-#include "app/services/purchases/IAPManager.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"

@@ -3,7 +3,6 @@
 #include "backend/accounts/AccountCalls.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
-#include "engine/base/RaisedFlag.h"
 
 namespace Nakama {
 

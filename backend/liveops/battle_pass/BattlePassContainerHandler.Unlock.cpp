@@ -1,6 +1,6 @@
 // Paid tracks: the payment, its entry in the journal, the server's unlock, and only then the entry's removal.
-#include "backend/liveops/battle_pass/BattlePassClients.h"
 #include "backend/liveops/battle_pass/BattlePassContainerHandler.h"
+#include "backend/liveops/battle_pass/BattlePassClients.h"
 #include "engine/base/Text.h"
 #include "sdk/AppServices.h"
 

@@ -9,8 +9,8 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
-#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/level/LevelBase.h"
 #include "game/level/ParticleColorChanger.h"
 #include <algorithm>

@@ -1,4 +1,5 @@
 // How a bucket looks: its colours, the lid that opens when it may be tapped, labels, and what boosters do to it.
+#include "game/board/buckets/Bucket.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/render/Mesh.h"
@@ -9,7 +10,6 @@
 #include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
-#include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/level/FXPoolManager.h"

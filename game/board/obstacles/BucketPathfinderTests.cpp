@@ -1,6 +1,6 @@
-#include "game/board/obstacles/BucketPathfinder.h"
 #include "engine/base/Text.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketPathfinder.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"

@@ -1,6 +1,6 @@
-#include "game/board/obstacles/Cage.h"
 #include "engine/base/Json.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Cage.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"

@@ -1,6 +1,6 @@
-#include "game/board/obstacles/ChainBase.h"
 #include "engine/scene/Object.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/ChainBase.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>

@@ -1,7 +1,7 @@
-#include "game/board/obstacles/Curtain.h"
 #include "engine/scene/Object.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Curtain.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"

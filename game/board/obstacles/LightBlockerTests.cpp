@@ -1,5 +1,5 @@
-#include "game/board/obstacles/LightBlocker.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/LightBlocker.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"

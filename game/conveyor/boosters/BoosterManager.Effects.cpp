@@ -1,28 +1,29 @@
 // Using a booster in a level: what refuses it, what it does, and when it is spent.
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
-#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/ManiaBooster.h"
 #include "game/conveyor/boosters/StashBooster.h"
-#include "game/conveyor/BucketAreas.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/hud/TosoPanel.h"
-#include "game/flow/SoundManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
-#include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "game/level/ResourcePaths.h"
@@ -205,6 +206,7 @@ void BoosterManager::FillABucket(Bucket* bucketToFill, bool consumeInventory) {
 void BoosterManager::DecreaseFillABucketCount() {
     if (GameManager::IsQaReplay() || GetBoosterCount(BoosterTypes::FillABucket) < 1) return;
     const EndPanel* end = UIManager::instance ? UIManager::instance->endPanel.Get() : nullptr;
+    SavesTogether saves;  // what is used and its report
     Spend(BoosterTypes::FillABucket, end && !end->object->IsActive());
     OnBoosterUsing.Raise(BoosterTypes::FillABucket);
     ReportItem(ItemIAP::booster_3, -1, 0, Placement::used_booster_3);

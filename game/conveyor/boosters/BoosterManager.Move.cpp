@@ -1,9 +1,11 @@
 // The booster that takes a blocked bucket off the board: with a jump, or with a claw.
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
@@ -15,17 +17,16 @@
 #include "game/board/obstacles/BoosterBlock.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
-#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/PickerBooster.h"
-#include "game/conveyor/BucketAreas.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/hud/GamePanel.h"
 #include "game/flow/SoundManager.h"
-#include "game/flow/tutorial/TutorialManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
@@ -263,6 +264,7 @@ static Area* SlotFor(Bucket* bucket) {
 void BoosterManager::SpendMove(ItemIAP item, Placement placement) {
     SoundManager::Play("Booster Use");
     if (GameManager::IsQaReplay() || GetBoosterCount(BoosterTypes::MoveBlockedBucket) < 1) return;
+    SavesTogether saves;                        // what is used and its report
     Spend(BoosterTypes::MoveBlockedBucket);
     OnBoosterUsing.Raise(BoosterTypes::MoveBlockedBucket);
     ReportItem(item, -1, 0, placement);

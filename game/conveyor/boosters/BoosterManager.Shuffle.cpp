@@ -1,12 +1,12 @@
 // The booster that brings blocked buckets of the colours on the belt to the front. Chance plays no part in it.
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/ConveyorArms.h"
-#include "game/flow/hud/TosoPanel.h"
+#include "game/conveyor/boosters/InputHold.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/hud/TosoPanel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>

@@ -9,14 +9,14 @@
 #include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/WorldText.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
-#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/input/RaycastController.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/TutorialManager.h"
-#include "game/flow/UIManager.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
 

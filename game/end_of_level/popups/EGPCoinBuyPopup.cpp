@@ -1,9 +1,9 @@
 #include "game/end_of_level/popups/EGPCoinBuyPopup.h"
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/TypeTable.h"
-#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
 
 TYPE_TABLE(EGPCoinBuyPopup, EGPPopup, FIELD(pack), METHOD(OnClickBuy), METHOD(OnClickClose));
 

@@ -3,12 +3,12 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
-#include "sdk/PlatformUtils.h"
 #include "engine/ui/Label.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/PaymentRow.h"
 #include "game/flow/SoundManager.h"
+#include "sdk/PlatformUtils.h"
 
 TYPE_TABLE(EGPPopup, Component, FIELD(popupRoot), OPTIONAL_FIELD(closeButton), FIELD(closePressScale),
     FIELD(closePressInDuration), FIELD(popupOpenScaleDelay));

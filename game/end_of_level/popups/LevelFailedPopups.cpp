@@ -6,8 +6,8 @@
 #include "engine/ui/UiMoves.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/popups/EGPPopup.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 

@@ -6,8 +6,8 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 
 TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), OPTIONAL_FIELD(coinFlyHudTarget), FIELD(coinIconRect),
     FIELD(subscribeCoinEvent), FIELD(servesBothVariants));

@@ -6,9 +6,9 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinAnimationUI.h"
 
 TYPE_TABLE(CoinPackCard, Component, FIELD(iapProductId), FIELD(useNewPrefix), FIELD(defaultPriceText),
     FIELD(amountText), FIELD(priceText), FIELD(start), FIELD(target));

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/async/Routine.h"
-#include "game/flow/coins/AwaitedPurchase.h"
 #include "game/flow/Panel.h"
+#include "game/flow/coins/AwaitedPurchase.h"
 
 // The one pack of coins that is sold within a level: its amount, its price and its purchase. From the template
 // Losing/MoreCoins.

@@ -16,8 +16,8 @@
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterPanel.h"
 
 RECORD_TABLE(BoosterInfo, FIELD(boosterTitle), FIELD(type), FIELD(boosterSprite), FIELD(boosterDescription));
 TYPE_TABLE(AddBoosterPopupUI, Component, FIELD(rewardAdsButton), FIELD(boosterIcon), FIELD(tileIcons),

@@ -6,9 +6,9 @@
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
-#include "game/flow/UIManager.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/BoosterWords.h"
 #include <doctest/doctest.h>

@@ -12,8 +12,8 @@
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterPanel.h"
 
 TYPE_TABLE(BoosterButton, Component, FIELD(boosterType), FIELD(btn), FIELD(addBtn), OPTIONAL_FIELD(arrowBtn),
     FIELD(countText), FIELD(costText), FIELD(levelText), FIELD(coinParent), FIELD(coinAdd), FIELD(countParent),

@@ -6,19 +6,20 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Need.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/StashBooster.h"
-#include "game/conveyor/BucketAreas.h"
-#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/hud/AddBoosterPopupUI.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/GamePanel.h"
-#include "game/flow/UIManager.h"
 #include <algorithm>
 
 TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons), OPTIONAL_FIELD(boosterPurchasePopup), FIELD(addBoosterPopup),
@@ -156,6 +157,7 @@ void BoosterPanel::OnBoosterClicked(BoosterTypes boosterType) {
     const bool callsOff = boosterType == MoveBlockedBucket && hud->isMoveBlockedBucketPanelOpen;
     hud->CloseTargetPanels();
     if (callsOff) return;
+    SavesTogether saves;                        // what is used and its report
     if (!boosters->UseBooster(boosterType)) return boosters->CheckTutorialStageCompletion();  // no stage waits in vain
     if (boosterType == MoveBlockedBucket) return;
     Haptics::Play(Haptic::Medium);

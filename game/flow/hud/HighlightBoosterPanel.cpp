@@ -7,8 +7,8 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/boosters/BoosterHelpers.h"
 #include <algorithm>
 
 TYPE_TABLE(HighlightBoosterPanel, Component, FIELD(arrowImage), FIELD(lockedObject), FIELD(boosterButton),

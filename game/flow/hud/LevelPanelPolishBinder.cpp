@@ -7,8 +7,8 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
-#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 

@@ -6,8 +6,8 @@
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "game/board/buckets/Bucket.h"
-#include "game/flow/hud/GamePanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 
 TYPE_TABLE(PanelBackgroundHandler, Component, FIELD(panelType));
 

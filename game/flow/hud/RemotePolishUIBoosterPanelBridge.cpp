@@ -1,7 +1,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
-#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterPanel.h"
 
 namespace {
 // Shows the booster bar of the interface's variant and makes it the UIManager's. Both may be the same bar.

@@ -10,10 +10,10 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
 #include "game/end_of_level/EGPDebug.h"
-#include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPurchasePopup.h"
+#include "game/flow/lives/LifeSystem.h"
 
 TYPE_TABLE(LifePanelInGame, Component, FIELD(getMoreLifePriceText), FIELD(timerText), FIELD(getLifeAdsParent),
     FIELD(refillTile), FIELD(happyHour), FIELD(happyHourButton), FIELD(happyHourProductIdFallback),

@@ -1,7 +1,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/language/LocalizationManager.h"
 #include "app/startup/PersistentDateTimeUtility.h"
+#include "app/startup/language/LocalizationManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"

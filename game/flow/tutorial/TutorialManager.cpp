@@ -13,14 +13,14 @@
 #include "engine/ui/Texts.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
-#include "game/conveyor/boosters/BoosterManager.h"
-#include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
+#include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/TutorialPanel.h"
-#include "game/flow/UIManager.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
 #include <cmath>

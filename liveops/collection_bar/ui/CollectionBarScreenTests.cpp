@@ -6,11 +6,11 @@
 #include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
 #include "liveops/collection_bar/ui/CollectionBarParts.h"
 #include "liveops/collection_bar/ui/CollectionBarProgressRewards.h"
+#include "liveops/collection_bar/ui/CollectionBarRewardPopup.h"
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/GiftBox.h"
-#include "liveops/collection_bar/ui/CollectionBarRewardPopup.h"
 
 namespace CollectionBar {
 namespace {

@@ -3,11 +3,11 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "game/flow/TimeFormatter.h"
-#include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
-#include "liveops/foundation/daily_bonus/DailyBonusMainPanel.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
+#include "liveops/foundation/daily_bonus/DailyBonusMainPanel.h"
 #include "liveops/foundation/ui/EventButton.h"
 
 TYPE_TABLE(DailyBonusButton, Component, FIELD(panel), FIELD(presentationRetryDelay), METHOD(OnClicked));

@@ -17,13 +17,13 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/coins/CoinAnimationUI.h"
+#include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
-#include "liveops/foundation/EventPayment.h"
 #include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include <algorithm>
 

@@ -4,10 +4,10 @@
 #include "engine/ui/UiTest.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
 #include "liveops/foundation/daily_bonus/DailyBonusMainPanel.h"
-#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "tests/play/DailyGame.h"
 #include <doctest/doctest.h>
 

@@ -1,14 +1,14 @@
 #include "liveops/foundation/ui/GiftBox.h"
 #include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
-#include "engine/render/Particles.h"
-#include "engine/scene/Need.h"
 #include <algorithm>
 #include <utility>
 

@@ -1,3 +1,4 @@
+#include "liveops/offers/conveyor_speed/ConveyorSpeedIngameOfferController.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/RectTransform.h"
 #include "game/board/obstacles/Compass.h"
@@ -5,7 +6,6 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
-#include "liveops/offers/conveyor_speed/ConveyorSpeedIngameOfferController.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 
 using Controller = ConveyorSpeedIngameOfferController;

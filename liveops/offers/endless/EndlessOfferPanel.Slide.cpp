@@ -1,3 +1,4 @@
+#include "liveops/offers/endless/EndlessOfferPanel.h"
 #include "engine/platform/Haptics.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Time.h"
@@ -5,7 +6,6 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/offers/endless/EndlessOfferConveyorMotion.h"
-#include "liveops/offers/endless/EndlessOfferPanel.h"
 #include "liveops/offers/endless/EndlessOfferTileView.h"
 #include <algorithm>
 

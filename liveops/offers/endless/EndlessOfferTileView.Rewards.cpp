@@ -1,11 +1,11 @@
 // What a tile's step brings, and where that stands.
+#include "liveops/offers/endless/EndlessOfferTileView.h"
 #include "engine/base/Text.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "liveops/offers/OfferBoosterIconResolver.h"
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferLocalization.h"
-#include "liveops/offers/endless/EndlessOfferTileView.h"
 
 using Tile = EndlessOfferTileView;
 using enum Tile::RewardIconKind;

@@ -1,6 +1,6 @@
 // What the scene may set otherwise than the menu does today.
-#include "engine/base/LogWatch.h"
 #include "engine/base/DateTime.h"
+#include "engine/base/LogWatch.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"

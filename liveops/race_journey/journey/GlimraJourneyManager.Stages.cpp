@@ -1,4 +1,5 @@
 // From joining over the levels of a stage to its cards and their reward.
+#include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/startup/ConstString.h"
 #include "engine/base/Log.h"
@@ -7,7 +8,6 @@
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/race_journey/journey/GlimraJourneyLiveOpsAnalytics.h"
-#include "liveops/race_journey/journey/GlimraJourneyManager.h"
 
 namespace GlimraJourney {
 

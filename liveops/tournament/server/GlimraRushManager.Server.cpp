@@ -1,4 +1,5 @@
 // The manager as the ledger's wallet.
+#include "liveops/tournament/GlimraRushManager.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -6,7 +7,6 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/EventPayment.h"
-#include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include <climits>
 

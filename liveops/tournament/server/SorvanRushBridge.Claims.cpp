@@ -1,4 +1,5 @@
 // The player's wishes for rewards: stored, granted at once where that can be, and finished by later ticks.
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "engine/base/Json.h"
 #include "engine/base/ParseOrNone.h"
@@ -6,7 +7,6 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Time.h"
-#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 
 RECORD_TABLE(GlimraRush::SorvanRushBridge::PersonalClaimReceiptIds, FIELD(ids));

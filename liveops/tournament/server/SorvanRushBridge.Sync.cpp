@@ -1,6 +1,6 @@
 // One exchange with the server, and the step from a paid cycle into the next.
-#include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
+#include "backend/liveops/streak_tournament/StreakTournamentContainerHandler.h"
 #include "sdk/DravikServices.h"
 
 namespace GlimraRush {

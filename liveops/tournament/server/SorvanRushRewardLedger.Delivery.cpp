@@ -1,9 +1,9 @@
 // From a reached milestone or a final rank to the wallet.
+#include "liveops/tournament/server/SorvanRushRewardLedger.h"
 #include "backend/liveops/streak_tournament/StreakTournamentModule.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
-#include "liveops/tournament/server/SorvanRushRewardLedger.h"
 
 namespace GlimraRush {
 

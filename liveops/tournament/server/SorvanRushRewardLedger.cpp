@@ -2,10 +2,10 @@
 #include "liveops/tournament/server/SorvanRushRewardLedger.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/base/StoredJson.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
-#include "engine/base/RaisedFlag.h"
 #include "sdk/AppServices.h"
 #include "sdk/DravikServices.h"
 #include <algorithm>

@@ -1,10 +1,10 @@
 // Claim, when the tournament is the server's. However it goes, the screen closes; the bridge finishes what is left.
+#include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
-#include "liveops/tournament/ui/GlimraRushRewardPopup.h"
 #include <algorithm>
 
 namespace GlimraRush {

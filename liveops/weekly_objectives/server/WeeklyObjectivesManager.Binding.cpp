@@ -1,10 +1,10 @@
 // The server's week becomes the manager's, and its progress goes back to the server.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/SorvanBinding.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
 

@@ -1,12 +1,12 @@
 // The journal of a server's week. A claim is paid by the device that made it; all else by the device whose
 // reservation the server holds. What may have been paid is never paid again.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "liveops/foundation/EventPayment.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/WeeklyStorage.h"
 
 namespace WeeklyObjectives {

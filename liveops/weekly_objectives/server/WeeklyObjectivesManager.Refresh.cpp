@@ -1,4 +1,5 @@
 // Asks the server which week runs for the player who is signed in, and puts its table in force.
+#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "backend/core/NakamaApi.h"
 #include "backend/liveops/instances/FeatureInstanceModule.h"
 #include "backend/storage/StorageModule.h"
@@ -7,7 +8,6 @@
 #include "engine/platform/Preferences.h"
 #include "liveops/foundation/LiveOpsLevelReceiptStore.h"
 #include "liveops/foundation/OfferPopupTime.h"
-#include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/SorvanBinding.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesNakamaPackage.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanConfig.h"

@@ -1,4 +1,5 @@
 // A win is shown happening: the hop, and after the stage's last one the way through the gate. All by game time.
+#include "liveops/race_journey/journey/ui/StageTrackPanel.h"
 #include "engine/base/Format.h"
 #include "engine/platform/Haptics.h"
 #include "engine/render/Particles.h"
@@ -8,7 +9,6 @@
 #include "game/flow/SoundManager.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
 #include "liveops/race_journey/journey/ui/StageGateAnimator.h"
-#include "liveops/race_journey/journey/ui/StageTrackPanel.h"
 #include "liveops/race_journey/journey/ui/TrackNodeDissolve.h"
 
 namespace GlimraJourney {
