@@ -28,8 +28,9 @@ public:
         std::optional<std::string> code = {}, CancellationToken token = {});
 
 private:
+    // What was asked for holds the method and, for e-mail, the address.
     Task<LinkOrMergeResult> LinkOrMergeAsync(Callback<Task<LinkResult>()> linkCall, NakamaAuthenticatorInfo asked,
-        Resolver resolver, CancellationToken token);  // asked: the method and, for e-mail, the address
+        Resolver resolver, CancellationToken token);
     Task<LinkOrMergeResult> ResolveConflictAsync(
         Resolver resolver, LinkInfoPtr conflictLinkInfo, CancellationToken token);
     Task<AccountSide> BuildCurrentSideAsync(std::string userId, CancellationToken token);

@@ -20,8 +20,9 @@ public:
     virtual Task<ProfileResult> GetPlayerProfileForUserAsync(std::string userId, CancellationToken token = {}) = 0;
     virtual Task<ProfilesResult> GetPlayerProfilesForUsersAsync(
         std::vector<std::string> userIds, CancellationToken token = {}) = 0;
+    // A refused name is a success that says so.
     virtual Task<ProfileUpdateResult> UpdatePlayerProfileAsync(
-        PlayerProfileChange change, CancellationToken token = {}) = 0;  // a refused name is a success that says so
+        PlayerProfileChange change, CancellationToken token = {}) = 0;
     virtual void EvictFromCache(const std::string& userId) = 0;
     virtual void ClearCache() = 0;              // at a change of user and at logout
 };

@@ -15,8 +15,9 @@ public:
     virtual ~IPresenceService() = default;
     virtual bool IsReady() const = 0;
     virtual void Ping(PresenceStatus status, PresenceMetadata metadata = {}) = 0;  // goes with the next heartbeat
+    // Goes at once, and postpones the next heartbeat.
     virtual Task<PresenceResult> PingNowAsync(
-        PresenceStatus status, PresenceMetadata metadata = {}, CancellationToken token = {}) = 0;  // and postpones that
+        PresenceStatus status, PresenceMetadata metadata = {}, CancellationToken token = {}) = 0;
 };
 
 struct PresenceSnapshot {

@@ -75,8 +75,9 @@ private:
 
 class EmailPasswordNakamaAuthenticator : public EmailNakamaAuthenticatorBase {
 public:
+    // Without a cache it has one of its own.
     EmailPasswordNakamaAuthenticator(const INakamaSettings& settings, std::shared_ptr<IIdentityService> identityService,
-        std::shared_ptr<EmailLinkCache> linkCache = nullptr);  // none: one of its own
+        std::shared_ptr<EmailLinkCache> linkCache = nullptr);
     std::string AuthenticatorId() const override { return NakamaAuthenticatorIds::EmailPassword; }
     Task<SessionPtr> AuthenticateAsync(
         ApiClient client, NakamaAuthenticatorInfo info, CancellationToken token) override;

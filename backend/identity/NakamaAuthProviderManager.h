@@ -19,8 +19,9 @@ struct NakamaAuthenticatorBuilder {
 };
 
 struct NakamaAuthenticatorFactory {
+    // The one for the platform it runs on.
     static AuthenticatorPtr Create(
-        const INakamaSettings& settings, const std::shared_ptr<IIdentityService>& identityService);  // the platform's
+        const INakamaSettings& settings, const std::shared_ptr<IIdentityService>& identityService);
     static AuthenticatorPtr Create(NakamaLoginType loginType, const INakamaSettings& settings,
         const std::shared_ptr<IIdentityService>& identityService);
 };

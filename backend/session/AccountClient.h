@@ -8,13 +8,15 @@ namespace Nakama {
 // operation; a failed one is logged, an expected refusal as a warning, and arrives as it is.
 class IAccountClient : public INakamaClient {
 public:
-    virtual Task<Account> GetAccountAsync(CancellationToken token = {},
-        std::optional<std::string> sessionToken = {}) = 0;  // of the present session, or another one's
+    // The account of the present session, or of the given one.
+    virtual Task<Account> GetAccountAsync(
+        CancellationToken token = {}, std::optional<std::string> sessionToken = {}) = 0;
+    // What isn't given is left as it is.
     virtual Task<void> UpdateAccountAsync(std::optional<std::string> displayName = {},
-        std::optional<std::string> avatarUrl = {}, CancellationToken token = {}) = 0;        // none: left as it is
+        std::optional<std::string> avatarUrl = {}, CancellationToken token = {}) = 0;
+    // The account that asks survives.
     virtual Task<MergeAccountResult> MergeAccountAsync(std::string fromAccountSessionToken,
-        std::optional<std::string> overrideToken = {},
-        CancellationToken token = {}) = 0;   // the account that asks survives
+        std::optional<std::string> overrideToken = {}, CancellationToken token = {}) = 0;
     virtual Task<DeleteAccountResult> DeleteAccountAsync(CancellationToken token = {}) = 0;
     virtual Task<void> LinkAppleAsync(std::string appleToken, CancellationToken token = {}) = 0;
     virtual Task<void> LinkGameCenterAsync(AccountGameCenter account, CancellationToken token = {}) = 0;

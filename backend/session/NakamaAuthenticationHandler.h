@@ -31,8 +31,9 @@ public:
     using InitResult = std::shared_ptr<const NakamaInitEventArgs>;
     using Authenticators = std::vector<std::shared_ptr<INakamaAuthenticator>>;
 
+    // Where the keychain holds the session.
     static constexpr const char *TokenKey = "nakama.token", *RefreshTokenKey = "nakama.refresh_token",
-                                *TokenCreatedAtKey = "nakama.token_created_at";  // in the keychain
+                                *TokenCreatedAtKey = "nakama.token_created_at";
     static constexpr TimeSpan SessionRefreshSkew{5 * TimeSpan::TicksPerMinute};
     static constexpr int WarmupTimeoutMs = 5000, DefaultStickyIdReadyTimeoutMs = 10000,
                          DefaultPostAuthWatchdogMs = 30000, DefaultRecoveryDispatchTimeoutMs = 60000;

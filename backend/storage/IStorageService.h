@@ -137,8 +137,9 @@ public:
 
     // ---- Other players' records
 
+    // None when that player has no such object.
     virtual Task<StorageObjectPtr> GetUserObjectAsync(
-        std::string userId, StorageType type, CancellationToken token = {}) = 0;  // or none
+        std::string userId, StorageType type, CancellationToken token = {}) = 0;
     virtual Task<UserStorageObjects> GetUserObjectsAsync(
         std::vector<std::pair<std::string, StorageTypes>> userIdTypes, CancellationToken token = {}) = 0;
     virtual Task<UserStorageObjects> GetUserObjectsAsync(

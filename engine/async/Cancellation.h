@@ -28,8 +28,8 @@ public:
     bool CanBeCancelled() const { return state != nullptr; }
     bool IsCancelled() const;
     void ThrowIfCancelled() const;              // OperationCanceledException
-    [[nodiscard]] CancellationCallback OnCancel(
-        Callback<void()> call) const;   // runs inside Cancel, or at once when that was before
+    // The call runs inside Cancel, or at once when that was before.
+    [[nodiscard]] CancellationCallback OnCancel(Callback<void()> call) const;
 
 private:
     friend class CancellationSource;

@@ -21,8 +21,8 @@ public:
     TaskStatus Status() const;
     bool IsCompleted() const { return Status() >= TaskStatus::Succeeded; }
     bool BeginEnd();                            // true for the one caller that may end it
-    void End(TaskStatus how,
-        std::exception_ptr newError = nullptr);    // wakes all who wait; none of them runs inside this call
+    // Wakes all who wait; none of them runs inside this call.
+    void End(TaskStatus how, std::exception_ptr newError = nullptr);
     void Fail(std::exception_ptr newError);     // as Cancelled when that is what the error says
     void ThrowError() const;                    // also when it still runs
     const std::exception_ptr& Error() const { return error; }
@@ -82,9 +82,8 @@ public:
     bool IsSucceeded() const { return state->Status() == TaskStatus::Succeeded; }
     bool IsFailed() const { return state->Status() == TaskStatus::Failed; }
     bool IsCancelled() const { return state->Status() == TaskStatus::Cancelled; }
-    std::exception_ptr Error() const {
-        return IsCompleted() ? state->Error() : nullptr;
-    }   // the same object for everybody
+    // The same object for everybody who asks; none while it runs.
+    std::exception_ptr Error() const { return IsCompleted() ? state->Error() : nullptr; }
     void Forget(std::string_view what = "") const;      // nobody waits for it; a failure is logged
     bool operator==(const AnyTask& other) const { return state.Get() == other.state.Get(); }
 

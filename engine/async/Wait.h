@@ -46,9 +46,8 @@ private:
 inline MomentWait NextFrame() { return MomentWait(MomentWait::Kind::NextFrame); }
 inline MomentWait EndOfFrame() { return MomentWait(MomentWait::Kind::EndOfFrame); }             // after drawing
 inline MomentWait NextFixedStep() { return MomentWait(MomentWait::Kind::NextFixedStep); }  // after the step's triggers
-inline MomentWait Seconds(double seconds) {
-    return MomentWait(MomentWait::Kind::GameTime, seconds);
-}  // 0: the next frame
+// 0 seconds end in the next frame.
+inline MomentWait Seconds(double seconds) { return MomentWait(MomentWait::Kind::GameTime, seconds); }
 inline MomentWait UnscaledSeconds(double seconds) { return MomentWait(MomentWait::Kind::UnscaledTime, seconds); }
 inline MomentWait Yield() { return MomentWait(MomentWait::Kind::NextTurn); }  // the main-thread queue's next turn
 inline CancellableWait NextFrame(CancellationToken token) { return {NextFrame(), std::move(token)}; }

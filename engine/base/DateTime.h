@@ -94,10 +94,10 @@ public:
     // Patterns: yyyy MM MMM dd ddd HH hh mm ss fff FFF tt K zzz 'text', such as "yyyyMMdd".
     std::string ToText(std::string_view pattern = "O") const;
     static DateTime Parse(std::string_view text);  // TryParse, or throws FormatException
-    static std::optional<DateTime> TryParse(
-        std::string_view text);  // ISO, "05/31/2024 10:00 PM", dates of HTTP headers
-    static std::optional<DateTime> TryParseIso(
-        std::string_view text);  // keeps the written kind; an offset makes it local
+    // Reads ISO, "05/31/2024 10:00 PM" and the dates of HTTP headers.
+    static std::optional<DateTime> TryParse(std::string_view text);
+    // Keeps the written kind; an offset makes it local.
+    static std::optional<DateTime> TryParseIso(std::string_view text);
     static std::optional<DateTime> TryParseExact(std::string_view text, std::string_view pattern);
     // As people of that region write it ("de-DE": 31.5.2024 22:00); none also for an unknown region.
     static std::optional<DateTime> TryParseRegional(std::string_view text, std::string_view region);

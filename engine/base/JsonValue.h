@@ -70,8 +70,8 @@ public:
     void Members() const&& = delete;
 
     // Changing: what isn't a list or an object yet becomes one.
-    JsonValue& Set(
-        std::string_view key, JsonValue value);  // in place of the old one, else at the end; gives the new value
+    // The new value takes the old one's place, else it goes to the end.
+    JsonValue& Set(std::string_view key, JsonValue value);
     bool Remove(std::string_view key);
     JsonValue& Add(JsonValue value);  // to a list
     std::vector<JsonValue>& ChangeItems();

@@ -40,9 +40,8 @@ inline Vector3 Lerp(Vector3 from, Vector3 to, float t) { return from + (to - fro
 inline Color Lerp(Color from, Color to, float t) {
     return {Lerp(from.r, to.r, t), Lerp(from.g, to.g, t), Lerp(from.b, to.b, t), Lerp(from.a, to.a, t)};
 }
-template <class T> T Clamp(T value, T low, T high) {
-    return value < low ? low : value > high ? high : value;
-}     // survives crossed bounds
+// Where the bounds are crossed, low holds for what is below it.
+template <class T> T Clamp(T value, T low, T high) { return value < low ? low : value > high ? high : value; }
 inline float Clamp01(float value) { return Clamp(value, 0.0f, 1.0f); }
 
 // Difference below max(1e-6 x the larger magnitude, 8 x the smallest positive float).
@@ -51,5 +50,5 @@ int RoundToInt(float value);                    // halves go to the even number
 Quaternion Euler(Vector3 degrees);              // turns about z, then x, then y
 Quaternion Euler(float x, float y, float z);
 Vector3 EulerAngles(Quaternion rotation);       // degrees, 0 to 360
-Quaternion LookRotation(
-    Vector3 forward, Vector3 up = Vector3(0, 1, 0));  // turns +z to forward and +y towards up; none for no direction
+// Turns +z to forward and +y towards up; none for no direction.
+Quaternion LookRotation(Vector3 forward, Vector3 up = Vector3(0, 1, 0));

@@ -52,9 +52,10 @@ public:
     }
     template <class U>
         requires std::is_convertible_v<T, U*>
+    // So that a PerRun<Ref<Hud>> passes as a Hud*.
     operator U*() {
         return Get();
-    }             // so that a PerRun<Ref<Hud>> passes as a Hud*
+    }
     bool operator==(decltype(nullptr)) { return !static_cast<bool>(Get()); }
     explicit operator bool() { return static_cast<bool>(Get()); }
 

@@ -60,8 +60,8 @@ struct ContainerAccess {
     const struct ValueType* key = nullptr;
     void (*clear)(void* container) = nullptr;
     void (*forEach)(const void* container, Callback<void(const void* key, const void* value)> visit) = nullptr;
-    void* (*add)(
-        void* container, Callback<void(void* key)> readKey) = nullptr;  // gives a new value, in place of an old one
+    // Gives the new value, which takes the place of an old one.
+    void* (*add)(void* container, Callback<void(void* key)> readKey) = nullptr;
     const void* (*held)(const void* container) = nullptr;   // Optional and Shared: the value, or none
 };
 
@@ -70,8 +70,8 @@ struct ValueType {
     ValueKind kind;
     uint8_t size = 0;
     bool isSigned = false;
-    const std::type_info* type =
-        nullptr;       // of the value; for List of the element, for Reference and Asset of the target
+    // That of the value; for a List of its elements, for Reference and Asset of their target.
+    const std::type_info* type = nullptr;
     const ValueType* element = nullptr;         // of a List, Set, Optional or Shared; the values of a Map
     int (*count)(const void* list) = nullptr;
     void (*resize)(void* list, int count) = nullptr;        // new elements start from their constructor
@@ -80,8 +80,8 @@ struct ValueType {
     Living* (*target)(const void* field) = nullptr;
     void (*setAsset)(void* field, const void* asset) = nullptr;
     EventCore& (*event)(void* field) = nullptr;
-    EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method,
-        bool argument) = nullptr;  // Event: a listener named in a file
+    // Event: a listener named in a file.
+    EventHandler (*bind)(void* owner, Living* life, const struct MemberInfo& method, bool argument) = nullptr;
     const char* (*enumerators)() = nullptr;     // Enumeration: the compiler's list of their names, see EnumName.h
     int64_t (*defaultEnumerator)() = nullptr;   // Enumeration: what unknown names stand for, when it says so
     bool (*findAlias)(std::string_view name, int& value) = nullptr;

@@ -53,7 +53,8 @@ public:
     static constexpr int IgnoreRaycastLayer = 2;
     static bool Raycast(Ray ray, float distance, RayHit* hit = nullptr, uint32_t layers = ~0u);  // the nearest
     static std::vector<RayHit> RaycastAll(Ray ray, float distance, uint32_t layers = ~0u);  // up to 32, nearest first
-    static std::vector<Collider*> OverlapBox(Vector3 center, Vector3 halfSize,
-        Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);  // up to 64
+    // Gives up to 64 of them.
+    static std::vector<Collider*> OverlapBox(
+        Vector3 center, Vector3 halfSize, Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);
     static std::vector<Collider*> OverlapSphere(Vector3 center, float radius, uint32_t layers = ~0u);
 };

@@ -56,8 +56,8 @@ public:
 
     void Begin(const Matrix& worldToClip, float ambientLight = 0.75f);  // materials hold their shades for .75
     void Draw(const Mesh& mesh, const Matrix& place, const MeshLook& look = {});
-    void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width,
-        Color color);      // around what all rims enclose; pixels
+    // Its line goes around what all rims together enclose; width in pixels.
+    void DrawRim(const Mesh& mesh, const Matrix& place, const MeshLook& look, float width, Color color);
     void DrawGround(const GroundLook& look);
     void DrawShadow(const ShadowSpot& spot);
     void DrawPicture(const Texture& texture, const PictureQuad& quad, int order = 0, bool testsDepth = true);

@@ -6,10 +6,8 @@ class Component;
 // work makes and frees it; the component only keeps a list. Destroying a work takes it off the list.
 class ComponentWork {
 public:
-    enum class Ends : unsigned char {
-        WithActivity,
-        WithLife
-    };     // when its object is switched off (routines), or only when the component dies (tasks)
+    // A routine ends when its object is switched off, a task only when the component dies.
+    enum class Ends : unsigned char { WithActivity, WithLife };
 
     ComponentWork() = default;
     ComponentWork(const ComponentWork&) = delete;

@@ -67,13 +67,13 @@ public:
     const Matrix& ToWorld() const;
     Vector3 PointToWorld(Vector3 local) const;
     Vector3 PointToLocal(Vector3 world) const;
+    // Differs after each change of the world pose.
     uint32_t PoseVersion() const {
         if (isPoseDirty) ToWorld();
         return poseVersion;
-    }  // differs after each change of the world pose
-    static uint32_t PoseChanges() {
-        return poseChanges;
-    }  // the same for all objects together: who keeps many poses looks here first
+    }
+    // The same for all objects together; who keeps many poses looks here first.
+    static uint32_t PoseChanges() { return poseChanges; }
 
     // Components. T may be an interface. The All… forms give them in order of the tree.
     template <class T> T* AddComponent() {

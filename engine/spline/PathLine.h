@@ -19,10 +19,11 @@ public:
     bool IsEmpty() const { return places.empty(); }
 
     Place At(float share) const;                // 0 to 1; not for an empty line
+    // A spot between two places: the one before it, and its share of the way to the next one.
     struct Between {
         size_t place = 0;
         float part = 0;
-    };   // of the way from this place to the next one
+    };
     Between Find(float share) const;
     float Length() const { return places.back().length; }
     const std::vector<Place>& Places() const { return places; }

@@ -77,8 +77,8 @@ public:
     static Tween& AddMove(Object* target, Vector3 by, float seconds);  // adds up with other moves of the same object
     static Tween& Jump(Object* target, Vector3 to, float power, int jumps, float seconds);
     static Tween& LocalJump(Object* target, Vector3 to, float power, int jumps, float seconds);
-    static Tween& Path(
-        Object* target, std::vector<Vector3> points, float seconds);  // from where it is, Catmull-Rom through all
+    // Leads from where it is through all points, as a Catmull-Rom curve.
+    static Tween& Path(Object* target, std::vector<Vector3> points, float seconds);
     static Tween& LocalPath(Object* target, std::vector<Vector3> points, float seconds);
     static Tween& Scale(Object* target, Vector3 to, float seconds);
     static Tween& Scale(Object* target, float to, float seconds) { return Scale(target, Vector3(to), seconds); }

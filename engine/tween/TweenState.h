@@ -55,10 +55,11 @@ struct TweenState {
     Callback<void(Vector4)> set;
     std::unique_ptr<Curve> curve;               // in place of the ease
     std::unique_ptr<PathLine> path;
+    // One swing of a punch or shake: how far it goes, and the share of the time at which it ends.
     struct Swing {
         Vector3 offset{0};
         float end = 0;
-    };     // at which share of the time
+    };
     std::vector<Swing> swings;
     float power = 0;
     int hops = 1;

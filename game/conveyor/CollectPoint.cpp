@@ -83,7 +83,7 @@ Bucket* CollectPoint::BucketFor(BallTypes colour) {
         const Area* area = slot ? slot->Get<Area>() : nullptr;
         Bucket* bucket = area ? area->currentBucket.Get() : nullptr;
         if (!bucket || !bucket->isOnArea) continue;
-        if (bucket->multiBox.isMultiBox && bucket->multiBox.bucket) bucket = bucket->multiBox.bucket;
+        if (Bucket* inner = bucket->multiBox.InnerBucket()) bucket = inner;
         if (bucket->FillBallType() != colour || !bucket->CanCollectBalls()) continue;
         if (bucket->percent > 0 && !Approximately(bucket->percent, bucket->MaxFillPercent())) return bucket;
         if (!first) first = bucket;

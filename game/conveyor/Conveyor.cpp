@@ -271,8 +271,9 @@ bool Conveyor::HasAnyBall() const {
 }
 
 bool Conveyor::HasMatchingBalls(const Bucket* bucket) {
-    if (bucket && bucket->multiBox.isMultiBox && bucket->multiBox.bucket) bucket = bucket->multiBox.bucket;
-    if (!bucket || !instance || !bucket->CanCollectBalls()) return false;
+    if (!bucket || !instance) return false;
+    if (const Bucket* inner = bucket->multiBox.InnerBucket()) bucket = inner;
+    if (!bucket->CanCollectBalls()) return false;
     const BallTypes wanted = bucket->FillBallType();
     for (Object* point : instance->conveyorPoints)
         if (const Ball* ball = BallAt(point); ball && ball->ballType == wanted) return true;

@@ -68,7 +68,7 @@ static bool HasBallsForSlots() {
 
 // Its last balls are on their way: its slot will soon be free, or take another colour.
 static bool IsAboutToClear(const Bucket* bucket) {
-    const Bucket* inner = bucket->multiBox.isMultiBox ? bucket->multiBox.bucket : nullptr;
+    const Bucket* inner = bucket->multiBox.InnerBucket();
     return bucket->isOnArea && !bucket->ice.isIce && !bucket->crate.isCrate &&
            Approximately((inner ? inner : bucket)->fakePercent, 100);
 }

@@ -5,8 +5,8 @@
 struct OfferIapRemoteRewardRow {
     std::string productId;
     int coinAmount = 0;
-    int extraSlotAmount = 0, moveBlockedBucketAmount = 0,
-        fillABucketAmount = 0;        // boosters, by place in the booster bar
+    // Boosters, by place in the booster bar.
+    int extraSlotAmount = 0, moveBlockedBucketAmount = 0, fillABucketAmount = 0;
     int lifeMinute = 0;                         // of endless lives
     bool grantsNoAds = false;
     int badgePercentMore = 0;                   // 0: none

@@ -19,8 +19,8 @@ struct OfferPopupTriggerState {
     int pendingAttempt = 0, consumedAttempt = 0;  // the latest one; the latest that was decided on
     bool pendingWon = false;
     int deferredMask = 0;  // offers that were ready when another one was shown
-    std::vector<OfferPopupImpressionState> impressions =
-        std::vector<OfferPopupImpressionState>(4);  // at offer code − 1
+    // An offer's place is its code − 1.
+    std::vector<OfferPopupImpressionState> impressions = std::vector<OfferPopupImpressionState>(4);
     std::string totalDailyAutomaticUtcDay;
     int totalDailyAutomaticCount = 0;
     int totalDailyAutomaticCountVersion = 0;  // 0: saved before there was a total

@@ -64,8 +64,9 @@ public:
     std::string LastSeenTokensKey() const;
     bool IsTutorialStateResolved() const;  // false until the account has said whether it was seen elsewhere
     Task<bool> ClaimSorvanPendingRewardsAsync(bool includeLeaderboard);
+    // Never throws.
     bool TryGrantSorvanRewardsLocally(const RushPendingReward* finalized, bool includeLeaderboard, bool& grantedNow,
-        std::string containerId = "", int cycleId = -1);  // never throws
+        std::string containerId = "", int cycleId = -1);
     static bool CanGrantSorvanReward(const RushPendingReward& reward);
     static void GrantSorvanReward(const RushPendingReward& reward);
 

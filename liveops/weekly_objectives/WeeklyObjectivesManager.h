@@ -40,8 +40,8 @@ public:
     static PerRun<Event<int /*day*/, int /*mission*/>> OnMissionProgressChanged;
     Event<const WeeklyObjectivesData&> onDataUpdate;            // after each SaveData
 
-    std::shared_ptr<WeeklyObjectivesConfig> config =
-        std::make_shared<WeeklyObjectivesConfig>();  // in force; see TakeTable
+    // The one in force; see TakeTable.
+    std::shared_ptr<WeeklyObjectivesConfig> config = std::make_shared<WeeklyObjectivesConfig>();
     WeeklyObjectivesData currentData;
     DateTime cycleStartUtc;
 
@@ -93,8 +93,8 @@ public:
     // every reward through a journal. No start switches it on; the manager leaves the local week at its first refresh.
     static constexpr bool UsesSorvanConfig() { return false; }
     static constexpr const char* LegacyMigrationOwnerKey = "WeeklyObjectivesSorvanLegacyOwner.v1";
-    static constexpr const char* LegacyWeekKey =
-        "WeeklyObjectivesSorvanLegacyWeek.v1";  // start of the last one taken over
+    // Holds the start of the last week that was taken over.
+    static constexpr const char* LegacyWeekKey = "WeeklyObjectivesSorvanLegacyWeek.v1";
     static PerRun<Event<>> OnSorvanRewardDeliveryChanged;
 
     // How it stands, for testers.

@@ -5,12 +5,8 @@
 #include <string>
 #include <vector>
 
-enum class AnalyticsProvider {
-    MavrinAnalytics,
-    Second,
-    Third,
-    Attribution
-};        // the publisher's own, two outside services, attribution
+// The publisher's own, two outside services, attribution.
+enum class AnalyticsProvider { MavrinAnalytics, Second, Third, Attribution };
 
 enum class TransactionType { In, Out };
 enum class ItemType { soft_currency, hard_currency, consumable, persistent, other, unknown };

@@ -7,8 +7,8 @@
 EXCEPTION_TYPE(BoardBreach, PlayFailure)
 void ExpectSoundBoard();
 void ExpectNoneLost();                          // each bucket on the board is known to its cell
-void ExpectTrueEnd(
-    TestGame& game);  // no level is lost while a bucket can go; on a board at rest all stand on their cells
+// No level is lost while a bucket can go; on a board at rest all stand on their cells.
+void ExpectTrueEnd(TestGame& game);
 
 // Notes the errors logged so far; later ones break the play.
 class ErrorWatch {

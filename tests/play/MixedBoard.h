@@ -29,8 +29,8 @@ Vector2Int SizeOf(const LevelData& level);  // rows, columns
 bool EmptyCell(LevelData& level, Vector2Int cell);  // for what fills a cell; false where something does that stays
 BucketData& AnyBucket(LevelData& level, RandomStream& chance);
 BallTypes AnyColor(const LevelData& level, RandomStream& chance);  // one that the board has already
-LevelData MixBoard(
-    RandomStream& chance, const std::vector<std::string>& names = {});  // some of these ingredients, or of all
+// Takes some of the named ingredients, or of all.
+LevelData MixBoard(RandomStream& chance, const std::vector<std::string>& names = {});
 
 // Rows of balls that fill everything in the level that can be filled, by colour.
 std::map<BallTypes, int> BallsFor(const LevelData& level);

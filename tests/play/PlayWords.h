@@ -103,7 +103,7 @@ struct PlayCondition {
 // What the runner and words that hold a condition do with them.
 void DoWords(TestGame& game, PlayWords& words);             // a whole line
 PlayValue AskWords(TestGame& game, PlayWords& words);       // the subject of a condition
-bool IsTrue(TestGame& game, PlayWords& words,
-    std::string* value = nullptr);        // a condition, "not" included; value gets its subject's
-bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds,
-    std::string* value = nullptr);       // its subject may come meanwhile
+// Tells whether a condition holds, "not" included; value gets what its subject is.
+bool IsTrue(TestGame& game, PlayWords& words, std::string* value = nullptr);
+// The condition's subject may come meanwhile.
+bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, std::string* value = nullptr);

@@ -63,8 +63,9 @@ public:
     virtual Task<std::optional<FcmTokenData>> DeleteToken(CancellationToken token = {}) = 0;
     virtual Task<void> NotificationConsumed(std::string messageId, int64_t openedUnix,
         FcmConsumptionType consumptionType, CancellationToken token = {}) = 0;
+    // Gives the ids that the server took.
     virtual Task<std::vector<std::string>> NotificationsConsumed(
-        std::vector<FcmNotificationConsumption> consumptions, CancellationToken token = {}) = 0;  // the ids it took
+        std::vector<FcmNotificationConsumption> consumptions, CancellationToken token = {}) = 0;
     virtual Task<std::optional<FcmSendEvent>> SendPushDebug(
         std::string userId, std::string title, std::string body, FcmTexts data = {}, CancellationToken token = {}) = 0;
     virtual Task<std::vector<FcmPushEvent>> GetUserEventsDebug(std::string userId, CancellationToken token = {}) = 0;

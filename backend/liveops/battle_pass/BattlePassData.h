@@ -137,8 +137,9 @@ struct BattlePassMilestoneEntry {
 
 // Questions to the data, which may be none.
 struct BattlePassDataInspection {
+    // An empty id stands for all tracks.
     static std::vector<BattlePassMilestoneEntry> GetMilestonesByStatus(
-        const BattlePassData* data, const std::string& trackId, BattlePassMilestoneStatus status);  // no id: all tracks
+        const BattlePassData* data, const std::string& trackId, BattlePassMilestoneStatus status);
     static std::optional<int> GetNextUnclaimedMilestone(const std::string& trackId, const BattlePassData* data);
     static std::optional<int> GetHighestSatisfiedMilestoneByTokens(
         const std::string& trackId, const Amounts& balance, const BattlePassData* data);

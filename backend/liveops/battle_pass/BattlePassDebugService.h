@@ -51,8 +51,8 @@ public:
     }
 
 private:
-    using Mutation =
-        Callback<Task<BattlePassSnapshot>(BattlePassContainerHandler&)>;  // changes it, then asks the server
+    // Changes it, then asks the server.
+    using Mutation = Callback<Task<BattlePassSnapshot>(BattlePassContainerHandler&)>;
     Changed RunMutationAsync(const char* label, CancellationToken token, Mutation mutation);
     std::string FaultOfTarget(
         const std::string& trackId, std::optional<int> milestoneNum, const CancellationToken& token) const;

@@ -56,9 +56,10 @@ class DailyRewardsImpressionApi {
 public:
     static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_daily_reward";
     static constexpr const char* AnalyticsNameDailyReward = "daily_reward";
+    // Without resolveService it asks DravikServices.
     DailyRewardsImpressionApi(std::shared_ptr<DailyRewardTrackerRegistry> registry,
         std::shared_ptr<DailyRewardFeatureInstanceAssociationCache> featureInstanceCache,
-        Callback<std::shared_ptr<IDailyRewardsService>()> resolveService = nullptr);  // none: that of DravikServices
+        Callback<std::shared_ptr<IDailyRewardsService>()> resolveService = nullptr);
 
     // Of the only container.
     void TrackDailyRewardImpression(const std::string& placement, const std::string& impressionTriggerType) const;

@@ -22,8 +22,8 @@ public:
     Done ClearLocalCacheIncludingPendingClaimsAsync(std::string containerId, CancellationToken token = {});
 
     // These advance the whole container, as far as that track needs; without an id, the only container.
-    Changed ForceClaimAsync(
-        std::string trackId, std::string containerId = "", CancellationToken token = {});  // one step
+    // Claims one step.
+    Changed ForceClaimAsync(std::string trackId, std::string containerId = "", CancellationToken token = {});
     Changed SetCurrentStepAsync(
         std::string trackId, int stepNum, std::string containerId = "", CancellationToken token = {});
     Changed ForceCompleteTrackAsync(std::string trackId, std::string containerId = "", CancellationToken token = {});

@@ -32,8 +32,9 @@ class FeatureInstanceService final : public IFeatureInstanceService,
                                      public std::enable_shared_from_this<FeatureInstanceService> {
 public:
     static constexpr int ContradictionToleranceSeconds = 60;
+    // The time service may be none.
     FeatureInstanceService(std::shared_ptr<IFeatureInstanceClient> client, std::shared_ptr<IUserClient> userClient,
-        std::shared_ptr<ITrustedTimeService> trustedTimeService);  // the last may be none
+        std::shared_ptr<ITrustedTimeService> trustedTimeService);
 
     bool IsReady() const override;
     Task<FeatureInstanceListOutcome> List(CancellationToken token = {}) override;

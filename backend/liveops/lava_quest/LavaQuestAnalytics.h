@@ -58,9 +58,10 @@ struct LavaQuestStepReachedPayloadBuilder {
     static int ToLiveOpsCurrentStep0Based(const LavaQuestRun& run, int totalLevels);
     static JsonValue BuildRewards(const LavaQuestRun& run);
     static std::string BuildTracksJson(const LavaQuestData& data, const std::string& trackId, int currentStep0Based);
+    // Without totalLevels there are as many as the data say.
     static LavaQuestStepReachedEvent CreateEvent(const LavaQuestData& data, const LavaQuestRun& run,
         const std::string& featureInstanceId, const std::string& liveOpsName, const std::string& trackId,
-        std::optional<int> totalLevels = std::nullopt);  // none: as many as the data say
+        std::optional<int> totalLevels = std::nullopt);
 };
 struct LavaQuestStreakBrokenPayloadBuilder {
     static constexpr const char* LiveOpsStreakBrokenEventName = "live_ops_streak_broken_ruvo_dazar";
@@ -105,9 +106,10 @@ class LavaQuestImpressionApi {
 public:
     static constexpr const char* LiveOpsImpressionEventName = "live_ops_impression_ruvo_dazar";
     static constexpr const char* AnalyticsNameLavaQuest = "ruvo_dazar";
+    // Without resolveService it asks DravikServices.
     LavaQuestImpressionApi(std::shared_ptr<LavaQuestTrackerRegistry> registry,
         std::shared_ptr<FeatureInstanceAssociationCacheBase> featureInstanceCache,
-        Callback<std::shared_ptr<LavaQuestService>()> resolveService = nullptr);  // none: that of DravikServices
+        Callback<std::shared_ptr<LavaQuestService>()> resolveService = nullptr);
     void TrackLavaQuestImpression(const std::string& placement, const std::string& impressionTriggerType) const;
     void TrackLavaQuestImpression(
         const std::string& containerId, const std::string& placement, const std::string& impressionTriggerType) const;

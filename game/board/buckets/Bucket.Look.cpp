@@ -30,7 +30,7 @@ void Bucket::RememberPoses() {
     remember(platformPose, boosterPlatformParent);
     remember(keyPose, keyParent);
     remember(hiddenPose, hidden.hiddenRenderer);
-    if (multiBox.isMultiBox && multiBox.bucket) remember(multiBoxPose, multiBox.bucket->object);
+    if (const Bucket* inner = multiBox.InnerBucket()) remember(multiBoxPose, inner->object);
     remember(ropePose, rope.ropeRenderer);
     remember(arrowPose, arrow);
 }
@@ -113,7 +113,7 @@ void Bucket::AnimateBlendShapes(float finalValue, float duration) {
         if (finalValue < 10) key.AnimateParentToZero();
         else if (finalValue > 90) key.AnimateParentToHundred();
     }
-    if (multiBox.isMultiBox && multiBox.bucket) multiBox.bucket->AnimateBlendShapes(finalValue, duration);
+    if (Bucket* inner = multiBox.InnerBucket()) inner->AnimateBlendShapes(finalValue, duration);
 }
 
 void Bucket::TweenLid(MeshRenderer* lid, float weight, float duration) {
@@ -161,7 +161,7 @@ void Bucket::SetOutline(bool isOutline, bool skipBlendShapeClose) {
             AnimateBlendShapes(100, 0.3f);
             _hasAnimatedBlendShapes = false;
         } else _isClicked = false;
-        if (multiBox.isMultiBox && multiBox.bucket) multiBox.bucket->SetOutline(isOutline, skipBlendShapeClose);
+        if (Bucket* inner = multiBox.InnerBucket()) inner->SetOutline(isOutline, skipBlendShapeClose);
     } catch (const std::exception& error) {
         LogLine(LogLevel::Warning, this, "Bucket.SetOutline error for {0}: {1}", object->name, error.what());
     }
@@ -196,7 +196,7 @@ void Bucket::AdjustIceCountTextPosition() {
 
 // The inner bucket fills under the eyes of the player: it gets a label and a shine of its own.
 void Bucket::PrepareMultibucketForFill() {
-    Bucket* inner = multiBox.isMultiBox ? multiBox.bucket : nullptr;
+    Bucket* inner = multiBox.InnerBucket();
     if (!inner) return;
     const auto copyPlace = [&](const Component* from, const char* name) {
         Object* copy = Object::Create(name, inner->object);
@@ -339,7 +339,7 @@ void Bucket::AnimatorUp() {
     if (!bucketAnimator) return;
     bucketAnimator->SetLocalPosition(Vector3(0));
     for (Object* part : {keyParent.Get(), hidden.hiddenRenderer.Get(),
-             multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->object : nullptr})
+             multiBox.InnerBucket() ? multiBox.InnerBucket()->object : nullptr})
         if (part) part->SetParent(bucketAnimator);
     if (toggle.isToggle) toggle.SetStateTemp(true);
     liftTweens[0] = &Tweens::LocalMoveY(bucketAnimator, LiftHeight, LiftTime);
@@ -393,7 +393,7 @@ void Bucket::ReturnFromLift() {
     };
     putBack(keyParent, keyPose);
     putBack(hidden.hiddenRenderer, hiddenPose);
-    if (multiBox.isMultiBox && multiBox.bucket) putBack(multiBox.bucket->object, multiBoxPose);
+    if (const Bucket* inner = multiBox.InnerBucket()) putBack(inner->object, multiBoxPose);
     if (halfBox.isHalf && halfBox.halfRoot) {
         halfBox.halfRoot->SetLocalPosition(Vector3(0));
         halfBox.halfRoot->SetLocalRotation(Quaternion(1, 0, 0, 0));

@@ -122,9 +122,7 @@ void Bucket::SetGridPositionFromWorldPosition() {
 
 float Bucket::MaxFillPercent() const { return halfBox.isHalf ? 0 : little.isLittle ? 50 : 100; }
 bool Bucket::CanCollectBalls() const { return !halfBox.isHalf && !Approximately(fakePercent, MaxFillPercent()); }
-BallTypes Bucket::FillBallType() const {
-    return multiBox.isMultiBox && multiBox.bucket ? multiBox.bucket->ballType : ballType;
-}
+BallTypes Bucket::FillBallType() const { return multiBox.InnerBucket() ? multiBox.InnerBucket()->ballType : ballType; }
 
 // Only buckets in slots ever need them.
 const std::vector<Ref<Object>>& Bucket::ballPoints() {
@@ -183,8 +181,7 @@ void Bucket::CountHeldBalls() {
 
 void Bucket::StartBucketDestructionSequence() {
     if (inDestruction) return;
-    const bool hasInnerBucket = multiBox.isMultiBox && multiBox.bucket;
-    if (percentText && !hasInnerBucket) percentText->object->SetActive(false);
+    if (percentText && !multiBox.InnerBucket()) percentText->object->SetActive(false);
     FXPoolManager::PlayFX("particles/StarExplosion", object->Position() + Vector3(0, 1, 0));
     if (boxCover) {
         boxCover->SetActive(true);

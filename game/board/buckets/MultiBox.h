@@ -10,5 +10,6 @@ struct MultiBox {
 
     void Initialize(Bucket* outerBucket);
     Bucket* MultiBucket() const { return bucket; }
+    Bucket* InnerBucket() const { return isMultiBox ? bucket : nullptr; }  // none in the inner one itself
     Bucket* MainBucket() const { return mainBucket; }
 };

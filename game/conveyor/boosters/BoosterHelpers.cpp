@@ -22,5 +22,6 @@ std::vector<Bucket*> SlotBuckets() {
 }
 
 Bucket* BucketToFill(Bucket* bucket) {
-    return bucket->multiBox.isMultiBox && bucket->multiBox.bucket ? bucket->multiBox.bucket.Get() : bucket;
+    Bucket* inner = bucket->multiBox.InnerBucket();
+    return inner ? inner : bucket;
 }

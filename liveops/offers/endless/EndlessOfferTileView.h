@@ -22,8 +22,8 @@ public:
     };
 
     RectTransform* Rect() const;
-    void Bind(int stepIndex, const EndlessOfferStep* step, const Standing& standing,
-        Callback<void(int)> onSelected);  // no step: it goes
+    // Without a step the tile goes.
+    void Bind(int stepIndex, const EndlessOfferStep* step, const Standing& standing, Callback<void(int)> onSelected);
     void RefreshLocalization();
     void BlockActionInput();
     void ShowClaimed();

@@ -5,8 +5,8 @@
 class EndlessOfferUnlockGraphic : public EndlessOfferMeshGraphic {
 public:
     static constexpr int BoundaryPointCount = 10, BodyFragmentCount = 6, ShackleFragmentCount = 8;
-    static constexpr float ShacklePivotX = 0.7386364f,
-                           ShacklePivotY = 0.5926830f;     // the hinge, in shares of the picture
+    // The hinge, in shares of the picture.
+    static constexpr float ShacklePivotX = 0.7386364f, ShacklePivotY = 0.5926830f;
 
     float OpenProgress() const { return _openProgress; }
     float BreakProgress() const { return _breakProgress; }

@@ -194,8 +194,9 @@ private:
 
     static Task<bool> RunDebugMutationAsync(std::string operation, Mutation mutation, Callback<void()> applyLocalState,
         Callback<bool(const Data&)> verifyServerState);
+    // Gives the error, or an empty text.
     static Task<std::string> MutateAndVerifyAsync(std::shared_ptr<DebugService> service, Mutation mutation,
-        Callback<void()> applyLocalState, Callback<bool(const Data&)> verifyServerState);  // the error, or nothing
+        Callback<void()> applyLocalState, Callback<bool(const Data&)> verifyServerState);
 };
 
 }

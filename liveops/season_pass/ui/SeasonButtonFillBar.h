@@ -25,8 +25,8 @@ public:
     void OnProgressUpdated(int total);
 
     float fillAmountMin = 0.1f, fillAmountMax = 0.8f;
-    float toFullDuration = 0.25f, toEmptyDuration = 0.2f, progressChangeDuration = 0.3f,
-          tokenTickDuration = 0.12f;  // seconds
+    // In seconds.
+    float toFullDuration = 0.25f, toEmptyDuration = 0.2f, progressChangeDuration = 0.3f, tokenTickDuration = 0.12f;
     Ease toFullEase = Ease::OutQuad, toEmptyEase = Ease::InQuad;
     bool tokenTickHaptic = true;
 

@@ -30,9 +30,11 @@ bool HasEligibleLegacySave(const std::optional<Week>& legacy, const DateTime& st
 bool ConfigurationsEquivalent(const Table& legacy, const Table& current);
 void MergeLegacyProgress(Week& target, const Week& legacy, const Table& table, bool preserveExistingWinRows);
 
+// None when nothing is owed.
 std::optional<WeeklyPendingReward> CaptureUnclaimed(
-    const std::string& instanceId, const Week& week, const Table& table);   // none: nothing is owed
+    const std::string& instanceId, const Week& week, const Table& table);
+// They may stand in any order.
 bool RewardsEquivalent(
-    const std::vector<WeeklyPendingReward>& expected, const std::vector<WeeklyPendingReward>& actual);  // in any order
+    const std::vector<WeeklyPendingReward>& expected, const std::vector<WeeklyPendingReward>& actual);
 
 }

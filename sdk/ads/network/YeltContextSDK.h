@@ -36,8 +36,9 @@ class IYeltContextSDK {
 public:
     virtual ~IYeltContextSDK() = default;
     virtual void Initialize(const std::string& credential, int delay) = 0;
+    // The answer comes from any thread, or never.
     virtual void GetSignals(const std::string& trigger, const std::string& adId, const std::string& placement,
-        Callback<void(JsonValue signals)> onSignals) = 0;       // answers from any thread, or never
+        Callback<void(JsonValue signals)> onSignals) = 0;
     virtual JsonValue GetLatestSignals() = 0;
 };
 
@@ -79,7 +80,7 @@ private:
 };
 
 namespace YeltContextSdkUtils {
-JsonValue ConvertToTypedValues(
-    const std::map<std::string, std::string>& texts);       // "TRUE", "42" and "1.5" lose their quotes
+// "TRUE", "42" and "1.5" lose their quotes.
+JsonValue ConvertToTypedValues(const std::map<std::string, std::string>& texts);
 }
 }
