@@ -1,14 +1,19 @@
 #include "app/services/cloud_save/CloudSaveTest.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
+#include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Switch.h"
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/SettingsPanel.h"
+#include "game/flow/hud/BoosterButton.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/FullDisk.h"
@@ -153,6 +158,38 @@ TEST_CASE("a purchase counts once, also on a phone that the other one has left b
     game.Start();
     REQUIRE(game.SignInAndSave());
     CHECK(game.Coins() == 1537 + bought);
+}
+
+TEST_CASE("what an account brings to a new phone is seen at once, in the menu as in a level") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    Buy(game, ProductCatalogue::OnceStarterPack);
+    DataManager::instance->SetMusic(false);
+    const std::string slots = std::to_string(Slots());
+    REQUIRE(game.IsSaved());
+    SUBCASE("in the menu") {
+        game.SwitchTo(1);
+        const auto sellsStarterPack = [] {
+            const ShopPanel& shop = *FindFirst<ShopPanel>();
+            return shop.firstPurchaseObjA->IsActive() || shop.firstPurchaseObj->IsActive();
+        };
+        CHECK(sellsStarterPack());
+        REQUIRE(game.SignInAndSave());
+        CHECK_FALSE(sellsStarterPack());        // which is sold once
+        CHECK_FALSE(FindFirst<SettingsPanel>()->music->isOn);
+    }
+    SUBCASE("in a level") {
+        game.nextStart = [] { Preferences::SetInt("level", 30); };
+        game.SwitchTo(1);
+        Scenes::Load("SampleScene");
+        game.Pass(0.2);
+        const auto buttons = FindAll<BoosterButton>();
+        const auto button = std::ranges::find(buttons, BoosterTypes::ExtraSlot, &BoosterButton::boosterType);
+        REQUIRE(button != buttons.end());
+        CHECK((*button)->countText->text != slots);
+        REQUIRE(game.SignInAndSave());
+        CHECK((*button)->countText->text == slots);
+    }
 }
 
 TEST_CASE("an account that was saved before its starting gifts keeps those of the new phone") {

@@ -87,11 +87,13 @@ void BoosterManager::AddBooster(BoosterTypes type, int amount) {
 }
 
 void BoosterManager::LoadBoosterData() {
+    const std::vector<int> before(std::begin(boosterCounts), std::end(boosterCounts));
     const bool hasSchema = Preferences::GetInt(BOOSTER_SAVE_SCHEMA_KEY) >= BOOSTER_SAVE_SCHEMA_VERSION;
     for (int key = 0; key < BoosterTypesCount; key++)
         boosterCounts[key] = hasSchema || key < ClassicPlaces ? Preferences::GetInt(CountKeys[key]) : 0;
     if (!hasSchema) boosterCounts[ClassicPlaces] = Preferences::GetInt(FourthCountBeforeSchema);
     for (int& count : boosterCounts) count = std::max(count, 0);        // a damaged save owes nobody anything
+    if (!std::ranges::equal(boosterCounts, before)) OnBoosterUsing.Raise(BoosterTypes::ExtraSlot);  // or any other
 }
 
 void BoosterManager::SaveBoosterData() {
