@@ -42,14 +42,19 @@ void AdsManager::LoadRVCounts() {
     for (const auto& [key, count] : counters) this->*count = Preferences::GetInt(key);
 }
 
+static void SaveDate() {
+    Preferences::SetText(dateKey, PersistentDateTimeUtility::FormatUnixSeconds(AdsManager::TimeStampToday()));
+}
+
 void AdsManager::SaveRVCounts() {
     for (const auto& [key, count] : counters) Preferences::SetInt(key, this->*count);
-    Preferences::SetText(dateKey, PersistentDateTimeUtility::FormatUnixSeconds(TimeStampToday()));
+    if (!ShouldResetRVCounts()) SaveDate();     // a video that ends after midnight still belongs to the day before
     SaveOrLog();
 }
 
 void AdsManager::ResetRVCounts() {
     for (const StoredCounter& counter : counters) this->*counter.count = 0;
+    SaveDate();
     SaveRVCounts();
 }
 

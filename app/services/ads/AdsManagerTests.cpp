@@ -290,6 +290,8 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     SetDeviceZone([](int64_t) { return 10 * 3600; });
     CHECK(game.Ads().TotalShownRVCount() == 3);
     Time::SetDeviceUtc(DateTime::UtcNow().Date().AddHours(14));         // the player's midnight, not Greenwich's
+    game.Ads().shownExtraLifeRVCount++;         // one that was begun before it
+    game.Ads().SaveRVCounts();
     CHECK(game.Ads().CanShowExtraLifeRV());
     CHECK(game.Ads().TotalShownRVCount() == 0);
 
