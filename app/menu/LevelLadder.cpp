@@ -1,5 +1,6 @@
 #include "app/menu/LevelLadder.h"
 
+#include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
@@ -23,23 +24,26 @@ TYPE_TABLE(
 
 void LevelLadder::OnStart() {
     Aim();
-    if (!heap) return;
-    // Three full layers and a loose one on top; the same ones each time.
-    int64_t seed = 5;
-    const auto chance = [&] { return double(seed = seed * 16807 % 2147483647) / 2147483647; };
-    static const char* const colors[] = {"Red", "Yellow", "Lightblue", "Orange", "Pink", "Purple", "Lime", "Blue"};
+    if (heap) FillHeap();
+}
+
+// Three full layers and a loose one on top; the same ones each time.
+void LevelLadder::FillHeap() {
+    RandomStream chance(5);
+    constexpr const char* colors[] = {"Red", "Yellow", "Lightblue", "Orange", "Pink", "Purple", "Lime", "Blue"};
     for (int layer = 0; layer < 4; layer++)
         for (int column = 0; column < 5; column++)
             for (int row = 0; row < 5; row++) {
                 const bool isLoose = layer == 3, isAtWall = column % 4 == 0 || row % 4 == 0;
-                if (isLoose && (isAtWall || chance() < 0.3)) continue;
-                const double shift = isLoose ? chance() * 0.04 - 0.02 : 0;
-                const Material* color = LoadAsset<Material>(std::string("balls/") + colors[int(chance() * 8)]);
+                if (isLoose && (isAtWall || chance.Value() < 0.3f)) continue;
+                const float shift = isLoose ? chance.Range(-0.02f, 0.02f) : 0;
+                const Material* color =
+                    LoadAsset<Material>(std::string("balls/") + colors[chance.Range(0, int(std::size(colors)))]);
                 auto* ball = Object::Create("Ball", heap)->AddComponent<MeshRenderer>();
                 ball->mesh = Mesh::Find("ball");
                 ball->materials = {color};
                 ball->object->SetLocalPosition(
-                    {float((column - 2) * 0.14 + shift), 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
+                    {float(column - 2) * 0.14f + shift, 0.2f + float(layer) * 0.125f, float(2 - row) * 0.14f});
             }
 }
 

@@ -21,6 +21,7 @@ protected:
     void OnLateFrame() override;
 
 private:
+    void FillHeap();
     void Aim();
     void MakeRoomForBanner();
     void OpenFrontTub();

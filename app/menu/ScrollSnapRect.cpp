@@ -18,16 +18,16 @@ PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
 
 void ScrollSnapRect::OnWake() {
     instance = this;
-    _currentPage = cashCurrentPage = std::clamp(startingPage, 0, std::max(0, int(pages.size()) - 1));
+    _currentPage = std::clamp(startingPage, 0, std::max(0, int(pages.size()) - 1));
 }
 
 void ScrollSnapRect::OnStart() {
-    auto* view = Get<ScrollView>();
-    if (view->horizontal == view->vertical)
+    auto& view = Need<ScrollView>(this);
+    if (view.horizontal == view.vertical)
         LogWarning("Confusing setting of horizontal/vertical direction. Default set to horizontal.");
-    _axis = view->vertical && !view->horizontal ? 1 : 0;
-    view->onDragBegin.Add(this, &ScrollSnapRect::BeginDrag);
-    view->onDragEnd.Add(this, &ScrollSnapRect::EndDrag);
+    _axis = view.vertical && !view.horizontal ? 1 : 0;
+    view.onDragBegin.Add(this, &ScrollSnapRect::BeginDrag);
+    view.onDragEnd.Add(this, &ScrollSnapRect::EndDrag);
     ShowTabs();
 }
 
@@ -60,8 +60,7 @@ int ScrollSnapRect::NearestPage() const {
 void ScrollSnapRect::LerpToPage(int page) {
     if (pages.empty()) return;
     page = std::clamp(page, 0, int(pages.size()) - 1);
-    _currentPage = page;
-    if (page != std::exchange(cashCurrentPage, page)) SoundManager::Play("Popup");
+    if (page != std::exchange(_currentPage, page)) SoundManager::Play("Popup");
     Need<ScrollView>(this).Show(pages[size_t(page)], snapSpeed);
     ShowTabs();
 }

@@ -41,7 +41,6 @@ private:
     void ShowTabs();
 
     int _currentPage = 1;  // shown or moved to
-    int cashCurrentPage = 0;  // the last one that was heard
     int _axis = 0;  // along which the pages lie: 0 side by side, 1 below one another
     float _length = 0;  // of the view, along that
     double _timeStamp = 0;  // unscaled, of the drag's begin

@@ -159,7 +159,7 @@ Task<void> NakamaProgressionBridge::SynchronizeProgressionAsync(bool requestSync
     try {
         auto synchronizing = SynchronizeAsync(*identity, storage, requestSyncIfNeeded);
         co_await synchronizing;
-    // Markers wait while this runs, so their turn comes after it.
+        // Markers wait while this runs, so their turn comes after it.
         MainThread::Post([bridge = Ref<NakamaProgressionBridge>(this)] {
             if (bridge) bridge->TryFlushPendingParticipationMarkers();
         });

@@ -11,7 +11,7 @@
 namespace VroskTemplate::NakamaIntegration {
 
 namespace {
-// Holds a flag for the life of a run.
+// Holds a flag for the life of a run, which may stand within another one and end with the coordinator itself.
 struct Raised {
     explicit Raised(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
     ~Raised() {

@@ -7,6 +7,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
+#include "engine/base/RaisedFlag.h"
 #include "engine/platform/Preferences.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
@@ -86,14 +87,13 @@ bool IAPManager::TryBuyEndlessStep(std::string eventId, int expectedStepIndex) {
         return false;
 
     bool maybeSent = true;
-    _endlessPurchaseIntentStarted = true;
     try {
+        const RaisedFlag hasIntent(_endlessPurchaseIntentStarted);
         maybeSent = BuyProduct(step.sku);
     } catch (const std::exception& error) {
         LogWarning("[IAPManager] Endless store dispatch outcome is uncertain; intent remains pending: {0}",
             ReadableName(typeid(error)));
     }
-    _endlessPurchaseIntentStarted = false;
     if (!maybeSent) Intents::AllowSameIntentRetry(step.sku);
     return maybeSent;
 }
