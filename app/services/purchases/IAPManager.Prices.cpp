@@ -29,6 +29,7 @@ std::string IAPManager::GetProductPriceString(const std::string& productId) {
     return reward->defaultPriceString;
 }
 
+// None so far: nothing keeps a price, for the store is asked at each look.
 const IAPManager::ProductPriceInfo* IAPManager::GetProductPrice(const std::string& productId) const {
     const auto kept = productPrices.find(productId);
     return kept == productPrices.end() ? nullptr : &kept->second;
