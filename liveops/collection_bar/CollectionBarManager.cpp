@@ -170,6 +170,9 @@ void CollectionBarManager::EnterRun(const CycleWindow& window) {
             "[CollectionBarManager] Migrating schedule mode without wipe: {0}/{1} → {2}/{3} (tokens={4}, source={5})",
             currentData.eventType, currentData.runId, window.eventType, window.runId, currentData.tokens,
             *LastLoadSourceDescription);
+        const SavesTogether saves;
+        std::erase_if(leftRuns, [&](const auto& left) { return left.runId == window.runId; });  // one run has the name
+        SaveLeftRuns();
         MoveOnto(window);
     } else {
         CollectionBarAnalytics::TryTrackEventCompleted();

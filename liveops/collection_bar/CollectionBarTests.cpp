@@ -177,6 +177,15 @@ TEST_CASE("a milestone of the collection bar pays once") {
         game.Bar().config.fixedDurationEnabled = false;
         game.Skip(7 * Day);
     }
+    SUBCASE("when another calendar takes the next run back to its days") {
+        game.Skip(4 * Day);
+        game.Bar().ConfirmSeasonStart();
+        game.Bar().DEBUG_SetTokens(45);
+        game.Bar().config.fixedDurationEnabled = false;
+        game.Bar().config.weekdayDurationDays = 5;
+        game.Wait(1.1f);
+        CHECK(game.Data().runId == run);
+    }
     const bool isSameRun = game.Data().tokens == 45;
     CHECK(game.Bar().ClaimRewardPopup(all));
     CHECK(game.Bar().ClaimRewardPopup(all));
@@ -204,12 +213,23 @@ TEST_CASE("a clock that was wrong for a while costs no progress in the collectio
     CHECK(game.Coins() == coins);
 }
 
-TEST_CASE("a restart with a wrong clock doesn't end the collection bar's run once a server has told the time") {
+TEST_CASE("a clock that was changed while the player was away doesn't end the collection bar's run") {
     BarTest game;
     game.Join();
     const TimeServer server("Tue, 06 Jan 2026 09:00:00 GMT");
-    game.Skip(8 * Day, false);
-    game.Reopen();
+    SUBCASE("by a restart") {
+        game.Skip(8 * Day, false);
+        game.Reopen();
+    }
+    SUBCASE("in another app") {
+        game.Reopen();
+        for (int times = 0; times < 3; times++) {  // the event looks at the clock once a second
+            game.Wait(1.4f);
+            game.Do("pause");
+            game.Skip(8 * Day, false);
+            game.Do("resume");
+        }
+    }
     game.Wait(2);
     CHECK(game.Bar().IsEventActive());
     CHECK(game.Sent("live_ops_eventcompleted") == 0);

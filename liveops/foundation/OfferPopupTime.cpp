@@ -37,6 +37,7 @@ struct Clock {
     DateTime lastAttemptUtc;                    // of the device clock
     std::optional<int64_t> lastAttemptTicks;    // monotonic
     bool isSyncing = false;
+    bool isDeviceInDoubt = false;               // during a sync after a start or a return to the game
     std::optional<int64_t> debugOffsetSeconds;  // none until read
 };
 PerRun<Clock> liveClock;
@@ -129,7 +130,9 @@ DateTime OfferPopupTime::OfferUtcNow() {
 }
 
 bool OfferPopupTime::HasServerOffset() { return liveClock->serverOffset != TimeSpan(); }
-bool OfferPopupTime::IsTrustedTimeOnItsWay() { return liveClock->isSyncing && !liveClock->trusted; }
+bool OfferPopupTime::IsTrustedTimeOnItsWay() {
+    return liveClock->isSyncing && (liveClock->isDeviceInDoubt || !liveClock->trusted);
+}
 
 // ---- asking for the time
 
@@ -153,6 +156,7 @@ void OfferPopupTime::RequestServerTimeSync(bool force) {
     const ServerTimeSettings* settings = LoadAsset<ServerTimeSettings>("ServerTime");
     if (!settings || settings->address.empty()) return;
     state.isSyncing = true;
+    state.isDeviceInDoubt = force;
     SyncOffsetFromHttpDateAsync(settings->address).Forget("server time");
 }
 

@@ -17,7 +17,7 @@ public:
     static DateTime UtcNow();  // device clock, corrected by the last sample; always with the testers' offset
     static int64_t UnixNowSeconds() { return UtcNow().UnixSeconds(); }
     static bool HasServerOffset();
-    // A server has been asked, and there is no trusted time yet: for a moment nothing need end by the device's clock.
+    // A server has been asked, and until it answers the device's clock may say anything: nothing need end by it.
     static bool IsTrustedTimeOnItsWay();
 
     // Where the time comes from. A sync asks a web server for it and is never waited for.
