@@ -66,6 +66,7 @@ TEST_CASE("the game killed at any moment finds all of one save or nothing of it"
             }
             _exit(0);
         }
+        REQUIRE(child > 0);                     // -1 would kill every process of the user
         usleep(useconds_t(1000 + round * 700));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);

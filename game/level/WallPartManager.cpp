@@ -18,7 +18,10 @@ PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 static constexpr int Margin = 11, LastRow = 16;  // of the wall beside and behind the board: more than any display shows
 
 void WallPartManager::OnWake() { Instance = this; }
-void WallPartManager::RemoveWallAt(Vector3 position) { removed.push_back(position); }
+// The cell is looked up at once, for the board moves a little before the wall is built.
+void WallPartManager::RemoveWallAt(Vector3 position) {
+    if (Grid * cell; LevelBase::instance && LevelBase::instance->TryGetGrid(position, cell)) removed.push_back(cell);
+}
 void WallPartManager::HideWallAt(Grid* cell) {
     if (Instance) Instance->hidden.push_back(cell);
 }
@@ -64,8 +67,8 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     co_await NextFrame();  // elements clear cells when they start; that frame has enough to do, and the cover still lies
     board = levelBase;
     if (!board || board->RowCount() == 0) co_return;
-    for (const Vector3& position : removed)
-        if (Grid * cell; board->TryGetGrid(position, cell)) cell->isWall = false;
+    for (Grid* cell : removed)
+        if (cell) cell->isWall = false;
     FillGrid();
     const int rows = board->RowCount(), columns = board->ColumnCount();
     const Vector3 corner = board->GridAt(0, 0)->Position();

@@ -36,8 +36,7 @@ private:
     std::vector<WallPart> wallParts;            // row by row
     int partRows = 0, partColumns = 0;
     Ref<LevelBase> board;
-    std::vector<Vector3> removed;
-    std::vector<Ref<Grid>> hidden;
+    std::vector<Ref<Grid>> removed, hidden;
 };
 
 // Below an element that the wall must leave room for. See LevelManager::AddWallDestroyerChild.

@@ -32,9 +32,9 @@ static NamedMesh ice("ice", [](MeshBuilder& mesh) {
     clear.isIce = true;
 });
 static NamedMesh snow("ice snow", [](MeshBuilder& mesh) {
+    // x, z, radius
     const Vector3 lumps[] = {{-.36f, -.38f, .17f}, {-.12f, -.44f, .12f}, {.14f, -.42f, .15f}, {.38f, -.37f, .13f},
-        {-.46f, -.12f, .10f}, {.46f, -.12f, .09f}, {-.42f, .40f, .15f}, {-.24f, .47f, .10f},
-        {.44f, .43f, .12f}};         // x, z, radius
+        {-.46f, -.12f, .10f}, {.46f, -.12f, .09f}, {-.42f, .40f, .15f}, {-.24f, .47f, .10f}, {.44f, .43f, .12f}};
     for (const Vector3& lump : lumps)
         mesh.Add(Ball(lump.z, {}, 14, 10), Stretched(At(lump.x, .55f, lump.y), 1, .55f, .9f));
     for (const auto& [x, height, radius] : {Drop{-.42f, .24f, .07f}, Drop{-.27f, .14f, .055f}, Drop{.43f, .17f, .06f}})
@@ -238,8 +238,9 @@ static NamedMesh bolt("chain bolt", [](MeshBuilder& mesh) {             // at -1
     mesh.Add(Cylinder(.10f, .16f, .05f, Tone(.62)), 0, .33f, 0);
     mesh.materials[0] = Material(0x7c8bc0, 0x4d5a92, 1.3f);
 });
+// At 0 .56 -.12.
 static NamedMesh chainLock(
-    "chain lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .62f, 0, 0, 1.15f)); });  // at 0 .56 -.12
+    "chain lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .62f, 0, 0, 1.15f)); });
 
 // ---- curtain over two buckets, or cell by cell
 namespace {

@@ -77,6 +77,7 @@ TEST_CASE("the game killed at any moment neither loses a reward nor pays it twic
     for (int round = 0; round < 25 || (!delivered && round < 300); round++) {
         const pid_t child = fork();
         if (child == 0) GrantForEver(folder.path);
+        REQUIRE(child > 0);                     // -1 would kill every process of the user
         usleep(useconds_t(4000 + round * (round < 25 ? 900 : 9000)));       // longer where a start takes longer
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);

@@ -29,6 +29,23 @@ DayOfWeek DayOf(int64_t unixSeconds) { return DateTime::FromUnixSeconds(unixSeco
 
 }
 
+// What can't be read leaves the defaults, and the source says so.
+static void ReadConfig(const std::string& json, std::string& source) {
+    LiveOpsRotationConfig& config = schedule->config;
+    try {
+        if (!JsonValue::Parse(json).IsObject()) source = "Local Defaults (Parse Null)";
+        else FromJsonOverwrite(json, config);
+        config.PopulateDefaults();
+        LogInfo(
+            "[LiveOpsScheduleManager] Config yüklendi ({0}): RotationEnabled={1}, RaceDays=[{2}], JourneyDays=[{3}]",
+            source, config.isRotationEnabled, Join(config.glimraRaceDays, ", "), Join(config.glimraJourneyDays, ", "));
+    } catch (const std::exception& error) {
+        LogError("[LiveOpsScheduleManager] jsonLiveOpsRotation parse hatası: {0}", error.what());
+        config = {};
+        source = "Local Fallback (Parse Error)";
+    }
+}
+
 void LiveOpsScheduleManager::Initialize(const std::string& json, std::string source) {
     Schedule& state = schedule.Get();
     state.isInitialized = true;
@@ -36,19 +53,7 @@ void LiveOpsScheduleManager::Initialize(const std::string& json, std::string sou
     if (json.empty()) {
         source = "Local Defaults (JSON Empty)";
         LogInfo("[LiveOpsScheduleManager] {0} kullanılıyor.", source);
-    } else try {
-            if (!JsonValue::Parse(json).IsObject()) source = "Local Defaults (Parse Null)";
-            else FromJsonOverwrite(json, state.config);
-            state.config.PopulateDefaults();
-            LogInfo(
-                "[LiveOpsScheduleManager] Config yüklendi ({0}): RotationEnabled={1}, RaceDays=[{2}], JourneyDays=[{3}]",
-                source, state.config.isRotationEnabled, Join(state.config.glimraRaceDays, ", "),
-                Join(state.config.glimraJourneyDays, ", "));
-        } catch (const std::exception& error) {
-            LogError("[LiveOpsScheduleManager] jsonLiveOpsRotation parse hatası: {0}", error.what());
-            state.config = {};
-            source = "Local Fallback (Parse Error)";
-        }
+    } else ReadConfig(json, source);
     state.source = source;
     OnScheduleUpdated->Raise();
 }
