@@ -159,6 +159,14 @@ TEST_CASE("offers: at midnight the open card closes, and the old button is gone 
     CHECK(game.Sees("GoldKit/Card/Buy", 1));
 }
 
+TEST_CASE("offers: one that begins at midnight appears in a resting menu, though no other ends") {
+    Shopper game;
+    game.Do("servertime 2026-01-10T23:59:50Z");
+    game.Wait(5);
+    CHECK((game.Sees("BuyAllOffer") && !game.Sees("GoldOffer")));
+    CHECK(game.Sees("GoldOffer", 7));
+}
+
 TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its flight") {
     for (const std::string fate : {"lands", "refused", "menu left", "killed"}) {
         CAPTURE(fate);
@@ -241,21 +249,25 @@ TEST_CASE("offers: the coin counter only goes up during a flight and ends on the
     }
 }
 
-TEST_CASE("offers: reward lines say what the remote row grants") {
+TEST_CASE("offers: reward lines say what the purchase pays, by the shop's table where it has a row") {
     Shopper game;
     using Lines = OfferPopupRemoteRewardLines;
     using enum Lines::RewardLineKind;
     using enum Lines::RewardAmountDisplay;
+    constexpr const char *kit = OfferIapIds::PoLow, *inTheShop = OfferIapIds::PoMid;
     OfferIapRemoteRewardRegistry::ApplyFromJson(
-        R"({"offers": [{"productId": "p", "coinAmount": 1500, "extraSlotAmount": 2,
-        "fillABucketAmount": 3, "lifeMinute": 45}]})");
+        R"({"offers": [{"productId": "offer_po1_bronze_zubrik", "coinAmount": 1500, "extraSlotAmount": 2,
+        "fillABucketAmount": 3, "lifeMinute": 45}, {"productId": "offer_po2_silver_zubrik", "coinAmount": 1}]})");
+    IAPManager::Instance->SetNewProducts(
+        R"({"productRewards": [{"productId": "offer_po2_silver_zubrik", "coinAmount": 7}]})");
     const struct {
         Lines::RewardLineKind kind;
         Lines::RewardAmountDisplay display;
         const char *product, *shown;
-    } cases[] = {{Coins, Auto, "p", "1\u00A0500"}, {ExtraSlot, Auto, "p", "+2 x2"}, {ExtraSlot, XOnly, "p", "x2"},
-        {FillABucket, Auto, "p", "x3"}, {MoveBlockedBucket, Auto, "p", "hidden"},
-        {InfiniteLifeMinutes, Auto, "p", "45m"}, {NoAds, Auto, "p", "hidden"}, {Coins, Auto, "unknown", "hidden"}};
+    } cases[] = {{Coins, Auto, kit, "1\u00A0500"}, {ExtraSlot, Auto, kit, "+2 x2"}, {ExtraSlot, XOnly, kit, "x2"},
+        {FillABucket, Auto, kit, "x3"}, {MoveBlockedBucket, Auto, kit, "hidden"},
+        {InfiniteLifeMinutes, Auto, kit, "45m"}, {NoAds, Auto, kit, "hidden"}, {Coins, Auto, inTheShop, "7"},
+        {Coins, Auto, "unknown", "hidden"}};
     for (const auto& each : cases) {
         Object* root = Object::Create();
         auto *first = Object::Create("1", root)->AddComponent<Label>(),

@@ -51,14 +51,17 @@ void Row::OnPurchaseResult(bool isSuccess) {
 
 void Row::OnSceneLoaded(Scene*) {
     _sceneReadyRefresh.Stop();
-    _sceneReadyRefresh = RefreshNextFrame();
+    _sceneReadyRefresh = FollowCalendar();
 }
 
-// New campaigns wait for a server's time, or for there being none.
-Routine Row::RefreshNextFrame() {
+// New campaigns wait for a server's time, or for there being none; later ones begin at midnight.
+Routine Row::FollowCalendar() {
     do co_await NextFrame();
     while (OfferPopupTime::IsTrustedTimeOnItsWay());
-    Refresh();
+    for (std::string day;; co_await UnscaledSeconds(1)) {
+        const std::string today = OfferPopupScheduler::TodayKeyServerUtc();
+        if (std::exchange(day, today) != today) Refresh();
+    }
 }
 
 RectTransform* Row::TryGetSpawnRectForKind(OfferPopupKind kind) const {

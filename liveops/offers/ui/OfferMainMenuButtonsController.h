@@ -49,7 +49,7 @@ private:
     void OnProgressionChanged(int, int) { Refresh(); }
     void OnPurchaseResult(bool isSuccess);
     void OnSceneLoaded(Scene*);
-    Routine RefreshNextFrame();
+    Routine FollowCalendar();
     Routine RunPasses();
     std::vector<Decision> TakeSnapshot() const;
     Decision Decide(const OfferButtonSlot& slot, const OfferPopupConfig& config) const;

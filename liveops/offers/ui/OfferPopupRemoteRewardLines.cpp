@@ -6,7 +6,6 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "liveops/offers/OfferBoosterIconResolver.h"
-#include "liveops/offers/OfferIapRemoteRewardRegistry.h"
 #include "liveops/offers/OfferPopupLocalization.h"
 #include "liveops/offers/OfferSurroundings.h"
 
@@ -21,14 +20,14 @@ using Lines = OfferPopupRemoteRewardLines;
 using Kind = Lines::RewardLineKind;
 using Display = Lines::RewardAmountDisplay;
 
-int AmountOf(Kind kind, const OfferIapRemoteRewardRow& row) {
+int AmountOf(Kind kind, const ProductReward& reward) {
     switch (kind) {
-        case Kind::Coins: return row.coinAmount;
-        case Kind::ExtraSlot: return row.extraSlotAmount;
-        case Kind::MoveBlockedBucket: return row.moveBlockedBucketAmount;
-        case Kind::FillABucket: return row.fillABucketAmount;
-        case Kind::InfiniteLifeMinutes: return row.lifeMinute;
-        case Kind::NoAds: return row.grantsNoAds && !Offers::OwnsNoAds();
+        case Kind::Coins: return reward.coinAmount;
+        case Kind::ExtraSlot: return reward.extraSlotAmount;
+        case Kind::MoveBlockedBucket: return reward.moveBlockedBucketAmount;
+        case Kind::FillABucket: return reward.fillABucketAmount;
+        case Kind::InfiniteLifeMinutes: return reward.lifeMinute;
+        case Kind::NoAds: return reward.grantsNoAds && !Offers::OwnsNoAds();
     }
     return 0;
 }
@@ -88,9 +87,11 @@ void Lines::SetRewardLineBindings(std::vector<RewardLineBinding> bindings) {
 
 void Lines::RefreshFromRemote() {
     if (_purchaseProductId.empty()) return;
-    const OfferIapRemoteRewardRow* row = OfferIapRemoteRewardRegistry::TryGet(_purchaseProductId);
+    const IAPManager* store = IAPManager::Instance;
+    const std::optional<ProductReward> reward =
+        store ? store->GetOfferVisualSnapshot(_purchaseProductId) : std::nullopt;
     for (RewardLineBinding& line : rewardLines) {
-        const int amount = row ? AmountOf(line.kind, *row) : 0;
+        const int amount = reward ? AmountOf(line.kind, *reward) : 0;
         ShowIcon(line);
         if (amount > 0) ShowAmount(line, amount);
         Offers::SetActive(RootOf(line), amount > 0);

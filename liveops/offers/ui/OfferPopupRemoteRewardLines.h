@@ -3,7 +3,7 @@
 
 class Sprite;
 
-// The rows of an offer that say what its product brings, filled from the remote table that the purchase goes by.
+// The rows of an offer that say what its product brings: what the purchase would pay now.
 class OfferPopupRemoteRewardLines : public Component {
 public:
     enum class RewardLineKind : int32_t {
