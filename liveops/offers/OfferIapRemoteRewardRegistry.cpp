@@ -27,12 +27,10 @@ void OfferIapRemoteRewardRegistry::ApplyFromJson(const std::string& json) {
     try {
         auto root = FromJson<OfferIapRemoteRewardsRoot>(json);
         if (!root) return;
-        for (OfferIapRemoteRewardRow& row : root->offers) {
+        for (OfferIapRemoteRewardRow& row : root->offers) {     // of two for one product the last one counts
             row.productId = Trim(row.productId);
             if (row.productId.empty()) continue;
-            std::erase_if(*rows, [&](const OfferIapRemoteRewardRow& other) {
-                return other.productId == row.productId;
-            });      // the last one counts
+            std::erase_if(*rows, [&](const auto& earlier) { return earlier.productId == row.productId; });
             rows->push_back(std::move(row));
         }
     } catch (const std::exception& error) {

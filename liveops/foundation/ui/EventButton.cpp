@@ -77,8 +77,9 @@ void EventButton::ShowFill(float share) {
 void EventButton::SetBadge(int count) { SetBadgeText(count > 0 ? std::to_string(count) : ""); }
 
 void EventButton::SetBadgeText(std::string_view text) {
-    if (!text.empty()) badgeText->SetText(text);
-    if (std::exchange(hasBadge, !text.empty()) == hasBadge) return;
+    const bool isShown = !text.empty();
+    if (isShown) badgeText->SetText(text);
+    if (std::exchange(hasBadge, isShown) == isShown) return;
     nextHop = Time::UnscaledNow() + 4;
     AnimateNotificationObject();
 }

@@ -192,7 +192,8 @@ void TabBar::RefreshLockStates() {
         Write(tab->numberText, std::to_string(i + 1) + (isWordBehind ? day : ""));
         Write(tab->dayText, isWordBehind ? "" : day);
         tab->exclamationObject->SetActive(i < currentDayIndex && HasUnclaimedMissionReward(i + 1));
-        if (std::exchange(tab->isLocked, i > currentDayIndex) != tab->isLocked) StyleTab(tab, i == activeIndex, false);
+        const bool isLocked = i > currentDayIndex;
+        if (std::exchange(tab->isLocked, isLocked) != isLocked) StyleTab(tab, i == activeIndex, false);
     }
 }
 
