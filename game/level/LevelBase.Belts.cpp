@@ -191,7 +191,7 @@ void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
     if (isDouble == x2SpeedActive || !hub) return;
     x2SpeedActive = isDouble;
     const float fast = hub->remoteConveyor.conveyorSpeedOnTap;
-    if (isDouble || ConveyorSpeedOfferProduct::SpeedBoostOn()) TweenSpeeds(fast, fast);
+    if (isDouble) TweenSpeeds(fast, fast);
     else TweenSpeeds(hub->remoteInGameSetting.conveyorSpeed, hub->remoteInGameSetting.followerSpeed);
 }
 

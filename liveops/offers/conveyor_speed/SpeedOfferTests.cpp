@@ -76,6 +76,18 @@ TEST_CASE("faster belt: the hand has it switched on and off once, also over two 
     CHECK_FALSE(game.IsBoardBlocked());
 }
 
+TEST_CASE("faster belt: where its button is gone, a belt that is held fast slows down again, though it was left on") {
+    SpeedTest game;
+    Product::SetSpeedBoostOn(true);
+    game.Enter({false, false});
+    const float slow = LevelBase::instance->followerSpeed;
+    for (const bool isHeld : {true, false}) {
+        LevelBase::instance->SetDoubleConveyorSpeed(isHeld);
+        game.Wait(0.5f);
+        CHECK((LevelBase::instance->followerSpeed > slow) == isHeld);
+    }
+}
+
 TEST_CASE("faster belt: bought in either look, the button takes the offer's place") {
     SpeedTest game;
     std::string panel = "ConveyorSpeedup_OfferPanel";
