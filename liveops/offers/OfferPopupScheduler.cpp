@@ -120,11 +120,11 @@ void OfferPopupScheduler::Decide(const OfferPopupConfig& config, int activeMask)
     if (std::exchange(memory->_lastRecordedDecisionAttempt, attempt) != attempt)
         RecordDecision("DECISION", BuildDecisionSnapshot(config, activeMask, readyMask, code));
     if (code) return Present(config, code, readyMask);
-    if (!waits) state.ConsumeTrigger();
-    else if (std::exchange(memory->_lastRecordedEndlessWaitAttempt, attempt) == attempt) return;
-    else
+    if (waits && std::exchange(memory->_lastRecordedEndlessWaitAttempt, attempt) == attempt) return;
+    if (waits)
         RecordDecision(
             "WAITING", Format("attempt={0} reason=Endless eligibility awaits trusted LiveOps time", attempt));
+    else state.ConsumeTrigger();
     SaveState();
 }
 
@@ -145,9 +145,8 @@ void OfferPopupScheduler::RegisterImpression(OfferPopupKind kind, bool isAutomat
     const OfferPopupConfig* config = Offers::Config();
     if (!config || kind == OfferPopupKind::None) return;
     const std::string today = TodayKeyServerUtc();
-    const int readyMask = GameManager::instance ? Policy::GetReadyMask(State(), *config, GameManager::PlayerLevel(),
-                                                      ActiveCampaignMask(config), today)
-                                                : 0;
+    const int readyMask =
+        Policy::GetReadyMask(State(), *config, GameManager::PlayerLevel(), ActiveCampaignMask(config), today);
     State().RecordImpression(int(kind), *config, today, isAutomatic, readyMask);
     if (isAutomatic)
         RecordDecision("SHOWN",

@@ -345,9 +345,7 @@ void BoosterManager::FillBucketByRocket(Bucket* bucket) {
     MoveNeighbours(bucket);
     left.tunnel = MovingBucket::CallTunnel(left.cell);
     BusSystem::CallOnBucketStartedMoving(bucket);
-    Tweens::DelayedCall(
-        1, [left] { Refill(left); }, true)
-        .LinkTo(LevelBase::instance->object);
+    Tweens::DelayedCall(1, [left] { Refill(left); }).SetUnscaled().LinkTo(LevelBase::instance->object);
     FillABucketRocket(bucket);
 }
 

@@ -53,9 +53,8 @@ void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     }
     const int gain = StoredCoins() - lastCoinAmount;
     coinsInTheAir += gain;
-    Tweens::DelayedCall(
-        0.01f, [this] { ShowLanded(); }, true)
-        .SetTarget(this);     // the counters have jumped ahead
+    // The counters have jumped ahead.
+    Tweens::DelayedCall(0.01f, [this] { ShowLanded(); }).SetUnscaled().SetTarget(this);
     flight.Fly(object, from, to, coins, [=, this](int landed) {
         SoundManager::Play("Collect Coin");
         if (landed == 1 && to) PulseCounter(to);

@@ -192,12 +192,11 @@ void DailyBonusMainPanel::OnRewardChosen(
     }
     const bool revealsAll = DailyBonusConfig::InUse()->isRevealAll;
     if (revealsAll)
-        Tweens::DelayedCall(
-            1,
+        Tweens::DelayedCall(1,
             [this] {
                 for (DailyBonusRewardCell* each : cells) each->Reveal();
-            },
-            true)
+            })
+            .SetUnscaled()
             .SetTarget(this);
 
     rewardIcon->sprite = IconOf(rewardType);

@@ -109,9 +109,7 @@ void Feedback::Burst(Particles* particles, Ref<Tween>& cleanup, float seconds) {
     Stop(cleanup);
     particles->object->SetActive(true);
     particles->Restart();
-    cleanup = &Tweens::DelayedCall(
-        seconds, [particles] { PutOut(particles); }, true)
-                   .SetTarget(particles);
+    cleanup = &Tweens::DelayedCall(seconds, [particles] { PutOut(particles); }).SetUnscaled().SetTarget(particles);
 }
 
 void Feedback::ResetVisuals() {

@@ -59,13 +59,12 @@ void GlimraRacePath::Fall(float delay) {
 }
 
 void GlimraRacePath::PlayParticleWDelay(float delay) {
-    Tweens::DelayedCall(
-        delay,
+    Tweens::DelayedCall(delay,
         [this] {
             particle->object->SetPosition(MoveT()->Position());
             particle->Restart();
-        },
-        true)
+        })
+        .SetUnscaled()
         .SetTarget(this);
 }
 

@@ -160,8 +160,8 @@ void PassItemBase::OpenDetailPopup() {
 void PassItemBase::ResetDetailPopupAutoCloseTimer() {
     if (autoClose) autoClose->Kill();
     if (!shownPopup || detailPopupAutoCloseDelay <= 0) return;
-    autoClose = &Tweens::DelayedCall(
-        detailPopupAutoCloseDelay, [this] { CloseDetailPopupAnimated(); }, true)
+    autoClose = &Tweens::DelayedCall(detailPopupAutoCloseDelay, [this] { CloseDetailPopupAnimated(); })
+                     .SetUnscaled()
                      .SetTarget(this);
 }
 

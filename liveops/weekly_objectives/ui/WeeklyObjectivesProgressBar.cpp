@@ -145,9 +145,7 @@ void Chest::OpenTooltip() {
     Tweens::Kill(this);
     Tweens::Scale(rewardInfoGroup, 1, 0.25f).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
     Tweens::Scale(pointInfoObj, 1, 0.25f).SetDelay(0.04f).SetEase(Ease::OutBack).SetUnscaled().SetTarget(this);
-    Tweens::DelayedCall(
-        3, [this] { CloseTooltip(); }, true)
-        .SetTarget(this);
+    Tweens::DelayedCall(3, [this] { CloseTooltip(); }).SetUnscaled().SetTarget(this);
 }
 
 void Chest::CloseTooltip() {
