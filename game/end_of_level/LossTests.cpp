@@ -540,3 +540,13 @@ TEST_CASE("who leaves a level has lost it, whatever becomes of the board while a
         CHECK(game.losses == 1);
     }
 }
+
+TEST_CASE("a game that is closed during the ad on the way out of a level has paid its life") {
+    LossGame game;
+    game.Hub().remoteValues = {.MaxLevelToStartInter = 1, .MaxSecondsToStartInter = 0};
+    game.TheRun().Frame(31);  // the SDK spares the first half minute
+    StandIns::Ads().seconds = 30;
+    UIManager::Hud()->ExitPanelConfirmButton();
+    game.Run(
+        {"wait 3", "expect scene SampleScene", "pause", "kill", "until scene MainMenu within 5", "expect lives 4"});
+}

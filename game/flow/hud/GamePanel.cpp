@@ -6,6 +6,7 @@
 #include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
@@ -163,15 +164,22 @@ void GamePanel::CloseExitPanel() {
     Show(FindPolishExitPopup(), false);
 }
 
+// At the press, for a game that is closed during the ad has paid, too.
+static void PayForLeaving() {
+    const SavesTogether saves;
+    if (UIManager* ui = UIManager::instance) {
+        ui->TellEventsOfLoss();
+        ui->TellAnalyticsOfLoss();
+        ui->PayLifeForAttempt();
+    }
+    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
+}
+
 void GamePanel::ExitPanelConfirmButton() {
     if (isLeaving || (GameManager::instance && GameManager::instance->ExitQaReplay())) return;
     isLeaving = true;
     if (LevelManager::instance) LevelManager::instance->Abandon();
-    if (UIManager* ui = UIManager::instance) {
-        ui->TellEventsOfLoss();
-        ui->TellAnalyticsOfLoss();
-    }
-    if (GlimraRush::GlimraRushManager* rush = GlimraRush::GlimraRushManager::instance) rush->OnLevelFailed();
+    PayForLeaving();
     const InitializeManager* hub = InitializeManager::instance.Get();
     AdsManager* ads = AdsManager::Instance;
     if (!hub || !hub->remoteValues.exitFS || !ads || InterstitialFailsafeRunner::IsBypassedByTimeout())
@@ -182,7 +190,6 @@ void GamePanel::ExitPanelConfirmButton() {
 
 void GamePanel::OnExitInterstitialDone(bool) {
     CloseExitPanel();
-    if (UIManager::instance) UIManager::instance->PayLifeForAttempt();
     LoadMainMenuWithDelay();
 }
 
