@@ -67,8 +67,7 @@ static int AddPassTokens(int difficulty, int wonLevel) {
     if (timer && GameManager::instance && wonLevel < timer->UnlockLevel()) return 0;
     PassProgression* pass = PassProgression::instance;
     if (tokens <= 0 || !pass) return tokens;
-    const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded() &&
-                           wonLevel + 1 >= timer->UnlockLevel();
+    const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded();
     if (!opensPass) pass->AddTokens(tokens);
     else if (!timer->IsOpenTo(wonLevel)) return 0;          // else they would pile up until it is
     else PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);

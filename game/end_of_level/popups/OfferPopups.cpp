@@ -1,6 +1,7 @@
 // The popups that follow the first one, each with one more reason to go on, and the one of a blocked board.
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Preferences.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
@@ -20,6 +21,7 @@ EGPPopupId LastWarning() {
 }
 
 void AcceptLoss(EGPController* controller) {
+    const SavesTogether saves;  // the report with what the loss costs
     controller->NotifyNoMoreReviveAndSendGameFinishIfNeeded();
     controller->OpenLevelFailedOutcomePopup();
 }
