@@ -112,13 +112,11 @@ void MainMenu::GiveDefualtValueToPlayer() {
     if (!Preferences::HasKey(given) && Preferences::Backup().GetInt(given) == 1) Preferences::SetInt(given, 1);
     const int coins = Hub()->baseEconomy.defaultCoin;
     if (coins < 1 || Preferences::GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
-    {
-        SavesTogether saves;                    // the mark and the coins, or neither
-        Preferences::SetInt(given, 1);
-        Preferences::Backup().SetInt(given, 1);
-        GameManager::instance->AddMoney(coins, true);
-        PlayerChanges::Tell(PlayerValue::StartingGrants);
-    }
+    const SavesTogether saves;                  // the mark, the coins and their report, or nothing
+    Preferences::SetInt(given, 1);
+    Preferences::Backup().SetInt(given, 1);
+    GameManager::instance->AddMoney(coins, true);
+    PlayerChanges::Tell(PlayerValue::StartingGrants);
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, coins, 1, Placement::default_Coin, ItemIAP::Coins);
 }

@@ -3,6 +3,7 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
@@ -33,6 +34,7 @@ static void GiveForTutorial(BoosterTypes type) {
     constexpr int amount = 2, places = 3;       // that have a name of their own in the reports
     const RemoteBoosterConfig& list = BoosterManager::Catalogue();
     const int place = list.GetBoosterIndex(type);
+    const SavesTogether saves;  // the gift and its report
     BoosterManager::instance->AddBooster(type, amount);
     ReportItem(list.GetBoosterIAP(type), amount, 0,
         Placement(int(Placement::give_starting_extra_slot) + (place < places ? place : 0)));

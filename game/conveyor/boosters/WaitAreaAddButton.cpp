@@ -121,6 +121,7 @@ void WaitAreaAddButton::OnTap() {
 }
 
 bool WaitAreaAddButton::UseBooster() {
+    const SavesTogether saves;  // what is used and its report
     if (!BoosterManager::instance->UseBooster(BoosterTypes::ExtraSlot)) return false;
     const RemoteBoosterConfig& list = BoosterManager::Catalogue();
     if (!GameManager::IsQaReplay())
