@@ -53,8 +53,11 @@ void GlimraJourneyMainPanel::OnDestroy() {
     StageTrackPanel::RestoreDebugDataBackup();
 }
 
+// Its days may begin, or a server tell the time, only while the menu is open.
 void GlimraJourneyMainPanel::OnDataUpdate(const GlimraJourneyData&) {
-    if (IsUiOpenOrFading() && !CanPresentJourneyUi()) Close();
+    if (!CanPresentJourneyUi()) {
+        if (IsUiOpenOrFading()) Close();
+    } else if (hasMissedItsTurn && Journey().CurrentTimeStampUTCNow()) CheckGlimraJourney();
 }
 
 GlimraJourneyViews& GlimraJourneyMainPanel::Views() {
@@ -89,7 +92,12 @@ bool GlimraJourneyMainPanel::TryPresentPendingLevelResultImmediate() {
 }
 
 void GlimraJourneyMainPanel::CheckGlimraJourney() {
-    if (!CanPresentJourneyUi()) return Close();
+    if (!CanPresentJourneyUi()) {
+        Close();
+        hasMissedItsTurn = true;
+        return;
+    }
+    hasMissedItsTurn = !Journey().CurrentTimeStampUTCNow();
     deferredCheck.Stop();
     hasHadItsTurn = false;
     deferredCheck = CoDeferredCheckGlimraJourney();
@@ -149,6 +157,7 @@ bool GlimraJourneyMainPanel::BeginView(ImpressionTrigger trigger) {
 void GlimraJourneyMainPanel::Close() {
     deferredCheck.Stop();
     hasHadItsTurn = true;
+    hasMissedItsTurn = false;
     SetCanvasVisible(false);
     StageTrackPanel::RestoreDebugDataBackup();
     Arbiter::NotifyGlimraJourneyMainPanelFullyClosed();

@@ -92,6 +92,7 @@ private:
     Ref<GlimraJourneyViews> views;
     Routine deferredCheck;
     bool hasHadItsTurn = false;  // in this visit to the menu
+    bool hasMissedItsTurn = false;  // as there was no journey then, or no trusted clock to invite by
 };
 
 }

@@ -9,6 +9,7 @@
 #include "liveops/race_journey/journey/ui/StageTrackPanel.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/JourneyTest.h"
+#include "tests/play/TimeServer.h"
 
 using namespace GlimraJourney;
 
@@ -227,6 +228,12 @@ TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
     game.Press("main_ui/buy_btn");
     CHECK_FALSE(Journey().currentData.isOptedIn);
     CHECK_FALSE(HubTest::Hub().IsUiOpenOrFading());
+}
+
+TEST_CASE("journey hub: the invitation comes also when a server tells the time only after the menu has opened") {
+    const TimeServer server("Mon, 05 Jan 2026 08:00:00 GMT");
+    EventTest game("journey", 30);
+    CHECK(game.Sees("StartPopup", 3));
 }
 
 TEST_CASE("journey hub: its screens read well in every language") {
