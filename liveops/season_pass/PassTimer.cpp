@@ -217,6 +217,16 @@ void PassTimer::RepairFirstUnlock() {
     SaveOrLog();
 }
 
+// A clock that was ahead then would stretch the first season by as much.
+void PassTimer::BringBackFirstUnlock() {
+    const int64_t now = GetCurrentTimestamp();
+    if (int64_t trusted; GetFirstUnlockTimestamp() <= now || !OfferPopupTime::TryGetTrustedUnixNowSeconds(trusted))
+        return;
+    PassStore::SetString(FirstUnlockKey, std::to_string(now));
+    PassStore::SetInt(FirstUnlockSeasonKey, SeasonAfter(now - Anchor()));
+    SaveOrLog();
+}
+
 // ---- from season to season
 
 void PassTimer::InitializeSeasonState() {
@@ -333,7 +343,10 @@ void PassTimer::Expire() {
 }
 
 void PassTimer::OnServerTimeResynced() {
-    if (_initialized) UpdateSeasonState();
+    if (_initialized && passConfig) {
+        BringBackFirstUnlock();
+        UpdateSeasonState();
+    }
     OnTimeChanged();
 }
 

@@ -94,6 +94,7 @@ private:
     void LoadCurrentSeason();
     void Expire();
     void RepairFirstUnlock();
+    void BringBackFirstUnlock();
     void OnServerTimeResynced();
     void DebugSkip(int64_t seconds);
 

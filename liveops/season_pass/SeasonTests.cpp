@@ -60,6 +60,17 @@ TEST_CASE("pass: after a restart a season ends by the server's time, and by the 
     CHECK(game.Is(hasEnded ? "sent live_ops_eventcompleted 1" : "sent live_ops_eventcompleted 0"));
 }
 
+TEST_CASE("pass: a first season that began by a clock that was ahead lasts no longer than any other") {
+    PassGame game("", 59);
+    game.Do("set level 60");
+    game.ComeBackOnDay(400);
+    game.Tokens().AddTokens(12);
+    game.Do("servertime 2026-01-06T08:00:00Z");
+    CHECK(game.Timer().GetRemainingTime().Days() == 14);
+    CHECK(game.Timer().CurrentSeasonIndex() == 0);
+    CHECK(game.Tokens().TotalTokens() == 12);
+}
+
 TEST_CASE("pass: before the run starts it is locked at any level, and it opens by itself") {
     PassGame game(RunStart(Begin + 100), 70);
     CHECK_FALSE(game.Timer().HasFirstUnlockTimestampRecorded());
