@@ -85,7 +85,8 @@ bool GlimraRaceManager::TryPayWhatIsOwed() {
     const GlimraRaceData& race = currentData;
     const bool isOwed = race.isStarted && !race.isClaimed && TotalLevels() > 0 && race.completedLevels >= TotalLevels();
     int coins = 0;
-    return !isOwed || SharedRewardAmount() < 1 || TryClaim(coins);
+    if (!isOwed || SharedRewardAmount() < 1 || TryClaim(coins)) return true;
+    return GameManager::instance && !_isClaimInProgress;  // its receipt was refused, and would be for ever
 }
 
 void GlimraRaceManager::SaveData() {

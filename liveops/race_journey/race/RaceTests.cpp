@@ -335,3 +335,11 @@ TEST_CASE("race: its popups read well in every language") {
         }
     }
 }
+
+TEST_CASE("race: a prize whose receipt names another amount doesn't keep the player from the next race") {
+    Racing game;
+    game.Win(10);
+    LiveOpsRewardReceiptStore::Prepare("ombrel.glimra_race." + std::to_string(Data().randomSeed), "7");
+    game.Skip(Day + 1);
+    CHECK(Race().CanStart());
+}
