@@ -57,6 +57,7 @@ void GlimraJourneyMainPanel::OnDestroy() {
 void GlimraJourneyMainPanel::OnDataUpdate(const GlimraJourneyData&) {
     if (!CanPresentJourneyUi()) {
         if (IsUiOpenOrFading()) Close();
+        hasMissedItsTurn = true;
     } else if (hasMissedItsTurn && Journey().CurrentTimeStampUTCNow()) CheckGlimraJourney();
 }
 

@@ -209,7 +209,7 @@ TEST_CASE("journey hub: an explanation that was cut short comes again") {
     }
 }
 
-TEST_CASE("journey hub: the end of its days closes it and takes the button away") {
+TEST_CASE("journey hub: the end of its days closes it and takes the button away; the next ones invite anew") {
     HubTest game;
     static int notices;
     notices = 0;
@@ -219,6 +219,8 @@ TEST_CASE("journey hub: the end of its days closes it and takes the button away"
     CHECK(game.Showing() == "");
     CHECK(notices == 1);
     CHECK_FALSE(game.Sees("JourneyButton"));
+    game.SkipDays(4);
+    CHECK(game.Sees("StartPopup", 3));
 }
 
 TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
