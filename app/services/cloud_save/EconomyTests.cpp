@@ -192,6 +192,27 @@ TEST_CASE("what an account brings to a new phone is seen at once, in the menu as
     }
 }
 
+TEST_CASE("endless lives that two phones have got add up") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    LifeSystem::Instance->AddEndlessMinute(60);
+    REQUIRE(game.IsSaved());
+    int minutes = 60 + 60;
+    SUBCASE("on a phone that was left open") {
+        JsonValue record = game.Stored();
+        const int64_t expiry = record["InfiniteLivesExpiryUnixSeconds"].AsInt64();
+        record.Set("InfiniteLivesExpiryUnixSeconds", expiry + 30 * 60);
+        game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+        minutes += 30;
+    }
+    SUBCASE("on a new phone, before its sign-in ends") { game.SwitchTo(1); }
+    LifeSystem::Instance->AddEndlessMinute(60);
+    REQUIRE(game.SignInAndSave());
+    game.Kill();
+    REQUIRE(game.SignInAndSave());
+    CHECK(std::abs(LifeSystem::Instance->RestOfTime() - minutes * 60) < 60);
+}
+
 TEST_CASE("an account that was saved before its starting gifts keeps those of the new phone") {
     CloudSaveTest game;
     game.server.WriteAsOtherDevice(

@@ -2,6 +2,7 @@
 
 #include "app/services/cloud_save/LocalEconomy.h"
 #include "engine/base/AddCount.h"
+#include "engine/base/DateTime.h"
 #include "engine/base/TypeTable.h"
 #include <algorithm>
 #include <climits>
@@ -94,12 +95,26 @@ void EconomySnapshot::AddCounts(const EconomySnapshot& before, const EconomySnap
     ledger.Add(int64_t(coins) - coinsBefore);
 }
 
+// The time that was given between two snapshots comes on top of the account's, as far as it isn't over yet.
+static RecoveryField<int64_t> AddEndlessLives(
+    const RecoveryState& account, const RecoveryState& before, const RecoveryState& after) {
+    const int64_t now = DateTime::UtcNow().UnixSeconds();
+    const auto secondsLeft = [now](const RecoveryState& state) {
+        const RecoveryField<int64_t>& expiry = state.infiniteLivesExpiry;
+        return expiry.isPresent ? std::clamp<int64_t>(expiry.value, now, now + INT_MAX) - now : 0;
+    };
+    const int64_t given = secondsLeft(after) - secondsLeft(before);
+    if (given > 0) return {true, now + secondsLeft(account) + given};
+    return account.infiniteLivesExpiry.isPresent ? account.infiniteLivesExpiry : after.infiniteLivesExpiry;
+}
+
 void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
     AddCounts(before, after, 0);
     const RecoveryState& gained = after.recovery;
+    const RecoveryField<int64_t> lives = AddEndlessLives(recovery, before.recovery, gained);
     if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(recovery, gained);
     recovery.starterBundle.value |= gained.starterBundle.value;
-    recovery.infiniteLivesExpiry.value = std::max(recovery.infiniteLivesExpiry.value, gained.infiniteLivesExpiry.value);
+    recovery.infiniteLivesExpiry = lives;
 }
 
 void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {
@@ -109,13 +124,12 @@ void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySna
         if (changed.*field == before.recovery.*field) changed.*field = {};
     };
     dropIfUnchanged(&RecoveryState::starterBundle);
-    dropIfUnchanged(&RecoveryState::infiniteLivesExpiry);
     dropIfUnchanged(&RecoveryState::language);
     dropIfUnchanged(&RecoveryState::sound);
     dropIfUnchanged(&RecoveryState::music);
     dropIfUnchanged(&RecoveryState::vibration);
     changed.starterBundle.value |= recovery.starterBundle.value;
-    changed.infiniteLivesExpiry.value = std::max(changed.infiniteLivesExpiry.value, recovery.infiniteLivesExpiry.value);
+    changed.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
     if (changed.HasAny()) recovery = LocalEconomy::MergeRecoveryState(changed, recovery);
 }
 

@@ -54,7 +54,7 @@ struct EconomySnapshot {
     RecoveryState recovery;
 
     bool IsValid() const;
-    // Adds what has grown from the one to the other, and takes the later one's entitlements where they are better.
+    // Adds what has grown from the one to the other, endless lives included, and the starter bundle.
     void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
     // The same with what has been spent, and with the settings that have changed.
     void AddChanges(const EconomySnapshot& before, const EconomySnapshot& after);
