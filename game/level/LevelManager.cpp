@@ -71,10 +71,11 @@ void LevelManager::OnDestroy() { BusSystem::OnMainConveyorReady->Remove(this, &L
 // A belt whose balls don't add up is never ready. The player still gets to see the level, and a way out of it.
 Routine LevelManager::LiftCoverAnyway() {
     co_await UnscaledSeconds(3);
-    if (fader && fader->alpha >= 1) DoFader();
+    DoFader();
 }
 
 void LevelManager::DoFader() {
+    if (!fader || fader->alpha < 1) return;     // it was lifted before, and may be closing again
     fader->blocksTouches = false;               // the HUD takes touches as soon as the board does
     OpenFader();
 }
