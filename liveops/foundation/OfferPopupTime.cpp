@@ -37,7 +37,6 @@ struct Clock {
     DateTime lastAttemptUtc;                    // of the device clock
     std::optional<int64_t> lastAttemptTicks;    // monotonic
     bool isSyncing = false;
-    bool isDeviceInDoubt = false;               // during a sync after a start or a return to the game
     std::optional<int64_t> debugOffsetSeconds;  // none until read
 };
 PerRun<Clock> liveClock;
@@ -130,9 +129,7 @@ DateTime OfferPopupTime::OfferUtcNow() {
 }
 
 bool OfferPopupTime::HasServerOffset() { return liveClock->serverOffset != TimeSpan(); }
-bool OfferPopupTime::IsTrustedTimeOnItsWay() {
-    return liveClock->isSyncing && (liveClock->isDeviceInDoubt || !liveClock->trusted);
-}
+bool OfferPopupTime::IsTrustedTimeOnItsWay() { return liveClock->isSyncing && !liveClock->trusted; }
 
 // ---- asking for the time
 
@@ -156,7 +153,6 @@ void OfferPopupTime::RequestServerTimeSync(bool force) {
     const ServerTimeSettings* settings = LoadAsset<ServerTimeSettings>("ServerTime");
     if (!settings || settings->address.empty()) return;
     state.isSyncing = true;
-    state.isDeviceInDoubt = force;
     SyncOffsetFromHttpDateAsync(settings->address).Forget("server time");
 }
 
@@ -169,8 +165,12 @@ void OfferPopupTime::EnsureTrustedServerSyncStarted() {
     RequestServerTimeSync(true);
 }
 
+// The player may have changed the device's clock while away, and there may be no network now.
 void ServerTimeAppLifecycle::OnPause(bool paused) {
-    if (!paused) OfferPopupTime::RequestServerTimeSync(true);
+    if (paused) return;
+    if (int64_t now; OfferPopupTime::TryGetTrustedUnixNowSeconds(now))
+        liveClock->serverOffset = DateTime::FromUnixSeconds(now) - DateTime::UtcNow();
+    OfferPopupTime::RequestServerTimeSync(true);
 }
 
 // ---- testers

@@ -17,7 +17,7 @@ public:
     static DateTime UtcNow();  // device clock, corrected by the last sample; always with the testers' offset
     static int64_t UnixNowSeconds() { return UtcNow().UnixSeconds(); }
     static bool HasServerOffset();
-    // A server has been asked, and until it answers the device's clock may say anything: nothing need end by it.
+    // A server has been asked, and there is no trusted time yet: for a moment nothing need end by the device's clock.
     static bool IsTrustedTimeOnItsWay();
 
     // Where the time comes from. A sync asks a web server for it and is never waited for.
@@ -55,7 +55,8 @@ struct OfferPopupTimerFormatting {
     static std::string FormatRemainingSeconds(int64_t seconds, std::string_view fallback = "");
 };
 
-// Asks for the time anew whenever the player comes back to the game. On the object of InitializeManager.
+// Holds the device's clock against the trusted time whenever the player comes back to the game, and asks for that anew.
+// On the object of InitializeManager.
 class ServerTimeAppLifecycle : public Component {
 protected:
     void OnPause(bool paused) override;

@@ -63,6 +63,11 @@ TEST_CASE("trusted time goes on by itself, whatever the player does to the devic
     CHECK(OfferPopupTime::UnixNowSeconds() == 2'000'086'402);
     game.run.Frame(0.1f);
     CHECK(OfferPopupTime::OfferUnixNowSeconds() == 2'000'000'003);
+    answeredFrom = "http://portal.example/login";
+    Object::Create("Clock")->AddComponent<ServerTimeAppLifecycle>();
+    game.run.Pause(true);
+    game.run.Pause(false);                      // back from the settings, without a network
+    CHECK(OfferPopupTime::UnixNowSeconds() == 2'000'000'003);
 }
 
 TEST_CASE("a web server's date sets the clock, but only over HTTPS, and is asked for seldom") {
@@ -96,7 +101,7 @@ TEST_CASE("a web server's date sets the clock, but only over HTTPS, and is asked
     game.run.Frame(0);
     Object::Create("Clock")->AddComponent<ServerTimeAppLifecycle>();
     game.run.Pause(true);
-    game.run.Pause(false);                      // a phone that slept may have stood still meanwhile
+    game.run.Pause(false);                      // its clock may have been changed meanwhile
     CHECK(requests == 4);
 }
 
