@@ -166,10 +166,13 @@ void OfferPopupTime::EnsureTrustedServerSyncStarted() {
 }
 
 // The player may have changed the device's clock while away, and there may be no network now.
+void ServerTimeAppLifecycle::OnFocus(bool focused) {
+    if (int64_t now; focused && OfferPopupTime::TryGetTrustedUnixNowSeconds(now))
+        liveClock->serverOffset = DateTime::FromUnixSeconds(now) - DateTime::UtcNow();
+}
 void ServerTimeAppLifecycle::OnPause(bool paused) {
     if (paused) return;
-    if (int64_t now; OfferPopupTime::TryGetTrustedUnixNowSeconds(now))
-        liveClock->serverOffset = DateTime::FromUnixSeconds(now) - DateTime::UtcNow();
+    OnFocus(true);
     OfferPopupTime::RequestServerTimeSync(true);
 }
 

@@ -59,5 +59,6 @@ struct OfferPopupTimerFormatting {
 // On the object of InitializeManager.
 class ServerTimeAppLifecycle : public Component {
 protected:
+    void OnFocus(bool focused) override;
     void OnPause(bool paused) override;
 };
