@@ -82,12 +82,7 @@ void EGPController::OnEnable() {
     ApplyEgpIapDebugSettings();
 }
 
-void EGPController::OnDisable() {
-    const Routine retry = std::exchange(retryAfterAd, {});
-    if (!retry) return;
-    InterstitialFailsafeRunner::CancelActive(true);
-    retry.Stop();
-}
+void EGPController::OnDisable() { InterstitialFailsafeRunner::Abandon(retryAfterAd); }
 
 void EGPController::OnDestroy() {
     if (Instance == this) Instance = nullptr;

@@ -20,12 +20,7 @@ void EndPanel::TryShowInterstitial(Callback<void(bool)> done, const std::string&
         [] { LogWarning("[EndPanel] Interstitial failsafe: forcing progression after ad timeout."); });
 }
 
-void EndPanel::StopInterstitialFailsafe() {
-    const Routine guard = std::exchange(interstitialGuard, {});
-    if (!guard) return;
-    InterstitialFailsafeRunner::CancelActive(true);
-    guard.Stop();
-}
+void EndPanel::StopInterstitialFailsafe() { InterstitialFailsafeRunner::Abandon(interstitialGuard); }
 
 void EndPanel::OnInterstitialDone(bool isComplete) {
     OfferNoAdsThen(isComplete, [this] { WaitDelayThenRestart(); });

@@ -255,6 +255,16 @@ TEST_CASE("ads: a silent interstitial is given up, also when the screen that ask
     CHECK(game.answers == "");
 }
 
+TEST_CASE("ads: a screen that goes in the middle of an interstitial leads nowhere any more") {
+    AdsTest game;
+    StandIns::Ads().nextAnswer = Answer::Silent;
+    Routine wait = Failsafe::ShowRoutine(GameManager::instance, "exitFS", game.Answer());
+    game.Wait(1.2f);
+    Failsafe::Abandon(wait);
+    CHECK(game.answers == "");
+    CHECK_FALSE(game.Ads().IsAdPending());
+}
+
 TEST_CASE("ads: an interstitial that never answers keeps nobody in a level that they leave") {
     AdsTest game("Level_1");
     const auto ads = HandAds::Install();

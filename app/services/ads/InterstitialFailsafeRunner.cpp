@@ -96,6 +96,14 @@ Routine InterstitialFailsafeRunner::ShowRoutine(Component*, std::string fsType, 
     co_await Until([&] { return ad->completed; });
 }
 
+// The routine first: told of an end, its owner would lead on to the next scene.
+void InterstitialFailsafeRunner::Abandon(Routine& waiting) {
+    const Routine owners = std::exchange(waiting, {});
+    if (!owners) return;
+    owners.Stop();
+    CancelActive(true);
+}
+
 void InterstitialFailsafeRunner::CancelActive(bool dueToTimeout) {
     if (dueToTimeout) EnterTimeoutBypass();
     Complete(false, false);

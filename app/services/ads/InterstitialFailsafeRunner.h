@@ -18,6 +18,7 @@ public:
     // cancelled or given up; an owner whose routine was stopped hears nothing more.
     static Routine ShowRoutine(Component* owner, std::string fsType, Callback<void(bool)> onComplete = nullptr,
         float timeoutSeconds = DefaultTimeoutSeconds, Callback<void()> onForcedTimeout = nullptr);
+    static void Abandon(Routine& waiting);  // the owner goes: it hears nothing more, and the ad is dropped
     static void CancelActive(bool dueToTimeout);
     static void EnterTimeoutBypass();
     static bool IsBypassedByTimeout();
