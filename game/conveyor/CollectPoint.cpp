@@ -168,7 +168,7 @@ void CollectPoint::OnFrame() {
         return false;
     });
     for (const Flight& flight : landed) Land(flight);
-    if (flights.empty() && landed.empty() && !isPulsing) AskForFail();     // nothing will land and ask
+    if (flights.empty() && landed.empty() && !pulse) AskForFail();     // nothing will land and ask
 }
 
 void CollectPoint::Land(const Flight& flight) {
@@ -201,16 +201,14 @@ void CollectPoint::PulseBucket(Bucket* bucket) {
     const Vector3 rest = RestingScaleOf(visual);
     Tweens::Kill(visual);
     visual->SetLocalScale(rest);
-    isPulsing = true;
-    Tweens::Scale(visual, rest * PulseScale, PulseSeconds)
-        .SetEase(Ease::OutQuad)
-        .OnComplete([self = Ref<CollectPoint>(this), visual = Ref<Object>(visual)] {
-            if (self) self->EndPulse(visual);
-        });
+    pulse = &Tweens::Scale(visual, rest * PulseScale, PulseSeconds)
+                 .SetEase(Ease::OutQuad)
+                 .OnComplete([self = Ref<CollectPoint>(this), visual = Ref<Object>(visual)] {
+                     if (self) self->EndPulse(visual);
+                 });
 }
 
 void CollectPoint::EndPulse(Object* visual) {
-    isPulsing = false;
     Haptics::Play(Haptic::Light);
     if (visual) Tweens::Scale(visual, RestingScaleOf(visual), PulseSeconds).SetEase(Ease::InQuad);
     AskForFail();

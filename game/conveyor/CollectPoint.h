@@ -45,5 +45,5 @@ private:
     int totalCollectedBalls = 0;  // units since the last miss; raises the sound's pitch
     int consecutiveCollectedBuckets = 0;  // buckets filled since the last miss
     bool checkFailCondition = false;  // the next landing asks whether the level is lost
-    bool isPulsing = false;  // a bucket that has just taken a unit
+    Ref<Tween> pulse;  // of the bucket that took the last unit
 };
