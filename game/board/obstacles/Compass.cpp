@@ -15,8 +15,8 @@ TYPE_TABLE(Compass, Component, FIELD(movePart), FIELD(indicators), FIELD(activeC
 
 using Way = CompassData::Direction;
 
-static constexpr Vector2Int steps[] = {
-    {-1, 0}, {0, 1}, {1, 0}, {0, -1}};         // (row, column), in the order of the directions
+// (row, column), in the order of the directions
+static constexpr Vector2Int steps[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}};
 
 Way Compass::NextDirection(Way direction) const {
     if (int(direction) >= 0 && int(direction) < 4) return Way((int(direction) + 1) % 4);

@@ -14,8 +14,8 @@ TEST_CASE("a pin slides out once the bucket behind it has left; its cells open a
         std::string board, holder;
         bool isBesideFreeSpace;
     };
+    // Pins with two parts.
     const Case cases[] = {
-                      // pins with two parts
         {"Y . . . O\nB R G G K\npins { \"row\": 0, \"column\": 1, \"direction\": \"Right\", \"pinNumber\": 2 }", "0 0",
             true},
         {"O . . . Y\nK G G R B\npins { \"row\": 0, \"column\": 3, \"direction\": \"Left\", \"pinNumber\": 2 }", "0 4",

@@ -191,7 +191,7 @@ void BoosterManager::CheckAndGiveStartingBoosters() {
     SavesTogether saves;
     int place = 0;
     for (BoosterTypes type : Catalogue().Boosters()) {
-        AddBooster(type, amount - std::min(GetBoosterCount(type), 0));
+        AddBooster(type, amount);
         ReportItem(Catalogue().GetBoosterIAP(type), amount, 0,
             AtPlace(Placement::starting_extra_slot, place < ClassicPlaces ? place : 0));
         place++;
