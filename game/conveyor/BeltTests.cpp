@@ -309,3 +309,20 @@ TEST_CASE("a side arm closes the gaps that a booster left, and keeps the order o
     for (size_t i : {0, 1})
         CHECK(glm::distance(arm->conveyorPoints[i]->Position(), arm->armsChecker->cashPosition[i]) < 1e-3f);
 }
+
+TEST_CASE("a ball that leaves a side arm while its gaps close leaves no gap at the mouth") {
+    BeltGame game;
+    game.level.rightTypeCreators = {{Red, 4}};
+    game.Play("Conveyors/OvalRightArm", {{Green, 80}}, 80);
+    ConveyorArms* arm = game.FillArm();
+    game.Pass(0.1f);
+    Conveyor::BallAt(arm->conveyorPoints[0])->object->DestroyNow();
+    arm->ShiftBallsForward();
+    game.Pass(0.1f);
+    Object* free = game.belt->conveyorPoints[0];
+    Conveyor::BallAt(free)->object->DestroyNow();
+    arm->armsChecker->OnPointPassed(free);
+    game.Pass(0.5f);
+    REQUIRE(arm->conveyorPoints.size() == 2);
+    CHECK(glm::distance(arm->conveyorPoints[0]->Position(), arm->armsChecker->cashPosition[0]) < 1e-3f);
+}

@@ -198,9 +198,8 @@ Routine ConveyorArms::CloseGaps() {
         const size_t place = loaded.size();
         loaded.push_back(point);
         if (!armsChecker || place >= armsChecker->cashPosition.size()) continue;
-        Tweens::Kill(point);
-        Tweens::Move(point, armsChecker->cashPosition[place], 0.3f).SetEase(Ease::OutQuad);
-        Tweens::Rotate(point, armsChecker->cashRotation[place], 0.3f).SetEase(Ease::OutQuad);
+        if (auto* follower = point->Get<ArmsFollower>())  // the queue may step forward meanwhile
+            follower->MoveAndRotate(armsChecker->cashPosition[place], armsChecker->cashRotation[place], 0.3f);
     }
     conveyorPoints = loaded;
 }
