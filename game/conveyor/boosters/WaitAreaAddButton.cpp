@@ -117,7 +117,6 @@ void WaitAreaAddButton::OnTap() {
     if (!(CostsCoins() ? BuySlot() : UseBooster())) return;
     boosters->extraSlotsAddedVia3DButtonThisLevel++;
     BucketAreas::instance->UpdateWaitingAreaPositions();
-    boosters->CheckTutorialStageCompletion();
 }
 
 bool WaitAreaAddButton::UseBooster() {
@@ -145,5 +144,6 @@ bool WaitAreaAddButton::BuySlot() {
     GameManager::instance->AddMoney(-price, true);
     ReportItem(ItemIAP::Coins, -price, 1, Placement::in_game);
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddSoftCurrencyUsed(price);
+    boosters->CheckTutorialStageCompletion();  // a booster's use has done so
     return true;
 }
