@@ -4,6 +4,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Run.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "game/board/buckets/Bucket.h"
@@ -101,6 +102,12 @@ TEST_CASE("a level is lost when nothing on the belt fits any more, even if nothi
         game.Wait(0.5f);
     }
     CHECK(game.Is("not lost"));
+    SUBCASE("by itself") {}
+    SUBCASE("or after a stash that fills the same bucket has stopped the pulse of its last landing") {
+        const Bucket& red = *LevelBase::instance->buckets[0];
+        REQUIRE(game.RunUntil([&] { return red.percent == 5; }, 20));
+        Tweens::Kill(red.object->Child(0));
+    }
     CHECK(game.RunUntil("lost", 20));
     CHECK(game.Is("slot 0 red"));
 }
