@@ -367,6 +367,15 @@ TEST_CASE("short of coins after a loss, the coin popup returns to the popup that
     game.Run({"expect coins 4200", "expect slots 5"});
 }
 
+TEST_CASE("a purchase of coins that a loss has interrupted lets none fly when coins are spent later") {
+    LossGame game;
+    UIManager::instance->boosterPanel->OpenCoinPurchasePopup();
+    game.Run({"wait 0.5", "payment silent", "press CoinPurchase/Card/Buy"});
+    LevelManager::instance->FailWithoutSecondCheck(FailType::NoSpace);
+    game.Run({"until not purchasing within 60", "until not visible Error/Card within 8", "press Pay", "wait 2",
+        "expect coins 9100", "expect heard \"Collect Coin\" 0"});
+}
+
 TEST_CASE("the offer after a loss brings its coins and lets the level go on") {
     for (const bool hasChain : {true, false})
         for (const char* level : {crowded, caged}) {

@@ -28,13 +28,22 @@ Routine CoinPackCard::KeepTextsCurrent() {
     }
 }
 
+static void LetNextCoinsFly(Object* from, Object* to) {
+    if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(from, to);
+}
+
+// Without a result here the next coins are others, even those of a payment.
 void CoinPackCard::Buy(Callback<void(bool)> completion) {
-    if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(start, target);
+    LetNextCoinsFly(start, target);
     purchase.Start(this, ProductId(), [completion](bool isSuccess) {
-        // Or the next coins would fly from here.
-        if (!isSuccess && CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(nullptr, nullptr);
+        if (!isSuccess) LetNextCoinsFly(nullptr, nullptr);
         completion(isSuccess);
     });
+}
+
+void CoinPackCard::OnDisable() {
+    if (purchase.IsWaiting()) LetNextCoinsFly(nullptr, nullptr);
+    purchase.Drop();
 }
 
 // ---- the popup

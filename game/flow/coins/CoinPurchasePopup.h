@@ -18,7 +18,7 @@ public:
 
 protected:
     void OnEnable() override { KeepTextsCurrent(); }
-    void OnDisable() override { purchase.Drop(); }
+    void OnDisable() override;
 
 private:
     Routine KeepTextsCurrent();
