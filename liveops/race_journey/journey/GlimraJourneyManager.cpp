@@ -195,6 +195,7 @@ bool GlimraJourneyManager::IsLeftOverFromEarlierDays(int64_t now) const {
 
 // The caller saves. Who has completed a stage gets its reward, though there is no more time to turn its cards.
 void GlimraJourneyManager::EndByTimeout() {
+    const SavesTogether saves;
     for (int card = 0; card < TOTAL_CARDS && currentData.HasPendingMiniGame(); card++) RevealCard(card);
     if (currentData.HasUnclaimedMiniGameReward()) ClaimMiniGameReward();
     if (currentData.isEventCompleted) return;   // reported with its last reward
