@@ -171,7 +171,8 @@ void CollectionBarManager::EnterRun(const CycleWindow& window) {
             currentData.eventType, currentData.runId, window.eventType, window.runId, currentData.tokens,
             *LastLoadSourceDescription);
         const SavesTogether saves;
-        std::erase_if(leftRuns, [&](const auto& left) { return left.runId == window.runId; });  // one run has the name
+        // An older run of that name would take this one's claims.
+        std::erase_if(leftRuns, [&](const auto& left) { return left.runId == window.runId; });
         SaveLeftRuns();
         MoveOnto(window);
     } else {
