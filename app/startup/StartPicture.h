@@ -21,8 +21,12 @@ private:
         Vector3 place{0};                       // in the tub
         float age = 0;                          // seconds since it left the ground
     };
-    void Throw();
     void BeginTub();
+    bool IsFull() const;
+    void ThrowDueBalls(float delta);
+    void Throw();
+    void MoveBalls(float delta);
+    void CloseAndLeave(float delta);
 
     std::vector<Ball> balls;
     int tubs = 0;

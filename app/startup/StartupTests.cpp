@@ -213,6 +213,8 @@ TEST_CASE("a start that takes long is explained, but not while the player is els
         StandIns::Privacy().seconds = 200;
     };
     game.Wait(60);  // with the privacy screen
+    for (const Object* part : FindObject("Tub")->Children())  // tub after tub, each ball in a place of its own
+        CHECK((part->name != "Ball" || part->LocalPosition() != Vector3(0)));
     const Object* panel = game.Hub().startupErrorPanel;
     REQUIRE(panel);
     CHECK_FALSE(panel->IsActive());
