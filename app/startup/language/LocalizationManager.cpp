@@ -66,8 +66,8 @@ void LocalizationManager::SetLanguage(const std::string& code) {
     Preferences::SetInt(ExplicitLanguagePrefKey, 1);
     PlayerChanges::Tell(PlayerValue::Language);
     SaveOrLog();
-    currentLanguage = code;
-    BusSystem::CallLocalizationChange(code);
+    currentLanguage = language;
+    BusSystem::CallLocalizationChange(language);
 }
 
 void LocalizationManager::ApplyRecoveredLanguage(const std::string& code) {

@@ -115,8 +115,7 @@ static std::map<std::string, JsonValue> TablesOf(const std::string& language) {
     const std::string folder = "text/" + language;
     for (const std::string& path : Content::List(folder, ".json")) {
         std::string bytes;
-        if (path.starts_with("text/" + language) && Content::Read(path, bytes))
-            tables[path.substr(folder.size())] = JsonValue::Parse(bytes);
+        if (Content::Read(path, bytes)) tables[path.substr(folder.size())] = JsonValue::Parse(bytes);
     }
     return tables;
 }

@@ -30,7 +30,8 @@ std::string QuestData::DateTimeFormatUTCNow() { return DateTime::UtcNow().ToText
 int64_t QuestData::QuestStartOfDayInSeconds() const { return SecondsOf(AtTime(DateTime::UtcNow(), QuestStartTime)); }
 
 int64_t QuestData::QuestEndOfDayInSeconds() const {
-    const auto start = AtTime(DateTime::UtcNow(), QuestStartTime), end = AtTime(DateTime::UtcNow(), QuestEndTime);
+    const DateTime today = DateTime::UtcNow();
+    const auto start = AtTime(today, QuestStartTime), end = AtTime(today, QuestEndTime);
     return end && start && *end <= *start ? SecondsOf(end->AddDays(1)) : SecondsOf(end);
 }
 
