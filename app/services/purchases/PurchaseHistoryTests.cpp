@@ -24,26 +24,27 @@ public:
     }
     void Step() {
         switch (chance.Range(0, 26)) {
-            default: return Buy();
-            case 14:
-            case 15:
-            case 16:
-            case 17: return TakeEndlessStep();
-            case 5: return Wait(chance.Range(0.f, 30.f));
-            case 6: return Return(true);
-            case 7: return Return(false);
-            case 8: StandInValidator::Get().answer = StandInValidator::Answer(chance.Range(0, 4)); return;
-            case 18: StandInValidator::Get().answer = StandInValidator::Answer::Check; return;
-            case 19: return Do("online");
-            case 20: return Do("level Level_1");
-            case 21: return Scenes::Load("MainMenu");
-            case 9: return Do("offline");
-            case 10: return Store().GrantPendingOfferProductIfAny();
-            case 11: return StandIns::Store().PayDeferred();
-            case 12: return Dravik::SendPendingPurchases(Store());
-            case 13:
+            case 0: return Wait(chance.Range(0.f, 30.f));
+            case 1: return Return(true);
+            case 2: return Return(false);
+            case 3: return Do("offline");
+            case 4: return Do("online");
+            case 5: return Do("level Level_1");
+            case 6: return Scenes::Load("MainMenu");
+            case 7: return Store().GrantPendingOfferProductIfAny();
+            case 8: return StandIns::Store().PayDeferred();
+            case 9: return Dravik::SendPendingPurchases(Store());
+            case 10: StandInValidator::Get().answer = StandInValidator::Answer(chance.Range(0, 4)); return;
+            case 11: StandInValidator::Get().answer = StandInValidator::Answer::Check; return;
+            case 12:
                 DiskFaults::End();
                 if (chance.Range(0, 2)) DiskFaults::Begin(SaveFolder(), DiskFaults::Kind::Full, chance.Range(1, 9));
+                return;
+            case 13:
+            case 14:
+            case 15:
+            case 16: return TakeEndlessStep();
+            default: return Buy();
         }
     }
     void Return(bool killed) {

@@ -39,9 +39,9 @@ struct RemoteLevelRewards218 {
 
     // How many medium levels a hard or very hard one is worth, as Play and the level's tag announce it.
     int MultiplierOf(int difficulty) const {
-        return difficulty < 2      ? 1
-               : rewardMedium <= 0 ? 0
-                                   : (difficulty == 3 ? rewardVeryHard : rewardHard) / rewardMedium;
+        if (difficulty < 2) return 1;
+        const int reward = difficulty == 3 ? rewardVeryHard : rewardHard;
+        return rewardMedium > 0 ? reward / rewardMedium : 0;
     }
 };
 

@@ -188,7 +188,5 @@ void Area::CheckBucketShake() {
 }
 
 void Area::CheckAllShakes() {
-    if (!BucketAreas::instance) return;
-    for (Object* slot : BucketAreas::instance->waitingAreas)
-        if (Area* area = slot ? slot->Get<Area>() : nullptr) area->CheckBucketShake();
+    ForEachSlot([](Object*, Area* area) { area->CheckBucketShake(); });
 }

@@ -40,13 +40,16 @@ static Object* PadlockOf(const Object* chain) {
     return padlock && padlock->IsActiveSelf() ? padlock : nullptr;
 }
 
-// The first closed group of that colour to which no key is flying yet.
+// Closed, of that colour, and no key is flying to it yet.
+static bool IsWaitingForKey(const ChainBase* chain, BallTypes color) {
+    return chain->groupBallType == color && !chain->isOpening && !chain->chainBuckets.empty() &&
+           PadlockOf(chain->object);
+}
+
 static ChainBase* FindChain(BallTypes color) {
-    for (const Object* chain : LevelBase::instance->chains)
-        if (auto* group = chain ? chain->Get<ChainBase>() : nullptr; group && group->groupBallType == color &&
-                                                                     !group->isOpening &&
-                                                                     !group->chainBuckets.empty() && PadlockOf(chain))
-            return group;
+    for (const Object* group : LevelBase::instance->chains)
+        if (auto* chain = group ? group->Get<ChainBase>() : nullptr; chain && IsWaitingForKey(chain, color))
+            return chain;
     return nullptr;
 }
 

@@ -47,8 +47,9 @@ void Cage::BlockBucketOnGrid(Grid* grid) {
     grid->onBucketChanged.Add(this, &Cage::OnBucketChanged);
     blockedBucket = grid->bucket();
     if (blockedBucket) return blockedBucket->BlockByFeature(this);
-    if (BucketPathfinder::IsReserved(grid)) {
-        if (!std::exchange(isAwaiting, true)) CloseIfNothingComes();
+    isAwaiting = BucketPathfinder::IsReserved(grid);
+    if (isAwaiting) {
+        CloseIfNothingComes();
         return;
     }
     grid->isCageBlocked = true;
@@ -174,7 +175,7 @@ void Cage::ClearIndicators() {
 void Cage::OnMoveABucketTriggered(bool isOpen) {
     if (!indicatorParent) return;
     if (moveABlockTween && moveABlockTween->IsPlaying()) moveABlockTween->Complete();
-    moveABlockTween = &Tweens::LocalMoveY(indicatorParent, isOpen ? 0.11f : 0, 0.15f);
+    moveABlockTween = &Tweens::LocalMoveY(indicatorParent, isOpen ? Bucket::MOVE_BUCKET_OFFSET : 0, 0.15f);
 }
 
 void Cage::OnDestroy() {
