@@ -16,21 +16,21 @@ static const Vector3 aQuarterTurn(0, 0, 90);
 
 void Key::Initialize(Bucket* newBucket) {
     bucket = newBucket;
+    holder = keyRenderer ? keyRenderer->Parent() : nullptr;
     if (trailRenderer) trailRenderer->SetEnabled(false);
 }
 
 // ---- the holder follows the lid
 
 void Key::MoveParent(float height) {
-    if (Object* holder = keyRenderer ? keyRenderer->Parent() : nullptr)
+    if (holder)
         ScriptableManager::EaseAsAvailable(
             Tweens::LocalMoveY(holder, height, ScriptableManager::AvailableDuration(0.3f)));
 }
 void Key::AnimateParentToZero() { MoveParent(upPosition); }
 void Key::AnimateParentToHundred() { MoveParent(DownPosition); }
 void Key::SetParentToZero() {
-    if (Object* holder = keyRenderer ? keyRenderer->Parent() : nullptr)
-        holder->SetLocalPosition({holder->LocalPosition().x, 0, holder->LocalPosition().z});
+    if (holder) holder->SetLocalPosition({holder->LocalPosition().x, 0, holder->LocalPosition().z});
 }
 
 // ---- which lock

@@ -25,5 +25,6 @@ private:
     void MoveParent(float height);
 
     Bucket* bucket = nullptr;
-    float upPosition = 0.05f;                   // of the key's holder while the lid is open
+    Ref<Object> holder;                         // of the key on the lid, until it flies to a lock
+    float upPosition = 0.05f;                   // of the holder while the lid is open
 };

@@ -4,6 +4,7 @@
 #include "engine/scene/Object.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -130,6 +131,21 @@ TEST_CASE("keys that fly at the same time open a lock each") {
     CHECK(keeps.key.isKey);                     // there is no lock for it
     game.Do("tap 1 1");
     CHECK(second.isMoving);
+}
+
+TEST_CASE("a lock stays in its place while the key of a box that a booster lifts flies to it") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        Y O P
+        belt Oval W20
+        bucket 1 0 { "isKey": true, "keyColor": "Red" }
+        bucket 0 2 { "isLock": true, "lockColor": "Red" })");
+    const Object* lock = BucketAt(0, 2).lockObj.lockRenderer;
+    const Vector3 place = lock->LocalPosition();
+    BoosterManager::instance->MoveBlockedBucketToWaitingArea(&BucketAt(1, 0));
+    game.Wait(0.5f);
+    CHECK(lock->LocalPosition() == place);
 }
 
 TEST_CASE("a counted lock takes all its keys, and further ones go to the next lock") {
