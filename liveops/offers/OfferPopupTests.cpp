@@ -144,6 +144,8 @@ TEST_CASE("offers: a developer's scene brings campaigns of its own, with their m
     CHECK(Campaigns::GetCampaignId(Track::PoHigh) == "local_dev_po3_v1");
     CHECK((Campaigns::IsCampaignActive(Track::PoHigh) && !Campaigns::IsCampaignActive(Track::BuyAll)));
     CHECK(icon->IsActive());
+    Campaigns::ClearCampaign(Track::PoHigh);
+    CHECK(!icon->IsActive());
 }
 
 TEST_CASE("offers: at midnight the open card closes, and the old button is gone before the new one comes") {

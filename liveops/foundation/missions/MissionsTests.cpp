@@ -7,6 +7,7 @@
 #include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/foundation/missions/QuestUI.h"
 #include "tests/play/DailyGame.h"
+#include "tests/play/Ledger.h"
 #include <doctest/doctest.h>
 
 // "1* 2 | 0": the wins of each mission and of the streak; a star for a claim.
@@ -68,6 +69,7 @@ TEST_CASE("a reward that waits opens the missions, and pays once however often i
     game.Do("press Bonus/Gift");
     game.Do("press MissionsBonus/Card/Claim");
     FindFirst<QuestRewardUI>(true)->ClaimStreak();
+    Ledger::Expect();
     game.Kill();
     game.OpenMenu();
     CHECK(game.Is("coins 770"));

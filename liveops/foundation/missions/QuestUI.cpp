@@ -156,7 +156,8 @@ static void FitList(Object* rows, size_t count) {
 }
 
 void QuestUI::InitializeTexts() {
-    const std::vector<Quest>&missions = Goals().Quests, &own = Progress().Quests;
+    const std::vector<Quest>& missions = Goals().Quests;
+    const std::vector<Quest>& own = Progress().Quests;
     while (questItemUIs.size() < missions.size()) {
         auto* row = LoadAsset<Template>("Menu/MissionRow")->CreateAs<QuestItemUI>(rows);
         row->index = int(questItemUIs.size());

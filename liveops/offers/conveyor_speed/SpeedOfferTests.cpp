@@ -76,6 +76,21 @@ TEST_CASE("faster belt: the hand has it switched on and off once, also over two 
     CHECK_FALSE(game.IsBoardBlocked());
 }
 
+TEST_CASE("faster belt: paid late or restored in the middle of a level, its button comes at once") {
+    SpeedTest game;
+    game.Enter(forSale);
+    SUBCASE("paid late") {
+        game.Do("payment defer");
+        game.Do("press Buttons/Offer");
+        game.Do("press ConveyorSpeedup_OfferPanel/MainPanel/Card/PurchaseButton");
+        game.Wait(1);
+        CHECK(game.Shown() == "Buttons/Offer ");
+        StandIns::Store().PayDeferred();
+    }
+    SUBCASE("restored") { game.Store().GrantRestoredEntitlementsOnly(Product::ProductId); }
+    CHECK(game.RunUntil([&] { return game.Shown() == "Toggle/Off Hands/SwitchOn "; }, 2));
+}
+
 TEST_CASE("faster belt: where its button is gone, a belt that is held fast slows down again, though it was left on") {
     SpeedTest game;
     Product::SetSpeedBoostOn(true);
