@@ -105,8 +105,10 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     game.Do("press MissionsButton");
     game.Do("now 2039-01-06T00:00:05Z");
     SUBCASE("the timer") {
+        FindFirst<QuestRewardUI>(true)->object->SetActive(true);  // yesterday's
         game.Wait(1.1f);
         CHECK(game.Is("text Mission1/Bar \"0/1\""));
+        CHECK(game.RunUntil("not visible MissionsBonus/Card/Claim", 1));
     }
     SUBCASE("a win before the timer") { game.EndLevel(true); }
     SUBCASE("the next start") {

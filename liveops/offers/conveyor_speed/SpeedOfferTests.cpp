@@ -2,6 +2,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/platform/Preferences.h"
 #include "engine/ui/UiTest.h"
+#include "game/end_of_level/EndPanel.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/LevelBase.h"
@@ -89,6 +90,20 @@ TEST_CASE("faster belt: paid late or restored in the middle of a level, its butt
     }
     SUBCASE("restored") { game.Store().GrantRestoredEntitlementsOnly(Product::ProductId); }
     CHECK(game.RunUntil([&] { return game.Shown() == "Toggle/Off Hands/SwitchOn "; }, 2));
+}
+
+TEST_CASE("faster belt: the end of a level closes the offer, which blocks nothing when the player goes on") {
+    SpeedTest game;
+    game.Enter(forSale);
+    game.Do("press Buttons/Offer");
+    CHECK(game.IsBoardBlocked());
+    Object* endOfLevel = UIManager::instance->endPanel->object;
+    for (const bool isOver : {true, false}) {
+        endOfLevel->SetActive(isOver);
+        game.Wait(0.1f);
+        CHECK_FALSE(game.IsBoardBlocked());
+    }
+    CHECK(game.Shown() == "Buttons/Offer ");
 }
 
 TEST_CASE("faster belt: where its button is gone, a belt that is held fast slows down again, though it was left on") {
