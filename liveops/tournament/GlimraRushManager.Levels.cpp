@@ -7,6 +7,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include <algorithm>
 
@@ -52,7 +53,8 @@ void GlimraRushManager::OnLevelComplete(bool isWin) {
     lastLevelEarnedTokens = 0;
     if (Sorvan) return isWin ? CountSorvanWin() : void(ResetWinStreakMultiplierIfEligible("level_failure"));
     if (IsLockedByLevel() || !currentData.isStarted) return;
-    if (!IsActiveEventRunning()) return EndEventSeason();  // over, or switched off: what was earned is paid out
+    // Over, or switched off: what was earned is paid out. By a clock in doubt nothing ends, and the result counts.
+    if (!IsActiveEventRunning() && !OfferPopupTime::IsTrustedTimeOnItsWay()) return EndEventSeason();
     if (isWin) CountWin();
     else ResetWinStreakMultiplierIfEligible("level_failure");
 }

@@ -369,6 +369,20 @@ TEST_CASE("tournament: a restart with a wrong clock ends no season once a server
     }
 }
 
+TEST_CASE("tournament: a win right after a look at the phone's clock counts, and ends no season") {
+    Tournament game;
+    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    game.Reopen();
+    game.Wait(2);
+    game.Do("pause");
+    game.Skip(Day, false);
+    game.Do("resume");
+    game.Win();
+    game.Wait(2);
+    CHECK(Data().isStarted);
+    CHECK(Data().tokens == 1);
+}
+
 TEST_CASE("tournament: its popups read well in every language") {
     Tournament game;
     Rush().DEBUG_AddTokens(250);
