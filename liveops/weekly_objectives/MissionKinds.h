@@ -19,7 +19,8 @@ inline constexpr std::string_view Hard[] = {"WIN_HARD_LEVELS", "WIN X HARD LEVEL
 inline constexpr std::string_view VeryHard[] = {
     "WIN_SUPER_HARD", "WIN X VERY HARD LEVELS", "WIN_VERY_HARD_LEVELS", "WIN_VERY_HARD"};
 inline constexpr std::string_view AnyBooster[] = {"USE_BOOSTERS", "USE ANY BOOSTER"};
-inline constexpr std::string_view BoosterAt[3][2] = {      // by place in the booster bar
+// By place in the booster bar.
+inline constexpr std::string_view BoosterAt[3][2] = {
     {"USE_ADD_SLOT", "USE X BOOSTER 1"}, {"USE_MOVE_BOX", "USE X BOOSTER 2"}, {"USE_FILL_BOX", "USE X BOOSTER 3"}};
 inline constexpr std::string_view Earn[] = {"EARN_COINS", "EARN X COINS"};
 inline constexpr std::string_view Spend[] = {"SPEND_COINS", "SPEND X COINS"};

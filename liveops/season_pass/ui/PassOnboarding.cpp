@@ -70,20 +70,18 @@ void ShopInfoClosedOnboarding::OnWake() {
     steps->onFinished.Add(this, &ShopInfoClosedOnboarding::Dismiss);
 }
 
-bool ShopInfoClosedOnboarding::IsDue() {
-    if (Season() >= 0 && (showEveryTimeForDebug || !IsCompleteForSeason(Season()))) return true;
-    RestoreCompletedFromLocal();
-    return false;
+bool ShopInfoClosedOnboarding::IsDue() const {
+    return Season() >= 0 && (showEveryTimeForDebug || !IsCompleteForSeason(Season()));
 }
 
 void ShopInfoClosedOnboarding::ShowRootDuringPassShopIntroScroll() {
-    if (!IsDue()) return;
+    if (!IsDue()) return RestoreCompletedFromLocal();
     SetRaycastBlockerVisible(true);
     Need<StepOverlay>(this).BlockTouches();
 }
 
 void ShopInfoClosedOnboarding::TryShowAfterInfoClosed() {
-    if (!IsDue()) return;
+    if (!IsDue()) return RestoreCompletedFromLocal();
     RectTransform::LayOutAll();
     shopScrollRect->SetVerticalPosition(1);  // the steps point at the first rows
     shopScrollRect->SetEnabled(false);

@@ -61,7 +61,7 @@ protected:
     void OnWake() override;
 
 private:
-    bool IsDue();
+    bool IsDue() const;
     void OnStepShown(int step);
     void OnTapToContinueClicked(int step);
     void Dismiss();
