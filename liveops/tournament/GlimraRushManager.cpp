@@ -163,10 +163,11 @@ static int64_t LatestSeasonEnd() {
     return MidnightAfter(std::max(trusted, GlimraRushManager::CurrentTimeStampUTCNow()));
 }
 
-// Not before the menu is there: the end is reported by the remote rules, and those come during the start.
+// Not before the menu is there: the end is reported by the remote rules, and those come during the start. A clock in
+// doubt can only end a season that nobody has joined: the next one can be joined at once.
 void GlimraRushManager::CloseSeasonIfOver() {
-    if (Sorvan || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE || OfferPopupTime::IsTrustedTimeOnItsWay())
-        return;
+    if (Sorvan || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE) return;
+    if (currentData.isStarted && OfferPopupTime::IsTrustedTimeOnItsWay()) return;
     if (const int64_t latest = LatestSeasonEnd(); currentData.endTime > latest && !currentData.isFinishedPendingClaim) {
         currentData.endTime = latest;
         SaveData();

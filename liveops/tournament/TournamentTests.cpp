@@ -383,6 +383,23 @@ TEST_CASE("tournament: a win right after a look at the phone's clock counts, and
     CHECK(Data().tokens == 1);
 }
 
+TEST_CASE("tournament: who comes back to the menu on the next day can join or claim at once") {
+    EventTest game("tournament", 30);
+    const TimeServer server("");  // only after a while it is clear that there is none
+    game.Reopen();
+    game.Wait(2);
+    for (const char* popup : {"Join/Card", "Finished/Card"}) {
+        game.Do("pause");
+        game.Skip(Day, false);
+        game.Do("resume");
+        if (Data().isStarted) game.Wait(0.5f);  // for the right time
+        game.Press("RushButton");
+        CHECK(game.Sees(popup, 0.1f));
+        Popups().Close();
+        Rush().JoinEvent();
+    }
+}
+
 TEST_CASE("tournament: its popups read well in every language") {
     Tournament game;
     Rush().DEBUG_AddTokens(250);

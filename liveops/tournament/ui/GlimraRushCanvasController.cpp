@@ -101,8 +101,9 @@ void GlimraRushCanvasController::Close() {
 // ---- opening
 
 void GlimraRushCanvasController::Open(ImpressionTrigger trigger) {
-    const GlimraRushManager* rush = GlimraRushManager::instance;
+    GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush || IsLeavingTheMenu()) return;
+    rush->CheckAndStartNewSeason();  // midnight may have passed since the last tick
     const GlimraRushData& data = rush->currentData;
     LogInfo(
         "[GlimraRushDebug] Open called. isFinishedPendingClaim: {0}, IsActiveEventRunning: {1}, finishedPopupIsNull: {2}",
