@@ -14,6 +14,7 @@
 #include "liveops/tournament/ui/GlimraRushLeaderboardRow.h"
 #include "liveops/tournament/ui/GlimraRushProgressRewards.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
+#include "liveops/tournament/ui/GlimraRushTexts.h"
 #include "liveops/tournament/ui/GlimraRushWidget.h"
 #include "tests/play/EventTest.h"
 #include "tests/play/TimeServer.h"
@@ -266,6 +267,19 @@ TEST_CASE("tournament: the finished popup has the player's row among the best th
             rows += (row->object->name == "You" ? "*" : "") + std::to_string(row->Rank()) + " ";
         CHECK(rows == expected);
     }
+}
+
+TEST_CASE("tournament: places read as the language has them") {
+    Tournament game;
+    const auto places = [] {
+        std::string all;
+        for (int rank : {1, 4, 11, 13, 21, 22, 23, 30, 111}) all += GetLocalizedRank(rank) + " ";
+        return all;
+    };
+    CHECK(places() == "1st 4th 11th 13th 21st 22nd 23rd 30th 111th ");
+    LocalizationManager::Instance->SetLanguage("de");
+    Texts::FinishLoading();
+    CHECK(places() == "1. 4. 11. 13. 21. 22. 23. 30. 111. ");
 }
 
 TEST_CASE("tournament: a player's name can't change how the leaderboard looks") {

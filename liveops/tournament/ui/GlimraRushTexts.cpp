@@ -11,11 +11,15 @@ namespace GlimraRush {
 
 std::string RushText(std::string_view key) { return Texts::Find("GlimraRush", key, key); }
 
-// Every rank from the fourth on ends as the twentieth does.
+// Every rank from the fourth on ends as the twentieth does; in English the 21st and its like end as the first three.
 std::string GetLocalizedRank(int rank) {
     if (rank >= 1 && rank <= 3) return RushText(rank == 1 ? "1st" : rank == 2 ? "2nd" : "3rd");
     const std::string twentieth = RushText("20th");
-    return std::to_string(rank) + twentieth.substr(twentieth.starts_with("20") ? 2 : 0);
+    std::string ending = twentieth.substr(twentieth.starts_with("20") ? 2 : 0);
+    const int lastDigit = rank % 10;
+    if (ending == "th" && lastDigit >= 1 && lastDigit <= 3 && rank / 10 % 10 != 1)
+        ending = lastDigit == 1 ? "st" : lastDigit == 2 ? "nd" : "rd";
+    return std::to_string(rank) + ending;
 }
 
 AmountStyle RushAmounts() {
