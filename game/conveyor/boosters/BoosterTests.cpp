@@ -288,15 +288,17 @@ TEST_CASE("a multi box is filled from the inside, and a continue or a rocket fil
     }
 }
 
-TEST_CASE("a continue fills the bucket that frees its slot, not a multi box or a little one") {
+TEST_CASE(
+    "a continue fills the bucket that frees its slot for any other, not a multi box, a little or a painting one") {
     BoosterGame game("new_boosters", R"(
-        G B R
+        G B P R
         belt OvalRightArm O80
-        right Y20 G20 B10 R20
+        right Y20 G20 B10 P20 R20
         bucket 0 0 { "isMultibox": true, "multiboxColor": "Yellow" }
         bucket 0 1 { "isLittle": true }
+        bucket 0 2 { "isPaint": true, "paintCount": 2 }
     )");
-    for (const char* cell : {"0 1", "0 0", "0 2"}) game.Tap(cell);
+    for (const char* cell : {"0 1", "0 0", "0 2", "0 3"}) game.Tap(cell);
     Bucket* best;
     REQUIRE(FillABucketManager::TryGetBestFillableBucket(best));
     CHECK(best->ballType == BallTypes::Red);

@@ -6,6 +6,7 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/SpriteRenderer.h"
 #include "engine/ui/WorldText.h"
+#include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/ConveyorArms.h"
@@ -168,15 +169,23 @@ bool FillABucketManager::IsFillable(const Bucket* bucket) {
 
 bool FillABucketManager::HasAvailableBallsForFill(Bucket* bucket) { return bucket && !BallsToTakeFor(bucket).empty(); }
 
-// Best is a full bucket that leaves its slot. A multi box goes on in its slot with another colour, and a little box
-// would only wait there for its other half.
+// Best is a full bucket that leaves a slot which any other can take. A multi box goes on in its slot with another colour,
+// and a little box would only wait there for its other half.
+static int WorthToFill(Bucket* bucket) {
+    Bucket* filled = BucketToFill(bucket);
+    if (!FillABucketManager::HasAvailableBallsForFill(filled)) return 0;
+    if (filled != bucket) return 1;
+    const bool staysPainted = bucket->area && bucket->area->PaintCount() > 1;  // this one takes off one
+    return staysPainted ? 2 : 3;
+}
+
 bool FillABucketManager::TryGetBestFillableBucket(Bucket*& bucket) {
     bucket = nullptr;
     if (!LevelBase::instance) return false;
     int most = -1;
     for (Bucket* each : LevelBase::instance->buckets) {
         if (!IsFillable(each) || each->little.isLittle) continue;
-        const int worth = !HasAvailableBallsForFill(BucketToFill(each)) ? 0 : BucketToFill(each) != each ? 1 : 2;
+        const int worth = WorthToFill(each);
         if (worth <= most) continue;
         bucket = each;
         most = worth;
