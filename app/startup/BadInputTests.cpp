@@ -99,7 +99,7 @@ TEST_CASE("what is no number of coins counts as missing, and coins stop at the l
     CHECK(GameManager::instance->money == INT_MAX);
 }
 
-TEST_CASE("a remote level that is out of bounds gives way to the built-in one") {
+TEST_CASE("a remote level that is no JSON or out of bounds gives way to the built-in one") {
     TestGame game;
     game.Start();
     REQUIRE(game.RunUntil([] { return Scenes::ActiveName() == "MainMenu"; }, 3));
@@ -113,14 +113,14 @@ TEST_CASE("a remote level that is out of bounds gives way to the built-in one") 
     CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})") !=
           builtIn);
     const LogWatch log;
-    for (const char* text : {R"({"typeCreators":[{"BallTypes":1,"ballCount":20}]})", R"({"buckets":[{"color":1}]})",
-             R"({"buckets":[{"row":65535,"color":1}]})", R"({"buckets":[{"color":1},{"color":2}]})",
-             R"({"buckets":[{"column":-1,"color":1}]})", R"({"lines":[{"column":2147483647}]})",
-             R"({"conveyorPointsCount":99999999})", R"({"leftConveyorPointsCount":-1})",
-             R"({"rightTypeCreators":[{"ballCount":2147483647}]})", R"({"typeCreators":[{"BallTypes":999}]})",
-             R"({"elevators":[{"width":50000}]})", R"({"pins":[{"pinNumber":1000000}]})",
-             R"({"candyBoxes":[{"candyNumber":1000000}]})", R"({"orthographicSize":1e30})",
-             R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
+    for (const char* text : {R"({"buckets":[{)", R"({"typeCreators":[{"BallTypes":1,"ballCount":20}]})",
+             R"({"buckets":[{"color":1}]})", R"({"buckets":[{"row":65535,"color":1}]})",
+             R"({"buckets":[{"color":1},{"color":2}]})", R"({"buckets":[{"column":-1,"color":1}]})",
+             R"({"lines":[{"column":2147483647}]})", R"({"conveyorPointsCount":99999999})",
+             R"({"leftConveyorPointsCount":-1})", R"({"rightTypeCreators":[{"ballCount":2147483647}]})",
+             R"({"typeCreators":[{"BallTypes":999}]})", R"({"elevators":[{"width":50000}]})",
+             R"({"pins":[{"pinNumber":1000000}]})", R"({"candyBoxes":[{"candyNumber":1000000}]})",
+             R"({"orthographicSize":1e30})", R"({"chains":[{"positions":[{"x":0,"y":0},{"x":-2147483648,"y":1}]}]})"}) {
         INFO(text);
         CHECK(choose(text) == builtIn);
     }

@@ -136,9 +136,8 @@ const LevelData* InitializeManager::GetLevelData(int level) {
     if (!named) return byPlace;
     if (row->data.empty() || row->data == "{}" || !defaultLevelDataGamePlay) return named;
     try {
-        defaultLevelDataGamePlay->ResetData();
-        FromJsonOverwrite(row->data, *defaultLevelDataGamePlay);
-        return LevelBounds::FindFaults(*defaultLevelDataGamePlay).empty() ? defaultLevelDataGamePlay.get() : named;
+        LevelBounds::Read(row->data, *defaultLevelDataGamePlay);
+        return defaultLevelDataGamePlay.get();
     } catch (const std::exception& error) {
         LogWarning("[InitializeManager] The text of level {0} can't be read: {1}", level, error.what());
         return byPlace;

@@ -214,14 +214,8 @@ private:
         LogInfo("<color=yellow> Level: {0} </color>", info.levelName);
         LevelData* record = hub.GetOrCreateDefaultLevelDataAsset();
         if (info.data.empty() || info.data == "{}" || !record) return data;
-        record->ResetData();
-        FromJsonOverwrite(info.data, *record);
+        LevelBounds::Read(info.data, *record);
         record->name = info.levelName;
-        if (const std::string faults = LevelBounds::FindFaults(*record); !faults.empty()) {
-            LogWarning("[GameManager] The text of level {0} is out of bounds ({1}); the built-in level is played.",
-                info.levelName, faults);
-            return data;
-        }
         LogInfo("<color=yellow> Level: {0} taken from json</color>", info.levelName);
         return record;
     }

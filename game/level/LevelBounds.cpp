@@ -1,4 +1,6 @@
 #include "game/level/LevelBounds.h"
+#include "engine/base/Exceptions.h"
+#include "engine/base/Json.h"
 #include "engine/base/Text.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
@@ -136,10 +138,18 @@ static bool HasBalls(const LevelData& level) {
         [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
 }
 
-std::string LevelBounds::FindFaults(const LevelData& level) {
+// The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
+static std::string FindFaults(const LevelData& level) {
     LevelData copy = level;
-    const std::string faults = LeaveOutFaults(copy);
+    const std::string faults = LevelBounds::LeaveOutFaults(copy);
     if (!faults.empty()) return faults;
     if (copy.buckets.empty()) return "buckets";
     return HasBalls(copy) ? "" : "typeCreators";
+}
+
+void LevelBounds::Read(const std::string& text, LevelData& record) {
+    record.ResetData();
+    FromJsonOverwrite(text, record);
+    if (const std::string faults = FindFaults(record); !faults.empty())
+        throw FormatException("The level's text is out of bounds: " + faults);
 }

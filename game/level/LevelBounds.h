@@ -11,7 +11,7 @@ public:
     static constexpr int MaxPoints = 2000;  // of one belt
     static constexpr int MaxWaiting = 200;  // buckets in one element; cells of one path
 
-    // The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
-    static std::string FindFaults(const LevelData& level);
+    // Fills the record from remote text. Throws where it can't be read or played; the record is spoilt then.
+    static void Read(const std::string& text, LevelData& record);
     static std::string LeaveOutFaults(LevelData& level);  // those out of bounds; what remains can be built
 };

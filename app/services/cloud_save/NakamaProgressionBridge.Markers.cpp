@@ -76,10 +76,12 @@ static std::string GetParticipationJournalKey(const Identity& identity) {
 std::optional<Identity> NakamaProgressionBridge::TryGetParticipationIdentity() {
     const std::optional<Identity> identity = RefreshActiveProgressionIdentity();
     if (!identity || pendingMarkers) return identity;
+    const std::string key = GetParticipationJournalKey(*identity), journal = Preferences::GetText(key);
     try {
-        FromJsonOverwrite(Preferences::GetText(GetParticipationJournalKey(*identity)), pendingMarkers.emplace());
+        FromJsonOverwrite(journal, pendingMarkers.emplace());
     } catch (const Exception& error) {
         LogWarning("[NakamaProgression] Participation journal could not be read: {0}", error.TypeName());
+        Preferences::SetText(key + ".damaged", journal);    // the next mark writes over the journal
     }
     pendingMarkers->Normalize();
     participationRevision++;
