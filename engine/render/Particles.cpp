@@ -65,12 +65,12 @@ void Particles::Play() {
     if ((look.burst <= 0 && look.rate <= 0) || IsPlaying()) return;
     const double now = Now();
     std::erase_if(plays, [&](const Round& round) { return round.stop + double(look.life.y) < now; });
+    if (plays.empty()) places.clear();          // else some still hang where it has been
     const Vector3 place = Position();
     const auto seed = uint32_t(int64_t(now * 1000)) ^ uint32_t(int64_t(place.x * 100) * 73856093) ^
                       uint32_t(int64_t(place.z * 100) * 19349663);
     plays.push_back({now + double(look.delay),
         look.loops ? never : now + double(look.delay + (look.rate > 0 ? look.duration : 0)), seed});
-    places.clear();
 }
 
 void Particles::Stop() {
@@ -101,7 +101,11 @@ float Particles::LongestLifeOf(const Object* tree) {
 void Particles::OnLateFrame() {
     if (look.rate <= 0 || look.drift >= 1 || !IsAlive()) return;
     const Vector3 now = Position();
-    if (places.empty() || places.back().position != now) places.push_back({Now(), now});
+    const auto stoodAt = [&](size_t back) {
+        return places.size() >= back && places[places.size() - back].position == now;
+    };
+    if (stoodAt(1) && stoodAt(2)) places.back().time = Now();   // a rest is its first and its last moment
+    else places.push_back({Now(), now});
     while (places.size() > 2 && places[1].time < Now() - double(look.life.y)) places.pop_front();
 }
 

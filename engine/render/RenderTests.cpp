@@ -292,3 +292,23 @@ TEST_CASE("particles end when their time is over, wherever they play") {
     Particles::StopAll(effect, true);
     CHECK(alive() == 0);
 }
+
+TEST_CASE("smoke stays where it rose when its source has rested, moved on and plays again") {
+    BareRun run;
+    Display::SetSize(100, 100);
+    MakeCamera(true)->object->SetPose({0, 20, 0}, Euler(90, 0, 0));
+    Particles* smoke = Object::Create("smoke")->AddComponent<Particles>();
+    smoke->look = {.shape = ParticleShape::Square, .rate = 20, .life = {9, 9}, .size = {2, 2}, .speed = {0, 0}};
+    smoke->look.colors = {Color(1, 0, 0)};
+    smoke->object->SetPosition({-3, 0, 0});
+    smoke->Play();
+    for (int k = 0; k < 20; k++) run.Frame(0.1f);
+    const int risen = Red(Photograph(), 26, 50);
+    smoke->object->SetPosition({3, 0, 0});
+    smoke->Play();
+    run.Frame(0.1f);
+    const Pixels photo = Photograph();
+    CHECK(risen > 200);
+    CHECK(Red(photo, 26, 50) == risen);
+    CHECK(Red(photo, 74, 50) > 200);
+}
