@@ -93,9 +93,8 @@ void Shader::Set(const char* name, const Texture& texture) {
 }
 
 void Shader::State::UsePictures() {
-    static const Texture& white = *new Texture(Pixels{1, 1, {255, 255, 255, 255}});
     for (std::size_t unit = 0; unit < pictures.size(); ++unit) {
-        const GLuint id = (pictures[unit].texture ? pictures[unit].texture : white).Get()->Use();
+        const GLuint id = (pictures[unit].texture ? pictures[unit].texture : WhitePicture()).Get()->Use();
         glActiveTexture(GLenum(GL_TEXTURE0 + unit));
         glBindTexture(GL_TEXTURE_2D, id);
     }

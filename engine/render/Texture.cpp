@@ -104,6 +104,13 @@ GLuint Texture::State::Use() {
     return texture;
 }
 
+// Its sides are no powers of two, as those of most pictures: where the processor draws, the shader would be compiled anew
+// for the first of those, in the moment of the first win.
+const Texture& WhitePicture() {
+    static const Texture& white = *new Texture(Pixels{3, 3, std::vector<uint8_t>(36, 255)});
+    return white;
+}
+
 RenderTexture::RenderTexture(int width, int height, TextureStyle style) {
     state = std::make_shared<State>();
     state->width = width;

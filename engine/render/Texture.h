@@ -48,6 +48,8 @@ protected:
     std::shared_ptr<State> state;
 };
 
+const Texture& WhitePicture();  // where there is none
+
 // A texture that can be drawn into, smoothed by four samples, with a depth and a mask buffer of its own.
 // What is drawn over nothing leaves colours multiplied by their alpha: show it with Blend::Premultiplied.
 class RenderTexture : public Texture {

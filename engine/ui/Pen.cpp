@@ -406,7 +406,7 @@ void Pen::Picture(const Sprite& sprite, Vector4 area, const PictureLook& look) {
 }
 
 void Pen::Shape(const PenCorner corners[4], const Sprite* sprite) {
-    static const Sprite& white = *new Sprite(Texture(Pixels{1, 1, {255, 255, 255, 255}}));
+    static const Sprite& white = *new Sprite(WhitePicture());
     state->Use((sprite ? *sprite : white).Whole());
     for (int i = 0; i < 4; i++) {
         Vertex vertex;
