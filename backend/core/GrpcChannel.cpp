@@ -272,6 +272,11 @@ private:
         grpc::ChannelArguments arguments;
         arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 5000);          // who calls has a back-off of his own
         arguments.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);       // with them, an answer without a status ends the process
+        // A connection that died unseen, as when a phone leaves its Wi-Fi, would hold all calls for a quarter of an hour.
+        // The second of these limits ends it once nobody confirms what was sent, but works only beside the first: the
+        // interval of pings, which is long because servers cut off who pings often.
+        arguments.SetInt(GRPC_ARG_KEEPALIVE_TIME_MS, 10 * 60 * 1000);
+        arguments.SetInt(GRPC_ARG_KEEPALIVE_TIMEOUT_MS, 30 * 1000);
         if (address.isLocal) arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
         if (DelayClock::IsHeld()) arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
         channel = grpc::CreateCustomChannel(address.target,
@@ -302,7 +307,7 @@ std::shared_ptr<INakamaChannel> GrpcChannelFactory::CreateChannel(const std::str
 }
 
 Task<std::shared_ptr<void>> GrpcChannelFactory::StartThreads() {
-    return Worker::Run([]() -> std::shared_ptr<void> {          // nothing connects before there is a call
+    return Worker::Run([]() -> std::shared_ptr<void> {  // nothing connects before there is a call
         return grpc::CreateChannel("ipv4:127.0.0.1:1", grpc::InsecureChannelCredentials());
     });
 }

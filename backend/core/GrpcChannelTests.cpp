@@ -1,8 +1,10 @@
 // The channel against answers that no gRPC server gives, but a proxy before one may.
 #include "backend/core/Errors.h"
+#include "engine/base/Text.h"
 #include "tests/backend/OnlineTest.h"
 #include <arpa/inet.h>
 #include <doctest/doctest.h>
+#include <netinet/tcp.h>
 #include <thread>
 #include <unistd.h>
 
@@ -90,4 +92,26 @@ TEST_CASE("an answer without a status, or with half a message, fails its call an
         CHECK((refusal ? refusal->Code() : StatusCode::OK) == row.expected);
         CHECK(echo.IsSucceeded() == !refusal);
     }
+}
+
+// How long the system waits for the other end to confirm what a connection to this port of this machine has sent.
+static int SecondsOfPatience(int port) {
+    for (int file = 0; file < 1024; file++) {
+        sockaddr_storage other{};
+        socklen_t size = sizeof other;
+        if (getpeername(file, reinterpret_cast<sockaddr*>(&other), &size)) continue;
+        const auto& place = reinterpret_cast<const sockaddr_in&>(other);  // both kinds have the port here
+        unsigned milliseconds = 0;
+        size = sizeof milliseconds;
+        if (ntohs(place.sin_port) == port && !getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, &size))
+            return int(milliseconds / 1000);
+    }
+    return -1;
+}
+
+TEST_CASE("a connection that died unseen is given up within half a minute, not after a quarter of an hour") {
+    OnlineTest game;
+    REQUIRE(game.Connect());
+    REQUIRE(Ends(game.Client<INakamaApiClient>()->EchoAsync()));
+    CHECK(SecondsOfPatience(std::stoi(Split(game.backend.Address(), ":").back())) == 30);
 }
