@@ -67,7 +67,7 @@ public:
     virtual std::optional<StorePurchase> LastPurchase(const std::string& productId) = 0;  // that the store still knows
 
     Event<const StorePurchase&> onPaid;
-    Event<const std::string&, MavrinPurchaseFailureReason, const std::string&>
-        onFailed;  // product, reason, description
+    // Product, reason, description.
+    Event<const std::string&, MavrinPurchaseFailureReason, const std::string&> onFailed;
     Event<const std::string&> onDeferred;  // the player pays later, somewhere else
 };

@@ -64,8 +64,8 @@ private:
     void ForgetAll();
 
     std::shared_ptr<IPlayerProfileClient> client;
-    std::optional<LruCache<std::string, std::optional<PlayerData>>>
-        cache;  // of others, also of those without a profile
+    // Of others, also of those without a profile.
+    std::optional<LruCache<std::string, std::optional<PlayerData>>> cache;
     std::optional<PlayerData> ownProfile;
     bool ownProfileFetched = false;
     int ownProfileGeneration = 0;               // counts the clears: an update that overlaps one stores nothing

@@ -14,7 +14,7 @@ public:
     static Task<std::shared_ptr<void>> StartThreads();
 };
 
-// The cookies of one server, as it sets them. From any thread.
+// The cookies of one server, as it sets them. It has no lock of its own: the channel's calls end on other threads.
 class CookieJar {
 public:
     CookieJar(std::string host, bool isEncrypted) : host(std::move(host)), isEncrypted(isEncrypted) {}

@@ -11,7 +11,8 @@ TEST_CASE("calls are numbered, measured and told, and failures pass unchanged") 
     std::string log;
     OnlineTest game;
     SetLogHandler([&](const LogEntry& entry) {
-        if (Contains(entry.Text(), "Tracking")) log += entry.Text().substr(23) + "\n";
+        constexpr std::string_view category = "NakamaLogger.Tracking: ";
+        if (entry.Text().starts_with(category)) log += entry.Text().substr(category.size()) + "\n";
     });
     const auto lifecycle = DravikServices::Get<IAppLifecycleService>();
     const auto profiler = std::make_shared<NakamaProfiler>(lifecycle);

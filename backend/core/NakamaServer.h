@@ -182,8 +182,8 @@ private:
     std::shared_ptr<ITrustedTimeService> trustedTime;
     std::string applicationVersion;
     std::weak_ptr<ISessionProvider> sessionProvider;
-    std::vector<std::pair<std::type_index, std::shared_ptr<INakamaClient>>>
-        clients;  // by interface, in order of registration
+    // By interface, in order of registration.
+    std::vector<std::pair<std::type_index, std::shared_ptr<INakamaClient>>> clients;
     std::vector<std::shared_ptr<IInterceptor>> interceptors;
 
     NakamaEnvironmentDefinition environment;  // of the newest initialization

@@ -51,8 +51,8 @@ private:
     std::variant<std::monostate, bool, double, std::string, Bytes, List, Dict, Made> value;
 };
 
-// Free-form data between JSON or the game's own values and the server's own form. Numbers travel as 64-bit fractions, so whole ones
-// beyond 2^53 lose digits. Bytes have no form there: they go as a struct with one field, "@nakamabytes".
+// Free-form data between JSON or the game's own values and the server's own form. Numbers travel as 64-bit fractions,
+// so whole ones beyond 2^53 lose digits. Bytes have no form there: they go as a struct with one field, "@nakamabytes".
 struct ProtobufExtensions {
     // Bad text is logged and gives an empty one.
     static void StructFromJson(const std::string& json, google::protobuf::Struct& result);
