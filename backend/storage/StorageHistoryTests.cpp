@@ -146,12 +146,10 @@ private:
     void Give() {
         game.cloud.AddOverride("user-1", "kvstore", JsonValue::Parse(Format(R"({{"s":{{"gifts":"{0}"}}}})", ++gifts)));
     }
-    void FillDisk() {
-        const char* keys[] = {"wallet", "kvstore"};
-        game.files->unwritable = game.files->unwritable.empty() ? game.Path(keys[random.Range(0, 2)]) : "";
-    }
+    std::string AnyPath() { return game.Path(random.Range(0, 2) ? "kvstore" : "wallet"); }
+    void FillDisk() { game.files->unwritable = game.files->unwritable.empty() ? AnyPath() : ""; }
     void DamageFile() {
-        const std::string path = game.Path();
+        const std::string path = AnyPath();
         game.End();
         if (random.Range(0, 2)) Files::Delete(path);
         else Files::Write(path, "torn");

@@ -143,10 +143,8 @@ Task<void> StorageService::RunSyncProtocolAsync(int64_t syncAttemptId, Cancellat
             ResolveAndApplySyncConflictsAsync(answer.objects, answer.serverOverrides, syncAttemptId, token);
         co_await takingOver;
     } else {
-        for (const auto& [key, change] : ChangesOf({}, answer.serverOverrides)) {
-            auto applying = ProcessServerOverrideAsync(change, token);
-            co_await applying;
-        }
+        auto applying = ApplyServerOverridesAsync(answer, syncAttemptId, token);
+        co_await applying;
     }
     if (waits > 0) trackerRegistry->NotifySyncWaitCompleted(waitedFor, waits, waitedMs);
     if (answer.status == SynchronizeStatus::AlreadyMaster) co_return;
@@ -175,6 +173,45 @@ Task<SynchronizeResult> StorageService::SynchronizeRpcWithRetryAsync(Cancellatio
             backOff.RetryCount(), backOff.MaxRetries(), delayMs);
         auto waiting = WaitOutRetryAsync(delay, "Sync", settings->syncRetryMaxDelayMs, token);
         co_await waiting;
+    }
+}
+
+// ---- Overrides of the master
+
+// The master gets them without the records, which it has. Where it has lost one, the server's copy comes first: on a
+// default the override would be acknowledged, and then go with the default when the next flush meets that copy.
+Task<void> StorageService::ApplyServerOverridesAsync(
+    SynchronizeResult answer, int64_t syncAttemptId, CancellationToken token) {
+    ServerOverrides ofLostRecords;
+    Definitions lostRecords;
+    for (const auto& [key, change] : answer.serverOverrides) {
+        const Definition definition = TryGetDefinitionByKey(key);
+        if (definition && !definition->localOnly) {
+            auto checking = HasLostRecordAsync(definition, answer.metadata[key].sequence, token);
+            if (const bool isLost = co_await checking; isLost) {
+                ofLostRecords[key] = change;
+                lostRecords.push_back(definition);
+                continue;
+            }
+        }
+        auto applying = ProcessServerOverrideAsync({key, std::nullopt, change}, token);
+        co_await applying;
+    }
+    if (lostRecords.empty()) co_return;
+    auto fetching = GetOwnersClient().GetObjectsAsync(KeysOf(lostRecords), token);
+    const GetObjectsResult copies = co_await fetching;
+    auto takingOver = ResolveAndApplySyncConflictsAsync(copies.objects, ofLostRecords, syncAttemptId, token);
+    co_await takingOver;
+}
+
+// Whether its file is missing, damaged, or was begun anew since the server got its copy.
+Task<bool> StorageService::HasLostRecordAsync(Definition definition, int64_t serverSequence, CancellationToken token) {
+    try {
+        auto preparing = PrepareForSyncAsync(definition, token);
+        const StorageObjectPtr record = co_await preparing;
+        co_return record->sequence < serverSequence || (record->sequence == serverSequence && !record->ancestorHash);
+    } catch (const FormatException&) {
+        co_return true;
     }
 }
 

@@ -236,6 +236,8 @@ private:
     Task<void> SynchronizeInternalAsync(int64_t syncAttemptId, CancellationToken token);
     Task<void> RunSyncProtocolAsync(int64_t syncAttemptId, CancellationToken token);
     Task<SynchronizeResult> SynchronizeRpcWithRetryAsync(CancellationToken token);
+    Task<void> ApplyServerOverridesAsync(SynchronizeResult answer, int64_t syncAttemptId, CancellationToken token);
+    Task<bool> HasLostRecordAsync(Definition definition, int64_t serverSequence, CancellationToken token);
     Task<void> CompleteSynchronizationAsync(SynchronizeResult answer, CancellationToken token);
     Task<StorageObjectPtr> PrepareForSyncAsync(Definition definition, CancellationToken token);
     Task<void> RecordAgreementAsync(Definition definition, StorageObjectPtr sent);

@@ -103,6 +103,26 @@ TEST_CASE("an override reaches the shared instance and the server, and is acknow
     CHECK(game.CloudCoins() == 12);
 }
 
+TEST_CASE("an override of a record that this device has lost comes on top of the server's copy") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    game.Restart();
+    Files::Delete(game.Path());
+    SUBCASE("before anything is loaded") {}
+    SUBCASE("after the game got a default") { CHECK(game.Load()->IsDefault()); }
+    game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}}));
+    SUBCASE("at the first try") {}
+    SUBCASE("once the server answers") {
+        game.backend.Refuse(StandInStorage::get, StatusCode::Unavailable);
+        CHECK(game.SignIn() == SyncWaitResult::Failed);
+    }
+    CHECK(game.SignIn() == SyncWaitResult::Synced);
+    CHECK((game.Load()->coins == 10 && game.Load()->gems == 3));
+    CHECK(game.Save(11) == Success);
+    CHECK((game.CloudCoins() == 11 && game.Load()->gems == 3));
+}
+
 TEST_CASE("an override that can't be stored isn't acknowledged, and comes with the next synchronisation") {
     StorageTest game;
     game.SignIn();
