@@ -23,9 +23,7 @@ StandInCustomFeatures::StandInCustomFeatures(StandInBackend& backend) {
 }
 
 JsonValue StandInCustomFeatures::Save() const { return ToStoredJson(configs); }
-void StandInCustomFeatures::Load(const JsonValue& json) {
-    if (json.IsObject()) configs = FromStoredJson<decltype(configs)>(json);
-}
+void StandInCustomFeatures::Load(const JsonValue& json) { configs = FromStoredJson<decltype(configs)>(json); }
 
 static StandInServiceOf<StandInCustomFeatures> entry("customFeatures");
 

@@ -68,9 +68,7 @@ StandInQuest::StandInQuest(StandInBackend& backend) : backend(backend) {
 }
 
 JsonValue StandInQuest::Save() const { return ToStoredJson(runs); }
-void StandInQuest::Load(const JsonValue& json) {
-    if (json.IsObject()) runs = FromStoredJson<decltype(runs)>(json);
-}
+void StandInQuest::Load(const JsonValue& json) { runs = FromStoredJson<decltype(runs)>(json); }
 
 // handler(request, answer, run); the answer then gets the run as its data.
 template <class Request, class Answer, class Handler> void StandInQuest::On(const char* name, Handler handler) {

@@ -91,9 +91,7 @@ StandInTournament::StandInTournament(StandInBackend& backend) : backend(backend)
 }
 
 JsonValue StandInTournament::Save() const { return ToStoredJson(races); }
-void StandInTournament::Load(const JsonValue& json) {
-    if (json.IsObject()) races = FromStoredJson<decltype(races)>(json);
-}
+void StandInTournament::Load(const JsonValue& json) { races = FromStoredJson<decltype(races)>(json); }
 
 // handler(request, answer, race); the answer then gets the race as its data, where it has a place for that.
 template <class Request, class Answer, class Handler> void StandInTournament::On(const char* name, Handler handler) {

@@ -178,8 +178,8 @@ Task<SynchronizeResult> StorageService::SynchronizeRpcWithRetryAsync(Cancellatio
 
 // ---- Overrides of the master
 
-// The master gets them without the records, which it has. Where it has lost one, the server's copy comes first: on a
-// default the override would be acknowledged, and then go with the default when the next flush meets that copy.
+// The master gets them without the records, which it has. Where it has lost one, it takes the server's copy first: an
+// override of a default would be acknowledged, and then go with the default when the next flush meets that copy.
 Task<void> StorageService::ApplyServerOverridesAsync(
     SynchronizeResult answer, int64_t syncAttemptId, CancellationToken token) {
     ServerOverrides ofLostRecords;
@@ -204,11 +204,12 @@ Task<void> StorageService::ApplyServerOverridesAsync(
     co_await takingOver;
 }
 
-// Whether its file is missing, damaged, or was begun anew since the server got its copy.
+// Whether this device's copy is missing, damaged, or was begun anew since the server got its own.
 Task<bool> StorageService::HasLostRecordAsync(Definition definition, int64_t serverSequence, CancellationToken token) {
     try {
-        auto preparing = PrepareForSyncAsync(definition, token);
-        const StorageObjectPtr record = co_await preparing;
+        auto finding = LocalObjectAsync(definition, token);
+        const StorageObjectPtr record = co_await finding;
+        if (!record) co_return serverSequence > 0;
         co_return record->sequence < serverSequence || (record->sequence == serverSequence && !record->ancestorHash);
     } catch (const FormatException&) {
         co_return true;

@@ -28,12 +28,12 @@ struct Delay {
     }
 };
 struct Queue {
-    std::deque<Item> ready;                     // main thread only, like all but the last three
+    std::deque<Item> ready;                     // main thread only, like the next three
     std::vector<SleepId> nextTurn;
     std::vector<Delay> delays;
     uint64_t delayCount = 0;
 
-    std::mutex lock;
+    std::mutex lock;                            // of what other threads have posted
     std::condition_variable arrived;
     std::vector<Item> fromOtherThreads;
     std::atomic<bool> hasArrivals = false;
