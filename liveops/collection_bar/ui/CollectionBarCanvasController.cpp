@@ -77,7 +77,7 @@ Routine CollectionBarCanvasController::CoDeferredCheckCollectionBarOnMainMenu() 
 }
 
 void CollectionBarCanvasController::CheckCollectionBarInternal() {
-    CloseProgressRewardsPopup();
+    if (!RunningEvent()) CloseProgressRewardsPopup();           // else what the player was quick to open stays
     CollectionBarWidget::RefreshAll();
     Manager* manager = Manager::instance;
     if (!manager || !manager->IsFeatureAvailable()) return;
@@ -94,10 +94,9 @@ void CollectionBarCanvasController::CheckCollectionBarInternal() {
 }
 
 void CollectionBarCanvasController::PrepareHudAndScheduleTokenFliesOnly() {
-    CloseProgressRewardsPopup();
     CollectionBarWidget::RefreshAll();
     Manager* manager = RunningEvent();
-    if (!manager) return;
+    if (!manager) return CloseProgressRewardsPopup();
     manager->ActivateTokenSystemForCurrentSeason();
     CollectionBarWidget::ForceVisibleForSeasonFlow();
     if (const int gain = *Manager::PendingTokenGainToShow)

@@ -262,6 +262,10 @@ TEST_CASE("the collection bar's list shows each milestone's state, and opens at 
     game.Press("TreasureList/Card/Close");
     list->object->SetActive(true);
     CHECK_FALSE(list->object->IsActive());
+
+    game.Press("Group1/CollectionBar");
+    Controller().CheckOnMainMenu();             // its turn may come after the player's tap
+    CHECK(list->object->IsActive());
 }
 
 }

@@ -56,8 +56,8 @@ void Controller::CheckWeeklyMissions() {
     LogInfo("[WeeklyObjectivesCanvasController] CheckWeeklyMissions: instance={0}, isActive={1}, locked={2}",
         week != nullptr, week ? Format("{0}", week->config->isActive) : "",
         week ? Format("{0}", week->IsLockedByLevel()) : "");
-    if (week && week->config->isActive && !week->IsLockedByLevel()) week->CheckCycleReset();
-    CloseAllPopups();
+    if (!week || !week->config->isActive) CloseAllPopups();     // else what the player was quick to open stays
+    else if (!week->IsLockedByLevel()) week->CheckCycleReset();
     RefreshAllUI();
 }
 

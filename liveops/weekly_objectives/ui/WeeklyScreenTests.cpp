@@ -11,8 +11,8 @@ namespace {
 struct WeeklyScreen : WeeklyTest {
     using WeeklyTest::WeeklyTest;
     void Open() {
-        Wait(1);                                // the menu's own check closes it
         Press("WeeklyButton");
+        Screens().CheckOnMainMenu();            // its turn may come after the player's tap
         REQUIRE(Sees("Week/Card/Title", 1));
         Wait(0.4f);
     }
