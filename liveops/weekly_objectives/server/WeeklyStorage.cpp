@@ -107,7 +107,9 @@ Task<bool> IsSorvanStateSavedAsync(
     const Nakama::StorageObjects found = co_await fetching;
     const std::shared_ptr<WeeklyProgress> savedProgress = found.Get<WeeklyObjectivesProgressStorage>();
     const std::shared_ptr<WeeklyJournal> savedJournal = found.Get<WeeklyObjectivesRewardStorage>();
-    co_return savedProgress&& savedJournal&&* savedProgress == progress&& IsSame(journal, *savedJournal);
+    if (!savedProgress || !savedJournal) co_return false;
+    const bool isSame = *savedProgress == progress && IsSame(journal, *savedJournal);
+    co_return isSame;
 }
 
 Task<void> VerifySorvanWritesAsync(
