@@ -61,19 +61,20 @@ static void Publish(const PrivacyConsent& consent) {
     Blackboard::Set("analyticsConsentGiven", consent.analytics);
 }
 
-static Task<PrivacyConsent> ShowPrivacyScreen(std::shared_ptr<Sdk> sdk, std::shared_ptr<IPrivacyScreen> screen) {
+// Without an answer the present consent stays, and a question that the law asks comes again at the next start.
+static Task<PrivacyConsent> ShowPrivacyScreen(
+    std::shared_ptr<Sdk> sdk, std::shared_ptr<IPrivacyScreen> screen, PrivacyConsent consent) {
     co_await Yield();  // the first scene is there by then, and hears that it opens
     sdk->privacyOpened();
-    PrivacyConsent consent = StoredConsent({});
     auto answer = screen->Show(consent);
     try {
         consent = co_await answer;
+        Preferences::SetInt(consentKey, consent.ads + 2 * consent.analytics);
+        SaveOrLog();
+        Publish(consent);
     } catch (const std::exception& error) {
         Log().Warn(std::string("The privacy screen ended without an answer: ") + error.what());
     }
-    Preferences::SetInt(consentKey, consent.ads + 2 * consent.analytics);
-    SaveOrLog();
-    Publish(consent);
     sdk->privacyClosed();
     co_return consent;
 }
@@ -128,7 +129,7 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
         result.countryCode = region.countryCode;
         result.isEmbargoCountry = region.isEmbargoCountry;
         if (region.mustAsk && !Preferences::HasKey(consentKey)) {
-            auto answer = ShowPrivacyScreen(sdk, screen);
+            auto answer = ShowPrivacyScreen(sdk, screen, {});
             consent = co_await answer;
         }
     }
@@ -317,7 +318,9 @@ bool IsPremiumOrHasOngoingSubscriptions() {
 
 static Task<void> OpenPrivacySettings(std::shared_ptr<Sdk> sdk, Callback<void()> onClosed) {
     if (auto screen = DravikServices::TryGet<IPrivacyScreen>()) {
-        auto answer = ShowPrivacyScreen(sdk, screen);
+        const PrivacyConsent present{.ads = Blackboard::Get("adsConsentGiven", false),
+            .analytics = Blackboard::Get("analyticsConsentGiven", false)};
+        auto answer = ShowPrivacyScreen(sdk, screen, present);
         co_await answer;
     }
     if (onClosed) onClosed();

@@ -137,6 +137,38 @@ TEST_CASE("the law's question is asked once, with the privacy events around it")
 }
 
 namespace {
+// A player who closes the privacy screen as it is, or whose screen breaks.
+struct UntouchedScreen final : IPrivacyScreen {
+    PrivacyRegion Region() override { return {.mustAsk = isBroken}; }
+    Task<PrivacyConsent> Show(PrivacyConsent present) override {
+        shown++;
+        return isBroken ? Task<PrivacyConsent>::FromException(IOException("no form"))
+                        : Task<PrivacyConsent>::FromResult(present);
+    }
+    static inline bool isBroken = false;
+    static inline int shown = 0;
+};
+}
+
+TEST_CASE("a look at the privacy settings withdraws no consent, and a question that broke is asked again") {
+    const auto hasConsent = [] {
+        return Blackboard::Get("adsConsentGiven", false) && Blackboard::Get("analyticsConsentGiven", false);
+    };
+    UntouchedScreen::shown = 0;
+    for (const bool isBroken : {false, true}) {
+        UntouchedScreen::isBroken = isBroken;
+        SdkTest game("everything_on", [] { DravikServices::Add<IPrivacyScreen>(std::make_shared<UntouchedScreen>()); });
+        game.Pass(0.2);
+        if (isBroken) game.Restart();
+        else Dravik::ShowGDPRSettings();
+        game.Pass(0.2);
+        REQUIRE(Dravik::InitResult());
+        CHECK(hasConsent() == !isBroken);
+        CHECK(UntouchedScreen::shown == (isBroken ? 3 : 1));
+    }
+}
+
+namespace {
 // A phone's own service that collects crashes.
 struct CrashReports final : IDiagnosticsService, ILogAdapter, std::enable_shared_from_this<CrashReports> {
     bool EnableLogTimestamps() const override { return false; }
