@@ -105,7 +105,7 @@ void SdkSession::Begin() {
 
 void SdkSession::Renew() {
     session->id = Crypto::NewGuid();
-    session->start = DelayClock::Now();
+    session->start = session->countedUntil = DelayClock::Now();
     CountAway();
     session->record.renewals++;
     Store();

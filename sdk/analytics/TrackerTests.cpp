@@ -6,6 +6,7 @@
 #include "engine/scene/Time.h"
 #include "sdk/Dravik.h"
 #include "sdk/PlatformUtils.h"
+#include "sdk/SdkSession.h"
 #include "sdk/SdkTest.h"
 #include "sdk/analytics/AnalyticsApi.h"
 #include "sdk/analytics/AnalyticsConfig.h"
@@ -184,6 +185,8 @@ TEST_CASE("a player who never closes the app counts for the server as one who do
     CHECK(facts.at("sessions_count") == "2");
     CHECK(facts.at("activity_days") == "2");
     CHECK(std::stoi(facts.at("last_active_since")) >= 86400);
+    Dravik::OnGameStarted({});
+    CHECK(SdkSession::SecondsPlayed() < 60);    // the pause was no play
 }
 
 TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody gets the advertising id") {
