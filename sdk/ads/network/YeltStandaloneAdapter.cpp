@@ -127,8 +127,8 @@ private:
         slot.watched += wasWatched;
         AdEvents::Of(kind).onClosed({slot.ad, SdkSession::AdsShown(kind), slot.watched,
             DelayClock::Now() - slot.shownAt, kind == AdKind::Rewarded ? std::optional(wasWatched) : std::nullopt});
+        Load(kind);                             // first: the game's callback may throw
         onDone(wasWatched);
-        Load(kind);
     }
 
     TaskSource<bool> started;
