@@ -94,6 +94,12 @@ static std::map<std::string, std::string> KeptItems() {
     return {};
 }
 
+// An answer that comes too late for this start counts from the next one.
+static Task<void> KeepLateItems(Task<std::map<std::string, std::string>> fetching) {
+    auto items = co_await fetching;
+    KeepItems(std::move(items));
+}
+
 static Task<void> FetchItems(std::shared_ptr<Sdk> sdk) {
     auto remote = DravikServices::TryGet<IRemoteConfiguration>();
     if (!remote) co_return;
@@ -106,6 +112,7 @@ static Task<void> FetchItems(std::shared_ptr<Sdk> sdk) {
     }
     Log().Warn("No remote configuration: " + (items.IsCompleted() ? Describe(items.Error()) : "no answer"));
     sdk->items = KeptItems();
+    if (!items.IsCompleted()) KeepLateItems(items).Forget("Remote configuration");
 }
 
 static Task<bool> StartAds(bool isPersonalised) {

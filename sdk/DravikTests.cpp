@@ -29,10 +29,14 @@ public:
     int Priority() const override { return 5; }
     void Initialize() override { throw InvalidOperationException("no questions"); }
 };
-class SilentConfiguration final : public IRemoteConfiguration {
+class SlowConfiguration final : public IRemoteConfiguration {
 public:
     Task<std::map<std::string, std::string>> Fetch() override {
-        return TaskSource<std::map<std::string, std::string>>().Task();
+        auto way = Delay(12);
+        co_await way;
+        std::map<std::string, std::string> items;
+        items["AdFrequencyConfiguration"] = R"({ "maxGamesBetweenInterstitialAds": 9 })";
+        co_return items;
     }
 };
 }
@@ -95,13 +99,17 @@ TEST_CASE("remote records come as fresh copies, or with their defaults when noth
     }
 }
 
-TEST_CASE("a silent configuration service delays the start, but doesn't stop it") {
+TEST_CASE("a slow configuration service delays the start for ten seconds, and is heard at the next one") {
     SdkTest game(
-        "everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SilentConfiguration>()); });
-    game.Pass(9);
-    CHECK(Dravik::InitResult() == nullptr);
-    game.Pass(2);
-    CHECK(Dravik::InitResult() != nullptr);
+        "everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SlowConfiguration>()); });
+    for (const int mostGames : {3, 9}) {
+        game.Pass(9);
+        CHECK(Dravik::InitResult() == nullptr);
+        game.Pass(4);
+        REQUIRE(Dravik::InitResult() != nullptr);
+        CHECK(Dravik::GetItemOrDefault<AdFrequencyConfiguration>().maxGamesBetweenInterstitialAds == mostGames);
+        game.Restart();
+    }
 }
 
 TEST_CASE("the law's question is asked once, with the privacy events around it") {
