@@ -40,7 +40,7 @@ struct Session {
     int64_t awaySeconds = 0;                    // between the last session and this one
     double start = DelayClock::Now();
     double countedUntil = start;
-    std::optional<double> gameStart;
+    std::optional<double> gameStart, pausedAt;
 };
 PerRun<Session> session;
 }
@@ -103,9 +103,22 @@ void SdkSession::Begin() {
     });
 }
 
+void SdkSession::Pause() {
+    session->pausedAt = DelayClock::Now();
+    Store();
+}
+
+double SdkSession::Resume() {
+    if (!session->pausedAt) return 0;
+    const double away = DelayClock::Now() - *std::exchange(session->pausedAt, std::nullopt);
+    session->countedUntil += away;
+    if (session->gameStart) *session->gameStart += away;
+    return away;
+}
+
 void SdkSession::Renew() {
     session->id = Crypto::NewGuid();
-    session->start = session->countedUntil = DelayClock::Now();
+    session->start = DelayClock::Now();
     CountAway();
     session->record.renewals++;
     Store();

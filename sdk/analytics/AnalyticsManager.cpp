@@ -1,6 +1,5 @@
 #include "sdk/analytics/AnalyticsManager.h"
 
-#include "engine/async/DelayClock.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Format.h"
 #include "engine/platform/Device.h"
@@ -69,9 +68,9 @@ private:
 
     void OnPause(bool isPaused) {
         if (isPaused) {
-            pausedAt = DelayClock::Now();
+            SdkSession::Pause();
             Tracker::FlushPendingEvents();
-        } else if (DelayClock::Now() - pausedAt >= config.sessionIdRenewalIntervalInSeconds) SdkSession::Renew();
+        } else if (SdkSession::Resume() >= config.sessionIdRenewalIntervalInSeconds) SdkSession::Renew();
     }
 
     void CountFrame(float seconds) {
@@ -119,7 +118,6 @@ private:
     const std::string osVersion = Device::System(), manufacturer = Device::Manufacturer(), model = Device::Model();
     bool isOn = false;
     std::vector<AnalyticsEvent> waiting;        // for the SDK's start
-    double pausedAt = 0;
     PerformanceMetrics frames;                  // of the level that is being played
 };
 }

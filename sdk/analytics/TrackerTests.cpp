@@ -176,6 +176,7 @@ TEST_CASE("events that were flushed outlive a kill, and a long pause begins a ne
 
 TEST_CASE("a player who never closes the app counts for the server as one who does") {
     TrackerTest sdk;
+    Dravik::OnGameStarted({});
     sdk.run->Pause(true);
     sdk.run->Frame(301);
     Time::SetDeviceUtc(DateTime::UtcNow().AddDays(1));
@@ -185,8 +186,9 @@ TEST_CASE("a player who never closes the app counts for the server as one who do
     CHECK(facts.at("sessions_count") == "2");
     CHECK(facts.at("activity_days") == "2");
     CHECK(std::stoi(facts.at("last_active_since")) >= 86400);
-    Dravik::OnGameStarted({});
-    CHECK(SdkSession::SecondsPlayed() < 60);    // the pause was no play
+    CHECK(SdkSession::SecondsInGame() < 60);    // the pause was no play
+    Dravik::OnGameFinished({});
+    CHECK(SdkSession::SecondsPlayed() < 60);
 }
 
 TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody gets the advertising id") {
