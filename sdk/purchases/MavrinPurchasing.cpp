@@ -192,20 +192,21 @@ bool Module::IsPaidFor(const std::string& productId) const {
     return store && std::ranges::count(store->Unconfirmed(), productId, &StorePurchase::productId) > 0;
 }
 
+// A payment counts once, also when the store tells of it twice, or when the listener asks for all pending ones meanwhile.
 bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
+    if (!purchase.isRestoration && !IsUnconfirmed(purchase.transactionId)) return false;
     bool isGranted = false;
     try {
         isGranted = listener.OnPurchaseComplete(Describe(purchase));
     } catch (...) {
         Log().Exception(std::current_exception(), "The delivery of " + purchase.productId + " failed");
     }
-    if (!isGranted) return false;
-    if (!purchase.isRestoration) {
+    if (isGranted && !purchase.isRestoration && IsUnconfirmed(purchase.transactionId)) {
         Report("iap_rewarded", Describe(purchase));
         store->Confirm(purchase.transactionId);
         CloseTransaction(purchase.productId, true);
     }
-    return true;
+    return isGranted;
 }
 
 void Module::OfferToAll(const StorePurchase& purchase) {

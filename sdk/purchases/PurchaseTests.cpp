@@ -129,6 +129,18 @@ TEST_CASE("what becomes of a payment is told once") {
     CHECK(game.Buy("coin1_zubrik") == "paid coin1_zubrik ");
 }
 
+TEST_CASE("a payment that the store tells of twice is granted and counted once") {
+    OpenShop game;
+    game.shop.Diary();
+    game.shop.isWilling = false;
+    CHECK(game.Buy("coin1_zubrik") == "paid coin1_zubrik ");
+    game.shop.isWilling = true;
+    const StorePurchase payment = StandIns::Store().Unconfirmed().at(0);
+    for (int i = 0; i < 2; i++) StandIns::Store().onPaid(payment);
+    CHECK(game.shop.Diary() == "paid coin1_zubrik ");
+    CHECK(UserPurchasedProducts::PurchaseCount() == 1);
+}
+
 TEST_CASE("only a payment with a genuine receipt is granted") {
     OpenShop game;
     game.shop.Diary();
@@ -189,14 +201,23 @@ public:
     Task<std::vector<StoreProduct>> Connect() override {
         co_return std::vector{StoreProduct{.id = "monthly", .type = PurchaseProductType::Subscription}};
     }
-    void Buy(const std::string& productId) override { onPaid({.productId = productId, .transactionId = "1"}); }
-    std::vector<StorePurchase> Unconfirmed() override { return {}; }
-    void Confirm(const std::string&) override { isRunning = true; }
+    void Buy(const std::string& productId) override {
+        paid = {{.productId = productId, .transactionId = "1"}};
+        onPaid(StorePurchase(paid.front()));
+    }
+    std::vector<StorePurchase> Unconfirmed() override { return paid; }
+    void Confirm(const std::string&) override {
+        paid.clear();
+        isRunning = true;
+    }
     Task<std::vector<StorePurchase>> Restore() override { co_return std::vector<StorePurchase>(); }
     std::optional<StorePurchase> LastPurchase(const std::string&) override {
         return isRunning ? std::optional(StorePurchase()) : std::nullopt;
     }
     static inline bool isRunning = false;
+
+private:
+    std::vector<StorePurchase> paid;
 };
 }
 
