@@ -339,8 +339,7 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
 void MavrinPurchasing::SendPending(IPurchaseListener& listener) {
     const std::shared_ptr<Module> module = TheModule();
     if (!module->store) return;
-    for (const StorePurchase& purchase : module->store->Unconfirmed())
-        if (!module->validators.contains(purchase.productId)) module->Offer(purchase, listener);
+    for (const StorePurchase& purchase : module->store->Unconfirmed()) module->Offer(purchase, listener);
 }
 
 static Task<void> RestoreAll(std::shared_ptr<Module> module, Callback<void(bool, const std::string&)> callback) {

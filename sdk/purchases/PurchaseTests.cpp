@@ -141,6 +141,15 @@ TEST_CASE("a payment that the store tells of twice is granted and counted once")
     CHECK(UserPurchasedProducts::PurchaseCount() == 1);
 }
 
+TEST_CASE("a payment that the store never tells of comes when the game asks for what is pending") {
+    OpenShop game;
+    game.shop.Diary();
+    StandIns::Store().onPaid.Clear();
+    CHECK(game.Buy("coin1_zubrik") == "");
+    Dravik::SendPendingPurchases(game.shop);
+    CHECK(game.shop.Diary() == "paid coin1_zubrik ");
+}
+
 TEST_CASE("only a payment with a genuine receipt is granted") {
     OpenShop game;
     game.shop.Diary();

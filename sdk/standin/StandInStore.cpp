@@ -1,7 +1,4 @@
 #include "sdk/standin/StandInStore.h"
-#include "engine/scene/Assets.h"
-#include "engine/ui/Label.h"
-#include "engine/ui/Popup.h"
 
 #include "engine/async/Task.h"
 #include "engine/base/DateTime.h"
@@ -9,6 +6,9 @@
 #include "engine/base/JsonValue.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Label.h"
+#include "engine/ui/Popup.h"
 #include "sdk/LogCategory.h"
 #include "sdk/purchases/MavrinPurchasing.h"
 
