@@ -115,6 +115,7 @@ Routine IAPManager::FailsafePurchaseTimeout(std::string productId, int requestNu
     _purchaseUiVersion++;
     ShowFailUI("Satın alma zaman aşımına uğradı. Lütfen tekrar deneyin.");
     OfferIapContext::ClearAttempt();
+    ScheduleVerifiedPurchaseReplay();           // the money may be taken, and only the store's word of it lost
 }
 
 static const char* MessageOf(MavrinPurchaseFailureReason reason) {

@@ -147,6 +147,14 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         CHECK(game.Told() == "yes ");
         CHECK(game.CoinsGained() == 1000);
     }
+    SUBCASE("paid, but the store's word is lost: after the time-out, in silence") {
+        StandIns::Store().onPaid.Clear();
+        CHECK(game.Store().BuyProduct("coin1_zubrik"));
+        game.Wait(26);
+        CHECK(game.Settle());
+        CHECK(game.Told() == "no ");
+        CHECK(game.CoinsGained() == 1000);
+    }
     SUBCASE("paid after the time-out: in silence") {
         StandIns::Store().answerSeconds = 26;
         CHECK(game.Store().BuyProduct("coin1_zubrik"));
