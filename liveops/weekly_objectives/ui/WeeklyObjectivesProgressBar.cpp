@@ -28,9 +28,11 @@ using Chest = WeeklyObjectivesMilestoneItem;
 void WeeklyObjectivesProgressBar::InitializeProgressBar(const WeeklyObjectivesConfig& config, int currentTokens) {
     const std::vector<WeeklyMilestoneConfigData>& chests = config.milestones;
     object->SetActive(!chests.empty());
+    if (chests.empty()) return;
     const auto next =
         std::ranges::find_if(chests, [&](const auto& chest) { return chest.tokensRequired > currentTokens; });
-    for (Chest* item : milestoneItems) item->object->SetActive(false);
+    // The last item is always in use; those before it that are left over hide.
+    for (size_t i = chests.size(); i < milestoneItems.size(); i++) milestoneItems[i - 1]->object->SetActive(false);
     for (size_t i = 0; i < chests.size(); i++) {
         Chest* item = ChestAt(i, chests.size());
         item->object->SetActive(true);

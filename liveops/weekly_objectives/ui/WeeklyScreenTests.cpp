@@ -140,8 +140,10 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     game.Open();
     game.Press("Chest2");
     game.Press("Chest3");
+    game.SetTokens(330);                        // tokens that land meanwhile
     game.Wait(0.4f);
     CHECK_FALSE(FindObject("Chest2")->Find("Info")->IsActive());
+    CHECK(FindObject("Chest3")->Find("Info")->IsActive());
     CHECK(game.TextOf("Chest3/Info/PointInfo/Text") == "Collect 1\u00A0000 tokens to unlock!");
     game.Wait(3);
     CHECK_FALSE(FindObject("Chest3")->Find("Info")->IsActive());
