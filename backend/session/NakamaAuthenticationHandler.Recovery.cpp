@@ -119,12 +119,8 @@ Task<std::optional<NakamaAuthenticationHandler::RecoveryOutcome>> NakamaAuthenti
     std::string failure = "Session refresh returned an unusable session.";
     try {
         auto answer = RefreshAsync(refreshToken, initializeLifetime.Token());
-        SessionPtr refreshed = co_await answer;
-        if (IsUsableSession(refreshed)) {
-            if (refreshed->refreshToken.empty())
-                refreshed = std::make_shared<Nakama::Session>(refreshed->token, refreshToken, refreshed->userId);
-            co_return InstallRecoveredSession(*flight, refreshed, Path::Refresh);
-        }
+        const SessionPtr refreshed = co_await answer;
+        if (IsUsableSession(refreshed)) co_return InstallRecoveredSession(*flight, refreshed, Path::Refresh);
     } catch (...) {
         const std::exception_ptr error = std::current_exception();
         if (HasStatus(error, StatusCode::Unauthenticated) && IsRecoveryCurrent(*flight)) {

@@ -142,11 +142,15 @@ Task<SessionPtr> NakamaAuthenticationHandler::TryRestoreStoredSessionAsync(
     co_return nullptr;
 }
 
+// A server that gives no new refresh token means the old one to stay.
 Task<SessionPtr> NakamaAuthenticationHandler::RefreshAsync(std::string refreshToken, CancellationToken token) {
-    return AwaitWithInitTimeoutAsync<SessionPtr>(
-        InitTimeoutMs(), std::move(token), [client = GetApiClient(), refreshToken](CancellationToken bound) {
+    auto answer = AwaitWithInitTimeoutAsync<SessionPtr>(
+        InitTimeoutMs(), token, [client = GetApiClient(), refreshToken](CancellationToken bound) {
             return client->SessionRefreshAsync(refreshToken, std::move(bound));
         });
+    const SessionPtr refreshed = co_await answer;
+    if (!refreshed || !refreshed->refreshToken.empty()) co_return refreshed;
+    co_return std::make_shared<Nakama::Session>(refreshed->token, refreshToken, refreshed->userId);
 }
 
 // ---- From the session to its installation

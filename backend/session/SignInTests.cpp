@@ -5,6 +5,7 @@
 #include "backend/session/NakamaAutoAuthSuppress.h"
 #include "backend/standin/StandInAccounts.h"
 #include "engine/async/DelayClock.h"
+#include "nakama.pb.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
@@ -85,6 +86,13 @@ TEST_CASE("a stored session that is about to end is refreshed; the device signs 
     game.Restart();
     int signIns = 1;
     SUBCASE("refreshed") {}
+    SUBCASE("refreshed without a new refresh token") {
+        nakama::api::Session session;
+        session.set_token(game.backend.MakeToken("user-1", 3600));
+        session.set_user_id("user-1");
+        game.backend.OnBytes(
+            "SessionRefresh", [bytes = session.SerializeAsString()](const ReceivedCall&) { return bytes; });
+    }
     SUBCASE("rejected") {
         game.backend.RevokeTokens(StandInBackend::TokenUse::Refresh);
         signIns++;
@@ -97,6 +105,7 @@ TEST_CASE("a stored session that is about to end is refreshed; the device signs 
     CHECK(game.Count("SessionRefresh") == 1);
     CHECK(game.Count("AuthenticateDevice") == signIns);
     CHECK(game.Stored(Handler::TokenKey) != first);
+    CHECK(game.Stored(Handler::RefreshTokenKey) != "");  // else the next start would have to sign in anew
     CHECK(game.Stored(Handler::TokenKey) == game.api->AuthToken());
 }
 
