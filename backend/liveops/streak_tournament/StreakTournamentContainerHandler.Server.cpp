@@ -44,10 +44,11 @@ void Handler::ApplyClientSyncResult(
     if (IgnoresLate("server snapshot")) return;
 
     const DataPtr local = CurrentData();
-    const bool hasMovedOn = local && local->race && local->race->cycleId > pushedCycleId;
+    const int cycleId = BuildSyncInput().cycleId;
+    const bool hasMovedOn = cycleId > pushedCycleId;
     if (answer.status == StaleCycle && !hasMovedOn) DropLocalRaceProgress();
     if (!answer.data) return;
-    if (hasMovedOn && (!answer.data->race || answer.data->race->cycleId < local->race->cycleId)) return;
+    if (hasMovedOn && (!answer.data->race || answer.data->race->cycleId < cycleId)) return;
     if (lostSincePush && local && local->IsSameRaceAs(*answer.data))
         answer.data->race->currentMultiplierStep = local->race->currentMultiplierStep;
     ApplyServerSnapshot(answer.data, answer.status == Ok);

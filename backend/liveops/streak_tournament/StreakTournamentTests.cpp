@@ -181,6 +181,18 @@ TEST_CASE("a tournament answer on its way undoes neither a win nor a loss") {
     CHECK(game.Score() == "5 at step 1");
 }
 
+TEST_CASE("a milestone is paid once, also when an answer from before the claim comes after the next cycle has begun") {
+    TournamentTest game;
+    game.Enter();
+    game.Service()->AddProgress(10);
+    const auto sync = game.SyncUnderWay(game.sync);
+    CHECK(game.Service()->ClaimPersonalMilestone(1).rewards["coins"] == 50);
+    game.PassDays(1);
+    ResultOf(game.Service()->GetCurrentCycleAsync());
+    game.Arrive(sync);
+    CHECK(game.Service()->ClaimPersonalMilestone(1).status == StreakTournamentClaimMilestoneStatus::NoActiveRace);
+}
+
 TEST_CASE("a tournament ends, blocks the next one until its reward is claimed once, and begins anew") {
     using Claim = StreakTournamentClaimLeaderboardRewardStatus;
     TournamentTest game;
