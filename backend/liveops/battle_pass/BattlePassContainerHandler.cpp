@@ -226,27 +226,6 @@ Outcome<BattlePassSyncResult> BattlePassContainerHandler::ReturnCachedSyncFallba
     return BattlePassSyncResult::FromCachedData(cached);
 }
 
-// Claims and the count of repeated ones stay; all else is as the server says.
-static void MergeNeverRevoke(const BattlePassData& local, BattlePassData& server, bool claimsWereReported) {
-    if (server.infiniteClaimCount < local.infiniteClaimCount) {
-        if (claimsWereReported)
-            Log().WarnFormat(
-                "Never-revoke: server reported InfiniteClaimCount={0} below local {1}; keeping local. Persistent divergence means the server is not applying the reported count.",
-                server.infiniteClaimCount, local.infiniteClaimCount);
-        server.infiniteClaimCount = local.infiniteClaimCount;
-    }
-    for (auto& [trackId, track] : server.tracks)
-        for (auto& [number, milestone] : track.milestones) {
-            const BattlePassMilestoneData* known = local.FindMilestone(trackId, number);
-            if (!known || !known->IsClaimed() || milestone.IsClaimed()) continue;
-            if (claimsWereReported)
-                Log().WarnFormat(
-                    "Never-revoke: server still reports track='{0}' milestone={1} as Unclaimed after it was reported Claimed; keeping local Claimed.",
-                    trackId, number);
-            milestone.status = BattlePassMilestoneStatus::Claimed;
-        }
-}
-
 Result<BattlePassError> BattlePassContainerHandler::TryApplyServerSnapshot(
     BattlePassSnapshot serverData, bool isSyncAnswer) {
     if (!serverData) return Error(BattlePassError::RequestFailed, "Server returned null battle pass data.");

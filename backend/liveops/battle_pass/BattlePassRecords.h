@@ -7,6 +7,9 @@
 
 namespace Nakama::BattlePass {
 
+// Takes the device's claims and its count of repeated ones over into the server's data; all else is as the server says.
+void MergeNeverRevoke(const BattlePassData& local, BattlePassData& server, bool claimsWereReported);
+
 // The last known state, with the claims that the server hasn't heard of yet.
 struct BattlePassDataCache : StorageObject {
     int schemaVersion = 3;
@@ -18,6 +21,8 @@ struct BattlePassDataCache : StorageObject {
 
     // A container's snapshot is all of it but the instance id. Gives the number of entries that went.
     int DropSnapshots(Callback<bool(const std::string& containerId)> goes);
+    // The stored claims of a season that still runs join what was noted since.
+    static void Merge(const StorageObject& stored, StorageObject& noted);
 };
 
 // A track that was paid for and that the server hasn't opened yet.
@@ -28,7 +33,7 @@ struct PendingTrackUnlock {
 
 // The journal of payments.
 struct BattlePassPendingUnlockCache : StorageObject {
-    std::vector<PendingTrackUnlock> unlocks;    // in the order of their payments
+    std::vector<PendingTrackUnlock> unlocks;  // in the order of their payments
     std::vector<BattlePassDiscardedUnlock> discarded;  // until the game acknowledges them
     std::map<PendingTrackUnlock, Task<Outcome<BattlePassUnlockResult>>> underWay;  // not stored
 

@@ -12,7 +12,7 @@ LiveOpsCaches::Rules BattlePassService::CacheRules() {
     return {.feature = "Battle Pass",
         .log = &BattlePassLogger::Service,
         .records = {{StorageTypeOf<BattlePassDataCache>(),
-                        "Failed to load data cache: ", "Cache flush failed: ", cancelled},
+                        "Failed to load data cache: ", "Cache flush failed: ", cancelled, &BattlePassDataCache::Merge},
             {StorageTypeOf<BattlePassPendingUnlockCache>(), "Failed to load pending unlock cache: ",
                 "Pending unlock cache flush failed: ", cancelled, &BattlePassPendingUnlockCache::Merge}},
         .heedsEveryWipe = true,

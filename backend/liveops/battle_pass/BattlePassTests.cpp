@@ -249,6 +249,20 @@ TEST_CASE("a sync's answer from before a purchase doesn't lock the track again, 
     CHECK_FALSE(game.IsOpen());
 }
 
+TEST_CASE("a claim that the server hasn't heard of can't be made again after a sign-in on a busy disk") {
+    PassTest game;
+    game.Enter();
+    CHECK(game.pass->ClaimReward("free", 1).success);
+    Ends(game.pass->LastFlushTask());
+    game.disk->unreadable = "HasSyncedOnceByContainerId";
+    game.KillAndEnter();
+    game.disk->unreadable = "";
+    game.Sync();
+    CHECK_FALSE(game.pass->ClaimReward("free", 1).success);
+    game.KillAndEnter();
+    CHECK(game.OnServer().claimed["free"] == std::set{1});
+}
+
 TEST_CASE("the journal of payments outlives a disk that fails for a while") {
     PassTest game;
     game.server.tracks["gold"] = game.server.tracks[premium];
