@@ -260,6 +260,14 @@ TEST_CASE("a container that is no longer bound leaves both records, and no insta
     game.backend.Refuse(game.server.claim, StatusCode::Unavailable);
     game.Claim(1);
     SUBCASE("another container") { game.instances.state.permanent[0].containerId = "other"; }
+    SUBCASE("another container, and a full disk") {
+        game.instances.state.permanent[0].containerId = "other";
+        game.Pass(0.1);
+        game.disk->unwritable = "Claims";
+        game.KillAndEnter();
+        CHECK(game.rewards->Containers().Contains("other"));
+        game.disk->unwritable = "";
+    }
     SUBCASE("none") { game.instances.state.permanent.clear(); }
     game.KillAndEnter();
     game.Kill();

@@ -64,7 +64,8 @@ Task<void> DailyRewardsService::BindContainerIds(const std::vector<std::string>&
 
 Task<void> DailyRewardsService::BindContainerIdsCore(std::vector<std::string> ids) {
     if (PruneCacheToBoundContainers(ids)) {
-        auto flushing = Journal().Stored().FlushImmediatelyAsync();
+        Journal().Stored().RequestFlush();      // a full disk doesn't keep the player from the new container
+        auto flushing = Journal().Stored().LastFlushTask();
         co_await flushing;
         if (caches->BindCachesAreGone()) co_return;
     }
