@@ -9,6 +9,17 @@ using Resolution = BattlePassInstanceSelection::BattlePassActiveContainerResolut
 
 static LogCategory& Log() { return BattlePassLogger::Service(); }
 
+// Where the last season is still listed beside the new one of its container, the running one counts.
+static ContainerEntries WithRunningSeasons(ContainerEntries entries) {
+    for (FeatureInstanceContainerEntry& entry : entries) {
+        const auto running = std::ranges::find_if(entries, [&](const FeatureInstanceContainerEntry& other) {
+            return other.containerId == entry.containerId && other.stateKind == FeatureState::Running;
+        });
+        if (running != entries.end()) entry.instanceId = running->instanceId;
+    }
+    return entries;
+}
+
 static BattlePassContainerMappings MappingsOf(const ContainerEntries& entries) {
     BattlePassContainerMappings mappings;
     for (const FeatureInstanceContainerEntry& entry : entries)
@@ -78,7 +89,9 @@ Task<void> BattlePassPostAuthInitializationRunner::RunAsync(std::shared_ptr<IBat
         .userId = userId,
         .listFeatureInstances = PostAuthInitializationHelper::ListOf(directory),
         .updateAssociationCache =
-            [&](const ContainerEntries& listed) { associationCache->UpdateFromList(entries = listed); },
+            [&](const ContainerEntries& listed) {
+                associationCache->UpdateFromList(entries = WithRunningSeasons(listed));
+            },
         .bindContainerIds = [&](std::vector<std::string>,
                                 CancellationToken) { return service->BindContainerIds(MappingsOf(entries)); },
         .applyEmptyOnlineSnapshot = PostAuthInitializationHelper::EmptySnapshotOf(

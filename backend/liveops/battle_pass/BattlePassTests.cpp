@@ -110,6 +110,9 @@ TEST_CASE("a running season is the active one, a finished one only when there is
     game.KillAndEnter();
     CHECK(game.pass->ActiveContainerId() == "now");
     CHECK(game.Heard() == "C, B, I, R, S");
+    game.instances.Schedule("battle_pass", "old", "second spring");
+    game.KillAndEnter();
+    CHECK(game.pass->GetContainer("old")->BackendInstanceId() == "second spring");
     game.instances.state.timed.clear();
     game.KillAndEnter();
     CHECK(game.Bound() == "");
