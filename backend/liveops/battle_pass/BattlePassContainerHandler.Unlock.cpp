@@ -53,6 +53,8 @@ Task<UnlockOutcome> BattlePassContainerHandler::PayAndUnlockAsync(std::shared_pt
     co_await reading;
     if (owner.pendingUnlockCache.Stored().IsGone()) co_return Error(BattlePassError::NotReady, playerLeftMessage);
     if (!OwnsCacheEntry()) co_return Error(BattlePassError::NotReady, "This season is over: its tracks aren't sold.");
+    if (owner.pendingUnlockCache.Stored().IsUnread() || !CachedData() || owner.cache.Stored().IsUnread())
+        co_return Error(BattlePassError::NotReady, "It isn't known yet whether the track is paid for.");
     std::optional<PendingTrackUnlock> entry = FindOwedUnlock(trackId);
     if (!entry) {
         if (const BattlePassDataPtr data = CachedData();

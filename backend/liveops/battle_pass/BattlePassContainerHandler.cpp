@@ -66,7 +66,9 @@ BattlePassDataPtr BattlePassContainerHandler::CurrentData() const {
 
 bool BattlePassContainerHandler::HasSyncedOnce() const {
     const auto& synced = owner.cache->hasSyncedOnceByContainerId;
-    return OwnsCacheEntry() && synced.contains(containerId) && synced.at(containerId);
+    // Until the record is read, a reward that was claimed before looks open.
+    return OwnsCacheEntry() && !owner.cache.Stored().IsUnread() && synced.contains(containerId) &&
+           synced.at(containerId);
 }
 
 void BattlePassContainerHandler::Publish() {
@@ -173,7 +175,8 @@ static void KeepTracksOpenedMeanwhile(const BattlePassData* before, const Battle
 
 Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amounts balance, CancellationToken token) {
     if (token.IsCancelled()) co_return CancelledError<BattlePassError>();
-    owner.cache.Stored().CatchUpAsync().Forget();
+    auto catchingUp = owner.cache.Stored().CatchUpAsync();
+    if (owner.cache.Stored().IsUnread()) co_await catchingUp;  // else it couldn't report the claims in there
     try {
         auto recovering = RecoverPendingUnlocksAsync(token);
         co_await recovering;

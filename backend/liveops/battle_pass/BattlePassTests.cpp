@@ -259,11 +259,13 @@ TEST_CASE("a claim that the server hasn't heard of can't be made again after a s
     Ends(game.pass->LastFlushTask());
     game.disk->unreadable = "HasSyncedOnceByContainerId";
     game.KillAndEnter();
+    CHECK_FALSE(game.pass->ClaimReward("free", 1).success);
     game.disk->unreadable = "";
     game.Sync();
     CHECK_FALSE(game.pass->ClaimReward("free", 1).success);
-    game.KillAndEnter();
-    CHECK(game.OnServer().claimed["free"] == std::set{1});
+    CHECK(game.pass->ClaimReward("free", 2).success);
+    game.Sync();
+    CHECK(game.OnServer().claimed["free"] == std::set{1, 2});
 }
 
 TEST_CASE("the journal of payments outlives a disk that fails for a while") {
@@ -278,10 +280,12 @@ TEST_CASE("the journal of payments outlives a disk that fails for a while") {
         game.Sync();
     }
     SUBCASE("it can't be read") {
+        game.server.refusedTracks = 1;
         game.Buy();
         game.disk->unreadable = "Unlocks";
         game.KillAndEnter();
-        CHECK(ResultOf(game.pass->TryUnlockTrackAsync("gold", "other_product")).Value().paymentSucceeded);
+        CHECK(ResultOf(game.pass->TryUnlockTrackAsync(premium, "pass_product")).IsFailure());
+        CHECK(game.till->asked == 1);
         game.disk->unreadable = "";
     }
     CHECK_FALSE(game.IsOpen());

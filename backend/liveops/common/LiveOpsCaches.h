@@ -27,6 +27,7 @@ public:
 
     StorageObject& Get() const { return *record; }
     bool IsGone() const;  // wiped, or another player has signed in
+    bool IsUnread() const { return isUnread; }  // a journal that can't tell yet what was noted before this start
 
     void RequestFlush();  // all requests during a write cost one more
     Task<void> LastFlushTask() const { return currentFlush; }  // of those requests; never fails

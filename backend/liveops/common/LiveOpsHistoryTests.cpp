@@ -45,6 +45,7 @@ protected:
     RandomStream random;
     const char* methods[2] = {};
     StandInQuirks* quirks = nullptr;
+    const char* busyAtStart = "";               // the disk fails to read records with this text
 
 private:
     void Disturb(const char* method) {
@@ -62,7 +63,9 @@ private:
         Pass(1);
         Ends(Sync(), 20);
         Pass(1);
+        disk->unreadable = random.Range(0, 3) ? "" : busyAtStart;
         KillAndEnter();
+        disk->unreadable = "";
     }
 };
 
@@ -89,6 +92,7 @@ public:
         : LiveOpsHistory(seed, [] { BattlePassSettingsAsset::Load()->autoInitializeOnAuth = true; }) {
         methods[0] = server.sync;
         methods[1] = server.unlock;
+        busyAtStart = "ContainerId";
         quirks = &server;
         server.refusesOpenTracks = seed % 2;
         Restart();
@@ -167,6 +171,7 @@ public:
         : LiveOpsHistory(seed, [] { DailyRewardsSettingsAsset::Load()->autoInitializeOnAuth = true; }) {
         methods[0] = server.sync;
         methods[1] = server.claim;
+        busyAtStart = "\"Claims\"";
         quirks = &server;
         server.usualTracks["free"].resize(trackLength);
         Restart();

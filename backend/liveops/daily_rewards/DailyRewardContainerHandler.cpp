@@ -258,6 +258,7 @@ void DailyRewardContainerHandler::RecoverPendingClaims(const DailyRewardData& ne
 }
 
 void DailyRewardContainerHandler::RemovePendingClaim(const PendingClaim& claim) {
+    if (pendingCache.Stored().IsUnread()) pendingCache->settled.push_back(claim);
     if (std::erase(pendingCache->claims, claim)) pendingCache.Stored().RequestFlush();
 }
 

@@ -25,9 +25,10 @@ void PendingDailyRewardClaimsCache::Add(const PendingClaim& claim) {
 
 void PendingDailyRewardClaimsCache::Merge(const StorageObject& stored, StorageObject& noted) {
     auto& journal = static_cast<PendingDailyRewardClaimsCache&>(noted);
-    for (const PendingClaim& claim :
-        std::exchange(journal.claims, static_cast<const PendingDailyRewardClaimsCache&>(stored).claims))
-        journal.Add(claim);
+    const std::vector<PendingClaim> later = std::exchange(journal.claims, {});
+    for (const PendingClaim& claim : static_cast<const PendingDailyRewardClaimsCache&>(stored).claims)
+        if (!std::ranges::count(journal.settled, claim)) journal.Add(claim);
+    for (const PendingClaim& claim : later) journal.Add(claim);
 }
 
 }

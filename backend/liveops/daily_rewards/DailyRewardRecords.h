@@ -19,6 +19,7 @@ struct PendingClaim {
 // The journal of claims.
 struct PendingDailyRewardClaimsCache : StorageObject {
     std::vector<PendingClaim> claims;
+    std::vector<PendingClaim> settled;  // while the stored claims couldn't be read; not stored
     void Add(const PendingClaim& claim);        // each once
     static void Merge(const StorageObject& stored, StorageObject& noted);
 };
