@@ -202,11 +202,16 @@ void DailyBonusMainPanel::OnRewardChosen(
     rewardIcon->sprite = IconOf(rewardType);
     rewardText->SetText(rewardType == RewardTypes::Coin ? "+" + amountText : amountText);
     rewardGroup->alpha = 0;
-    UiMoves::Fade(rewardGroup, 1, 0.5f).SetDelay(revealsAll ? 2 : 0).SetTarget(this).OnStart([this] {
-        rewardGroup->object->SetActive(true);
-        Sparkle(particles, lastReward);
-        SoundManager::Play("Success");
-    });
+    rewardGroup->interactable = false;          // a double tap on its box doesn't close it unseen
+    UiMoves::Fade(rewardGroup, 1, 0.5f)
+        .SetDelay(revealsAll ? 2 : 0)
+        .SetTarget(this)
+        .OnStart([this] {
+            rewardGroup->object->SetActive(true);
+            Sparkle(particles, lastReward);
+            SoundManager::Play("Success");
+        })
+        .OnComplete([this] { rewardGroup->interactable = true; });
     balloonBtn->RefreshWidgetState();
 }
 

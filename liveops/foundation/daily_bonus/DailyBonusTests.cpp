@@ -63,6 +63,19 @@ TEST_CASE("one box a day pays, at once, and only by a clock that a server has se
     CHECK(game.Is("coins 600"));
 }
 
+TEST_CASE("a double tap on a box doesn't close its prize unseen") {
+    DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "isRevealAll": false } })");
+    WaitForTheBoxes(game);
+    Vector2 place;
+    REQUIRE(UiTest::PointOf("Box5", place));
+    for (int taps = 0; taps < 2; taps++) {
+        UiTest::Tap(place);
+        game.Wait(0.2f);
+    }
+    game.Wait(1);
+    CHECK(game.Is("visible Prize/Amount"));
+}
+
 TEST_CASE("each kind of box gives what it says, and a code that names nothing is left out") {
     DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "gridSize": 40,
         "rewards": ["il_30", "b2_2", "l_1", "c", "gem_5", "c_-7", ""] } })");
