@@ -4,6 +4,7 @@
 #include "engine/platform/Display.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/scene/Object.h"
+#include "engine/scene/Run.h"
 #include "engine/scene/SceneRuntime.h"
 
 #include <algorithm>
@@ -145,6 +146,7 @@ static bool Handle(const Message& message) {
         return false;
     }
     Finger& finger = now.fingers[message.id];
+    finger.id = message.id;
     const bool comesDown = message.kind == Message::Down && !finger.isDown,
                goesUp = message.kind >= Message::Up && finger.isDown;
     if (comesDown && Input::PointersDown() == 0) {
@@ -182,6 +184,14 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     now.waiting.insert(now.waiting.begin(), next, messages.end());
 });
 
+// Who lifts a finger while the game is minimised may do so unseen.
+static StartupHook letGoAtPause(StartupPhase::Earliest, 0, "fingers", [] {
+    Run::pauseChanged->Add(+[](bool isPaused) {
+        for (const Finger& finger : state->fingers)
+            if (isPaused && finger.isDown) InputSource::PointerCancel(finger.id, finger.position);
+    });
+});
+
 bool Input::PointerWentDown() { return state->wentDown && !state->isOnWindow; }
 bool Input::PointerWentDownAnywhere() { return state->wentDown; }
 bool Input::PointerWentUp() { return state->wentUp; }
@@ -194,7 +204,6 @@ int Input::PointersDown() {
 float Input::WheelTurned() { return state->wheelTurned; }
 bool Input::KeyWentDown(KeyCode key) { return state->newKeys[size_t(key)]; }
 bool Input::IsKeyDown(KeyCode key) { return state->keys[size_t(key)]; }
-bool Input::IsPointerOverInterface() { return ElementAt(state->position) != nullptr; }
 std::vector<Object*> Input::ElementsAt(Vector2 position) { return InterfaceUnder(position, false); }
 Object* Input::ElementAt(Vector2 position) {
     const std::vector<Object*> found = InterfaceUnder(position, true);

@@ -82,7 +82,6 @@ public:
     static bool KeyWentDown(KeyCode key);
     static bool IsKeyDown(KeyCode key);
 
-    static bool IsPointerOverInterface();
     static Object* ElementAt(Vector2 position);             // the interface element on top, or none
     static std::vector<Object*> ElementsAt(Vector2 position);       // all of them, topmost first
 

@@ -156,6 +156,34 @@ TEST_CASE("a button hears a finger unless something keeps it away") {
     CHECK(presses == before);
 }
 
+TEST_CASE("a button stays pressed while its own finger holds it, whatever another one does") {
+    InterfaceRun run;
+    const Plate* plate = MakeButton("Play", run.canvas, {.width = 400, .height = 150})->Get<Plate>();
+    run.Frame(0.02f);
+    InputSource::PointerDown(1, {440, 960});
+    run.Pass(0.2f);
+    REQUIRE(plate->press == 1);
+    InputSource::PointerDown(2, {640, 960});
+    run.Frame(0.02f);
+    InputSource::PointerMove(2, {640, 300});
+    InputSource::PointerUp(2, {640, 300});
+    run.Pass(0.2f);
+    CHECK(plate->press == 1);
+    SUBCASE("it is lifted") {
+        InputSource::PointerUp(1, {440, 960});
+        run.Pass(0.2f);
+        CHECK(presses == 1);
+    }
+    SUBCASE("the game is minimised meanwhile") {
+        run.Pause(true);
+        run.Pause(false);
+        run.Pass(0.2f);
+        CHECK(presses == 0);
+    }
+    CHECK(plate->press == 0);
+    CHECK(Input::PointersDown() == 0);
+}
+
 TEST_CASE("a screen that one finger opens is there before the next finger, also in the same frame") {
     InterfaceRun run;
     Button* opener = MakeButton("Open", run.canvas, {.left = 0, .top = 0, .width = 400, .height = 150});
@@ -417,7 +445,6 @@ TEST_CASE("a finger reaches the nearest thing of the scene, unless the interface
     UiTest::Tap({540, 960});
     run.Pass(0.04f);                            // each tap has a frame of its own
     CHECK(bell->rings == 1);
-    CHECK(Input::IsPointerOverInterface());
     CHECK(UiTest::WhatCovers("Wall") == "Canvas/Lid covers it");
 }
 

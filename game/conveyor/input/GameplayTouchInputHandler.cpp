@@ -105,10 +105,7 @@ void GameplayTouchInputHandler::OnFrame() {
     LogInfo("[ConveyorHoldDebug] Idle heartbeat. Handler alive. Gate: {0}", DescribeHoldGate());
 }
 
-void GameplayTouchInputHandler::OnPointerDown(const PointerEvent& event) {
-    if (event.id == 0) TryActivateBoost();
-    else LogInfo("[ConveyorHoldDebug] Press ignored: non-left button: {0}", event.id);
-}
+void GameplayTouchInputHandler::OnPointerDown(const PointerEvent&) { TryActivateBoost(); }
 
 void GameplayTouchInputHandler::OnPointerUp(const PointerEvent&) { TryDeactivateBoost(); }
 
