@@ -145,9 +145,14 @@ template <class Take> void Database::ReadRows(const char* order, Take take) {
 // ---- writing
 
 void Database::Write(const std::vector<RowView>& changes, bool isLight) {
-    if (std::exchange(wasLight, isLight) != isLight)
-        Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
-    if (changes.empty()) return Run("PRAGMA wal_checkpoint(PASSIVE)");
+    if (wasLight != isLight) Run(isLight ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL");
+    wasLight |= isLight;                        // a full write that fails leaves the light one before it as it is
+    if (changes.empty()) Run("PRAGMA wal_checkpoint(PASSIVE)");
+    else WriteRows(changes);
+    wasLight = isLight;
+}
+
+void Database::WriteRows(const std::vector<RowView>& changes) {
     Run("BEGIN IMMEDIATE");
     try {
         for (const RowView& change : changes) WriteRow(change);

@@ -41,6 +41,7 @@ private:
     bool HasTable();
     template <class Take> void ReadRows(const char* order, Take take);
     std::vector<Row> WhatCanBeRead();
+    void WriteRows(const std::vector<RowView>& changes);
     void WriteRow(RowView row);
     void WriteAnew(const std::vector<RowView>& rows);
     void FinishRenewal();

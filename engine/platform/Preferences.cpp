@@ -90,8 +90,16 @@ struct PreferenceFile::State {
         wasSaveAsked = holds > 0;
         if (holds) return;
         const bool mustSync = database.WasWriteLight() && !isLight;
-        if (!changed.empty() || mustSync) SaveChanges(isLight);
-        for (const Callback<void()>& call : std::exchange(whenSaved, {})) call();
+        if (!changed.empty() || mustSync) try {
+                SaveChanges(isLight);
+            } catch (const UnauthorizedAccessException& error) {
+                throw IOException(error.Message());
+            }
+        for (const Callback<void()>& call : std::exchange(whenSaved, {})) try {
+                call();
+            } catch (...) {  // the save stands all the same
+                LogCaughtException(nullptr, "callback of a save");
+            }
     }
 
     void SaveChanges(bool isLight) {

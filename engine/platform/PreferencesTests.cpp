@@ -116,6 +116,10 @@ TEST_CASE("a save that fails says so, and works once the cause is gone") {
         file.Save();
     }
     CHECK(PreferenceFile(folder.path + "/blocked/preferences.db").GetInt("level") == 3);
+
+    PreferenceFile forbidden("/sys/zubrik/preferences.db");
+    forbidden.SetInt("level", 3);
+    CHECK_THROWS_AS(forbidden.Save(), IOException);
 }
 
 TEST_CASE("a run saves at pause and at its end, but not when it is killed") {
@@ -153,6 +157,10 @@ TEST_CASE("a light save outlives the game, and the next full one covers it") {
         CHECK(file.GetInt("step") == 3);
         file.SetInt("step", 4);
         file.SaveLightly();
+        {
+            const FullDisk disk;
+            for (int attempt = 0; attempt < 2; attempt++) CHECK_THROWS_AS(file.Save(), IOException);
+        }
         file.Save();                            // nothing new, and still it must reach the disk
         CHECK(Files::Read(path).size() > 4096);     // out of the journal, which is how it does
     }
