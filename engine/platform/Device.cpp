@@ -1,5 +1,6 @@
 #include "engine/platform/Device.h"
 
+#include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/base/Text.h"
@@ -42,7 +43,11 @@ std::string Device::Language() {
 void Device::SetLanguage(std::string code) { state->language = std::move(code); }
 
 static std::string HardwareName(const char* kind, const char* whenUnknown) {
-    const std::string name(Trim(Files::Read(std::string("/sys/class/dmi/id/") + kind)));
+    std::string name;
+    try {
+        name = Trim(Files::Read(std::string("/sys/class/dmi/id/") + kind));
+    } catch (const Exception&) {                // a sandbox may forbid to look
+    }
     return name.empty() ? whenUnknown : name;
 }
 std::string Device::Manufacturer() { return HardwareName("sys_vendor", "unknown"); }

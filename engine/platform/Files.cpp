@@ -96,7 +96,8 @@ void Files::Write(const std::string& path, std::string_view bytes) {
     const std::string temporary = path + "." + std::to_string(getpid()) + "-" + std::to_string(count++) + ".tmp";
     bool isWritten = false;
     {
-        const OpenFile file(temporary, O_WRONLY | O_CREAT | O_EXCL);
+        // It may be there: from a game that was killed here and had the same process number.
+        const OpenFile file(temporary, O_WRONLY | O_CREAT | O_TRUNC);
         if (file.handle < 0) Fail("write", path);
         isWritten = file.WriteAll(bytes) && fsync(file.handle) == 0;
     }
