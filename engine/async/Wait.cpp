@@ -10,6 +10,9 @@
 #include <utility>
 #include <vector>
 
+// Frames of 0.02 s add up to a little less than a wait of 0.1.
+static constexpr double TimeSlack = 1e-5;
+
 // All coroutines that wait for a moment of the frame, for time or for a condition. Each step wakes those
 // that began to wait before it, in the order in which they began, and who waits for them runs on at once.
 class FrameWaits {
@@ -62,8 +65,7 @@ private:
         MainThreadQueue::RunAll();
     }
     static void StepTimed(std::vector<Timed>& heap, double now) {
-        now += 1e-5;                            // frames of 0.02 s add up to a little less than a wait of 0.1
-        while (!heap.empty() && heap.front().time <= now) {
+        while (!heap.empty() && heap.front().time <= now + TimeSlack) {
             std::pop_heap(heap.begin(), heap.end());
             const SleepId sleep = heap.back().sleep;
             heap.pop_back();
@@ -98,7 +100,7 @@ void MomentWait::Begin(void* wait, SleepId id) {
             break;
         case Kind::GameTime:
         case Kind::UnscaledTime:
-            if (self.seconds > 0) {
+            if (self.seconds > TimeSlack) {         // a shorter wait would end in the step that it began in
                 const bool isScaled = self.kind == Kind::GameTime;
                 waits->AddTimed(isScaled ? waits->gameTime : waits->unscaledTime,
                     (isScaled ? Time::Now() : Time::UnscaledNow()) + self.seconds, id);

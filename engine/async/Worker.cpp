@@ -101,8 +101,9 @@ struct PeriodicTimer::Timer {
                     } free{*timer};
                     if (!timer->isStopped) timer->tick();
                 });
-            Next(timer, std::max(time, DelayClock::Now() - timer->seconds) +
-                            timer->seconds);      // a long sleep of the device isn't made up for
+            // A long sleep of the device isn't made up for.
+            const double next = time + timer->seconds, now = DelayClock::Now();
+            Next(timer, next > now ? next : now + timer->seconds);
         });
     }
 };

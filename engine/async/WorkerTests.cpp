@@ -61,8 +61,10 @@ TEST_CASE("a periodic timer ticks on a worker, by the clock") {
         CHECK(pass(9.9) == 0);
         CHECK(pass(0.2) == 1);
         CHECK(pass(9.95) == 2);
+        CHECK(pass(1000) == 3);                 // the device slept
+        CHECK(pass(1) == 3);
         timer.Stop();
-        CHECK(pass(20) == 2);
+        CHECK(pass(20) == 3);
     }
     CHECK(onMain == 0);
     DelayClock::Release();
