@@ -97,8 +97,6 @@ bool AudioSource::IsPlaying() const {
         [&](const Voice& voice) { return voice.source == this && voice.end > now; });
 }
 
-float AudioSource::ClipLength() const { return clip ? clip->Length() : 0; }
-
 void AudioSource::OnDisable() { Stop(); }
 
 void AudioMixer::SetVolume(std::string_view parameter, float decibels) {

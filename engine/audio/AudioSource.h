@@ -15,7 +15,6 @@ public:
     void Play();                                // silent while the source or its object is switched off
     void Stop();
     bool IsPlaying() const;                     // by the game's clock, also when nobody hears it
-    float ClipLength() const;                   // seconds at pitch 1; 0 without a clip
 
 private:
     void OnDisable() override;

@@ -36,7 +36,7 @@ TEST_CASE("a sound knows its length before anybody decodes it") {
 TEST_CASE("a headless run keeps the time of its sounds and says what was played") {
     Run run({.firstScene = "", .isHeadless = true});
     AudioSource* collect = MakeSource("Collect", "collect");
-    const float length = collect->ClipLength();
+    const float length = collect->clip->Length();
     REQUIRE(length > .05f);
     REQUIRE(length < .2f);
 

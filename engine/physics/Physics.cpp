@@ -124,21 +124,19 @@ static FrameStep stepTriggers(FramePhase::Triggers, 0, "triggers", &StepTriggers
 
 // ---- questions
 
-static bool IsIn(const Collider& collider, uint32_t layers) { return layers >> (collider.object->layer & 31) & 1; }
-
 template <class Found> static void CastRay(Ray ray, float distance, uint32_t layers, Found found) {
     const float length = glm::length(ray.direction);
     if (!(length > 0) || !(distance >= 0)) return;
     ray.direction /= length;
     distance = std::min(distance, 1e5f);
+    layers &= ~(1u << Physics::IgnoreRaycastLayer);
     const Vector3 end = ray.origin + ray.direction * distance;
     TheColliders().Refresh(false);
     TheColliders().VisitNear(
         {glm::min(ray.origin, end), glm::max(ray.origin, end)}, [&](const ColliderGrid::Entry& entry) {
             RayHit hit{entry.collider};
-            if (IsIn(*entry.collider, layers & ~(1u << Physics::IgnoreRaycastLayer)) &&
-                entry.solid.IsHitBy(ray, distance, hit))
-                found(hit);
+            const bool isAsked = layers >> (entry.collider->object->layer & 31) & 1;
+            if (isAsked && entry.solid.IsHitBy(ray, distance, hit)) found(hit);
         });
 }
 
@@ -158,24 +156,4 @@ std::vector<RayHit> Physics::RaycastAll(Ray ray, float distance, uint32_t layers
         hits.begin(), hits.end(), [](const RayHit& a, const RayHit& b) { return a.distance < b.distance; });
     if (hits.size() > 32) hits.resize(32);
     return hits;
-}
-
-// In the order in which they were switched on.
-static std::vector<Collider*> Overlap(const Solid& solid, uint32_t layers) {
-    std::vector<std::pair<uint32_t, Collider*>> found;
-    TheColliders().Refresh(false);
-    TheColliders().VisitNear(solid.Around(), [&](const ColliderGrid::Entry& entry) {
-        if (IsIn(*entry.collider, layers) && solid.Meets(entry.solid)) found.emplace_back(entry.order, entry.collider);
-    });
-    std::sort(found.begin(), found.end());
-    if (found.size() > 64) found.resize(64);
-    std::vector<Collider*> colliders;
-    for (const auto& [order, collider] : found) colliders.push_back(collider);
-    return colliders;
-}
-std::vector<Collider*> Physics::OverlapBox(Vector3 center, Vector3 halfSize, Quaternion rotation, uint32_t layers) {
-    return Overlap(Solid::Box(center, halfSize, rotation), layers);
-}
-std::vector<Collider*> Physics::OverlapSphere(Vector3 center, float radius, uint32_t layers) {
-    return Overlap(Solid::Ball(center, radius), layers);
 }

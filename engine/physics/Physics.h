@@ -46,15 +46,11 @@ struct RayHit {
     float distance = 0;
 };
 
-// Questions about the colliders' present poses. Inactive objects and disabled colliders don't count;
-// rays also skip layer 2 and a collider in which they start. Triggers are met like all others.
+// Questions about the colliders' present poses. Rays skip inactive objects, disabled colliders, layer 2 and a collider
+// in which they start. Triggers are met like all others.
 class Physics {
 public:
     static constexpr int IgnoreRaycastLayer = 2;
     static bool Raycast(Ray ray, float distance, RayHit* hit = nullptr, uint32_t layers = ~0u);  // the nearest
     static std::vector<RayHit> RaycastAll(Ray ray, float distance, uint32_t layers = ~0u);  // up to 32, nearest first
-    // Gives up to 64 of them.
-    static std::vector<Collider*> OverlapBox(
-        Vector3 center, Vector3 halfSize, Quaternion rotation = Quaternion(1, 0, 0, 0), uint32_t layers = ~0u);
-    static std::vector<Collider*> OverlapSphere(Vector3 center, float radius, uint32_t layers = ~0u);
 };

@@ -1,4 +1,4 @@
-#include "engine/physics/Physics.h"
+#include "engine/physics/Solid.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Time.h"
 #include <doctest/doctest.h>
@@ -20,11 +20,6 @@ static Collider* MakeBox(std::string name, Vector3 position, Vector3 size = Vect
 static std::string Names(const std::vector<RayHit>& hits) {
     std::string names;
     for (const RayHit& hit : hits) names += hit.collider->object->name;
-    return names;
-}
-static std::string Names(const std::vector<Collider*>& colliders) {
-    std::string names;
-    for (const Collider* collider : colliders) names += collider->object->name;
     return names;
 }
 
@@ -59,18 +54,27 @@ TEST_CASE("a ray meets what stands in its way now") {
     CHECK_FALSE(Physics::Raycast(ray, 50));
 }
 
-TEST_CASE("an overlap finds turned boxes and balls exactly") {
+TEST_CASE("turned boxes and balls meet exactly where they touch") {
     PhysicsRun run;
-    MakeBox("a", {0, 0, 0});
-    MakeBox("b", {1.5f, 0, 0})->shape = Collider::Shape::Sphere;
-    MakeBox("c", {0, 0, 30}, {100, 1, 1});      // wide
-    CHECK(Names(Physics::OverlapBox({0.75f, 0, 0}, Vector3(0.3f))) == "ab");
-    CHECK(Names(Physics::OverlapBox({0.75f, 0, 0.8f}, Vector3(0.35f))) == "a");
-    CHECK(Names(Physics::OverlapBox({-1, 0, 1}, {0.1f, 0.1f, 1}, Euler(0, 45, 0))) == "");
-    CHECK(Names(Physics::OverlapBox({0.9f, 0, 0.9f}, {0.1f, 0.1f, 0.7f}, Euler(0, 45, 0))) == "a");
-    CHECK(Names(Physics::OverlapSphere({40, 0, 31}, 0.6f)) == "c");
-    for (int i = 0; i < 70; i++) MakeBox("d", {60, 0, 0});
-    CHECK(Physics::OverlapSphere({60, 0, 0}, 1).size() == 64);
+    const std::vector<Collider*> all{
+        MakeBox("a", {0, 0, 0}), MakeBox("b", {1.5f, 0, 0}), MakeBox("c", {0, 0, 30}, {100, 1, 1})};
+    all[1]->shape = Collider::Shape::Sphere;
+    const auto met = [&](Vector3 position, Vector3 size, float turn, Collider::Shape shape) {
+        Collider* probe = MakeBox("probe", position, size);
+        probe->object->SetLocalEuler({0, turn, 0});
+        probe->shape = shape;
+        std::string names;
+        for (const Collider* each : all)
+            if (Solid::Of(*probe).Meets(Solid::Of(*each))) names += each->object->name;
+        return names;
+    };
+    constexpr auto box = Collider::Shape::Box, ball = Collider::Shape::Sphere;
+    CHECK(met({0.75f, 0, 0}, Vector3(0.6f), 0, box) == "ab");
+    CHECK(met({0.75f, 0, 0.8f}, Vector3(0.7f), 0, box) == "a");
+    CHECK(met({-1, 0, 1}, {0.2f, 0.2f, 2}, 45, box) == "");
+    CHECK(met({0.9f, 0, 0.9f}, {0.2f, 0.2f, 1.4f}, 45, box) == "a");
+    CHECK(met({40, 0, 31}, Vector3(1.2f), 0, ball) == "c");
+    CHECK(met({2.4f, 0, 0}, Vector3(1), 0, ball) == "b");
 }
 
 static std::string entries;

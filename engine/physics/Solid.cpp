@@ -3,27 +3,19 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/gtc/quaternion.hpp>
 
 Solid Solid::Of(const Collider& collider) {
     const Matrix& toWorld = collider.object->ToWorld();
     Solid solid;
     solid.center = collider.center == Vector3(0) ? Vector3(toWorld[3]) : collider.object->PointToWorld(collider.center);
     solid.isBall = collider.shape == Collider::Shape::Sphere;
-    const Vector3 halfSize =
-        glm::max(glm::abs(solid.isBall ? Vector3(collider.size.x) : collider.size), Vector3(1e-4f)) *
-        0.5f;      // also a flat one can be hit
+    const Vector3 size = glm::abs(solid.isBall ? Vector3(collider.size.x) : collider.size);
+    const Vector3 halfSize = glm::max(size, Vector3(1e-4f)) * 0.5f;         // also a flat one can be hit
     for (int axis = 0; axis < 3; axis++) solid.half[axis] = Vector3(toWorld[axis]) * halfSize[axis];
     if (solid.isBall)
         std::sort(solid.half, solid.half + 3, [](Vector3 a, Vector3 b) { return glm::dot(a, a) > glm::dot(b, b); });
     return solid;
 }
-
-Solid Solid::Box(Vector3 center, Vector3 halfSize, Quaternion rotation) {
-    const glm::mat3 turn = glm::mat3_cast(rotation);
-    return {center, {turn[0] * halfSize.x, turn[1] * halfSize.y, turn[2] * halfSize.z}, false};
-}
-Solid Solid::Ball(Vector3 center, float radius) { return {center, {{radius, 0, 0}}, true}; }
 
 Bounds Solid::Around() const {
     const Vector3 reach =

@@ -8,8 +8,6 @@ struct Solid {
     bool isBall = false;
 
     static Solid Of(const Collider& collider);
-    static Solid Box(Vector3 center, Vector3 halfSize, Quaternion rotation);
-    static Solid Ball(Vector3 center, float radius);
     Bounds Around() const;
     bool Meets(const Solid& other) const;
     Vector3 PushOut(const Solid& ball) const;  // the shortest way by which a ball leaves this; 0 when they don't meet

@@ -49,10 +49,6 @@ std::string Crypto::NewGuid() {
     return text;
 }
 
-bool Crypto::AreSame(std::string_view secret, std::string_view given) {
-    return secret.size() == given.size() && CRYPTO_memcmp(secret.data(), given.data(), secret.size()) == 0;
-}
-
 // ---- encryption: nonce, encrypted bytes, tag
 
 static constexpr int nonceSize = 12, tagSize = 16;

@@ -14,7 +14,6 @@ public:
 
     static std::string RandomBytes(int count);  // from the system's secure source
     static std::string NewGuid();  // "0f8fad5b-d9cb-469f-a165-70867728950e"
-    static bool AreSame(std::string_view secret, std::string_view given);  // takes as long whatever differs
 
     // AES-256 in GCM with a fresh nonce; the key has 32 bytes. None when the bytes were changed or the key is another.
     static std::string Encrypt(std::string_view bytes, std::string_view key);
