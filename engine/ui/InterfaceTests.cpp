@@ -273,6 +273,33 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
     }
 }
 
+TEST_CASE("pages that one finger swipes are let go with it, although another one drags the list on them") {
+    InterfaceRun run;
+    const auto makeView = [](const char* name, Object* parent, const Place& content) {
+        Object* view = Element(name, parent, {.left = 0, .top = 0, .width = 1000, .height = 1000})->object;
+        view->AddComponent<Plate>();
+        Element("Content", view, content);
+        return view->AddComponent<ScrollView>();
+    };
+    ScrollView* pages = makeView("Pages", run.canvas, {.left = 0, .top = 0, .width = 2000, .height = 1000});
+    pages->horizontal = true;
+    pages->vertical = false;
+    makeView("List", pages->object->Find("Content"), {.left = 0, .top = 0, .width = 1000, .height = 3000});
+    run.Frame(0.02f);
+    InputSource::PointerDown(1, {540, 1500});
+    run.Frame(0.02f);
+    InputSource::PointerMove(1, {440, 1500});
+    run.Frame(0.02f);
+    CHECK(pages->IsDragging());
+    InputSource::PointerDown(2, {540, 1300});
+    InputSource::PointerMove(2, {540, 1400});
+    run.Frame(0.02f);
+    InputSource::PointerUp(1, {440, 1500});
+    InputSource::PointerUp(2, {540, 1400});
+    run.Frame(0.02f);
+    CHECK_FALSE(pages->IsDragging());
+}
+
 TEST_CASE("rows share their space, and content gives elements their size") {
     InterfaceRun run;
     RectTransform* row = Element("Row", run.canvas, {.left = 36, .top = 0, .width = 1000, .height = 128});

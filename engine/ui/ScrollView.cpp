@@ -90,6 +90,7 @@ ScrollView* ScrollView::OuterViewFor(const PointerEvent& event) const {
 }
 
 void ScrollView::OnDragBegin(const PointerEvent& event) {
+    if (handedTo && handedTo->IsDragging()) return;         // a second finger: the outer view follows the first
     if ((handedTo = OuterViewFor(event))) return handedTo->OnDragBegin(event);
     finger = event.id;
     fingerStart = event.pressPosition;
