@@ -10,12 +10,17 @@ static StandInBackend& ServerOf(TestGame& game) {
     return *game.options.server;
 }
 
+static void MakeRude(StandInBackend& server, PlayWords& words) {
+    const int seed = words.Int(), oneIn = words.Int();
+    MakeRude(server, uint64_t(seed), oneIn);
+}
+
 static void Disturb(StandInBackend& server, PlayWords& words) {
     if (words.Accept("stop")) server.Stop();
     else if (words.Accept("start")) server.Start();
     else if (words.Accept("heal")) server.Heal();
     else if (words.Accept("revoke")) server.RevokeTokens();
-    else if (words.Accept("rude")) MakeRude(server, uint64_t(words.Int()), words.Int());
+    else if (words.Accept("rude")) MakeRude(server, words);
     else if (words.Accept("hold")) server.Hold(words.Text());
     else if (words.Accept("lose")) server.LoseAnswer(words.Text());
     else if (words.Accept("refuse")) server.Refuse(words.Text(), StatusCode::Unavailable);

@@ -87,7 +87,10 @@ public:
     void GoHomeAndPlay() {
         Note("all is well again");
         StandIns::SetOnline(true);
-        if (game.options.server) game.options.server->Heal();
+        if (game.options.server) {
+            game.options.server->Start();
+            game.options.server->Heal();
+        }
         FindLevel();
     }
 
