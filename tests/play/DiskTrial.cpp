@@ -250,15 +250,17 @@ public:
         std::vector<std::thread> workers;
         for (int i = 0; i < 3; i++)
             workers.emplace_back([&] {
-                for (int write; (write = next++) <= end; runs++) {
+                for (int write; (write = next++) <= end;) {
                     const TestFolder folder;
                     Copy(start.path, folder.path);
                     const auto [wasReached, balance] = Outcome(folder.path, kind, write);
-                    if (!wasReached) end = 0;
-                    else if (balance != wanted) Fail(kind, write, balance, folder.path);
+                    if (wasReached) runs++;
+                    else end = 0;
+                    if (wasReached && balance != wanted) Fail(kind, write, balance, folder.path);
                 }
             });
         for (std::thread& worker : workers) worker.join();
+        if (runs == 0) Fail(kind, first, "it has fewer writes", start.path);
         std::printf("%s: %s at %d writes\n", trial.name, kind.c_str(), int(runs));
         std::fflush(stdout);
     }
@@ -336,7 +338,11 @@ int RunDiskTrials(const std::vector<std::string>& words) {
     if (word(0) == "--disk-run") return RunOne({words.begin() + 1, words.end()});
     if (word(1) == "sample") return RunSample();
     int failures = 0, trials = 0, write = 0;
-    TryParseInt(word(3), write);
+    const bool isKindKnown = word(2).empty() || KindOf(word(2)) != DiskFaults::Kind::None;
+    if (!isKindKnown || (!word(3).empty() && (!TryParseInt(word(3), write) || write < 1))) {
+        std::fputs("Use: ./play --disk [TRIAL [kill|fail|full [WRITE]]], with writes from 1 on\n", stderr);
+        return 2;
+    }
     for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next) {
         if (!word(1).empty() && word(1) != trial->name) continue;
         trials++;
