@@ -26,7 +26,6 @@ struct DailyGame : TestGame {
         Do("set level 30");
         OpenMenu();
     }
-    ~DailyGame() { Do("remote built_in"); }
 
     void OpenMenu() {
         Do("until scene MainMenu within 3");

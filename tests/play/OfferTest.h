@@ -20,7 +20,6 @@ struct OfferTest : TestGame {
         Do("set level 30");
         Arrive();
     }
-    ~OfferTest() { Do("remote built_in"); }
 
     void Arrive() {
         REQUIRE(RunUntil("scene MainMenu", 5));

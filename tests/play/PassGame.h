@@ -25,7 +25,6 @@ struct PassGame : TestGame {
             if (knowsThePass) Do(std::string("set GlimraPass_") + seen + "_0 1");
         Arrive();
     }
-    ~PassGame() { Do("remote built_in"); }
 
     void Arrive() {
         Do("until scene MainMenu within 3");

@@ -114,7 +114,6 @@ TEST_CASE("who missed the last lesson is sent back to it, but only until it is w
         REQUIRE(game.RunUntil("scene MainMenu", 10));
         game.Wait(0.5f);
     }
-    game.Do("remote built_in");
 }
 
 TEST_CASE("settings and the way out lie above a tutorial") {

@@ -169,7 +169,6 @@ TEST_CASE("weekly missions name the boosters of the player's own bar") {
     CHECK(GetFormattedDescription("USE_MOVE_BOX", 2) == "Use Stash 2 times!");
     CHECK(GetFormattedDescription("WATCH RV", 2) == "Complete the mission!");
     CHECK(GetRewardAmountText(EventRewardKind::EndlessLives, 90) == "1H 30m");
-    game.Do("remote built_in");
 }
 
 TEST_CASE("the weekly steps end in the joined week, and a combined reward pays without claiming a chest") {
