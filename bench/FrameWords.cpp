@@ -62,8 +62,8 @@ static FrameStep end(FramePhase::LastRemoval, 1000, "a measured frame ends", [] 
 
 PLAY_SETTING(pace, "# frames come as on a display, 60 in a second") { measured.keepsPace = true; }
 PLAY_SETTING(timeframes, "# measures frames from the start") { measured.timesFrames = true; }
-PLAY_WORD(frametimes,
-    "FILE # writes the milliseconds of each frame; needs timeframes") {  // drawing isn't part of them
+// Without the drawing.
+PLAY_WORD(frametimes, "FILE # writes the milliseconds of each frame; needs timeframes") {
     std::string lines;
     for (const double time : measured.frames) lines += std::to_string(time) + "\n";
     Files::Write(words.File(), lines);

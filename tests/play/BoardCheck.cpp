@@ -135,8 +135,8 @@ static void TapAnywhere(TestGame& game, bool isWise) {
     for (int taps = Random::Value() < 0.15f ? 2 : 1; taps > 0; taps--) game.Do(Format("tap {0} {1}", row, column));
 }
 
-// Mostly any bucket that can go, now and then anything or twice; soon after one another, or after a pause.
-// "wisely" prefers buckets that the belt has balls for, and so gets much further. Boosters are used as far as the player has any.
+// Mostly any bucket that can go, now and then anything or twice; soon after one another, or after a pause. "wisely"
+// prefers buckets that the belt has balls for, and so gets much further. Boosters are used while there are several.
 // Ends early with the level. At last the level must be won, lost, or able to go on.
 PLAY_WORD(random, "TAPS [wisely] # taps boxes by chance; wisely: those that the belt has balls for") {
     const ErrorWatch errors(game);

@@ -94,7 +94,8 @@ static void PlayAndPrintTaps(
     std::puts(taps.c_str());
 }
 
-PLAY_WORD(record, "# prints taps that win the level") {  // a solution of a level that needs no look ahead
+// For a level that needs no look ahead.
+PLAY_WORD(record, "# prints taps that win the level") {
     const auto worth = [](const Bucket& bucket) {
         return float(SpareRows(Level(), bucket.FillBallType())) + Urgency(bucket);
     };

@@ -122,11 +122,11 @@ PLAY_CONDITION(memory, "# of this process, in MB") {
     return int(pages * sysconf(_SC_PAGESIZE) / 1'000'000);
 }
 
+// What is of another type gives the fallback: two fallbacks tell.
 PLAY_CONDITION(pref, "KEY # a preference, or none") {
     const std::string key = words.Text();
     if (!Preferences::HasKey(key)) return "none";
-    if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1))
-        return number;       // no fallback: it is of this type
+    if (const int number = Preferences::GetInt(key, 0); number == Preferences::GetInt(key, 1)) return number;
     if (const float number = Preferences::GetFloat(key, 0); number == Preferences::GetFloat(key, 1)) return number;
     return Preferences::GetText(key);
 }

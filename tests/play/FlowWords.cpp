@@ -6,10 +6,12 @@
 #include "game/level/LevelManager.h"
 #include "tests/play/PlayWords.h"
 
-PLAY_CONDITION(lives, "") { return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0; }
+PLAY_CONDITION(lives, "# what the player has") {
+    return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0;
+}
 
-PLAY_CONDITION(
-    playing, "# whether a level takes taps") {  // the board takes taps; a damaged belt is never ready, but uncovered
+// A damaged belt is never ready, but uncovered.
+PLAY_CONDITION(playing, "# whether a level takes taps") {
     const LevelManager* manager = LevelManager::instance.Get();
     if (!LevelBase::instance || !manager || manager->IsGameEnded() || !Conveyor::instance) return false;
     return Conveyor::instance->IsReady || (manager->fader && !manager->fader->object->IsActive());

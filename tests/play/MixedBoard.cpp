@@ -140,8 +140,7 @@ static std::string TakeIngredient(PlayWords& words) {
     throw WrongWords("there is no ingredient \"" + name + "\", only " + Join(known, ", "));
 }
 
-PLAY_WORD(mix,
-    "[INGREDIENT...] # plays a board made by chance; the same after the same seed") {  // after "seed N" always the same board
+PLAY_WORD(mix, "[INGREDIENT...] # plays a board made by chance; the same after the same seed") {
     std::vector<std::string> names;
     while (!words.IsAtEnd()) names.push_back(TakeIngredient(words));
     for (int tries = 0; tries < 5; tries++) {  // a board without a first move shows nothing

@@ -97,7 +97,6 @@ StartupHook listen(
 struct Touch {
     std::string name;
     Vector2 point{0};
-    Ref<Button> button;
 };
 
 class Player {
@@ -277,7 +276,7 @@ private:
             std::vector<Touch> all;
             for (const Bucket* bucket : FindAll<Bucket>())
                 if (Vector2 point{0}; bucket->isClickabe() && UiTest::PointOf(bucket->object, point))
-                    all.push_back({bucket->object->Path(), point, nullptr});
+                    all.push_back({bucket->object->Path(), point});
             if (!all.empty()) Press(Choose(all));
             LetPass(chance.Range(0.2f, 1.5f));
         }
@@ -305,7 +304,7 @@ private:
         std::vector<Touch> touches;
         for (const Button* button : FindAll<Button>())
             if (Vector2 point{0}; button->CanBePressed() && UiTest::PointOf(button->object, point))
-                touches.push_back({button->object->Path(), point, nullptr});
+                touches.push_back({button->object->Path(), point});
         return touches;
     }
     Touch Choose(const std::vector<Touch>& touches) { return touches[size_t(chance.Range(0, int(touches.size())))]; }
@@ -386,7 +385,8 @@ PLAY_SETTING(live, "N days [in the second look] [picture FILE.png] # lives so ma
     for (int day = 0; day < days; day++) player.LiveADay(day);
 }
 
-PLAY_CONDITION(lived, "[\"EVENT WHAT\"] # how often, since live") {  // how often: lived "glimra_race itemtransaction"
+// lived "glimra_race itemtransaction" > 0; alone it tells all.
+PLAY_CONDITION(lived, "[\"EVENT WHAT\"] # how often, since live") {
     if (!words.IsAtEnd()) return lived[words.Text()];
     std::string text;
     for (const auto& [name, count] : lived) text += Format("{0}: {1}\n", name, count);

@@ -53,8 +53,8 @@ static const Bucket* NextToTap(const LevelBase& level) {
     return best;
 }
 
-PLAY_WORD(solve,
-    "within SECONDS [or lose] # wins the level") {  // "or lose": on a board by chance that nobody may be able to win
+// "or lose": on a board by chance that nobody may be able to win.
+PLAY_WORD(solve, "within SECONDS [or lose] # wins the level") {
     if (!words.Accept("within")) throw WrongWords("say within how many seconds");
     const float seconds = words.Seconds();
     const bool mayLose = words.Accept("or") && words.Accept("lose");
