@@ -40,9 +40,10 @@ void GamePage::DescribeClock() {
 }
 
 void GamePage::FollowClock() {
-    if (std::exchange(followsClock, true)) return;
-    OfferPopupTime::OnDebugTimeChanged->Add(this, &GamePage::RefreshWidgets);
-    OfferPopupTime::OnServerTimeResynced->Add(this, &GamePage::RefreshWidgets);
+    for (Event<>* news : {&*OfferPopupTime::OnDebugTimeChanged, &*OfferPopupTime::OnServerTimeResynced}) {
+        news->Remove(this, &GamePage::RefreshWidgets);          // from an earlier build in this run
+        news->Add(this, &GamePage::RefreshWidgets);
+    }
 }
 
 int MainLevelCount() {

@@ -33,7 +33,6 @@ protected:
 private:
     const std::string title, iconKey;
     const int orderIndex;
-    bool followsClock = false;
 };
 
 // What several pages say.
