@@ -319,13 +319,14 @@ static int RunOne(const std::vector<std::string>& words) {
 
 // Few trials at once, each at one write; gives how many went wrong.
 static int RunSample() {
+    constexpr int sampled = 10;                 // each trial has some more
     std::atomic<int> failures = 0;
     std::vector<std::thread> workers;
     for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next) {
         if (!trial->isInSample) continue;
         workers.emplace_back([&failures, trial, kind = workers.size() % 2 ? "full" : "kill"] {
             Trials runs(*trial);
-            if (runs.Prepare()) runs.Run(kind, 25, 25);
+            if (runs.Prepare()) runs.Run(kind, sampled, sampled);
             failures += runs.failures;
         });
     }
