@@ -575,3 +575,23 @@ TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     CHECK(game.Stored()["Coins"].AsInt() == coins + 3000);
     CHECK(records.size() > 60);
 }
+
+TEST_CASE("coins whose save reaches the server only after the next start are counted once") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    StandInStorage::Record& record = game.server.users["user-1"].records["zubrikeconomy"];
+    const StandInStorage::Record before = record;
+    const int coins = game.Coins() + 25;
+    game.backend.LoseAnswer(StandInStorage::put, 100);
+    game.Earn(25);
+    REQUIRE(RunUntil([&] { return record.sequence > before.sequence; }));
+    game.Kill();
+    const StandInStorage::Record late = std::exchange(record, before);
+    game.backend.Heal();
+    game.BeginSignIn();
+    REQUIRE(RunUntil([] { return Economy().CanMutateEconomy(); }));
+    record = late;
+    CHECK(game.IsSaved());
+    CHECK(game.Coins() == coins);
+    CHECK(game.Stored()["Coins"].AsInt() == coins);
+}

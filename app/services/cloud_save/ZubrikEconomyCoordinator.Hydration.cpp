@@ -138,7 +138,12 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
         isBackupConfirmed = false;
         LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
     } else ApplyRecord(identity, record, AddGainsTo(record.ToSnapshot(), identity));
-    KnownRecord{record.economy, record.economy, record.sequence}.Remember(identity);
+    KnownRecord now{record.economy, record.economy, record.sequence};
+    if (known) {                                // what was sent may still arrive, and is no other device's then
+        now.unheard = known->unheard;
+        if (known->sent != record.economy) now.NoteUnheard(known->sent);
+    }
+    now.Remember(identity);
     saves.Commit();
     OpenGate(identity, true);
 }
