@@ -319,7 +319,8 @@ private:
     // The account tells as an error what a server refuses, and that one is told to; so does a save on a full disk.
     std::string NewErrors() {
         std::vector<std::string_view> caused;
-        if (game.options.server) caused = {"StatusCode=", "retry attempts (", "sync failed with status"};
+        if (game.options.server)
+            caused = {"StatusCode=", "retry attempts (", "sync failed with status", "session has no user id"};
         if (mayDiskFail) caused.insert(caused.end(), {"disk I/O error", "File too large"});
         return game.NewErrors(errorsBefore, caused);
     }
