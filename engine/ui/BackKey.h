@@ -7,7 +7,9 @@ class BackKey : public Component {
 protected:
     void OnFrame() override;
     void OnLateFrame() override;
+    void OnDisable() override { isWanted = false; }
 
 private:
-    bool isWanted = false;  // pressed once all were asked: what lies below a popup must not close with it
+    // Pressed once all were asked: what lies below a popup must not close with it.
+    bool isWanted = false;
 };

@@ -8,6 +8,7 @@
 #include "engine/render/Picture.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
+#include "engine/ui/BackKey.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
@@ -284,7 +285,7 @@ TEST_CASE("pages that one finger swipes are let go with it, although another one
     ScrollView* pages = makeView("Pages", run.canvas, {.left = 0, .top = 0, .width = 2000, .height = 1000});
     pages->horizontal = true;
     pages->vertical = false;
-    makeView("List", pages->object->Find("Content"), {.left = 0, .top = 0, .width = 1000, .height = 3000});
+    const ScrollView* list = makeView("List", pages->object->Find("Content"), {.left = 0, .top = 0, .width = 1000, .height = 3000});
     run.Frame(0.02f);
     InputSource::PointerDown(1, {540, 1500});
     run.Frame(0.02f);
@@ -298,6 +299,19 @@ TEST_CASE("pages that one finger swipes are let go with it, although another one
     InputSource::PointerUp(2, {540, 1400});
     run.Frame(0.02f);
     CHECK_FALSE(pages->IsDragging());
+
+    InputSource::PointerDown(1, {540, 1500});   // the other way round
+    run.Frame(0.02f);
+    InputSource::PointerMove(1, {540, 1600});
+    run.Frame(0.02f);
+    CHECK(list->IsDragging());
+    InputSource::PointerDown(2, {540, 1300});
+    InputSource::PointerMove(2, {440, 1300});
+    run.Frame(0.02f);
+    InputSource::PointerUp(1, {540, 1600});
+    InputSource::PointerUp(2, {440, 1300});
+    run.Frame(0.02f);
+    CHECK_FALSE(list->IsDragging());
 }
 
 TEST_CASE("rows share their space, and content gives elements their size") {
@@ -391,6 +405,23 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     first->Close();
     run.Pass(0.5f);
     CHECK(UiTest::IsVisible("Below"));          // … also while one popup follows the other
+}
+
+TEST_CASE("the back key that meets a popup on its way out doesn't close it again when it next opens") {
+    InterfaceRun run;
+    Popup* popup = LoadAsset<Template>("UI/Popup")->CreateAs<Popup>(run.canvas);
+    run.Pass(0.1f);
+    REQUIRE(popup->object->GetInChildren<BackKey>());
+    const auto pressBack = [&] {
+        for (const bool isDown : {true, false}) InputSource::Key(KeyCode::Back, isDown);
+        run.Frame(0.02f);
+    };
+    pressBack();
+    CHECK_FALSE(popup->IsOpen());
+    while (popup->object->IsActive()) pressBack();
+    popup->Open();
+    run.Pass(0.4f);
+    CHECK(popup->IsOpen());
 }
 
 TEST_CASE("confetti falls over a popup, under what comes after it, and within the masks around it") {

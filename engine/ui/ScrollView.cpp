@@ -113,7 +113,10 @@ void ScrollView::OnDrag(const PointerEvent& event) {
 
 void ScrollView::OnDragEnd(const PointerEvent& event) {
     if (handedTo) return handedTo->OnDragEnd(event);
-    if (event.id != finger) return;
+    if (event.id == finger) LetGo();
+}
+
+void ScrollView::LetGo() {
     finger = -1;
     onDragEnd();
 }
@@ -135,6 +138,8 @@ bool ScrollView::IsUnderPointer() const {
 
 void ScrollView::OnLateFrame() {
     if (!content) return;
+    // A drag's end never comes when the view that handed it over is gone, or follows a second finger by now.
+    if (finger >= 0 && Input::PointersDown() == 0) LetGo();
     const float seconds = Time::UnscaledDelta();
     if (Input::WheelTurned() != 0 && finger < 0 && vertical && IsUnderPointer()) {
         constexpr float step = 120;

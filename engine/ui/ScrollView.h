@@ -43,6 +43,7 @@ private:
 
     ScrollView* OuterViewFor(const PointerEvent& event) const;
     void RunOn(float seconds);
+    void LetGo();
     bool IsUnderPointer() const;
 
     Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
