@@ -3,8 +3,8 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Pen.h"
 
-TYPE_TABLE(Image, Graphic, FIELD(sprite), FIELD(keepsShape), FIELD(inset), FIELD(border), FIELD(fill),
-    FIELD(fillAmount), FIELD(grey), FIELD(onlyTint), FIELD(part), FIELD(shadow));
+TYPE_TABLE(Image, Graphic, FIELD(sprite), FIELD(keepsShape), FIELD(inset), FIELD(fill), FIELD(fillAmount), FIELD(grey),
+    FIELD(onlyTint), FIELD(part), FIELD(shadow));
 
 Vector2 Image::ContentSize(float width) const {
     if (!sprite) return Vector2(0);
@@ -12,31 +12,13 @@ Vector2 Image::ContentSize(float width) const {
     return width > 0 && size.x > 0 ? size * (width / size.x) : size;
 }
 
-// The corners of the picture keep their size, its middle stretches.
-static void DrawSliced(Pen& pen, const Sprite& sprite, Vector2 size, const Vector4& border, const PictureLook& look) {
-    const Vector2 whole{float(sprite.width), float(sprite.height)};
-    const float x[] = {0, border.x, size.x - border.z, size.x}, y[] = {0, border.y, size.y - border.w, size.y};
-    const float u[] = {0, border.x / whole.x, 1 - border.z / whole.x, 1},
-                v[] = {0, border.y / whole.y, 1 - border.w / whole.y, 1};
-    for (int row = 0; row < 3; row++)
-        for (int column = 0; column < 3; column++) {
-            if (x[column + 1] <= x[column] || y[row + 1] <= y[row]) continue;
-            const Vector2 places[] = {
-                {u[column], v[row]}, {u[column + 1], v[row]}, {u[column + 1], v[row + 1]}, {u[column], v[row + 1]}};
-            const Vector2 positions[] = {
-                {x[column], y[row]}, {x[column + 1], y[row]}, {x[column + 1], y[row + 1]}, {x[column], y[row + 1]}};
-            PenCorner corners[4];
-            for (int i = 0; i < 4; i++) corners[i] = {positions[i], places[i], look.tint};
-            pen.Shape(corners, &sprite);
-        }
-}
-
 void Image::Draw(Pen& pen) {
     const Vector2 size = glm::max(pen.Size() - 2 * inset, Vector2(0));
     Vector4 area{0, 0, size};
     if (!sprite) {
-        const PenCorner corners[] = {
-            {{0, 0}, {0, 0}, color}, {{size.x, 0}, {1, 0}, color}, {size, {1, 1}, color}, {{0, size.y}, {0, 1}, color}};
+        const Vector2 from(inset), to = from + size;
+        const PenCorner corners[] = {{from, {0, 0}, color}, {{to.x, from.y}, {1, 0}, color}, {to, {1, 1}, color},
+            {{from.x, to.y}, {0, 1}, color}};
         return pen.Shape(corners);
     }
     PictureLook look;
@@ -44,7 +26,6 @@ void Image::Draw(Pen& pen) {
     look.part = part;
     look.grey = grey;
     look.onlyTint = onlyTint;
-    if (border != Vector4(0)) return DrawSliced(pen, *sprite, size, border, look);
     if (keepsShape && sprite->height > 0) {
         const float shape = float(sprite->width) * (part.z - part.x) / (float(sprite->height) * (part.w - part.y));
         const Vector2 fitting =

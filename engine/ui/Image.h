@@ -15,7 +15,6 @@ public:
     const Sprite* sprite = nullptr;             // of content/sprites; none: a plain rectangle
     bool keepsShape = true;                     // fits into the rectangle instead of stretching
     float inset = 0;                            // pixels kept free on all sides
-    Vector4 border{0};                          // left, top, right, bottom pixels of the sprite that never stretch
     Fill fill = Fill::Whole;
     float fillAmount = 1;
     float grey = 0;                             // 1 takes all colour away

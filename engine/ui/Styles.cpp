@@ -144,15 +144,17 @@ static const bool areColoursNamed = [] {
 }();
 
 template <class Look>
-static const Look& FindLook(const std::map<std::string, Look, std::less<>>& looks, std::string_view name) {
+static const Look& FindLook(
+    const std::map<std::string, Look, std::less<>>& looks, std::string_view name, std::string_view usual) {
     static const Look nothing;
     if (const auto found = looks.find(name); found != looks.end()) return found->second;
-    if (!name.empty()) LogWarning("Unknown style {0}", name);
-    return looks.empty() ? nothing : looks.begin()->second;
+    LogWarning("Unknown style {0}", name);
+    const auto found = looks.find(usual);
+    return found == looks.end() ? nothing : found->second;
 }
 
-const PlateLook& Styles::Plate(std::string_view name) { return FindLook(Sheet().plates, name); }
-const TextLook& Styles::Text(std::string_view name) { return FindLook(Sheet().texts, name); }
+const PlateLook& Styles::Plate(std::string_view name) { return FindLook(Sheet().plates, name, "card"); }
+const TextLook& Styles::Text(std::string_view name) { return FindLook(Sheet().texts, name, "text.label"); }
 Color Styles::Colour(std::string_view name) { return Sheet().Colour(name); }
 void Styles::Fill(PlateLook& look, const PlateLook& style) { FillAll(look, style); }
 void Styles::Fill(TextLook& look, const TextLook& style) { FillAll(look, style); }

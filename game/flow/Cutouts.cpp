@@ -13,7 +13,7 @@ TYPE_TABLE(SpriteCutoutCellProperty, Component, FIELD(cellID));
 Vector4 ImageSimpleDissolveProperty::SecondChannel() const {
     const Image* image = Get<Image>();
     if (!image) return {1, 1, 0, 0};
-    if (!image->sprite || image->border != Vector4(0)) return {0, 0, 1, 1};
+    if (!image->sprite) return {0, 0, 1, 1};
     Vector2 from(image->part.x, image->part.y), to(image->part.z, image->part.w);
     if (image->fill == Image::Fill::Horizontal) to.x = Lerp(from.x, to.x, Clamp01(image->fillAmount));
     if (image->fill == Image::Fill::Vertical) from.y = Lerp(to.y, from.y, Clamp01(image->fillAmount));
