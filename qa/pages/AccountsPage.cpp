@@ -21,10 +21,12 @@ struct Question final : IAccountConflictResolver, std::enable_shared_from_this<Q
         const TaskSource<Choice> mine = choice.emplace();
         auto preview = conflict.PreviewIncomingAsync(token);
         const AccountConflictIncomingPreview& other = co_await preview;
-        text = Format("{0} It is {1} \"{2}\", since {3}.", conflict.reason, other.userId, other.displayName,
-            other.createdAt ? other.createdAt->ToText("yyyy-MM-dd") : "?");
-        onAsked();
         auto chosen = mine.Task();
+        if (!chosen.IsCompleted()) {            // else another question took its place
+            text = Format("{0} It is {1} \"{2}\", since {3}.", conflict.reason, other.userId, other.displayName,
+                other.createdAt ? other.createdAt->ToText("yyyy-MM-dd") : "?");
+            onAsked();
+        }
         co_return co_await chosen;
     }
     void Answer(Choice answer) {

@@ -131,7 +131,11 @@ private:
     }
 
     void ServerAction(const std::string& label, Task<bool> (*start)()) {
-        screen->Button(label, [=] { start().Forget(label); });
+        screen->Button(label, [=, this] { RefreshAfter(start()).Forget(label); });
+    }
+    Task<void> RefreshAfter(Task<bool> operation) {
+        co_await operation;
+        screen->RefreshWidgets();
     }
 
     void BuildSeason() {
