@@ -26,6 +26,7 @@ void CameraPicture::Draw(Pen& pen) {
     if (camera->target.Width() != width || camera->target.Height() != height || !picture) {
         camera->target = RenderTexture(width, height);
         camera->background = Color(0, 0, 0, 0);
+        pen.Finish();
         camera->Draw();  // from the next picture on it comes with the other cameras
         picture = std::make_unique<Sprite>(camera->target);
         camera->SetEnabled(!isStill);

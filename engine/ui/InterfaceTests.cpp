@@ -285,7 +285,8 @@ TEST_CASE("pages that one finger swipes are let go with it, although another one
     ScrollView* pages = makeView("Pages", run.canvas, {.left = 0, .top = 0, .width = 2000, .height = 1000});
     pages->horizontal = true;
     pages->vertical = false;
-    const ScrollView* list = makeView("List", pages->object->Find("Content"), {.left = 0, .top = 0, .width = 1000, .height = 3000});
+    const ScrollView* list =
+        makeView("List", pages->object->Find("Content"), {.left = 0, .top = 0, .width = 1000, .height = 3000});
     run.Frame(0.02f);
     InputSource::PointerDown(1, {540, 1500});
     run.Frame(0.02f);

@@ -57,9 +57,9 @@ struct Collection {
 };
 
 struct MaskShape {
-    Vector4 values[3];
-    Vector4 bounds;
-};     // bounds: left, bottom, right, top on the display
+    Vector4 values[3];                          // as the shader takes them
+    Vector4 bounds;                             // left, bottom, right, top on the display
+};
 
 // What all pens of the process share.
 struct Shelf {

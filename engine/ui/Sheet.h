@@ -1,5 +1,5 @@
 // Shared textures into which letters and icons are packed as they are needed, so that a whole screen draws in one go.
-// Only Pen uses it.
+// Only Pen and Sprite use it.
 #pragma once
 #include "engine/render/Texture.h"
 #include <optional>

@@ -36,10 +36,11 @@ struct Piece {
     char32_t missingLetter = 0;
 };
 
+// Pieces from the first to before the last.
 struct Line {
     size_t first, last;
     float width;
-};           // pieces, last excluded
+};
 }
 
 static char32_t NextLetter(std::string_view text, size_t& at) {

@@ -24,7 +24,7 @@ public:
 class LocalizedText : public Component {
 public:
     std::string table = "UIs", key;
-    std::string fallback;                       // empty: the label's own text
+    std::string fallback;                       // empty: the key, or without one the label's own text
     int variable = 0;
     std::string variableName = "amount";
     Event<std::string> onUpdate;                // the new text, before the label gets it

@@ -79,7 +79,6 @@ void TutorialManager::ShowCurrentStage() {
     panel->Active(true);
     panel->instruction->Rect()->SetAnchoredPosition(Vector2(textPos));
     auto* binding = panel->instruction->Get<LocalizedText>();
-    binding->fallback = stage.instruction;
     binding->SetKey("UIs", stage.instruction);
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
