@@ -397,6 +397,7 @@ void SceneRuntime::End(std::span<Object* const> roots) {
         told.Each([](Component* component) { StopWork(component, false); });
     }
     for (Object* root : ending) {
+        if (!root->Life().IsAlive()) continue;  // what it was told destroyed an object above it
         std::erase(root->Siblings(), root);
         root->parent = nullptr;
         EndLife(root);
@@ -458,8 +459,10 @@ static void EndAllOf(const std::vector<Object*>& sceneRoots) {
 
 void SceneRuntime::ReplaceScene(std::string name) {
     World& world = TheWorld();
-    EndAllOf(world.active->roots);
-    RemoveDestroyed();
+    do {
+        EndAllOf(world.active->roots);
+        RemoveDestroyed();                      // the end of what outlives scenes may create others
+    } while (!world.active->roots.empty());
     world.active = std::make_unique<Scene>();
     world.active->name = std::move(name);
 }

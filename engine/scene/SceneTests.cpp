@@ -220,6 +220,39 @@ TEST_CASE("a destroyed object stays a child until it goes; destroyed at once its
     CHECK(shelf->ChildCount() == 0);
 }
 
+TEST_CASE("whoever hears of its end may destroy what is above it, and leave something in a scene that goes") {
+    EmptyRun run;
+    struct Last : Witness {
+        void OnDestroy() override {
+            Note("destroy");
+            if (Object* above = object->Parent()) above->DestroyNow();
+            else Make("heir");
+        }
+    };
+    Object* shelf = Object::Create("shelf");
+    Object::Create("box", shelf)->AddComponent<Last>()->object->Destroy();
+    const Ref<Object> kept = shelf;
+    run.Frame(0.001f);
+    CHECK_FALSE(kept);
+    CHECK(Taken().ends_with("box.disable box.destroy "));
+
+    Scenes::Define("Next", [] {});
+    Object* service = Object::Create("service");
+    service->AddComponent<Last>();
+    service->KeepAcrossScenes();
+    const auto leave = [](Scene*) { trace += "loaded "; };
+    Scenes::sceneLoaded->Add(+leave);
+    struct Closer : Component {
+        void OnDisable() override { FindObject("service")->Destroy(); }
+    };
+    Object::Create("closer")->AddComponent<Closer>();
+    Taken();
+    Scenes::Load("Next");
+    run.Frame(0.001f);
+    CHECK(Taken().ends_with("service.destroy heir.wake heir.enable heir.disable heir.destroy loaded "));
+    run.Frame(0.001f);
+}
+
 TEST_CASE("what throws is logged with its path, and the frame goes on") {
     EmptyRun run;
     struct Clumsy : Witness {
