@@ -362,7 +362,7 @@ void TweenState::RunLineTo(double to, Heard heard) {
         if (double(item.at) > from || double(item.end) < to) continue;
         if (item.tween) {
             if (item.tween->hasBegun) moveOn(*item.tween, std::max(to - double(item.at), 0.0));
-        } else if (heard == Heard::All) Tell(item.call, "callback of a sequence");
+        } else if (double(item.at) < from && heard == Heard::All) Tell(item.call, "callback of a sequence");
     }
 }
 

@@ -163,6 +163,7 @@ TEST_CASE("tweens and sequences loop") {
     CHECK(Taken() == "a b a b ");
     CHECK(sequence(Loop::Yoyo).x == 1);
     CHECK(run.ball->LocalPosition() == Vector3(0, 0, 0));
+    CHECK(Taken() == "a b a ");                 // where it turns back, once
 }
 
 TEST_CASE("sequences stand within sequences") {
