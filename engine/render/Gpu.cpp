@@ -106,7 +106,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
-    device = new Device{window, context, !offscreen, context && IsDrawnByProcessor()};
+    device = new Device{window, context, !offscreen, IsDrawnByProcessor()};
     if (device->isSlow && !offscreen) KeepMemoryForDrawing();
     if (!offscreen) SDL_GL_SetSwapInterval(1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);

@@ -21,8 +21,3 @@ Tween& MeshMoves::Offset(MeshRenderer* mesh, Vector2 to, float seconds, int slot
         [=](Vector2 offset) { mesh->OwnMaterial(slot).offset = offset; }, to, seconds)
         .SetTarget(mesh);
 }
-Tween& MeshMoves::Gloss(MeshRenderer* mesh, float to, float seconds, int slot) {
-    return Tweens::To([=] { return mesh->OwnMaterial(slot).gloss; },
-        [=](float gloss) { mesh->OwnMaterial(slot).gloss = gloss; }, to, seconds)
-        .SetTarget(mesh);
-}

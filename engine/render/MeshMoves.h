@@ -9,5 +9,4 @@ public:
     static Tween& Fade(MeshRenderer* mesh, float to, float seconds);
     static Tween& Recolor(MeshRenderer* mesh, Color to, float seconds, int slot = 0);       // shade and light follow
     static Tween& Offset(MeshRenderer* mesh, Vector2 to, float seconds, int slot = 0);      // of a running pattern
-    static Tween& Gloss(MeshRenderer* mesh, float to, float seconds, int slot = 0);
 };

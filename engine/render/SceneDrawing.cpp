@@ -18,6 +18,12 @@ constinit CameraLayer* CameraLayer::first = nullptr;
 constinit SceneThings* SceneThings::first = nullptr;
 bool (*SceneCover::hides)() = nullptr;
 
+static Matrix PlaceOf(const MeshRenderer& renderer) {
+    Matrix place = renderer.object->ToWorld();
+    place[3].y += renderer.lift;
+    return place;
+}
+
 static MeshLook LookOf(const MeshRenderer& renderer) {
     return {.materials = renderer.materials.data(),
         .materialCount = std::min(4, int(renderer.materials.size())),
@@ -87,7 +93,7 @@ static void DrawOutline(Painter& painter, const Outline& outline, const Camera& 
     const float width = outline.width * float(Gpu::Get().Width()) / 1080;
     for (const MeshRenderer* renderer : outline.object->GetAllInChildren<MeshRenderer>()) {
         if (!renderer->mesh || !renderer->IsActiveAndEnabled() || !camera.Sees(renderer)) continue;
-        painter.DrawRim(*renderer->mesh, renderer->object->ToWorld(),
+        painter.DrawRim(*renderer->mesh, PlaceOf(*renderer),
             {.weights = {renderer->Weight(0) / 100, renderer->Weight(1) / 100}}, width, outline.color);
     }
 }
@@ -130,8 +136,7 @@ void SceneDrawing::Draw(const Camera& camera) {
         if (!renderer->mesh || !camera.Sees(renderer) || renderer->alpha <= 0 ||
             (renderer->mesh->GetShape().isHiddenAtRest && renderer->Weight(0) <= 0))
             continue;
-        Matrix place = renderer->object->ToWorld();
-        place[3].y += renderer->lift;
+        const Matrix place = PlaceOf(*renderer);
         if (view.Reaches(renderer->mesh->GetShape().bounds, place))
             painter.Draw(*renderer->mesh, place, LookOf(*renderer));
     }

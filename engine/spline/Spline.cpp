@@ -21,7 +21,7 @@ const std::vector<Spline::Place>& Spline::Places() const {
         const Vector3 position = object->PointToWorld(local.position),
                       direction = Unit(glm::mat3(toWorld) * local.direction);
         if (!places.empty()) length += glm::length(position - places.back().position);
-        places.push_back({position, direction, LookRotation(direction, Vector3(toWorld[1]))});
+        places.push_back({position, LookRotation(direction, Vector3(toWorld[1]))});
     }
     return places;
 }
@@ -34,11 +34,6 @@ Vector3 Spline::PositionAt(float t) const {
     const auto& places = Places();
     const auto [at, part] = Find(t);
     return Lerp(places[at].position, places[at + 1].position, part);
-}
-Vector3 Spline::DirectionAt(float t) const {
-    const auto& places = Places();
-    const auto [at, part] = Find(t);
-    return Unit(Lerp(places[at].direction, places[at + 1].direction, part));
 }
 Quaternion Spline::RotationAt(float t) const {
     const auto& places = Places();

@@ -12,14 +12,13 @@ public:
 
     Vector3 PositionAt(float t) const;  // in the world; t is clamped, or wraps on a closed path
     Quaternion RotationAt(float t) const;  // forward along the path, up as the object's
-    Vector3 DirectionAt(float t) const;
     float Length() const;  // in the world
     float NearestTo(Vector3 point) const;  // the t of the closest place
     void Rebuild() { line.Clear(); }  // after the points were changed
 
 private:
     struct Place {
-        Vector3 position{0}, direction{0};
+        Vector3 position{0};
         Quaternion rotation{1, 0, 0, 0};
     };
     const std::vector<Place>& Places() const;  // of the line, in the world; measured anew when the object has moved
