@@ -372,6 +372,7 @@ void SceneRuntime::TellDestroyed(Component* component) {
 }
 
 void SceneRuntime::EndLife(Object* object) {
+    if (!object->Life().IsAlive()) return;      // what it was told has destroyed an object above it
     for (Component* component : object->components) {
         component->isEnding = true;
         component->Living::EndLife();
@@ -397,7 +398,6 @@ void SceneRuntime::End(std::span<Object* const> roots) {
         told.Each([](Component* component) { StopWork(component, false); });
     }
     for (Object* root : ending) {
-        if (!root->Life().IsAlive()) continue;  // what it was told destroyed an object above it
         std::erase(root->Siblings(), root);
         root->parent = nullptr;
         EndLife(root);
