@@ -74,7 +74,7 @@ bool CoreStreakMainMenu::ShowLock() {
 
 void CoreStreakMainMenu::SetStreakDots() {
     marks.clear();
-    while (dotParent->ChildCount() > 0) dotParent->Child(0)->DestroyNow();
+    for (int i = dotParent->ChildCount() - 1; i >= 0; i--) dotParent->Child(i)->DestroyNow();
     const int count = std::clamp(Config().completeStep, 0, MostDots);
     for (int i = 0; i < count; i++) {
         const bool hasRocket = std::ranges::count(Config().rocketsPerStep, i + 1) > 0;

@@ -60,7 +60,7 @@ EventReward StreakBonus() {
 }
 
 void ShowBonus(Object* row, const char* form) {
-    while (row->ChildCount() > 0) row->Child(0)->DestroyNow();
+    for (int i = row->ChildCount() - 1; i >= 0; i--) row->Child(i)->DestroyNow();
     const EventReward bonus = StreakBonus();
     for (EventRewardKind kind : bonusKinds) {
         if (bonus.Of(kind) <= 0) continue;

@@ -38,11 +38,7 @@ void PassItemBase::Setup(int tier, const PassRewards& tierRewards, bool unlocked
     isClaimable = claimable;
     isClaimed = claimed;
     rewardTypeSprites = looks;
-    while (rewardContentContainer->ChildCount() > 0) {
-        Object* old = rewardContentContainer->Child(0);
-        old->SetParent(nullptr);
-        old->DestroyNow();
-    }
+    for (int i = rewardContentContainer->ChildCount() - 1; i >= 0; i--) rewardContentContainer->Child(i)->DestroyNow();
     if (const Template* form = GetRewardDisplayTemplate()) {
         Object* display = form->Create(rewardContentContainer);
         PassRewardDisplay::ShowIcons(display, rewards);

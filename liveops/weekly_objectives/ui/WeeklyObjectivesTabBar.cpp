@@ -43,7 +43,7 @@ void WeeklyObjectivesTabButton::OnClicked() { object->GetInParents<TabBar>()->Se
 
 void WeeklyObjectivesPage::InitializePage(const Template* progressItemPrefab) {
     if (!Manager::instance) return;
-    while (object->ChildCount() > 0) object->Children().back()->DestroyNow();
+    for (int i = object->ChildCount() - 1; i >= 0; i--) object->Child(i)->DestroyNow();
     const std::vector<WeeklyDayConfigData>& days = Manager::instance->config->days;
     if (dayIndex > int(days.size())) return;
     for (const WeeklyMissionConfigData& mission : days[size_t(dayIndex - 1)].missions) {
