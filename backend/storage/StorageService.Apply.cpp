@@ -87,10 +87,14 @@ Task<bool> StorageService::ApplyRemoteChangeAsync(ServerChange change, Cancellat
         Log().Info("Skipping remote apply for unknown key " + change.key);
         co_return false;
     }
+    const auto mark = dirtyTypes.find(definition->type);
+    const int marksBefore = mark == dirtyTypes.end() ? 0 : mark->second;
     auto applying = LogFailureOf(MergeServerChangeAsync(definition, change, token),
         "Failed to apply remote changes for " + change.key, change.serverOverride.has_value());
     const bool isApplied = co_await applying;
-    if (isApplied) dirtyTypes.erase(definition->type);
+    if (isApplied)
+        std::erase_if(dirtyTypes,
+            [&](const auto& entry) { return entry.first == definition->type && entry.second == marksBefore; });
     co_return isApplied;
 }
 
@@ -137,7 +141,7 @@ Task<bool> StorageService::MergeServerChangeAsync(Definition definition, ServerC
     merged->ancestorHash = ComputeAncestorHashAfterServerApply(TryParseLocalSnapshot(before, definition->type), *merged,
         change.remote ? change.remote->data : JsonValue(),
         change.serverOverride ? change.serverOverride->data : JsonValue());
-    auto committing = CommitAsync(definition, merged, before, token);
+    auto committing = CommitAsync(definition, merged, token);
     co_await committing;
     co_return true;
 }
@@ -166,7 +170,7 @@ Task<bool> StorageService::KeepLocalAsync(Definition definition, ServerChange ch
         record->ancestorHash =
             ComputeAncestorHashAfterServerApply(local, *record, JsonValue(), change.serverOverride->data);
     }
-    auto committing = CommitAsync(definition, record, before, token);
+    auto committing = CommitAsync(definition, record, token);
     co_await committing;
     Log().Debug("Applied local data with remote sequence for " + change.key);
     co_return true;
@@ -190,23 +194,37 @@ Task<std::string> StorageService::LocalJsonAsync(Definition definition, Cancella
     co_return "";
 }
 
-// File first, then the shared instance, in place. Where the content stays, what the game changed meanwhile stays too.
-Task<void> StorageService::CommitAsync(
-    Definition definition, StorageObjectPtr record, std::string localJsonBefore, CancellationToken token) {
-    auto writing = WriteFile(definition, Serializer::SerializeForLocal(*record), token);
-    co_await writing;
+// The shared instance first, in place: what the game writes into it while the file is being written then comes on top
+// of the new content. A file that can't be written gives it its old content back, unless the game has gone on from
+// the new one.
+Task<void> StorageService::CommitAsync(Definition definition, StorageObjectPtr record, CancellationToken token) {
     const StorageObjectPtr shared = Cached(definition->type);
-    if (!shared) co_return;
+    const std::string localJson = Serializer::SerializeForLocal(*record);
+    const std::string before = shared ? UpdateShared(definition, *shared, *record) : "";
     try {
-        const StorageObjectPtr before = TryParseLocalSnapshot(localJsonBefore, definition->type);
-        if (!before || StorageAncestorHash::Compute(*before) != StorageAncestorHash::Compute(*record))
-            Serializer::RefreshCachedInstance(*shared, *record);
-        shared->sequence = record->sequence;
-        shared->ancestorHash = record->ancestorHash;
-        shared->unconfirmedHashes.clear();
+        auto writing = WriteFile(definition, localJson, token);
+        co_await writing;
+    } catch (...) {
+        if (shared && Serializer::SerializeForLocal(*shared) == localJson)
+            UpdateShared(definition, *shared, *Serializer::DeserializeText(definition->type, before));
+        throw;
+    }
+    if (shared) shared->unconfirmedHashes.clear();
+}
+
+// Gives what it held. Where only the bookkeeping differs, what the game holds of the content stays.
+std::string StorageService::UpdateShared(Definition definition, StorageObject& shared, const StorageObject& record) {
+    std::string before;
+    try {
+        before = Serializer::SerializeForLocal(shared);
+        if (StorageAncestorHash::Compute(shared) != StorageAncestorHash::Compute(record))
+            Serializer::RefreshCachedInstance(shared, record);
+        shared.sequence = record.sequence;
+        shared.ancestorHash = record.ancestorHash;
     } catch (...) {
         Log().Exception(Caught(), "Failed to update cached object for " + definition->key);
     }
+    return before;
 }
 
 }

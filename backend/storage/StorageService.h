@@ -287,8 +287,8 @@ private:
     Task<bool> KeepLocalAsync(Definition definition, ServerChange change, CancellationToken token);
     Task<bool> LogFailureOf(Task<bool> work, std::string message, bool hasOverride);
     Task<std::string> LocalJsonAsync(Definition definition, CancellationToken token);  // empty: there is none
-    Task<void> CommitAsync(
-        Definition definition, StorageObjectPtr record, std::string localJsonBefore, CancellationToken token);
+    Task<void> CommitAsync(Definition definition, StorageObjectPtr record, CancellationToken token);
+    std::string UpdateShared(Definition definition, StorageObject& shared, const StorageObject& record);
 
     // ---- State
 

@@ -300,18 +300,29 @@ TEST_CASE("a flush gives up on a server that refuses every sequence") {
     CHECK(game.Count(StandInStorage::put) == 17);
 }
 
-TEST_CASE("what the game changes while a synchronisation writes the same content stays") {
+TEST_CASE("what the game earns while a synchronisation writes a file comes on top of what the server has") {
     StorageTest game;
     game.SignIn();
     game.Save(10);
     const auto wallet = game.Load();
-    game.User().records.erase("kvstore");
-    game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(10));
-    game.files->onWrite = [&] { wallet->coins = 11; };
+    game.User().records.erase("kvstore");       // the next file is the wallet's
+    game.files->onWrite = [&] {
+        wallet->coins += 5;
+        game.storage->MarkDirty(wallet);
+    };
+    int expected = 15;
+    SUBCASE("of the same content") { game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(10)); }
+    SUBCASE("of another device") {
+        game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(30));
+        expected = 35;
+    }
+    SUBCASE("with a gift") { game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}})); }
+    const int gems = game.User().overrides.empty() ? 0 : 3;
     ResultOf(game.storage->ReSynchronizeAsync());
-    CHECK(wallet->coins == 11);
-    CHECK(game.Flush(wallet) == Success);
-    CHECK(game.CloudCoins() == 11);
+    CHECK((wallet->coins == expected && wallet->gems == gems));
+    CHECK(game.storage->IsDirty<Wallet>());
+    ResultOf(game.storage->FlushDirtyNow());
+    CHECK((game.CloudCoins() == expected && wallet->gems == gems));
 }
 
 TEST_CASE("a shutdown wins over a synchronisation, and its waiters wait for the next") {
