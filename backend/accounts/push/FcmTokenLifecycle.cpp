@@ -6,6 +6,8 @@
 
 namespace Nakama {
 
+static constexpr double MostSecondsOfWaitAtLogout = 5;
+
 static LogCategory& Log() { return NakamaLogger::Fcm(); }
 static void Trace(const std::string& line) { FcmVerboseLoggingPrefs::Enabled() ? Log().Warn(line) : Log().Info(line); }
 
@@ -75,11 +77,11 @@ bool FcmTokenLifecycle::CanSend() const {
 void FcmTokenLifecycle::TrySend() {
     if (!CanSend()) return;
     sendRequested = true;
-    if (!isSending) RunSendLoop().Forget();
+    if (!isSending) sending = RunSendLoop();
 }
 
 Task<void> FcmTokenLifecycle::RunSendLoop() {
-    const RaisedFlag sending(isSending);
+    const RaisedFlag running(isSending);
     while (std::exchange(sendRequested, false) && CanSend()) {
         const std::string sent = pendingToken;
         const CancellationSource limit(SendTimeout.TotalSeconds());
@@ -120,6 +122,10 @@ Task<void> FcmTokenLifecycle::OnPreLogout(CancellationToken token) {
     const bool wasAuthenticated = isAuthenticated;
     NoteSignedOut();
     if (disposed || !wasAuthenticated || serverFcmUnsupported || !client->IsReady() || !HasToken()) co_return;
+    if (isSending) {                            // an update that arrives after the deletion would undo it
+        auto arrived = WhenAny(sending, Delay(MostSecondsOfWaitAtLogout, token));
+        co_await arrived;
+    }
     try {
         auto deletion = client->DeleteToken(token);
         co_await deletion;

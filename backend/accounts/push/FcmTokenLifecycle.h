@@ -47,6 +47,7 @@ private:
     MobilePlatform platform;
     std::string lastToken, pendingToken;        // the latter is empty once the server has it
     bool sendRequested = false, isSending = false;
+    Task<void> sending;                         // the last run of the loop; it never fails
     bool isAuthenticated = false, disposed = false;
     bool serverFcmUnsupported = false;          // it has no push service: no further call in this run
 };

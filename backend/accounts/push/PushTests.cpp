@@ -51,6 +51,20 @@ TEST_CASE("the push token goes to the server at each sign-in and change, and is 
     CHECK(!game.Logged("secret-"));
 }
 
+TEST_CASE("an update of the push token that is on its way at the logout can't undo the deletion") {
+    PushTest game;
+    game.SignIn();
+    game.backend.Hold(updateCall);
+    game.push->TokenReceived("secret");
+    REQUIRE(game.WaitsAtServer());
+    const auto logout = game.api->LogoutAsync();
+    game.Pass(0.5);
+    CHECK(game.Count(deleteCall) == 0);
+    game.backend.Release();
+    ResultOf(logout);
+    CHECK(game.Count(deleteCall) == 1);
+}
+
 TEST_CASE("a push token that isn't taken waits for the next occasion; a server without push is left alone") {
     PushTest game;
     game.SignIn();
