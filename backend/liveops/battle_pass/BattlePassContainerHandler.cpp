@@ -152,12 +152,16 @@ static BattlePassClaimInfiniteStatus JudgeInfiniteClaim(const BattlePassData& da
     return Ok;
 }
 
+static void Exchange(const BattlePassInfiniteRewardConfig& reward, Amounts& balance, int times = 1) {
+    Add(balance, reward.requirements, -times);
+    Add(balance, reward.rewards, times);
+}
+
 BattlePassInfiniteClaimResult BattlePassContainerHandler::ClaimInfiniteReward() {
     const BattlePassSnapshot data = DataToChange();
     const auto status = IsInitialized() ? JudgeInfiniteClaim(*data) : BattlePassClaimInfiniteStatus::NotSynced;
     if (status != BattlePassClaimInfiniteStatus::Ok) return {false, status};
-    Add(data->balance, data->infiniteReward->requirements, -1);
-    Add(data->balance, data->infiniteReward->rewards);
+    Exchange(*data->infiniteReward, data->balance);
     data->infiniteClaimCount = ClampToInt(int64_t(data->infiniteClaimCount) + 1);
     AfterLocalClaim();
     return {true, status, data->infiniteReward->rewards, data};
@@ -171,6 +175,12 @@ static void KeepTracksOpenedMeanwhile(const BattlePassData* before, const Battle
         const BattlePassTrackData *old = before ? before->FindTrack(trackId) : nullptr, *known = now.FindTrack(trackId);
         if (known && !known->locked && (!old || old->locked)) track.locked = false;
     }
+}
+
+// The answer still has the tokens of repeated rewards that were claimed while it was on its way.
+static void SpendWhatWasClaimedMeanwhile(int reportedClaims, const BattlePassData& now, BattlePassData& answer) {
+    const int meanwhile = now.infiniteClaimCount - reportedClaims;
+    if (meanwhile > 0 && now.infiniteReward) Exchange(*now.infiniteReward, answer.balance, meanwhile);
 }
 
 Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amounts balance, CancellationToken token) {
@@ -191,13 +201,20 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
 
     Log().Info("Syncing battle pass container '" + containerId + "'");
     const BattlePassDataPtr before = CachedData();
+    int reportedClaims = 0;
     auto syncing = LiveOpsRetry::ExecuteAsync<BattlePassSnapshot, BattlePassError>(
-        [&](CancellationToken own) { return SendSync(balance, own); },
+        [&](CancellationToken own) {
+            reportedClaims = CachedData() ? CachedData()->infiniteClaimCount : 0;
+            return SendSync(balance, own);
+        },
         [](const BattlePassSnapshot& data) { return data != nullptr; },
         dependencies.RetryRules(CachedData() ? 1 : 2, "Battle Pass sync was cancelled.", "Sync", target), token);
     const Outcome<BattlePassSnapshot> answer = co_await syncing;
     if (answer.IsSuccess()) {
-        if (const BattlePassDataPtr now = CachedData()) KeepTracksOpenedMeanwhile(before.get(), *now, *answer.Value());
+        if (const BattlePassDataPtr now = CachedData()) {
+            KeepTracksOpenedMeanwhile(before.get(), *now, *answer.Value());
+            SpendWhatWasClaimedMeanwhile(reportedClaims, *now, *answer.Value());
+        }
         const Result<BattlePassError> applied = TryApplyServerSnapshot(answer.Value(), true);
         if (applied.IsFailure()) co_return applied.Error();
         co_return BattlePassSyncResult::FromServer(answer.Value());

@@ -171,6 +171,20 @@ TEST_CASE("all open rewards are claimed at once, and the repeated one as long as
     for (const auto expected : {Ok, MaxClaimsReached}) CHECK(game.pass->ClaimInfiniteReward().status == expected);
 }
 
+TEST_CASE("a repeated reward that is claimed while a sync is on its way keeps its price") {
+    PassTest game;
+    game.Enter();
+    game.Sync({{"tokens", 150}});
+    game.backend.HoldAnswer(game.server.sync);
+    const auto syncing = game.pass->SyncAsync({{"tokens", 150}});
+    REQUIRE(game.WaitsAtServer());
+    CHECK(game.pass->ClaimInfiniteReward().success);
+    game.backend.Release();
+    CHECK_FALSE(ResultOf(syncing).Value().fromCache);
+    CHECK(game.pass->CurrentData()->balance.at("tokens") == 50);
+    CHECK_FALSE(game.pass->ClaimInfiniteReward().success);
+}
+
 TEST_CASE("however a purchase ends, what was paid stays owed until the track is open, and is paid once") {
     struct Case {
         const char* name;
