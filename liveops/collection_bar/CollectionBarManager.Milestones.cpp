@@ -140,6 +140,22 @@ void CollectionBarManager::SetPendingReward(int milestoneIndex, bool isPending) 
     SaveDataSilent();
 }
 
+CollectionBarRewardData CollectionBarManager::PendingRewardOf(const CollectionBarData& run) const {
+    if (run.pendingClaimMilestones.empty()) return {};
+    std::vector<Milestone> due;
+    for (const Milestone& milestone : config.milestones)
+        if (Holds(run.pendingClaimMilestones, milestone.milestoneIndex)) due.push_back(milestone);
+    CollectionBarRewardData reward = CollectionBarRewardData::Combine(due);
+    reward.runId = run.runId;
+    return reward;
+}
+
+CollectionBarRewardData CollectionBarManager::RewardLeftBehind() const {
+    for (const CollectionBarData& run : leftRuns)
+        if (const CollectionBarRewardData reward = PendingRewardOf(run); reward.HasAnyReward()) return reward;
+    return IsEventActive() ? CollectionBarRewardData() : PendingRewardOf(currentData);
+}
+
 // ---- paying
 
 bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim) {
@@ -164,6 +180,7 @@ bool CollectionBarManager::ClaimRewardPopup(const CollectionBarRewardData& claim
     GrantRewards(isOfThisRun ? currentData : *endedRun, reward, unpaid.empty() ? int(granted.size()) : unpaid[0]);
     if (!isOfThisRun) {
         granted.insert(granted.end(), unpaid.begin(), unpaid.end());
+        std::erase_if(endedRun->pendingClaimMilestones, [&](int index) { return Holds(granted, index); });
         SaveLeftRuns();
     } else {
         for (int index : named) {

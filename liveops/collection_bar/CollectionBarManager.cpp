@@ -117,6 +117,8 @@ bool CollectionBarManager::IsLockedByLevel() const {
 
 bool CollectionBarManager::IsEventActive() const {
     if (!IsFeatureAvailable() || currentData.cycleEndUnix <= 0) return false;
+    // The player has just come back, and the device's clock may have been changed meanwhile: what ran still runs.
+    if (*IsTokenSystemActive && OfferPopupTime::IsTrustedTimeOnItsWay()) return true;
     const int64_t now = OfferPopupTime::UnixNowSeconds();
     return now >= currentData.cycleStartUnix && now < currentData.cycleEndUnix;
 }

@@ -81,6 +81,8 @@ public:
     bool HasClaimableMilestones() const { return GetNextClaimableMilestone(); }
     const Milestone* GetNextPendingRewardMilestone();
     void SetPendingReward(int milestoneIndex, bool isPending);
+    // What was reached in a run that has ended, or before the event was switched off; empty: nothing.
+    CollectionBarRewardData RewardLeftBehind() const;
     // Pays what of it wasn't paid yet and marks it, in one save. False: it can't be paid now, and nothing has changed.
     bool ClaimRewardPopup(const CollectionBarRewardData& claim);
 
@@ -132,6 +134,7 @@ private:
     void SetTokens(int tokens);
     static void GrantRewards(const CollectionBarData& run, const EventReward& reward, int milestoneLevel);
     void MarkMilestoneGranted(int milestoneIndex);
+    CollectionBarRewardData PendingRewardOf(const CollectionBarData& run) const;
 
     // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock was
     // wrong for a while, which comes back to a run and mustn't pay it again.

@@ -235,10 +235,26 @@ TEST_CASE("a clock that was changed while the player was away doesn't end the co
     CHECK(game.Sent("live_ops_eventcompleted") == 0);
 }
 
+TEST_CASE("a win right after the player's return counts in the collection bar, whatever the phone's clock says") {
+    BarTest game;
+    game.Join();
+    const TimeServer silent("");
+    game.Reopen();
+    game.Wait(2);
+    game.Do("pause");
+    game.Skip(8 * Day, false);
+    const TimeServer answers("Tue, 06 Jan 2026 09:00:00 GMT");
+    game.Do("resume");
+    game.Win();
+    game.Wait(2);
+    CHECK(game.Data().runId == "Run-20260105");
+    CHECK(game.Data().tokens == 4);
+}
+
 TEST_CASE("with a full disk the collection bar goes on into its next run, and the next save has all of it") {
     BarTest game;
     game.Join();
-    game.Win();
+    game.StandAt(4);
     {
         const FullDisk disk;
         game.Skip(4 * Day, false);

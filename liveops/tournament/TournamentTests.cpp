@@ -155,7 +155,13 @@ TEST_CASE("tournament: switched off under a player, it ends with the next result
     CHECK(Data().tokens == 6);
     game.ReturnToMenu();
     REQUIRE(game.Sees("Finished/Card/Claim", 3));
+    game.Press("Finished/Card/Close");
+    game.Wait(0.5f);
+    game.Press("RushButton");
+    REQUIRE(game.Sees("Finished/Card/Claim", 1));
     Rush().ClaimLeaderboardReward();
+    game.Wait(1.1f);
+    CHECK(!game.Sees("RushButton"));
     game.Win();
     CHECK(!Data().isFinishedPendingClaim);  // nobody has joined this one
 }

@@ -53,8 +53,10 @@ int WeeklyObjectivesManager::GetClaimableCount() const {
 // ---- counting
 
 // Not before the remote settings have come: they may switch the missions off, and give the table to a week without one.
+// By a clock in doubt no week ends.
 bool WeeklyObjectivesManager::IsCounting() const {
-    return IsTableReady() && config->isActive && currentData.isStarted && !IsEventEnded();
+    return IsTableReady() && config->isActive && currentData.isStarted &&
+           (!IsEventEnded() || OfferPopupTime::IsTrustedTimeOnItsWay());
 }
 
 // Gives each unclaimed mission of these kinds the progress that the rule makes of its progress and target.
@@ -117,9 +119,10 @@ void WeeklyObjectivesManager::ResetWinStreakMissions() {
     Publish(changes);
 }
 
-// The day is noted before the player has joined, too, and counts once they do. One before the week is a wrong clock's.
+// The day is noted before the player has joined, too, and counts once they do. One outside the week is a wrong clock's,
+// or belongs to the next week, which notes it when it begins.
 void WeeklyObjectivesManager::TrackDailyLogin() {
-    if (OfferPopupTime::UtcNow() < cycleStartUtc) return;
+    if (OfferPopupTime::UtcNow() < cycleStartUtc || IsEventEnded()) return;
     const SavesTogether save;
     const std::string today = OfferPopupTime::UtcNow().ToText("yyyy-MM-dd");
     const bool isNewDay = std::ranges::count(currentData.loginDates, today) == 0;

@@ -80,7 +80,7 @@ void CollectionBarCanvasController::CheckCollectionBarInternal() {
     if (!RunningEvent()) CloseProgressRewardsPopup();           // else what the player was quick to open stays
     CollectionBarWidget::RefreshAll();
     Manager* manager = Manager::instance;
-    if (!manager || !manager->IsFeatureAvailable()) return;
+    if (!manager || TryShowRewardLeftBehind() || !manager->IsFeatureAvailable()) return;
     manager->RefreshTokenSystemActiveState();
     manager->SyncPendingClaimsFromProgress(true);
     if (!manager->IsEventActive() || IsAnyAutoFlowPopupOpen()) return;
@@ -125,6 +125,13 @@ bool CollectionBarCanvasController::TryRecoverPendingRewards() {
     return true;
 }
 
+bool CollectionBarCanvasController::TryShowRewardLeftBehind() {
+    if (IsAnyAutoFlowPopupOpen()) return false;
+    const CollectionBarRewardData reward = Manager::instance->RewardLeftBehind();
+    if (reward.HasAnyReward()) ShowRewardPopup(reward, nullptr);
+    return reward.HasAnyReward();
+}
+
 bool CollectionBarCanvasController::TryShowNextClaimableReward(Callback<void()> onClaimed) {
     if (!Manager::instance || !Manager::instance->HasClaimableMilestones()) return false;
     ShowRewardPopup(
@@ -143,7 +150,7 @@ void CollectionBarCanvasController::ShowRewardPopup(
         if (onClaimed) onClaimed();
         return;
     }
-    if (Manager* manager = Manager::instance)
+    if (Manager* manager = Manager::instance; manager && manager->GetCurrentSeasonId() == rewardData.runId)
         for (int index : rewardData.NamedMilestones()) manager->SetPendingReward(index, true);
     CloseAllPopups();
     rewardPopupController->Show(rewardData, std::move(onClaimed));
@@ -257,6 +264,7 @@ bool CollectionBarCanvasController::HasTokenGainToShow() const {
 }
 
 bool CollectionBarCanvasController::WantsExclusiveMainMenuPopup() const {
+    if (Manager::instance && Manager::instance->RewardLeftBehind().HasAnyReward()) return true;
     Manager* manager = RunningEvent();
     return manager && (manager->ShouldShowSeasonStartPopup() || manager->HasPendingReward() ||
                           !manager->HasCompletedOnboardingForCurrentSeason());

@@ -30,6 +30,7 @@ public:
     // ---- what comes by itself
     void CheckCollectionBar();  // now, or when the menu is free; an open popup stays
     bool MayOpenByItself() const;
+    bool TryShowRewardLeftBehind();
     bool TryRecoverPendingRewards();
     bool TryShowNextClaimableReward(Callback<void()> onClaimed);
     void ShowRewardPopup(const CollectionBarRewardData& rewardData, Callback<void()> onClaimed);

@@ -1,3 +1,4 @@
+#include "app/startup/InitializeManager.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
@@ -233,6 +234,28 @@ TEST_CASE("a claim that is open when the collection bar's run ends pays, and the
     CHECK(game.Coins() == coins + 25);
     CHECK(game.Data().grantedMilestones.empty());
     CHECK(game.BarText() == "0/4");
+}
+
+TEST_CASE("what was reached in the collection bar can be claimed after its run, and when it is switched off") {
+    ScreenTest game;
+    game.Join();
+    game.EnterLevel();
+    game.Bar().DEBUG_SetTokens(14);
+    const int coins = game.Coins();
+    SUBCASE("switched off") {
+        InitializeManager::instance->collectionBarStatus.isActive = game.Bar().config.isActive = false;
+    }
+    SUBCASE("in the next run") { game.Skip(4 * 24 * 60); }
+    SUBCASE("between two runs") {
+        game.Bar().config.fixedDurationEnabled = game.Bar().config.weekdayEventEnabled = false;
+        game.Wait(1.1f);
+    }
+    game.ReturnToMenu();
+    game.Claim();
+    CHECK(game.Coins() == coins + 25);
+    game.ReturnToMenu();
+    CHECK_FALSE(game.Sees("TreasureGift", 2));
+    CHECK(game.Errors().empty());
 }
 
 TEST_CASE("the collection bar's list shows each milestone's state, and opens at the current one") {

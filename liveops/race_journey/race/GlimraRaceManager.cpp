@@ -211,10 +211,13 @@ void GlimraRaceManager::StartRace() {
 }
 
 void GlimraRaceManager::OnLevelComplete(bool isWin) {
-    if (GameManager::IsQaReplay() || IsLockedByLevel() || !currentData.isStarted) return;
-    if (!IsActive()) return EndWhatIsOver();  // the time is up, and no tick has noticed
+    if (GameManager::IsQaReplay() || !currentData.isStarted || !Config() || !Config()->isActive) return;
+    if (!OfferPopupTime::IsTrustedTimeOnItsWay()) {  // by a clock in doubt nothing ends, and the result counts
+        if (IsLockedByLevel()) return;
+        if (!IsActive()) return EndWhatIsOver();  // the time is up, and no tick has noticed
+    }
     lastLevelStatus = isWin ? LevelStatus::Win : LevelStatus::Fail;
-    if (IsCompleted()) return SaveData();
+    if (currentData.completedLevels >= TotalLevels()) return SaveData();
     if (isWin) CountWin();
     else EndRace();
     SaveData();

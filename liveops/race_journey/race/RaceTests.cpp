@@ -154,6 +154,22 @@ TEST_CASE("race: a restart with a clock that is ahead costs nothing once a serve
     CHECK(Data().completedLevels == 4);
 }
 
+TEST_CASE("race: a win right after the player's return counts, whatever the phone's clock says") {
+    Racing game;
+    game.Win(3);
+    const TimeServer silent("");
+    game.Reopen();
+    game.Wait(2);
+    game.Do("pause");
+    game.Skip(3 * Day, false);
+    const TimeServer answers("Mon, 05 Jan 2026 09:00:00 GMT");
+    game.Do("resume");
+    game.Win();
+    game.Wait(2);
+    CHECK(Race().IsActive());
+    CHECK(Data().completedLevels == 4);
+}
+
 TEST_CASE("race: a clock that is set back to other days for a while costs nothing") {
     Racing game;
     game.Win(4);

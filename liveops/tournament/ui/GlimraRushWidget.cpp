@@ -49,8 +49,10 @@ void GlimraRushWidget::OnStart() {
     Refresh();
 }
 
+// Switched off, it still gives what was won.
 bool GlimraRushWidget::IsReadyForWidget(const GlimraRushManager* rush) {
-    return rush && rush->SourceResolved() && rush->config.isActive && (!rush->Sorvan || rush->Sorvan->Ready());
+    return rush && rush->SourceResolved() && (rush->config.isActive || rush->currentData.isFinishedPendingClaim) &&
+           (!rush->Sorvan || rush->Sorvan->Ready());
 }
 
 bool GlimraRushWidget::HasClaimablePersonalReward() {

@@ -199,6 +199,10 @@ Task<void> Manager::ReserveAndGrantAsync(StorageService storage, std::string id,
         throw InvalidOperationException("Weekly reward reservation was not confirmed.");
     auto verifying = VerifySorvanRewardAsync(storage, *bound, reserved, token);
     co_await verifying;
+    while (!EventPayment::CanPay(reserved)) {   // as between two scenes
+        auto pause = Delay(0.1, token);
+        co_await pause;
+    }
     if (bound != sorvanRewardJournal || !IsCurrentSorvanUser(bound->userId)) co_return;
 
     SavesTogether save;
