@@ -53,11 +53,15 @@ void TakeSample(DateTime serverUtc) {
 
 Task<void> SyncOffsetFromHttpDateAsync(std::string address) {
     HttpRequest request{.method = "HEAD", .address = address, .timeout = RequestTimeoutSeconds};
-    bool hasSample = false;
+    const double sentAt = Time::RealSinceStart();
+    bool hasSample = false, hasSlept = false;
     try {
         auto task = Http::Send(request);
         const HttpResponse response = co_await task;
-        if (!response.status) LogWarning("[OfferPopupTime] Server time sync failed: {0}", response.error);
+        // The phone went to sleep meanwhile, and the answer may be as old as that.
+        hasSlept = Time::RealSinceStart() - sentAt > 2 * RequestTimeoutSeconds;
+        if (hasSlept) LogInfo("[OfferPopupTime] The server's time came too late and is asked for again.");
+        else if (!response.status) LogWarning("[OfferPopupTime] Server time sync failed: {0}", response.error);
         else if (response.IsSuccess() && StartsWithIgnoringCase(response.address, "https://") &&
                  !response.Header("Date").empty()) {
             TakeSample(DateTime::Parse(response.Header("Date")).ToUtc());
@@ -68,6 +72,7 @@ Task<void> SyncOffsetFromHttpDateAsync(std::string address) {
     }
     liveClock->isSyncing = false;
     if (hasSample) OfferPopupTime::OnServerTimeResynced->Raise();
+    if (hasSlept) OfferPopupTime::RequestServerTimeSync(true);
 }
 
 void ChangeDebugOffset(int64_t seconds) {

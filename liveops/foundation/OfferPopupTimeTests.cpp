@@ -105,6 +105,17 @@ TEST_CASE("a web server's date sets the clock, but only over HTTPS, and is asked
     CHECK(requests == 4);
 }
 
+TEST_CASE("a web server's date that the phone has slept over is asked for again") {
+    ClockRun game;
+    OfferPopupTime::RequestServerTimeSync(true);
+    game.run.Frame(7200);
+    int64_t now;
+    CHECK_FALSE(OfferPopupTime::TryGetTrustedUnixNowSeconds(now));
+    CHECK(requests == 2);
+    game.run.Frame(0.1f);
+    CHECK(OfferPopupTime::TryGetTrustedUnixNowSeconds(now));
+}
+
 TEST_CASE("testers move the clock only while they are let in") {
     ClockRun game;
     OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(2'000'000'000, "");
