@@ -138,13 +138,50 @@ static bool HasBalls(const LevelData& level) {
         [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
 }
 
+// An element that would never let go of what it holds, so that the level couldn't be won. Empty: none.
+static std::string FindStuckElement(const LevelData& level) {
+    std::set<std::pair<int, int>> buckets;
+    for (const BucketData& data : level.buckets)
+        if (IsPlaced(data) && data.tunnelDirection == TunnelDirection::None) buckets.emplace(data.row, data.column);
+    const auto isEmpty = [&](Vector2Int cell) { return !buckets.contains({cell.x, cell.y}); };
+    const Vector2Int board = level.GetLevelDimensions();
+
+    // A link breaks when the bucket that it is tied to leaves.
+    const auto isTiedToNothing = [&](const ChainBoxData& ring) {
+        const Vector2Int middle(ring.ringRow, ring.ringColumn);
+        return !isEmpty(middle) && std::ranges::any_of(ring.linkedPositions, [&](Vector2Int cell) {
+            const Vector2Int away = glm::abs(cell - middle);
+            const bool isLinked =
+                std::max(away.x, away.y) == 1 && std::min(cell.x, cell.y) >= 0 && cell.x < board.x && cell.y < board.y;
+            return isLinked && isEmpty(cell);
+        });
+    };
+    // It opens when it has counted down to 0.
+    const auto neverOpens = [&](const CurtainData& curtain) {
+        return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
+    };
+    // It slides out when the bucket behind it leaves.
+    const auto isHeldByNothing = [&](const PinData& pin) {
+        return pin.direction != PinDirection::None && pin.pinNumber > 0 &&
+               isEmpty(Vector2Int(pin.row, pin.column) - StepOf(pin.direction));
+    };
+    // It rises when the last bucket above it leaves.
+    const auto neverRises = [&](const ElevatorData& lift) {
+        return lift.isActive && !lift.positions.empty() && std::ranges::all_of(lift.positions, isEmpty);
+    };
+    if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
+    if (std::ranges::any_of(level.curtains, neverOpens)) return "curtains";
+    if (std::ranges::any_of(level.pins, isHeldByNothing)) return "pins";
+    return std::ranges::any_of(level.elevators, neverRises) ? "elevators" : "";
+}
+
 // The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
 static std::string FindFaults(const LevelData& level) {
     LevelData copy = level;
     const std::string faults = LevelBounds::LeaveOutFaults(copy);
     if (!faults.empty()) return faults;
     if (copy.buckets.empty()) return "buckets";
-    return HasBalls(copy) ? "" : "typeCreators";
+    return HasBalls(copy) ? FindStuckElement(copy) : "typeCreators";
 }
 
 void LevelBounds::Read(const std::string& text, LevelData& record) {

@@ -1,7 +1,10 @@
 #pragma once
 #include <string>
 
+struct BucketData;
 struct LevelData;
+
+bool IsPlaced(const BucketData& data);          // a bucket or a tunnel stands there
 
 // What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out of all
 // measure would take the memory or the time of the whole game.

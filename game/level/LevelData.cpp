@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
 #include "game/conveyor/boosters/BoosterTypes.h"
+#include "game/level/LevelBounds.h"
 
 RECORD_TABLE(BucketData, FIELD(row), FIELD(column), FIELD(color), FIELD(isHidden), FIELD(isIce), FIELD(iceCount),
     FIELD(isCrate), FIELD(crateCount), FIELD(isBomb), FIELD(bombCount), FIELD(isLock), FIELD(lockColor), FIELD(isKey),
@@ -86,6 +87,13 @@ void LevelData::ResetData() {
     name = std::move(keptName);
 }
 
+bool IsPlaced(const BucketData& data) {
+    if (data.isChain) return false;
+    return data.tunnelDirection != TunnelDirection::None || data.color != BallTypes::None || data.isHidden ||
+           data.isIce || data.isBomb || data.isLock || data.isKey || data.isToggle || data.isSwitchColor ||
+           data.isObstacle;
+}
+
 // Elements that buckets or other elements always surround (elevators, carriers, loops, curtains, chain rings)
 // don't widen the board.
 Vector2Int LevelData::GetLevelDimensions(bool forCreator) const {
@@ -94,12 +102,8 @@ Vector2Int LevelData::GetLevelDimensions(bool forCreator) const {
     const auto includeAll = [&](const auto& elements, int reach = 0) {
         for (const auto& element : elements) include(element.row + reach, element.column + reach);
     };
-    for (const BucketData& bucket : buckets) {
-        const bool isThere = bucket.tunnelDirection != TunnelDirection::None || bucket.isHidden || bucket.isIce ||
-                             bucket.isBomb || bucket.isLock || bucket.isKey || bucket.isToggle || bucket.isObstacle ||
-                             bucket.color != BallTypes::None;
-        if (isThere && !bucket.isChain) include(bucket.row, bucket.column);
-    }
+    for (const BucketData& bucket : buckets)
+        if (IsPlaced(bucket)) include(bucket.row, bucket.column);
     includeAll(pins);
     includeAll(candyBoxes);
     includeAll(boxingBoxes);

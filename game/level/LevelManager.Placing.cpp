@@ -9,6 +9,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/LevelBounds.h"
 #include "game/level/LevelData.h"
 #include "game/level/Tunnel.h"
 #include <algorithm>
@@ -33,13 +34,6 @@ static std::string CellName(std::string_view kind, int row, int column) {
 }
 
 // ---- buckets and tunnels
-
-static bool IsPlaced(const BucketData& data) {
-    if (data.isChain) return false;
-    return data.tunnelDirection != TunnelDirection::None || data.color != BallTypes::None || data.isHidden ||
-           data.isIce || data.isBomb || data.isLock || data.isKey || data.isToggle || data.isSwitchColor ||
-           data.isObstacle;
-}
 
 // A counted lock has a body of its own, with a number on it.
 static void PlaceMultipleLock(Bucket* bucket, const std::string& folder) {
