@@ -1,10 +1,11 @@
 // What boosters bring to the board: marks on buckets, the claw, the tray of the stash and the mania machine.
 #include "engine/render/Mesh.h"
 #include "game/shapes/BoardShapes.h"
+#include "game/shapes/Palette.h"
 
 using namespace shapes;
 
-static const Material steel(0x8e9fcb, 0x4f5f96), gold(0xffc23c, 0xc9790f), white(0xffffff, 0xa9b7de);
+static const Material darkSteel(0x8e9fcb, 0x4f5f96);
 
 // ---- marks
 
@@ -15,9 +16,9 @@ static NamedMesh chooseRing("choose ring", [](MeshBuilder& mesh) {
 
 // Under a lifted bucket: its side in material slot 0, its top in 1.
 static NamedMesh liftPlatform("lift platform", [](MeshBuilder& mesh) {
-    mesh.Add(Box(.9f, .01f, .9f, .2f, .004f).Wear(steel), 0, .1f, 0);
+    mesh.Add(Box(.9f, .01f, .9f, .2f, .004f).Wear(darkSteel), 0, .1f, 0);
     mesh.Add(Box(1, .1f, 1, .24f, .03f));
-    mesh.materials[0] = white;
+    mesh.materials[0] = lilacWhite;
 });
 
 // ---- the claw; y 0 is the foot of the bucket that it holds
@@ -26,14 +27,14 @@ static NamedMesh pickerHub("picker hub", [](MeshBuilder& mesh) {
     mesh.Add(Cylinder(.05f, 40, .01f), 0, 1.5f, 0);
     mesh.Add(Cylinder(.13f, .3f, .05f), 0, 1.5f, 0);
     mesh.Add(Ball(.24f).Wear(gold), 0, 1.38f, 0);
-    mesh.materials[0] = steel;
+    mesh.materials[0] = darkSteel;
 });
 
 // The right one, from its joint in the hub.
 static NamedMesh pickerClaw("picker claw", [](MeshBuilder& mesh) {
     mesh.Add(Tube(SmoothCurve({{0, 0, 0}, {.42f, -.1f, 0}, {.66f, -.45f, 0}, {.6f, -.9f, 0}}, .06f), .075f));
     mesh.Add(Box(.14f, .3f, .42f, .06f, .05f).Wear(gold), .55f, -1.08f, 0);
-    mesh.materials[0] = steel;
+    mesh.materials[0] = darkSteel;
 });
 
 // ---- things that hold loose balls
@@ -46,7 +47,7 @@ static MeshBuilder Basin(float half, float radius, float height, float floor) {
 
 static NamedMesh stashTray("stash tray", [](MeshBuilder& mesh) {
     mesh.Add(Basin(.46f, .16f, .5f, .06f));
-    mesh.Add(Box(.3f, .08f, .06f, .03f, .02f).Wear(white), 0, .24f, .45f);
+    mesh.Add(Box(.3f, .08f, .06f, .03f, .02f).Wear(lilacWhite), 0, .24f, .45f);
     mesh.materials[0] = Material(0x9a63f5, 0x5930b5);
 });
 
@@ -54,8 +55,8 @@ static NamedMesh stashTray("stash tray", [](MeshBuilder& mesh) {
 static NamedMesh maniaMachine("mania machine", [](MeshBuilder& mesh) {
     mesh.Add(Basin(.76f, .32f, .8f, .3f));
     mesh.Add(Loft(.79f, .79f, .34f, {{.02f, .66f}, {0, .85f, .05f}, {.13f, .85f, .04f}, {.14f, .7f}}, {.steps = 7})
-                 .Wear(white));
-    mesh.Add(Cylinder(.24f, .5f, .03f).Wear(steel), At(0, .4f, -.7f, -Pi / 2));
+                 .Wear(lilacWhite));
+    mesh.Add(Cylinder(.24f, .5f, .03f).Wear(darkSteel), At(0, .4f, -.7f, -Pi / 2));
     mesh.Add(Cylinder(.3f, .16f, .05f).Wear(gold), At(0, .4f, -1.12f, -Pi / 2));
     mesh.Add(Cylinder(.2f, .02f, .005f).Wear(Material(0x26356f, -1, 0)), At(0, .4f, -1.275f, -Pi / 2));
     mesh.materials[0] = Material(0xf5483f, 0xa81f2c);

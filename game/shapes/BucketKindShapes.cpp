@@ -3,14 +3,14 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 #include "game/shapes/BoardShapes.h"
+#include "game/shapes/Palette.h"
 
 #include <cmath>
 
 using namespace shapes;
 
 static const int32_t white = 0xffffff, ink = 0x39426e;
-static const Material lilacWhite(white, 0xa9b7de), steel(0xe9eef9, 0x8d9ac2), darkInk(ink, -1, .4f),
-    gold(0xffc23c, 0xc77a12);
+static const Material darkInk(ink, -1, .4f);
 
 static NamedMesh questionMark("question mark", [](MeshBuilder& mesh) {                          // at 0 .49 .03
     MeshBuilder flat;

@@ -4,14 +4,14 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 #include "game/shapes/BoardShapes.h"
+#include "game/shapes/Palette.h"
 
 #include <cmath>
 #include <glm/geometric.hpp>
 
 using namespace shapes;
 
-static const Material steel(0xe9eef9, 0x8d9ac2), whiteDisc(0xffffff, 0xb9c7e2), gold(0xffc23c, 0xc77a12),
-    wood(0xd99a58, 0x9a5a30, .25f);
+static const Material whiteDisc(0xffffff, 0xb9c7e2), wood(0xd99a58, 0x9a5a30, .25f);
 static const int32_t white = 0xffffff, ink = 0x2b315c;
 
 namespace {
@@ -330,7 +330,7 @@ static NamedMesh compass("compass", [](MeshBuilder& mesh) {
             std::cos(angle) * .33f);
     }
     mesh.Add(Ball(.06f), 0, .26f, 0);
-    mesh.materials[0] = Material(0xffc23c, 0xc47a10);
+    mesh.materials[0] = gold;
 });
 static NamedMesh needle("compass needle", [](MeshBuilder& mesh) {  // at 0 .21 0; red points away from the player
     mesh.Add(Plate({{0, -.33f}, {.10f, 0}, {-.10f, 0}}, .05f, .012f, Dye(0xf2384a)));
@@ -359,7 +359,7 @@ static NamedMesh elevator("elevator", [](MeshBuilder& mesh) {
             mesh.Add(Tube({{x, .04f, z}, {x, .62f, z}}, .042f, {.sides = 8}));
             mesh.Add(Ball(.072f, Tone(.75), 12, 8), x, .66f, z);
         }
-    mesh.materials[0] = Material(0xffc23c, 0xc9790f);
+    mesh.materials[0] = gold;
 });
 
 // ---- carrier: moves to the right

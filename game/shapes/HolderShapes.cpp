@@ -1,10 +1,11 @@
 // Parts by which elements show what they hold and what they watch. Axes and origins as in ElementShapes.cpp.
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
+#include "game/shapes/Palette.h"
 
 using namespace shapes;
 
-static const Material white(0xffffff, 0xa3b1da), gold(0xffc23c, 0xc77a12), red(0xf2384a), bar(0xf3f6fd, 0x9aa8cf);
+static const Material red(0xf2384a), bar(0xf3f6fd, 0x9aa8cf);
 
 // ---- obstacle block, risen; its blend shape: sunk, with the socket round the bucket instead
 static MeshBuilder Obstacle(float blockHeight, float socketHeight) {
@@ -26,7 +27,7 @@ static NamedMesh lightMark("light mark", [](MeshBuilder& mesh) {
         return RoundContour(
             {{0, -.17f * size, .03f}, {.2f * size, .09f * size, .04f}, {-.2f * size, .09f * size, .04f}});
     };
-    mesh.Add(Sweep(arrow(1), {{-.035f, 0}, {-.035f, .05f, .02f}, {0, .06f}}, {.cap = true}).Wear(white));
+    mesh.Add(Sweep(arrow(1), {{-.035f, 0}, {-.035f, .05f, .02f}, {0, .06f}}, {.cap = true}).Wear(coolWhite));
     mesh.Add(Sweep(arrow(1), {{0, .04f}, {0, .09f, .02f}, {.03f, .1f}}, {.cap = true}));
     mesh.materials[0] = Material(0xffc81e, 0xe07a00);
 });

@@ -1,6 +1,7 @@
 // Lifts of any size up to three by three cells.
 #include "engine/render/Mesh.h"
 #include "game/shapes/BoardShapes.h"
+#include "game/shapes/Palette.h"
 
 using namespace shapes;
 
@@ -30,7 +31,7 @@ template <int Across, int Deep> static void LiftFrame(MeshBuilder& mesh) {
     for (int column = 0; column < Across; column++)
         for (int row = 0; row < Deep; row++)
             mesh.Add(UpSign(), CellSize * (float(column) + .8f) - halfX, .68f, CellSize * (float(row) + .2f) - halfZ);
-    mesh.materials[0] = Material(0xffc23c, 0xc9790f);
+    mesh.materials[0] = gold;
 }
 
 template <int Across, int Deep> static void LiftFloor(MeshBuilder& mesh) {

@@ -2,6 +2,7 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshBuilder.h"
 #include "game/shapes/BoardShapes.h"
+#include "game/shapes/Palette.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,8 +10,7 @@
 using namespace shapes;
 
 static const int32_t white = 0xffffff, ink = 0x39426e;
-static const Material coolWhite(white, 0xa3b1da), lilacWhite(white, 0xa9b7de), gold(0xffc23c, 0xc77a12),
-    brightGold(0xffc23c, 0xc77a12, 1.3f);
+static const Material brightGold(0xffc23c, 0xc77a12, 1.3f);
 
 // ---- send box: an open hand, and a lid with a button over two buckets
 static NamedMesh hand("hand", [](MeshBuilder& mesh) {                   // at 0 .45 -.1, its palm to the left
