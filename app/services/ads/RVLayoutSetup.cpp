@@ -16,7 +16,11 @@ void RVLayoutSetup::Wear(bool isDiscount) {
     if (isDiscount && particle) particle->Play();
 }
 
-void RVLayoutSetup::SetOriginal() { Wear(false); }
+void RVLayoutSetup::SetOriginal() {
+    Tweens::Kill(this);                         // the discount may still be on its way
+    background->object->SetLocalScale(1);
+    Wear(false);
+}
 
 void RVLayoutSetup::SetDiscount() {
     Tweens::Kill(this);

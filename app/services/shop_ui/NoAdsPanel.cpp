@@ -36,12 +36,10 @@ void NoAdsPanel::ClosePanel() {
 
 void NoAdsPanel::BuyNoAds() {
     IAPManager* store = IAPManager::Instance;
-    if (!isOpen || !store || store->IsPurchaseBusy()) return;
-    store->OnPurchaseResult.Add(this, &NoAdsPanel::OnPurchaseResult);
-    productItem->BuyProduct();
+    if (isOpen && store && !store->IsPurchaseBusy()) productItem->BuyProduct();
 }
 
-void NoAdsPanel::OnPurchaseResult(bool isSuccess) {
-    IAPManager::Instance->OnPurchaseResult.Remove(this, &NoAdsPanel::OnPurchaseResult);
-    if (isSuccess) ClosePanel();
+// Bought, restored, or paid for long after the tap: what it offers is the player's.
+void NoAdsPanel::OnFrame() {
+    if (isOpen && IAPManager::NoAds()) ClosePanel();
 }

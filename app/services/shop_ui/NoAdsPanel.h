@@ -19,8 +19,8 @@ public:
 
 protected:
     void OnStart() override;
+    void OnFrame() override;
 
 private:
-    void OnPurchaseResult(bool isSuccess);
     bool isOpen = false;
 };

@@ -1,6 +1,7 @@
 #include "app/menu/MainMenu.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/purchases/IAPPriceDisplay.h"
+#include "app/services/shop_ui/NoAdsPanel.h"
 #include "app/services/shop_ui/ProductItemUI.h"
 #include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/InitializeManager.h"
@@ -69,6 +70,21 @@ TEST_CASE("shop: no ads is offered to who has seen an ad and can see more") {
         CHECK(game.Has("LayoutB/NoAds") == player.isOffered);
     }
     CHECK(Preferences::GetInt("nb_shop_open") == 4);
+}
+
+TEST_CASE("shop: the card that offers no ads stays until they are paid for, however late") {
+    ShopTest game;
+    const char* buy = "Popups/NoAds/Card/Buy";
+    MainMenu::instance->noAdsPanel->OpenPanel();
+    game.Wait(0.6f);
+    game.Do("payment defer");
+    game.Do(std::string("press ") + buy);
+    game.Wait(30);
+    CHECK(UiTest::IsVisible(buy));
+    StandIns::Store().PayDeferred();
+    REQUIRE(game.Settle());
+    game.Wait(0.4f);
+    CHECK_FALSE(UiTest::IsVisible(buy));
 }
 
 TEST_CASE("shop: it is never left locked") {
