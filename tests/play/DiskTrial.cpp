@@ -108,7 +108,7 @@ void DiskPlayer::Buy(const std::string& productId) {
 // What counts in the end.
 static std::string Balance(DiskPlayer& player, const DiskTrial& trial) {
     std::string balance;
-    for (const std::string& subject : Split("coins; level; booster ExtraSlot; booster MoveBlockedBucket; "
+    for (const std::string& subject : Split("coins; level; endless; booster ExtraSlot; booster MoveBlockedBucket; "
                                             "booster FillABucket; unconfirmed; " +
                                                 trial.subjects,
              "; ", true))

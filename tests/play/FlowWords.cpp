@@ -10,6 +10,10 @@ PLAY_CONDITION(lives, "# what the player has") {
     return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0;
 }
 
+PLAY_CONDITION(endless, "# hours of endless lives, rounded") {
+    return LifeSystem::Instance ? (LifeSystem::Instance->RestOfTime() + 1800) / 3600 : 0;
+}
+
 // A damaged belt is never ready, but uncovered.
 PLAY_CONDITION(playing, "# whether a level takes taps") {
     const LevelManager* manager = LevelManager::instance.Get();

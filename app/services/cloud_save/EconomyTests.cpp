@@ -213,6 +213,19 @@ TEST_CASE("endless lives that two phones have got add up") {
     CHECK(std::abs(LifeSystem::Instance->RestOfTime() - minutes * 60) < 60);
 }
 
+TEST_CASE("endless lives that run while something else is bought count once") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    LifeSystem::Instance->AddEndlessMinute(60);
+    REQUIRE(game.IsSaved());
+    game.nextStart = [] { Preferences::SetText(LocalEconomy::LocalBackupKey, "{"); };
+    game.Restart();
+    Buy(game, "coin1_zubrik");
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 1500);
+    CHECK(std::abs(LifeSystem::Instance->RestOfTime() - 60 * 60) < 60);
+}
+
 TEST_CASE("an account that was saved before its starting gifts keeps those of the new phone") {
     CloudSaveTest game;
     game.server.WriteAsOtherDevice(

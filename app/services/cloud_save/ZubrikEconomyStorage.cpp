@@ -105,7 +105,9 @@ static RecoveryField<int64_t> AddEndlessLives(
     };
     const int64_t given = secondsLeft(after) - secondsLeft(before);
     if (given > 0) return {true, now + secondsLeft(account) + given};
-    return account.infiniteLivesExpiry.isPresent ? account.infiniteLivesExpiry : after.infiniteLivesExpiry;
+    const bool isUnchanged = after.infiniteLivesExpiry == before.infiniteLivesExpiry;
+    return account.infiniteLivesExpiry.isPresent || isUnchanged ? account.infiniteLivesExpiry
+                                                                : after.infiniteLivesExpiry;
 }
 
 void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
