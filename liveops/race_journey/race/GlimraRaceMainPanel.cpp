@@ -156,6 +156,7 @@ void GlimraRaceMainPanel::PresentFailure() {
 
 void GlimraRaceMainPanel::Open(ImpressionTrigger trigger) {
     if (!IsAvailable()) return;
+    Race().EndWhatIsOver();  // its time may have run out since the last tick
     if (WhatIsDue() == Due::FirstShow) {
         Preferences::SetInt(GlimraRaceManager::FIRST_SHOW_SAVE, 1);
         SaveOrLog();

@@ -55,6 +55,7 @@ public:
 
     // ---- what happens to it
     void LoadData();
+    void EndWhatIsOver();  // what each tick does
     void StartRace();
     void ReturnToMainMenu() { OnLevelComplete(false); }  // leaving a level loses it
     void SetPause(bool isPause);
@@ -86,7 +87,6 @@ protected:
 private:
     Routine KeepTicking();
     void Tick();
-    void EndWhatIsOver();
     void EndStartedRace();
     void CheckScheduleExpiration();
     bool TryPayWhatIsOwed();

@@ -129,6 +129,11 @@ TEST_CASE("race: one whose time ran out shows nothing, keeps nobody waiting, and
     game.Wait(1);
     CHECK(!Data().wasStarted);
     CHECK(!MainMenuPopupCollision::IsGlimraRaceMainMenuPanelInteractivelyVisible());
+
+    Race().StartRace();
+    game.Skip(Day + 1, false);
+    game.Press("RaceButton");                   // before a tick has noticed
+    CHECK(game.Sees(StartCard, 0.5f));
 }
 
 TEST_CASE("race: a clock that was ahead for a while keeps nobody from the next race for longer than a race") {
