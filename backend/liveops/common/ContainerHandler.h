@@ -92,6 +92,11 @@ protected:
         return cache.Stored().IsGone() ? nullptr : EntryOf(cache->dataByContainerId, containerId).value_or(nullptr);
     }
     void RequestFlush() const { cache.Stored().RequestFlush(); }
+    // Until the record is read, a reward that was claimed before looks open. A flush reads it first.
+    bool AreClaimsKnown() const {
+        if (cache.Stored().IsUnread()) RequestFlush();
+        return !cache.Stored().IsUnread();
+    }
     void Retire() {
         StopAcceptingUpdates();
         isShutDown = true;

@@ -135,7 +135,7 @@ LavaQuestClaimResult Handler::Claim() {
     const DataPtr data = CurrentData();
     const LavaQuestRunPtr run = CurrentRun();
     if (run && run->claimed) return {LavaQuestClaimStatus::Already};
-    if (!run || run->state != Won) return {LavaQuestClaimStatus::NoWonRun};
+    if (!run || run->state != Won || !AreClaimsKnown()) return {LavaQuestClaimStatus::NoWonRun};
 
     run->claimed = true;
     run->state = Claimed;

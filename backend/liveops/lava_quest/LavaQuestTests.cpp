@@ -376,17 +376,24 @@ TEST_CASE("the next player on the device has a quest of their own") {
     CHECK(game.Remote().state == StandInQuest::State::Won);
 }
 
-TEST_CASE("a record that can't be read at the sign-in costs no unclaimed prize") {
+TEST_CASE("a record that can't be read at the sign-in costs no unclaimed prize, and brings no claimed one again") {
     QuestTest game;
     game.EnterRun();
     game.Play("www");
+    bool isClaimed = false;
+    SUBCASE("unclaimed") {}
+    SUBCASE("claimed, and the server knows only of the win") {
+        game.Sync();
+        isClaimed = game.Service()->Claim().status == LavaQuestClaimStatus::Ok;
+    }
     game.Flush();
     game.Restart();
     game.files->unreadable = game.PathOf("lavaquestdatacache");
     game.Enter();
-    CHECK(game.Where() == "Active 0");          // all that the server knows
+    CHECK(game.Where() == (isClaimed ? "Won 3" : "Active 0"));          // all that the server knows
+    CHECK(game.Service()->Claim().status == LavaQuestClaimStatus::NoWonRun);
     game.files->unreadable.clear();
     game.Sync();
     game.KillAndEnter();
-    CHECK(game.Service()->Claim().rewards["coins"] == 100);
+    CHECK(game.Service()->Claim().rewards["coins"] == (isClaimed ? 0 : 100));
 }

@@ -123,7 +123,7 @@ StreakTournamentClaimMilestoneResult Handler::ClaimPersonalMilestone(int milesto
     using enum StreakTournamentClaimMilestoneStatus;
     const DataPtr data = CurrentData();
     if (HasFinishedRace(data)) return {NotReachable, data};
-    if (!IsRaceRunning()) return {NoActiveRace};
+    if (!IsRaceRunning() || !AreClaimsKnown()) return {NoActiveRace};
     StreakTournamentRaceData& race = *data->race;
     if (milestoneNum <= race.lastClaimedMilestoneNum) return {AlreadyClaimed, data};
     const StreakTournamentMilestone* milestone = race.FindMilestone(milestoneNum);

@@ -485,6 +485,23 @@ TEST_CASE("a wipe at any moment of the tournament's bind leaves the next player 
     }
 }
 
+TEST_CASE("a milestone that was claimed offline can't be claimed again after a sign-in on a busy disk") {
+    TournamentTest game;
+    game.Enter();
+    game.Service()->AddProgress(10);
+    game.Sync();
+    CHECK(game.Service()->ClaimPersonalMilestone(1).rewards["coins"] == 50);
+    game.Flush();
+    game.Kill();
+    game.files->unreadable = game.PathOf("streaktournamentdatacache");
+    game.Enter();
+    CHECK(game.Service()->ClaimPersonalMilestone(1).status == StreakTournamentClaimMilestoneStatus::NoActiveRace);
+    game.files->unreadable.clear();
+    game.Sync();
+    game.Flush();
+    CHECK(game.Service()->ClaimPersonalMilestone(1).status == StreakTournamentClaimMilestoneStatus::AlreadyClaimed);
+}
+
 TEST_CASE("tournament changes during a write cost one more, and an unreadable record is never written over") {
     TournamentTest game;
     game.Enter();
