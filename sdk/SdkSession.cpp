@@ -10,6 +10,7 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/SaveOrLog.h"
 #include "sdk/AppServices.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
@@ -103,9 +104,11 @@ void SdkSession::Begin() {
     });
 }
 
+// The preferences were saved before the SDK heard of the pause, and most sessions end in the background.
 void SdkSession::Pause() {
     session->pausedAt = DelayClock::Now();
     Store();
+    SaveOrLog();
 }
 
 double SdkSession::Resume() {

@@ -191,6 +191,21 @@ TEST_CASE("a player who never closes the app counts for the server as one who do
     CHECK(SdkSession::SecondsPlayed() < 60);
 }
 
+TEST_CASE("a game that the phone ends in the background still knows when the player left") {
+    TrackerTest sdk;
+    sdk.run->Frame(3600);
+    const DateTime left = DateTime::UtcNow();
+    sdk.run->Pause(true);
+    sdk.run->Kill();
+    sdk.run.reset();
+    sdk.run.emplace(RunOptions{.firstScene = "",
+        .saveFolder = sdk.folder.path,
+        .isHeadless = true,
+        .seed = 1,
+        .startTicks = left.AddSeconds(60).Ticks()});
+    CHECK(DvkParamsBridge::GetDvkParamsAsync().Result().at("last_active_since") == "60");
+}
+
 TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody gets the advertising id") {
     SdkTest sdk("everything_on", [] {
         StandIns::Privacy().region.mustAsk = true;
