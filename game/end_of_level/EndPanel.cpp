@@ -207,6 +207,7 @@ void EndPanel::OnDoubled(bool wasSeen) {
     }
     if (!GameManager::instance || !LevelManager::instance) return UnlockEndLevelContinue();
     const bool isWin = IsSuccessResultScreenActive();
+    const SavesTogether saves;                  // the coins and the video's count
     if (isWin) PayOnceMore(**GameManager::instance, LevelManager::instance->WinReward());
     AdsManager::Instance->shownDoubleRewardRVCount++;
     AdsManager::Instance->SaveRVCounts();

@@ -2,6 +2,7 @@
 #include "engine/base/DateTime.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Preferences.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferPopupConfig.h"
@@ -48,6 +49,7 @@ void OfferPopupScheduler::EnsureScheduledCampaigns(const OfferPopupConfig* confi
     for (OfferPopupKind kind : ScheduledKinds)
         longestHours = std::max<int64_t>(longestHours, config->GetMaxWindowHoursForOfferCode(int(kind)));
     const int lookBackDays = int(std::min<int64_t>(13, (longestHours + 23) / 24)) + 1;
+    const SavesTogether saves;                  // a new day begins several
     for (OfferPopupKind kind : ScheduledKinds) EnsureTrackCampaign(kind, now, lookBackDays, *config);
     EndlessOfferEventState event;
     TryGetCurrentEndlessState(config, GameManager::PlayerLevel(), event);

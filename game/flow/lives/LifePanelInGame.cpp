@@ -85,6 +85,7 @@ void LifePanelInGame::AdsAddLife() {
     AdsManager::Instance->ShowRewardedVideo(
         [panel = Ref(this)](bool wasSeen) {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
+            const SavesTogether saves;          // the life and its count
             LifeSystem::Instance->AddLives(1);
             AdsManager::Instance->shownExtraLifeRVInGameRVCount++;
             AdsManager::Instance->SaveRVCounts();
