@@ -1,6 +1,5 @@
 #include "qa/tools/KeyboardInputManager.h"
 #include "app/menu/MainMenu.h"
-#include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -13,7 +12,6 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/ScriptableManager.h"
-#include "game/flow/SoundManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/lives/LifePanel.h"
 #include "game/level/FailType.h"
@@ -66,11 +64,7 @@ void ClickBooster(BoosterTypes type, const char* logLine) {
 void UseExtraSlot(BoosterManager& boosters) {
     if (!boosters.UseBooster(ExtraSlot))
         return LogInfo("Extra Slot booster kullanılamadı (kilitli, yok veya animasyon devam ediyor)");
-    SoundManager::Play("Booster Use");
     LogInfo("Numpad 1 ile Extra Slot booster kullanıldı!");
-    if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->OnItemTransaction(
-            ItemIAP::booster_1, -1, 0, Placement::used_booster_1, ItemIAP::Other);
 }
 
 void HandleMainMenu(MainMenu& menu) {

@@ -69,11 +69,15 @@ bool BoosterManager::UseBooster(BoosterTypes type) {
     if (IsLevelClosed() || !IsBoosterUnlocked(type)) return false;
     DropPendingFail();
     if (!GameManager::IsQaReplay() && GetBoosterCount(type) < 1) return false;
+    const SavesTogether saves;                  // what is used and its report
     if (type == BoosterTypes::MoveBlockedBucket) ApplyMoveBlockedBucketEffect();  // these two are spent on their target
     else if (type == BoosterTypes::FillABucket) ApplyFillABucketEffect();
     else {
         if (!ApplyBoosterEffect(type)) return false;
-        if (!GameManager::IsQaReplay()) Spend(type);
+        if (!GameManager::IsQaReplay()) {
+            Spend(type);
+            ReportItem(Catalogue().GetBoosterIAP(type), -1, 0, Catalogue().GetBoosterUsedPlacement(type));
+        }
         OnBoosterUsing.Raise(type);
     }
     CheckTutorialStageCompletion();

@@ -114,19 +114,9 @@ void WaitAreaAddButton::OnTap() {
     object->SetLocalScale(originalScale);
     Tweens::PunchScale(object, Vector3(-0.15f), 0.25f, 10, 1);
     if (boosters->extraSlotsAddedVia3DButtonThisLevel >= MostAdditions) return;
-    if (!(CostsCoins() ? BuySlot() : UseBooster())) return;
+    if (!(CostsCoins() ? BuySlot() : boosters->UseBooster(BoosterTypes::ExtraSlot))) return;
     boosters->extraSlotsAddedVia3DButtonThisLevel++;
     BucketAreas::instance->UpdateWaitingAreaPositions();
-}
-
-bool WaitAreaAddButton::UseBooster() {
-    const SavesTogether saves;  // what is used and its report
-    if (!BoosterManager::instance->UseBooster(BoosterTypes::ExtraSlot)) return false;
-    const RemoteBoosterConfig& list = BoosterManager::Catalogue();
-    if (!GameManager::IsQaReplay())
-        ReportItem(
-            list.GetBoosterIAP(BoosterTypes::ExtraSlot), -1, 0, list.GetBoosterUsedPlacement(BoosterTypes::ExtraSlot));
-    return true;
 }
 
 // Such a slot stays for the whole level, also where that of a booster serves only one bucket.

@@ -27,7 +27,6 @@ private:
     bool IsUnderFinger() const;
     void OnTap();
     bool BuySlot();
-    static bool UseBooster();
 
     Vector3 originalScale{1};
 };

@@ -157,14 +157,10 @@ void BoosterPanel::OnBoosterClicked(BoosterTypes boosterType) {
     const bool callsOff = boosterType == MoveBlockedBucket && hud->isMoveBlockedBucketPanelOpen;
     hud->CloseTargetPanels();
     if (callsOff) return;
-    SavesTogether saves;                        // what is used and its report
     if (!boosters->UseBooster(boosterType)) return boosters->CheckTutorialStageCompletion();  // no stage waits in vain
     if (boosterType == MoveBlockedBucket) return;
     Haptics::Play(Haptic::Medium);
     LogInfo("{0} booster kullanıldı!", EnumName(boosterType));
-    if (GameManager::IsQaReplay() || boosterType == FillABucket) return;  // a fill is reported when it is spent
-    const RemoteBoosterConfig& list = BoosterManager::Catalogue();
-    ReportItem(list.GetBoosterIAP(boosterType), -1, 0, list.GetBoosterUsedPlacement(boosterType));
 }
 
 void BoosterPanel::ShowLockedBoosterInfo(BoosterTypes boosterType) const {
@@ -214,6 +210,7 @@ void BoosterPanel::UpdateIAPPrice() {
 }
 
 void BoosterPanel::AddBooster(BoosterTypes boosterType, int amount) {
+    const SavesTogether saves;  // the gift and its report
     BoosterManager::instance->AddBooster(boosterType, amount);
     ReportItem(BoosterManager::Catalogue().GetBoosterIAP(boosterType), amount, 0, Placement::booster_shop_panel);
 }
