@@ -123,6 +123,7 @@ void MainMenu::GiveDefualtValueToPlayer() {
 
 void MainMenu::AddMoney(int amount) {
     if (!GameManager::instance) return;
+    const SavesTogether saves;                  // the coins and their report
     GameManager::instance->AddMoney(amount, true);
     if (PuzzleAnalytics::Instance)
         PuzzleAnalytics::Instance->OnItemTransaction(ItemIAP::Coins, amount, 1, Placement::main_menu, ItemIAP::Coins);

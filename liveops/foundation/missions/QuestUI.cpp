@@ -114,11 +114,11 @@ void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
 
 void QuestItemUI::ClaimOnClick() {
     {
-        SavesTogether saves;                    // the claim and its coins, or neither
+        SavesTogether saves;                    // the claim, its coins and their report, or nothing
         if (!QuestManager::instance->ClaimQuest(index)) return;
         PayCoins(rewardCoin, rewardText2->object);
+        if (index < 3) Report(ItemIAP::Coins, rewardCoin, Placement(int(Placement::coin_quest_1) + index));
     }
-    if (index < 3) Report(ItemIAP::Coins, rewardCoin, Placement(int(Placement::coin_quest_1) + index));
     QuestUI::instance->ShowAfterClaim();
     UiMoves::Hop(checkObject);
 }
@@ -286,15 +286,16 @@ void QuestRewardUI::ClaimStreak() {
     Need<Popup>(this).Close();
     const EventReward bonus = StreakBonus();
     {
-        SavesTogether saves;                    // the claim and all that it brings, or nothing
+        SavesTogether saves;                    // the claim, all that it brings and the reports, or nothing
         if (!QuestManager::instance->ClaimStreak()) return;
         PayCoins(bonus.coins, gift);
         for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
             if (bonus.Of(kind) > 0) EventPayment::Pay(kind, bonus.Of(kind));
+        Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
+        for (int place = 0; place < 3; place++)
+            Report(
+                ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
     }
-    Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
-    for (int place = 0; place < 3; place++)
-        Report(ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
     for (const Object* thing : things->Children())
         GlimraPass::PassClaimFloatingReward::Instance->ShowFloatingRewardFromSource(RectTransform::Of(thing));
     MainMenu::instance->QuestTimerUpdate();
