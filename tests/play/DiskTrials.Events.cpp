@@ -10,6 +10,11 @@
 #include "tests/play/DiskTrial.h"
 #include "tests/play/RushServerMode.h"
 
+static void WaitForWhatIsOwed(DiskPlayer& player) {
+    player.Do("servertime");
+    player.Wait(3);
+}
+
 // ---- season pass
 
 static const char* const onlyThePass = R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": {} })";
@@ -125,6 +130,8 @@ static void ClaimRacePrize(DiskPlayer& player) {
     player.Press("CooldownPopup (Disable at start)/Card/Close");
 }
 DISK_TRIAL(race, .remote = "built_in", .level = 101, .play = &ClaimRacePrize, .prepare = &WinRace);
+DISK_TRIAL(race_end, .remote = "built_in", .level = 101, .play = &WaitForWhatIsOwed, .prepare = &WinRace,
+    .now = "2026-01-06T09:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
 
 // ---- journey
 
@@ -151,6 +158,13 @@ static void PassTheGate(DiskPlayer& player) {
     player.Wait(1);
 }
 DISK_TRIAL(journey, .remote = "journey", .level = 30, .play = &PassTheGate, .prepare = &GetNearTheGate);
+
+static void ReachTheCards(DiskPlayer& player) {
+    GetNearTheGate(player);
+    GlimraJourney::Journey().DEBUG_WinLevel();
+}
+DISK_TRIAL(journey_end, .remote = "journey", .level = 30, .play = &WaitForWhatIsOwed, .prepare = &ReachTheCards,
+    .now = "2026-01-09T08:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
 
 // ---- collection bar
 
@@ -188,7 +202,6 @@ static void ClaimMissionAndChests(DiskPlayer& player) {
         while (player.Press("WeeklyReward/Tap")) continue;
     }
 }
-static void WaitForWhatIsOwed(DiskPlayer& player) { player.Wait(3); }
 DISK_TRIAL(weekly, .remote = "built_in", .level = 30, .play = &ClaimMissionAndChests, .prepare = &JoinWeek,
     .isInSample = true);
 DISK_TRIAL(weekly_end, .remote = "built_in", .level = 30, .play = &WaitForWhatIsOwed, .prepare = &JoinWeek,

@@ -10,8 +10,8 @@ PLAY_CONDITION(lives, "# what the player has") {
     return LifeSystem::Instance ? LifeSystem::Instance->GetCurrentLives() : 0;
 }
 
-PLAY_CONDITION(endless, "# hours of endless lives, rounded") {
-    return LifeSystem::Instance ? (LifeSystem::Instance->RestOfTime() + 1800) / 3600 : 0;
+PLAY_CONDITION(endless, "# hours of endless lives, with the one that has begun") {
+    return LifeSystem::Instance ? (LifeSystem::Instance->RestOfTime() + 3599) / 3600 : 0;
 }
 
 // A damaged belt is never ready, but uncovered.
