@@ -126,13 +126,11 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
     }
     const std::string playable = R"({"buckets":[{"row":1,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}],)";
     for (const char* stuck : {R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":0,"y":0}]}]})",
-             R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})",
-             R"("pins":[{"row":3,"direction":1,"pinNumber":1}]})",
-             R"("elevators":[{"positions":[{"x":0,"y":0}],"width":1}]})"}) {
+             R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})"}) {
         INFO(stuck);
         CHECK(choose((playable + stuck).c_str()) == builtIn);
     }
-    CHECK(choose((playable + R"("pins":[{"row":0,"direction":1,"pinNumber":1}]})").c_str()) != builtIn);
+    CHECK(choose((playable + R"("pins":[{"row":3,"direction":1,"pinNumber":1}]})").c_str()) != builtIn);
 
     StartLevel(game, "R\nbelt Oval R20\nbucket 65535 65535 { \"color\": \"Red\" }");  // forced: played without it
     game.Do("tap 0 0");

@@ -160,19 +160,8 @@ static std::string FindStuckElement(const LevelData& level) {
     const auto neverOpens = [&](const CurtainData& curtain) {
         return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
     };
-    // It slides out when the bucket behind it leaves.
-    const auto isHeldByNothing = [&](const PinData& pin) {
-        return pin.direction != PinDirection::None && pin.pinNumber > 0 &&
-               isEmpty(Vector2Int(pin.row, pin.column) - StepOf(pin.direction));
-    };
-    // It rises when the last bucket above it leaves.
-    const auto neverRises = [&](const ElevatorData& lift) {
-        return lift.isActive && !lift.positions.empty() && std::ranges::all_of(lift.positions, isEmpty);
-    };
     if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
-    if (std::ranges::any_of(level.curtains, neverOpens)) return "curtains";
-    if (std::ranges::any_of(level.pins, isHeldByNothing)) return "pins";
-    return std::ranges::any_of(level.elevators, neverRises) ? "elevators" : "";
+    return std::ranges::any_of(level.curtains, neverOpens) ? "curtains" : "";
 }
 
 // The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
