@@ -13,7 +13,9 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/SettingsPanel.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterButton.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/FullDisk.h"
@@ -187,8 +189,11 @@ TEST_CASE("what an account brings to a new phone is seen at once, in the menu as
         const auto button = std::ranges::find(buttons, BoosterTypes::ExtraSlot, &BoosterButton::boosterType);
         REQUIRE(button != buttons.end());
         CHECK((*button)->countText->text != slots);
+        const int coins = game.Coins();
         REQUIRE(game.SignInAndSave());
         CHECK((*button)->countText->text == slots);
+        REQUIRE(game.Coins() > coins);
+        CHECK(UIManager::Hud()->moneyText->text == ThousandsApart(game.Coins()));
     }
 }
 

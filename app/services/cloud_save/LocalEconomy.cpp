@@ -7,6 +7,8 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/UIManager.h"
+#include "game/flow/hud/GamePanel.h"
 #include <algorithm>
 
 namespace {
@@ -69,7 +71,10 @@ static void ShowInRunningGame(int coins) {
     if (DataManager::instance) {
         const int before = std::exchange(DataManager::instance->money, coins);
         if (GameManager::instance) GameManager::instance->money = coins;
-        if (coins != before) BusSystem::OnCoinSimulate(coins);  // the menu is open by now
+        if (coins != before) {  // the menu is open by now, or a level
+            BusSystem::OnCoinSimulate(coins);
+            if (GamePanel* hud = UIManager::Hud()) hud->SyncCoinHudWithGameState(true);
+        }
     }
     if (BoosterManager::instance) BoosterManager::instance->LoadBoosterData();
 }
