@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <ctime>
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -149,9 +150,12 @@ static FrameStep pumpMainThread(FramePhase::MainThreadQueue, 0, "main-thread que
 
 static std::atomic<double> heldTime = 0;
 static std::atomic<bool> isHeld = false;
-static double RealTime() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+int64_t DelayClock::RealTicks() {
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return int64_t(now.tv_sec) * 10'000'000 + now.tv_nsec / 100;
 }
+static double RealTime() { return double(DelayClock::RealTicks()) / 1e7; }
 static double offset = 0;                       // so that the clock doesn't jump when it is released
 
 double DelayClock::Now() { return isHeld ? heldTime.load() : RealTime() + offset; }

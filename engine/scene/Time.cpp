@@ -5,7 +5,6 @@
 #include "engine/base/DateTime.h"
 #include <algorithm>
 #include <atomic>
-#include <ctime>
 
 // A frame moves game time by no more than this, so that after a long stall things don't jump.
 static constexpr float longestFrame = 1.0f / 3;
@@ -25,19 +24,12 @@ static struct RealClock {
     std::atomic<int64_t> deviceOffset = 0;      // from the monotonic clock to ticks since year 1
 } real;
 
-// It goes on while the phone sleeps, which the standard library's steady clock doesn't.
-static int64_t SteadyTicks() {
-    timespec now{};
-    clock_gettime(CLOCK_BOOTTIME, &now);
-    return int64_t(now.tv_sec) * TimeSpan::TicksPerSecond + now.tv_nsec / 100;
-}
-
 void Time::Begin(bool isSimulated, int64_t startTicks) {
     game = {};
     const DateTime systemTime = DateTime::UtcNow();
     real.isSimulated = isSimulated;
     real.passed = 0;
-    real.begin = SteadyTicks();
+    real.begin = DelayClock::RealTicks();
     if (isSimulated) {
         DelayClock::Hold();
         SetDeviceZone([](int64_t) { return 0; });
@@ -89,5 +81,5 @@ int Time::FrameCount() { return game.frameCount; }
 float Time::Scale() { return game.scale; }
 void Time::SetScale(float scale) { game.scale = std::max(scale, 0.0f); }
 
-int64_t Time::MonotonicTicks() { return real.isSimulated ? real.passed.load() : SteadyTicks() - real.begin; }
+int64_t Time::MonotonicTicks() { return real.isSimulated ? real.passed.load() : DelayClock::RealTicks() - real.begin; }
 double Time::RealSinceStart() { return double(MonotonicTicks()) / double(TimeSpan::TicksPerSecond); }
