@@ -1,5 +1,6 @@
 #include "sdk/Dravik.h"
 
+#include "engine/async/DelayClock.h"
 #include "engine/async/Task.h"
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
@@ -20,6 +21,9 @@
 
 namespace {
 constexpr double longestWait = 10;              // seconds for one answer at the start; then it goes on without
+// True for a moment only: the player may leave during the start, and return much later.
+constexpr const char* serverTimeRecord = "RemoteMavrinServerTime";
+constexpr double longestTrueTime = 5;           // seconds
 constexpr const char* consentKey = "Dravik.Consent";        // 1: ads, 2: analytics
 constexpr const char* premiumKey = "Dravik.Premium";
 constexpr const char* recordsKey = "Dravik.RemoteRecords";
@@ -80,7 +84,7 @@ static Task<PrivacyConsent> ShowPrivacyScreen(
 }
 
 static void KeepItems(std::map<std::string, std::string> items) {
-    items.erase("RemoteMavrinServerTime");  // true for a moment only
+    items.erase(serverTimeRecord);
     Preferences::SetText(recordsKey, ToJson(KeptRecords{std::move(items)}));
     SaveOrLog();
 }
@@ -146,8 +150,10 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
 
     auto items = FetchItems(sdk);
     co_await items;
+    const double fetchedAt = DelayClock::Now();
     auto ads = StartAds(consent.ads);  // they have remote settings, too
     result.adsInitializedSuccessfully = co_await ads;
+    if (DelayClock::Now() - fetchedAt > longestTrueTime) sdk->items.erase(serverTimeRecord);
     result.analyticsProvidersInitializedSuccessfully = !result.isEmbargoCountry;
 
     sdk->initResult = result;
