@@ -35,7 +35,9 @@ static bool Play(bool hasWindow) {
         StandIns::Privacy().asksPlayer = StandIns::Store().asksPlayer = StandIns::Ads().isOnScreen = hasWindow;
     FrameLimiter frames(1.0 / 60);
     while (!game.WantsToQuit()) {
+        const bool wasAway = game.IsPaused();
         HandleWindowEvents(game);
+        if (wasAway) frames.Next();  // a phone stands still until the player returns, and no frame lasts so long
         game.Frame(frames.Next());
     }
     return game.WantsToStartOver();

@@ -59,8 +59,8 @@ Routine MainMenu::DeferredOfferPopupPresentation() {
     const bool journeyLevelResultPresented = journey && journey->TryPresentPendingLevelResultImmediate();
     if (!journeyLevelResultPresented) {
         Check(MenuFeature::Pass);
-        const double passDeadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
-        while (Time::RealSinceStart() < passDeadline && IsPassBusy()) co_await NextFrame();
+        const double passDeadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
+        while (Time::UnscaledNow() < passDeadline && IsPassBusy()) co_await NextFrame();
     }
 
     Check(MenuFeature::Race);

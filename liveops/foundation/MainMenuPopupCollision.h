@@ -34,7 +34,7 @@ public:
     static bool DoesCollectionBarWantToOpen();
 
     // ---- who must wait
-    static constexpr double MostSecondsOfWait = 600;  // then it opens all the same
+    static constexpr double MostSecondsOfWait = 600;  // by Time::UnscaledNow: time away is no wait
     static bool ShouldDeferBattlePassAndOtherMainMenuPopups();
     static bool ShouldDeferGlimraRaceOnMainMenu();
     static bool ShouldDeferGlimraJourneyOnMainMenu();

@@ -70,8 +70,8 @@ void CollectionBarCanvasController::CheckCollectionBar() {
 
 Routine CollectionBarCanvasController::CoDeferredCheckCollectionBarOnMainMenu() {
     co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
-    while (Time::RealSinceStart() < deadline && IsMenuHeld()) co_await NextFrame();
+    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
+    while (Time::UnscaledNow() < deadline && IsMenuHeld()) co_await NextFrame();
     const RaisedFlag waited(_hasWaitedItsLongest);
     CheckCollectionBarInternal();
 }

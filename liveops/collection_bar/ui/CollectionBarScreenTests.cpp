@@ -112,6 +112,10 @@ TEST_CASE("the collection bar's popups wait for other events, but ten minutes at
         game.Wait(5);
         CHECK(game.BarText() == "4/4");
         CHECK_FALSE(Controller().IsExclusiveUiBusy());
+        game.TheRun().Pause(true);
+        game.TheRun().Frame(3600);              // away from the game is no wait
+        game.TheRun().Pause(false);
+        CHECK_FALSE(game.Sees("TreasureGift", 1));
         SUBCASE("until it closes") { pass->isShowing = false; }
         SUBCASE("until the time is up") { game.TheRun().Frame(600); }
         CHECK(game.Sees("TreasureGift", 0.2f));

@@ -120,8 +120,8 @@ void GlimraRaceMainPanel::CheckGlimraRace() {
 
 Routine GlimraRaceMainPanel::DeferredCheck() {
     co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
-    while (MustWait() && Time::RealSinceStart() < deadline) co_await NextFrame();
+    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
+    while (MustWait() && Time::UnscaledNow() < deadline) co_await NextFrame();
     CheckGlimraRaceInternal();
 }
 

@@ -78,8 +78,8 @@ Routine PassCanvasController::CoDeferredTryShowBattlePassPopupsMainMenu() {
     co_await NextFrame();
     const double menuWait = Time::RealSinceStart() + MostSecondsOfMenuWait;
     while (!MainMenu::instance && Time::RealSinceStart() < menuWait) co_await NextFrame();
-    const double deadline = Time::RealSinceStart() + Arbiter::MostSecondsOfWait;
-    while (OthersComeFirst() && Time::RealSinceStart() < deadline) co_await NextFrame();
+    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
+    while (OthersComeFirst() && Time::UnscaledNow() < deadline) co_await NextFrame();
     TryShowBattlePassPopupsOnMainMenu();
 }
 

@@ -171,8 +171,8 @@ void PassOnboardingManager::TryShowShopOnboarding() { shopOnboarding->TryShowAft
 
 Routine PassOnboardingManager::TryAutoShowSeasonStartAfterDelay() {
     if (autoShowDelaySeconds > 0) co_await Seconds(autoShowDelaySeconds);
-    const double deadline = Time::RealSinceStart() + MainMenuPopupCollision::MostSecondsOfWait;
-    while (MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups() && Time::RealSinceStart() < deadline)
+    const double deadline = Time::UnscaledNow() + MainMenuPopupCollision::MostSecondsOfWait;
+    while (MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups() && Time::UnscaledNow() < deadline)
         co_await NextFrame();
     if (IsSeasonStartOnboardingComplete()) co_return;
     TryShowSeasonStartOnboarding();

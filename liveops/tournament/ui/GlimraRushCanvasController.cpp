@@ -159,9 +159,9 @@ void GlimraRushCanvasController::CheckGlimraRush() {
 // The tutorial holds Play back, so it yields to a mere wish for ten seconds only; but never opens over a popup.
 Routine GlimraRushCanvasController::DeferredCheck() {
     co_await NextFrame();
-    const double since = Time::RealSinceStart();
+    const double since = Time::UnscaledNow();
     while (Arbiter::ShouldDeferGlimraRushOnMainMenu()) {
-        const double waited = Time::RealSinceStart() - since;
+        const double waited = Time::UnscaledNow() - since;
         if (Gate::IsTutorialDue() ? waited >= MostSecondsOfTutorialWait && !Arbiter::HasActiveGlimraRushPopupBlocker()
                                   : waited >= Arbiter::MostSecondsOfWait)
             break;
