@@ -14,9 +14,11 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/SettingsPanel.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "game/level/LevelManager.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
@@ -194,6 +196,17 @@ TEST_CASE("what an account brings to a new phone is seen at once, in the menu as
         CHECK((*button)->countText->text == slots);
         REQUIRE(game.Coins() > coins);
         CHECK(UIManager::Hud()->moneyText->text == ThousandsApart(game.Coins()));
+    }
+    SUBCASE("before the coins of a win have flown") {
+        game.SwitchTo(1);
+        Scenes::Load("SampleScene");
+        game.Pass(0.2);
+        LevelManager::instance->Success();
+        REQUIRE(game.SignInAndSave());
+        int from = 0, to = 0;
+        REQUIRE(CoinPanelPolishBinder::TryPeekFlyCoinHudRange(from, to));
+        CHECK(to == game.Coins());
+        CHECK(to - from == LevelManager::instance->WinReward());
     }
 }
 

@@ -8,6 +8,7 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/hud/GamePanel.h"
 #include <algorithm>
 
@@ -72,6 +73,7 @@ static void ShowInRunningGame(int coins) {
         const int before = std::exchange(DataManager::instance->money, coins);
         if (GameManager::instance) GameManager::instance->money = coins;
         if (coins != before) {  // the menu is open by now, or a level
+            CoinPanelPolishBinder::MoveFlyCoinHudRange(coins - before);
             BusSystem::OnCoinSimulate(coins);
             if (GamePanel* hud = UIManager::Hud()) hud->SyncCoinHudWithGameState(true);
         }

@@ -8,6 +8,7 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
+#include <algorithm>
 
 TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), OPTIONAL_FIELD(coinFlyHudTarget), FIELD(coinIconRect),
     FIELD(subscribeCoinEvent), FIELD(servesBothVariants));
@@ -32,6 +33,9 @@ bool CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(int& from, int& to) {
     const bool wasQueued = TryPeekFlyCoinHudRange(from, to);
     range->isQueued = false;
     return wasQueued;
+}
+void CoinPanelPolishBinder::MoveFlyCoinHudRange(int by) {
+    for (int* end : {&range->from, &range->to}) *end = std::max(*end + by, 0);
 }
 bool CoinPanelPolishBinder::IsFlyCoinHudAnimating() { return range->isAnimating; }
 void CoinPanelPolishBinder::SetFlyCoinHudAnimating(bool isAnimating) { range->isAnimating = isAnimating; }

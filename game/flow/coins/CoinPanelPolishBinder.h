@@ -11,6 +11,7 @@ public:
     static void QueueFlyCoinHudRange(int balanceBeforeReward, int balanceAfterReward);
     static bool TryPeekFlyCoinHudRange(int& from, int& to);
     static bool TryConsumeFlyCoinHudRange(int& from, int& to);
+    static void MoveFlyCoinHudRange(int by);  // the balance has changed otherwise, too
     static bool IsFlyCoinHudAnimating();
     static void SetFlyCoinHudAnimating(bool isAnimating);
     static void ForgetFlight();                 // nothing waits and nothing flies
