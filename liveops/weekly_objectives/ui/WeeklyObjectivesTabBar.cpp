@@ -279,6 +279,8 @@ void TabBar::OnTokensLanded() {
 
 Routine TabBar::CountDown() {
     for (;;) {
+        const Manager* week = Manager::instance;
+        if (week && week->GetCurrentDayIndex() != currentDayIndex) OnDataUpdate(week->currentData);     // midnight
         UpdateTimerText();
         co_await Seconds(1);
     }

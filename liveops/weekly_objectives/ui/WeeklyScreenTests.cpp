@@ -73,6 +73,8 @@ TEST_CASE("a weekly mission is claimed on its day or later, and the counter wait
     CHECK(game.Sees("Page3/Mission2/Tile/Lock"));
     CHECK(game.TextOf("Page3/Mission1/Bar/Text") == "");
     CHECK_FALSE(game.Sees("Page3/Mission2/Done/Claim"));
+    game.SkipDays(1);
+    CHECK(game.Sees("Page3/Mission2/Done/Claim"));
 
     const int coins = game.Coins();
     game.Press("Day1");
