@@ -140,6 +140,7 @@ private:
         if (game.options.server && today > 3 && OneIn(5)) ChangePhone();
         if (game.IsRunning() && OneIn(3)) {     // the game stayed open in the pocket
             game.Do("pause");
+            game.TheRun().Frame(float((next - now).TotalSeconds()));
             game.Do("now " + text);
             game.Do("resume");
             greetings.NewVisit();
@@ -188,7 +189,11 @@ private:
             game.Do("servertime");
         } else {
             game.Do("pause");
-            if (OneIn(2)) game.Do("now " + Later(chance.Range(-3600, 7200)));
+            if (OneIn(2)) {
+                const int seconds = chance.Range(-3600, 7200);
+                if (seconds > 0) game.TheRun().Frame(float(seconds));
+                else game.Do("now " + Later(seconds));
+            }
             game.Do("resume");
         }
     }
