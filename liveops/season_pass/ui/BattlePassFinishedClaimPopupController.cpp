@@ -74,6 +74,7 @@ RectTransform* ClaimPopup::GetIconRectForSlot(const Object* slot) {
 // ---- claiming
 
 void ClaimPopup::OnClaimClicked() {
+    if (closing) return;
     bool isFreeSettled = false, isPremiumSettled = false;
     {
         const SavesTogether together;  // on a full disk the next save has it; the screen closes all the same
@@ -83,7 +84,7 @@ void ClaimPopup::OnClaimClicked() {
     SoundManager::Play("Collect");
     PlayFloatingAnimationsForActiveSlots();
     PassScreens::RefreshTierRows();
-    if (!closing) closing = CloseAfterFloatingDelay(isFreeSettled && isPremiumSettled);
+    closing = CloseAfterFloatingDelay(isFreeSettled && isPremiumSettled);
 }
 
 // False: something is still owed, and can be paid another time. A tier that never can doesn't hold up the others.
