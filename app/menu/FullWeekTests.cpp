@@ -5,6 +5,7 @@
 #include "engine/platform/Display.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/UiTest.h"
+#include "liveops/collection_bar/ui/CollectionBarCanvasController.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
@@ -23,6 +24,13 @@ std::vector<std::string> Showing() {
     return showing;
 }
 
+// The collection bar also shows something while it only fills.
+size_t CountPopups() {
+    const bool isFilling = MainMenuPopupCollision::IsShowing(MenuFeature::CollectionBar) &&
+                           !CollectionBar::CollectionBarCanvasController::Find()->IsAnyPopupOpen();
+    return Showing().size() - isFilling;
+}
+
 // A player who takes what is given, buys nothing and otherwise looks for the way out.
 struct FullWeek : EventTest {
     FullWeek() : EventTest("everything_on", 130) {}
@@ -32,7 +40,7 @@ struct FullWeek : EventTest {
             [&] {
                 const std::vector<std::string> showing = Showing();
                 seen.insert(showing.begin(), showing.end());
-                return showing.size() > 1;
+                return CountPopups() > 1;
             },
             seconds);
         REQUIRE_MESSAGE(!overlaps, Join(Showing(), " and "));
@@ -54,11 +62,20 @@ struct FullWeek : EventTest {
         return UiTest::PointOf(MainMenu::instance->playButton->object, point);
     }
 
+    // With whatever is open; the game is still there a quarter of an hour later.
+    void PutPhoneAway() {
+        Do("pause");
+        TheRun().Frame(900);
+        Do("resume");
+        Watch(2);
+    }
+
     // Until nothing has come for three seconds.
     void LeaveAllGreetings() {
         for (int steps = 0, quiet = 0; quiet < 2; steps++) {
             REQUIRE_MESSAGE(steps < 100, Join(Showing(), ""), " can't be left");
             Watch(1.5f);
+            if (putsPhoneAway && Showing() != std::exchange(left, Showing())) PutPhoneAway();
             quiet = Showing().empty() ? quiet + 1 : 0;
             if (quiet > 0 || CanPressPlay() || PressAny({"Claim", "Box", "Card"}) || PressAny({"Close", "close_btn"}) ||
                 PressAny({"Continue"}))
@@ -76,6 +93,8 @@ struct FullWeek : EventTest {
         ReturnToMenu();
     }
 
+    bool putsPhoneAway = false;
+    std::vector<std::string> left;
     std::set<std::string> seen;
     RandomStream chance{1};
 };
@@ -91,6 +110,7 @@ TEST_CASE("with everything on the menu greets with one thing at a time all week,
         InitializeManager::instance->remotePolishUI.isGroupB = day % 2 == 1;    // both looks in turn
         game.Do("servertime " + morning);
         game.Wait(1.1f);
+        game.putsPhoneAway = day % 3 == 2;
         game.ReturnToMenu();
         game.LeaveAllGreetings();
 
