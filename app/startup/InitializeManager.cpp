@@ -246,10 +246,10 @@ Routine InitializeManager::WatchStartupTimeout() {
 }
 
 Routine InitializeManager::WatchMainMenuArrival() {
-    const double requested = Time::RealSinceStart();
+    const double requested = Time::UnscaledNow();
     while (!startupSceneArrived && !startupFailedAfterCallback) {
         co_await UnscaledSeconds(0.25);
-        if (Time::RealSinceStart() - requested < StartupTimeoutSeconds || startupSceneArrived ||
+        if (Time::UnscaledNow() - requested < StartupTimeoutSeconds || startupSceneArrived ||
             startupFailedAfterCallback)
             continue;
         Record("scene arrival", "timeout; MainMenu not observed");

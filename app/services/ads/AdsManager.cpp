@@ -53,11 +53,13 @@ void AdsManager::LoadInstallTime() {
     const auto store = [](DateTime time) {
         Preferences::SetText(INSTALL_TIME_KEY, PersistentDateTimeUtility::FormatUtc(time));
     };
-    if (!Preferences::HasKey(INSTALL_TIME_KEY)) store(DateTime::UtcNow());
+    const DateTime now = DateTime::UtcNow();
+    if (!Preferences::HasKey(INSTALL_TIME_KEY)) store(now);
     DateTime installed;
     bool wasLegacyFormat = false;
     if (!PersistentDateTimeUtility::TryLoadUtc(Preferences::GetText(INSTALL_TIME_KEY), installed, wasLegacyFormat))
-        installed = DateTime::UtcNow();
+        installed = now;
+    else if (installed > now) store(installed = now);  // by a clock that was ahead: no ad would come for as long
     else if (wasLegacyFormat) store(installed);
     installTime = installed.As(DateKind::Utc).UnixSeconds();
 }

@@ -313,6 +313,19 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     CHECK(AdsManager::ShouldResetRVCounts());   // the clock was a month ahead
 }
 
+TEST_CASE("ads: a clock that was ahead at the installation doesn't keep interstitials away for as long") {
+    AdsTest game;
+    Preferences::SetText(AdsManager::INSTALL_TIME_KEY, DateTime::UtcNow().AddDays(300).ToText());
+    Preferences::Save();
+    game.Kill();
+    REQUIRE(game.RunUntil("scene MainMenu", 5));
+    game.Rules().MaxLevelToStartInter = 1;
+    game.TheRun().Frame(31);
+    CHECK_FALSE(game.Ads().TryShowInterstitial("winFS"));
+    Time::SetDeviceUtc(DateTime::UtcNow().AddDays(2));
+    CHECK(game.Ads().TryShowInterstitial("winFS"));
+}
+
 TEST_CASE("ads: losses bring an interstitial always, or at the listed counts") {
     const RemoteValues always, listed{.loseFS = false, .showLoseFSAtLose = {2, 5}};
     CHECK(LoseInterstitialPolicy::ShouldAttemptLoseFs(3, &always));
