@@ -173,8 +173,12 @@ void CollectionBarManager::EnterRun(const CycleWindow& window) {
             currentData.eventType, currentData.runId, window.eventType, window.runId, currentData.tokens,
             *LastLoadSourceDescription);
         const SavesTogether saves;
-        // An older run of that name would take this one's claims.
-        std::erase_if(leftRuns, [&](const auto& left) { return left.runId == window.runId; });
+        // An older run of that name would take this one's claims; what it still owes waits under another one.
+        if (const auto older = FindLeftRun(window.runId); older != leftRuns.end()) {
+            std::string name = window.runId;
+            while (FindLeftRun(name) != leftRuns.end()) name += " earlier";
+            older->runId = name;
+        }
         SaveLeftRuns();
         MoveOnto(window);
     } else {

@@ -185,6 +185,8 @@ TEST_CASE("a milestone of the collection bar pays once") {
         game.Bar().config.weekdayDurationDays = 5;
         game.Wait(1.1f);
         CHECK(game.Data().runId == run);
+        const CollectionBarRewardData older = game.Bar().RewardLeftBehind();
+        CHECK((older.coins == all.coins && older.runId != run));
     }
     const bool isSameRun = game.Data().tokens == 45;
     CHECK(game.Bar().ClaimRewardPopup(all));

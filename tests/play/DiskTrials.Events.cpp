@@ -183,6 +183,8 @@ static void WinTreasures(DiskPlayer& player) {
     TakeTreasures(player);
 }
 DISK_TRIAL(collection_bar, .remote = "collection_bar", .level = 16, .play = &WinTreasures, .prepare = &FillTheBar);
+DISK_TRIAL(collection_bar_end, .remote = "collection_bar", .level = 16, .play = &TakeTreasures, .prepare = &FillTheBar,
+    .now = "2026-01-13T08:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
 
 // ---- weekly missions
 
