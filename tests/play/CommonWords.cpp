@@ -17,11 +17,23 @@
 
 // ---- how the game begins
 
+// What the game and its stand-ins keep there, with whatever they set aside. The play may have named a folder that
+// holds other things too.
+static void DeleteSaves(const std::string& folder) {
+    const auto deleteFiles = [](const std::string& from, std::initializer_list<std::string_view> names) {
+        for (const FileInfo& file : Files::List(from))
+            for (const std::string_view name : names)
+                if (!file.isFolder && file.name.starts_with(name)) Files::Delete(from + "/" + file.name);
+    };
+    for (const char* own : {"/CloudStorage", "/MavrinAnalyticsSDK"}) Files::DeleteFolder(folder + own);
+    deleteFiles(folder + "/backup", {"mavrin_identity.json"});
+    deleteFiles(folder, {"preferences.db", "backup.db", "keychain", "store.json", "stand-in-server.json"});
+}
+
 PLAY_SETTING(fresh, "# a new player") {
     game.End();
-    Files::DeleteFolder(game.SaveFolder());
+    DeleteSaves(game.SaveFolder());
     Ledger::Forget();
-    Files::MakeFolder(game.SaveFolder());
 }
 
 PLAY_SETTING(saves, "FOLDER # the folder of the saved data, which then outlasts the play") {
@@ -111,7 +123,10 @@ PLAY_CONDITION(scene, "# MainMenu, SampleScene (a level) or Initializer") { retu
 PLAY_CONDITION(time, "# the device's, in UTC") { return DateTime::UtcNow().ToText("yyyy-MM-ddTHH:mm:ss") + "Z"; }
 PLAY_CONDITION(seconds, "# since the start of the game") { return float(Time::Now()); }
 PLAY_CONDITION(hash, "# a number for all that is in the scenes") { return std::to_string(game.Hash()); }
-PLAY_CONDITION(errors, "# how many were logged") { return int(Split(game.Errors(), "\n", true).size()); }
+PLAY_CONDITION(errors, "# how many were logged; the play fails on those that it never asks about") {
+    game.errorsAskedAbout = game.Errors().size();
+    return int(Split(game.Errors(), "\n", true).size());
+}
 
 PLAY_CONDITION(memory, "# of this process, in MB") {
     long pages = 0;

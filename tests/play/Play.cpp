@@ -19,6 +19,8 @@ bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& 
     TestGame game;
     bool allCameTrue = true;
     int number = 0;
+    size_t errorsBefore = 0;
+    std::string unasked;                        // the first line that logged an error, and the error
     for (const std::string& line : Split(text, "\n")) {
         number++;
         const auto fail = [&](const std::string& problem) {
@@ -38,6 +40,16 @@ bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& 
             fail(Describe(std::current_exception()));
             break;
         }
+        const std::string errors = game.Errors();
+        if (game.errorsAskedAbout == errors.size()) unasked.clear();
+        else if (unasked.empty() && errors.size() > errorsBefore)
+            unasked = Format("{0}:{1}: {2}: an error was logged, and the play doesn't ask about it: {3}", file, number,
+                Trim(line), Trim(errors.substr(errorsBefore)));
+        errorsBefore = errors.size();
+    }
+    if (!unasked.empty()) {
+        report(unasked);
+        allCameTrue = false;
     }
     return allCameTrue;
 }

@@ -1,6 +1,7 @@
 #include "tests/play/Play.h"
 
 #include "engine/base/DateTime.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Component.h"
@@ -25,6 +26,7 @@ static void DefineField() {
 static const TestGameOptions field{.scene = "Field", .prepare = &DefineField};
 
 PLAY_CONDITION(metres, "") { return int(FindObject("ball")->LocalPosition().x); }
+PLAY_WORD(break, "") { LogError("it broke"); }
 PLAY_CONDITION(isBall, "NAME") { return FindObject(words.Text()) != nullptr; }
 
 TEST_CASE("the same play gives the same game, another seed another one") {
@@ -91,6 +93,18 @@ TEST_CASE("a player who leaves finds what was saved; a killed game saves nothing
     CHECK(game.Is("pref metres 2"));
 }
 
+TEST_CASE("a new player finds nothing of the old one, and all that isn't the game's stays in the folder") {
+    const TestFolder folder;
+    Files::Write(folder.path + "/saves/letter.txt", "Dear Ann");
+    Files::Write(folder.path + "/saves/backup/letter.txt", "Dear Ann");
+    Files::Write(folder.path + "/a.play", "saves saves\nserver\nset money 77\nlive 1 days\nkill\nwait 2\nfresh");
+    CHECK(RunPlay(folder.path + "/a.play", [](const std::string& line) { FAIL_CHECK(line); }));
+    std::string left;
+    for (const char* part : {"/saves", "/saves/backup"})
+        for (const FileInfo& file : Files::List(folder.path + part)) left += file.name + " ";
+    CHECK(left == "backup letter.txt letter.txt ");
+}
+
 TEST_CASE("a play reports what didn't come true and goes on; what can't be done ends it") {
     const TestFolder folder;
     std::string lines;
@@ -134,6 +148,9 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
     CHECK(play("scene Test\nexpect scene Shop\n  until scene Shop within 1  # no\nexpect scene Hall") ==
           "a.play:2: expect scene Shop: it is Test\n"
           "a.play:3: until scene Shop within 1  # no: it didn't come true; in the end it is Test\n");
+    CHECK(play("scene Test\nbreak\nexpect errors 1") == "");
+    CHECK(play("scene Test\nexpect errors 0\nbreak") ==
+          "a.play:3: break: an error was logged, and the play doesn't ask about it: it broke\n");
     CHECK(play("wait long") == "a.play:1: wait long: \"long\" should be a number (wait SECONDS)\n");
     for (const std::string line :
         {"wait nan", "wait -1", "mix cheese", "language xx", "purchase nothing", "outcome draw", "rushserver on"})

@@ -59,6 +59,8 @@ public:
     // Those beyond that length of Errors(). Lines with one of these parts are the test's own doing, and forgotten.
     std::string NewErrors(size_t length, const std::vector<std::string_view>& caused);
 
+    size_t errorsAskedAbout = 0;                // the length of Errors() when a play asked last
+
     TestGameOptions options;
 
 private:

@@ -537,6 +537,7 @@ TEST_CASE(
             coins += game.Coins() - before;
         } else if (choice < 11) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 12) game.backend.LoseAnswer(StandInStorage::put);
+        else if (choice == 11) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 13) {
             game.Kill();
             REQUIRE(game.Coins() == before);

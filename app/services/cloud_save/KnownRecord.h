@@ -11,12 +11,18 @@ struct KnownRecord {
     EconomySnapshot seen, sent;
     int64_t sequence = 0;                       // of the one seen
     std::vector<EconomySnapshot> unheard;       // sent earlier, since the last write that was confirmed
+    std::string device;                         // what this one is called in the record
+    std::map<std::string, int64_t> lastWrites;  // of the one seen
 
     static std::optional<KnownRecord> Of(const Identity& owner);
     void Remember(const Identity& owner) const;  // the caller saves
+    void See(const ZubrikEconomyStorage& record);
     void NoteUnheard(const EconomySnapshot& snapshot);
     bool IsOthers(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && record.sequence > sequence; }
     bool IsOldAnswer(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && record.sequence <= sequence; }
+    // What another device's record has of this one's economy: a write may have been lost on its way.
+    const EconomySnapshot& ContainedIn(const ZubrikEconomyStorage& record) const;
+    void Sign(ZubrikEconomyStorage& record) const;      // as the write of this device
 
 private:
     bool IsOwn(const ZubrikEconomyStorage& record) const;

@@ -3,6 +3,7 @@
 #include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/base/Log.h"
+#include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 
 namespace VroskTemplate::NakamaIntegration {
@@ -79,14 +80,13 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     UnsentPurchases::Forget(identity);
     KnownRecord known = before.value_or(KnownRecord{snapshot, snapshot});
     if (known.sent != known.seen) known.NoteUnheard(known.sent);
-    if (!isFirst && !isOldAnswer) {
-        known.seen = candidate->economy;
-        known.sequence = candidate->sequence;
-    }
+    if (!isFirst && !isOldAnswer) known.See(*candidate);
+    if (known.device.empty()) known.device = Crypto::NewGuid().substr(0, 8);
     known.sent = snapshot;
     known.Remember(identity);
     Preferences::SaveLightly();
     candidate->CopyEconomyFields(wanted);
+    known.Sign(*candidate);
     auto flushing = storage->Flush(candidate, token);
     co_await flushing;
     if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
@@ -98,7 +98,10 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
     if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
-    KnownRecord{snapshot, snapshot, stored->sequence}.Remember(identity);
+    known.See(*stored);
+    known.sent = known.seen;
+    known.unheard.clear();
+    known.Remember(identity);
     co_return true;
 }
 

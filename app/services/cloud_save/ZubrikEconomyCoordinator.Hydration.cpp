@@ -128,7 +128,7 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
     SavesTogether saves;
     if (known && known->IsOthers(record)) {
         EconomySnapshot merged = record.ToSnapshot();
-        merged.AddChanges(known->sent, *backup);
+        merged.AddChanges(known->ContainedIn(record), *backup);
         ApplyRecord(identity, record, merged);
     } else if (backup && backup->checkpoint > record.economy.checkpoint) {
         isLedgerFromNewerGame |= backup->ledger.IsUnsupported();
@@ -138,11 +138,11 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
         isBackupConfirmed = false;
         LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
     } else ApplyRecord(identity, record, AddGainsTo(record.ToSnapshot(), identity));
-    KnownRecord now{record.economy, record.economy, record.sequence};
-    if (known) {                                // what was sent may still arrive, and is no other device's then
-        now.unheard = known->unheard;
-        if (known->sent != record.economy) now.NoteUnheard(known->sent);
-    }
+    KnownRecord now = KnownRecord::Of(identity).value_or(KnownRecord());
+    if (!known) now.unheard.clear();
+    else if (known->sent != record.economy) now.NoteUnheard(known->sent);   // it may still arrive: no other device's
+    now.See(record);
+    now.sent = now.seen;
     now.Remember(identity);
     saves.Commit();
     OpenGate(identity, true);

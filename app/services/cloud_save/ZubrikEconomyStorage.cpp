@@ -46,7 +46,7 @@ TYPE_TABLE(VroskTemplate::NakamaIntegration::ZubrikEconomyStorage, Nakama::Stora
     FIELD_AS(economy.recovery.music.isPresent, "HasMusicEnabled"),
     FIELD_AS(economy.recovery.music.value, "MusicEnabled"),
     FIELD_AS(economy.recovery.vibration.isPresent, "HasVibrationEnabled"),
-    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), COMPUTED(IsValid, "IsValid"),
+    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), FIELD_AS(lastWrites, "LastWrites"), COMPUTED(IsValid, "IsValid"),
     COMPUTED(CoinAccountingState, "CoinAccountingState"));
 
 namespace VroskTemplate::NakamaIntegration {

@@ -1,5 +1,6 @@
 #pragma once
 #include "backend/storage/StorageObject.h"
+#include <map>
 #include <string_view>
 
 namespace VroskTemplate::NakamaIntegration {
@@ -72,6 +73,7 @@ public:
 
     std::optional<std::string> ownerEnvironment, ownerUserId;
     EconomySnapshot economy{.initialized = false};
+    std::map<std::string, int64_t> lastWrites;  // by device: the checkpoint of its last write that is in here
 
     bool IsValid() const { return economy.IsValid(); }
     bool IsValidFor(std::string_view environment, std::string_view userId) const;
