@@ -7,6 +7,7 @@
 #include <google/protobuf/message.h>
 #include <google/protobuf/struct.pb.h>
 #include <limits>
+#include <set>
 
 namespace Nakama {
 
@@ -127,7 +128,15 @@ void Rudeness::Spoil(const std::string& method, RpcStatus& status, std::optional
     }
 }
 
+static std::set<const StandInBackend*> rudeServers;
+
+std::vector<std::string_view> ErrorsOfRudeness(const StandInBackend* server) {
+    if (!rudeServers.contains(server)) return {};
+    return {"StatusCode=", "Logger.", "[NakamaEconomy]"};
+}
+
 void MakeRude(StandInBackend& server, uint64_t seed, int oneIn) {
+    rudeServers.insert(&server);
     server.SpoilAnswers(
         [rudeness = std::make_shared<Rudeness>(RandomStream(seed), oneIn)](const ReceivedCall& call, RpcStatus& status,
             std::optional<std::string>& message) { rudeness->Spoil(call.method, status, message); });

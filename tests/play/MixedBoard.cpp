@@ -143,8 +143,10 @@ static std::string TakeIngredient(PlayWords& words) {
 PLAY_WORD(mix, "[INGREDIENT...] # plays a board made by chance; the same after the same seed") {
     std::vector<std::string> names;
     while (!words.IsAtEnd()) names.push_back(TakeIngredient(words));
+    const size_t errorsBefore = game.Errors().size();
     for (int tries = 0; tries < 5; tries++) {  // a board without a first move shows nothing
         StartLevel(game, MixBoard(Random::Stream(), names));
+        game.NewErrors(errorsBefore, {"must complete a circle!", "out of grid area!"});        // no author placed them
         if (IsPlayable()) return;
     }
 }

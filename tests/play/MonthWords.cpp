@@ -21,6 +21,7 @@
 #include "sdk/Dravik.h"
 #include "sdk/analytics/AnalyticsEvents.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/backend/RudeServer.h"
 #include "tests/play/BoosterWords.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
@@ -344,6 +345,7 @@ private:
         std::vector<std::string_view> caused;   // the network may go while the account signs in
         if (game.options.server)
             caused = {"\"Unavailable\"", "\"DeadlineExceeded\"", "retry attempts (", "sync failed with status"};
+        std::ranges::copy(Nakama::ErrorsOfRudeness(game.options.server.get()), std::back_inserter(caused));
         if (const std::string errors = game.NewErrors(errorsBefore, caused); !errors.empty())
             Fail("an error was logged: " + errors);
     }

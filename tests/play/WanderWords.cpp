@@ -20,6 +20,7 @@
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/backend/RudeServer.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/PlayWords.h"
@@ -166,7 +167,6 @@ private:
         static constexpr const char* lines[] = {"server stop", "server start", "server heal", "server revoke"};
         const int choice = chance.Range(0, 2 * int(std::size(lines)));
         const std::string line = choice < int(std::size(lines)) ? lines[choice] : Format("server rude {0} 2", count);
-        wasServerRude |= line.starts_with("server rude");
         Note(line);
         game.Do(line);
     }
@@ -321,7 +321,7 @@ private:
     std::string NewErrors() {
         std::vector<std::string_view> caused;
         if (game.options.server) caused = {"StatusCode=", "retry attempts (", "sync failed with status"};
-        if (wasServerRude) caused.insert(caused.end(), {"Logger.", "[NakamaEconomy]"});     // of whatever it said
+        std::ranges::copy(Nakama::ErrorsOfRudeness(game.options.server.get()), std::back_inserter(caused));
         if (mayDiskFail) caused.insert(caused.end(), {"disk I/O error", "File too large"});
         return game.NewErrors(errorsBefore, caused);
     }
@@ -350,7 +350,7 @@ private:
     TestGame& game;
     RandomStream chance;  // its own, so that looking around doesn't change the game's
     size_t errorsBefore;
-    bool mayDiskFail = false, wasServerRude = false;
+    bool mayDiskFail = false;
     const bool isThrifty = OneIn(2);            // buys nothing for money, and so runs out of lives and boosters
     double skew = 0;                            // seconds that the device's clock is ahead of the servers'
     std::vector<std::pair<std::string, int>> trail;         // how often one after the other

@@ -121,12 +121,12 @@ static void Buy(CloudSaveTest& game, const char* productId) {
     REQUIRE(RunUntil([&] { return game.Coins() > before; }, 10));
 }
 
-static void OtherPhoneEarns(CloudSaveTest& game, int coins, int changes = 50) {
-    JsonValue record = game.Stored();
+static void OtherPhoneEarns(CloudSaveTest& game, int coins, int changes = 50, const char* user = "user-1") {
+    JsonValue record = game.Stored("zubrikeconomy", user);
     record.Set("Coins", record["Coins"].AsInt() + coins);
     record.Set("CoinOpeningBalance", record["CoinOpeningBalance"].AsInt() + coins);
     record.Set("Checkpoint", record["Checkpoint"].AsInt() + changes);
-    game.server.WriteAsOtherDevice("user-1", "zubrikeconomy", record);
+    game.server.WriteAsOtherDevice(user, "zubrikeconomy", record);
 }
 
 TEST_CASE("a purchase counts once, also on a phone that the other one has left behind") {
@@ -518,42 +518,150 @@ TEST_CASE("a phone that is left open loses nothing of what the other one does me
     CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
 }
 
-TEST_CASE(
-    "in any history of two phones, nothing is lost or counted twice, and the server's checkpoint never goes back") {
-    const char* seed = std::getenv("ZUBRIK_HISTORIES");
-    RandomStream chance(seed ? std::strtoull(seed, nullptr, 10) : 7);
-    CloudSaveTest game;
-    REQUIRE(game.SignInAndSave());
-    game.Earn(20000);
-    REQUIRE(game.IsSaved());
-    game.SwitchTo(1);
-    REQUIRE(game.SignInAndSave());
-    int coins = game.Coins();
-    int64_t checkpoint = 0;
-    for (int step = 0, device = 1; step < 250; step++) {
-        const int before = game.Coins(), choice = chance.Range(0, 20);
-        if (choice < 9) {
-            game.Earn(chance.Range(-200, 300));
-            coins += game.Coins() - before;
-        } else if (choice < 11) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
-        else if (choice == 12) game.backend.LoseAnswer(StandInStorage::put);
-        else if (choice == 11) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
-        else if (choice == 13) {
-            game.Kill();
-            REQUIRE(game.Coins() == before);
-        } else if (choice == 14) game.SwitchTo(device = 1 - device);
+namespace {
+// Two phones, which two players share, go through random histories with one server.
+class EconomyHistory {
+public:
+    explicit EconomyHistory(uint64_t seed) : chance(seed) {
+        for (device = 0; true; device++) {
+            game.SwitchTo(device);
+            game.accounts.newDevicesJoin = Player();
+            REQUIRE(game.SignInAndSave());
+            coins[Player()] = game.Coins();
+            Earn(20000);
+            REQUIRE(game.IsSaved());
+            if (device == 1) break;
+        }
+    }
+
+    void Step() {
+        const int choice = chance.Range(0, 25);
+        if (choice < 9) Earn(chance.Range(-200, 300));
+        else if (choice == 9) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
+        else if (choice == 10) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
+        else if (choice == 11) game.backend.LoseAnswer(StandInStorage::put);
+        else if (choice == 12) Buy();
+        else if (choice == 13) Kill();
+        else if (choice == 14) KillWhileASaveIsUnderWay();
+        else if (choice == 15) game.SwitchTo(device = 1 - device);
+        else if (choice == 16) OtherPhoneEarns();
+        else if (choice == 17) Give();
+        else if (choice == 18) ChangePlayer();
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
-        REQUIRE(
-            game.Stored()["Checkpoint"].AsInt64() >= std::exchange(checkpoint, game.Stored()["Checkpoint"].AsInt64()));
+        if (late && chance.Range(0, 3) == 0) ArriveLate();
     }
-    game.backend.Heal();
-    for (const int device : {0, 1, 0}) {
-        game.SwitchTo(device);
+
+    void Settle() {
+        game.backend.Heal();
+        for (int visit = 0; visit < 6; visit++) {
+            game.SwitchTo(device = visit % 2);
+            if (visit % 3 == 2) ChangePlayer();
+            REQUIRE(game.SignInAndSave());
+            CheckServer();
+        }
+        for (const char* user : {"user-1", "user-2"}) {
+            CAPTURE(std::string(user));
+            CHECK(game.Stored("zubrikeconomy", user)["Coins"].AsInt() == coins[user]);
+        }
+        CHECK(game.Coins() == coins[Player()]);
+    }
+
+private:
+    std::string& Player() { return players[size_t(device)]; }
+    StandInStorage::User& User() { return game.server.users[Player()]; }
+    void Earn(int amount) {
+        const int before = game.Coins();
+        game.Earn(amount);
+        coins[Player()] += game.Coins() - before;
+    }
+    void Buy() {
+        const UnsentPurchases::Grant grant;
+        Earn(1000);
+    }
+    void Kill() {
+        const int before = game.Coins();
+        game.Kill();
+        REQUIRE(game.Coins() == before);
+    }
+    // The network delivers it when the next run has long begun.
+    void KillWhileASaveIsUnderWay() {
+        if (!User().records.contains("zubrikeconomy")) return;
+        const StandInStorage::Record before = User().records["zubrikeconomy"];
+        game.backend.LoseAnswer(StandInStorage::put, 100);
+        Earn(25);
+        game.Pass(0.5);
+        game.End(true);
+        game.backend.Heal();
+        StandInStorage::Record& now = User().records["zubrikeconomy"];
+        if (now.sequence == before.sequence + 1) late = {Player(), User().master, std::exchange(now, before)};
+        game.Start();
+    }
+    // The server takes what comes in order from the device that may write.
+    void ArriveLate() {
+        StandInStorage::User& user = game.server.users[late->user];
+        StandInStorage::Record& record = user.records["zubrikeconomy"];
+        if (user.master == late->master && late->record.sequence == record.sequence + 1) record = late->record;
+        late.reset();
+    }
+    void OtherPhoneEarns() {
+        if (!User().records.contains("zubrikeconomy")) return;
+        ::OtherPhoneEarns(game, 50, chance.Range(1, 4), Player().c_str());
+        coins[Player()] += 50;
+    }
+    // The support has told the player to be online.
+    void Give() {
+        game.backend.Heal();
         REQUIRE(game.SignInAndSave());
+        const JsonValue& record = game.Stored("zubrikeconomy", Player().c_str());
+        game.server.AddOverride(Player(), "zubrikeconomy",
+            JsonValue::Object({{"Coins", record["Coins"].AsInt() + 500},
+                {"CoinOpeningBalance", record["CoinOpeningBalance"].AsInt() + 500}}));
+        REQUIRE(Nakama::Ends(FindStorage()->EnsureSyncedAsync()));
+        coins[Player()] += 500;
     }
-    CHECK(game.Coins() == coins);
-    CHECK(game.Stored()["Coins"].AsInt() == coins);
+    void ChangePlayer() {
+        game.backend.Heal();
+        game.BeginSignIn();
+        REQUIRE(RunUntil([] { return SignedInIdentity().has_value(); }));
+        Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
+        Player() = Player() == "user-1" ? "user-2" : "user-1";
+        game.accounts.newDevicesJoin = Player();
+        game.BeginSignIn();
+        REQUIRE(RunUntil([&] { return Economy().CanMutateEconomy() && Economy().Owner()->userId == Player(); }));
+    }
+    void CheckServer() {
+        int64_t& last = checkpoints[Player()];
+        const int64_t now = game.Stored("zubrikeconomy", Player().c_str())["Checkpoint"].AsInt64();
+        REQUIRE(now >= std::exchange(last, now));
+    }
+
+    struct LateSave {
+        std::string user, master;
+        StandInStorage::Record record;
+    };
+    CloudSaveTest game;
+    RandomStream chance;
+    std::string players[2] = {"user-2", "user-1"};          // by device
+    int device = 0;
+    std::map<std::string, int> coins;
+    std::map<std::string, int64_t> checkpoints;
+    std::optional<LateSave> late;
+};
+}
+
+TEST_CASE("in any history of two phones, nothing is lost or counted twice") {
+    int first = 7, last = 7;
+    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
+    for (int seed = first; seed <= last; seed++) {
+        CAPTURE(seed);
+        EconomyHistory history{uint64_t(seed)};
+        for (int step = 0; step < 250; step++) {
+            CAPTURE(step);
+            history.Step();
+        }
+        history.Settle();
+    }
 }
 
 TEST_CASE("a purchase that the account has got isn't added again after a kill, though the disk was full at first") {

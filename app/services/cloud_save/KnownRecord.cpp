@@ -34,7 +34,7 @@ bool KnownRecord::IsOwn(const ZubrikEconomyStorage& record) const {
 }
 
 const EconomySnapshot& KnownRecord::ContainedIn(const ZubrikEconomyStorage& record) const {
-    if (record.lastWrites.empty()) return sent;             // written by a game that doesn't tell
+    if (record.lastWrites.empty()) return record.economy == seen ? seen : sent;     // by a game that doesn't tell
     const auto checkpointIn = [&](const std::map<std::string, int64_t>& writes) {
         const auto write = writes.find(device);
         return write == writes.end() ? -1 : write->second;

@@ -164,4 +164,26 @@ std::optional<EconomySnapshot> LocalEconomy::TryLoadLocalBackup(const Identity& 
     return backup->snapshot;
 }
 
+static std::string KeyOfAbsent(const Identity& owner) { return "ZubrikEconomy.Absent.v1." + owner.AccountHash(); }
+
+void LocalEconomy::KeepForReturn(const Identity& newOwner) {
+    const auto backup = ReadLocalBackup();
+    if (backup && backup->owner != newOwner)
+        Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
+    Preferences::DeleteKey(KeyOfAbsent(newOwner));
+}
+
+std::optional<EconomySnapshot> LocalEconomy::BringBack(const Identity& identity) {
+    const auto snapshot = ReadPreference<EconomySnapshot>(KeyOfAbsent(identity));
+    if (!snapshot || !snapshot->IsValid()) return {};
+    SavesTogether saves;
+    ApplySnapshot(*snapshot, identity);
+    SetActiveRecoveryOwner(identity, true);
+    KeepForReturn(identity);
+    const EconomySnapshot restored = CaptureLocalSnapshot(snapshot->checkpoint, identity);
+    WriteLocalBackup(identity, restored);
+    saves.Commit();
+    return restored;
+}
+
 }

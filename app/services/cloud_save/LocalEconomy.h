@@ -45,6 +45,9 @@ public:
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();
     static std::optional<EconomySnapshot> TryLoadLocalBackup(const Identity& identity);
+    // The backup of another account stands aside while this one uses the device, and takes its place again later.
+    static void KeepForReturn(const Identity& newOwner);
+    std::optional<EconomySnapshot> BringBack(const Identity& identity);
 
     // ---- the coin ledger: LocalEconomy.Ledger.cpp
     static bool RecordBalanceChange(const Identity& owner, int previous, int current);  // false: a newer game's ledger

@@ -185,8 +185,9 @@ void ZubrikEconomyCoordinator::BlockCoinAccountingCloudWrites() {
 
 // ---- the backup
 
-// From now on the economy on this device is this account's.
+// From now on the economy on this device is this account's. The server may not have all of the one before.
 void ZubrikEconomyCoordinator::Adopt(const Identity& identity, const EconomySnapshot& snapshot) {
+    LocalEconomy::KeepForReturn(identity);
     owner = identity;
     localRevision = snapshot.checkpoint;
     FreshInstall::Forget();
@@ -200,7 +201,8 @@ void ZubrikEconomyCoordinator::CatchUpBackup() {
 
 std::optional<EconomySnapshot> ZubrikEconomyCoordinator::VerifiedBackup(const Identity& identity) {
     CatchUpBackup();
-    const auto snapshot = LocalEconomy::TryLoadLocalBackup(identity);
+    auto snapshot = LocalEconomy::TryLoadLocalBackup(identity);
+    if (!snapshot) snapshot = local.BringBack(identity);
     if (snapshot && owner != identity) {        // it has come back after another account
         local.boundFields = LocalEconomy::GetBoundRecoveryFields(*snapshot);
         Adopt(identity, *snapshot);
