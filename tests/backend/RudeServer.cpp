@@ -28,8 +28,15 @@ static std::string OddText(RandomStream& chance) {
     return texts[chance.Range(0, 11)];
 }
 
+// What a record of the player's coins says is to be believed: another balance is another phone's, or the support's.
+static bool IsEconomy(const Message& message) {
+    return message.GetDescriptor()->full_name() == "google.protobuf.Struct" &&
+           static_cast<const google::protobuf::Struct&>(message).fields().contains("CoinsEarned");
+}
+
 // All fields that are set, of the message and those within.
 static void Collect(Message& message, std::vector<std::pair<Message*, const FieldDescriptor*>>& all) {
+    if (IsEconomy(message)) return;
     std::vector<const FieldDescriptor*> fields;
     const Reflection* reflection = message.GetReflection();
     reflection->ListFields(message, &fields);

@@ -146,7 +146,7 @@ PLAY_WORD(mix, "[INGREDIENT...] # plays a board made by chance; the same after t
     const size_t errorsBefore = game.Errors().size();
     for (int tries = 0; tries < 5; tries++) {  // a board without a first move shows nothing
         StartLevel(game, MixBoard(Random::Stream(), names));
-        game.NewErrors(errorsBefore, {"must complete a circle!", "out of grid area!"});        // no author placed them
+        game.NewErrors(errorsBefore, {"must complete a circle!", "out of grid area!"});  // no author placed them
         if (IsPlayable()) return;
     }
 }

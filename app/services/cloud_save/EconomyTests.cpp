@@ -523,14 +523,13 @@ namespace {
 class EconomyHistory {
 public:
     explicit EconomyHistory(uint64_t seed) : chance(seed) {
-        for (device = 0; true; device++) {
-            game.SwitchTo(device);
+        for (const int first : {0, 1}) {
+            game.SwitchTo(device = first);
             game.accounts.newDevicesJoin = Player();
             REQUIRE(game.SignInAndSave());
             coins[Player()] = game.Coins();
             Earn(20000);
             REQUIRE(game.IsSaved());
-            if (device == 1) break;
         }
     }
 
@@ -550,6 +549,7 @@ public:
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
         if (late && chance.Range(0, 3) == 0) ArriveLate();
+        CheckServer();
     }
 
     void Settle() {
@@ -558,7 +558,6 @@ public:
             game.SwitchTo(device = visit % 2);
             if (visit % 3 == 2) ChangePlayer();
             REQUIRE(game.SignInAndSave());
-            CheckServer();
         }
         for (const char* user : {"user-1", "user-2"}) {
             CAPTURE(std::string(user));
@@ -594,7 +593,10 @@ private:
         game.End(true);
         game.backend.Heal();
         StandInStorage::Record& now = User().records["zubrikeconomy"];
-        if (now.sequence == before.sequence + 1) late = {Player(), User().master, std::exchange(now, before)};
+        if (now.sequence == before.sequence + 1) {
+            late = {Player(), User().master, std::exchange(now, before)};
+            checkpoints.erase(Player());
+        }
         game.Start();
     }
     // The server takes what comes in order from the device that may write.
@@ -650,7 +652,8 @@ private:
 };
 }
 
-TEST_CASE("in any history of two phones, nothing is lost or counted twice") {
+TEST_CASE(
+    "in any history of two phones, nothing is lost or counted twice, and the server's checkpoint never goes back") {
     int first = 7, last = 7;
     if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
     for (int seed = first; seed <= last; seed++) {

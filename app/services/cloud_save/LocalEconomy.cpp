@@ -168,8 +168,7 @@ static std::string KeyOfAbsent(const Identity& owner) { return "ZubrikEconomy.Ab
 
 void LocalEconomy::KeepForReturn(const Identity& newOwner) {
     const auto backup = ReadLocalBackup();
-    if (backup && backup->owner != newOwner)
-        Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
+    if (backup && backup->owner != newOwner) Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
     Preferences::DeleteKey(KeyOfAbsent(newOwner));
 }
 

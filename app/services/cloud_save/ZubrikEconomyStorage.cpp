@@ -46,8 +46,8 @@ TYPE_TABLE(VroskTemplate::NakamaIntegration::ZubrikEconomyStorage, Nakama::Stora
     FIELD_AS(economy.recovery.music.isPresent, "HasMusicEnabled"),
     FIELD_AS(economy.recovery.music.value, "MusicEnabled"),
     FIELD_AS(economy.recovery.vibration.isPresent, "HasVibrationEnabled"),
-    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), FIELD_AS(lastWrites, "LastWrites"), COMPUTED(IsValid, "IsValid"),
-    COMPUTED(CoinAccountingState, "CoinAccountingState"));
+    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), FIELD_AS(lastWrites, "LastWrites"),
+    COMPUTED(IsValid, "IsValid"), COMPUTED(CoinAccountingState, "CoinAccountingState"));
 
 namespace VroskTemplate::NakamaIntegration {
 
