@@ -1,6 +1,7 @@
 // Somebody who doesn't know the game presses whatever there is, puts the phone away and takes it out again.
 #include "engine/base/Random.h"
 #include "engine/platform/Display.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -54,4 +55,15 @@ TEST_CASE("the store's sheet pauses a level: no hearts fly before they are paid 
     game.TheRun().Pause(false);
     CHECK(game.Is("lives 5"));
     CHECK(shows == 0);
+}
+
+TEST_CASE("lives come back while the phone lies aside in the middle of a level") {
+    TestGame game({.level = "Level_3"});
+    REQUIRE(game.RunUntil("playing", 10));
+    for (int lost = 0; lost < 3; lost++) LifeSystem::Instance->UseLife();
+    game.TheRun().Pause(true);
+    Time::SetDeviceUtc(Time::DeviceUtc().AddMinutes(45));
+    game.TheRun().Pause(false);
+    CHECK(game.Is("lives 3"));
+    CHECK(LifeSystem::Instance->GetTimeToNextLife() == "15m 0s");
 }

@@ -116,9 +116,7 @@ Bucket* Tunnel::GetNextBucket() {
         Object* hole = tunnelHole->object;
         Tweens::Complete(hole);
         const float rest = hole->LocalPosition().z;
-        Tweens::LocalMoveZ(hole, rest + 0.2f, 0.1f).OnComplete([hole = Ref<Object>(hole), rest] {
-            Tweens::LocalMoveZ(hole, rest, 0.1f);
-        });
+        Tweens::LocalMoveZ(hole, rest + 0.2f, 0.1f).SetLoops(2, Loop::Yoyo);
         if (const Material* color = NextColor()) tunnelHole->OwnMaterial().SetColors(*color);
         else MeshMoves::Recolor(tunnelHole, Color(0.2f, 0.2f, 0.2f, 1), 0.5f);
     }

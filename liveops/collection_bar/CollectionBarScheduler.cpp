@@ -15,7 +15,8 @@ CycleWindow CollectionBarScheduler::ResolveCycle(const DateTime& utcNow, const C
 
     const DateTime monday = StartOfWeekMonday(utcNow), saturday = monday.AddDays(5);
     const DateTime weekdayEnd = monday.AddDays(config ? std::clamp(config->weekdayDurationDays, 1, 7) : 3);
-    const DateTime weekendEnd = saturday.AddDays(config ? std::clamp(config->weekendDurationDays, 1, 7) : 2);
+    // On Monday the next week's windows hold, whatever the length; the player must not be told a later end.
+    const DateTime weekendEnd = saturday.AddDays(config ? std::clamp(config->weekendDurationDays, 1, 2) : 2);
     if ((!config || config->weekdayEventEnabled) && utcNow < weekdayEnd)
         return BuildWindow(EventKind::Weekday, "weekday", monday, weekdayEnd);
     if ((!config || config->weekendEventEnabled) && utcNow >= saturday && utcNow < weekendEnd)

@@ -46,8 +46,8 @@ TEST_CASE("the collection bar's calendar opens the right window") {
         {Fixed(2'000'000'000), "2026-01-05T00:00:00Z", "fixed Run-00010101 1000000"},
         {Weekly(3, 2), "2026-01-07T23:59:59Z", "weekday Run-20260105 3"}, {Weekly(3, 2), "2026-01-08T00:00:00Z", ""},
         {Weekly(3, 2), "2026-01-11T23:00:00Z", "weekend Run-20260110 2"}, {Weekly(3, 0), "2026-01-10T08:00:00Z", ""},
-        {Weekly(3, 1), "2026-01-11T08:00:00Z", ""}, {Weekly(0, 7), "2026-01-12T08:00:00Z", ""},
-        {Weekly(9, 2), "2026-01-11T08:00:00Z", "weekday Run-20260105 7"},
+        {Weekly(3, 7), "2026-01-10T00:00:00Z", "weekend Run-20260110 2"}, {Weekly(3, 1), "2026-01-11T08:00:00Z", ""},
+        {Weekly(0, 7), "2026-01-12T08:00:00Z", ""}, {Weekly(9, 2), "2026-01-11T08:00:00Z", "weekday Run-20260105 7"},
         {Weekly(-1, 0), "2026-01-05T08:00:00Z", "weekday Run-20260105 1"}};
     for (const auto& each : cases) {
         INFO(each.now);

@@ -8,7 +8,6 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
-#include <algorithm>
 
 TYPE_TABLE(CoinPanelPolishBinder, Component, FIELD(moneyText), OPTIONAL_FIELD(coinFlyHudTarget), FIELD(coinIconRect),
     FIELD(subscribeCoinEvent), FIELD(servesBothVariants));
@@ -35,7 +34,7 @@ bool CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(int& from, int& to) {
     return wasQueued;
 }
 void CoinPanelPolishBinder::MoveFlyCoinHudRange(int by) {
-    for (int* end : {&range->from, &range->to}) *end = std::max(*end + by, 0);
+    for (int* end : {&range->from, &range->to}) *end = AddCount(*end, by);
 }
 bool CoinPanelPolishBinder::IsFlyCoinHudAnimating() { return range->isAnimating; }
 void CoinPanelPolishBinder::SetFlyCoinHudAnimating(bool isAnimating) { range->isAnimating = isAnimating; }

@@ -176,6 +176,7 @@ void LifeSystem::AddLives(int amount) {
 }
 
 void LifeSystem::ReturnLives(int amount) {
+    RefreshRegenerationFromClock();  // what has come back while the game was away counts first
     const int lives = AddCount(currentLives, amount);
     const bool isFull = IsEndlessLives() || lives >= maxLives;
     {
