@@ -189,7 +189,8 @@ void Tunnel::BringOut(Bucket* nextBucket, Grid* cell, std::string name) {
     });
 }
 
-// No bucket left the exit, so nobody asked: a glove, a light or a pin has gone from there, or what was thrown fell elsewhere.
+// No bucket left the exit, so nobody asked: a glove, a light or a pin has gone from there, or what was thrown fell
+// elsewhere.
 bool Tunnel::ServeOpenExits() {
     const LevelBase* level = LevelBase::instance.Get();
     bool serves = false;

@@ -40,7 +40,7 @@ void CoinAnimationUI::PlayRewardAnimation(
 }
 
 // The balance may change on the way: coins are spent, others fly too, the account brings what another phone has won.
-void CoinAnimationUI::ShowLanded() const { BusSystem::OnCoinSimulate(StoredCoins() - coinsInTheAir); }
+void CoinAnimationUI::ShowLanded() const { BusSystem::OnCoinSimulate(std::max(0, StoredCoins() - coinsInTheAir)); }
 
 void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     constexpr int coins = 5;
