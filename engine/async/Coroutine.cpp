@@ -97,8 +97,7 @@ void Coroutine::Resume(SleepId id) {
 }
 
 void Coroutine::End() {
-    if (isRunning) mustEnd = true;
-    else self.destroy();
+    if (!std::exchange(mustEnd, true) && !isRunning) self.destroy();        // its clean-up may ask for its end, too
 }
 
 void Coroutine::EndAll() {

@@ -79,7 +79,7 @@ private:
             try {
                 isTrue = wait.check->isTrue(wait.check);
             } catch (...) {
-                wait.check->error = std::current_exception();
+                if (Coroutine::IsAsleep(wait.sleep)) wait.check->error = std::current_exception();
             }
             if (isTrue) Resume(wait.sleep);
             else conditions.push_back(wait);

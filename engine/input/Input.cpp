@@ -74,7 +74,7 @@ static Object* Under(Vector2 position) {
 
 // To the first one on the way up that listens; none when nobody does.
 static Object* SendUp(Object* from, PointerMessage message, const PointerEvent& event) {
-    for (Ref<Object> at = from; at; at = at->Parent())
+    for (Ref<Object> at = from; at; at = at ? at->Parent() : nullptr)  // a start that the touch brings may end it
         if (SceneRuntime::Send(at, message, event)) return at;
     return nullptr;
 }
@@ -110,7 +110,7 @@ static void Move(Finger& finger, Vector2 position) {
     if (finger.isDown && !finger.isDragging && glm::length(position - finger.pressPosition) > threshold) {
         finger.isDragging = true;
         if (finger.pressed) finger.dragged = SendUp(finger.pressed, PointerMessage::DragBegin, event);
-        if (finger.dragged && finger.dragged != finger.holder) {            // a list moves: its button is let go
+        if (finger.dragged && finger.dragged != finger.holder) {  // a list moves: its button is let go
             SendTo(finger.holder, PointerMessage::Up, event);
             finger.holder = finger.pressed = nullptr;
         }
@@ -128,7 +128,7 @@ static bool LiftUp(Finger& finger, bool clicks) {
     const bool isClick = clicks && finger.pressed && area && under && under->IsChildOf(area) &&
                          SendUp(finger.pressed, PointerMessage::Click, event);
     if (finger.isDragging) SendTo(finger.dragged, PointerMessage::DragEnd, event);
-    if (finger.id != 0) EnterAndExit(finger, nullptr, event);       // the mouse stays where it is
+    if (finger.id != 0) EnterAndExit(finger, nullptr, event);  // the mouse stays where it is
     return isClick;
 }
 

@@ -150,7 +150,8 @@ void SceneRuntime::RunStarts() {
 void SceneRuntime::MarkActive(Object* object, bool isActive) {
     object->isActive = isActive;
     for (Object* child : object->children)
-        if (child->isActiveSelf && child->isActive != isActive) MarkActive(child, isActive);
+        if (child->isActiveSelf && child->isActive != isActive && !(isActive && child->isEnding))
+            MarkActive(child, isActive);
 }
 
 void SceneRuntime::SwitchOn(std::span<Object* const> roots) {

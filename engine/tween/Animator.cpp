@@ -133,7 +133,7 @@ static const char* FindTarget(Object* thing, std::string_view value, Ref<Living>
 
 void Animator::Begin(const AnimatorState& state, float share) {
     present = int(&state - states.data());
-    begun++;
+    const uint32_t mine = ++begun;
     length = state.seconds;
     tracks.clear();
     for (const AnimatorTrack& source : state.tracks) {
@@ -159,12 +159,14 @@ void Animator::Begin(const AnimatorState& state, float share) {
     time = Clamp01(share) * length;
     isPlaying = share < 1;
     Show(time);
-    if (share <= 0) Call(-1, 1e-5f);
+    if (share <= 0 && begun == mine) Call(-1, 1e-5f);
 }
 
 void Animator::Show(float now) {
+    const uint32_t mine = begun;
     std::vector<float> value;
-    for (const Track& track : tracks) {
+    for (size_t i = 0; i < tracks.size() && begun == mine; i++) {       // what it switches may begin another state
+        const Track& track = tracks[i];
         if (!track.target || track.source->keys.empty()) continue;
         const std::vector<float>* before = &track.start;
         float begin = 0;
@@ -216,7 +218,7 @@ void Animator::MoveOn(float seconds) {
     constexpr float rounding = 1e-5f;           // of many short frames
     time = before + seconds > length - rounding ? length : before + seconds;
     Show(time);
-    Call(before + rounding, time + rounding);
+    if (begun == mine) Call(before + rounding, time + rounding);
     if (begun != mine || time < length) return;
     if (state.loops && length > 0) {
         time = 0;

@@ -37,7 +37,7 @@ Vector2 ScrollView::Offset() const {
     if (!content) return Vector2(0);
     const Vector2 corner =
         Vector2(content->object->LocalPosition()) + UpperLeft(*content, Vector2(content->object->LocalScale()));
-    return (corner - UpperLeft(*RectTransform::Of(object), Vector2(1))) * Vector2(-1, 1);
+    return (corner - UpperLeft(Need<RectTransform>(this), Vector2(1))) * Vector2(-1, 1);
 }
 
 void ScrollView::SetOffset(Vector2 offset) {
