@@ -100,11 +100,11 @@ static void Play(TestGame& game, const LevelData* level) {
 
 PLAY_WORD(level, "NAME | NUMBER | FILE # plays a level: 12, Chain_1, mine.json") { Play(game, ReadLevel(words)); }
 
+const LevelData* KeepLevel(LevelData level) { return &(NewLevel("") = std::move(level)); }
+
 void StartLevel(TestGame& game, LevelData level) {
     game.TheRun();
-    LevelData& kept = NewLevel("");
-    kept = std::move(level);
-    Play(game, &kept);
+    Play(game, KeepLevel(std::move(level)));
 }
 void StartLevel(TestGame& game, std::string_view text) {
     LevelData level{.name = "test"};

@@ -6,6 +6,9 @@ static Vector2Int AnyCell(const LevelData& level, RandomStream& chance) {
     const Vector2Int size = SizeOf(level);
     return {chance.Range(0, size.x), chance.Range(0, size.y)};
 }
+static Vector2Int AnySquare(const LevelData& level, RandomStream& chance) {        // the first cell of two by two
+    return glm::max(glm::min(AnyCell(level, chance), SizeOf(level) - 2), Vector2Int(0));
+}
 static std::vector<BallTypes> AnyColors(const LevelData& level, RandomStream& chance, int most) {
     std::vector<BallTypes> colors;
     for (int i = chance.Range(1, most + 1); i > 0; i--) colors.push_back(AnyColor(level, chance));
@@ -62,15 +65,15 @@ BOARD_INGREDIENT(candy) {
         .candyNumber = chance.Range(1, 4)});
 }
 BOARD_INGREDIENT(planks) {
-    const Vector2Int cell = AnyCell(level, chance);
+    const Vector2Int cell = AnySquare(level, chance);
     level.boxCrates.push_back({.row = cell.x, .column = cell.y});
 }
 BOARD_INGREDIENT(numberBox) {
-    const Vector2Int cell = AnyCell(level, chance);
+    const Vector2Int cell = AnySquare(level, chance);
     level.numberBoxes.push_back({.row = cell.x, .column = cell.y, .number = chance.Range(1, 5)});
 }
 BOARD_INGREDIENT(colorBox) {
-    const Vector2Int cell = AnyCell(level, chance);
+    const Vector2Int cell = AnySquare(level, chance);
     level.colorBoxes.push_back(
         {.row = cell.x, .column = cell.y, .color = AnyColor(level, chance), .count = chance.Range(1, 4)});
 }

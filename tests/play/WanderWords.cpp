@@ -1,5 +1,6 @@
 // A player who presses whatever can be pressed, to find the screens that break or can't be left.
 #include "app/services/ads/AdsManager.h"
+#include "app/startup/InitializeManager.h"
 #include "backend/standin/StandInBackend.h"
 #include "engine/base/Content.h"
 #include "engine/base/JsonValue.h"
@@ -21,8 +22,10 @@
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/RudeServer.h"
+#include "tests/play/BoardWords.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/Ledger.h"
+#include "tests/play/MixedBoard.h"
 #include "tests/play/PlayWords.h"
 
 namespace {
@@ -79,7 +82,8 @@ public:
             &Wanderer::ChangeNetwork, &Wanderer::DisturbSales, &Wanderer::DisturbSales, &Wanderer::DisturbServer,
             &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::EndLevel, &Wanderer::TellTime,
             &Wanderer::GoBack, &Wanderer::Travel, &Wanderer::Stutter, &Wanderer::PressWithTwoFingers,
-            &Wanderer::TakeOtherDevice, &Wanderer::WinSome, &Wanderer::FillDisk, &Wanderer::FillDisk};
+            &Wanderer::TakeOtherDevice, &Wanderer::WinSome, &Wanderer::FillDisk, &Wanderer::FillDisk,
+            &Wanderer::MixBoards, &Wanderer::MixBoards};
         (this->*happenings[chance.Range(0, int(std::size(happenings)))])();
         LetPass(OneIn(2) ? 0 : chance.Range(0.05f, 3.0f));
     }
@@ -197,6 +201,13 @@ private:
             LevelManager::instance->Success();
             LetPass(chance.Range(1.0f, 4.0f));
         }
+    }
+    void MixBoards() {                          // with all that a board can have, and boosters to press amid it
+        if (!InitializeManager::instance) return;
+        Note("from now on a board made by chance");
+        game.Do("boosters 9");
+        InitializeManager::instance->debugLevelData = KeepLevel(MixBoard(chance));
+        FindLevel();
     }
     void TellTime() {                           // what servers say doesn't depend on the device
         if (!StandIns::IsOnline()) return;
@@ -321,6 +332,7 @@ private:
     std::string NewErrors() {
         std::vector<std::string_view> caused;
         if (game.options.server) caused = {"StatusCode=", "retry attempts (", "sync failed with status"};
+        caused.push_back("Directions must complete a circle!");         // on a board made by chance
         std::ranges::copy(Nakama::ErrorsOfRudeness(game.options.server.get()), std::back_inserter(caused));
         if (mayDiskFail) caused.insert(caused.end(), {"disk I/O error", "File too large"});
         return game.NewErrors(errorsBefore, caused);
