@@ -478,10 +478,11 @@ void SceneRuntime::EndAll() {
 void SceneRuntime::Forget() {
     Building asleep;
     for (Scene* scene : {Active(), Kept()})
-        for (Object* root : std::exchange(scene->roots, {})) {
+        for (Object* root : std::vector(scene->roots)) {
             Told told;
             told.AddBelow(root, false);
             told.Each([](Component* component) { StopWork(component, false); });
+            std::erase(root->Siblings(), root);
             EndLife(root);
         }
     FreeEnded();
