@@ -230,7 +230,10 @@ struct InterfaceDrawing {
                                  : plate && plate->look.radius != FromStyle ? plate->look.radius
                                                                             : 0;
             const bool hasOwnFoot = mask->radius < 0 && plate && plate->look.bottomRadius != FromStyle;
-            pen.PushMask(frame, {0, 0, place.rect->Size()}, radius, hasOwnFoot ? plate->look.bottomRadius : radius);
+            const float foot = hasOwnFoot ? plate->look.bottomRadius : radius;
+            const float line = mask->radius < 0 && plate ? std::max(0.0f, plate->look.lineWidth) : 0;
+            pen.PushMask(frame, {line, line, place.rect->Size() - 2 * line}, std::max(0.0f, radius - line),
+                std::max(0.0f, foot - line));
         }
         for (int i = 0; i < place.object->ChildCount(); i++) {
             Object* child = place.object->Child(i);

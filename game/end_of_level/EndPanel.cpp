@@ -13,6 +13,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
@@ -44,14 +45,15 @@
 
 RECORD_TABLE(EndPanelContainer, FIELD(self), OPTIONAL_FIELD(title), OPTIONAL_FIELD(continueButton),
     OPTIONAL_FIELD(failText), OPTIONAL_FIELD(timerText));
-TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(levelText), FIELD(normalAmountText),
-    FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature), FIELD(newFeatureText),
-    FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint), FIELD(coinTargetPoint),
-    FIELD(flight), FIELD(featureFilledImages), FIELD(featureDarkImages), FIELD(featureLevels), FIELD(failExtraSpace),
-    FIELD(failRemoveBlocker), FIELD(addSpaceButtonText), FIELD(addSpaceDescriptionText), FIELD(failRemoveBlockerText),
-    FIELD(addSpaceButtonImage), FIELD(fillABucketImage), FIELD(removeBlockerFeatures), FIELD(failPayments),
-    FIELD(failOffer), FIELD(coinFailSpawnPoint), FIELD(offerCoinLayer), FIELD(tryAgainHearts), FIELD(slotCamera),
-    FIELD(coinLoseText), FIELD(lifePanel), OPTIONAL_FIELD(failPanelAnimOverride), FIELD(noAdsPanel),
+RECORD_TABLE(WonTubLook, FIELD(tub), FIELD(numberOutline));
+TYPE_TABLE(EndPanel, Panel, FIELD(success), FIELD(fail), FIELD(tryAgain), FIELD(wonTub), FIELD(wonTubLooks),
+    FIELD(levelText), FIELD(normalAmountText), FIELD(doubleAmountText), FIELD(doublicateCoinButton), FIELD(newFeature),
+    FIELD(newFeatureText), FIELD(newFeaturePercentText), FIELD(newFeatureBar), FIELD(reward), FIELD(coinSpawnPoint),
+    FIELD(coinTargetPoint), FIELD(flight), FIELD(featureFilledImages), FIELD(featureDarkImages), FIELD(featureLevels),
+    FIELD(failExtraSpace), FIELD(failRemoveBlocker), FIELD(addSpaceButtonText), FIELD(addSpaceDescriptionText),
+    FIELD(failRemoveBlockerText), FIELD(addSpaceButtonImage), FIELD(fillABucketImage), FIELD(removeBlockerFeatures),
+    FIELD(failPayments), FIELD(failOffer), FIELD(coinFailSpawnPoint), FIELD(offerCoinLayer), FIELD(tryAgainHearts),
+    FIELD(slotCamera), FIELD(coinLoseText), FIELD(lifePanel), OPTIONAL_FIELD(failPanelAnimOverride), FIELD(noAdsPanel),
     FIELD(endPanelCoinPurchasePopup), METHOD(OnPressDouble2X), METHOD(OnPressRestart), METHOD(OnPressRestartNew),
     METHOD(ReturnMenuWin), METHOD(ReturnMenuOnHomeButton_TryAgainUI), METHOD(OnPressAddSpace),
     METHOD(OnPressAddSpaceReward), METHOD(OnClickedOffer), METHOD(OnPressGiveUp));
@@ -136,6 +138,7 @@ void EndPanel::Success() {
     const int reward = played ? played->WinReward() : 0;
     const int level = GameManager::instance ? GameManager::instance->level : 1;         // already the next one
     if (levelText) levelText->SetText(std::to_string(std::max(1, level - 1)));
+    if (played) PaintWonTub(*played);
     if (normalAmountText) normalAmountText->SetText("+" + ThousandsApart(reward));
     if (doubleAmountText)
         doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(AddCount(reward, reward)));
@@ -148,7 +151,17 @@ void EndPanel::Success() {
         ladder->SetupAndPlay();
 }
 
-// One after the other: the praise, the reward, the way on.
+void EndPanel::PaintWonTub(const LevelManager& played) {
+    if (!played.selectedLevel || !wonTub || !levelText) return;
+    const int difficulty = LevelManager::DifficultyOf(*played.selectedLevel, LevelManager::calculatedLevel());
+    if (difficulty < 0 || difficulty >= int(wonTubLooks.size())) return;
+    const WonTubLook& look = wonTubLooks[size_t(difficulty)];
+    wonTub->SetSharedMaterial(look.tub);
+    levelText->look.outline = look.numberOutline;
+}
+
+// One after the other: the praise, the tub, the reward, the way on. The screen itself takes 0.4 s to fade in, so what
+// came earlier would hardly be seen.
 void EndPanel::Appear(float duration) {
     const auto grow = [duration](Object* part, float from, float delay) {
         if (!part) return;
@@ -157,7 +170,12 @@ void EndPanel::Appear(float duration) {
         Tweens::Scale(part, 1, duration).SetEase(Ease::OutBack).SetDelay(delay);
     };
     grow(activePanel.title, 0.6f, 0);
-    grow(reward, 0.4f, 0.15f);
+    grow(reward, 0.4f, 0.3f);
+    if (Object* tub = levelText ? levelText->object->Parent() : nullptr) {
+        Tweens::Kill(tub);
+        tub->SetLocalScale(1);
+        Tweens::PunchScale(tub, {0.07f, -0.09f, 0}, 0.4f, 2).SetDelay(0.25f);
+    }
     grow(activePanel.continueButton ? activePanel.continueButton->object : nullptr, 0.2f, 0);
 }
 

@@ -8,6 +8,7 @@
 class CoinPurchasePopup;
 class EGPController;
 class HeartRow;
+class LevelManager;
 class LocalizedText;
 class NoAdsPanel;
 class PaymentRow;
@@ -25,6 +26,12 @@ struct EndPanelContainer {
     Ref<Button> continueButton;
     Ref<Label> failText;
     Ref<Label> timerText;  // until the next life
+};
+
+// What the tub full of coins looks like, for each difficulty: as it stood on the menu.
+struct WonTubLook {
+    const Material* tub = nullptr;
+    Color numberOutline;
 };
 
 // What the player sees after a level: the win with its coins, or the loss. UIManager::endPanel.
@@ -87,6 +94,8 @@ public:
 
     // Set in the scene file.
     EndPanelContainer success, fail, tryAgain;
+    Ref<MeshRenderer> wonTub;
+    std::vector<WonTubLook> wonTubLooks;
     Ref<Label> levelText, normalAmountText, doubleAmountText;
     Ref<Button> doublicateCoinButton;
     Ref<Object> newFeature;  // how far the next new thing is
@@ -130,6 +139,7 @@ private:
     void FullFeatureLevelsFromInitializer();
     void ShowFeatureProgress(int level);
     void ShowFeaturePicture(int level, float from, float to);
+    void PaintWonTub(const LevelManager& played);
     void Appear(float duration);
     void Show(const EndPanelContainer& screen);
     bool LockContinue();  // false when a press is already at work, or no life is left
