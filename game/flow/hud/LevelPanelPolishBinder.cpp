@@ -11,10 +11,11 @@
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include <algorithm>
 
 RECORD_TABLE(DifficultyLook, FIELD(style), FIELD(word));
 TYPE_TABLE(LevelPanelPolishBinder, Component, FIELD(levelText), FIELD(levelTextBG), FIELD(difficultySprites),
-    FIELD(multiplierText), FIELD(neighbour));
+    FIELD(multiplierText), FIELD(neighbour), FIELD(buttons));
 
 void LevelPanelPolishBinder::OnStart() {
     Texts::onChanged->Add(this, &LevelPanelPolishBinder::ShowLevel);
@@ -26,17 +27,26 @@ void LevelPanelPolishBinder::ShowLevel() {
         levelText->SetText(Texts::Find("UIs", "Level", "Level") + " " + std::to_string(GamePanel::GetDisplayedLevel()));
 }
 
+// In the middle where it can be, else as large as fits between its neighbours.
 void LevelPanelPolishBinder::MakeRoom() {
     constexpr float gap = 16;
     const auto* row = Get<RowLayout>();
     if (!neighbour || !levelText || !row) return;
     Vector3 corners[4];
     neighbour->WorldCorners(corners);
-    const float edge = object->Parent()->PointToLocal(corners[0]).x - gap;
+    const float right = object->Parent()->PointToLocal(corners[0]).x - gap;
+    float left = right - 1000;
+    for (const Ref<RectTransform>& button : buttons) {
+        if (!button || !button->object->IsActive()) continue;
+        button->WorldCorners(corners);
+        left = std::max(left, object->Parent()->PointToLocal(corners[2]).x + gap);
+    }
     RectTransform* own = RectTransform::Of(object);
     const float width = std::max(levelText->ContentSize(own->Size().x).x, row->ContentSize().x);
-    if (const float x = std::min(0.0f, edge - width / 2); x != own->AnchoredPosition().x)
+    const float scale = std::clamp((right - left) / std::max(1.0f, width), 0.5f, 1.0f), half = width * scale / 2;
+    if (const float x = std::min(std::max(0.0f, left + half), right - half); x != own->AnchoredPosition().x)
         own->SetAnchoredPosition({x, own->AnchoredPosition().y});
+    if (scale != object->LocalScale().x) object->SetLocalScale(scale);
 }
 
 void LevelPanelPolishBinder::ApplyLevelPanelState() {

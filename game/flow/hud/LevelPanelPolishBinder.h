@@ -19,6 +19,7 @@ public:
     std::vector<DifficultyLook> difficultySprites;          // by difficulty, from easy on
     Ref<Label> multiplierText;                  // beside it, where a hard level pays several times as much
     Ref<RectTransform> neighbour;               // to the right: a long balance takes some of the middle
+    std::vector<Ref<RectTransform>> buttons;    // to the left, where shown
 
 protected:
     friend struct TypeTableOf<LevelPanelPolishBinder>;
