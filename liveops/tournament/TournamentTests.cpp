@@ -391,11 +391,12 @@ TEST_CASE("tournament: a restart with a wrong clock ends no season once a server
 
 TEST_CASE("tournament: a win right after a look at the phone's clock counts, and ends no season") {
     Tournament game;
-    const TimeServer server("Mon, 05 Jan 2026 09:00:00 GMT");
+    const TimeServer silent("");
     game.Reopen();
     game.Wait(2);
     game.Do("pause");
     game.Skip(Day, false);
+    const TimeServer answers("Mon, 05 Jan 2026 09:00:00 GMT");
     game.Do("resume");
     game.Win();
     game.Wait(2);
