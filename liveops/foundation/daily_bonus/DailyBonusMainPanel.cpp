@@ -96,9 +96,12 @@ bool DailyBonusRewardCell::SetReward(DailyBonusMainPanel* panel, const std::stri
 void DailyBonusRewardCell::OnClick() {
     if (DailyBonusConfig::IsTodayPrizeTaken()) return;
     {
-        SavesTogether saves;                    // the prize and the day's mark, or neither
+        SavesTogether saves;                    // the prize, the day's mark and the report, or nothing
         Grant();
         DailyBonusConfig::PrizeTaken();
+        if (PuzzleAnalytics::Instance)
+            PuzzleAnalytics::Instance->LiveOps_ItemTransaction(DailyBonusConfig::LIVE_OPS_NAME, GeneralContext(), 0,
+                kinds[int(rewardType)].reportedAs, "in", rewardAmount);
     }
     Reveal();
     frame->SetActive(true);
@@ -106,9 +109,6 @@ void DailyBonusRewardCell::OnClick() {
     Haptics::Play(Haptic::Light);
     SoundManager::Play("Unlock");
     mainPanel->OnRewardChosen(this, rewardType, rewardText->text, rewardAmount);
-    if (PuzzleAnalytics::Instance)
-        PuzzleAnalytics::Instance->LiveOps_ItemTransaction(DailyBonusConfig::LIVE_OPS_NAME, GeneralContext(), 0,
-            kinds[int(rewardType)].reportedAs, "in", rewardAmount);
 }
 
 void DailyBonusRewardCell::Grant() const {
