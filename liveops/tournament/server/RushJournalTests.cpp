@@ -30,9 +30,10 @@ Record Prize(const std::string& container, RushRewardDeliveryState state) {
     record.sdkClaimed = false;
     return record;
 }
-Record Merged(const Record& a, const Record& b) {
-    return RushRewardJournal::Merge(RushRewards{a}, RushRewards{b}).at(0);
+RushRewards MergeAll(const RushRewards& a, const RushRewards& b, RushSettledRewards settled = {}) {
+    return RushRewardJournal::Merge(a, b, settled);
 }
+Record Merged(const Record& a, const Record& b) { return MergeAll({a}, {b}).at(0); }
 
 StreakTournamentData SampleRace() {
     return {.currentCycleInfo = StreakTournamentInfo{.cycleId = 7, .tags = {{"UnlockLevel", "90"}}},
@@ -65,9 +66,20 @@ TEST_CASE("two copies of the tournament's journal merge alike in either order, a
 
     RushRewards full;
     for (int cycle = 0; cycle < 1000; cycle++) full.push_back(Milestone(Pending, "", cycle));
-    CHECK(RushRewardJournal::Merge(full, RushRewards{Milestone()}).size() == 1000);
-    CHECK_THROWS_WITH(RushRewardJournal::Merge(full, RushRewards{Prize(here, Pending)}),
-        "Reward journal is full; no records were discarded.");
+    CHECK(MergeAll(full, {Milestone()}).size() == 1000);
+    CHECK_THROWS_WITH(MergeAll(full, {Prize(here, Pending)}), "Reward journal is full; no records were discarded.");
+}
+
+TEST_CASE("in a full tournament journal old settled rewards make room, and no phone's old copy brings one back") {
+    RushRewards full;
+    for (int cycle = 0; cycle < 1000; cycle++)
+        full.push_back(cycle == 3 ? Milestone(Pending, "", cycle) : Milestone(Delivered, "a", cycle));
+    RushSettledRewards settled;
+    const RushRewards shorter = RushRewardJournal::Merge(full, RushRewards{Milestone(Pending, "", 1000)}, settled);
+    CHECK(shorter.size() == 500);
+    CHECK(std::ranges::count_if(shorter, &Record::IsPending) == 2);
+    CHECK((settled.Has(Milestone(Pending, "", 0).Id()) && !settled.Has(Milestone(Pending, "", 999).Id())));
+    CHECK(MergeAll(shorter, {Milestone(Pending, "", 0)}, settled).size() == 500);
 }
 
 TEST_CASE("a tournament reward that makes no sense blocks its journal") {

@@ -20,7 +20,8 @@ RECORD_TABLE(GlimraRush::RushPendingReward, FIELD_AS(containerId, "ContainerId")
     FIELD_AS(serverClaimNeedsReview, "ServerClaimNeedsReview"), FIELD_AS(delivery, "Delivery"),
     FIELD_WITH(deliveryToken, "DeliveryToken", StoredRushToken));
 TYPE_TABLE(GlimraRush::GlimraRushRewardStorage, Nakama::StorageObject, FIELD_AS(schemaVersion, "SchemaVersion"),
-    FIELD_AS(environment, "Environment"), FIELD_AS(userId, "UserId"), FIELD_AS(rewards, "Rewards"));
+    FIELD_AS(environment, "Environment"), FIELD_AS(userId, "UserId"), FIELD_AS(rewards, "Rewards"),
+    FIELD_AS(settled.byCycle, "Settled"));
 
 namespace GlimraRush {
 
@@ -63,6 +64,13 @@ RushPendingReward RushPendingReward::Create(
         record.amounts.*known->amount = amount;
     }
     Validate(record);
+    return record;
+}
+
+RushPendingReward RushPendingReward::AnySettled() {
+    RushPendingReward record;
+    record.sdkClaimed = true;
+    record.delivery = Delivered;
     return record;
 }
 
@@ -115,6 +123,38 @@ GlimraRushRewardStorage GlimraRushRewardStorage::FromLocalText(const std::string
     return FromStoredJson<GlimraRushRewardStorage>(JsonValue::Parse(text));
 }
 
+// ---- what made room
+
+static std::pair<std::string, std::string> SplitId(const std::string& id) {
+    const size_t colon = id.rfind(':');
+    return {id.substr(0, colon), id.substr(colon + 1)};
+}
+
+bool RushSettledRewards::Has(const std::string& id) const {
+    const auto [cycle, last] = SplitId(id);
+    const auto found = byCycle.find(cycle);
+    return found != byCycle.end() && found->second.contains(last);
+}
+void RushSettledRewards::Add(const std::string& id) {
+    const auto [cycle, last] = SplitId(id);
+    byCycle[cycle].insert(last);
+}
+void RushSettledRewards::Add(const RushSettledRewards& others) {
+    for (const auto& [cycle, rewards] : others.byCycle) byCycle[cycle].insert(rewards.begin(), rewards.end());
+}
+
+static void MakeRoom(std::map<std::string, RushPendingReward>& byId, RushSettledRewards& settled) {
+    std::vector<std::pair<int, std::string>> done;
+    for (const auto& [id, record] : byId)
+        if (record.IsDelivered() && record.sdkClaimed) done.emplace_back(record.cycleId, id);
+    std::ranges::sort(done);
+    for (const auto& [cycle, id] : done) {
+        if (byId.size() <= RushRewardJournal::RecordsAfterMakingRoom) return;
+        settled.Add(id);
+        byId.erase(id);
+    }
+}
+
 // ---- the journal
 
 static void MergeInto(RushPendingReward& known, const RushPendingReward& other) {
@@ -131,18 +171,19 @@ static void MergeInto(RushPendingReward& known, const RushPendingReward& other) 
 }
 
 RushRewards RushRewardJournal::Merge(
-    const std::optional<RushRewards>& first, const std::optional<RushRewards>& second) {
+    const std::optional<RushRewards>& first, const std::optional<RushRewards>& second, RushSettledRewards& settled) {
     if (!first || !second)
         throw InvalidOperationException("Missing reward journal; refusing to replace it with empty data.");
     std::map<std::string, RushPendingReward> byId;
     for (const RushRewards* copy : {&*first, &*second})
         for (const RushPendingReward& record : *copy) {
             RushPendingReward::Validate(record);
+            if (settled.Has(record.Id())) continue;
             const auto [place, isNew] = byId.try_emplace(record.Id(), record);
             if (!isNew) MergeInto(place->second, record);
-            if (byId.size() > MaxRecords)
-                throw InvalidOperationException("Reward journal is full; no records were discarded.");
         }
+    if (byId.size() > MaxRecords) MakeRoom(byId, settled);
+    if (byId.size() > MaxRecords) throw InvalidOperationException("Reward journal is full; no records were discarded.");
     RushRewards merged;
     for (auto& [id, record] : byId) merged.push_back(std::move(record));
     return merged;
@@ -152,7 +193,8 @@ void RushRewardJournal::ValidateScope(
     const GlimraRushRewardStorage& journal, const std::string& environment, const std::string& userId) {
     if (journal.schemaVersion != 1 || journal.environment != environment || journal.userId != userId)
         throw InvalidOperationException("Reward journal schema/account/environment mismatch.");
-    Merge(journal.rewards, RushRewards());
+    RushSettledRewards settled;
+    Merge(journal.rewards, RushRewards(), settled);
 }
 
 // Unpaid before paid, and among those the given container's before another's.

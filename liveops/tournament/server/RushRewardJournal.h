@@ -5,6 +5,7 @@
 #include "liveops/foundation/LiveOpsRewards.h"
 #include "liveops/foundation/ui/EventReward.h"
 #include <map>
+#include <set>
 
 namespace GlimraRush {
 
@@ -28,6 +29,7 @@ struct RushPendingReward final : Zubrik::LiveOpsRewards::ILiveOpsRewardDeliveryR
 
     static RushPendingReward Create(
         const std::string& containerId, int cycleId, int milestoneId, const RewardsByName& rewards);
+    static RushPendingReward AnySettled();  // stands for each that made room in the journal
     static void Validate(const RushPendingReward& record);
     static std::string MilestoneIdOf(const std::string& containerId, int cycleId, int milestoneId);
     static std::string LeaderboardIdOf(const std::string& containerId, int cycleId);
@@ -63,6 +65,17 @@ struct RushPendingReward final : Zubrik::LiveOpsRewards::ILiveOpsRewardDeliveryR
 };
 using RushRewards = std::vector<RushPendingReward>;
 
+// Rewards that made room in the journal: paid, and claimed on the server. Another phone's copy that still has one as
+// unpaid is wrong. An entry takes a few bytes, so none is ever dropped.
+struct RushSettledRewards {
+    bool Has(const std::string& id) const;
+    void Add(const std::string& id);
+    void Add(const RushSettledRewards& others);
+    bool operator==(const RushSettledRewards&) const = default;
+
+    std::map<std::string, std::set<std::string>> byCycle;  // the last parts of the ids by what comes before
+};
+
 // The journal as it is stored, in the synced storage and in the preferences.
 struct GlimraRushRewardStorage : Nakama::StorageObject {
     std::string ToLocalText() const;  // with the states of delivery as numbers
@@ -71,13 +84,16 @@ struct GlimraRushRewardStorage : Nakama::StorageObject {
     int schemaVersion = 1;
     std::optional<std::string> environment, userId;
     std::optional<RushRewards> rewards = RushRewards();  // none in a damaged copy
+    RushSettledRewards settled;
 };
 
 struct RushRewardJournal {
-    static constexpr size_t MaxRecords = 1000;
+    static constexpr size_t MaxRecords = 1000, RecordsAfterMakingRoom = 500;
 
-    // Sorted by id. No record is lost or goes back; one that two attempts own needs a review.
-    static RushRewards Merge(const std::optional<RushRewards>& first, const std::optional<RushRewards>& second);
+    // Sorted by id. No record is lost or goes back; one that two attempts own needs a review. Leaves out what either
+    // copy has settled; beyond the most records the oldest that can be settled go there, too.
+    static RushRewards Merge(
+        const std::optional<RushRewards>& first, const std::optional<RushRewards>& second, RushSettledRewards& settled);
     static void ValidateScope(
         const GlimraRushRewardStorage& journal, const std::string& environment, const std::string& userId);
     static const RushPendingReward* FindLeaderboardForClaim(

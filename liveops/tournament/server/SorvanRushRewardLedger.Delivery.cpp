@@ -174,6 +174,7 @@ void Ledger::AdmitFinalized(const Record& receipt, const std::string& containerI
     Record::Validate(receipt);
     if (receipt.Id() != Record::LeaderboardIdOf(containerId, cycleId))
         throw InvalidOperationException("A finalized leaderboard receipt is required.");
+    if (settled.Has(receipt.Id())) return;
     const Record* known = Find(receipt.Id());
     if (!known) Absorb(RushRewards{receipt});
     else if (!known->SameReward(receipt))

@@ -40,6 +40,7 @@ void Ledger::Tick() {
     if (account != *signedIn) {
         account = *signedIn;
         journal.clear();
+        settled = {};
         isLoaded = isDirty = false;
     }
     TryLoadLocalJournal();
@@ -89,7 +90,7 @@ Task<void> Ledger::CatchUpAsync(bool evenIfClean, CancellationToken token) {
 
 const Record* Ledger::Find(const std::string& id) const {
     const auto found = std::ranges::find(journal, id, &Record::Id);
-    return found == journal.end() ? nullptr : &*found;
+    return found != journal.end() ? &*found : settled.Has(id) ? &anySettled : nullptr;
 }
 Record* Ledger::Find(const std::string& id) { return const_cast<Record*>(std::as_const(*this).Find(id)); }
 
@@ -166,19 +167,19 @@ void Ledger::ValidateScope(const GlimraRushRewardStorage& copy) const {
     RushRewardJournal::ValidateScope(copy, account.environment, account.userId);
 }
 
-std::optional<RushRewards> Ledger::ReadLocalCopy() const {
+std::optional<GlimraRushRewardStorage> Ledger::ReadLocalCopy() const {
     if (!Preferences::HasKey(LocalKey())) return std::nullopt;
     const auto copy = GlimraRushRewardStorage::FromLocalText(Preferences::GetText(LocalKey()));
     ValidateScope(copy);
-    return copy.rewards;
+    return copy;
 }
 
 // One that can't be read stays as it is, and nothing is loaded over it.
 void Ledger::TryLoadLocalJournal() {
     try {
-        const std::optional<RushRewards> stored = isLoaded ? std::nullopt : ReadLocalCopy();
+        const std::optional<GlimraRushRewardStorage> stored = isLoaded ? std::nullopt : ReadLocalCopy();
         if (!stored) return;
-        journal = *stored;
+        MergeIn(stored->rewards, stored->settled);
         status = "Local receipts ready; cloud sync pending / Yerel ödül kayıtları hazır";
         isLoaded = isDirty = true;
     } catch (const std::exception& error) {
@@ -197,13 +198,21 @@ void Ledger::WriteDown() {
     copy.environment = account.environment;
     copy.userId = account.userId;
     copy.rewards = journal;
+    copy.settled = settled;
     ValidateScope(copy);
     isDirty = true;
     Preferences::SetText(LocalKey(), copy.ToLocalText());
 }
 
-void Ledger::Absorb(const std::optional<RushRewards>& records) {
-    journal = RushRewardJournal::Merge(journal, records);
+void Ledger::MergeIn(const std::optional<RushRewards>& records, const RushSettledRewards& others) {
+    RushSettledRewards all = settled;
+    all.Add(others);
+    journal = RushRewardJournal::Merge(journal, records, all);
+    settled = std::move(all);
+}
+
+void Ledger::Absorb(const std::optional<RushRewards>& records, const RushSettledRewards& others) {
+    MergeIn(records, others);
     Persist();
 }
 
@@ -225,14 +234,14 @@ Task<void> Ledger::LoadAsync(CancellationToken token) {
     EnsureSession();
     if (isLoaded) co_return;
     const Cloud::Storage storage = GetStorage();
-    const RushRewards local = ReadLocalCopy().value_or(RushRewards());
+    const std::optional<GlimraRushRewardStorage> local = ReadLocalCopy();
     auto loading = storage->LoadAsync<GlimraRushRewardStorage>(token);
     const auto stored = co_await loading;
     EnsureSession();
     InitializeEmptyScope(*stored);
     ValidateScope(*stored);
-    journal = RushRewardJournal::Merge(stored->rewards, local);
-    Persist();
+    if (local) MergeIn(local->rewards, local->settled);
+    Absorb(stored->rewards, stored->settled);
     isLoaded = true;
 }
 
@@ -252,11 +261,12 @@ Task<void> Ledger::SyncCloudAsync(CancellationToken token) {
     if (before) {
         InitializeEmptyScope(*before);
         ValidateScope(*before);
-        Absorb(before->rewards);
+        Absorb(before->rewards, before->settled);
     }
 
     ValidateScope(*stored);
-    stored->rewards = RushRewardJournal::Merge(stored->rewards, journal);
+    stored->settled.Add(settled);
+    stored->rewards = RushRewardJournal::Merge(stored->rewards, journal, stored->settled);
     auto flushing = storage->Flush(stored, token);
     co_await flushing;
     EnsureSession();
@@ -270,8 +280,9 @@ Task<void> Ledger::SyncCloudAsync(CancellationToken token) {
     EnsureSession();
     const auto after = readingBack.Result().Get<GlimraRushRewardStorage>();
     ValidateScope(*after);
-    Absorb(after->rewards);
-    isDirty = ToStoredJson(journal) != ToStoredJson(RushRewardJournal::Merge(after->rewards, RushRewards()));
+    Absorb(after->rewards, after->settled);
+    isDirty = settled != after->settled || ToStoredJson(journal) != ToStoredJson(RushRewardJournal::Merge(
+                                                                        after->rewards, RushRewards(), after->settled));
     if (isDirty)
         throw InvalidOperationException("Cloud conflict: local receipts retained; synchronization will retry.");
     status = "Journal synchronized / Ödül kayıtları senkronize";

@@ -72,10 +72,11 @@ private:
     const RushPendingReward* Find(const std::string& id) const;
     RushPendingReward* Find(const std::string& id);
     RushRewards Select(const Test& test) const;
-    void Absorb(const std::optional<RushRewards>& records);
+    void Absorb(const std::optional<RushRewards>& records, const RushSettledRewards& others = {});
+    void MergeIn(const std::optional<RushRewards>& records, const RushSettledRewards& others);
 
     std::string LocalKey() const;
-    std::optional<RushRewards> ReadLocalCopy() const;
+    std::optional<GlimraRushRewardStorage> ReadLocalCopy() const;
     void TryLoadLocalJournal();
     void Persist();
     void WriteDown();  // for the next save
@@ -97,6 +98,8 @@ private:
     CancellationSource lifetime;
     Cloud::Identity account;
     RushRewards journal;
+    RushSettledRewards settled;
+    RushPendingReward anySettled = RushPendingReward::AnySettled();  // found in place of each of them
     double nextTick = 0;  // real seconds since the start
     bool isLoaded = false, isBusy = false, isDeliveringLocally = false;
     bool isDirty = false;  // the cloud hasn't confirmed all of it
