@@ -32,8 +32,4 @@ bool GlimraRushData::HasClaimed(int milestoneIndex) const {
     return std::ranges::find(claimedMilestones, milestoneIndex) != claimedMilestones.end();
 }
 
-std::string GlimraRushData::FinishedPopupDismissedKey() const {
-    return "GlimraRushFinishedPopupDismissed_" + std::to_string(endTime);
-}
-
 }

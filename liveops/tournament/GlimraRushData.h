@@ -32,7 +32,6 @@ struct GlimraRushData {
     void Start(int64_t endTimeUnix);  // a season that nobody has joined; forgets the progress last seen
     void End(int64_t endTimeUnix, bool toCooldown);  // tokens, claims and leaderboard stay for the claim
     bool HasClaimed(int milestoneIndex) const;
-    std::string FinishedPopupDismissedKey() const;
 };
 
 // Simulated players of one strength. Each aims at the target times a factor of its own.

@@ -62,6 +62,7 @@ public:
     bool UsesSorvan() const { return Sorvan != nullptr; }
     std::string SorvanError() const;
     std::string LastSeenTokensKey() const;
+    std::string FinishedPopupDismissedKey() const;  // 1 once the player has closed this season's last popup
     bool IsTutorialStateResolved() const;  // false until the account has said whether it was seen elsewhere
     Task<bool> ClaimSorvanPendingRewardsAsync(bool includeLeaderboard);
     // Never throws.

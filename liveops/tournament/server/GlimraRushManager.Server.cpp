@@ -20,6 +20,12 @@ std::string GlimraRushManager::LastSeenTokensKey() const {
     return Sorvan ? Sorvan->LastSeenTokensKey() : LocalLastSeenTokensKey;
 }
 
+// The server's race says how long it lasts, not when it ends, so its end moves by a second or so.
+std::string GlimraRushManager::FinishedPopupDismissedKey() const {
+    return Sorvan ? Sorvan->FinishedPopupDismissedKey()
+                  : "GlimraRushFinishedPopupDismissed_" + std::to_string(currentData.endTime);
+}
+
 bool GlimraRushManager::IsTutorialStateResolved() const { return !Sorvan || Sorvan->IsTutorialStateResolved(); }
 
 static bool HasRoomForBoosters(const EventReward& reward) {

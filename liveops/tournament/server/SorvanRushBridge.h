@@ -32,6 +32,7 @@ public:
     int Remaining() const;  // seconds
     int Rank() const;  // 0: unknown
     std::string LastSeenTokensKey() const;
+    std::string FinishedPopupDismissedKey() const { return key + ".finishedPopupDismissed"; }
     bool HasUnconfirmedMutation() const { return confirmedRevision < mutationRevision; }
     std::string SyncStatus() const;
     static int TutorialCompletionRevision();

@@ -185,7 +185,7 @@ Routine GlimraRushCanvasController::DelayedCheck() {
     if (IsLeavingTheMenu())
         RecordBreadcrumb("Glimra Rush tutorial flow", "automatic popup deferred until next Main Menu visit");
     else if (rush->currentData.isFinishedPendingClaim && !rush->IsLockedByLevel() &&
-             Preferences::GetInt(rush->currentData.FinishedPopupDismissedKey()) != 1)
+             Preferences::GetInt(rush->FinishedPopupDismissedKey()) != 1)
         OpenFinishedPopup();
     else if (Gate::IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning()) OpenTutorial();
 }

@@ -133,7 +133,7 @@ void GlimraRushFinishedPopup::Initialize() {
 void GlimraRushFinishedPopup::OnClaimClicked() { Controller()->OpenRewardPopup(); }
 
 void GlimraRushFinishedPopup::OnCloseClicked() {
-    const std::string key = Rush().currentData.FinishedPopupDismissedKey();
+    const std::string key = Rush().FinishedPopupDismissedKey();
     Preferences::SetInt(key, 1);
     SaveOrLog();
     LogInfo("[GlimraRushDebug] Finished popup dismissed. Saved PlayerPref key: {0}", key);
