@@ -52,6 +52,7 @@ using Identity = LiveOpsReceiptIdentity;
 using Store = LiveOpsLevelReceiptStore;
 
 constexpr int64_t MaximumMonotonicBindingAgeMilliseconds = 5184000000;          // 60 days
+constexpr int64_t LateCountingTicks = 7 * TimeSpan::TicksPerDay;                // after an event's end
 constexpr int64_t RetroactiveBoundaryMarginMilliseconds = 10000;
 constexpr int64_t MaximumTimingDeltaSeconds = 5184000, MaximumUnixTimeSeconds = 253402300799;
 constexpr int64_t Millisecond = TimeSpan::TicksPerMillisecond, Second = TimeSpan::TicksPerSecond;
@@ -61,6 +62,8 @@ struct Session {
     std::string id = Replace(Crypto::NewGuid(), "-", "");
     int64_t origin = Time::MonotonicTicks();
     bool reportedUnreadableJournal = false;
+    std::string readText;                       // the journal as it was stored, and what it says
+    StoreData read;
 };
 PerRun<Session> session;
 
@@ -75,10 +78,15 @@ bool IsOfThisSession(const VerifiedInstance& instance) { return instance.session
 
 StoreData Load() {
     if (!Preferences::HasKey(Store::StorageKey)) return {};
+    const std::string text = Preferences::GetText(Store::StorageKey);
+    if (text == session->readText) return session->read;
     const char* error = "InvalidOperationException";
     try {
-        std::optional<StoreData> journal = FromJson<StoreData>(Preferences::GetText(Store::StorageKey));
-        if (journal && journal->schemaVersion == 1) return std::move(*journal);
+        std::optional<StoreData> journal = FromJson<StoreData>(text);
+        if (journal && journal->schemaVersion == 1) {
+            session->readText = text;
+            return session->read = std::move(*journal);
+        }
     } catch (const FormatException&) {
         error = "FormatException";
     }
@@ -92,7 +100,9 @@ StoreData Load() {
 void Save(const StoreData& journal) {
     if (journal.isUnreadable)
         throw InvalidOperationException("Unreadable LiveOps receipt journal must not be overwritten.");
-    Preferences::SetText(Store::StorageKey, ToJson(journal));
+    session->readText = ToJson(journal);
+    session->read = journal;
+    Preferences::SetText(Store::StorageKey, session->readText);
     SaveOrLog();                                // who plays on needs it in memory only
 }
 
@@ -132,6 +142,22 @@ bool MayBelongTo(const Identity& player, const Identity& owner) {
     Identity filled = player;
     FillEmpty(filled, owner);
     return filled == owner;
+}
+
+// Whether the event may still count the level. One of an earlier run that has no binding never gets any.
+bool IsOpen(const LiveOpsLevelReceipt& receipt, Consumer consumer, int64_t latestServerTicks) {
+    const VerifiedInstance& binding = InstanceOf(receipt, consumer);
+    const std::optional<int64_t> ticks = ProvenTicks(receipt, binding);
+    return !Acknowledged(receipt, consumer) && ticks && binding.Covers(*ticks) &&
+           binding.endsUtcTicks + LateCountingTicks > latestServerTicks;
+}
+
+void DropSettledLevels(StoreData& journal) {
+    const int64_t latest = std::max(journal.weekly.verifiedServerUtcTicks, journal.pass.verifiedServerUtcTicks);
+    std::erase_if(journal.receipts, [&](const LiveOpsLevelReceipt& receipt) {
+        return receipt.sessionId != session->id && !IsOpen(receipt, Consumer::Weekly, latest) &&
+               !IsOpen(receipt, Consumer::Pass, latest);
+    });
 }
 
 void BindEarlierLevel(LiveOpsLevelReceipt& receipt, Consumer consumer, const VerifiedInstance& instance) {
@@ -192,6 +218,7 @@ std::optional<LiveOpsLevelReceipt> LiveOpsLevelReceiptStore::RecordLevelOutcome(
     const auto known = std::ranges::find(journal.receipts, attemptId, &LiveOpsLevelReceipt::attemptId);
     if (known != journal.receipts.end()) return *known;
 
+    DropSettledLevels(journal);
     LiveOpsLevelReceipt& receipt = journal.receipts.emplace_back();
     receipt.attemptId = attemptId;
     receipt.won = won;

@@ -61,6 +61,24 @@ TEST_CASE("a level counts once for each event into which it provably fell") {
     CHECK(Contains(Preferences::GetText(Store::StorageKey), R"("weeklyAccountId":"ada")"));
 }
 
+TEST_CASE("the journal of levels keeps only what an event may still count") {
+    TestGame game({.scene = ""});
+    game.Frame();
+    Store::RecordLevelOutcome("unproven", true, 7, "Easy");
+    REQUIRE(Verify(Pass, 600));
+    for (const char* attempt : {"counted", "open"}) Store::RecordLevelOutcome(attempt, true, 8, "Easy");
+    CHECK(Store::Acknowledge("counted", Pass));
+    const auto isKept = [](const char* attempt) {
+        return Contains(Preferences::GetText(Store::StorageKey), Format(R"("attemptId":"{0}")", attempt));
+    };
+    CHECK((isKept("unproven") && isKept("counted")));
+    game.Kill();
+    game.Frame();
+    Store::RecordLevelOutcome("next", true, 9, "Easy");
+    CHECK((isKept("open") && isKept("next") && !isKept("unproven") && !isKept("counted")));
+    CHECK(Pending(Pass) == "open");
+}
+
 TEST_CASE("a journal of levels that can't be read is kept as it is, and reported once") {
     for (const char* stored : {R"({"schemaVersion":2})", "{ broken"}) {
         TestGame game({.scene = ""});
