@@ -49,6 +49,7 @@ struct GiftClaimResult {
     Ids notFoundGiftIds;
     GiftList unprocessedGifts;                  // left by a cancellation
     bool wasCancelled = false;
+    std::string userId;                         // whose gifts they are
 
     bool HasFailures() const { return !grantFailures.empty() || !claimFailures.empty(); }
     bool IsFullSuccess() const {

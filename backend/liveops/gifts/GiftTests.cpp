@@ -1,7 +1,7 @@
 #include "backend/liveops/gifts/GiftsDebugService.h"
 #include "backend/liveops/gifts/GiftsModule.h"
 #include "backend/standin/StandInGifts.h"
-#include "tests/backend/SessionTest.h"
+#include "tests/backend/LiveOpsTest.h"
 #include <doctest/doctest.h>
 
 using namespace Nakama;
@@ -21,7 +21,8 @@ struct Wallet final : IGiftItemGrantHandler {
     CancellationSource caller;
 };
 
-struct GiftTest : SessionTest {
+struct GiftTest : LiveOpsTest {
+    GiftTest() : LiveOpsTest([] {}) {}
     void Send(int count) {  // of 1, 2, 4… coins
         std::vector<GiftContent> gifts;
         for (int i = 0; i < count; i++) gifts.push_back({{{"coin", 1 << i}}, "Sorry!"});
@@ -84,6 +85,27 @@ TEST_CASE("a gift that was claimed and never acknowledged comes again in the nex
     game.SignIn();
     CHECK(Numbers(game.Recover().grantedGifts) == "1");
     CHECK(game.server.state.inboxes["user-1"].empty());
+}
+
+TEST_CASE("a run of gifts ends when another player signs in, and grants that player nothing") {
+    GiftTest game;
+    game.SignIn();
+    game.BecomePlayer("ada@example.com");
+    game.Send(3);
+    const auto inbox = GiftsModule::Api();
+    game.backend.HoldAnswer(game.server.claim);
+    const auto run = inbox->ClaimAllPendingAndGrantAsync(game.wallet);
+    REQUIRE(game.WaitsAtServer());
+    game.BecomePlayer("bob@example.com", false);
+    game.backend.Release();
+    const GiftClaimResultPtr result = ResultOf(run).Value();
+    CHECK((Numbers(result->grantFailures) == "1" && Numbers(result->unprocessedGifts) == "23"));
+    CHECK(ResultOf(inbox->RetryGrantFailuresAsync(result, game.wallet)).Value()->wasCancelled);
+    CHECK(game.wallet->coins == 0);
+    game.BecomePlayer("ada@example.com");
+    game.Recover();
+    Ends(inbox->ClaimAllPendingAndGrantAsync(game.wallet));
+    CHECK(game.wallet->coins == 7);
 }
 
 TEST_CASE("a server without receipts is asked for them once") {

@@ -82,7 +82,7 @@ void GiftsModule::Initialize() {
     const auto [client, debugClient] = MakeGiftsClient();
     server->RegisterClient(client);
     server->RegisterClient(debugClient);
-    DravikServices::Add<IGiftsService>(std::make_shared<GiftsService>(client));
+    DravikServices::Add<IGiftsService>(std::make_shared<GiftsService>(client, [server] { return server->UserId(); }));
     DravikServices::Add<IGiftsDebugService>(std::make_shared<GiftsDebugService>(debugClient));
     UpdatePostAuthSubscription();
     Log().Info("Module registered");

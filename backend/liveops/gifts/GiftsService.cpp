@@ -27,7 +27,8 @@ static RunOutcome WithoutGifts(const Error<GiftsError>& error) {
     return RunOutcome::Failure(error, std::make_shared<GiftClaimResult>(GiftClaimResult{.wasCancelled = true}));
 }
 
-GiftsService::GiftsService(std::shared_ptr<IGiftsClient> client) : client(NotNull(client, "client")) {}
+GiftsService::GiftsService(std::shared_ptr<IGiftsClient> client, Callback<std::string()> getUserId)
+    : client(NotNull(client, "client")), getUserId(NotNull(getUserId, "getUserId")) {}
 
 bool GiftsService::IsReady() const { return client->IsReady(); }
 
@@ -57,42 +58,55 @@ Task<void> GiftsService::FetchPendingGiftsAfterAuthAsync(CancellationToken token
 
 // ---- Runs
 
+GiftClaimResultPtr GiftsService::BeginRun() const {
+    return std::make_shared<GiftClaimResult>(GiftClaimResult{.userId = getUserId()});
+}
+
+// Between two sessions nobody is signed in, and the wallet is still the last one's.
+bool GiftsService::HasLeft(const GiftClaimResult& run) const {
+    const std::string userId = getUserId();
+    return !userId.empty() && userId != run.userId;
+}
+
 GiftsService::Run GiftsService::ClaimAndGrantAsync(Ids giftIds, GrantHandler grantHandler, CancellationToken token) {
     if (!grantHandler) co_return NoHandler();
     if (const auto invalid = CheckIds(giftIds, "giftIds")) co_return *invalid;
     if (giftIds.empty()) co_return std::make_shared<GiftClaimResult>();
+    const GiftClaimResultPtr result = BeginRun();
     auto fetching = GetPendingGiftsAsync(token);
     const Outcome<GiftList> inbox = co_await fetching;
     if (inbox.IsFailure()) co_return WithoutGifts(inbox.Error());
 
     GiftList gifts = inbox.Value();
     std::erase_if(gifts, [&](const Gift& gift) { return !std::ranges::count(giftIds, gift.id); });
-    Ids notFound;
+    Ids& notFound = result->notFoundGiftIds;
     for (const std::string& id : giftIds)
         if (!std::ranges::count(gifts, id, &Gift::id) && !std::ranges::count(notFound, id)) notFound.push_back(id);
     if (!notFound.empty())
         Log().WarnFormat(
             "ClaimAndGrantAsync: {0} gift id(s) not in pending inbox: {1}", notFound.size(), Join(notFound, ", "));
-    auto running = ClaimAndGrantCoreAsync(gifts, Start::Pending, notFound, grantHandler, token);
+    auto running = ClaimAndGrantCoreAsync(gifts, Start::Pending, result, grantHandler, token);
     co_return co_await running;
 }
 
 GiftsService::Run GiftsService::ClaimAllPendingAndGrantAsync(GrantHandler grantHandler, CancellationToken token) {
     if (!grantHandler) co_return NoHandler();
+    const GiftClaimResultPtr result = BeginRun();
     auto fetching = GetPendingGiftsAsync(token);
     const Outcome<GiftList> inbox = co_await fetching;
     if (inbox.IsFailure()) co_return WithoutGifts(inbox.Error());
-    auto running = ClaimAndGrantCoreAsync(inbox.Value(), Start::Pending, Ids(), grantHandler, token);
+    auto running = ClaimAndGrantCoreAsync(inbox.Value(), Start::Pending, result, grantHandler, token);
     co_return co_await running;
 }
 
 GiftsService::Run GiftsService::RecoverUnackedGrantsAsync(GrantHandler grantHandler, CancellationToken token) {
     if (!grantHandler) co_return NoHandler();
     if (!IsReady()) co_return Error(GiftsError::NotReady, NotReadyMessage);
+    const GiftClaimResultPtr result = BeginRun();
     auto listing = AsResult<GiftsError>(client->ListUnackedClaimsAsync(token), token);
     const Outcome<GiftList> claimed = co_await listing;
     if (claimed.IsFailure()) co_return WithoutGifts(claimed.Error());
-    auto running = ClaimAndGrantCoreAsync(claimed.Value(), Start::Claimed, Ids(), grantHandler, token);
+    auto running = ClaimAndGrantCoreAsync(claimed.Value(), Start::Claimed, result, grantHandler, token);
     const RunOutcome outcome = co_await running;
     if (outcome.IsSuccess() && !claimed.Value().empty())
         Log().InfoFormat("Unacked-claim recovery: {0} recovered, {1} failed.", outcome.Value()->grantedGifts.size(),
@@ -101,12 +115,10 @@ GiftsService::Run GiftsService::RecoverUnackedGrantsAsync(GrantHandler grantHand
 }
 
 GiftsService::Run GiftsService::ClaimAndGrantCoreAsync(
-    GiftList gifts, Start start, Ids notFound, GrantHandler grantHandler, CancellationToken token) {
-    const auto result = std::make_shared<GiftClaimResult>();
-    result->notFoundGiftIds = notFound;
+    GiftList gifts, Start start, GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token) {
     std::exception_ptr cancellation;
     auto next = gifts.begin();
-    while (next != gifts.end() && !token.IsCancelled()) {
+    while (next != gifts.end() && !token.IsCancelled() && !HasLeft(*result)) {
         auto processing = ProcessOneAsync(*next++, start, result, grantHandler, token);
         if (const std::exception_ptr failure = co_await processing; IsCancelledBy(failure, token))
             cancellation = failure;
@@ -145,6 +157,7 @@ Task<std::exception_ptr> GiftsService::ProcessOneAsync(
 Task<std::exception_ptr> GiftsService::GrantAndAckOneAsync(
     Gift gift, GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token) {
     try {
+        if (HasLeft(*result)) throw InvalidOperationException("The player of this gift is no longer signed in.");
         auto granting = grantHandler->GrantItemsAsync(gift, token);
         co_await granting;
     } catch (...) {
@@ -177,7 +190,7 @@ GiftsService::Run GiftsService::RetryGrantFailuresAsync(
     std::exception_ptr cancellation;
     int recovered = 0;
     for (const GiftGrantFailure& earlier : failures) {
-        result->wasCancelled = token.IsCancelled();
+        result->wasCancelled = token.IsCancelled() || HasLeft(*result);
         if (result->wasCancelled) break;
         auto granting = GrantAndAckOneAsync(earlier.gift, result, grantHandler, token);
         const std::exception_ptr failure = co_await granting;

@@ -22,7 +22,8 @@ class GiftsService : public std::enable_shared_from_this<GiftsService> {
 public:
     // Succeeds whatever became of single gifts. A cancelled one fails, and has what it did until then as its value.
     using Run = Task<Outcome<GiftClaimResultPtr>>;
-    explicit GiftsService(std::shared_ptr<IGiftsClient> client);
+    // A run ends like a cancelled one once somebody else plays: what is left belongs in another wallet.
+    GiftsService(std::shared_ptr<IGiftsClient> client, Callback<std::string()> getUserId);
 
     bool IsReady() const;
     LiveOpsEvent<const GiftList&> onPendingGiftsAfterAuth;  // never with none; a failing subscriber ends the fetch
@@ -40,8 +41,10 @@ public:
 
 private:
     enum class Start { Pending, Claimed };  // how the gifts of a run stand on the server
+    GiftClaimResultPtr BeginRun() const;  // before its first call
+    bool HasLeft(const GiftClaimResult& run) const;
     Run ClaimAndGrantCoreAsync(
-        GiftList gifts, Start start, Ids notFound, GrantHandler grantHandler, CancellationToken token);
+        GiftList gifts, Start start, GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token);
     Task<std::exception_ptr> ProcessOneAsync(
         Gift gift, Start start, GiftClaimResultPtr result, GrantHandler grantHandler, CancellationToken token);
     Task<std::exception_ptr> GrantAndAckOneAsync(
@@ -49,6 +52,7 @@ private:
     Task<void> TryAckAsync(std::string giftId, CancellationToken token);
 
     std::shared_ptr<IGiftsClient> client;
+    Callback<std::string()> getUserId;
 };
 using IGiftsService = GiftsService;  // its name in DravikServices
 
