@@ -45,7 +45,7 @@ protected:
     RandomStream random;
     const char* methods[2] = {};
     StandInQuirks* quirks = nullptr;
-    const char* busyAtStart = "";               // the disk fails to read records with this text
+    std::vector<const char*> busyAtStart;       // the disk fails to read records with one of these texts
 
 private:
     void Disturb(const char* method) {
@@ -63,7 +63,7 @@ private:
         Pass(1);
         Ends(Sync(), 20);
         Pass(1);
-        disk->unreadable = random.Range(0, 3) ? "" : busyAtStart;
+        disk->unreadable = random.Range(0, 3) ? "" : busyAtStart[size_t(random.Range(0, int(busyAtStart.size())))];
         KillAndEnter();
         disk->unreadable = "";
     }
@@ -92,7 +92,7 @@ public:
         : LiveOpsHistory(seed, [] { BattlePassSettingsAsset::Load()->autoInitializeOnAuth = true; }) {
         methods[0] = server.sync;
         methods[1] = server.unlock;
-        busyAtStart = "ContainerId";
+        busyAtStart = {"ContainerId"};
         quirks = &server;
         server.refusesOpenTracks = seed % 2;
         Restart();
@@ -171,7 +171,7 @@ public:
         : LiveOpsHistory(seed, [] { DailyRewardsSettingsAsset::Load()->autoInitializeOnAuth = true; }) {
         methods[0] = server.sync;
         methods[1] = server.claim;
-        busyAtStart = "\"Claims\"";
+        busyAtStart = {"\"Claims\"", "DataByContainerId", "ContainerId"};
         quirks = &server;
         server.usualTracks["free"].resize(trackLength);
         Restart();

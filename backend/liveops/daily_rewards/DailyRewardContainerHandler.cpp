@@ -172,7 +172,15 @@ Task<Outcome<ClaimAllResult>> DailyRewardContainerHandler::ClaimAllPendingReward
         "Daily Rewards claim-all was cancelled.", token, [=, this] { return SendClaimAllAsync(token); });
 }
 
+// Only the server knows which steps are open by now, so each that may be is noted.
 Task<ClaimAllResult> DailyRewardContainerHandler::SendClaimAllAsync(CancellationToken token) {
+    for (const DailyRewardTrack& track : currentData->tracks)
+        for (const DailyRewardTrackGoal& goal : track.steps)
+            if (!goal.IsClaimed()) pendingCache->Add({containerId, track.trackId, goal.stepNum});
+    auto noting = pendingCache.Stored().FlushImmediatelyAsync();
+    co_await noting;
+    if (pendingCache.Stored().IsGone())
+        throw InvalidOperationException("The player of these claims is no longer signed in.");
     auto claiming = client->ClaimAllPendingRewardsAsync(containerId, token);
     const ClaimAllResult answer = co_await claiming;
     if (answer.data) {

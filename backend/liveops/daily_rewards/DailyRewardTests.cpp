@@ -216,6 +216,30 @@ TEST_CASE("an answer from before a claim doesn't have it reported a second time"
     CHECK(game.Heard() == "claimed 1");
 }
 
+TEST_CASE("rewards whose claim-all had no answer are reported after a start without the stored data") {
+    RewardsTest game;
+    game.Enter();
+    game.backend.LoseAnswer("DailyReward/DailyRewardClaimAllPendingRewards");
+    CHECK(ResultOf(game.rewards->ClaimAllPendingRewardsAsync()).IsFailure());
+    game.Pass(0.1);
+    game.disk->unreadable = "DataByContainerId";
+    game.KillAndEnter();
+    CHECK(game.Heard() == "claimed 1");
+}
+
+TEST_CASE("a round of syncs that a new bind overtakes isn't announced") {
+    RewardsTest game;
+    game.Enter();
+    game.syncs = 0;
+    game.backend.HoldAnswer(game.server.sync);
+    const auto syncing = game.rewards->SyncAllAsync();
+    REQUIRE(game.WaitsAtServer());
+    game.Bind({"other"});
+    game.backend.Release();
+    CHECK((ResultOf(syncing).IsSuccess() && !syncing.Result().Value()));
+    CHECK(game.syncs == 0);
+}
+
 TEST_CASE("a sync is tried twice without data and once with, and never takes them away") {
     RewardsTest game;
     game.server.epicFailures = 2;

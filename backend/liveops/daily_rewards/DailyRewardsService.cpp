@@ -96,6 +96,7 @@ void DailyRewardsService::ReplaceHandlers(const std::vector<std::string>& ids) {
     for (const std::string& id : ids)
         handlers.Set(
             id, std::make_shared<DailyRewardContainerHandler>(id, client, isAuthenticated, Cache(), Journal()));
+    bindingGeneration++;
     initializedEventFired = false;
 }
 
@@ -200,7 +201,7 @@ Task<Outcome<DailyRewardResurrectResult>> DailyRewardsService::ResurrectAsync(
 
 bool DailyRewardsService::WereBindingsDropped(int generation) {
     caches->ApplyPendingInvalidation();
-    if (caches->CurrentCacheGeneration() == generation) return false;
+    if (bindingGeneration == generation) return false;
     Log().Warn(DroppedBindingSnapshotMessage);
     return true;
 }
@@ -211,7 +212,7 @@ Task<Outcome<bool>> DailyRewardsService::SyncAllAsync(CancellationToken token) {
         Log().Warn("SyncAllAsync called with no containers bound. Call BindContainerIds first.");
         co_return true;
     }
-    const int generation = caches->CurrentCacheGeneration();
+    const int generation = bindingGeneration;
     const OrderedMap<DailyRewardHandlerPtr> bound = handlers;
     for (const auto& [id, handler] : bound) {
         auto syncing = handler->SyncAsync(token);

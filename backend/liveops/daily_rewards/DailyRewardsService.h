@@ -51,7 +51,7 @@ private:
     Cached<DailyRewardDataCache> Cache() const { return caches->Get<DailyRewardDataCache>(); }
     Cached<PendingDailyRewardClaimsCache> Journal() const { return caches->Get<PendingDailyRewardClaimsCache>(); }
     bool IsReady();
-    bool WereBindingsDropped(int generation);
+    bool WereBindingsDropped(int generation);  // or replaced
     DailyRewardHandlerPtr InferContainerForTrack(const std::string& trackId);
     DailyRewardHandlerPtr ResolveContainer(const std::string& containerId);
 
@@ -65,6 +65,7 @@ private:
     std::shared_ptr<INakamaServer> server;
     std::shared_ptr<LiveOpsCaches> caches;
     OrderedMap<DailyRewardHandlerPtr> handlers;
+    int bindingGeneration = 0;  // rises with each change of the handlers
     bool initializedEventFired = false;
     std::optional<CancellationSource> periodicSync;
     Task<void> periodicSyncLoopTask = Task<void>::FromResult();  // never fails
