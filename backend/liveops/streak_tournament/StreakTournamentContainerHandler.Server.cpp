@@ -44,14 +44,17 @@ void Handler::ApplyClientSyncResult(
     if (IgnoresLate("server snapshot")) return;
 
     const DataPtr local = CurrentData();
-    const int cycleId = BuildSyncInput().cycleId;
-    const bool hasMovedOn = cycleId > pushedCycleId;
-    if (answer.status == StaleCycle && !hasMovedOn) DropLocalRaceProgress();
-    if (!answer.data) return;
-    if (hasMovedOn && (!answer.data->race || answer.data->race->cycleId < cycleId)) return;
+    if (answer.status == StaleCycle && BuildSyncInput().cycleId <= pushedCycleId) DropLocalRaceProgress();
+    if (!answer.data || IsOvertaken(*answer.data, pushedCycleId)) return;
     if (lostSincePush && local && local->IsSameRaceAs(*answer.data))
         answer.data->race->currentMultiplierStep = local->race->currentMultiplierStep;
     ApplyServerSnapshot(answer.data, answer.status == Ok);
+}
+
+// A later cycle has begun here since the call, and the answer doesn't know it.
+bool Handler::IsOvertaken(const StreakTournamentData& answer, int cycleIdAtCall) const {
+    const int cycleId = BuildSyncInput().cycleId;
+    return cycleId > cycleIdAtCall && (!answer.race || answer.race->cycleId < cycleId);
 }
 
 void Handler::DropLocalRaceProgress() {
@@ -147,12 +150,13 @@ Task<Handler::Outcome<ClaimResult>> Handler::ClaimLeaderboardRewardAsync(int cyc
     if (const auto refusal = Refusal(token)) co_return *refusal;
     if (!CanClaimLeaderboard())
         co_return ClaimResult{IsOnline() ? Status::NotFinished : Status::OnlineRequired, CurrentData()};
+    const int cycleIdAtCall = BuildSyncInput().cycleId;
     try {
         auto claiming = parts.client->ClaimLeaderboardRewardAsync(containerId, cycleId, token);
         const ClaimResult answer = co_await claiming;
         if (answer.status != Status::Ok || !answer.data) co_return answer;
         try {
-            ApplyServerSnapshot(answer.data, true);
+            if (!IsOvertaken(*answer.data, cycleIdAtCall)) ApplyServerSnapshot(answer.data, true);
         } catch (const OperationCanceledException&) {  // a tracker's: the server has paid all the same
             onLeaderboardRewardClaimed(answer);
             throw;

@@ -68,6 +68,7 @@ private:
 
     StreakTournamentSyncInput BuildSyncInput() const;
     void ApplyClientSyncResult(const StreakTournamentClientSyncResult& answer, int pushedCycleId, bool lostSincePush);
+    bool IsOvertaken(const StreakTournamentData& answer, int cycleIdAtCall) const;
     void DropLocalRaceProgress();
     void ApplyServerSnapshot(const DataPtr& data, bool updateAnchor);
     StreakTournamentGetCurrentCycleResult ApplyCurrentCycle(const std::optional<StreakTournamentInfo>& info);

@@ -241,6 +241,24 @@ TEST_CASE("a tournament ends, blocks the next one until its reward is claimed on
     }
 }
 
+TEST_CASE("the answer to a claim of the final rank doesn't bring back a race that the next one has replaced") {
+    TournamentTest game;
+    game.Enter();
+    game.Service()->AddProgress(10);
+    const int cycle = game.Race().cycleId;
+    game.PassDays(1);
+    game.Sync();
+    game.Watch();
+    game.backend.HoldAnswer(StandInTournament::Method("ClaimLeaderboardReward"));
+    const auto claiming = game.Service()->ClaimLeaderboardRewardAsync(cycle);
+    REQUIRE(game.WaitsAtServer());
+    ResultOf(game.Service()->GetCurrentCycleAsync());
+    game.backend.Release();
+    CHECK(ResultOf(claiming).Value().status == StreakTournamentClaimLeaderboardRewardStatus::Ok);
+    CHECK(game.Heard() == "data, paid");
+    CHECK(!game.Service()->CurrentData()->race);
+}
+
 TEST_CASE("a tournament sync is tried once with cached data and twice without, and survives strange answers") {
     TournamentTest game;
     game.Enter();
