@@ -230,6 +230,17 @@ TEST_CASE("the record outlives a crash, stays on the device, and is never writte
     for (const ReceivedCall& call : game.backend.Calls()) CHECK(!Contains(call.request, "KnownProviders"));
 }
 
+TEST_CASE("two links that end together are both noted") {
+    LinkingTest game;
+    const auto google = game.linking->LinkAccountAsync(Type::GooglePlayGames),
+               email = game.linking->LinkEmailAccountAsync("ann@example.com", "secret");
+    CHECK((ResultOf(google) == Success && ResultOf(email) == Success));
+    CHECK(game.Known().size() == 2);
+    game.Kill();
+    game.Open();
+    CHECK(ResultOf(game.linking->GetLinkedProvidersAsync(true)).Providers().size() == 2);
+}
+
 TEST_CASE("second names in a stored record are read and unknown ones skipped; an unset creation time is none") {
     LinkedAuthProvidersCache cache;
     cache.knownProviders = {"Google", "Pigeon", "Email", "GooglePlayGames"};

@@ -13,7 +13,7 @@ namespace Nakama {
 // After a sign-in the storage starts anew, and refuses calls for a moment.
 static constexpr double secondLoadDelaySeconds = 0.5;
 
-Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
+Task<bool> NakamaLinkingHandler::ReadCacheAsync(CancellationToken token) {
     const int generation = sessionGeneration;
     std::shared_ptr<LinkedAuthProvidersCache> stored;
     if (const auto storage = DravikServices::TryGet<IStorageService>()) {
@@ -31,19 +31,29 @@ Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
     co_return stored != nullptr;
 }
 
+Task<void> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
+    const int generation = sessionGeneration;
+    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
+    ThrowIfSessionChanged(generation);
+    auto read = ReadCacheAsync(token);
+    co_await read;
+}
+
 // A record that couldn't be read is read once more. If that fails too, the edit stays in memory: what is
 // stored is never written over by a record that doesn't know it.
 Task<void> NakamaLinkingHandler::EditCacheAsync(
     Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
     const int generation = sessionGeneration;
+    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
+    ThrowIfSessionChanged(generation);
     const auto storage = DravikServices::TryGet<IStorageService>();
-    auto load = LoadCacheAsync(token);
-    bool isStored = co_await load;
+    auto read = ReadCacheAsync(token);
+    bool isStored = co_await read;
     if (storage && !isStored) {
         auto pause = Delay(secondLoadDelaySeconds, token);
         co_await pause;
         ThrowIfSessionChanged(generation);
-        auto again = LoadCacheAsync(token);
+        auto again = ReadCacheAsync(token);
         isStored = co_await again;
     }
     ThrowIfSessionChanged(generation);

@@ -92,11 +92,13 @@ Task<ProfileUpdateResult> PlayerProfileService::UpdatePlayerProfileAsync(
     ThrowIfDisposed();
     if (const auto error = FindBlankEntry(change.badgeIds, "badgeIds")) co_return *error;
     if (!IsReady()) co_return NotReady();
-    const int generation = ownProfileGeneration;
+    const int generation = ownProfileGeneration, number = ++updatesSent;
     try {
         auto update = client->UpdatePlayerProfileAsync(change, token);
         const UpdatePlayerProfileResponse& response = co_await update;
-        if (response.result == UpdatePlayerProfileResult::Success && generation == ownProfileGeneration) {
+        if (response.result == UpdatePlayerProfileResult::Success && generation == ownProfileGeneration &&
+            number > lastUpdateKept) {
+            lastUpdateKept = number;
             ownProfile = response.playerProfile;
             ownProfileFetched = true;
             ownProfileInFlight = nullptr;

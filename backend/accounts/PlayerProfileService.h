@@ -68,6 +68,7 @@ private:
     std::optional<LruCache<std::string, std::optional<PlayerData>>> cache;
     std::optional<PlayerData> ownProfile;
     bool ownProfileFetched = false;
+    int updatesSent = 0, lastUpdateKept = 0;    // an answer that a later update's has overtaken stores nothing
     int ownProfileGeneration = 0;               // counts the clears: an update that overlaps one stores nothing
 
     // Dropping a request cancels its fetch.

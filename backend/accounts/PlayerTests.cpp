@@ -55,6 +55,31 @@ struct PresenceTest : SessionTest {
     size_t seen = 0;
 };
 
+// A server whose answers to updates come when the test says so.
+struct SlowUpdates final : IPlayerProfileClient {
+    SlowUpdates() { MarkReady(); }
+    Task<std::optional<PlayerData>> GetPlayerProfileAsync(CancellationToken) override { throw Exception("Not asked."); }
+    Task<PlayerProfiles> GetPlayerProfilesAsync(std::vector<std::string>, CancellationToken) override {
+        return Task<PlayerProfiles>::FromResult(PlayerProfiles());
+    }
+    Task<PlayerProfiles> GetPlayerProfilesWithFallbackAsync(std::vector<std::string>, CancellationToken) override {
+        return Task<PlayerProfiles>::FromResult(PlayerProfiles());
+    }
+    Task<void> DebugUpdateBadgeAsync(std::string, int, std::string, int, int, CancellationToken) override {
+        return Task<void>::FromResult();
+    }
+    Task<UpdatePlayerProfileResponse> UpdatePlayerProfileAsync(PlayerProfileChange change, CancellationToken) override {
+        updates.emplace_back(change, TaskSource<UpdatePlayerProfileResponse>());
+        return updates.back().second.Task();
+    }
+    void Answer(size_t update) {
+        PlayerData profile;
+        profile.displayName = *updates[update].first.displayName;
+        updates[update].second.TrySetResult(UpdatePlayerProfileResponse{profile});
+    }
+    std::vector<std::pair<PlayerProfileChange, TaskSource<UpdatePlayerProfileResponse>>> updates;
+};
+
 template <class T> auto CodeOf(const Task<T>& task) { return ResultOf(task).Error().Code(); }
 }
 
@@ -113,6 +138,20 @@ TEST_CASE("an old answer never overwrites a newer profile, nor fills a cache tha
     CHECK(ResultOf(update).IsSuccess());
     CHECK(game.OwnName() == "Ann");
     CHECK(game.Count(ownCall) == 3);
+}
+
+TEST_CASE("of two profile updates that overlap, the later one is kept") {
+    ProfileTest game;
+    game.SignIn();
+    const auto client = std::make_shared<SlowUpdates>();
+    const auto profiles = std::make_shared<PlayerProfileService>(client, NakamaSettings::Load());
+    const auto first = profiles->UpdatePlayerProfileAsync({.displayName = "Ann"}),
+               second = profiles->UpdatePlayerProfileAsync({.displayName = "Bea"});
+    client->Answer(1);
+    client->Answer(0);
+    Ends(first);
+    Ends(second);
+    CHECK(ResultOf(profiles->GetPlayerProfileAsync()).Value()->displayName == "Bea");
 }
 
 TEST_CASE("profiles of others, and that somebody has none, are remembered for their time") {
