@@ -120,7 +120,7 @@ void Bucket::SetClicked() {
     LevelBase* level = LevelBase::instance.Get();
     if (level && level->isSettingsOpen) return;
     if (UIManager::instance && UIManager::IsShopShown()) return;
-    _isClicked = true;
+    const RaisedFlag handled(_isClicked);
     if (const TutorialManager* tutorial = TutorialManager::OfLevel()) {
         if (TutorialManager::IsShown(tutorial->saveCount)) {
             LogInfo("Bucket [{0},{1}]: Tutorial already passed before, allowing all bucket clicks", row, column);

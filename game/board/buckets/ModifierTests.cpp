@@ -10,6 +10,7 @@
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
 #include "tests/play/BoardWords.h"
+#include "tests/play/BoosterWords.h"
 #include <doctest/doctest.h>
 
 static Bucket& BucketAt(int row, int column) { return *LevelBase::instance->GridAt(row, column)->bucket(); }
@@ -208,6 +209,23 @@ TEST_CASE("zips open and close with each move, once for two buckets on a rope") 
     CHECK(game.Is("free 0 0"));
     game.Wait(0.5f);
     CHECK(game.Is("free 1 2"));
+}
+
+TEST_CASE("a bucket sinks under its closing zip, also when the last tap on it has only closed a booster's panel") {
+    TestGame game;
+    game.Do("boosters 2");
+    StartLevel(game, R"(
+        R G B Y P
+        belt Oval W20
+        bucket 0 0 { "isToggle": true })");
+    PressBooster(game, BoosterTypes::FillABucket);
+    game.Wait(1);
+    game.Do("tap 0 0");
+    game.Wait(1);
+    game.Do("tap 0 1");
+    game.Wait(1);
+    CHECK(game.Is("not free 0 0"));
+    CHECK(BucketAt(0, 0).mainBox->LocalPosition().y < -0.2f);
 }
 
 TEST_CASE("an open zip in the first row can be tapped, also before the button that adds a slot") {
