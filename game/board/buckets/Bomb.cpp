@@ -103,7 +103,6 @@ Routine LevelBase::ShakeCameraThenFail() {
 // The blast throws the buckets up; they come down where they stood.
 Routine LevelBase::Hop(Ref<Bucket> bucket) {
     const Vector3 start = bucket->object->LocalPosition();
-    const Quaternion rotation = bucket->object->LocalRotation();
     const float x = Random::Range(-0.3f, 0.3f), z = Random::Range(-0.3f, 0.3f);
     const Vector3 way = glm::length(Vector3(x, 0, z)) > 0.00001f ? glm::normalize(Vector3(x, 0, z)) : Vector3(0);
     for (float elapsed = 0; elapsed < 0.5f; elapsed += Time::Delta()) {
@@ -118,5 +117,5 @@ Routine LevelBase::Hop(Ref<Bucket> bucket) {
     bucket->object->SetLocalPosition(start);
     if (bucket->grid && bucket->grid->bucket() == bucket)
         bucket->object->SetPosition(StandingPlace(bucket->grid));  // a belt may have moved it meanwhile
-    bucket->object->SetLocalRotation(rotation);
+    bucket->object->SetRotation(bucket->originalRotation);  // it may have trembled from a tap as it went up
 }

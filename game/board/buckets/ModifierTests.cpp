@@ -56,6 +56,17 @@ TEST_CASE("a bomb that nobody carries away ends the level") {
     CHECK(game.RunUntil("lost", 3));
 }
 
+TEST_CASE("a bucket that trembles from a tap as a bomb goes off comes down upright") {
+    TestGame game;
+    StartLevel(game, "R G\nB Y\nP W\nbelt Oval R20 G20 B20 Y20\nbucket 1 1 { \"isBomb\": true, \"bombCount\": 1 }");
+    game.Do("tap 0 0");
+    game.Wait(0.45f);
+    game.Do("tap 2 1");
+    CHECK(game.RunUntil("lost", 3));
+    game.Wait(1);
+    CHECK(std::abs(BucketAt(2, 1).object->Rotation().w) > 0.999f);
+}
+
 TEST_CASE("two buckets on a rope leave together, and not at all while one of them is locked") {
     TestGame game;
     StartLevel(game, R"(
@@ -218,7 +229,8 @@ TEST_CASE("a bucket sinks under its closing zip, also when the last tap on it ha
         R G B Y P
         belt Oval W20
         bucket 0 0 { "isToggle": true })");
-    PressBooster(game, BoosterTypes::FillABucket);
+    game.Wait(1);
+    PressBooster(game, BoosterTypes::MoveBlockedBucket);
     game.Wait(1);
     game.Do("tap 0 0");
     game.Wait(1);
