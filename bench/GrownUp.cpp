@@ -37,4 +37,8 @@ static const TestFolder& FirstDay() {
 }
 
 GrownUp::GrownUp() { std::filesystem::copy(FirstDay().path, folder.path, std::filesystem::copy_options::recursive); }
-double GrownUp::Play(const std::string& lines) const { return PlayAlone(Opening(folder) + lines); }
+
+// Each play has a server of its own, which refuses the session of the first day once.
+double GrownUp::Play(const std::string& lines) const {
+    return PlayAlone(Opening(folder) + lines + "expect errors <= 1\n");
+}
