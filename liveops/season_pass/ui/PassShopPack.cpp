@@ -2,9 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/input/PointerEvent.h"
 #include "engine/scene/Need.h"
-#include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
-#include "engine/ui/Canvas.h"
 #include "engine/ui/Graphic.h"
 #include "engine/ui/ScrollView.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -87,7 +85,6 @@ void PassPackSnapController::ShowPack(bool shown) {
     ShowAtFullSize(glimrapassPack, shown);
     packAreaRoot->SetActive(shown);
     scrollRect->SetEnabled(shown);
-    Need<PassPackSnapOnEndDrag>(scrollRect).SetEnabled(shown);
 }
 
 void PassPackSnapController::HideGlimraPassPackAnimated() {
@@ -124,26 +121,10 @@ void PassPackSnapController::SnapToNearest() {
     SetNormalizedPosition(goesRight ? 1 : 0, false);
 }
 
-void PassPackSnapOnEndDrag::OnDragBegin(const PointerEvent& event) {
-    const Vector2 moved = glm::abs(event.position - event.pressPosition);
-    list = moved.y > moved.x ? object->Parent()->GetInParents<ScrollView>() : nullptr;
-    speed = 0;
-    Need<ScrollView>(this).horizontal = !list;
-    object->GetInParents<PassPackSnapController>()->OnScrollBeginDrag();
-}
-
-void PassPackSnapOnEndDrag::OnDrag(const PointerEvent& event) {
-    if (!list) return;
-    const float hidden = list->content->Size().y - Need<RectTransform>(list).Size().y;
-    const float moved = event.delta.y / Canvas::Scale();
-    if (hidden > 0) list->SetVerticalPosition(Clamp01(list->VerticalPosition() - moved / hidden));
-    if (Time::UnscaledDelta() > 0) speed = glm::mix(speed, moved / Time::UnscaledDelta(), 0.5f);
-}
-
-void PassPackSnapOnEndDrag::OnDragEnd(const PointerEvent&) {
-    Need<ScrollView>(this).horizontal = true;
-    if (list) list->SetVelocity({0, speed});
-    object->GetInParents<PassPackSnapController>()->OnScrollEndDrag();
+void PassPackSnapOnEndDrag::OnWake() {
+    auto* pages = object->GetInParents<PassPackSnapController>(true);
+    Need<ScrollView>(this).onDragBegin.Add(pages, &PassPackSnapController::OnScrollBeginDrag);
+    Need<ScrollView>(this).onDragEnd.Add(pages, &PassPackSnapController::OnScrollEndDrag);
 }
 
 void PassPackSnapButtonArea::RefreshIndicator() {

@@ -70,16 +70,10 @@ private:
     float dragStart = 0;
 };
 
-// Beside the scroll view of those pages: a drag that begins sideways is for them, any other for the list they stand in.
+// Beside the scroll view of those pages: tells them when a drag sideways begins and ends.
 class PassPackSnapOnEndDrag : public Component {
 protected:
-    void OnDragBegin(const PointerEvent& event) override;
-    void OnDrag(const PointerEvent& event) override;
-    void OnDragEnd(const PointerEvent& event) override;
-
-private:
-    Ref<ScrollView> list;  // while it is the one that moves
-    float speed = 0;  // pixels a second
+    void OnWake() override;
 };
 
 // The two dots below those pages; a tap on either half turns to its page.
