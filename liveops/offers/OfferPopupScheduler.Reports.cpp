@@ -89,8 +89,8 @@ std::string OfferPopupScheduler::GetTriggerDiagnostics() {
     int64_t now = 0;
     const bool isTrusted = OfferPopupTime::TryGetLiveOpsUnixNowSeconds(now);
     if (const EndlessOfferEventState* event = EndlessOfferStateStore::Peek())
-        text += Format("\nEndless event={0} steps={1}/26 complete={2} timeTrusted={3} active={4}", event->eventId,
-            event->nextStepIndex, event->IsComplete(), isTrusted,
+        text += Format("\nEndless event={0} steps={1}/{2} complete={3} timeTrusted={4} active={5}", event->eventId,
+            event->nextStepIndex, EndlessOfferDefinition::StepCount, event->IsComplete(), isTrusted,
             isTrusted && EndlessOfferStateStore::IsActiveAt(event, now));
     else text += Format("\nEndless event=none timeTrusted={0}", isTrusted);
 

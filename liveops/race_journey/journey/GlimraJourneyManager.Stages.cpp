@@ -118,9 +118,9 @@ bool GlimraJourneyManager::TakeWonRewardFromConfig() {
 static void Pay(const MiniGameSaveData& game) {
     const int stage = game.stageIndex, place = BoosterPlace(game.wonRewardBoosterType);
     if (game.wonRewardCoins > 0) EventPayment::Pay(EventRewardKind::Coins, game.wonRewardCoins);
-    if (place >= 0 && game.wonRewardBoosterAmount > 0)
-        EventPayment::Pay(BoosterRewardKind(place), game.wonRewardBoosterAmount);
     Analytics::TrackItemTransaction("coin", game.wonRewardCoins, stage, stage + 1);
+    if (place < 0 || game.wonRewardBoosterAmount < 1) return;
+    EventPayment::Pay(BoosterRewardKind(place), game.wonRewardBoosterAmount);
     Analytics::TrackItemTransaction(
         Analytics::NormalizeBoosterItemName(game.wonRewardBoosterType), game.wonRewardBoosterAmount, stage, stage + 1);
 }
