@@ -230,11 +230,13 @@ TEST_CASE("the record outlives a crash, stays on the device, and is never writte
     for (const ReceivedCall& call : game.backend.Calls()) CHECK(!Contains(call.request, "KnownProviders"));
 }
 
-TEST_CASE("two links that end together are both noted") {
+TEST_CASE("a link that couldn't be stored isn't lost with the next one") {
     LinkingTest game;
-    const auto google = game.linking->LinkAccountAsync(Type::GooglePlayGames),
-               email = game.linking->LinkEmailAccountAsync("ann@example.com", "secret");
-    CHECK((ResultOf(google) == Success && ResultOf(email) == Success));
+    ResultOf(StorageModule::Api()->WaitUntilSyncedAsync());
+    ResultOf(StorageModule::Api()->ShutdownAsync(false));
+    CHECK(ResultOf(game.linking->LinkAccountAsync(Type::GooglePlayGames)) == Success);
+    ResultOf(StorageModule::Api()->SynchronizeAsync());
+    CHECK(ResultOf(game.linking->LinkEmailAccountAsync("ann@example.com", "secret")) == Success);
     CHECK(game.Known().size() == 2);
     game.Kill();
     game.Open();

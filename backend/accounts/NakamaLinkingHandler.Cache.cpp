@@ -13,7 +13,7 @@ namespace Nakama {
 // After a sign-in the storage starts anew, and refuses calls for a moment.
 static constexpr double secondLoadDelaySeconds = 0.5;
 
-Task<bool> NakamaLinkingHandler::ReadCacheAsync(CancellationToken token) {
+Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
     const int generation = sessionGeneration;
     std::shared_ptr<LinkedAuthProvidersCache> stored;
     if (const auto storage = DravikServices::TryGet<IStorageService>()) {
@@ -26,38 +26,37 @@ Task<bool> NakamaLinkingHandler::ReadCacheAsync(CancellationToken token) {
         }
     }
     ThrowIfSessionChanged(generation);
-    if (stored) providersCache = stored;
-    else if (!providersCache) providersCache = std::make_shared<LinkedAuthProvidersCache>();
+    if (stored) {
+        const LinkedProvidersSnapshot noted = GetCachedLinkedProviders();
+        if (hasUnstoredLinks && providersCache != stored)
+            for (NakamaLoginType type : noted.Providers())
+                if (const auto group = NakamaAuthProviderMapping::ToIdentityGroup(type))
+                    stored->AddProvider(type, *group);
+        providersCache = stored;
+    }
+    if (!providersCache) providersCache = std::make_shared<LinkedAuthProvidersCache>();
     co_return stored != nullptr;
 }
 
-Task<void> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
-    const int generation = sessionGeneration;
-    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
-    ThrowIfSessionChanged(generation);
-    auto read = ReadCacheAsync(token);
-    co_await read;
-}
-
-// A record that couldn't be read is read once more. If that fails too, the edit stays in memory: what is
-// stored is never written over by a record that doesn't know it.
+// A record that couldn't be read is read once more. If that fails too, the edit stays in memory until the next one: what
+// is stored is never written over by a record that doesn't know it.
 Task<void> NakamaLinkingHandler::EditCacheAsync(
     Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
     const int generation = sessionGeneration;
-    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
-    ThrowIfSessionChanged(generation);
     const auto storage = DravikServices::TryGet<IStorageService>();
-    auto read = ReadCacheAsync(token);
-    bool isStored = co_await read;
+    auto load = LoadCacheAsync(token);
+    bool isStored = co_await load;
     if (storage && !isStored) {
         auto pause = Delay(secondLoadDelaySeconds, token);
         co_await pause;
         ThrowIfSessionChanged(generation);
-        auto again = ReadCacheAsync(token);
+        auto again = LoadCacheAsync(token);
         isStored = co_await again;
     }
     ThrowIfSessionChanged(generation);
-    if (!edit(*providersCache) || !storage || !isStored) co_return;
+    if (!edit(*providersCache) && !hasUnstoredLinks) co_return;
+    hasUnstoredLinks = !isStored;
+    if (!storage || !isStored) co_return;
     auto flush = storage->Flush(providersCache, token);
     co_await flush;
 }

@@ -43,6 +43,7 @@ AuthenticatorPtr NakamaLinkingHandler::GetAuthenticatorOrComplain(NakamaLoginTyp
 void NakamaLinkingHandler::ResetSessionState() {
     sessionGeneration++;
     providersCache = nullptr;
+    hasUnstoredLinks = false;
     lastLinkInfo = nullptr;
     if (const auto manager = getProviderManager()) manager->InvalidateLinkedCaches();
 }
