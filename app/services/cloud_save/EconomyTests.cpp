@@ -1,4 +1,5 @@
 #include "app/services/cloud_save/CloudSaveTest.h"
+#include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/shop_ui/ShopPanel.h"
@@ -446,6 +447,21 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
     become("user-1", 601);
     CHECK(LifeSystem::Instance->IsEndlessLives());
     CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
+}
+
+TEST_CASE("a phone knows its own save, also when it has sent very many since without an answer") {
+    KnownRecord known;
+    known.device = "this";
+    for (int change = 1; change <= 12; change++) known.NoteUnheard({.coins = change, .checkpoint = change});
+    ZubrikEconomyStorage record;
+    record.sequence = 1;
+    record.economy = {.coins = 2, .checkpoint = 2};
+    record.lastWrites["this"] = 2;
+    CHECK_FALSE(known.IsOthers(record));
+    record.economy = {.coins = 102, .checkpoint = 3};
+    record.lastWrites["other"] = 3;
+    CHECK(known.IsOthers(record));
+    CHECK(known.ContainedIn(record).coins == 5);            // the oldest that it remembers
 }
 
 TEST_CASE("a starter bundle stays with who bought it, also across starts") {

@@ -29,21 +29,31 @@ void KnownRecord::NoteUnheard(const EconomySnapshot& snapshot) {
     unheard.push_back(snapshot);
 }
 
+int64_t KnownRecord::LastWriteIn(const std::map<std::string, int64_t>& writes) const {
+    const auto write = writes.find(device);
+    return write == writes.end() ? -1 : write->second;
+}
+
+const EconomySnapshot* KnownRecord::FindSent(int64_t checkpoint) const {
+    if (sent != seen && sent.checkpoint == checkpoint) return &sent;
+    const auto found = std::ranges::find(unheard, checkpoint, &EconomySnapshot::checkpoint);
+    return found == unheard.end() ? nullptr : &*found;
+}
+
+// Of very many that were sent unheard the first ones are forgotten, and known by their signature.
 bool KnownRecord::IsOwn(const ZubrikEconomyStorage& record) const {
-    return record.economy == seen || record.economy == sent || std::ranges::count(unheard, record.economy) > 0;
+    if (record.economy == seen || record.economy == sent || std::ranges::count(unheard, record.economy) > 0)
+        return true;
+    const int64_t last = LastWriteIn(record.lastWrites);
+    return last == record.economy.checkpoint && last > LastWriteIn(lastWrites) && !FindSent(last);
 }
 
 const EconomySnapshot& KnownRecord::ContainedIn(const ZubrikEconomyStorage& record) const {
     if (record.lastWrites.empty()) return record.economy == seen ? seen : sent;     // by a game that doesn't tell
-    const auto checkpointIn = [&](const std::map<std::string, int64_t>& writes) {
-        const auto write = writes.find(device);
-        return write == writes.end() ? -1 : write->second;
-    };
-    const int64_t last = checkpointIn(record.lastWrites);
-    if (last == checkpointIn(lastWrites)) return seen;
-    if (sent != seen && sent.checkpoint == last) return sent;
-    const auto arrived = std::ranges::find(unheard, last, &EconomySnapshot::checkpoint);
-    return arrived == unheard.end() ? seen : *arrived;
+    const int64_t last = LastWriteIn(record.lastWrites);
+    if (last <= LastWriteIn(lastWrites)) return seen;
+    if (const EconomySnapshot* arrived = FindSent(last)) return *arrived;
+    return unheard.empty() ? sent : unheard.front();        // the next one after it
 }
 
 void KnownRecord::Sign(ZubrikEconomyStorage& record) const {

@@ -26,6 +26,8 @@ struct KnownRecord {
 
 private:
     bool IsOwn(const ZubrikEconomyStorage& record) const;
+    int64_t LastWriteIn(const std::map<std::string, int64_t>& writes) const;  // of this device: its checkpoint, or -1
+    const EconomySnapshot* FindSent(int64_t checkpoint) const;
 };
 
 }
