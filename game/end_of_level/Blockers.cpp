@@ -3,13 +3,17 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/ArrowBox.h"
 #include "game/board/obstacles/Barrier.h"
+#include "game/board/obstacles/BoxArea.h"
+#include "game/board/obstacles/BoxingBox.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Cage.h"
+#include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/ChainRing.h"
 #include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/LightBlocker.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/board/obstacles/RainbowMove.h"
+#include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
 
@@ -47,11 +51,57 @@ Blockers Blockers::OnBoard() {
                  HasAny(level->chainBoxRings) || HasAny(level->chainBoxLinks)};
 }
 
-bool Blockers::MayHoldAny() {
-    return std::ranges::any_of(LevelBase::instance->buckets, [](const Bucket* one) {
-        return one && !one->area && !one->ice.isIce && !one->crate.isCrate && !one->lockObj.isLock &&
-               !IsUnderBox(one) && !IsBehindCurtain(one) && !IsInChain(one);
-    });
+// ---- whether it would help to take them away
+
+// Held by nothing that stays.
+static bool WouldBeFree(const Bucket* bucket) {
+    const auto& holders = bucket->BlockedByFeatures();
+    return !bucket->area && bucket->grid && !bucket->ice.isIce && !bucket->crate.isCrate && !bucket->lockObj.isLock &&
+           !bucket->hidden.isHidden && !IsOnLift(bucket) && !IsBehindCurtain(bucket) && !IsInChain(bucket) &&
+           std::ranges::all_of(holders, [](const IBucketBlocker* holder) {
+               return !holder || dynamic_cast<const LightBlocker*>(holder) || dynamic_cast<const Compass*>(holder) ||
+                      dynamic_cast<const ArrowBox*>(holder) || dynamic_cast<const Cage*>(holder) ||
+                      dynamic_cast<const ChainRing*>(holder);
+           });
+}
+
+// Of a carrier or a box with buckets inside, onto a cell that would open.
+static bool WouldBringAny(const LevelBase& level, const Grid* cell) {
+    if (cell->IsEmpty() && cell->TakesBuckets()) return false;
+    const auto reaches = [](const auto& all, auto test) {
+        return std::ranges::any_of(all, [&](const auto& each) { return each && test(*each); });
+    };
+    return !level.boxingBoxes.empty() ||
+           reaches(level.boxAreas, [cell](const BoxArea& box) { return box.IsInCheckArea(cell); }) ||
+           reaches(level.carriers, [cell](const Carrier& each) {
+               return each.grid && each.grid->bucket() &&
+                      each.CalculateTargetGridPosition() == Vector2Int(cell->row, cell->column);
+           });
+}
+
+bool Blockers::WouldFreeAny() {
+    const LevelBase& level = **LevelBase::instance;
+    for (int row = 0; row < level.RowCount(); row++)
+        for (int column = 0; column < level.ColumnCount(); column++)
+            if (const Grid* cell = level.GridAt(row, column);
+                !cell->bucket() && !cell->isWall && !cell->isTunnel && WouldBringAny(level, cell))
+                return true;
+    std::vector<const Grid*> reached;           // from the front, over cells that would be open
+    const auto reach = [&](int row, int column) {
+        const Grid* cell = level.GridAt(row, column);
+        if (!cell || std::ranges::find(reached, cell) != reached.end()) return false;
+        if (cell->bucket()) return WouldBeFree(cell->bucket());
+        if (!cell->isWall && !cell->isTunnel) reached.push_back(cell);
+        return false;
+    };
+    for (int column = 0; column < level.ColumnCount(); column++)
+        if (reach(0, column)) return true;
+    for (size_t i = 0; i < reached.size(); i++) {
+        const int row = reached[i]->row, column = reached[i]->column;
+        if (reach(row - 1, column) || reach(row + 1, column) || reach(row, column - 1) || reach(row, column + 1))
+            return true;
+    }
+    return false;
 }
 
 const char* Blockers::Caption() const {

@@ -10,7 +10,7 @@ struct Blockers {
     static Blockers OnBoard();
     bool HasPicture() const { return barrier || compass || switchBox || rainbow || cage; }
     bool Any() const { return HasPicture() || lockedObstacle || other; }
-    static bool MayHoldAny();  // false when all that is left waits for something else, whether they go or not
+    static bool WouldFreeAny();  // false when all that is left waits for something else, whether they go or not
     const char* Caption() const;  // key of the text that offers their removal
 
     static void RemoveAll();  // and lets the board find out what is free now

@@ -13,6 +13,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/NumberBox.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -44,6 +45,16 @@ static Bucket* BucketWorthFilling() {
     Bucket* bucket = nullptr;
     if (!BoosterManager::instance || !FillABucketManager::TryGetBestFillableBucket(bucket)) return nullptr;
     return FillABucketManager::HasAvailableBallsForFill(BucketToFill(bucket)) ? bucket : nullptr;
+}
+
+// Where nothing can be tapped: balls that land melt ice, and a cleared box counts for curtains and number boxes.
+static bool DoesFillingOpenAny() {
+    return std::ranges::any_of(LevelBase::instance->buckets, [](const Bucket* one) {
+        return one && !one->area &&
+               (one->ice.isIce || IsBehindCurtain(one) ||
+                   std::ranges::any_of(one->BlockedByFeatures(),
+                       [](const IBucketBlocker* holder) { return dynamic_cast<const NumberBox*>(holder); }));
+    });
 }
 
 static ContinueKind SlotOrFill(bool prefersFill) {
@@ -183,8 +194,8 @@ ContinueKind EndPanel::NextContinue() const {
     if (LevelBase::instance->isExplosionActive) return ContinueKind::RestoreBuckets;
     if (lastFailType == FailType::NoBalls) return ContinueKind::None;
     if (!IsRemoveBlockerMode()) return SlotOrFill(ShouldUseFillABoxForEgp());
-    if (Blockers::OnBoard().Any() && Blockers::MayHoldAny()) return ContinueKind::RemoveBlockers;
-    return BucketWorthFilling() ? ContinueKind::FillABox : ContinueKind::None;
+    if (Blockers::OnBoard().Any() && Blockers::WouldFreeAny()) return ContinueKind::RemoveBlockers;
+    return DoesFillingOpenAny() && BucketWorthFilling() ? ContinueKind::FillABox : ContinueKind::None;
 }
 
 Placement EndPanel::GetPlacementForEgpTrySpendAddSpace() const {

@@ -139,15 +139,25 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
         CHECK(LevelBase::instance->buckets[1]->fakePercent == 100);
     }
     SUBCASE("nothing to remove, or no use in it, and nothing to fill: only giving up") {
-        for (const char* blocker : {"", "\ncages { \"row\": 0, \"column\": 0 }"}) {
-            const std::string ice = "R\nbelt Oval R20\nbucket 0 0 { \"isIce\": true, \"iceCount\": 40 }";
-            LossGame game((ice + blocker).c_str());
+        const std::string ice = "\nbelt Oval R20\nbucket 0 0 { \"isIce\": true, \"iceCount\": 40 }\n";
+        for (const std::string& board : {"R" + ice, "R" + ice + R"(cages { "row": 0, "column": 0 })",
+                 "R\nG" + ice + R"(cages { "row": 1, "column": 0 })"}) {
+            LossGame game(board.c_str());
             LevelBase::instance->CheckFail();
             game.AwaitOffers();
             game.Run({"expect not visible Pay", "expect not visible Offer/Buy", "expect texts fine"});
             CHECK_FALSE(EGPController::Instance->TryRemoveBlockersFromPopup(EGPPopupId::BlockerFailPopup));
             game.PressTwice("GiveUp");
             game.Run({"expect coins 10000", "expect lives 4"});
+        }
+    }
+    SUBCASE("a box is filled only if that opens another") {
+        for (const auto& [held, offer] : {std::pair(R"("isCrate": true, "crateCount": 3)", "not visible Pay"),
+                 std::pair(R"("isIce": true, "iceCount": 40)", "visible Pay")}) {
+            LossGame game((std::string("R O\nbelt OvalRightArm O100\nright R40\nbucket 0 1 { ") + held + " }").c_str());
+            game.Tap(1);
+            game.AwaitOffers();
+            game.Do(std::string("expect ") + offer);
         }
     }
     SUBCASE("the place is the player's, also where another box would go there by itself") {
