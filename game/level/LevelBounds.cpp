@@ -156,11 +156,13 @@ static std::string FindStuckElement(const LevelData& level) {
             return isLinked && isEmpty(cell);
         });
     };
-    // It opens when it has counted down to 0.
+    // These two open when they have counted down to 0.
     const auto neverOpens = [&](const CurtainData& curtain) {
         return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
     };
+    const auto needsNoOrb = [](const NumberBoxData& box) { return box.number < 1; };
     if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
+    if (std::ranges::any_of(level.numberBoxes, needsNoOrb)) return "numberBoxes";
     return std::ranges::any_of(level.curtains, neverOpens) ? "curtains" : "";
 }
 
