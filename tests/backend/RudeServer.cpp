@@ -7,7 +7,7 @@
 #include <google/protobuf/message.h>
 #include <google/protobuf/struct.pb.h>
 #include <limits>
-#include <set>
+#include <map>
 
 namespace Nakama {
 
@@ -135,18 +135,24 @@ void Rudeness::Spoil(const std::string& method, RpcStatus& status, std::optional
     }
 }
 
-static std::set<const StandInBackend*> rudeServers;
+static std::map<const StandInBackend*, std::weak_ptr<Rudeness>> rudeServers;
 
 std::vector<std::string_view> ErrorsOfRudeness(const StandInBackend* server) {
     if (!rudeServers.contains(server)) return {};
     return {"StatusCode=", "Logger.", "[NakamaEconomy]"};
 }
 
+void ForgetAnswers(const StandInBackend& server) {
+    const auto found = rudeServers.find(&server);
+    if (const auto rudeness = found == rudeServers.end() ? nullptr : found->second.lock()) rudeness->earlier.clear();
+}
+
 void MakeRude(StandInBackend& server, uint64_t seed, int oneIn) {
-    rudeServers.insert(&server);
-    server.SpoilAnswers(
-        [rudeness = std::make_shared<Rudeness>(RandomStream(seed), oneIn)](const ReceivedCall& call, RpcStatus& status,
-            std::optional<std::string>& message) { rudeness->Spoil(call.method, status, message); });
+    const auto rudeness = std::make_shared<Rudeness>(RandomStream(seed), oneIn);
+    rudeServers[&server] = rudeness;
+    server.SpoilAnswers([rudeness](const ReceivedCall& call, RpcStatus& status, std::optional<std::string>& message) {
+        rudeness->Spoil(call.method, status, message);
+    });
 }
 
 }

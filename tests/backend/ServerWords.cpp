@@ -39,6 +39,7 @@ PLAY_SETTING(server,
 // device 1 as user-1: a new phone of the first player.
 PLAY_SETTING(device, "N [as USER] # goes on with another phone, from 0; USER: the player signs in there") {
     game.SwitchTo(words.Int());
+    if (game.options.server) ForgetAnswers(*game.options.server);
     if (words.Accept("as")) ServerOf(game).Service<StandInAccounts>().newDevicesJoin = words.Text();
     else if (game.options.server) ServerOf(game).Service<StandInAccounts>().newDevicesJoin.clear();
 }
