@@ -26,20 +26,23 @@ static Callback<int(int64_t)>& Zone() {
     static auto& zone = *new Callback<int(int64_t)>;
     return zone;
 }
-static constinit std::mutex clockLock;          // other threads ask for the time while one run follows another
-static Callback<int64_t()> CurrentClock() {
-    std::lock_guard guard(clockLock);
-    return Clock();
+static constinit std::mutex deviceLock;         // other threads ask for the time while one run follows another
+template <class Source> static Source Present(const Source& source) {
+    std::lock_guard guard(deviceLock);
+    return source;
 }
 void SetDeviceClock(Callback<int64_t()> utcTicks) {
-    std::lock_guard guard(clockLock);
+    std::lock_guard guard(deviceLock);
     Clock() = std::move(utcTicks);
 }
-void SetDeviceZone(Callback<int(int64_t)> secondsEastOfUtc) { Zone() = std::move(secondsEastOfUtc); }
+void SetDeviceZone(Callback<int(int64_t)> secondsEastOfUtc) {
+    std::lock_guard guard(deviceLock);
+    Zone() = std::move(secondsEastOfUtc);
+}
 
 static int64_t OffsetAt(int64_t utcTicks) {
     const int64_t seconds = (utcTicks - DateTime::UnixEpochTicks) / TimeSpan::TicksPerSecond;
-    if (Zone()) return Zone()(seconds) * TimeSpan::TicksPerSecond;
+    if (const auto zone = Present(Zone())) return zone(seconds) * TimeSpan::TicksPerSecond;
     const std::time_t time = seconds;
     std::tm parts{};
     return localtime_r(&time, &parts) ? parts.tm_gmtoff * TimeSpan::TicksPerSecond : 0;
@@ -115,7 +118,7 @@ DateTime::DateTime(int year, int month, int day, int hour, int minute, int secon
 }
 
 DateTime DateTime::UtcNow() {
-    if (const auto clock = CurrentClock()) return DateTime(Within(clock()), DateKind::Utc);
+    if (const auto clock = Present(Clock())) return DateTime(Within(clock()), DateKind::Utc);
     const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
     return DateTime(
         UnixEpochTicks + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100, DateKind::Utc);
