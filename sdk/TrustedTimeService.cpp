@@ -77,6 +77,7 @@ DateTime TrustedTimeService::UtcToLocal(DateTime time) const {
 
 void TrustedTimeService::SetSyncedTime(int64_t unixSeconds) {
     epochSecs = unixSeconds;
+    if (localSecs >= serverRefreshInSec) localSecs = 0;     // a reset's, which the next frame hasn't taken up yet
     trusted = true;
     onServerTimeSynced(unixSeconds);
 }

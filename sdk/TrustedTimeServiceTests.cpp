@@ -78,6 +78,8 @@ TEST_CASE("the timestamp comes from the first source that answers and goes on wi
     clock.network->SetState(NetworkState::Disconnected);
     clock.network->SetState(NetworkState::Connected);
     CHECK_FALSE(clock.time->Trusted());
+    clock.time->SetSyncedTime(start + 6000);    // the answer to an earlier question
+    CHECK(clock.time->Timestamp() == start + 6000);
 }
 
 TEST_CASE("the publisher's own server is the last source, and only a sound answer counts") {
