@@ -5,6 +5,7 @@
 #include "engine/platform/Device.h"
 #include "engine/platform/Display.h"
 #include "engine/platform/Files.h"
+#include "engine/platform/Preferences.h"
 #include "sdk/AppServices.h"
 #include "sdk/Blackboard.h"
 #include "sdk/Dravik.h"
@@ -24,6 +25,7 @@ RECORD_TABLE(AnalyticsSettings, FIELD(gatewayUrl), FIELD(proxyServer), FIELD(sig
 
 namespace {
 constexpr const char* tag = "Analytics";
+constexpr const char* installToldKey = "Dravik.InstallTold";
 constexpr float badFrameSeconds = 1 / 30.0f, terribleFrameSeconds = 0.1f;
 
 std::string BoardText(const char* key) { return Blackboard::Get<std::string>(key, ""); }
@@ -52,7 +54,10 @@ private:
         isOn = result.analyticsProvidersInitializedSuccessfully && !Files::SaveFolder().empty();
         if (!isOn) return;
         Tracker::Initialise(config, settings.proxyServer, settings.gatewayUrl);
-        if (SdkSession::AppOpenCount() == 1) Track({.name = "app_install"});
+        if (Preferences::GetInt(installToldKey) == 0) {     // the first start may have ended before it came this far
+            Track({.name = "app_install"});
+            Preferences::SetInt(installToldKey, 1);
+        }
         Track({.name = "app_open"});
         for (const AnalyticsEvent& event : early) Track(event);
     }

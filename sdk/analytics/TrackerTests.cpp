@@ -219,6 +219,27 @@ TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody 
     CHECK(DvkParamsBridge::GetDvkParamsAsync().Result().at("advertising_id") == "");
 }
 
+TEST_CASE("who left the first start at the privacy screen still counts as installed, once") {
+    SdkTest sdk("everything_on", [] {
+        StandIns::Privacy().region.mustAsk = true;
+        StandIns::Privacy().seconds = 1;
+    });
+    const auto toldOfInstallation = [&] {
+        sdk.run->Pause(true);
+        std::string events;
+        for (const FileInfo& file : Files::List(Tracker::SaveFolder()))
+            events += Files::Read(Tracker::SaveFolder() + file.name);
+        return Split(events, "\"app_install\"").size() - 1;
+    };
+    CHECK(toldOfInstallation() == 0);
+    for (int start = 2; start <= 3; start++) {
+        sdk.KillAndRestart();
+        sdk.Pass(2);
+        REQUIRE(Dravik::InitResult());
+        CHECK(toldOfInstallation() == 1);
+    }
+}
+
 TEST_CASE("a batch reaches a web server as one JSON list, and a refused connection has no status") {
     TaskSource<std::string> received;
     const TestServer server([received](const std::string& request) {
