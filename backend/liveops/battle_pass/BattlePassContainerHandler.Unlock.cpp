@@ -106,9 +106,15 @@ Task<Outcome<BattlePassDataPtr>> BattlePassContainerHandler::UnlockTrackInternal
     auto unlocking = TryUnlockTrackRpcAsync(trackId, token);
     const Outcome<BattlePassSnapshot> answer = co_await unlocking;
     if (answer.IsFailure()) co_return answer.Error();
-    const Result<BattlePassError> applied = ProcessDataUpdate(answer.Value());
+    const Result<BattlePassError> applied = ApplyUnlock(answer.Value());
     if (applied.IsFailure()) co_return applied.Error();
     co_return BattlePassDataPtr(answer.Value());
+}
+
+// An unlock reports no claims, and its answer may be older than another unlock's: it locks no track that is open.
+Result<BattlePassError> BattlePassContainerHandler::ApplyUnlock(const BattlePassSnapshot& answer) {
+    if (answer) CatchUp(*answer, nullptr, answer->infiniteClaimCount);
+    return ProcessDataUpdate(answer);
 }
 
 // The call carries the present session, which must be the payer's.
@@ -222,7 +228,7 @@ Task<bool> BattlePassContainerHandler::ReplayAsync(
         try {
             auto unlocking = SendUnlock(entry.trackId, token);
             const BattlePassSnapshot data = co_await unlocking;
-            const bool isApplied = ProcessDataUpdate(data).IsSuccess();
+            const bool isApplied = ApplyUnlock(data).IsSuccess();
             if (isApplied) Settle(entry);
             else
                 Log().Warn("Pending track unlock recovery received server data but local update failed for " + what +

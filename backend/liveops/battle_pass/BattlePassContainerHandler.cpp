@@ -177,10 +177,18 @@ static void KeepTracksOpenedMeanwhile(const BattlePassData* before, const Battle
     }
 }
 
-// The answer still has the tokens of repeated rewards that were claimed while it was on its way.
-static void SpendWhatWasClaimedMeanwhile(int reportedClaims, const BattlePassData& now, BattlePassData& answer) {
-    const int meanwhile = now.infiniteClaimCount - reportedClaims;
-    if (meanwhile > 0 && now.infiniteReward) Exchange(*now.infiniteReward, answer.balance, meanwhile);
+// Nor does it know of repeated rewards that weren't reported to it, and still has the tokens that they cost.
+static void SpendUnreportedClaims(int reportedClaims, const BattlePassData& now, BattlePassData& answer) {
+    const int unreported = now.infiniteClaimCount - reportedClaims;
+    if (unreported > 0 && now.infiniteReward) Exchange(*now.infiniteReward, answer.balance, unreported);
+}
+
+void BattlePassContainerHandler::CatchUp(
+    BattlePassData& answer, const BattlePassData* before, int reportedClaims) const {
+    const BattlePassDataPtr now = CachedData();
+    if (!now) return;
+    KeepTracksOpenedMeanwhile(before, *now, answer);
+    SpendUnreportedClaims(reportedClaims, *now, answer);
 }
 
 Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amounts balance, CancellationToken token) {
@@ -211,10 +219,7 @@ Task<Outcome<BattlePassSyncResult>> BattlePassContainerHandler::SyncAsync(Amount
         dependencies.RetryRules(CachedData() ? 1 : 2, "Battle Pass sync was cancelled.", "Sync", target), token);
     const Outcome<BattlePassSnapshot> answer = co_await syncing;
     if (answer.IsSuccess()) {
-        if (const BattlePassDataPtr now = CachedData()) {
-            KeepTracksOpenedMeanwhile(before.get(), *now, *answer.Value());
-            SpendWhatWasClaimedMeanwhile(reportedClaims, *now, *answer.Value());
-        }
+        CatchUp(*answer.Value(), before.get(), reportedClaims);
         const Result<BattlePassError> applied = TryApplyServerSnapshot(answer.Value(), true);
         if (applied.IsFailure()) co_return applied.Error();
         co_return BattlePassSyncResult::FromServer(answer.Value());

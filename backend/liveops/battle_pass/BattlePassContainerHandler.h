@@ -109,6 +109,8 @@ private:
     Task<BattlePassSnapshot> SendSync(const Amounts& balance, CancellationToken token) const;
     Outcome<BattlePassSyncResult> ReturnCachedSyncFallback(
         const std::string& logMessage, Error<BattlePassError> withoutCache);
+    // Adds to an answer what the device knows better; before: its data when the call left, or none.
+    void CatchUp(BattlePassData& answer, const BattlePassData* before, int reportedClaims) const;
     Result<BattlePassError> TryApplyServerSnapshot(BattlePassSnapshot serverData, bool isSyncAnswer);
 
     bool IsConnected() const;
@@ -118,6 +120,7 @@ private:
         std::string trackId, std::string productId, CancellationToken token);
     Task<BattlePassUnlockResult> UnlockPaidTrackAsync(
         PendingTrackUnlock entry, std::string productId, CancellationToken token);
+    Result<BattlePassError> ApplyUnlock(const BattlePassSnapshot& answer);
     Task<BattlePassSnapshot> SendUnlock(const std::string& trackId, CancellationToken token) const;
     Task<Outcome<BattlePassSnapshot>> TryUnlockTrackRpcAsync(const std::string& trackId, CancellationToken token);
     Task<void> FlushPendingUnlockCacheBestEffortAsync(std::string context, CancellationToken token);

@@ -185,6 +185,16 @@ TEST_CASE("a repeated reward that is claimed while a sync is on its way keeps it
     CHECK_FALSE(game.pass->ClaimInfiniteReward().success);
 }
 
+TEST_CASE("buying the pass gives back no tokens that a repeated reward has cost") {
+    PassTest game;
+    game.Enter();
+    game.Sync({{"tokens", 150}});
+    CHECK(game.pass->ClaimInfiniteReward().success);
+    CHECK(game.Buy().success);
+    CHECK(game.pass->CurrentData()->balance.at("tokens") == 50);
+    CHECK_FALSE(game.pass->ClaimInfiniteReward().success);
+}
+
 TEST_CASE("however a purchase ends, what was paid stays owed until the track is open, and is paid once") {
     struct Case {
         const char* name;
