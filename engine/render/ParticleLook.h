@@ -29,5 +29,6 @@ struct ParticleLook {
     float fadeFrom = 0.5f;                      // part of its life from which it fades
     float glow = 0;                             // 1 adds its light
     std::vector<Color> colors;                  // each one takes one of them; none: white
-    float drift = 0;                            // moves along with the object: 0 stays behind, 1 fully
+    // Moves along with the object: 0 stays behind, 1 fully. What only bursts always does.
+    float drift = 0;
 };

@@ -39,7 +39,7 @@ bool StillThings::AreKept(uint64_t thing) const {
 
 // Only what rests for a while comes to the kept things, for when it leaves them its place is painted anew.
 void StillThings::Update() {
-    constexpr int still = 3, resting = 10;
+    constexpr int still = 3, resting = 10;      // pictures
     std::sort(now.begin(), now.end(), isBefore);
     now.erase(std::unique(now.begin(), now.end(), [](const Seen& a, const Seen& b) { return a.thing == b.thing; }),
         now.end());

@@ -30,4 +30,7 @@ bool Meet(const PixelArea& a, const PixelArea& b);
 
 // Goes on with a number by whatever else it depends on; whole numbers of four bytes.
 uint64_t MixIn(uint64_t number, const void* data, size_t bytes);
-template <class T> uint64_t MixIn(uint64_t number, const T& value) { return MixIn(number, &value, sizeof value); }
+template <class T> uint64_t MixIn(uint64_t number, const T& value) {
+    static_assert(sizeof value % 4 == 0, "the rest would count for nothing");
+    return MixIn(number, &value, sizeof value);
+}
