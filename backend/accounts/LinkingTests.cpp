@@ -230,6 +230,17 @@ TEST_CASE("the record outlives a crash, stays on the device, and is never writte
     for (const ReceivedCall& call : game.backend.Calls()) CHECK(!Contains(call.request, "KnownProviders"));
 }
 
+TEST_CASE("two links that end together are both noted") {
+    LinkingTest game;
+    const auto google = game.linking->LinkAccountAsync(Type::GooglePlayGames),
+               email = game.linking->LinkEmailAccountAsync("ann@example.com", "secret");
+    CHECK((ResultOf(google) == Success && ResultOf(email) == Success));
+    CHECK(game.Known().size() == 2);
+    game.Kill();
+    game.Open();
+    CHECK(ResultOf(game.linking->GetLinkedProvidersAsync(true)).Providers().size() == 2);
+}
+
 TEST_CASE("a link that couldn't be stored isn't lost with the next one") {
     LinkingTest game;
     ResultOf(StorageModule::Api()->WaitUntilSyncedAsync());
@@ -241,6 +252,16 @@ TEST_CASE("a link that couldn't be stored isn't lost with the next one") {
     game.Kill();
     game.Open();
     CHECK(ResultOf(game.linking->GetLinkedProvidersAsync(true)).Providers().size() == 2);
+}
+
+TEST_CASE("a link that ends while the account is asked for stays noted") {
+    LinkingTest game;
+    game.backend.HoldAnswer("AccountService/GetAccount");
+    const auto asking = game.linking->GetLinkedProvidersAsync(true);
+    REQUIRE(game.WaitsAtServer());
+    CHECK(ResultOf(game.linking->LinkEmailAccountAsync("ann@example.com", "secret")) == Success);
+    game.backend.Release();
+    CHECK(ResultOf(asking).IsLinked(Type::EmailPassword));
 }
 
 TEST_CASE("second names in a stored record are read and unknown ones skipped; an unset creation time is none") {

@@ -13,7 +13,7 @@ namespace Nakama {
 // After a sign-in the storage starts anew, and refuses calls for a moment.
 static constexpr double secondLoadDelaySeconds = 0.5;
 
-Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
+Task<bool> NakamaLinkingHandler::ReadCacheAsync(CancellationToken token) {
     const int generation = sessionGeneration;
     std::shared_ptr<LinkedAuthProvidersCache> stored;
     if (const auto storage = DravikServices::TryGet<IStorageService>()) {
@@ -38,23 +38,35 @@ Task<bool> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
     co_return stored != nullptr;
 }
 
+Task<void> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
+    const int generation = sessionGeneration;
+    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
+    ThrowIfSessionChanged(generation);
+    auto read = ReadCacheAsync(token);
+    co_await read;
+}
+
 // A record that couldn't be read is read once more. If that fails too, the edit stays in memory until the next one: what
 // is stored is never written over by a record that doesn't know it.
 Task<void> NakamaLinkingHandler::EditCacheAsync(
     Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
     const int generation = sessionGeneration;
+    const AsyncLock::Turn turn = co_await cacheGate.Enter(token);
+    ThrowIfSessionChanged(generation);
     const auto storage = DravikServices::TryGet<IStorageService>();
-    auto load = LoadCacheAsync(token);
-    bool isStored = co_await load;
+    auto read = ReadCacheAsync(token);
+    bool isStored = co_await read;
     if (storage && !isStored) {
         auto pause = Delay(secondLoadDelaySeconds, token);
         co_await pause;
         ThrowIfSessionChanged(generation);
-        auto again = LoadCacheAsync(token);
+        auto again = ReadCacheAsync(token);
         isStored = co_await again;
     }
     ThrowIfSessionChanged(generation);
-    if (!edit(*providersCache) && !hasUnstoredLinks) co_return;
+    const bool isChanged = edit(*providersCache);
+    cacheEdits += isChanged;
+    if (!isChanged && !hasUnstoredLinks) co_return;
     hasUnstoredLinks = !isStored;
     if (!storage || !isStored) co_return;
     auto flush = storage->Flush(providersCache, token);
@@ -121,6 +133,7 @@ Task<NakamaLinkingHandler::Reconciled> NakamaLinkingHandler::ReconcileCoreAsync(
     const int generation = sessionGeneration;
     auto load = LoadCacheAsync(token);
     co_await load;
+    const int editsBefore = cacheEdits;
     Reconciled result;
     const char* failure = "Could not reconcile linked providers with server: ";
     try {
@@ -129,6 +142,7 @@ Task<NakamaLinkingHandler::Reconciled> NakamaLinkingHandler::ReconcileCoreAsync(
         ThrowIfSessionChanged(generation);
         failure = "Failed to persist reconciled linked providers: ";
         const auto reconcile = [&](LinkedAuthProvidersCache& cache) {
+            if (cacheEdits != editsBefore) return false;  // the answer may be older than a link that was noted since
             const bool isIdChanged = TrackGoogleId(cache, account, result.googleAccountChanged);
             return cache.Reconcile(account) || isIdChanged;
         };

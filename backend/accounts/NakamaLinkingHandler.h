@@ -75,9 +75,11 @@ private:
     Task<bool> Unlink(Authenticator authenticator, NakamaAuthenticatorInfo info, CancellationToken token);
     void ThrowIfSessionChanged(int generation) const;  // as a cancellation
 
-    Task<bool> LoadCacheAsync(CancellationToken token);  // into providersCache; false when that isn't the stored one
+    // Both take their turn, so that no one reads the record while another's change is on its way to the disk.
+    Task<void> LoadCacheAsync(CancellationToken token);  // into providersCache
     // The edit says whether it changed anything.
     Task<void> EditCacheAsync(Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token);
+    Task<bool> ReadCacheAsync(CancellationToken token);  // false when providersCache isn't the stored one
     Task<void> RemoveLinkedGroupAsync(NakamaLoginType loginType, CancellationToken token);
     Task<Reconciled> ReconcileCoreAsync(CancellationToken token);
     void SeedAuthenticatorLinked(NakamaLoginType loginType) const;
@@ -95,7 +97,8 @@ private:
     std::shared_ptr<LinkedAuthProvidersCache> providersCache;                 // none until it is loaded
     bool hasUnstoredLinks = false;              // noted there while the stored record couldn't be read
     int sessionGeneration = 0;  // counts the resets: what began for one user isn't noted for the next
-    AsyncLock migrationGate;
+    int cacheEdits = 0;  // that changed the record
+    AsyncLock migrationGate, cacheGate;
 };
 
 }
