@@ -30,7 +30,9 @@ JsonValue StandInAdPlugin::CallStatic(const std::string& method, const std::vect
         hasAd = true;
         ReportLater({prefix + "LoadedEvent"});
     } else if (method.starts_with("show") && std::exchange(hasAd, false)) {
-        ReportLater({prefix + "DisplayedEvent", prefix + "ImpressionEvent", prefix + "HiddenEvent"});
+        std::vector<std::string> events{prefix + "DisplayedEvent", prefix + "ImpressionEvent"};
+        if (reportsEnd) events.push_back(prefix + "HiddenEvent");
+        ReportLater(std::move(events));
     }
     return nullptr;
 }

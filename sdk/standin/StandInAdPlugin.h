@@ -12,6 +12,7 @@ public:
 
     // For scripts and tests.
     bool rewardsUser = true;
+    bool reportsEnd = true;                     // of each ad; a blocked one never does
     std::vector<std::string> calls;             // "setTestMode false"; without questions and signals
     std::string signals;                        // the last ones
     void Report(const std::string& eventJson) const { onEvent(eventJson); }  // once it is initialised; on this thread

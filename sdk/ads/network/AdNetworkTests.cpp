@@ -100,6 +100,13 @@ TEST_CASE("without a mediation the ad network alone loads, shows and pays") {
     CHECK(sdk.Calls("showRewardedAd") == 2);
     CHECK(sdk.Sent()["rev_gen"]["rv"].AsDouble() == 2 * StandInAdPlugin::revenue);
     CHECK(sdk.Sent()["rv_count_since_install"] == 2);
+
+    sdk.Plugin().reportsEnd = false;
+    Dravik::ShowRewardedVideo([](bool) {}, "coins");
+    sdk.Settle();
+    CHECK_FALSE(Dravik::IsRewardedVideoAvailable());
+    AdQuality::ReportBlocked({.adFormat = "Rewarded"});
+    CHECK(Dravik::IsRewardedVideoAvailable());  // the next one
 }
 
 TEST_CASE("the plug-in's events come in the next frame, in order; only impressions come on its own thread") {

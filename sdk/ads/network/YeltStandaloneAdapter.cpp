@@ -5,6 +5,7 @@
 #include "sdk/PhoneServices.h"
 #include "sdk/SdkSession.h"
 #include "sdk/ads/AdEvents.h"
+#include "sdk/ads/AdQuality.h"
 #include "sdk/ads/network/YeltLogger.h"
 #include "sdk/ads/network/YeltMainThreadExecutor.h"
 #include "sdk/ads/network/YeltSdk.h"
@@ -28,6 +29,7 @@ public:
             subscriber, Handler(&YeltStandaloneAdapter::OnHidden, AdKind::Interstitial, true));
         YeltSdkCallbacks::Rewarded.OnAdHidden.Subscribe(
             subscriber, Handler(&YeltStandaloneAdapter::OnHidden, AdKind::Rewarded));
+        AdQuality::OnAdBlocked().Add(shared_from_this(), &YeltStandaloneAdapter::OnBlocked);
         YeltWrapper::Setup(YeltSetupMode::Standalone, isPersonalised);
         return started.Task();
     }
@@ -129,6 +131,12 @@ private:
             DelayClock::Now() - slot.shownAt, kind == AdKind::Rewarded ? std::optional(wasWatched) : std::nullopt});
         Load(kind);                             // first: the game's callback may throw
         onDone(wasWatched);
+    }
+
+    // It never reports its end, which would load the next one.
+    void OnBlocked(const AdIncident& incident) {
+        const AdKind kind = incident.adFormat == "Interstitial" ? AdKind::Interstitial : AdKind::Rewarded;
+        if (std::exchange(slots[int(kind)].onDone, nullptr)) Load(kind);
     }
 
     TaskSource<bool> started;
