@@ -37,6 +37,8 @@ static std::string Hindrance(Object* object, Vector2* point = nullptr) {
         return middle == Vector2(0) ? "fingers don't feel it" : "it lies outside the display";
     if (point) *point = middle;
     if (AlphaOf(object) <= 0.01f) return "it is clear";
+    if (const RectTransform* rect = RectTransform::Of(object); rect && rect->ToLocal(middle).x == RectTransform::Unset)
+        return "it has no size yet";
     for (const Mask* mask = object->GetInParents<Mask>(); mask;
          mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
         if (const RectTransform* view = RectTransform::Of(mask->object); view && !view->Contains(middle))

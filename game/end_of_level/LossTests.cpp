@@ -103,6 +103,13 @@ TEST_CASE("a slot that is bought while the row trembles leaves all slots in line
     }
 }
 
+TEST_CASE("the first press on a button that has popped up after a loss counts") {
+    LossGame game;
+    game.Tap(4);
+    REQUIRE(game.RunUntil("visible Pay", 30));
+    game.Run({"press Pay", "wait 0.1", "expect coins 9100"});
+}
+
 TEST_CASE("after a loss going on costs 900, 1900, then 2900, once for two taps: a slot first, then filled boxes") {
     for (const bool hasChain : {true, false}) {
         CAPTURE(hasChain);
@@ -406,7 +413,8 @@ TEST_CASE("a payment that is put off leaves the popups after a loss usable") {
     LossGame game;
     game.Lose();
     game.CloseUntil("FreeSpaceOffer");
-    game.Run({"payment defer", "press Offer/Buy", "wait 3"});
+    game.Run({"payment defer", "press Offer/Buy", "wait 3", "press Offer/Buy", "wait 0.5",
+        "expect visible \"Store is unavailable.\"", "wait 2"});
     game.CloseUntil("LevelFailed");
 }
 

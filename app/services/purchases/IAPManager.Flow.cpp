@@ -29,17 +29,26 @@ bool IAPManager::IsPurchaseBusy() const {
         _verifiedUndelivered, [](const auto& waiting) { return IsParked(waiting.second) || !AreGrantServicesReady(); });
 }
 
-static void ShowPurchaseFailed() {
-    if (MainMenu::instance) MainMenu::instance->ShowIAPError(IAPManager::PurchaseFailedText);
-    else if (UIManager::instance) UIManager::instance->ShowIAPError(IAPManager::PurchaseFailedText);
-    else if (auto* popup = FindFirst<IAPErrorPopup>(true)) popup->Show(IAPManager::PurchaseFailedText);
+static void ShowNotice(const char* text) {
+    if (MainMenu::instance) MainMenu::instance->ShowIAPError(text);
+    else if (UIManager::instance) UIManager::instance->ShowIAPError(text);
+    else if (auto* popup = FindFirst<IAPErrorPopup>(true)) popup->Show(text);
     else LogError("[IAPManager] There is no popup to tell of a failed purchase.");
+}
+static void ShowPurchaseFailed() { ShowNotice(IAPManager::PurchaseFailedText); }
+
+// A payment that the store has put off can keep it busy for hours. Behind the spinner nobody presses anything.
+bool IAPManager::RefuseWhileBusy() const {
+    if (!IsPurchaseBusy()) return false;
+    const auto* loading = FindFirst<IAPLoadingPopup>();
+    if (!loading || !loading->IsShowing()) ShowNotice(StoreBusyText);
+    return true;
 }
 
 bool IAPManager::BuyProduct(std::string productId) {
     if (OfferIapIds::IsEndlessProduct(productId) && !_endlessPurchaseIntentStarted)
         return Refuse(productId, "Not sent - Endless purchases require a persisted step intent");
-    if (IsPurchaseBusy()) {
+    if (RefuseWhileBusy()) {
         Qa().Refuse("Not sent - an earlier purchase is still pending verification");
         return false;
     }

@@ -39,6 +39,7 @@ public:
     static PerRun<Ref<IAPManager>> Instance;
     static constexpr const char* NoPriceText = "Fiyat Yok";  // a marker that screens compare: never translated
     static constexpr const char* PurchaseFailedText = "Purchase Failed!";
+    static constexpr const char* StoreBusyText = "Store is unavailable.";
     static constexpr const char* NO_ADS_KEY = "NoAdsPurchased";  // preferences
     static constexpr const char* FirstPurchaseDoneKey = "FirstPurchaseDone";
     static constexpr const char* NoAdsRetroFixedKey = "Noads_Retro_Fixed";
@@ -49,6 +50,7 @@ public:
     // ---- buying
     bool IsInitialized();  // the store is ready
     bool IsPurchaseBusy() const;
+    bool RefuseWhileBusy() const;  // the same, for a press that would buy something: the player is told
     // True when it went to the store. Each outcome comes as an event; only a refusal while busy raises none.
     bool BuyProduct(std::string productId);
     void RestorePurchases();

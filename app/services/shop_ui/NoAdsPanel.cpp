@@ -35,8 +35,7 @@ void NoAdsPanel::ClosePanel() {
 }
 
 void NoAdsPanel::BuyNoAds() {
-    IAPManager* store = IAPManager::Instance;
-    if (isOpen && store && !store->IsPurchaseBusy()) productItem->BuyProduct();
+    if (isOpen) productItem->BuyProduct();
 }
 
 // Bought, restored, or paid for long after the tap: what it offers is the player's.

@@ -1,7 +1,7 @@
 #include "game/flow/coins/AwaitedPurchase.h"
 #include "app/services/purchases/IAPManager.h"
 
-bool AwaitedPurchase::CanStart() { return IAPManager::Instance && !IAPManager::Instance->IsPurchaseBusy(); }
+bool AwaitedPurchase::CanStart() { return IAPManager::Instance && !IAPManager::Instance->RefuseWhileBusy(); }
 
 void AwaitedPurchase::Start(Component* screen, const std::string& productId, Callback<void(bool)> completion) {
     if (!CanStart()) return completion(false);

@@ -12,7 +12,7 @@ public:
     AwaitedPurchase(const AwaitedPurchase&) = delete;
     ~AwaitedPurchase() { Drop(); }
 
-    static bool CanStart();  // there is a store, and it isn't busy
+    static bool CanStart();  // asked by a press: there is a store, and it isn't busy, or else says so
     void Start(Component* screen, const std::string& productId, Callback<void(bool)> completion);
     bool IsWaiting() const { return bool(store); }
     void Drop();  // only the waiting ends

@@ -53,7 +53,7 @@ public:
     Task<bool> ProcessPaymentAsync(std::string productId, CancellationToken token) override {
         if (productId == PaidProductId) co_return PassPurchaseManager::HasPremium();
         const Ref<IAPManager> store = *IAPManager::Instance;
-        if (_purchaseInProgress || productId.empty() || !store || store->IsPurchaseBusy()) co_return false;
+        if (_purchaseInProgress || productId.empty() || !store || store->RefuseWhileBusy()) co_return false;
 
         _purchaseInProgress = true;
         awaitedProductId = productId;
