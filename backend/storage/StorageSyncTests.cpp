@@ -264,6 +264,18 @@ TEST_CASE("a put whose answer was lost is no conflict with what came after it") 
     CHECK(game.CloudCoins() == 60);
 }
 
+TEST_CASE("what the game earns after a synchronisation whose end was lost isn't taken for another device's change") {
+    StorageTest game;
+    game.Save(5);
+    game.backend.LoseAnswer(StandInStorage::completeSync);
+    CHECK(game.SignIn() == SyncWaitResult::Failed);
+    CHECK(game.CloudCoins() == 5);
+    game.Load()->coins = 7;
+    ResultOf(game.storage->SynchronizeAsync());
+    CHECK(game.Save(7) == Success);
+    CHECK(game.CloudCoins() == 7);
+}
+
 TEST_CASE("a refused record takes the server's newer copy, and a default never replaces one unseen") {
     StorageTest game;
     game.SignIn();
@@ -298,6 +310,13 @@ TEST_CASE("a flush gives up on a server that refuses every sequence") {
     game.backend.OnBytes(StandInStorage::put, [](const ReceivedCall&) { return std::string("\x08\x01"); });
     CHECK(game.Save(1) == SequenceOutOfOrder);
     CHECK(game.Count(StandInStorage::put) == 17);
+}
+
+TEST_CASE("a flush gives up on a server that asks for a synchronisation again and again") {
+    StorageTest game;
+    game.SignIn();
+    game.backend.OnBytes(StandInStorage::put, [](const ReceivedCall&) { return std::string("\x08\x02"); });
+    CHECK(game.Save(1) == LocalSavedRemoteFailed);
 }
 
 TEST_CASE("what the game earns while a synchronisation writes a file comes on top of what the server has") {
