@@ -2,6 +2,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Text.h"
+#include "game/board/obstacles/LightBlocker.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
 #include <array>
@@ -138,6 +139,10 @@ static bool HasBalls(const LevelData& level) {
         [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
 }
 
+bool IsOnBoard(Vector2Int cell, Vector2Int board) {
+    return std::min(cell.x, cell.y) >= 0 && cell.x < board.x && cell.y < board.y;
+}
+
 // An element that would never let go of what it holds, so that the level couldn't be won. Empty: none.
 static std::string FindStuckElement(const LevelData& level) {
     std::set<std::pair<int, int>> buckets;
@@ -151,9 +156,7 @@ static std::string FindStuckElement(const LevelData& level) {
         const Vector2Int middle(ring.ringRow, ring.ringColumn);
         return !isEmpty(middle) && std::ranges::any_of(ring.linkedPositions, [&](Vector2Int cell) {
             const Vector2Int away = glm::abs(cell - middle);
-            const bool isLinked =
-                std::max(away.x, away.y) == 1 && std::min(cell.x, cell.y) >= 0 && cell.x < board.x && cell.y < board.y;
-            return isLinked && isEmpty(cell);
+            return std::max(away.x, away.y) == 1 && IsOnBoard(cell, board) && isEmpty(cell);
         });
     };
     // These two open when they have counted down to 0.
@@ -161,6 +164,26 @@ static std::string FindStuckElement(const LevelData& level) {
         return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
     };
     const auto needsNoOrb = [](const NumberBoxData& box) { return box.number < 1; };
+    // These two wait for a cell to empty. A rope or a send box may still get their bucket out.
+    const auto holdsForGood = [&](const auto& holder) {
+        const Vector2Int cell(holder.row, holder.column);
+        return !isEmpty(cell) && std::ranges::none_of(level.bucketConnections, [&](const BucketConnection& rope) {
+            return cell == Vector2Int(rope.fromRow, rope.fromColumn) || cell == Vector2Int(rope.toRow, rope.toColumn);
+        }) && std::ranges::none_of(level.buckets, [&](const BucketData& bucket) {
+            return bucket.isSendBox && cell == Vector2Int(bucket.row, bucket.column);
+        });
+    };
+    const auto pointsBeyond = [&](const ArrowBoxData& arrow) {
+        return holdsForGood(arrow) &&
+               !IsOnBoard(Vector2Int(arrow.row, arrow.column) + ArrowBoxData::GetDelta(arrow.direction), board);
+    };
+    const auto staysRed = [&](const LightData& light) {  // with its whole group
+        return IsOnBoard({light.row, light.column}, board) && LightBlocker::LooksBeyond(light, board) &&
+               std::ranges::any_of(level.lights,
+                   [&](const LightData& other) { return other.groupId == light.groupId && holdsForGood(other); });
+    };
+    if (std::ranges::any_of(level.arrowBoxes, pointsBeyond)) return "arrowBoxes";
+    if (std::ranges::any_of(level.lights, staysRed)) return "lights";
     if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
     if (std::ranges::any_of(level.numberBoxes, needsNoOrb)) return "numberBoxes";
     return std::ranges::any_of(level.curtains, neverOpens) ? "curtains" : "";

@@ -1,10 +1,12 @@
 #pragma once
+#include "engine/base/Math.h"
 #include <string>
 
 struct BucketData;
 struct LevelData;
 
 bool IsPlaced(const BucketData& data);          // a bucket or a tunnel stands there
+bool IsOnBoard(Vector2Int cell, Vector2Int board);  // which has so many rows and columns
 
 // What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out of all
 // measure would take the memory or the time of the whole game.

@@ -12,6 +12,7 @@
 #include "game/board/obstacles/LightGroupCoordinator.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/LevelBounds.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
@@ -30,6 +31,13 @@ int LightBlocker::NormalizeWatchMask(int watchMask, int watchRowDelta, int watch
     for (const auto& neighbour : neighbours)
         if (neighbour.step == Vector2Int(watchRowDelta, watchColumnDelta)) return neighbour.bit;
     return 8;
+}
+
+bool LightBlocker::LooksBeyond(const LightData& data, Vector2Int board) {
+    const int mask = NormalizeWatchMask(data.watchMask, data.watchRowDelta, data.watchColumnDelta);
+    return std::ranges::any_of(neighbours, [&](const auto& neighbour) {
+        return mask & neighbour.bit && !IsOnBoard(Vector2Int(data.row, data.column) + neighbour.step, board);
+    });
 }
 
 void LightBlocker::Initialize(int groupId, int watchMask, int watchRowDelta, int watchColumnDelta, Grid* grid) {

@@ -4,6 +4,7 @@
 #include "game/fwd.h"
 
 class LightBlockerVisualTransitions;
+struct LightData;
 
 // A traffic light: holds its cell while red, turns yellow when the cells it watches are free, and green
 // with its whole group. Placed by the level builder.
@@ -14,6 +15,7 @@ public:
     // All lights of the level are placed before the first one looks at its neighbours.
     void Initialize(int groupId, int watchMask, int watchRowDelta, int watchColumnDelta, Grid* grid);
     void OnMoveDoneRefresh();
+    static bool LooksBeyond(const LightData& data, Vector2Int board);  // rows, columns; then it stays red for good
     static void NotifyBlockingRedWatchesMayHaveChanged();       // whoever frees a cell without a move
     void BeginGreenResolve();                   // its whole group is yellow
     void ForceReleaseAndDestroy();              // at once; may be called twice
