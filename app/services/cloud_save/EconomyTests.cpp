@@ -735,6 +735,54 @@ TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     CHECK(records.size() > 60);
 }
 
+TEST_CASE("an old answer isn't another phone's save, though the last one came with a damaged number") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    std::string old;
+    bool isReadBack = false, isOld = false;
+    game.backend.SpoilAnswers([&](const Nakama::ReceivedCall& call, auto&, std::optional<std::string>& answer) {
+        if (call.method == Nakama::StandInBackend::FullMethod(StandInStorage::put)) isReadBack = true;
+        const size_t number = answer ? answer->find("zubrikeconomy\x10") : std::string::npos;
+        if (number == std::string::npos || call.method != Nakama::StandInBackend::FullMethod(StandInStorage::get))
+            return;
+        if (old.empty()) old = *answer;
+        if (std::exchange(isReadBack, false)) (*answer)[number + 14] = 0;
+        else if (isOld) answer = old;
+    });
+    for (int save = 0; save < 3; save++) {
+        game.Earn(100);
+        REQUIRE(game.IsSaved());
+    }
+    isOld = true;
+    game.Restart();
+    game.BeginSignIn();
+    REQUIRE(RunUntil([] { return Economy().CanMutateEconomy(); }));
+    CHECK(game.Coins() == 800);
+    game.backend.Heal();
+    CHECK(game.IsSaved());
+    CHECK(game.Stored()["Coins"].AsInt() == 800);
+}
+
+TEST_CASE("two new phones of one player keep what both have earned, whichever of them begins the account's record") {
+    CloudSaveTest game;
+    game.Earn(2000);
+    game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 1000);
+    game.BeginSignIn();
+    REQUIRE(RunUntil([&] { return !game.backend.Calls(StandInStorage::put).empty(); }));
+    game.Earn(100);
+    game.End();
+    game.backend.Heal();
+    game.SwitchTo(1);
+    game.Earn(30);
+    REQUIRE(game.SignInAndSave());
+    game.SwitchTo(0);
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 2630);
+    CHECK(Slots() == 2);
+    CHECK(game.Stored()["Coins"].AsInt() == 2630);
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+}
+
 TEST_CASE("coins whose save reaches the server only after the next start are counted once") {
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());

@@ -7,7 +7,7 @@ namespace VroskTemplate::NakamaIntegration {
 
 static constexpr const char* Key = "ZubrikEconomy.FreshInstall.v1";     // holds a snapshot of the starting gifts
 
-static EconomySnapshot Gifts() { return ReadPreference<EconomySnapshot>(Key).value_or(EconomySnapshot()); }
+EconomySnapshot FreshInstall::Gifts() { return ReadPreference<EconomySnapshot>(Key).value_or(EconomySnapshot()); }
 
 void FreshInstall::Detect() {
     if (!Preferences::HasKey(LocalEconomy::LocalBackupKey) && !IsRemembered() &&

@@ -11,6 +11,7 @@ struct FreshInstall {
     static void Forget();
 
     static void NoteStartingGrants(const EconomySnapshot& now);
+    static EconomySnapshot Gifts();
     static int FieldsInUse();                   // the recovery fields that hold something of the player's
     static EconomySnapshot AddGains(EconomySnapshot account, const EconomySnapshot& local);
 };

@@ -99,6 +99,7 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     const Record stored = co_await readingBack;
     if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
     known.See(*stored);
+    known.sequence = std::max(stored->sequence, candidate->sequence);   // a lower one than was written is damaged
     known.sent = known.seen;
     known.unheard.clear();
     known.Remember(identity);

@@ -217,6 +217,8 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
         local.boundFields = FreshInstall::FieldsInUse();
         EconomySnapshot first = local.CaptureLocalSnapshot(localRevision + 1, identity);
         first.ledger = LocalEconomy::ApplyCoinAccounting({}, first.coins, identity);
+        // Should another phone begin the record, all but the gifts belongs on top of it.
+        KnownRecord{FreshInstall::Gifts(), FreshInstall::Gifts()}.Remember(identity);
         Adopt(identity, first);
         saves.Commit();
     }
