@@ -29,7 +29,8 @@ constexpr const char* premiumKey = "Dravik.Premium";
 constexpr const char* recordsKey = "Dravik.RemoteRecords";
 
 // What the service sent last, also to an earlier version of the game. Without it a start that has no network would end
-// the events that are on, give the player other rules and another look for as long, and pay offers by the built-in table.
+// the events that are on, give the player other rules and another look for as long, and pay offers by the built-in
+// table.
 struct KeptRecords {
     std::map<std::string, std::string> items;  // by class name
 };

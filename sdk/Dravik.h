@@ -50,8 +50,8 @@ void UnSubscribeOnInitFinishedEvent(T* owner, void (Base::*method)(const DravikI
     InitFinished().Remove(owner, method);
 }
 
-// Remote configuration: the record that the service delivered under its class name, or none, or a new one. After a start
-// without a network it is that of the last start.
+// Remote configuration: the record that the service delivered under its class name, or none, or a new one. After a
+// start without a network it is that of the last start.
 bool ReadItem(const std::type_info& type, void* record);
 template <class T> std::optional<T> GetItem() {
     std::optional<T> item(std::in_place);

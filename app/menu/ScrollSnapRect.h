@@ -2,8 +2,8 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
-// Leads between the menu's pages: shop, home, settings. A swipe or a tab moves there, and the view comes to rest on one.
-// On the scroll view that holds them.
+// Leads between the menu's pages: shop, home, settings. A swipe or a tab moves there, and the view comes to rest on
+// one. On the scroll view that holds them.
 class ScrollSnapRect : public Component {
 public:
     static PerRun<Ref<ScrollSnapRect>> instance;

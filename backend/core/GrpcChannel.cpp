@@ -272,9 +272,9 @@ private:
         grpc::ChannelArguments arguments;
         arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 5000);          // who calls has a back-off of his own
         arguments.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);       // with them, an answer without a status ends the process
-        // A connection that died unseen, as when a phone leaves its Wi-Fi, would hold all calls for a quarter of an hour.
-        // The second of these limits ends it once nobody confirms what was sent, but works only beside the first: the
-        // interval of pings, which is long because servers cut off who pings often.
+        // A connection that died unseen, as when a phone leaves its Wi-Fi, would hold all calls for a quarter of an
+        // hour. The second of these limits ends it once nobody confirms what was sent, but works only beside the
+        // first: the interval of pings, which is long because servers cut off who pings often.
         arguments.SetInt(GRPC_ARG_KEEPALIVE_TIME_MS, 10 * 60 * 1000);
         arguments.SetInt(GRPC_ARG_KEEPALIVE_TIMEOUT_MS, 30 * 1000);
         if (address.isLocal) arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);

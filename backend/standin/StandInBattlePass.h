@@ -3,8 +3,8 @@
 
 namespace Nakama {
 
-// The stand-in server's battle pass: the same two tracks for every instance, and each player's progress in each. It takes
-// the balance and the claims as they are reported.
+// The stand-in server's battle pass: the same two tracks for every instance, and each player's progress in each. It
+// takes the balance and the claims as they are reported.
 class StandInBattlePass final : public StandInService, public StandInQuirks {
 public:
     // For Refuse, Hold and Calls.

@@ -4,8 +4,8 @@
 namespace Nakama {
 
 // The stand-in server's streak tournament, in whatever container is asked for. A cycle is a day from midnight UTC; a
-// player's first sync in it joins a race against bots that score evenly until its end. A finished race stands in the way
-// of the next one until its reward is claimed, unless nothing was scored in it.
+// player's first sync in it joins a race against bots that score evenly until its end. A finished race stands in the
+// way of the next one until its reward is claimed, unless nothing was scored in it.
 class StandInTournament final : public StandInService {
 public:
     static constexpr int cycleSeconds = 86400;

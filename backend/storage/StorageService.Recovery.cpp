@@ -99,7 +99,8 @@ Task<bool> StorageService::RetrySequenceOutOfOrderAsync(
         const std::string& key = definitions[i]->key;
         const int64_t serverSequence = mismatches.empty() ? local.sequence : mismatches[key];
         trackerRegistry->NotifyConflictOnWrite(key, local.sequence, serverSequence, retryIndex);
-        // Unseen, only a copy from before this record may be written over: one of the same number can be another device's.
+        // Unseen, only a copy from before this record may be written over: one of the same number can be another
+        // device's.
         if (!copies &&
             (mismatches.empty() || serverSequence >= local.sequence || (serverSequence > 0 && !local.ancestorHash))) {
             mustSeeCopy = true;

@@ -143,19 +143,9 @@ static int64_t SinceUnixEpoch(const DateTime& date, int64_t unit) {
 int64_t DateTime::UnixSeconds() const { return SinceUnixEpoch(*this, TimeSpan::TicksPerSecond); }
 int64_t DateTime::UnixMilliseconds() const { return SinceUnixEpoch(*this, TimeSpan::TicksPerMillisecond); }
 
-int DateTime::DayOfYear() const { return int(ticks / TimeSpan::TicksPerDay - DaysOf(Year(), 1, 1)) + 1; }
-
 DateTime DateTime::operator+(TimeSpan span) const {
     int64_t sum = 0;
     return DateTime(__builtin_add_overflow(ticks, span.Ticks(), &sum) ? -1 : sum, kind);
-}
-DateTime DateTime::AddMonths(int months) const {
-    const Calendar now = Parts();
-    const int64_t count = int64_t(now.year) * 12 + now.month - 1 + months;
-    const int year = int(count / 12), month = int(count % 12) + 1;
-    if (count < 12 || year > 9999)
-        throw ArgumentOutOfRangeException("months", "The date is outside the years 1 to 9999.");
-    return DateTime(year, month, std::min(now.day, DaysInMonth(year, month)), 0, 0, 0, kind) + TimeOfDay();
 }
 
 DateTime DateTime::ToUtc() const {

@@ -74,7 +74,6 @@ public:
     int Minute() const { return TimeOfDay().Minutes(); }
     int Second() const { return TimeOfDay().Seconds(); }
     int Millisecond() const { return TimeOfDay().Milliseconds(); }
-    int DayOfYear() const;  // from 1
     ::DayOfWeek DayOfWeek() const { return ::DayOfWeek((ticks / TimeSpan::TicksPerDay + 1) % 7); }
     DateTime Date() const { return DateTime(ticks - ticks % TimeSpan::TicksPerDay, kind); }
     TimeSpan TimeOfDay() const { return TimeSpan(ticks % TimeSpan::TicksPerDay); }
@@ -84,7 +83,6 @@ public:
     DateTime AddMinutes(double minutes) const { return *this + TimeSpan::FromMinutes(minutes); }
     DateTime AddSeconds(double seconds) const { return *this + TimeSpan::FromSeconds(seconds); }
     DateTime AddMilliseconds(double milliseconds) const { return *this + TimeSpan::FromMilliseconds(milliseconds); }
-    DateTime AddMonths(int months) const;  // the last day of a month stays the last
 
     DateTime ToUtc() const;  // one without a kind counts as local
     DateTime ToLocal() const;  // one without a kind counts as UTC

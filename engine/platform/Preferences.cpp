@@ -71,7 +71,8 @@ struct PreferenceFile::State {
         }
     }
 
-    // For a save after the file was closed, or could never be opened. Memory is the truth, unless the file was never read.
+    // For a save after the file was closed, or could never be opened. Memory is the truth, unless the file was never
+    // read.
     void Reopen() {
         const std::vector<PreferenceDatabase::Row> rows = database.Open(true);
         if (!rows.empty() && !isKnown) {

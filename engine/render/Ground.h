@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/scene/Component.h"
 
-// The table under everything: an endless plane at height 0 in the light of a window, with the tiles of the board and the
-// soft shadows of all that never moves. One per scene.
+// The table under everything: an endless plane at height 0 in the light of a window, with the tiles of the board and
+// the soft shadows of all that never moves. One per scene.
 class Ground : public Component {
 public:
     Color nearColor = Color::Hex(0xcddaf0);  // at the upper left

@@ -33,7 +33,8 @@ void Mesh::MakeNow() const {
     Make(builder);
 }
 
-// Gives triangles their front where their normals point: mirrored parts and outlines of either direction have it inside.
+// Gives triangles their front where their normals point: mirrored parts and outlines of either direction have it
+// inside.
 static void TurnOutwards(std::vector<uint32_t>& triangles, const std::vector<MeshBuilder::Vertex>& vertices) {
     for (size_t first = 0; first < triangles.size(); first += 3) {
         const MeshBuilder::Vertex &a = vertices[triangles[first]], &b = vertices[triangles[first + 1]],

@@ -34,12 +34,6 @@ Pixels LoadPicture(const std::string& path) {
     return TakePicture(bytes, width, height, path.c_str());
 }
 
-Pixels ReadPicture(const std::uint8_t* file, std::size_t size) {
-    int width = 0, height = 0;
-    stbi_uc* bytes = stbi_load_from_memory(file, int(size), &width, &height, nullptr, 4);
-    return TakePicture(bytes, width, height, "from memory");
-}
-
 bool SavePicture(const std::string& path, const Pixels& pixels) {
     return !pixels.rgba.empty() &&
            stbi_write_png(path.c_str(), pixels.width, pixels.height, 4, pixels.rgba.data(), pixels.width * 4);
@@ -104,8 +98,8 @@ GLuint Texture::State::Use() {
     return texture;
 }
 
-// Its sides are no powers of two, as those of most pictures: where the processor draws, the shader would be compiled anew
-// for the first of those, in the moment of the first win.
+// Its sides are no powers of two, as those of most pictures: where the processor draws, the shader would be compiled
+// anew for the first of those, in the moment of the first win.
 const Texture& WhitePicture() {
     static const Texture& white = *new Texture(Pixels{3, 3, std::vector<uint8_t>(36, 255)});
     return white;

@@ -12,7 +12,6 @@ struct Pixels {
 };
 
 Pixels LoadPicture(const std::string& path);  // PNG or JPEG; empty and logged when it can't be read
-Pixels ReadPicture(const std::uint8_t* file, std::size_t size);  // the same from a file's bytes
 bool SavePicture(const std::string& path, const Pixels& pixels);  // PNG
 
 struct TextureStyle {

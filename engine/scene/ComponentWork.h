@@ -15,8 +15,8 @@ public:
     void Leave();
     Component* Owner() const { return owner; }  // none before Join and after Leave
 
-    virtual void
-    End() = 0;  // called once, when it has just left the list; may run clean-up that throws, starts or ends others
+    // Called once, when it has just left the list. It may run clean-up that throws, starts or ends others.
+    virtual void End() = 0;
 
 protected:
     virtual ~ComponentWork() { Leave(); }

@@ -12,7 +12,6 @@ public:
     void DestroyNow();                          // its life ends inside this call, its memory goes with the frame
     void KeepAcrossScenes();                    // only for objects without a parent
     bool IsBeingDestroyed() const;              // itself or with a parent
-    Scene* InScene() const { return scene; }
 
     std::string name;
     std::string tag;

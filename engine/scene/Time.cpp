@@ -49,7 +49,6 @@ void Time::Pass(double seconds) {
 }
 
 DateTime Time::DeviceUtc() { return DateTime::UtcNow(); }
-DateTime Time::DeviceLocal() { return DateTime::Now(); }
 void Time::SetDeviceUtc(const DateTime& now) {
     real.deviceOffset = now.Ticks() - MonotonicTicks();
     SetDeviceClock([] { return real.deviceOffset + MonotonicTicks(); });

@@ -17,7 +17,6 @@ public:
     static double RealSinceStart();  // goes on while the game is paused or in the background
     static int64_t MonotonicTicks();  // 100 ns; unaffected by changes of the device's clock
     static DateTime DeviceUtc();  // what the player's clock shows, which may be wrong or jump
-    static DateTime DeviceLocal();  // in the device's zone
     static void SetDeviceUtc(const DateTime& now);  // of a simulated run: as if the player changed the clock
     static int FrameCount();
     static float Scale();

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <vector>
 
+// How a value gets from its start to its end. Flash leads there and back.
 enum class Ease : uint8_t {
     Linear,
     InSine,
@@ -28,7 +29,7 @@ enum class Ease : uint8_t {
     InBounce,
     OutBounce,
     InOutBounce,
-    Flash     // Flash: there and back
+    Flash
 };
 float Evaluate(Ease ease, float t);             // t from 0 to 1
 

@@ -377,16 +377,6 @@ Sequence& Sequence::AppendInterval(float seconds) {
     state->seconds += std::max(seconds, 0.0f);
     return *this;
 }
-Sequence& Sequence::PrependInterval(float seconds) {
-    const float shift = std::max(seconds, 0.0f);
-    for (TweenState::Item& item : state->line) {
-        item.at += shift;
-        item.end += shift;
-    }
-    state->lastAt += shift;
-    state->seconds += shift;
-    return *this;
-}
 Sequence& Sequence::AppendCallback(Callback<void()> call) { return InsertCallback(state->seconds, std::move(call)); }
 Sequence& Sequence::InsertCallback(float atSeconds, Callback<void()> call) {
     const float at = std::max(atSeconds, 0.0f);
@@ -491,7 +481,6 @@ void Tween::Restart() {
     state->start = state->Clock() + double(state->delay);
 }
 bool Tween::IsPlaying() const { return !state->isPaused && !state->isDone && !state->isEnded; }
-bool Tween::IsEndless() const { return state->loops < 0; }
 float Tween::Duration() const { return state->seconds; }
 float Tween::Elapsed() const {
     if (!state->isPlain) return float(state->elapsed);

@@ -36,7 +36,6 @@ public:
     void Seek(float seconds);  // counted after the delay, loops included
     void Restart();  // from the values that it first started with
     bool IsPlaying() const;  // neither paused nor done
-    bool IsEndless() const;
     float Duration() const;  // of one loop, seconds
     float Elapsed() const;  // after the delay, loops included
 
@@ -54,7 +53,6 @@ public:
     Sequence& Join(Tween& tween);  // beside the one appended last
     Sequence& Insert(float atSeconds, Tween& tween);
     Sequence& AppendInterval(float seconds);
-    Sequence& PrependInterval(float seconds);
     Sequence& AppendCallback(Callback<void()> call);
     Sequence& InsertCallback(float atSeconds, Callback<void()> call);
 
@@ -69,7 +67,6 @@ public:
     static Tween& Move(Object* target, Vector3 to, float seconds);
     static Tween& MoveX(Object* target, float to, float seconds);
     static Tween& MoveY(Object* target, float to, float seconds);
-    static Tween& MoveZ(Object* target, float to, float seconds);
     static Tween& LocalMove(Object* target, Vector3 to, float seconds);
     static Tween& LocalMoveX(Object* target, float to, float seconds);
     static Tween& LocalMoveY(Object* target, float to, float seconds);
@@ -79,7 +76,6 @@ public:
     static Tween& LocalJump(Object* target, Vector3 to, float power, int jumps, float seconds);
     // Leads from where it is through all points, as a Catmull-Rom curve.
     static Tween& Path(Object* target, std::vector<Vector3> points, float seconds);
-    static Tween& LocalPath(Object* target, std::vector<Vector3> points, float seconds);
     static Tween& Scale(Object* target, Vector3 to, float seconds);
     static Tween& Scale(Object* target, float to, float seconds) { return Scale(target, Vector3(to), seconds); }
     static Tween& ScaleX(Object* target, float to, float seconds);
@@ -87,8 +83,7 @@ public:
     static Tween& ScaleZ(Object* target, float to, float seconds);
     static Tween& Rotate(Object* target, Vector3 toDegrees, float seconds);  // the shorter way
     static Tween& LocalRotate(Object* target, Vector3 toDegrees, float seconds);
-    static Tween& RotatePastFull(Object* target, Vector3 toDegrees, float seconds);  // 360 is a whole turn
-    static Tween& LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds);
+    static Tween& LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds);  // 360 is a whole turn
 
     // There and back: they end exactly where they began. Local values; vibrato counts swings a second.
     static Tween& PunchPosition(Object* target, Vector3 punch, float seconds, int vibrato = 10, float elasticity = 1);
@@ -97,8 +92,6 @@ public:
     static Tween& ShakePosition(
         Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
     static Tween& ShakeRotation(
-        Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
-    static Tween& ShakeScale(
         Object* target, float seconds, Vector3 strength, int vibrato = 10, float randomness = 90, bool fadesOut = true);
 
     // Any value: get is asked when the tween starts, set is called with each step. With what they
@@ -110,7 +103,7 @@ public:
     static Tween& To(Callback<Color()> get, Callback<void(Color)> set, Color to, float seconds);
 
     static Sequence& NewSequence();
-    static Tween& DelayedCall(float seconds, Callback<void()> call, bool unscaled = false);
+    static Tween& DelayedCall(float seconds, Callback<void()> call);
 
     // A target is an object, a component or whatever SetTarget named. They tell how many there were.
     static int Kill(const Living* target, bool complete = false);

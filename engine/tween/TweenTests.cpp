@@ -174,9 +174,9 @@ TEST_CASE("sequences stand within sequences") {
         .AppendCallback(Note("b"))
         .SetLoops(2, Loop::Incremental);
     Tweens::NewSequence()
+        .AppendInterval(0.1f)
         .Append(inner)
         .Join(Tweens::LocalMoveY(run.ball, 1, 0.2f))
-        .PrependInterval(0.1f)
         .AppendCallback(Note("end"))
         .OnComplete(Note("complete"));
     run.Pass(0.1f);
@@ -343,7 +343,7 @@ TEST_CASE("tweens can be paused, sought and started again") {
 
     Time::SetScale(0);
     Tweens::DelayedCall(0.1f, Note("scaled"));
-    Tweens::DelayedCall(0.1f, Note("unscaled"), true);
+    Tweens::DelayedCall(0.1f, Note("unscaled")).SetUnscaled();
     run.Pass(0.2f);
     CHECK(Taken() == "unscaled ");
     Time::SetScale(1);

@@ -22,9 +22,6 @@ Tween& Tweens::MoveX(Object* target, float to, float seconds) {
 Tween& Tweens::MoveY(Object* target, float to, float seconds) {
     return OneAxis(Moved::Position, 1, target, to, seconds);
 }
-Tween& Tweens::MoveZ(Object* target, float to, float seconds) {
-    return OneAxis(Moved::Position, 2, target, to, seconds);
-}
 Tween& Tweens::LocalMove(Object* target, Vector3 to, float seconds) {
     return Start(Moved::LocalPosition, target, to, seconds);
 }
@@ -50,9 +47,6 @@ Tween& Tweens::Rotate(Object* target, Vector3 toDegrees, float seconds) {
 Tween& Tweens::LocalRotate(Object* target, Vector3 toDegrees, float seconds) {
     return Start(Moved::LocalRotation, target, toDegrees, seconds);
 }
-Tween& Tweens::RotatePastFull(Object* target, Vector3 toDegrees, float seconds) {
-    return Start(Moved::Euler, target, toDegrees, seconds);
-}
 Tween& Tweens::LocalRotatePastFull(Object* target, Vector3 toDegrees, float seconds) {
     return Start(Moved::LocalEuler, target, toDegrees, seconds);
 }
@@ -72,16 +66,10 @@ Tween& Tweens::LocalJump(Object* target, Vector3 to, float power, int jumps, flo
     return Hop(Moved::LocalPosition, target, to, power, jumps, seconds);
 }
 
-static Tween& Follow(Moved moved, Object* target, const std::vector<Vector3>& points, float seconds) {
-    TweenState& tween = TweenState::Make(moved, Way::Path, target, Vector4(0), seconds);
+Tween& Tweens::Path(Object* target, std::vector<Vector3> points, float seconds) {
+    TweenState& tween = TweenState::Make(Moved::Position, Way::Path, target, Vector4(0), seconds);
     for (Vector3 point : points) tween.swings.push_back({point});
     return tween.handle;
-}
-Tween& Tweens::Path(Object* target, std::vector<Vector3> points, float seconds) {
-    return Follow(Moved::Position, target, points, seconds);
-}
-Tween& Tweens::LocalPath(Object* target, std::vector<Vector3> points, float seconds) {
-    return Follow(Moved::LocalPosition, target, points, seconds);
 }
 
 // ---- there and back
@@ -138,10 +126,6 @@ Tween& Tweens::ShakeRotation(
     Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
     return Shake(Moved::LocalRotation, target, seconds, strength, vibrato, randomness, fadesOut);
 }
-Tween& Tweens::ShakeScale(
-    Object* target, float seconds, Vector3 strength, int vibrato, float randomness, bool fadesOut) {
-    return Shake(Moved::Scale, target, seconds, strength, vibrato, randomness, fadesOut);
-}
 
 // ---- any value
 
@@ -189,8 +173,6 @@ Sequence& Tweens::NewSequence() {
     sequence.ease = Ease::Linear;
     return sequence.handle;
 }
-Tween& Tweens::DelayedCall(float seconds, Callback<void()> call, bool unscaled) {
-    return TweenState::Make(Moved::Nothing, Way::Straight, nullptr, Vector4(0), seconds)
-        .handle.OnStep(std::move(call))
-        .SetUnscaled(unscaled);
+Tween& Tweens::DelayedCall(float seconds, Callback<void()> call) {
+    return TweenState::Make(Moved::Nothing, Way::Straight, nullptr, Vector4(0), seconds).handle.OnStep(std::move(call));
 }

@@ -4,8 +4,9 @@
 
 std::string ThousandsApart(int64_t number);     // "1 250", as the game writes all amounts
 
-// Text in its object's rectangle. Too long, it shrinks to 70 %, then breaks into lines, at soft hyphens as well.
-// It may contain <sprite=coin>, <sprite=coin 56> (so high), <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and <br>.
+// Text in its object's rectangle. Too long, it shrinks to 70 %, then breaks into lines, at soft hyphens as well. It
+// may contain <sprite=coin>, <sprite=coin 56> (so high), <color=#35B63C>…</color>, <size=80>…</size>, <space=36> and
+// <br>.
 class Label : public Graphic {
 public:
     std::string text;

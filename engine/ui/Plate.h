@@ -2,8 +2,8 @@
 #include "engine/ui/Graphic.h"
 #include "engine/ui/Styles.h"
 
-// A crisp rounded shape: button face, card, tile, well, pill, disc, dimmed background. Its style says how it looks; what
-// a file or code sets in "look" wins.
+// A crisp rounded shape: button face, card, tile, well, pill, disc, dimmed background. Its style says how it looks;
+// what a file or code sets in "look" wins.
 class Plate : public Graphic {
 public:
     Plate() { takesTouches = true; }

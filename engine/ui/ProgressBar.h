@@ -1,7 +1,8 @@
 #pragma once
 #include "engine/scene/Component.h"
 
-// Shows how far something is. Its child "Fill" grows within the bar and keeps its round ends; a child "Text" may say it.
+// Shows how far something is. Its child "Fill" grows within the bar and keeps its round ends; a child "Text" may say
+// it.
 class ProgressBar : public Component {
 public:
     float value = 0;  // 0 … 1

@@ -1,4 +1,5 @@
-// A lost level and the ways to go on with it. Whatever pays for one, it is chosen first: nothing is charged for nothing.
+// A lost level and the ways to go on with it. Whatever pays for one, it is chosen first: nothing is charged for
+// nothing.
 #include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"

@@ -335,7 +335,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
     };
     if (!start || !target) LogWarning("Coin animasyonu için gerekli referanslar eksik!");
     if (count < 1 || !start || !target) return finish();
-    Tweens::DelayedCall(2, finish, true);  // game time may stand still
+    Tweens::DelayedCall(2, finish).SetUnscaled();  // game time may stand still
     int from = 0, to = 0;
     const bool hasRange = countsWin && CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
     if (hasRange) {

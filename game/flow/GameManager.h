@@ -23,8 +23,8 @@ public:
     bool HasMoney(int amount);  // when not, the analytics hear that the player ran dry: never ask for display
     void LevelUp();
 
-    // The level to play, its rank in the list, and whether it comes from the loop after the last one. None only when the
-    // game has no levels. Levels that come as text share one record, which the next call may write anew.
+    // The level to play, its rank in the list, and whether it comes from the loop after the last one. None only when
+    // the game has no levels. Levels that come as text share one record, which the next call may write anew.
     const LevelData* PlayLevelData(int& rank, bool& isInLoop);
     static const LevelInfo* GetRemoteLevelInfoByRank(const RemoteLevelsList& list, int rankIndex);  // from 0
     static const LevelData* GetLevelDataByName(const LevelConfig* config, const std::string& name);

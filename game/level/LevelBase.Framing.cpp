@@ -44,8 +44,8 @@ void LevelBase::ApplyCameraSettings() {
     FitBoard(aspect, level->orthographicSize);
 }
 
-// The level says how it is framed. Where that would cut its board off, or hide it below the boosters, the camera draws back;
-// the belt stays below the coins.
+// The level says how it is framed. Where that would cut its board off, or hide it below the boosters, the camera draws
+// back; the belt stays below the coins.
 void LevelBase::FitBoard(float aspect, float framedSize) {
     const Grid *first = GridAt(0, 0), *last = GridAt(rowCount - 1, columnCount - 1);
     if (!first || !last) return;

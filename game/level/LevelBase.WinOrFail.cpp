@@ -81,7 +81,8 @@ static bool IsAnythingOpening(const LevelBase& level) {
            AnyOn<Curtain>(level.curtains, [](const Curtain* curtain) { return curtain->isOpening; });
 }
 
-// Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its crate.
+// Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its
+// crate.
 static bool IsAnyFullButHeld() {
     return AnySlotBucket([](Area* area) {
         return Approximately(area->currentBucket->fakePercent, area->currentBucket->MaxFillPercent()) &&

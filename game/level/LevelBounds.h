@@ -8,8 +8,8 @@ struct LevelData;
 bool IsPlaced(const BucketData& data);          // a bucket or a tunnel stands there
 bool IsOnBoard(Vector2Int cell, Vector2Int board);  // which has so many rows and columns
 
-// What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out of all
-// measure would take the memory or the time of the whole game.
+// What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out
+// of all measure would take the memory or the time of the whole game.
 class LevelBounds {
 public:
     static constexpr int MaxSide = 32;  // rows, columns, and cells that one element spans

@@ -20,7 +20,8 @@ static NamedMesh tub("tub", [](MeshBuilder& mesh) {
     mesh.isClosed = true;
 });
 
-// What one sees in a tub that is still sunk into the table while its lid lifts; later it lies under the tub's own bottom.
+// What one sees in a tub that is still sunk into the table while its lid lifts; later it lies under the tub's own
+// bottom.
 static NamedMesh tubFloor("tub floor", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.475f, .475f, .21f, {{.105f, .08f, 0, .50f, Tone(.30)}, {.30f, .08f, 0, .50f, Tone(.30)}},
         {.steps = 7, .cap = true}));

@@ -136,8 +136,8 @@ private:
     void MarkMilestoneGranted(int milestoneIndex);
     CollectionBarRewardData PendingRewardOf(const CollectionBarData& run) const;
 
-    // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock was
-    // wrong for a while, which comes back to a run and mustn't pay it again.
+    // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock
+    // was wrong for a while, which comes back to a run and mustn't pay it again.
     static constexpr const char* LeftRunsKey = "CollectionBarLeftRuns";
     std::vector<CollectionBarData> leftRuns;
 };

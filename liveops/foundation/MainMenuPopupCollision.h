@@ -42,7 +42,8 @@ public:
     static bool HasActiveGlimraRushPopupBlocker();
     static bool ShouldDeferDailyBonusOnMainMenu();
     static bool ShouldDeferTokenGainFlyAnimationsOnMainMenu();
-    // Why nothing may open now, such as "PassCanvas(active)"; empty: it may. The first also yields to a daily bonus that is due.
+    // Why nothing may open now, such as "PassCanvas(active)"; empty: it may. The first also yields to a daily bonus
+    // that is due.
     static std::string TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static std::string TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static const OfferPopupConfig* GetOfferCfg();

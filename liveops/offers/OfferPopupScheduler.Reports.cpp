@@ -1,4 +1,5 @@
-// What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is asked.
+// What testers read about the scheduler's decisions. Nothing here changes the record, which tidies itself as it is
+// asked.
 #include "liveops/offers/OfferPopupScheduler.h"
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"

@@ -27,7 +27,8 @@ struct PassTierData {
     PassRewards freeRewards, premiumRewards;
 };
 
-// The prizes of a season, built in as content/settings/SeasonPassRewards.json. A tier's place in the list is its number.
+// The prizes of a season, built in as content/settings/SeasonPassRewards.json. A tier's place in the list is its
+// number.
 struct PassRewardTable {
     std::vector<PassTierData> tiers;
 

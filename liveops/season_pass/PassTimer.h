@@ -51,7 +51,8 @@ public:
     std::string RemainingTimeDisplay() const { return FormatTime(GetRemainingTime()); }
     static std::string FormatTime(TimeSpan span);  // its two largest units: "2d 5h", "3m 20s"
 
-    // In the server-backed mode each of the server's seasons is one of these, with the server's times: PassServerHooks.cpp.
+    // In the server-backed mode each of the server's seasons is one of these, with the server's times:
+    // PassServerHooks.cpp.
     std::string SorvanInstanceId() const;  // empty: none
     bool IsHistoricalSorvanInstance(const std::string& instanceId, int64_t start, bool isRunning) const;
     bool BindSorvanInstance(const std::string& instanceId);  // true: the season or its times have changed

@@ -155,7 +155,8 @@ void GlimraRushManager::StartNewSeason() {
     SaveData();
 }
 
-// A season that ends later began by a clock that was ahead. Without a trusted time nobody knows: the clock may be behind.
+// A season that ends later began by a clock that was ahead. Without a trusted time nobody knows: the clock may be
+// behind.
 static int64_t LatestSeasonEnd() {
     int64_t trusted = 0;
     if (!OfferPopupTime::TryGetTrustedUnixNowSeconds(trusted)) return INT64_MAX;

@@ -192,7 +192,8 @@ bool Module::IsPaidFor(const std::string& productId) const {
     return store && std::ranges::count(store->Unconfirmed(), productId, &StorePurchase::productId) > 0;
 }
 
-// A payment counts once, also when the store tells of it twice, or when the listener asks for all pending ones meanwhile.
+// A payment counts once, also when the store tells of it twice, or when the listener asks for all pending ones
+// meanwhile.
 bool Module::Offer(const StorePurchase& purchase, IPurchaseListener& listener) {
     if (!purchase.isRestoration && !IsUnconfirmed(purchase.transactionId)) return false;
     bool isGranted = false;

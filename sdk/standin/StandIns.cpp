@@ -33,13 +33,7 @@ static Task<PrivacyConsent> AskOnCard(const Template* form, PrivacyConsent conse
         consent = {.ads = ads->isOn, .analytics = analytics->isOn};
         co_await NextFrame();
     }
-    if (screen)
-        Tweens::DelayedCall(
-            0.3f,
-            [screen] {
-                if (screen) screen->Destroy();
-            },
-            true);
+    if (screen) Tweens::DelayedCall(0.3f, [screen] { screen->Destroy(); }).SetUnscaled().SetTarget(screen);
     co_return consent;
 }
 

@@ -252,9 +252,9 @@ PLAY_SETTING(language, "CODE # the player chooses a language") {
     game.Do("set Zubrik.LanguageExplicitlyChosen 1");
 }
 
-// Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on three
-// phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on. Nothing may cut a text, but for a bubble
-// that goes by itself.
+// Looks at the texts of this screen in six languages. With a folder in $ZUBRIK_GALLERY it also photographs them on
+// three phones, and puts all on one sheet: NAME.png, and NAME/de.9x16.png and so on. Nothing may cut a text, but for a
+// bubble that goes by itself.
 PLAY_WORD(gallery, "NAME [bubble] # checks the texts of this screen in six languages") {
     const std::string name = words.Text();
     const bool hasBubble = words.Accept("bubble");

@@ -1,5 +1,5 @@
-// Boards that no author would draw: buckets in any colours with elements side by side as chance has it, and the right balls.
-// Each element of the board has an ingredient, in a .cpp of tests/play named after its family:
+// Boards that no author would draw: buckets in any colours with elements side by side as chance has it, and the right
+// balls. Each element of the board has an ingredient, in a .cpp of tests/play named after its family:
 //
 //     BOARD_INGREDIENT(ice) { Bucket(level, chance).isIce = true; … }
 //

@@ -59,7 +59,8 @@ void IAPManager::RememberVerifiedOfferClaim(const Purchase& purchase) {
         _verifiedOfferClaims.insert(ClaimOf(purchase.productId, key));
 }
 
-// What is stored proves nothing: only a receipt that was verified in this run does. Where there is none, it is sent for.
+// What is stored proves nothing: only a receipt that was verified in this run does. Where there is none, it is sent
+// for.
 bool IAPManager::CanGrantVerifiedOfferClaim(const std::string& productId) {
     const std::string key = PendingOfferRewardKey(productId);
     if (key.empty()) return false;

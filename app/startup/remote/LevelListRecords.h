@@ -40,7 +40,8 @@ struct RemoteDifficultyOrder {
     int GetDifficulty(int level) const;         // 0 where there is no digit
 };
 
-// What older versions were sent for their tests of difficulty, each under a name of its own. The service still has them.
+// What older versions were sent for their tests of difficulty, each under a name of its own. The service still has
+// them.
 struct RemoteLevelsDifficulty {
     std::string levels;
     bool groubB = false;

@@ -49,8 +49,9 @@ struct BattlePassDependencies {
         std::vector<std::string> instanceIds, const std::string& target, CancellationToken token) const;
 };
 
-// Runs one container, from one bind of the service to the next. Its data are its entry of the shared cache. One that was
-// replaced still answers its callers, but touches that entry only while it is its own season's and its own player's.
+// Runs one container, from one bind of the service to the next. Its data are its entry of the shared cache. One that
+// was replaced still answers its callers, but touches that entry only while it is its own season's and its own
+// player's.
 class BattlePassContainerHandler final : public IBattlePassContainer,
                                          public std::enable_shared_from_this<BattlePassContainerHandler> {
 public:

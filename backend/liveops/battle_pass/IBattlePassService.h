@@ -16,8 +16,9 @@ public:
     virtual Task<bool> ProcessPaymentAsync(std::string productId, CancellationToken token) = 0;  // false: declined
 };
 
-// The pass of one container. Claims need no connection, only one earlier sync: they count at once, the next sync reports
-// them, and no answer takes them back. They aren't checked against the balance; BattlePassDataInspection does that.
+// The pass of one container. Claims need no connection, only one earlier sync: they count at once, the next sync
+// reports them, and no answer takes them back. They aren't checked against the balance; BattlePassDataInspection does
+// that.
 class IBattlePassContainer {
 public:
     virtual ~IBattlePassContainer() = default;

@@ -13,7 +13,8 @@ using ImpressionAttributes = OrderedMap<std::string>;
 ImpressionAttributes AsAttributes(const JsonValue& parameters);  // the same members, each as text
 
 inline constexpr const char* EmptyTracksJson = "[]";
-// A JSON array as it is, or the array "tracks" of an object; anything else is logged under that name and gives the empty.
+// A JSON array as it is, or the array "tracks" of an object; anything else is logged under that name and gives the
+// empty.
 std::string NormalizeTracksJsonOrEmpty(const std::string& tracksJson, const char* eventName, LogCategory& log);
 
 // One way in for impressions: finds the container that was shown, and says in the log why there is none.

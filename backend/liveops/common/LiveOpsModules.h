@@ -14,7 +14,8 @@ bool SubscribePostAuthentication(PostAuthHook hook);  // exactly once; false whe
 void UnsubscribePostAuthentication(PostAuthHook hook);
 void SubscribeAutoInitialization(PostAuthHook hook, LogCategory& log);  // the same, and warns instead
 
-// A module's InitializeAfterAuthenticationAsync: run(service, associationCache) for a user, or the one that is under way.
+// A module's InitializeAfterAuthenticationAsync: run(service, associationCache) for a user, or the one that is under
+// way.
 template <class Service, class AssociationCache, class Run>
 Task<void> InitializeOncePerUser(InFlightTaskGuard& underWay, const std::string& userId, const CancellationToken& token,
     LogSource log, const char* notRegistered, Run run) {

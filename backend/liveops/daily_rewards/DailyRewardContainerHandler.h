@@ -7,9 +7,9 @@ namespace Nakama::DailyRewards {
 
 class IDailyRewardsClient;
 
-// Runs one container, from one bind of the service to the next. A claim stands in the journal before it is sent, and until
-// the server's data show it or the server refuses it. One that was replaced still answers its callers, but leaves data
-// and journal to its successor, who has subscribers to tell.
+// Runs one container, from one bind of the service to the next. A claim stands in the journal before it is sent, and
+// until the server's data show it or the server refuses it. One that was replaced still answers its callers, but
+// leaves data and journal to its successor, who has subscribers to tell.
 class DailyRewardContainerHandler final : public IDailyRewardContainer,
                                           public std::enable_shared_from_this<DailyRewardContainerHandler> {
 public:

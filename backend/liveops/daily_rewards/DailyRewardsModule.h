@@ -4,7 +4,8 @@
 
 namespace Nakama::DailyRewards {
 
-// The way to the server's daily rewards. After each sign-in it binds and syncs the player's containers in the background.
+// The way to the server's daily rewards. After each sign-in it binds and syncs the player's containers in the
+// background.
 struct DailyRewardsModule {
     static constexpr const char* FeatureId = "daily_rewards";
     static void Initialize();

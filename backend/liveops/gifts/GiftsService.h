@@ -7,8 +7,8 @@ namespace Nakama::Gifts {
 
 class IGiftsClient;
 
-// The game's way to give a gift's items to the player; it fails by throwing. A gift whose acknowledgement was lost comes
-// again, so it has to remember what it has granted.
+// The game's way to give a gift's items to the player; it fails by throwing. A gift whose acknowledgement was lost
+// comes again, so it has to remember what it has granted.
 class IGiftItemGrantHandler {
 public:
     virtual ~IGiftItemGrantHandler() = default;

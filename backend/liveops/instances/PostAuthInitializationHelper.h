@@ -68,7 +68,8 @@ struct PostAuthInitializationHelper {
     enum class ResolveOutcome { Skipped, EmptyList, Bound, BindFailed };
     static Task<void> RunAsync(PostAuthRun run);
 
-    // All of it but the sync, for a module that has its own. False when none is due; the name is that sync's in the log.
+    // All of it but the sync, for a module that has its own. False when none is due; the name is that sync's in the
+    // log.
     static Task<bool> BindAsync(PostAuthRun run, const char* syncName);
 
     // For PostAuthRun; both give none for none.

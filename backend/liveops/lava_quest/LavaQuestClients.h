@@ -4,8 +4,8 @@
 
 namespace Nakama::LavaQuest {
 
-// The server's quest. A refusal, an epic failure and a number that this build doesn't know all fail the task; nothing is
-// repeated.
+// The server's quest. A refusal, an epic failure and a number that this build doesn't know all fail the task; nothing
+// is repeated.
 class ILavaQuestClient : public INakamaClient {
 public:
     using Configs = std::map<std::string, LavaQuestConfig>;

@@ -1,4 +1,5 @@
-// The tournament's analytics events. The package sends none itself: it hands them to the trackers that the game registers.
+// The tournament's analytics events. The package sends none itself: it hands them to the trackers that the game
+// registers.
 #pragma once
 #include "backend/core/TrackerRegistry.h"
 #include "backend/liveops/common/LiveOpsImpressions.h"

@@ -44,7 +44,8 @@ bool BucketPathfinder::CanReachRowZero(const Bucket* bucket) const {
     return canReach;
 }
 
-// A bit for each column. A whole row spreads in one step, so that checking every bucket after every move costs next to nothing.
+// A bit for each column. A whole row spreads in one step, so that checking every bucket after every move costs next to
+// nothing.
 bool BucketPathfinder::FloodFillToRowZero(int startRow, int startColumn) const {
     const LevelBase* level = LevelBase::instance.Get();
     if (!level || level->RowCount() == 0) return false;

@@ -13,7 +13,8 @@ public:
     bool FloodFillToRowZero(int startRow, int startColumn) const;
     bool IsPositionWalkable(int column, int row) const;
     // Something is on its way to this cell: a thrown bucket, one that a carrier pushes, a sliding stack of rings.
-    // Whoever brings a bucket to a cell asks this first, and once more when the bucket sets off; its own claim doesn't count.
+    // Whoever brings a bucket to a cell asks this first, and once more when the bucket sets off; its own claim doesn't
+    // count.
     static bool IsReserved(const Grid* grid, const Component* asking = nullptr);
     void UpdateAllBucketsPathfinding();  // every bucket decides anew whether it may be tapped
     void UpdateBucketPathfinding(Bucket* bucket);

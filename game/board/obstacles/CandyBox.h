@@ -6,7 +6,8 @@
 struct CandyBoxData;
 
 // A chocolate bar that sticks out of its wrapper over the next cells and holds the buckets below. Whenever a cell
-// beside it is left empty the wrapper takes in a piece, and the bucket at the far end is free. Placed by the level builder.
+// beside it is left empty the wrapper takes in a piece, and the bucket at the far end is free. Placed by the level
+// builder.
 class CandyBox : public Component, public IBucketBlocker {
 public:
     void Initialize(const CandyBoxData& data, Grid* startGrid);

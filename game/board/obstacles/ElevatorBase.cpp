@@ -232,7 +232,8 @@ bool ElevatorBase::CanRise() const {
         elevatorGrids.begin(), elevatorGrids.end(), [](const Grid* cell) { return cell && cell->bucket(); });
 }
 
-// Nothing tells it when a box drops its claim on a cell without sending a bucket there, or when something else leaves the shaft.
+// Nothing tells it when a box drops its claim on a cell without sending a bucket there, or when something else leaves
+// the shaft.
 Routine ElevatorBase::RiseWhenUnreserved() {
     if (waitsForGrids) co_return;
     waitsForGrids = true;

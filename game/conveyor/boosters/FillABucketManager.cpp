@@ -169,8 +169,8 @@ bool FillABucketManager::IsFillable(const Bucket* bucket) {
 
 bool FillABucketManager::HasAvailableBallsForFill(Bucket* bucket) { return bucket && !BallsToTakeFor(bucket).empty(); }
 
-// Best is a full bucket that leaves a slot which any other can take. A multi box goes on in its slot with another colour,
-// and a little box would only wait there for its other half.
+// Best is a full bucket that leaves a slot which any other can take. A multi box goes on in its slot with another
+// colour, and a little box would only wait there for its other half.
 static int WorthToFill(Bucket* bucket) {
     Bucket* filled = BucketToFill(bucket);
     if (!FillABucketManager::HasAvailableBallsForFill(filled)) return 0;

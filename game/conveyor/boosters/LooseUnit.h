@@ -5,7 +5,8 @@
 #include <vector>
 
 // One of the five units of a ball that a booster has taken off a belt. It is nobody's child until it flies, so that
-// neither the collect point nor an arm takes it for a ball of the belt. Its place in a bucket is taken with the promise.
+// neither the collect point nor an arm takes it for a ball of the belt. Its place in a bucket is taken with the
+// promise.
 struct LooseUnit {
     using Way = Callback<Vector3(Vector3 from, Vector3 to, float part)>;
 

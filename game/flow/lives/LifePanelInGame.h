@@ -4,7 +4,8 @@
 
 class ProductItemUI;
 
-// Offers lives within a level: one for a video, all for coins, or the store's happy hour. It opens by being switched on.
+// Offers lives within a level: one for a video, all for coins, or the store's happy hour. It opens by being switched
+// on.
 class LifePanelInGame : public Component {
 public:
     static int RefillPrice();

@@ -2,7 +2,8 @@
 #include <string>
 #include <vector>
 
-// Rules of the daily bonus, one card a day picked from a grid, and whether today's is taken. The hub keeps the one in use.
+// Rules of the daily bonus, one card a day picked from a grid, and whether today's is taken. The hub keeps the one in
+// use.
 struct DailyBonusConfig {
     static constexpr const char* LIVE_OPS_NAME = "daily_bonus";
     static constexpr const char* PARTICIPATE_COUNT_SAVE_NAME = "DailyBonusParticipateCount";

@@ -27,8 +27,8 @@ private:
     int rewardCoin = 0;
 };
 
-// The card of the daily missions on the main menu; it pays for them. Below them a bar counts the claimed ones, and after
-// the last of these the wins in a row.
+// The card of the daily missions on the main menu; it pays for them. Below them a bar counts the claimed ones, and
+// after the last of these the wins in a row.
 class QuestUI : public Component, public IMainMenuFeature {
 public:
     static PerRun<Ref<QuestUI>> instance;  // once it has been opened

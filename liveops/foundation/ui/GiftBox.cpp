@@ -136,7 +136,7 @@ void GiftBox::FloatAway(Callback<void()> onGone) {
     }
     Tweens::Kill(this);
     UiMoves::Fade(Get<CanvasGroup>(), 0, 0.2f).SetDelay(seconds - 0.2f).SetUnscaled().SetTarget(this);
-    if (onGone) Tweens::DelayedCall(seconds, onGone, true).SetTarget(this);
+    if (onGone) Tweens::DelayedCall(seconds, onGone).SetUnscaled().SetTarget(this);
 }
 
 void GiftBox::StopMoving() {

@@ -6,8 +6,8 @@
 class Particles;
 
 // The screen on which an event hands over a reward: a box wobbles and opens, the rewards stand on plates, and once
-// claimed they rise and fade. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims.
-// It only shows: the event's own popup, on the same object, hears onClaim, calls FloatAway, and pays before or after it.
+// claimed they rise and fade. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims. It
+// only shows: the event's own popup, on the same object, hears onClaim, calls FloatAway, and pays before or after it.
 class GiftBox : public Component {
 public:
     void Open(const EventReward& reward, const AmountStyle& style, bool showsBox = true);  // switches its object on

@@ -307,7 +307,7 @@ void Progress::Claim(Callback<void()> onComplete, int rewardOverride, bool rewar
         if (!self) return;
         Need<CanvasGroup>(self.Get()).alpha = 0;
         UiMoves::Fade(self->prizePanel->Get<CanvasGroup>(), 0, 0.25f).SetDelay(0.35f).SetUnscaled();
-        Tweens::DelayedCall(0.6f, finish, true);
+        Tweens::DelayedCall(0.6f, finish).SetUnscaled();
     };
     if (CoinAnimationUI* coins = CoinAnimationUI::Instance)
         return coins->PlayRewardAnimation(coinSpawnPoint, coinTargetPoint, prize, leave, !rewardAlreadyGranted);

@@ -7,7 +7,8 @@
 namespace GlimraPass {
 
 // Plays the pass on the server's seasons: drives the bridge, and is asked by the pass at each win, claim and purchase.
-// No start of the game switches it on, and while it is off every answer is that of the local pass. It lasts for the run.
+// No start of the game switches it on, and while it is off every answer is that of the local pass. It lasts for the
+// run.
 //
 // Where the server's season isn't at hand the pass goes on by itself, and the next snapshot reports what happened.
 class PassServerMode : public Component {

@@ -25,7 +25,8 @@ static EventReward RewardOfRank(int rank) {
     return GlimraRushManager::instance ? GlimraRushManager::instance->CalculateCumulativeReward(rank) : EventReward();
 }
 
-// Other players choose their names: with a soft hyphen behind each "<" what looks like a mark is shown as it is written.
+// Other players choose their names: with a soft hyphen behind each "<" what looks like a mark is shown as it is
+// written.
 static std::string WithoutMarks(const std::string& name) { return Replace(name, "<", "<\u00AD"); }
 
 void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, int score, bool isRealPlayer) {
