@@ -56,9 +56,9 @@ struct FontShelf {
             if (font->name == name) return *font;
         auto font = std::make_unique<Font>();
         font->name = name;
-        font->bold = {Face("Baloo2-800.woff")};
-        font->regular = {Face("Baloo2-700.woff")};
-        std::vector<const char*> others = {"Jua-400.woff", "MPlusRounded1c-800.woff"};
+        font->bold = {Face("Baloo2-800.ttf")};
+        font->regular = {Face("Baloo2-700.ttf")};
+        std::vector<const char*> others = {"Jua-400.ttf", "MPlusRounded1c-800.ttf"};
         if (name == "MPlusRounded1c") std::swap(others[0], others[1]);
         for (const char* file : others) {
             font->bold.push_back(Face(file));
