@@ -202,10 +202,9 @@ private:
             LetPass(chance.Range(1.0f, 4.0f));
         }
     }
-    void MixBoards() {                          // with all that a board can have, and boosters to press amid it
+    void MixBoards() {                          // with all that a board can have
         if (!InitializeManager::instance) return;
         Note("from now on a board made by chance");
-        game.Do("boosters 9");
         InitializeManager::instance->debugLevelData = KeepLevel(MixBoard(chance));
         FindLevel();
     }
