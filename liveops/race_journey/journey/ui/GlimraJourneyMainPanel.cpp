@@ -85,7 +85,7 @@ bool GlimraJourneyMainPanel::HasPendingLevelResultPresentation() const {
 }
 
 bool GlimraJourneyMainPanel::TryPresentPendingLevelResultImmediate() {
-    if (!HasPendingLevelResultPresentation()) return false;
+    if (!HasPendingLevelResultPresentation() || Arbiter::IsAnotherShowing(MenuFeature::Journey)) return false;
     deferredCheck.Stop();
     hasHadItsTurn = true;
     PresentPendingLevelResult();

@@ -71,6 +71,19 @@ TEST_CASE("journey hub: each state has its screen, after a level and on a tap") 
     check(true, "", "StartPopup");
 }
 
+TEST_CASE("journey hub: a level's result waits until the player has left what he opened meanwhile") {
+    HubTest game;
+    game.EnterLevel();
+    game.Win();
+    MainMenuPopupCollision::PushTransientModal("test");
+    game.ReturnToMenu();
+    game.Wait(1);
+    CHECK(game.Showing() == "");
+    MainMenuPopupCollision::PopTransientModal();
+    game.Wait(1);
+    CHECK(game.Showing() == "Stage1");
+}
+
 TEST_CASE("journey hub: the track shows the wins, and lets the last one happen") {
     HubTest game;
     game.Hub().OpenTrack(false, nullptr, Manual);
