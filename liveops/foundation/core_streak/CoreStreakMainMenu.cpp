@@ -54,6 +54,7 @@ void CoreStreakMainMenu::Begin() {
     Refresh();
     if (!Config().IsUnlocked() || GameManager::instance->lastSceneName != "SampleScene") return;
     AnimateProgress(1);
+    CoreStreakConfig::prevProgress = CoreStreakConfig::Progress();  // a level left without a result changes nothing
     CoreStreakConfig::SetPause(false);
 }
 

@@ -67,6 +67,9 @@ TEST_CASE("back from a level the plate plays what has changed, and bears any num
         CHECK(game.Is("visible PlayButton/Flame") == isWon);
         CHECK(game.Is("visible Streak/Open/Rockets/Count") == isWon);
     }
+    game.Do("scene SampleScene");               // and left by the restart arrow
+    game.Do("scene MainMenu");
+    CHECK(!game.Is("visible PlayButton/Flame"));
     for (const int steps : {1, 0, -4, 1000000}) {
         Streak().completeStep = steps;
         Streak().rocketsPerStep = {-1, 0, 1, 99};
