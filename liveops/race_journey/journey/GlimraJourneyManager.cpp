@@ -75,9 +75,10 @@ void GlimraJourneyManager::RefreshConfig() {
             SaveData();
         CheckExpiration();
         ResolveAbandonedLevel();  // the menu opens sooner than the first tick comes
+        // A damaged save has lost its cards, or the settings ask for fewer wins than before.
         const int stage = currentData.currentStageIndex;
-        if (currentData.IsUnderWay() && currentData.IsStageComplete(stage) && !currentData.miniGameState)
-            CompleteStage(stage);  // a damaged save has lost its cards
+        const bool isWon = currentData.IsStageComplete(stage) || currentData.currentStreakInStage >= WinsNeeded(stage);
+        if (currentData.IsUnderWay() && isWon && !currentData.miniGameState) CompleteStage(stage);
     }
     onDataUpdate(currentData);
 }

@@ -1,3 +1,4 @@
+#include "app/startup/InitializeManager.h"
 #include "app/startup/remote/EventRecords.h"
 #include "engine/base/Json.h"
 #include "engine/base/Text.h"
@@ -190,6 +191,16 @@ TEST_CASE("journey: only closing the game in a level loses it, not looking away"
     game.KillAndReopen();
     CHECK(game.Data().currentStreakInStage == 0);
     CHECK(game.Sees("FailPopup", 1));
+}
+
+TEST_CASE("journey: who has won enough once the settings ask for fewer wins gets the cards") {
+    JourneyTest game;
+    game.Join();
+    game.Win(3);
+    InitializeManager::instance->glimraJourney->stageRequiredWins = {3, 7, 10};
+    Journey().RefreshConfig();
+    game.Lose();
+    CHECK(game.Data().HasPendingMiniGame());
 }
 
 TEST_CASE("journey: the invitation returns after five wins, once a day") {
