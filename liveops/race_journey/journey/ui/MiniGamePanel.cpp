@@ -1,9 +1,11 @@
 #include "liveops/race_journey/journey/ui/MiniGamePanel.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Display.h"
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
@@ -139,6 +141,10 @@ bool MiniGamePanel::PrepareForGateView(Object* gateSlot) {
     LastGatePreviewScale = gate && fitHeightToDoorOpening
                                ? gate->OpeningHeight() * std::clamp(gateFitPadding, 0.5f, 1.2f) / homeSize.y
                                : gatePreviewScaleFallback;
+    if (gate) {  // the dive ends at the edges of the display, also of a tablet's
+        RectTransform* slot = RectTransform::Of(gateSlot);
+        slot->SetWidth(std::max(slot->Size().x, Display::Size().x / Canvas::Scale() * LastGatePreviewScale));
+    }
     object->SetParent(gateSlot, false);
     rect->SetAnchors(Vector2(0.5f), Vector2(0.5f));
     rect->SetSize(homeSize);
