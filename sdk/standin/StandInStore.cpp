@@ -7,6 +7,7 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Popup.h"
 #include "sdk/LogCategory.h"
@@ -37,7 +38,17 @@ void StandInStore::Buy(const std::string& productId) {
     Serve(shared_from_this(), productId, std::exchange(nextAnswer, Answer::Pay)).Forget("Stand-in store");
 }
 
+namespace {
+// A phone's own payment covers the game, which stands still below it.
+struct HeldGame {
+    HeldGame() { Time::SetScale(0); }
+    ~HeldGame() { Time::SetScale(scale); }
+    const float scale = Time::Scale();
+};
+}
+
 static Task<bool> AskToPay(const Template* form, StoreProduct product) {
+    const HeldGame held;
     const Ref<Object> screen = form->Create();
     screen->KeepAcrossScenes();
     screen->Find("Payment/Card/Product")->Get<Label>()->SetText(product.name);

@@ -3,6 +3,7 @@
 #include "engine/base/LogWatch.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/offers/OfferIapContext.h"
 #include "liveops/offers/OfferIapIds.h"
@@ -146,6 +147,15 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         CHECK(game.Settle());
         CHECK(game.Told() == "yes ");
         CHECK(game.CoinsGained() == 1000);
+    }
+    SUBCASE("paid after a long look at the card that asks for it") {
+        StandIns::Store().asksPlayer = true;
+        CHECK(game.Store().BuyProduct("coin1_zubrik"));
+        game.Wait(40);
+        game.Do("press Payment/Card/Pay");
+        CHECK(game.Settle());
+        CHECK(game.Told() == "yes ");
+        CHECK(Time::Scale() == 1);
     }
     SUBCASE("paid, but the store's word is lost: after the time-out, in silence") {
         StandIns::Store().onPaid.Clear();
