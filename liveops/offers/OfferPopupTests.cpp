@@ -170,7 +170,7 @@ TEST_CASE("offers: one that begins at midnight appears in a resting menu, though
 }
 
 TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its flight") {
-    for (const std::string fate : {"lands", "refused", "menu left", "killed"}) {
+    for (const std::string fate : {"lands", "refused", "another offer opened", "menu left", "killed"}) {
         CAPTURE(fate);
         Shopper game;
         const int before = game.Coins();
@@ -183,6 +183,11 @@ TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its f
         button->Click();
         game.Wait(0.5f);
         CHECK(game.Coins() == before + (fate == "refused" ? 2000 : 0));
+        if (fate == "another offer opened") {
+            game.Press("SilverOffer");
+            CHECK(game.Coins() == before + 2000);
+            game.Press("SilverKit/Card/Close");
+        }
         if (fate == "menu left") game.Return();
         if (fate == "killed") game.Kill(), game.Arrive();
         CHECK(game.RunUntil(

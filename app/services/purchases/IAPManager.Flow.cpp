@@ -14,6 +14,7 @@
 #include "liveops/offers/OfferPopupManager.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
+#include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include "sdk/Dravik.h"
 
 using Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntentStore;
@@ -39,6 +40,7 @@ static void ShowPurchaseFailed() { ShowNotice(IAPManager::PurchaseFailedText); }
 
 // A payment that the store has put off can keep it busy for hours. Behind the spinner nobody presses anything.
 bool IAPManager::RefuseWhileBusy() const {
+    OfferRewardFlyAnimation::LandNow();
     if (!IsPurchaseBusy()) return false;
     const auto* loading = FindFirst<IAPLoadingPopup>();
     if (!loading || !loading->IsShowing()) ShowNotice(StoreBusyText);

@@ -16,6 +16,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/lives/LifeAnimationUI.h"
+#include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include "sdk/PlatformUtils.h"
 
 TYPE_TABLE(ShopPanelBase, Component, FIELD(scrollbar), FIELD(contentATransform), FIELD(contentBTransform),
@@ -28,6 +29,7 @@ class ShopPanelBase::BuyListener {
 public:
     BuyListener(ShopPanelBase* shop, std::string productId) : shop(shop), productId(std::move(productId)) {}
     void OnClick() {
+        OfferRewardFlyAnimation::LandNow();     // or its coins would fly from here
         const bool isBusy = IAPManager::Instance && IAPManager::Instance->IsPurchaseBusy();
         if (!isBusy) shop->AimRewards(productId, shop->buyButtons[productId]->object);
         shop->OnBuyButtonClicked(productId);

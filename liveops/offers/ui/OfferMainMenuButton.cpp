@@ -223,10 +223,8 @@ void OfferMainMenuButton::OnButtonClicked() {
     if (kind == OfferPopupKind::None)
         return LogWarning(
             "[OfferMainMenuButton] Tıklandı ama requestedKind None (controller ve remote code kontrol edilmeli).");
-    if (!MayOpen(kind, *config)) {
-        if (const IAPManager* store = IAPManager::Instance) store->RefuseWhileBusy();
-        return;
-    }
+    if (const IAPManager* store = IAPManager::Instance; store && store->RefuseWhileBusy()) return;
+    if (!MayOpen(kind, *config)) return;
 
     OfferIapContext::SetOpenSourceRect(RectTransform::Of(visibilityRoot));
     if (OfferPopupManager::Instance)

@@ -77,11 +77,12 @@ void Flight::Play(const ProductReward& reward, RectTransform* spawnRect, bool de
         return;
     }
     _running = true;
+    isGrantDeferred = deferPhysicalGrantUntilAnimationEnd;
     completion = std::move(onComplete);
-    playing = Fly(reward, spawnRect, deferPhysicalGrantUntilAnimationEnd);
+    playing = Fly(reward, spawnRect);
 }
 
-Routine Flight::Fly(ProductReward reward, Ref<RectTransform> spawnRect, bool isGrantDeferred) {
+Routine Flight::Fly(ProductReward reward, Ref<RectTransform> spawnRect) {
     const std::vector<Lane> lanes = GroupIntoParallelLanes(reward);
     KillCountingSteps();
     for (const Lane& lane : lanes) {
@@ -90,12 +91,23 @@ Routine Flight::Fly(ProductReward reward, Ref<RectTransform> spawnRect, bool isG
     }
     if (startDelay > 0) co_await UnscaledSeconds(startDelay);
 
-    BeginCounters(reward, lanes, isGrantDeferred);
+    BeginCounters(reward, lanes);
     const Vector2 spawnCenter = ComputeSpawnCenterInParent(spawnRect);
-    std::vector<Routine> flying;
+    flying.clear();
     for (const Lane& lane : lanes) flying.push_back(CoFlyOneLane(lane, spawnCenter));
-    for (const Routine& lane : flying) co_await lane;
-    EndCounters(isGrantDeferred);
+    for (size_t lane = 0; lane < flying.size(); lane++) co_await flying[lane];
+    Land();
+}
+
+void Flight::LandNow() {
+    if (!Instance || !Instance->_running || !Instance->isGrantDeferred) return;
+    Instance->playing.Stop();
+    for (const Routine& lane : Instance->flying) lane.Stop();
+    Instance->Land();
+}
+
+void Flight::Land() {
+    EndCounters();
     OfferIapContext::ClearOpenSourceRect();
     Finish();
 }
@@ -198,7 +210,7 @@ void Flight::PlayTargetArrivalScaleOnce(const Lane& lane) {
 
 // ---- the counters
 
-void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>& lanes, bool isGrantDeferred) {
+void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>& lanes) {
     if (const MainMenu* menu = MainMenu::instance) {
         if (!coinValueText && menu->coinPanel) coinValueText = menu->coinPanel->coinText;
         if (!lifeOrTimerValueText && menu->lifePanel) lifeOrTimerValueText = menu->lifePanel->timerText;
@@ -206,7 +218,7 @@ void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>&
     const auto begin = [&](Counter& counter, int64_t owned, int64_t amount, int steps) {
         const int64_t from = isGrantDeferred ? owned : std::max<int64_t>(0, owned - amount);
         counter = {.from = from, .amount = isGrantDeferred ? amount : owned - from, .displayed = from, .steps = steps};
-        ShowCounter(counter, from);
+        if (from > 0 || !isGrantDeferred) ShowCounter(counter, from);  // full lives say so until the first one lands
     };
     coins = lifeSeconds = {};
     for (const Lane& lane : lanes) {
@@ -238,7 +250,7 @@ void Flight::StepCounter(Counter& counter) {
 
 void Flight::KillCountingSteps() { Tweens::Kill(this); }
 
-void Flight::EndCounters(bool isGrantDeferred) {
+void Flight::EndCounters() {
     KillCountingSteps();
     if (coins.steps > 0) {
         ShowCounter(coins, coins.from + coins.amount);

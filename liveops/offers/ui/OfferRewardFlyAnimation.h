@@ -20,6 +20,8 @@ public:
     void Play(const ProductReward& reward, RectTransform* spawnRect, bool deferPhysicalGrantUntilAnimationEnd,
         Callback<void()> onComplete = nullptr);
     bool IsRunning() const { return _running; }
+    // For who buys on meanwhile: what was claimed is theirs at once. Icons in the air still fly.
+    static void LandNow();
     static int TryGetBoosterSlot(FlyKind kind) {
         return kind >= FlyKind::Extra && kind <= FlyKind::Fill ? int(kind) - 1 : -1;
     }
@@ -63,25 +65,28 @@ private:
     };
 
     std::vector<Lane> GroupIntoParallelLanes(const ProductReward& reward) const;
-    Routine Fly(ProductReward reward, Ref<RectTransform> spawnRect, bool isGrantDeferred);
+    Routine Fly(ProductReward reward, Ref<RectTransform> spawnRect);
     Routine CoFlyOneLane(Lane lane, Vector2 spawnCenter);
     void Launch(const Lane& lane, Vector2 spawnCenter, int index);
     void JumpToTarget(Object* icon, const Lane& lane, int index);
     void OnLanded(const Lane& lane, int index);
     void PlayTargetArrivalScaleOnce(const Lane& lane);
+    void Land();
     void Finish();
 
-    void BeginCounters(const ProductReward& reward, const std::vector<Lane>& lanes, bool isGrantDeferred);
+    void BeginCounters(const ProductReward& reward, const std::vector<Lane>& lanes);
     void StepCounter(Counter& counter);
     void ShowCounter(const Counter& counter, int64_t value) const;
-    void EndCounters(bool isGrantDeferred);
+    void EndCounters();
     void KillCountingSteps();
 
     RectTransform* IconsParent() const;
     Vector2 ComputeSpawnCenterInParent(const RectTransform* spawnRect) const;
 
     bool _running = false;
+    bool isGrantDeferred = false;  // until the end of the flight
     Routine playing;
+    std::vector<Routine> flying;  // one for each lane
     Callback<void()> completion;
     Counter coins, lifeSeconds;
     std::map<const Object*, Vector3> _arrivalTargetRestScale;
