@@ -4,7 +4,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/SoundManager.h"
 
-TYPE_TABLE(GlimraPass::PopupScaleAnimation, Component, FIELD(scaleTarget), OPTIONAL_FIELD(canvasGroup),
+TYPE_TABLE(GlimraPass::PopupScaleAnimation, Component, OPTIONAL_FIELD(scaleTarget), OPTIONAL_FIELD(canvasGroup),
     FIELD(openDuration), FIELD(openDelay), FIELD(closeDuration), FIELD(scaleEase));
 
 namespace GlimraPass {

@@ -11,7 +11,7 @@ public:
     void PlayClose(Callback<void()> onComplete = nullptr);
     void Close(Callback<void()> onComplete = nullptr) { PlayClose(std::move(onComplete)); }
 
-    Ref<Object> scaleTarget;
+    Ref<Object> scaleTarget;                    // none: it only fades
     Ref<CanvasGroup> canvasGroup;               // else its own
     float openDuration = 0.35f, openDelay = 0, closeDuration = 0.25f;       // unscaled seconds
     Ease scaleEase = Ease::OutBack;

@@ -8,7 +8,6 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/flow/GameManager.h"
-#include "game/flow/SoundManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupManager.h"
@@ -45,11 +44,9 @@ void EndlessOfferPanel::OnWake() {
 }
 
 void EndlessOfferPanel::OnEnable() {
-    _closePopupFeedbackPlayedThisEnable = false;
     Listen(true);
     if (!_referencesValidated) return;
     CaptureSlots();
-    SoundManager::Play("Popup");
     RefreshFromStore(false);
     RefreshLocalizedTexts();
     TrackImpression();
@@ -243,7 +240,6 @@ void EndlessOfferPanel::ClosePanel() {
     if (!OfferPopupManager::Instance && !OfferPopupsCanvasController::Instance)
         return LogError(
             "[EndlessOfferPanel] No OfferPopupManager or OfferPopupsCanvasController is available to close this panel.");
-    if (!std::exchange(_closePopupFeedbackPlayedThisEnable, true)) SoundManager::Play("Popup");
     if (OfferPopupManager::Instance) OfferPopupManager::Instance->CloseActiveOfferFromExit();
     else OfferPopupsCanvasController::Instance->CloseEndless();
 }

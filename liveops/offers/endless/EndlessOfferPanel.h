@@ -75,6 +75,6 @@ private:
     int _lastRenderedNextStep = -1;
     bool _lastRenderedWaiting = false;
     double _nextClockRefreshAt = 0, _completionPresentationUntil = 0;       // unscaled seconds
-    bool _hasTrustedLiveOpsTime = false, _referencesValidated = false, _closePopupFeedbackPlayedThisEnable = false;
+    bool _hasTrustedLiveOpsTime = false, _referencesValidated = false;
     const char* _statusKey = nullptr;           // none: the usual subtitle
 };
