@@ -337,6 +337,8 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
     module->store->Buy(bundle.productId);
 }
 
+bool MavrinPurchasing::IsPaidFor(const std::string& productId) { return TheModule()->IsPaidFor(productId); }
+
 void MavrinPurchasing::SendPending(IPurchaseListener& listener) {
     const std::shared_ptr<Module> module = TheModule();
     if (!module->store) return;

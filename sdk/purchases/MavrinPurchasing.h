@@ -30,6 +30,7 @@ public:
     static void AddListener(Ref<IIAPListener> listener);
     static void RemoveListener(Ref<IIAPListener> listener);
     static void Purchase(const Dravik::IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> validator);
+    static bool IsPaidFor(const std::string& productId);  // and not granted yet
     static void SendPending(IPurchaseListener& listener);
     static void Restore(Callback<void(bool, const std::string&)> callback);
     static bool HasOngoingSubscription();

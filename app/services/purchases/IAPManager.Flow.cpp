@@ -16,6 +16,7 @@
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/ui/OfferRewardFlyAnimation.h"
 #include "sdk/Dravik.h"
+#include "sdk/purchases/MavrinPurchasing.h"
 
 using Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntentStore;
 
@@ -109,7 +110,7 @@ void IAPManager::Dispatch(const std::string& productId) {
     OnPurchaseStarted(productId);
     _purchaseUiVersion++;
     if (OfferIapIds::IsEndlessProduct(productId)) _endlessPurchaseDispatched = true;
-    RememberPromise(productId);  // the SDK saves before it asks the store
+    if (!MavrinPurchasing::IsPaidFor(productId)) RememberPromise(productId);  // the SDK saves before it asks the store
     purchaseFailsafeRoutine.Stop();  // armed before the store is asked: it also ends an attempt that throws there
     if (object->IsActive()) purchaseFailsafeRoutine = FailsafePurchaseTimeout(productId, requestNumber);
     Dravik::Purchase(bundle, _purchaseValidator);
@@ -126,7 +127,7 @@ Routine IAPManager::FailsafePurchaseTimeout(std::string productId, int requestNu
     _purchaseUiVersion++;
     ShowFailUI("Satın alma zaman aşımına uğradı. Lütfen tekrar deneyin.");
     OfferIapContext::ClearAttempt();
-    ScheduleVerifiedPurchaseReplay();           // the money may be taken, and only the store's word of it lost
+    ScheduleVerifiedPurchaseReplay();  // the money may be taken, and only the store's word of it lost
 }
 
 static const char* MessageOf(MavrinPurchaseFailureReason reason) {
@@ -147,6 +148,7 @@ void IAPManager::OnPurchaseFailure(
     LogInfo("[IAPManager] The purchase of {0} failed: {1} ({2})", productId, EnumName(reason), description);
     Qa().ReceiveCallback(productId, false);
     Qa().SetResult("Failure callback - " + EnumName(reason));
+    if (reason == MavrinPurchaseFailureReason::ExistingPurchasePending) ScheduleVerifiedPurchaseReplay();
     // Also when nobody waits any more, or the chain would stay shut.
     if (OfferIapIds::IsEndlessProduct(productId)) EndlessOfferPurchaseIntentStore::AllowSameIntentRetry(productId);
     if (!productId.empty() && productId == _activePurchaseProductId) PresentFailure(productId, MessageOf(reason));

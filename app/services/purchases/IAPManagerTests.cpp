@@ -192,6 +192,9 @@ TEST_CASE("purchase: nothing is granted or confirmed before the receipt is accep
         }
         CHECK_FALSE(game.Is("purchasing"));
         CHECK(StandInValidator::Get().requests == 1);
+        game.Store().SetNewProducts(R"({"productRewards": [{"productId": "coin1_zubrik", "coinAmount": 7}]})");
+        game.Do("purchase coin1_zubrik");       // the store knows that it is paid for, and for what
+        game.Wait(1);
     }
     SUBCASE("garbled") {
         game.Do("validator garbled");

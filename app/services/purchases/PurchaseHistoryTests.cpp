@@ -23,7 +23,7 @@ public:
         Watch();
     }
     void Step() {
-        switch (chance.Range(0, 26)) {
+        switch (chance.Range(0, 28)) {
             case 0: return Wait(chance.Range(0.f, 30.f));
             case 1: return Return(true);
             case 2: return Return(false);
@@ -44,6 +44,8 @@ public:
             case 14:
             case 15:
             case 16: return TakeEndlessStep();
+            case 17: return Store().RestorePurchases();
+            case 18: return ChangeTable();
             default: return Buy();
         }
     }
@@ -80,7 +82,12 @@ private:
     void OnPaid(const StorePurchase& purchase) {
         note += "paid " + purchase.productId + " ";
         if (OfferIapIds::IsEndlessProduct(purchase.productId)) return void(paidSteps++);
-        owed += Store().GetOfferVisualSnapshot(purchase.productId)->coinAmount;
+        owed += promised[purchase.productId];
+    }
+    void ChangeTable() {                        // as the publisher's next one does
+        const int factor = chance.Range(2, 5);
+        note += Format("table x{0} ", factor);
+        for (ProductReward& row : Store().productRewards) row.coinAmount = 1000 * factor;
     }
     void ChooseAnswer() {
         using enum StandInStore::Answer;
@@ -97,9 +104,12 @@ private:
         static constexpr const char* products[] = {"coin1_zubrik", "new_coin2_zubrik", "new_smallbundle_zubrik",
             "noadspopup_zubrik", OfferIapIds::PoLow, OfferIapIds::BuyAll1, "new_oncestarterpack_zubrik"};
         ChooseAnswer();
-        Store().BuyProduct(products[chance.Range(0, int(std::size(products)))]);
+        const std::string id = products[chance.Range(0, int(std::size(products)))];
+        const int coins = Store().GetOfferVisualSnapshot(id)->coinAmount;
+        if (Store().BuyProduct(id)) promised[id] = coins;
         Wait(chance.Range(0.f, 1.2f));
     }
+    std::map<std::string, int> promised;        // coins, by product, when it was sent to the store
     RandomStream chance;
 };
 }
