@@ -242,6 +242,16 @@ TEST_CASE("tournament: the tutorial holds Play back, waits ten seconds for a wis
     CHECK(!MainMenu::IsPlayBlocked());
 }
 
+TEST_CASE("tournament: a season that ends under its rules leads to its end, and no lesson covers that") {
+    Tournament game(false);
+    game.Win();
+    REQUIRE(game.Sees("Rules/Card", 5));
+    game.Skip(Day);
+    game.Press("Rules/Card/Next");
+    CHECK(game.Sees("Finished/Card/Claim", 1));
+    CHECK(!game.Sees("Onboarding", 2));
+}
+
 TEST_CASE("tournament: the finished popup waits for others, and once closed stays away for that season") {
     Tournament game;
     game.Wait(2);

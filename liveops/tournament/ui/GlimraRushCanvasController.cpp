@@ -134,7 +134,7 @@ void GlimraRushCanvasController::OpenTutorial() {
 void GlimraRushCanvasController::OpenOnboardingPopupAfterInfo() {
     if (!IsTutorialStateResolved()) return;
     Begin(rushPopup);
-    onboardingPopup->Initialize();
+    if (IsOpen(rushPopup.Get())) onboardingPopup->Initialize();  // else the season has ended under the rules
 }
 
 void GlimraRushCanvasController::OpenRewardPopup() { Begin(rewardPopup); }
