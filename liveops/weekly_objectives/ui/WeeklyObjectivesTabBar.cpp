@@ -183,6 +183,7 @@ void TabBar::RefreshLockStates() {
     const Manager* week = Manager::instance;
     if (week && week->cycleStartUtc != weekOfPages) InitializePages();          // a new week may have another table
     currentDayIndex = week ? week->GetCurrentDayIndex() : 0;
+    hasEnded = HasWeekEnded();
     const std::string language =
         LocalizationManager::Instance ? LocalizationManager::Instance->CurrentLanguage() : "en";
     const bool isWordBehind = language == "ko" || language == "ja";
@@ -280,7 +281,8 @@ void TabBar::OnTokensLanded() {
 Routine TabBar::CountDown() {
     for (;;) {
         const Manager* week = Manager::instance;
-        if (week && week->GetCurrentDayIndex() != currentDayIndex) OnDataUpdate(week->currentData);     // midnight
+        if (week && (week->GetCurrentDayIndex() != currentDayIndex || HasWeekEnded() != hasEnded))
+            OnDataUpdate(week->currentData);    // midnight
         UpdateTimerText();
         co_await Seconds(1);
     }

@@ -70,6 +70,7 @@ private:
     std::vector<Ref<WeeklyObjectivesTabButton>> tabs;
     std::vector<Ref<Object>> pages;
     int activeIndex = -1, currentDayIndex = 0;
+    bool hasEnded = false;  // the week, when it was last shown
     int flightsUnderWay = 0;
     DateTime weekOfPages;
 

@@ -150,7 +150,12 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     game.Wait(3);
     CHECK_FALSE(FindObject("Chest3")->Find("Info")->IsActive());
 
-    game.SkipDays(7);
+    game.Do("now 2026-01-11T23:59:58Z");
+    game.Complete(7, 1);
+    game.Press("Day7");
+    CHECK(game.Sees("Page7/Mission1/Done/Claim"));
+    game.Wait(3);
+    CHECK_FALSE(game.Sees("Page7/Mission1/Done/Claim"));
     game.Press("Day5");
     CHECK(game.Data().participationCount == 2);
     CHECK(game.Sees("Page1/Mission1/Done/Claim"));
