@@ -270,6 +270,7 @@ void TabBar::OnTokensLanded() {
     flightsUnderWay--;
     RefreshProgressBar();
     RefreshLockStates();
+    RefreshActivePageItems();                   // midnight may have passed meanwhile
     Object* counter = totalTokensText->object;
     Tweens::Kill(counter);
     counter->SetLocalScale(1);

@@ -151,10 +151,12 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     CHECK_FALSE(FindObject("Chest3")->Find("Info")->IsActive());
 
     game.Do("now 2026-01-11T23:59:58Z");
-    game.Complete(7, 1);
+    for (int mission = 1; mission <= 2; mission++) game.Complete(7, mission);
     game.Press("Day7");
     CHECK(game.Sees("Page7/Mission1/Done/Claim"));
-    game.Wait(3);
+    game.Wait(1.5f);
+    game.Press("Page7/Mission2/Done/Claim");    // its tokens land on Monday
+    game.Wait(1.5f);
     CHECK_FALSE(game.Sees("Page7/Mission1/Done/Claim"));
     game.Press("Day5");
     CHECK(game.Data().participationCount == 2);
