@@ -236,10 +236,11 @@ TEST_CASE("tournament: the tutorial holds Play back, waits ten seconds for a wis
     CHECK(game.Sees("Rules/Card", 2));
 
     rival.wants = false;
-    CHECK(game.RunUntil([] { return *GlimraRushManager::PendingTokenGainToShow == 0; }, 3));
     game.Skip(Day);  // nothing is left to explain
+    CHECK(*GlimraRushManager::PendingTokenGainToShow == 1);  // nobody would see it under the card
     Popups().Close();
     CHECK(!MainMenu::IsPlayBlocked());
+    CHECK(game.RunUntil([] { return *GlimraRushManager::PendingTokenGainToShow == 0; }, 4));
 }
 
 TEST_CASE("tournament: a season that ends under its rules leads to its end, and no lesson covers that") {

@@ -18,17 +18,28 @@ TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FI
     OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
     FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
     FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
-    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand));
+    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand),
+    FIELD(fliesBehindCards));
 
 void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
     whenClear = std::move(call);
     if (!deferral) deferral = WaitForTheMenu();
 }
 
+// Race and journey come first as soon as they wish to open, all else while it is up.
+bool TokenFlight::IsMenuTaken() const {
+    using Arbiter = MainMenuPopupCollision;
+    if (Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu()) return true;
+    return !fliesBehindCards && (Arbiter::IsAutoOfferMainMenuSequentialGateActive() ||
+                                    !Arbiter::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty());
+}
+
+bool TokenFlight::IsAboutToPlay() const { return bool(deferral) && !IsMenuTaken(); }
+
 Routine TokenFlight::WaitForTheMenu() {
-    while (MainMenuPopupCollision::ShouldDeferTokenGainFlyAnimationsOnMainMenu()) {
-        Routine wait = MainMenuPopupCollision::CoWaitUntilGlimraRacePanelClosed(this);
-        co_await wait;
+    while (IsMenuTaken()) {
+        while (IsMenuTaken()) co_await NextFrame();
+        co_await UnscaledSeconds(0.1f);         // where one card goes, the next may come
     }
     const Callback<void()> call = std::exchange(whenClear, nullptr);
     if (call) call();

@@ -23,8 +23,10 @@ public:
     void Play(TokenGain gain);  // does nothing while one is under way
     void CompleteImmediately();  // all have landed; also when it is switched off
     bool IsPlaying() const { return isPlaying; }
-    // Calls at once, or when race and journey have left the menu. Of those who ask meanwhile the last one is called.
+    // Calls at once, or when nothing covers the menu any more: behind a card nobody would see the tokens. Of those who
+    // ask meanwhile the last one is called.
     void WhenMenuIsClear(Callback<void()> call);
+    bool IsAboutToPlay() const;  // the menu is clear, and that call comes any moment
 
     // Set in the template and the scene file. Seconds and pixels.
     const Template* iconTemplate = nullptr;  // of one token, at the size at which it flies
@@ -40,11 +42,13 @@ public:
           textMoveUpAndFadeDuration = 0.35f;
     Ease easeType = Ease::OutQuad;  // of what rises and grows
     bool hapticOnLand = true;
+    bool fliesBehindCards = false;  // for an event whose next card waits for the landing
 
 protected:
     void OnDisable() override { CompleteImmediately(); }
 
 private:
+    bool IsMenuTaken() const;
     Routine Fly();
     Routine WaitForTheMenu();
     void ShowAmount();

@@ -5,9 +5,11 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Popup.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/ui/TokenFlight.h"
 #include "liveops/tournament/ui/GlimraRushPopup.h"
 #include "liveops/tournament/ui/GlimraRushProgressRewards.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
@@ -172,7 +174,7 @@ Routine GlimraRushCanvasController::DeferredCheck() {
 
 static bool AreTokensFlying() {
     const GlimraRushTokenGainFlyAnimation* flight = GlimraRushTokenGainFlyAnimation::Instance.Get();
-    return flight && flight->IsHandling();
+    return flight && (flight->IsHandling() || Need<TokenFlight>(flight).IsAboutToPlay());
 }
 
 Routine GlimraRushCanvasController::DelayedCheck() {
