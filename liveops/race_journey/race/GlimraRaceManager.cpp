@@ -159,9 +159,21 @@ static int64_t LastRaceDayEnd() {
                : INT64_MAX;
 }
 
-// A race doesn't outlast its days, whatever its own deadline is.
+// When the next race can be joined for whom a wait ends then.
+static int64_t NextRaceDay(int64_t time) {
+    const int64_t midnight = DateTime::FromUnixSeconds(time).Date().UnixSeconds();
+    for (int days = 0; days < 7; days++) {
+        const int64_t start = midnight + days * int64_t(86400);
+        if (Schedule::IsFeatureScheduledOnDay(Schedule::RACE, DateTime::FromUnixSeconds(start).DayOfWeek()))
+            return std::max(time, start);
+    }
+    return time;
+}
+
+// A race doesn't outlast its days, whatever its own deadline is, and none begins on another day.
 bool GlimraRaceManager::RemainTimeInSeconds(int& seconds) const {
-    const int64_t end = currentData.isStarted ? std::min(currentData.endTime, LastRaceDayEnd()) : currentData.endTime;
+    const int64_t end =
+        currentData.isStarted ? std::min(currentData.endTime, LastRaceDayEnd()) : NextRaceDay(currentData.endTime);
     seconds = int(std::clamp<int64_t>(end - CurrentTimeStampUTCNow(), INT_MIN, INT_MAX));
     return true;
 }
@@ -310,8 +322,8 @@ void GlimraRaceManager::Claim() {
 }
 
 // The reports hear of it at once, since the player may leave before the coins have flown.
-void GlimraRaceManager::Grant(LiveOpsRewardReceipt& receipt, int coins) const {
-    LiveOpsRewardReceiptStore::TryGrant(receipt, [this, coins] {
+bool GlimraRaceManager::TryGrant(LiveOpsRewardReceipt& receipt, int coins) const {
+    return LiveOpsRewardReceiptStore::TryGrant(receipt, [this, coins] {
         GameManager::instance->AddMoney(coins, true);
         ReportPrize(coins);
     });
@@ -333,8 +345,7 @@ bool GlimraRaceManager::TryClaim(int& coinReward) {
     _isClaimInProgress = true;
     try {
         MarkClaimed();
-        Grant(receipt, amount);
-        coinReward = amount;
+        if (TryGrant(receipt, amount)) coinReward = amount;
     } catch (const std::exception& problem) {
         LogError("[GlimraRace] Local reward delivery needs review: {0}", problem.what());
     }
@@ -347,7 +358,7 @@ void GlimraRaceManager::RecoverClaimedRaceReward() {
     try {
         std::optional<LiveOpsRewardReceipt> receipt = LiveOpsRewardReceiptStore::Load(ReceiptScope());
         int amount = 0;
-        if (receipt && TryParseInt(receipt->reward, amount) && amount >= 0) Grant(*receipt, amount);
+        if (receipt && TryParseInt(receipt->reward, amount) && amount >= 0) TryGrant(*receipt, amount);
     } catch (const std::exception& problem) {
         LogError("[GlimraRace] Local reward recovery needs review: {0}", problem.what());
     }

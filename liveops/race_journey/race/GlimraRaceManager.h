@@ -99,7 +99,7 @@ private:
     void LimitCooldown();
     void EndGrandPrizeSeason();
     bool CanClaim() const;
-    void Grant(Zubrik::LiveOpsRewards::LiveOpsRewardReceipt& receipt, int coins) const;
+    bool TryGrant(Zubrik::LiveOpsRewards::LiveOpsRewardReceipt& receipt, int coins) const;
     void MarkClaimed();
     std::string ReceiptScope() const;
     void ReportCompleted() const;

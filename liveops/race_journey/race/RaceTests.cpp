@@ -86,6 +86,16 @@ TEST_CASE("race: who loses, leaves or abandons a level waits half an hour and is
     CHECK(game.Sees(StartCard, 1));
 }
 
+TEST_CASE("race: after its days the wait for the next one lasts until they come again") {
+    Racing game;
+    RaceOnMondaysOnly();
+    game.Skip(15 * 60 + 45, false);
+    game.Lose();
+    int seconds;
+    Race().RemainTimeInSeconds(seconds);
+    CHECK(seconds / 86400 == 6);
+}
+
 TEST_CASE("race: who abandons a level waits as long as the remote settings say") {
     const TestFolder folder;
     Files::Write(folder.path + "/remote.json", R"({ "GlimraRaceConfig": { "failureCooldownDuration": 120 } })");
@@ -244,6 +254,8 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
     game.Wait(1.1f);
     Race().TryClaim(paid);
     CHECK(!Race().TryClaim(paid));
+    Data().isClaimed = false;  // its receipt still knows
+    CHECK((!Race().TryClaim(paid) && paid == 0));
     game.Reopen();
     game.Wait(1.1f);
     CHECK(game.Coins() == coins + share);
