@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+constexpr int MostWinsAskedFor = 100;  // by a stage or a race; each has a lid on its track
+
 namespace GlimraRace {
 
 struct GlimraRaceConfig {
@@ -21,7 +23,7 @@ struct GlimraRaceConfig {
 
     int TotalParticipants() const { return std::max(1, totalParticipants); }
     int RewardAmount() const { return std::max(0, rewardAmount); }
-    int TotalLevels() const { return std::max(0, totalLevels); }
+    int TotalLevels() const { return std::clamp(totalLevels, 0, MostWinsAskedFor); }
 };
 
 }

@@ -58,7 +58,9 @@ public:
     bool IsAllStagesCompleted() const { return currentData.isEventCompleted; }
     int GetCurrentStage() const { return currentData.currentStageIndex + 1; }
     int GetCurrentStageTargetWins() const { return WinsNeeded(currentData.currentStageIndex); }
-    int WinsNeeded(int stageIndex) const { return std::max(config.GetRequiredWinsForStage(stageIndex), 1); }
+    int WinsNeeded(int stageIndex) const {
+        return std::clamp(config.GetRequiredWinsForStage(stageIndex), 1, MostWinsAskedFor);
+    }
     static int ParticipateCount();
     static int MaxWinStreakEver();
 

@@ -100,7 +100,7 @@ TEST_CASE("journey hub: the track shows the wins, and lets the last one happen")
     CHECK(game.Lids() == "--34");
     CHECK(game.Sees("BottomBar/Hint"));
 
-    for (const auto& [needed, counter] : {std::pair(0, "1/1"), std::pair(15, "3/15")}) {
+    for (const auto& [needed, counter] : {std::pair(0, "1/1"), std::pair(15, "3/15"), std::pair(INT_MAX, "3/100")}) {
         Journey().config.stageRequiredWins[0] = needed;
         game.Hub().OpenTrack(false, nullptr, Manual);
         CHECK(game.TextOf("Counter/Text") == counter);
