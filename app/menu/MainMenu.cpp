@@ -278,10 +278,7 @@ void MainMenu::AdsAddLife() {
         [from = Ref<Object>(Chosen(getLifeAds, getLifeAdsGroupB))](bool wasSeen) {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
             FlyHeartsFrom(from);
-            const SavesTogether saves;          // the life and its count
-            LifeSystem::Instance->AddLives(1);
-            AdsManager::Instance->shownExtraLifeRVCount++;
-            AdsManager::Instance->SaveRVCounts();
+            LifePanelInGame::GiveLifeForVideo(AdsManager::Instance->shownExtraLifeRVCount);
         },
         "OneMoreLifeRewardAds");
 }

@@ -1,6 +1,7 @@
 // The menu as a player uses it.
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
+#include "app/services/ads/AdsManager.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Display.h"
@@ -125,6 +126,21 @@ TEST_CASE("lives can be had for coins or a video, and only while some are missin
     CHECK(game.RunUntil("scene MainMenu", 2));
     CHECK(game.Is("lives 5"));
     CHECK(game.Is("coins 100"));
+}
+
+TEST_CASE("a video for a life doesn't count when the last life has come back meanwhile") {
+    TestGame game;
+    OpenMenu(game);
+    game.Do("press TopBar/Lives");
+    for (const int counted : {0, 1}) {
+        LifeSystem::Instance->UseLife();
+        game.Wait(0.5f);
+        game.Do("press OneLife/Free");
+        if (!counted) LifeSystem::Instance->RefillLives();
+        game.Wait(5);
+        CHECK(game.Is("lives 5"));
+        CHECK(AdsManager::Instance->shownExtraLifeRVCount == counted);
+    }
 }
 
 TEST_CASE("a game that is opened in the menu or in a level starts from the first scene") {

@@ -80,15 +80,21 @@ void LifePanelInGame::BuyRefillLifes() {
 
 // ---- for a video
 
+// When the last life came back during the video, the video brought nothing and doesn't count.
+void LifePanelInGame::GiveLifeForVideo(int& countOfVideos) {
+    const SavesTogether saves;                  // the life and its count
+    const bool isNeeded = !LifeSystem::Instance->IsMaxLives();
+    LifeSystem::Instance->AddLives(1);
+    countOfVideos += isNeeded;
+    AdsManager::Instance->SaveRVCounts();
+}
+
 void LifePanelInGame::AdsAddLife() {
     if (!AdsManager::Instance) return;
     AdsManager::Instance->ShowRewardedVideo(
         [panel = Ref(this)](bool wasSeen) {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
-            const SavesTogether saves;          // the life and its count
-            LifeSystem::Instance->AddLives(1);
-            AdsManager::Instance->shownExtraLifeRVInGameRVCount++;
-            AdsManager::Instance->SaveRVCounts();
+            GiveLifeForVideo(AdsManager::Instance->shownExtraLifeRVInGameRVCount);
             if (panel && panel->object->IsActive()) panel->TryStartCloseRefillAfterDelay();
         },
         "WatchLifeRewardAds");

@@ -10,6 +10,7 @@ class LifePanelInGame : public Component {
 public:
     static int RefillPrice();
     static bool TryBuyRefill();  // false: too few coins
+    static void GiveLifeForVideo(int& countOfVideos);
 
     void BuyRefillLifes();
     void AdsAddLife();
