@@ -82,6 +82,7 @@ void OfferPopupsCanvasController::Open(OfferPopupPanelId id) {
     if (!panel) return LogWarning("[OfferPopupsCanvasController] Panel atanmamış: {0}", EnumName(id));
     const bool wasAnyOpen = IsAnyPanelOpen();
     CloseAllOtherPanels(id);
+    panel->SetActive(false);                    // one that is closing begins anew
     panel->SetActive(true);
     if (canvasGroup && (!wasAnyOpen || canvasGroup->alpha < 0.99f)) Fade(true);
 }

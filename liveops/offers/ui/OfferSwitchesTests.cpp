@@ -120,3 +120,16 @@ TEST_CASE("offer canvas: each look of the menu shows its own panels, and the sha
         CHECK((canvas.silverGlimraKitPanel->IsActive() && !oldKit->IsActiveSelf() && !newKit->IsActiveSelf()));
     }
 }
+
+TEST_CASE("offer canvas: a purchase that ends while the last one's card closes shows its own") {
+    OfferTest game;
+    game.Panels().OpenPurchaseFail();
+    REQUIRE(game.Sees("NotBought/Card/Continue", 1));
+    game.Press("NotBought/Card/Continue");
+    game.Wait(0.1f);
+    game.Panels().OpenPurchaseFail();
+    game.Wait(1);
+    REQUIRE(game.Sees("NotBought/Card/Continue"));
+    game.Press("NotBought/Card/Continue");
+    CHECK(game.RunUntil([&] { return !game.Panels().IsAnyPanelOpen(); }, 1));
+}
