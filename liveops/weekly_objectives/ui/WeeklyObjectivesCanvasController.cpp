@@ -77,12 +77,13 @@ void Controller::Open() { Open(OpenedBy::Automatic); }
 
 void Controller::Open(OpenedBy trigger) {
     LogInfo("[WeeklyObjectivesCanvasController] Open() called!");
-    const Manager* week = Manager::instance;
+    Manager* week = Manager::instance;
     if (!week) return LogError("[WeeklyObjectivesCanvasController] WeeklyObjectivesManager.instance is null!");
     if (!week->config->isActive || week->IsLockedByLevel())
         return LogWarning(
             "[WeeklyObjectivesCanvasController] Open aborted: Feature is locked or inactive. User level: {0}, Required: {1}",
             week->PlayerLevel(), week->config->unlockLevel);
+    if (week->GetClaimableCount() == 0) week->CheckCycleReset();  // the menu may have stood open since last week
     object->SetActive(true);
     LogInfo("[WeeklyObjectivesCanvasController] Flow status - hasSeenTutorial: {0}", week->currentData.hasSeenTutorial);
     if (week->currentData.hasSeenTutorial) {

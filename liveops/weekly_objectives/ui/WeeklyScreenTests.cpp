@@ -55,6 +55,15 @@ TEST_CASE("the weekly button is locked, invites, counts what waits, and tells th
     CHECK(game.TextOf("WeeklyButton/Timer") == "Ended");
     CHECK(game.TextOf("WeeklyButton/Badge") == "1");
 
+    for (const int week : {1, 2}) {             // the new one once the chest is empty
+        game.Press("WeeklyButton");
+        game.Wait(0.7f);
+        CHECK(game.Data().participationCount == week);
+        game.Press("Week/Card/Close");
+        game.Week().ClaimMilestone(2);
+        game.Wait(0.7f);
+    }
+
     game.Week().config->isActive = false;
     game.Screens().RefreshAllUI();
     CHECK_FALSE(game.Sees("WeeklyButton/Icon"));
