@@ -5,6 +5,7 @@
 #include "engine/base/Json.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "engine/scene/Run.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikLog.h"
 #include "sdk/DravikServices.h"
@@ -21,6 +22,7 @@
 
 namespace {
 constexpr double longestWait = 10;              // seconds for one answer at the start; then it goes on without
+PerRun<int> returns;                            // of the player, from another app
 // True for a moment only: the player may leave during the start, and return much later.
 constexpr const char* serverTimeRecord = "RemoteMavrinServerTime";
 constexpr double longestTrueTime = 5;           // seconds
@@ -84,6 +86,16 @@ static Task<PrivacyConsent> ShowPrivacyScreen(
     co_return consent;
 }
 
+// Who looks elsewhere meanwhile keeps nobody waiting: the seconds count anew from the return. A phone stands still till
+// then, and else an answer that was on its way would come too late for the whole run.
+template <class T> static Task<void> WaitAWhileFor(Task<T> answer) {
+    for (int before = -1; !answer.IsCompleted() && before != returns;) {
+        before = returns;
+        auto first = WhenAny(answer, Delay(longestWait));
+        co_await first;
+    }
+}
+
 static void KeepItems(std::map<std::string, std::string> items) {
     items.erase(serverTimeRecord);
     Preferences::SetText(recordsKey, ToJson(KeptRecords{std::move(items)}));
@@ -109,8 +121,8 @@ static Task<void> FetchItems(std::shared_ptr<Sdk> sdk) {
     auto remote = DravikServices::TryGet<IRemoteConfiguration>();
     if (!remote) co_return;
     auto items = remote->Fetch();
-    auto first = WhenAny(items, Delay(longestWait));
-    co_await first;
+    auto waiting = WaitAWhileFor(items);
+    co_await waiting;
     if (items.IsSucceeded()) {
         sdk->items = items.Result();
         co_return KeepItems(sdk->items);
@@ -128,8 +140,8 @@ static Task<bool> StartAds(bool isPersonalised) {
     else co_return false;
     auto ads = DravikServices::Get<IAdMediation>();
     auto ready = ads->Initialize(isPersonalised);
-    auto first = WhenAny(ready, Delay(longestWait));
-    co_await first;
+    auto waiting = WaitAWhileFor(ready);
+    co_await waiting;
     co_return ready.IsSucceeded() && ready.Result();
 }
 
@@ -173,6 +185,7 @@ public:
     void Initialize() override {
         SdkSession::Begin();
         AnalyticsManager::Initialize();
+        Run::pauseChanged->Add(+[](bool isPaused) { returns.Get() += !isPaused; });
         Start(TheSdk()).Forget("The SDK's start");
     }
 };

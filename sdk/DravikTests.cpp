@@ -112,6 +112,18 @@ TEST_CASE("a slow configuration service delays the start for ten seconds, and is
     }
 }
 
+TEST_CASE("who leaves the game during its first start finds the remote settings on the return") {
+    SdkTest game(
+        "everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SlowConfiguration>()); });
+    game.Pass(1);
+    game.run->Pause(true);
+    game.Pass(10);
+    game.run->Pause(false);
+    game.Pass(2);
+    REQUIRE(Dravik::InitResult() != nullptr);
+    CHECK(Dravik::GetItemOrDefault<AdFrequencyConfiguration>().maxGamesBetweenInterstitialAds == 9);
+}
+
 TEST_CASE("the law's question is asked once, with the privacy events around it") {
     SdkTest game("everything_on", [] {
         StandIns::Privacy().region.mustAsk = true;
