@@ -137,6 +137,17 @@ TEST_CASE("an override that can't be stored isn't acknowledged, and comes with t
     CHECK((game.Load()->gems == 3 && game.User().overrides.empty()));
 }
 
+TEST_CASE("a device that can't store the server's copy never puts its own older one in that place") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    game.cloud.WriteAsOtherDevice("user-1", "wallet", game.Coins(100));
+    game.files->unwritable = game.Path();
+    ResultOf(game.storage->ReSynchronizeAsync());
+    CHECK_FALSE(Contains(game.backend.Calls(StandInStorage::completeSync).back().request, "wallet"));
+    CHECK(game.CloudCoins() == 100);
+}
+
 TEST_CASE("a synchronisation waits for another device's lock, but not for ever") {
     StorageTest game;
     game.storage->onSynced.Add(game.witness, &Witness::OnSynced);
