@@ -164,8 +164,7 @@ void GlimraRaceMainPanel::Open(ImpressionTrigger trigger) {
     CloseAllPopups();
     const GlimraRaceData data = Race().currentData.Clone();
     if (data.isStarted || (trigger == ImpressionTrigger::Automatic && data.wasStarted))
-        ShowProgress(
-            !Layout().progress->IsInitialized() && !data.isClaimed && Race().LastLevelStatus() != Status::None);
+        ShowProgress(!Layout().progress->IsInitialized() && !data.isClaimed && Race().LastLevelStatus() == Status::Win);
     else ShowStartOrCooldown();
     SetAlpha(1);
     Race().ReportImpression(trigger);

@@ -346,6 +346,19 @@ TEST_CASE("race: it opens by itself once at its level; below, its button only sa
     CHECK(!game.Sees(StartCard, 2));
 }
 
+TEST_CASE("race: a win is shown happening once, also when the next level is left by its restart arrow") {
+    Racing game;
+    game.EnterLevel();
+    game.Win();
+    game.ReturnToMenu();
+    REQUIRE(game.Sees(Track + "/Hint", 8));
+    game.Press(Track + "/Tap");
+    game.EnterLevel();
+    game.ReturnToMenu();
+    game.Press("RaceButton");
+    CHECK(game.TextOf("Header/Levels/Text") == "1/10");
+}
+
 TEST_CASE("race: a damaged save is set aside") {
     Racing game;
     Preferences::SetText(GlimraRaceManager::SaveKey, "[oops");
