@@ -222,7 +222,8 @@ private:
         std::vector<Touch> gains, exits, purchases, others;
         for (const Touch& touch : AllTouches()) {
             const std::string name = touch.name.substr(touch.name.rfind('/') + 1);
-            if (Mentions(name, {"Claim", "Box", "Card", "Gift", "Chest", "Take", "Collect", "Join", "Start", "Reward"}))
+            if (Mentions(name,
+                    {"Claim", "Box", "Card", "Gift", "Chest", "Take", "Collect", "Join", "Start", "Reward", "buy_btn"}))
                 gains.push_back(touch);
             else if (Mentions(
                          name, {"Close", "close_btn", "Exit", "Home", "Leave", "Done", "Continue", "GiveUp", "Tap"}))
