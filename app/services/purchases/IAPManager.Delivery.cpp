@@ -164,6 +164,7 @@ Routine IAPManager::ReplayNextFrame() {
     const std::map<std::string, Purchase> waiting = _verifiedUndelivered;
     for (const auto& [identity, purchase] : waiting) TryDeliverVerifiedPurchase(purchase, false);
     Dravik::SendPendingPurchases(*this);
+    ForgetRefundedOffer();
     RearmAbandonedEndlessIntent();
 }
 

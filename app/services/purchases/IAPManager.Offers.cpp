@@ -53,6 +53,12 @@ void IAPManager::ClearParkedOffer() {
     ClearPendingOfferRewardKey();
 }
 
+// A store pays back what isn't confirmed in time. It has offered all that it holds, and this one isn't among it.
+void IAPManager::ForgetRefundedOffer() const {
+    const std::string claimed = OfferIapContext::ReadPendingClaimProductIdFromPlayerPrefs();
+    if (!claimed.empty() && !_reportedProducts.contains(claimed)) ClearParkedOffer();
+}
+
 void IAPManager::RememberVerifiedOfferClaim(const Purchase& purchase) {
     const std::string key = GetTransactionKey(purchase);
     if (OfferIapIds::IsManagedOfferProduct(purchase.productId) && !key.empty())

@@ -215,6 +215,7 @@ private:
     static bool IsParked(const Purchase& purchase);
     static std::string PendingOfferRewardKey(const std::string& productId);  // empty: none
     static void ClearParkedOffer();
+    void ForgetRefundedOffer() const;
     void RememberVerifiedOfferClaim(const Purchase& purchase);
     bool CanGrantVerifiedOfferClaim(const std::string& productId);
     bool CompletePendingOfferReward(const std::string& productId);

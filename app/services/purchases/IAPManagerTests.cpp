@@ -273,6 +273,17 @@ TEST_CASE("purchase: a paid offer waits for its claim, and comes once whatever h
     CHECK(IAPManager::QaLastRequestStatus() == "Not sent - offer already purchased in this campaign");
 }
 
+TEST_CASE("purchase: an offer that the store has paid back before its claim doesn't keep others from being sold") {
+    PurchaseTest game;
+    game.Store().BuyProduct(OfferIapIds::PoLow);
+    REQUIRE(game.RunUntil([] { return OfferIapContext::HasPendingGrant(); }, 2));
+    game.End(true);
+    Files::Write(game.SaveFolder() + "/store.json", "[]");
+    game.Arrive();
+    game.Wait(0.5f);
+    CHECK(game.Store().BuyProduct(OfferIapIds::PoMid));
+}
+
 TEST_CASE("purchase: after a new installation what was bought for good comes back, without its coins") {
     PurchaseTest game;
     REQUIRE((game.Buy("noadspopup_zubrik") && game.Buy(ProductCatalogue::ConveyorSpeed)));
