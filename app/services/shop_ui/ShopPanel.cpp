@@ -22,8 +22,3 @@ void ShopPanel::ShowNoAdsCard(bool isShown) {
     ShopPanelBase::ShowNoAdsCard(isShown);
     noadsPanelObjA->SetActive(isShown);
 }
-
-void ShopPanel::HideFirstPurchaseCard() {
-    if (ShowsLayoutB()) DistableFirstPack();
-    else firstPurchaseObjA->SetActive(false);
-}

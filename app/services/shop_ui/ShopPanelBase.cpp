@@ -51,11 +51,11 @@ void ShopPanelBase::OnStart() {
         store->OnPurchaseResult.Add(this, &ShopPanelBase::OnPurchaseResult);
         store->OnPurchaseDeferredByStore.Add(this, &ShopPanelBase::StopWaiting);
         store->OnPriceUpdated.Add(this, &ShopPanelBase::OnPriceUpdated);
-        store->OnEntitlementsChanged.Add(this, &ShopPanelBase::HideWhatIsOwned);
+        store->OnEntitlementsChanged.Add(this, &ShopPanelBase::ShowWhatIsForSale);
     }
     if (PlatformUtils::IsIPhone()) IOSStartupProcess();
     else UpdateAllPrices();
-    HideWhatIsOwned();
+    ShowWhatIsForSale();
     ApplyAddSlotIconOverride();
 }
 
@@ -83,8 +83,8 @@ void ShopPanelBase::UseLayoutB() {
 
 bool ShopPanelBase::ShowsLayoutB() const { return scrollbar->content == contentBTransform; }
 
-void ShopPanelBase::HideWhatIsOwned() {
-    if (Preferences::HasKey(IAPManager::FirstPurchaseDoneKey)) HideFirstPurchaseCard();
+void ShopPanelBase::ShowWhatIsForSale() {
+    FirstPurchaseCard()->SetActive(!Preferences::HasKey(IAPManager::FirstPurchaseDoneKey));
     CheckNoAds();
 }
 

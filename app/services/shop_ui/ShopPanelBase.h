@@ -44,11 +44,11 @@ protected:
     virtual void ChooseLayout() = 0;
     virtual void AimRewards(const std::string& productId, Object* button) = 0;  // they fly when they are granted
     virtual void ShowNoAdsCard(bool isShown);
-    virtual void HideFirstPurchaseCard() { DistableFirstPack(); }
+    virtual Object* FirstPurchaseCard() const { return firstPurchaseObj; }
     void UseLayoutB();
     bool ShowsLayoutB() const;
     void AimLives(const std::string& productId, Object* button);
-    void HideWhatIsOwned();
+    void ShowWhatIsForSale();  // to this player, who may have changed the account
 
 private:
     // Tells the shop which of its buttons was pressed.

@@ -18,7 +18,7 @@ void ShopPanelInGame::OnEnable() {
         analytics->ShopCustomEvent();
     }
     ShopPanelBase::OnEnable();
-    HideWhatIsOwned();
+    ShowWhatIsForSale();
 }
 
 void ShopPanelInGame::OpenPanel() {

@@ -39,7 +39,9 @@ TEST_CASE("shop: each layout sells its own products, and the new starter bundle 
     CHECK(Preferences::GetInt("is_payer_user") == 1);
     CHECK_FALSE(game.Has("LayoutB/Starter"));
 
-    Preferences::DeleteKey(IAPManager::FirstPurchaseDoneKey);
+    Preferences::DeleteKey(IAPManager::FirstPurchaseDoneKey);  // as the record of another account does
+    game.Store().OnEntitlementsChanged();
+    CHECK(game.Has("LayoutB/Starter"));
     InitializeManager::instance->remoteShop.enableNewShop = false;
     game.ReloadMenu();
     game.OpenShop();
@@ -132,6 +134,7 @@ TEST_CASE("shop: cards tell what their product brings") {
     CHECK(UiTest::TextOf("LayoutB/Coins/Coin2/Amount") == "888");  // without a row of its own it brings the old one's
     CHECK_FALSE(game.Has("LayoutB/Coins/Coin3"));  // the table has nothing for it
     CHECK_FALSE(game.Has("LayoutB/Large"));
+    CHECK_FALSE(game.Has("LayoutB/Starter"));
     CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
     CHECK(ProductItemUI::ReturnMinuteLife(0) == "");
 }
