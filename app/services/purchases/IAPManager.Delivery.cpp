@@ -5,6 +5,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/SoundManager.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "sdk/Dravik.h"
@@ -149,7 +150,8 @@ IAPManager::Outcome IAPManager::DecideGrant(const Purchase& purchase, const Vali
     }
     UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key));
     if (!key.empty() && PendingOfferRewardKey(productId) == key) ClearParkedOffer();
-    if (presentUi && productId != ProductCatalogue::ConveyorSpeed) ShowSuccessUI();
+    if (presentUi) SoundManager::Play("Success");
+    if (presentUi && productId != ProductCatalogue::ConveyorSpeed) ShowSuccessUI();  // that one has its lesson
     return Outcome::Accepted;
 }
 

@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 
 TYPE_TABLE(PurchasePopup, Component, OPTIONAL_FIELD(panelObject));
 TYPE_TABLE(IAPLoadingPopup, PurchasePopup, FIELD(spinnerTransform), FIELD(autoCloseTimeout));
@@ -59,6 +60,7 @@ void IAPLoadingPopup::OnTimeUp() {
 
 void IAPErrorPopup::Show(const std::string& message) {
     ShowFor(autoCloseDuration);
+    SoundManager::Play("error");
     if (!messageText) return;
     if (!message.empty()) messageText->SetText(LocalizationManager::GetLocalizedString("UIs", message, message));
     UiMoves::Hop(messageText->object);
