@@ -10,6 +10,7 @@
 #include "engine/ui/Popup.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/TokenFlight.h"
+#include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/tournament/ui/GlimraRushPopup.h"
 #include "liveops/tournament/ui/GlimraRushProgressRewards.h"
 #include "liveops/tournament/ui/GlimraRushRewardPopup.h"
@@ -177,6 +178,14 @@ static bool AreTokensFlying() {
     return flight && (flight->IsHandling() || Need<TokenFlight>(flight).IsAboutToPlay());
 }
 
+// Once for each season; not after a claim that only the server has to confirm.
+static bool IsFinishedPopupDue() {
+    const GlimraRushManager* rush = GlimraRushManager::instance;
+    return rush->currentData.isFinishedPendingClaim && !rush->IsLockedByLevel() &&
+           Preferences::GetInt(rush->FinishedPopupDismissedKey()) != 1 &&
+           !(rush->Sorvan && rush->Sorvan->QueuedLeaderboardClaim());
+}
+
 Routine GlimraRushCanvasController::DelayedCheck() {
     co_await Seconds(0.8f);
     while (!IsLeavingTheMenu() && (AreTokensFlying() || Arbiter::HasActiveGlimraRushPopupBlocker() ||
@@ -186,16 +195,15 @@ Routine GlimraRushCanvasController::DelayedCheck() {
     if (!rush || IsGlimraRushUiOpen()) co_return;
     if (IsLeavingTheMenu())
         RecordBreadcrumb("Glimra Rush tutorial flow", "automatic popup deferred until next Main Menu visit");
-    else if (rush->currentData.isFinishedPendingClaim && !rush->IsLockedByLevel() &&
-             Preferences::GetInt(rush->FinishedPopupDismissedKey()) != 1)
-        OpenFinishedPopup();
+    else if (IsFinishedPopupDue()) OpenFinishedPopup();
     else if (Gate::IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning()) OpenTutorial();
 }
 
 // The server's race may arrive long after the menu has had its turn.
 void GlimraRushCanvasController::OnDataUpdate(const GlimraRushData& data) {
     SyncInput();
-    if (GlimraRushManager::instance->UsesSorvan() && Gate::IsFirstWinTutorialPending(data) && !check)
+    if (GlimraRushManager::instance->UsesSorvan() && !check &&
+        (Gate::IsFirstWinTutorialPending(data) || IsFinishedPopupDue()))
         StartHydrationWait();
 }
 
