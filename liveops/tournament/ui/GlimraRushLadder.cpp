@@ -75,6 +75,7 @@ void GlimraRushSuccessMultiplier::SetupAndPlay() {
     const bool isShown =
         rush && (!GameManager::instance || GameManager::instance->level - 1 >= rush->config.unlockLevel);
     object->SetActive(isShown);
+    glimraRushIcon->SetActive(isShown);
     if (!isShown) return;
     MakeRoom();
     const int from = StepOf(rush->LastActiveMultiplierIndexBeforeWin),
