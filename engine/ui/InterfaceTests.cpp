@@ -406,6 +406,9 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     first->Close();
     run.Pass(0.5f);
     CHECK(UiTest::IsVisible("Below"));          // … also while one popup follows the other
+    second->object->SetActive(false);
+    first->Open();
+    CHECK(first->object->Find("Dim")->Get<Graphic>()->Alpha() == 1);    // nor does the screen flash between them
 }
 
 TEST_CASE("the back key that meets a popup on its way out doesn't close it again when it next opens") {

@@ -1,12 +1,17 @@
 #include "engine/ui/Popup.h"
 
+#include "engine/base/PerRun.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/UiMoves.h"
 
 TYPE_TABLE(
     Popup, Component, FIELD(staysBright), FIELD(onOpen), FIELD(onClose), FIELD(onGone), METHOD(Open), METHOD(Close));
+
+// A card that opens in the place of one that was switched off keeps the screen dimmed, which would flash otherwise.
+static PerRun<int> frameOfLastCut;
 
 void Popup::OnWake() {
     const Object* close = object->Find("Card/Close");
@@ -19,7 +24,7 @@ void Popup::OnEnable() {
 }
 
 void Popup::OnDisable() {
-    isOpen = false;
+    if (std::exchange(isOpen, false)) frameOfLastCut = Time::FrameCount();
     for (const Popup* other : FindAll<Popup>())
         if (other != this && other->staysBright == staysBright) return;         // one followed the other
     Lift(false);
@@ -36,7 +41,7 @@ void Popup::Lift(bool isLifted) {
 
 void Popup::Open() {
     if (isOpen) return;
-    UiMoves::PopIn(object);
+    UiMoves::PopIn(object, frameOfLastCut == Time::FrameCount());
     isOpen = true;
     onOpen();
 }

@@ -67,7 +67,7 @@ static void StopPop(Object* popup) {
     if (Graphic* dim = DimOf(popup)) Tweens::Kill(dim);
 }
 
-void UiMoves::PopIn(Object* popup) {
+void UiMoves::PopIn(Object* popup, bool isDimmed) {
     popup->SetActive(true);
     StopPop(popup);
     Object* card = CardOf(popup);
@@ -78,8 +78,8 @@ void UiMoves::PopIn(Object* popup) {
     Tweens::Scale(card, 1, 0.3f).SetEase(Ease::OutBack).SetUnscaled();
     Fade(group, 1, 0.3f).SetUnscaled();
     if (Graphic* dim = DimOf(popup)) {
-        dim->SetAlpha(0);
-        Fade(dim, 1, 0.2f).SetUnscaled();
+        dim->SetAlpha(isDimmed ? 1 : 0);
+        if (!isDimmed) Fade(dim, 1, 0.2f).SetUnscaled();
     }
 }
 

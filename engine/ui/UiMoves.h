@@ -17,7 +17,8 @@ public:
     static Tween& Count(Label* label, int from, int to, float seconds);     // whole numbers, thousands apart
 
     // The motions that all screens share.
-    static void PopIn(Object* popup);           // its "Card" and its "Dim" appear; without a card it is one itself
+    // Its "Card" and its "Dim" appear; without a card it is one itself. The screen may be dimmed already.
+    static void PopIn(Object* popup, bool isDimmed = false);
     static void PopOut(Object* popup, Callback<void()> onGone = nullptr);  // they go; the popup is then switched off
     static void Hop(Object* thing);  // to 1.15 and back: something was counted
 };

@@ -85,18 +85,27 @@ void GlimraRushCanvasController::SyncInput() {
     Gate::RefreshMainMenuPlayButton();
 }
 
+// A card takes the place of the one before; a gift comes in while that one fades.
 void GlimraRushCanvasController::Show(Component* popup) {
-    for (Component* each : Popups()) each->object->SetActive(false);
-    if (Popup* card = popup->Get<Popup>()) card->Open();
-    else popup->object->SetActive(true);
+    if (Popup* card = popup->Get<Popup>()) {
+        for (Component* each : Popups()) each->object->SetActive(false);
+        card->Open();
+    } else {
+        FadeOut();
+        popup->object->SetActive(true);
+    }
     SyncInput();
 }
 
-void GlimraRushCanvasController::Close() {
+void GlimraRushCanvasController::FadeOut() {
     for (Component* popup : Popups()) {
         if (Popup* card = popup->Get<Popup>()) card->Close();
         else popup->object->SetActive(false);
     }
+}
+
+void GlimraRushCanvasController::Close() {
+    FadeOut();
     s_forceBlockPlay = false;
     SyncInput();
 }

@@ -59,6 +59,7 @@ protected:
 private:
     std::vector<Component*> Popups() const;
     void Show(Component* popup);
+    void FadeOut();
     template <class AnyPopup> void Begin(const Ref<AnyPopup>& popup) {
         Show(popup.Get());
         popup->Initialize();
