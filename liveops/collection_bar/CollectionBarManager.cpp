@@ -141,6 +141,10 @@ void CollectionBarManager::EnsureCycleFromServerTime() {
             MoveOnto(window);
     }
     RefreshTokenSystemActiveState();
+    const bool wasRunning = std::exchange(isRunning, IsEventActive());
+    if (!isRunning || wasRunning) return;
+    TellScreens();  // the menu may have opened while the device's clock was wrong
+    TryPresentSeasonStartForNewCycle();
 }
 
 void CollectionBarManager::CloseWindow() {

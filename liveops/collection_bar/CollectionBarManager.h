@@ -136,6 +136,7 @@ private:
     void MarkMilestoneGranted(int milestoneIndex);
     CollectionBarRewardData PendingRewardOf(const CollectionBarData& run) const;
 
+    bool isRunning = false;  // when it was last looked at
     // The last ones with progress: for a claim whose popup was open when its run ended, and for a device whose clock
     // was wrong for a while, which comes back to a run and mustn't pay it again.
     static constexpr const char* LeftRunsKey = "CollectionBarLeftRuns";

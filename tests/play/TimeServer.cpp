@@ -5,9 +5,10 @@
 #include <optional>
 
 static std::optional<std::string> date;
+static int framesToAnswer;
 
 static Task<HttpResponse> Answer(HttpRequest request, CancellationToken) {
-    for (int frames = 0; frames < 20; frames++) co_await NextFrame();
+    for (int frames = 0; frames < framesToAnswer; frames++) co_await NextFrame();
     HttpResponse response{.address = request.address, .error = "There is no answer."};
     if (date && !date->empty()) response = {.status = 204, .address = request.address, .headers = {{"Date", *date}}};
     co_return response;
@@ -17,5 +18,8 @@ static StartupHook connect(StartupPhase::BeforeSplash, 0, "time server", [] {
     if (date) Http::SetTransport(&Answer);
 });
 
-TimeServer::TimeServer(std::string newDate) { date = std::move(newDate); }
+TimeServer::TimeServer(std::string newDate, int frames) {
+    date = std::move(newDate);
+    framesToAnswer = frames;
+}
 TimeServer::~TimeServer() { date.reset(); }

@@ -12,6 +12,7 @@
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/GiftBox.h"
+#include "tests/play/TimeServer.h"
 
 namespace CollectionBar {
 namespace {
@@ -101,6 +102,21 @@ TEST_CASE("the collection bar shows nothing below its level") {
     game.ReturnToMenu();
     CHECK_FALSE(game.Sees("Group1/CollectionBar", 0.5f));
     CHECK_FALSE(Arbiter::IsCollectionBarMainMenuUiBusy());
+}
+
+TEST_CASE("the collection bar comes up as soon as the true time says that it runs") {
+    ScreenTest game;
+    std::string awaited = "TreasureStart/Card/Start";
+    SUBCASE("for the first time") {}
+    SUBCASE("for one who has joined") {
+        game.Join();
+        awaited = "Group1/CollectionBar";
+    }
+    const TimeServer server("Tue, 06 Jan 2026 09:00:00 GMT", 150);
+    game.Skip(8 * 24 * 60, false);
+    game.Reopen();
+    REQUIRE_FALSE(game.Sees(awaited, 0.5f));
+    CHECK(game.Sees(awaited, 4));
 }
 
 TEST_CASE("the collection bar's popups wait for other events, but ten minutes at most") {
