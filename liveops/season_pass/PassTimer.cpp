@@ -146,7 +146,7 @@ bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSp
 
 bool PassTimer::IsCurrentSeasonExpired() const {
     const int64_t end = isFirstUnlockDone ? GetCurrentSeasonEndTimestamp() : 0;
-    return end > 0 && GetCurrentTimestamp() >= end && !OfferPopupTime::IsTrustedTimeOnItsWay();
+    return end > 0 && GetCurrentTimestamp() > end && !OfferPopupTime::IsTrustedTimeOnItsWay();
 }
 
 std::string PassTimer::FormatTime(TimeSpan span) { return PassTimerLocalization::GetFormattedTime(span); }
@@ -325,7 +325,6 @@ bool PassTimer::HasAlreadyClearedSeasonAdvancedForCurrentSeason() const {
 void PassTimer::OnFrame() {
     if (!_initialized || !passConfig || (isFirstUnlockDone && isSeasonExpired)) return;
     if (IsCurrentSeasonExpired()) {
-        if (GetCurrentTimestamp() == GetCurrentSeasonEndTimestamp()) return;  // the next season begins a second later
         Expire();
         return OnTimeChanged();
     }

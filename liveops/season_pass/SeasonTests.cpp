@@ -214,7 +214,8 @@ TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one doe
 
 TEST_CASE("pass: a season that the settings make longer goes on, with its tokens and the paid track") {
     PassGame game(R"("firstDuration": 1, "duration": 1)");
-    game.ComeBackOnDay(3);
+    game.SetClock(Begin + 3 * Day + Day / 2);
+    game.ComeBack();
     const int season = game.Timer().CurrentSeasonIndex();
     game.Tokens().AddTokens(12);
     game.Premium().DebugPurchase();
@@ -224,7 +225,7 @@ TEST_CASE("pass: a season that the settings make longer goes on, with its tokens
         CHECK(game.Timer().CurrentSeasonIndex() == season);
         CHECK(game.Tokens().TotalTokens() == 12);
         CHECK(game.Premium().IsPurchased());
-        CHECK(game.Timer().RemainingTimeDisplay() == "11d 0h");
+        CHECK(game.Timer().RemainingTimeDisplay() == "10d 12h");
     }
     SUBCASE("for a start only, without a network") {
         Files::Write(

@@ -189,6 +189,14 @@ TEST_CASE("pass: whoever leaves a season's end at once is in the next one") {
     CHECK(game.Shows("Start"));
 }
 
+TEST_CASE("pass: whoever comes to the menu in a season's last second hears of its end, too") {
+    PassGame game;
+    game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp());
+    game.Do("scene MainMenu");
+    game.Arrive();
+    CHECK(game.Shows("Finished", 3));
+}
+
 TEST_CASE("pass: the premium track that can't be saved stays with the store, also while a season closes") {
     PassGame game;
     game.ComeBackOnDay(15);
