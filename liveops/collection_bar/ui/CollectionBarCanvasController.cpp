@@ -164,8 +164,8 @@ void CollectionBarCanvasController::OpenStartOnboardingPopup() {
 }
 
 void CollectionBarCanvasController::HandleSeasonStartPopupConfirmed() {
-    Manager* manager = Manager::instance;
-    if (!manager) return;
+    Manager* manager = RunningEvent();
+    if (!manager) return;                       // it ended behind the popup
     manager->ConfirmSeasonStart();
     CollectionBarWidget::ForceVisibleForSeasonFlow();
     if (!manager->HasCompletedOnboardingForCurrentSeason()) return OpenOnboardingPopup();

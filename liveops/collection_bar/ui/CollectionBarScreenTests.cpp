@@ -95,6 +95,16 @@ TEST_CASE("the collection bar blocks Play while it explains itself, and frees it
     CHECK(game.CanPlay());
 }
 
+TEST_CASE("nobody joins a run of the collection bar that ended behind its first popup") {
+    ScreenTest game;
+    REQUIRE(game.Sees("TreasureStart/Card/Start", 2));
+    game.Bar().config.fixedDurationDays = 0;
+    game.Wait(1.5f);
+    game.Press("TreasureStart/Card/Start");
+    CHECK_FALSE(game.Data().isJoined);
+    CHECK(game.CanPlay());
+}
+
 TEST_CASE("the collection bar shows nothing below its level") {
     ScreenTest game;
     game.Join();
