@@ -449,6 +449,45 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
     CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
 }
 
+TEST_CASE("while a guest's coins can't be read, the phone's stay its player's, but a purchase goes with who pays") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.server.users["guest"].records = game.server.users["user-1"].records;
+    game.Stored("zubrikeconomy", "guest").Set("OwnerUserId", "nobody");
+    const auto become = [&](const char* user) {
+        Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
+        game.accounts.newDevicesJoin = user;
+        game.BeginSignIn();
+        game.Pass(5);
+    };
+    become("guest");
+    game.Earn(100);
+    LifeSystem::Instance->AddEndlessMinute(60);
+    Buy(game, ProductCatalogue::OnceStarterPack);
+    const int bought = game.Coins() - 600;
+    REQUIRE(bought > 0);
+    SUBCASE("the player is back first") {
+        become("user-1");
+        CHECK(game.Coins() == 600 + bought);
+        CHECK(Preferences::HasKey(IAPManager::FirstPurchaseDoneKey));
+        CHECK(LifeSystem::Instance->RestOfTime() > 3600);
+    }
+    SUBCASE("the guest gets theirs first") {
+        game.Stored("zubrikeconomy", "guest").Set("OwnerUserId", "guest");
+        REQUIRE(RunUntil([] { return Economy().CanMutateEconomy(); }, 90));
+        CHECK(game.Coins() == 500 + bought);
+        CHECK(Preferences::HasKey(IAPManager::FirstPurchaseDoneKey));
+        become("user-1");
+        CHECK(game.Coins() == 600);
+        CHECK_FALSE(Preferences::HasKey(IAPManager::FirstPurchaseDoneKey));
+        CHECK(LifeSystem::Instance->RestOfTime() <= 3600);
+        CHECK(LifeSystem::Instance->IsEndlessLives());
+    }
+    CHECK(game.IsSaved());
+    CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+}
+
 TEST_CASE("a phone knows its own save, also when it has sent very many since without an answer") {
     KnownRecord known;
     known.device = "this";
@@ -550,7 +589,7 @@ public:
     }
 
     void Step() {
-        const int choice = chance.Range(0, 25);
+        const int choice = chance.Range(0, 26);
         if (choice < 9) Earn(chance.Range(-200, 300));
         else if (choice == 9) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 10) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
@@ -562,6 +601,7 @@ public:
         else if (choice == 16) OtherPhoneEarns();
         else if (choice == 17) Give();
         else if (choice == 18) ChangePlayer();
+        else if (choice == 19) MeetUnreadablePlayer();
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
         if (late && chance.Range(0, 3) == 0) ArriveLate();
@@ -638,15 +678,73 @@ private:
         REQUIRE(Nakama::Ends(FindStorage()->EnsureSyncedAsync()));
         coins[Player()] += 500;
     }
-    void ChangePlayer() {
-        game.backend.Heal();
+    void SignIn() {
         game.BeginSignIn();
         REQUIRE(RunUntil([] { return SignedInIdentity().has_value(); }));
+    }
+    void SignInAs(const std::string& player) {
+        game.backend.Heal();
+        SignIn();
         Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
-        Player() = Player() == "user-1" ? "user-2" : "user-1";
-        game.accounts.newDevicesJoin = Player();
-        game.BeginSignIn();
-        REQUIRE(RunUntil([&] { return Economy().CanMutateEconomy() && Economy().Owner()->userId == Player(); }));
+        Player() = player;
+        game.accounts.newDevicesJoin = player;
+        SignIn();
+    }
+    void WaitForEconomy() {
+        REQUIRE(RunUntil([&] { return Economy().CanMutateEconomy() && Economy().Owner()->userId == Player(); }, 90));
+    }
+    std::string OtherPlayer() { return Player() == "user-1" ? "user-2" : "user-1"; }
+    void ChangePlayer() {
+        SignInAs(OtherPlayer());
+        WaitForEconomy();
+    }
+    // Until the server can say what a guest has whom the phone doesn't know, the coins on it are its player's. But what
+    // is bought goes to the one who comes to have it.
+    void MeetUnreadablePlayer() {
+        game.backend.Heal();
+        SignIn();
+        WaitForEconomy();
+        const std::string player = Player();
+        std::string guest = OtherPlayer();
+        if (chance.Range(0, 3)) {
+            guest = Format("guest-{0}", ++guests);
+            game.server.users[guest].records = User().records;
+            coins[guest] = game.Stored("zubrikeconomy", guest.c_str())["Coins"].AsInt();
+        }
+        const auto setOwner = [&](const std::string& name) {
+            game.Stored("zubrikeconomy", guest.c_str()).Set("OwnerUserId", name);
+        };
+        setOwner("nobody");
+        SignInAs(guest);
+        int bought = 0;
+        for (int step = chance.Range(2, 6); step > 0; step--) {
+            const int before = game.Coins();
+            if (chance.Range(0, 3) == 0) {
+                const SavesTogether saves;
+                const UnsentPurchases::Grant grant;
+                game.Earn(1000);
+                bought += 1000;
+            } else {
+                game.Earn(chance.Range(-200, 300));
+                coins[Economy().Owner().value().userId] += game.Coins() - before;
+            }
+            game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
+            if (chance.Range(0, 3)) continue;
+            Kill();
+            SignIn();
+        }
+        game.Pass(5);
+        const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2);
+        coins[isKnown || comesToHaveIt ? guest : player] += bought;
+        if (!comesToHaveIt) SignInAs(player);
+        setOwner(guest);
+        if (isKnown) Kill();  // until then it keeps to its own backup
+        SignIn();
+        WaitForEconomy();
+        if (!Player().starts_with("guest")) return;
+        CHECK(game.Coins() == coins[guest]);
+        SignInAs(player);
+        WaitForEconomy();
     }
     void CheckServer() {
         int64_t& last = checkpoints[Player()];
@@ -660,8 +758,8 @@ private:
     };
     CloudSaveTest game;
     RandomStream chance;
-    std::string players[2] = {"user-2", "user-1"};          // by device
-    int device = 0;
+    std::string players[2] = {"user-2", "user-1"};  // by device
+    int device = 0, guests = 0;
     std::map<std::string, int> coins;
     std::map<std::string, int64_t> checkpoints;
     std::optional<LateSave> late;

@@ -1,6 +1,7 @@
 #include "app/services/cloud_save/LocalEconomy.h"
 
 #include "app/services/cloud_save/StoredText.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/platform/SaveOrLog.h"
@@ -166,19 +167,29 @@ std::optional<EconomySnapshot> LocalEconomy::TryLoadLocalBackup(const Identity& 
 
 static std::string KeyOfAbsent(const Identity& owner) { return "ZubrikEconomy.Absent.v1." + owner.AccountHash(); }
 
-void LocalEconomy::KeepForReturn(const Identity& newOwner) {
-    const auto backup = ReadLocalBackup();
-    if (backup && backup->owner != newOwner) Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
+void LocalEconomy::HandOver(const Identity& newOwner) {
+    auto backup = ReadLocalBackup();
+    if (backup && backup->owner != newOwner) {
+        const auto bought = UnsentPurchases::Of({});
+        if (bought && TryLoadAnyVerifiedLocalBackup()) backup->snapshot.TakeAway(*bought);
+        Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
+    }
     Preferences::DeleteKey(KeyOfAbsent(newOwner));
+    UnsentPurchases::GiveNobodysTo(newOwner);
 }
 
 std::optional<EconomySnapshot> LocalEconomy::BringBack(const Identity& identity) {
-    const auto snapshot = ReadPreference<EconomySnapshot>(KeyOfAbsent(identity));
+    auto snapshot = ReadPreference<EconomySnapshot>(KeyOfAbsent(identity));
     if (!snapshot || !snapshot->IsValid()) return {};
     SavesTogether saves;
+    if (const auto bought = UnsentPurchases::Of({})) {
+        snapshot->AddGains({}, *bought);
+        snapshot->checkpoint++;
+    }
+    HandOver(identity);
+    ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     ApplySnapshot(*snapshot, identity);
     SetActiveRecoveryOwner(identity, true);
-    KeepForReturn(identity);
     const EconomySnapshot restored = CaptureLocalSnapshot(snapshot->checkpoint, identity);
     WriteLocalBackup(identity, restored);
     saves.Commit();

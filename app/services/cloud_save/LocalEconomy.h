@@ -45,8 +45,9 @@ public:
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();
     static std::optional<EconomySnapshot> TryLoadLocalBackup(const Identity& identity);
-    // The backup of another account stands aside while this one uses the device, and takes its place again later.
-    static void KeepForReturn(const Identity& newOwner);
+    // The backup of another account stands aside while this one uses the device, and takes its place again later: the
+    // server may not have all of it. What was bought since this one has signed in goes along with it.
+    static void HandOver(const Identity& newOwner);  // before anything of the new owner's is applied
     std::optional<EconomySnapshot> BringBack(const Identity& identity);
 
     // ---- the coin ledger: LocalEconomy.Ledger.cpp

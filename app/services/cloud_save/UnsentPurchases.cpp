@@ -10,6 +10,13 @@ static std::string KeyOf(const Identity& owner) { return "ZubrikEconomy.UnsentPu
 
 static const Identity Nobody;
 
+// Another account that has signed in may take the device over soon, and has paid.
+static Identity Buyer() {
+    const auto& owner = ZubrikEconomyCoordinator::Get().Owner();
+    const auto user = SignedInIdentity();
+    return owner && (!user || user == owner) ? *owner : Nobody;
+}
+
 static EconomySnapshot Holdings() {
     LocalEconomy economy;
     economy.boundFields = FreshInstall::FieldsInUse() & (StarterBundlePurchased | InfiniteLivesExpiry);
@@ -40,7 +47,7 @@ UnsentPurchases::Grant::Grant() : before(Holdings()) {}
 UnsentPurchases::Grant::~Grant() {
     const EconomySnapshot after = Holdings();
     if (after == before || FreshInstall::IsRemembered()) return;        // which counts all that is gained
-    const Identity owner = ZubrikEconomyCoordinator::Get().Owner().value_or(Nobody);
+    const Identity owner = Buyer();
     EconomySnapshot bought = Of(owner).value_or(EconomySnapshot());
     bought.AddGains(before, after);
     Preferences::SetText(KeyOf(owner), ToJson(bought));

@@ -10,7 +10,8 @@ struct UnsentPurchases {
     static std::optional<EconomySnapshot> Of(const Identity& owner);
     static void Forget(const Identity& owner);  // durable; before the write leaves, so that nothing counts twice
 
-    // What was bought while the device knew of no owner, because its own record was damaged, say.
+    // What was bought while the device knew of no owner, because its own record was damaged, say, or while another
+    // account than the owner's had signed in. An Identity without a name stands for nobody.
     static void GiveNobodysTo(const Identity& owner);
 
     // Notes what the player gains during its life. It stands within the grant's SavesTogether.

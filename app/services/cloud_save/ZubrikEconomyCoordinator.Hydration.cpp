@@ -31,8 +31,8 @@ static bool HasBackupKey() { return Preferences::HasKey(LocalEconomy::LocalBacku
 void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     const Storage storage = FindSyncedStorage();
     if (!storage || !IsCurrentIdentity(identity)) return;
-    if (owner != identity) owner.reset();
-    local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
+    // Until this account's own economy comes, what is here stays its owner's, settings included.
+    if (!owner || owner == identity) local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     if (active && active != identity) {
         readComplete = missingSnapshot = std::nullopt;
         retry.Reset();
@@ -155,7 +155,7 @@ EconomySnapshot ZubrikEconomyCoordinator::AddGainsTo(EconomySnapshot account, co
         account = FreshInstall::AddGains(account, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
     }
-    UnsentPurchases::GiveNobodysTo(identity);
+    LocalEconomy::HandOver(identity);
     if (const auto bought = UnsentPurchases::Of(identity)) account.AddGains({}, *bought);
     return account;
 }

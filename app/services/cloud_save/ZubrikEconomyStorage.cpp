@@ -95,16 +95,17 @@ void EconomySnapshot::AddCounts(const EconomySnapshot& before, const EconomySnap
     ledger.Add(int64_t(coins) - coinsBefore);
 }
 
+static int64_t EndlessSecondsLeft(const RecoveryState& state) {
+    const int64_t now = DateTime::UtcNow().UnixSeconds();
+    const RecoveryField<int64_t>& expiry = state.infiniteLivesExpiry;
+    return expiry.isPresent ? std::clamp<int64_t>(expiry.value, now, now + INT_MAX) - now : 0;
+}
+
 // The time that was given between two snapshots comes on top of the account's, as far as it isn't over yet.
 static RecoveryField<int64_t> AddEndlessLives(
     const RecoveryState& account, const RecoveryState& before, const RecoveryState& after) {
-    const int64_t now = DateTime::UtcNow().UnixSeconds();
-    const auto secondsLeft = [now](const RecoveryState& state) {
-        const RecoveryField<int64_t>& expiry = state.infiniteLivesExpiry;
-        return expiry.isPresent ? std::clamp<int64_t>(expiry.value, now, now + INT_MAX) - now : 0;
-    };
-    const int64_t given = secondsLeft(after) - secondsLeft(before);
-    if (given > 0) return {true, now + secondsLeft(account) + given};
+    const int64_t given = EndlessSecondsLeft(after) - EndlessSecondsLeft(before);
+    if (given > 0) return {true, DateTime::UtcNow().UnixSeconds() + EndlessSecondsLeft(account) + given};
     const bool isUnchanged = after.infiniteLivesExpiry == before.infiniteLivesExpiry;
     return account.infiniteLivesExpiry.isPresent || isUnchanged ? account.infiniteLivesExpiry
                                                                 : after.infiniteLivesExpiry;
@@ -133,6 +134,13 @@ void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySna
     changed.starterBundle.value |= recovery.starterBundle.value;
     changed.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
     if (changed.HasAny()) recovery = LocalEconomy::MergeRecoveryState(changed, recovery);
+}
+
+void EconomySnapshot::TakeAway(const EconomySnapshot& gains) {
+    AddCounts(gains, {}, INT_MIN);
+    recovery.starterBundle.value &= !gains.recovery.starterBundle.value;
+    int64_t& expiry = recovery.infiniteLivesExpiry.value;
+    expiry = std::max<int64_t>(expiry - EndlessSecondsLeft(gains.recovery), 0);
 }
 
 bool ZubrikEconomyStorage::IsValidFor(std::string_view environment, std::string_view userId) const {

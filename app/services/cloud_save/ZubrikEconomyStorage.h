@@ -59,6 +59,7 @@ struct EconomySnapshot {
     void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
     // The same with what has been spent, and with the settings that have changed.
     void AddChanges(const EconomySnapshot& before, const EconomySnapshot& after);
+    void TakeAway(const EconomySnapshot& gains);        // as added to an empty one
     bool operator==(const EconomySnapshot&) const = default;
 
 private:
