@@ -281,9 +281,11 @@ void TabBar::OnTokensLanded() {
 
 Routine TabBar::CountDown() {
     for (;;) {
-        const Manager* week = Manager::instance;
-        if (week && (week->GetCurrentDayIndex() != currentDayIndex || HasWeekEnded() != hasEnded))
-            OnDataUpdate(week->currentData);    // midnight
+        Manager* week = Manager::instance;
+        if (week && (week->GetCurrentDayIndex() != currentDayIndex || HasWeekEnded() != hasEnded)) {
+            week->TrackDailyLogin();            // it is midnight, and the player is here
+            OnDataUpdate(week->currentData);
+        }
         UpdateTimerText();
         co_await Seconds(1);
     }

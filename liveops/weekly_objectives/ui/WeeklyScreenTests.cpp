@@ -82,8 +82,10 @@ TEST_CASE("a weekly mission is claimed on its day or later, and the counter wait
     CHECK(game.Sees("Page3/Mission2/Tile/Lock"));
     CHECK(game.TextOf("Page3/Mission1/Bar/Text") == "");
     CHECK_FALSE(game.Sees("Page3/Mission2/Done/Claim"));
+    const int logins = game.Progress(7, 1);
     game.SkipDays(1);
     CHECK(game.Sees("Page3/Mission2/Done/Claim"));
+    CHECK(game.Progress(7, 1) == logins + 1);
 
     const int coins = game.Coins();
     game.Press("Day1");
