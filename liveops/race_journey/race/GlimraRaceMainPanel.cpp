@@ -150,6 +150,7 @@ void GlimraRaceMainPanel::PresentFailure() {
     SetAlpha(1);
     Race().RacePreviewed();
     Race().ReportImpression(ImpressionTrigger::Automatic);
+    SoundManager::Play("Popup");
 }
 
 // ---- opening and closing
