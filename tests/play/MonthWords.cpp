@@ -288,6 +288,10 @@ private:
             LetPass(chance.Range(0.2f, 1.5f));
         }
         LetBoostersFinish(game);
+        if (Vector2 point{0}; OneIn(8) && UiTest::PointOf("RestartButton", point)) {
+            Press({"RestartButton", point});    // the level looks hopeless
+            return LetPass(1.5f);
+        }
         for (int losses = 0; game.Is("playing");) {
             if (isWon || losses == 3) LevelManager::instance->Success();
             else {
