@@ -58,7 +58,7 @@ struct FontShelf {
         font->name = name;
         font->bold = {Face("Baloo2-800.ttf")};
         font->regular = {Face("Baloo2-700.ttf")};
-        std::vector<const char*> others = {"Jua-400.ttf", "MPlusRounded1c-800.ttf"};
+        std::vector<const char*> others = {"Jua-400.ttf", "MPlusRounded1c-800.ttf", "DejaVuSans-Bold.ttf"};
         if (name == "MPlusRounded1c") std::swap(others[0], others[1]);
         for (const char* file : others) {
             font->bold.push_back(Face(file));

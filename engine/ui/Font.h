@@ -5,7 +5,7 @@
 
 // The typefaces of content/fonts, in the order in which a letter is looked for: LoadAsset<Font>("Jua"). All begin with
 // Baloo 2, so that digits look alike in every language; then comes Jua for Korean or M PLUS for Japanese, then the
-// other. Kept for the process.
+// other. Last comes DejaVu, for prices and names from all over the world. Kept for the process.
 class Font {
 public:
     std::string name;

@@ -8,6 +8,7 @@
 #include "engine/base/LogWatch.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/Font.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
 #include "sdk/PlatformUtils.h"
@@ -137,6 +138,11 @@ TEST_CASE("shop: cards tell what their product brings") {
     CHECK_FALSE(game.Has("LayoutB/Starter"));
     CHECK(ProductItemUI::ReturnMinuteLife(45) == "45m");
     CHECK(ProductItemUI::ReturnMinuteLife(0) == "");
+}
+
+TEST_CASE("shop: a price can be read in any currency") {
+    for (const char32_t sign : U"$€£¥₩₺₽₹₫₪₴₱zł Kč лв\u202f")
+        if (sign) CHECK_MESSAGE(Font::Standard().FaceFor(sign, 800), "U+" << uint32_t(sign));
 }
 
 TEST_CASE("shop: on iOS it looks whether all prices have come") {
