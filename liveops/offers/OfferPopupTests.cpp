@@ -305,4 +305,16 @@ TEST_CASE("offers: Buy All shows a saving only where there is one") {
     }
     for (const double unusable : {0.0, -1.0, 1e30, double(NAN)}) CHECK(!Comparison::FromStore(unusable, "USD"));
     CHECK(Comparison::Format(12'300'000'000, "KRW") == "₩12,300");
+
+    game.GoTo("07");
+    for (const bool isComplete : {true, false}) {           // without one of the packs the others cost less anyway
+        OfferIapRemoteRewardRegistry::ApplyFromJson(Format(
+            R"({{"offers": [{{"productId": "offer_buyall_1_zubrik", "coinAmount": 1}}, {{"productId": "offer_buyall_2_zubrik",
+            "coinAmount": 1}}, {{"productId": "offer_buyall_3_zubrik", "coinAmount": {0}}}]}})",
+            int(isComplete)));
+        game.Press("BuyAllOffer");
+        CHECK(game.Sees("BuyAll/Card/Buy", 1));
+        CHECK(game.Sees("Saving/Sum") == isComplete);
+        game.Press("BuyAll/Card/Close");
+    }
 }

@@ -69,7 +69,9 @@ void OfferPopupBuyAll::RefreshMasterLabel() {
     Offers::ApplyFont(masterPurchaseLabelText);
 }
 
+// None of a tier that brings nothing now: it isn't for sale, so there is nothing to compare with.
 static bool TryReadPrice(const std::string& productId, Comparison::Price& price) {
+    if (!IAPManager::Instance->BringsAnything(productId)) return false;
     const auto info = MavrinPurchasing::GetLocalizedProductPriceInfo(productId);
     const auto usable = info ? Comparison::FromStore(info->price, info->isoCurrencyCode) : std::nullopt;
     if (usable) price = *usable;
