@@ -71,8 +71,10 @@ void ZubrikEconomyCoordinator::OnNakamaInitializationCompleted(const Nakama::Nak
         if (!readComplete) OnInitializationFailed();
         return;
     }
-    if (const auto identity = SignedInIdentity(); identity && readComplete != identity)
-        isReady = isBackupConfirmed = false;    // until the account's record has been read
+    if (const auto identity = SignedInIdentity()) {
+        isReady = readComplete == identity;     // else not until its record has been read
+        isBackupConfirmed &= isReady;
+    }
     CatchUpBackup();
     RegisterLocalEconomy();
 }
