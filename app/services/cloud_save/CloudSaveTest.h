@@ -29,8 +29,8 @@ struct CloudSaveTest : Nakama::AccountTest {
     }
 
     static void BeginSignIn() { Nakama::NakamaPackage::ApiService()->InitializeAsync().Forget(); }
-    static bool IsSaved() {
-        return Nakama::RunUntil([] { return Coordinator::Get().HasConfirmedBackup(); }, 30);
+    static bool IsSaved() {                     // the longest pause between two tries is 60 s
+        return Nakama::RunUntil([] { return Coordinator::Get().HasConfirmedBackup(); }, 90);
     }
     static bool SignInAndSave() {
         BeginSignIn();
