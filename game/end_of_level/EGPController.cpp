@@ -8,6 +8,7 @@
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/popups/EGPCoinBuyPopup.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/lives/LifePanelInGame.h"
 #include "sdk/PlatformUtils.h"
@@ -157,6 +158,7 @@ EGPCoinBuyPopup* EGPController::ResolveCoinBuyPopupForActiveVariant() const {
 }
 
 void EGPController::OpenCoinBuyPopup(EGPPopupId source) {
+    SoundManager::Play("Popup");
     _lastCoinSpendSource = source;
     OpenPopup(EGPPopupId::CoinBuyPopup);
     if (EGPCoinBuyPopup* popup = ResolveCoinBuyPopupForActiveVariant()) popup->OpenForSource(source);

@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 
 TYPE_TABLE(NoAdsPanel, Panel, FIELD(noAdsIcon), FIELD(closeBtn), FIELD(buyBtn), FIELD(productItem), METHOD(OpenPanel),
     METHOD(ClosePanel), METHOD(BuyNoAds));
@@ -20,6 +21,7 @@ void NoAdsPanel::OnStart() {
 
 void NoAdsPanel::OpenPanel() {
     if (std::exchange(isOpen, true)) return;
+    SoundManager::Play("Popup");
     ActiveSmooth(true, FadeSeconds);
     for (Object* button : {closeBtn->object, buyBtn->object}) {
         Tweens::Kill(button);
@@ -30,6 +32,7 @@ void NoAdsPanel::OpenPanel() {
 
 void NoAdsPanel::ClosePanel() {
     if (!std::exchange(isOpen, false)) return;
+    SoundManager::Play("Popup");
     OnPanelClose();
     ActiveSmooth(false, FadeSeconds);
 }

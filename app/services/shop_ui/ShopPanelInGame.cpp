@@ -5,6 +5,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 
@@ -28,11 +29,13 @@ void ShopPanelInGame::OpenPanel() {
     group->alpha = 0;
     group->interactable = true;
     UiMoves::Fade(group, 1, FadeSeconds).SetUnscaled();
+    SoundManager::Play("Popup");
 }
 
 void ShopPanelInGame::ClosePanel() {
     auto* group = Get<CanvasGroup>();
     if (!object->IsActiveSelf() || !std::exchange(group->interactable, false)) return;
+    SoundManager::Play("Popup");
     Tweens::Kill(group);
     UiMoves::Fade(group, 0, FadeSeconds).SetEase(Ease::Linear).SetUnscaled().OnComplete([this] {
         object->SetActive(false);

@@ -52,10 +52,12 @@ void CoinPurchasePopup::OpenPopup() {
     if (object->IsActive()) return;
     Active(true);
     UiMoves::PopIn(object);
+    SoundManager::Play("Popup");
     if (UIManager::instance) UIManager::instance->RefreshAllIAPPrices();
 }
 
 void CoinPurchasePopup::ClosePopup() {
+    if (object->IsActive()) SoundManager::Play("Popup");
     object->SetActive(false);
     buyButton->interactable = cancelButton->interactable = true;
 }

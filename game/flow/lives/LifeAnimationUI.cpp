@@ -2,6 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Sprite.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/lives/LifeSystem.h"
 
 TYPE_TABLE(LifeAnimationUI, Component, FIELD(coinTargetPoint), FIELD(flight));
@@ -26,6 +27,7 @@ void LifeAnimationUI::SpawnCoinsAnimate() {
     const Ref<Object> to = given ? given : coinTargetPoint;
     if (!from || !to) return;
     flight.Fly(object, from, to, 5, [to](int landed) {
+        SoundManager::Play("Collect");
         if (landed == 1 && to) PulseCounter(to);
     });
 }

@@ -11,13 +11,14 @@
 #include "engine/ui/UiMoves.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/lives/LifeSystem.h"
 
 TYPE_TABLE(LifePanelInGame, Component, FIELD(getMoreLifePriceText), FIELD(timerText), FIELD(getLifeAdsParent),
     FIELD(refillTile), FIELD(happyHour), FIELD(happyHourButton), FIELD(happyHourProductIdFallback),
-    METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnHappyHourButtonClicked));
+    METHOD(ClosePanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnHappyHourButtonClicked));
 
 static bool IsVideoOffered() {
     const InitializeManager* hub = InitializeManager::instance;
@@ -28,6 +29,12 @@ static bool IsVideoOffered() {
 void LifePanelInGame::OnEnable() {
     UpdateGetMoreLivesUI();
     UiMoves::PopIn(object);
+    SoundManager::Play("Popup");
+}
+
+void LifePanelInGame::ClosePanel() {
+    SoundManager::Play("Popup");
+    object->SetActive(false);
 }
 
 void LifePanelInGame::UpdateGetMoreLivesUI() {
@@ -41,7 +48,7 @@ void LifePanelInGame::UpdateGetMoreLivesUI() {
 
 Routine LifePanelInGame::TryStartCloseRefillAfterDelay() {
     co_await UnscaledSeconds(1.5f);
-    object->SetActive(false);
+    ClosePanel();
 }
 
 void LifePanelInGame::AddLives(int amount) {

@@ -12,6 +12,7 @@ public:
     static bool TryBuyRefill();  // false: too few coins
     static void GiveLifeForVideo(int& countOfVideos);
 
+    void ClosePanel();
     void BuyRefillLifes();
     void AdsAddLife();
     void OnHappyHourButtonClicked() { BuyHappyHour(nullptr); }
