@@ -434,6 +434,14 @@ TEST_CASE("only a video that was watched lets a lost level go on") {
     }
 }
 
+TEST_CASE("no press gets ahead of a video that is about to appear after a loss, or it would bring nothing") {
+    LossGame game;
+    game.Lose();
+    game.Run({"press ButtonRV", "wait 0.1"});
+    CHECK_FALSE(UiTest::Press("Pay"));
+    game.Run({"wait 2", "expect slots 5", "expect coins 10000"});
+}
+
 TEST_CASE("who has lost the last life gets more by a video, for coins or with the happy hour") {
     struct Way {
         const char *button, *lives, *coins;

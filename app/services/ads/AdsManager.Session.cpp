@@ -4,7 +4,9 @@
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
+#include "engine/ui/CanvasGroup.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/flow/GameManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
@@ -124,12 +126,18 @@ Routine AdsManager::WatchMockAd() {
 
 void AdsManager::ShowAdLoadingOverlay() {
     OnAdLoadingOverlayShow();
-    if (adBreakCanvas) adBreakCanvas->SetActive(true);
+    OpenAdBreak(true);
 }
 
 void AdsManager::HideAdLoadingOverlay() {
     OnAdLoadingOverlayHide();
     CloseAdBreak();
+}
+
+void AdsManager::OpenAdBreak(bool isSeen) {
+    if (!adBreakCanvas) return;
+    Need<CanvasGroup>(adBreakCanvas).alpha = isSeen;
+    adBreakCanvas->SetActive(true);
 }
 
 void AdsManager::CloseAdBreak() {
@@ -201,8 +209,11 @@ Routine AdsManager::WaitForLateReward() {
 
 // One that is never heard of again would keep all later ads away. Counted in steps, for a long ad stops the game.
 Routine AdsManager::GiveUpSilentVideo() {
-    constexpr int mostSeconds = 120;
-    for (int seconds = 0; seconds < mostSeconds; seconds++) co_await UnscaledSeconds(1);
+    constexpr int mostSeconds = 120, untilSeen = 3;
+    for (int seconds = 0; seconds < mostSeconds; seconds++) {
+        if (seconds == untilSeen) CloseAdBreak();
+        co_await UnscaledSeconds(1);
+    }
     QueueAdCloseOnMainThread(false, true);
 }
 

@@ -160,7 +160,7 @@ void AdsManager::LaunchNativeInterstitialShow() {
 }
 
 Routine AdsManager::ShowAdBreak() {
-    adBreakCanvas->SetActive(true);
+    OpenAdBreak(true);
     co_await UnscaledSeconds(1);
     InvokeNativeInterstitialShow();
     co_await UnscaledSeconds(0.1);
@@ -210,9 +210,11 @@ void AdsManager::ShowRewardedVideo(Callback<void(bool)> onComplete, const std::s
     }
 }
 
+// It takes a moment to appear. A press meanwhile could answer what it was asked for, and it would bring nothing.
 void AdsManager::LaunchNativeRewardedShow(const std::string& type) {
     if (!IsAdPending() || adNativeShowInitiated) return;
     HideAdLoadingOverlay();
+    OpenAdBreak(false);
     adNativeShowInitiated = true;
     if (TryBeginQaMockAdShow()) return;
     silentVideoRoutine = GiveUpSilentVideo();

@@ -64,7 +64,7 @@ public:
     void AbortPendingInterstitialForFailsafe();  // nobody hears of its end
     void EnsureNoStaleAdOverlay();
 
-    Ref<Object> adBreakCanvas;  // covers the game while an ad loads, and just before an interstitial
+    Ref<Object> adBreakCanvas;  // over the game while an ad loads and until it appears; clear before a video
     Event<> OnAdLoadingOverlayShow, OnAdLoadingOverlayHide;
 
     // For testers: the second says whether there are ads, and a wait of a second stands for each.
@@ -115,6 +115,7 @@ private:
     void StopAllAdFlowRoutines();
     void ShowAdLoadingOverlay();
     void HideAdLoadingOverlay();
+    void OpenAdBreak(bool isSeen);              // else it only takes the touches
     void CloseAdBreak();
     bool IsPending(PendingAdKind adKind) const { return IsAdPending() && pendingAdKind == adKind; }
     void SetOnScreen(const AdEventAnalyticsInfo& ad, bool isOnScreen);

@@ -17,8 +17,8 @@
 #include "game/flow/lives/LifeSystem.h"
 
 TYPE_TABLE(LifePanelInGame, Component, FIELD(getMoreLifePriceText), FIELD(timerText), FIELD(getLifeAdsParent),
-    FIELD(refillTile), FIELD(happyHour), FIELD(happyHourButton), FIELD(happyHourProductIdFallback),
-    METHOD(ClosePanel), METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnHappyHourButtonClicked));
+    FIELD(refillTile), FIELD(happyHour), FIELD(happyHourButton), FIELD(happyHourProductIdFallback), METHOD(ClosePanel),
+    METHOD(BuyRefillLifes), METHOD(AdsAddLife), METHOD(OnHappyHourButtonClicked));
 
 static bool IsVideoOffered() {
     const InitializeManager* hub = InitializeManager::instance;
