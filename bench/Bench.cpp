@@ -26,7 +26,7 @@ int RunBenches(std::string_view name) {
         if (name.empty() || name == bench->name) benches.push_back(bench);
     std::sort(benches.begin(), benches.end(),
         [](const Bench* a, const Bench* b) { return std::string_view(a->name) < b->name; });
-    const LogHandler log = SetLogHandler(nullptr);          // the game's lines would hide the figures
+    const LogHandler log = CurrentLogHandler();             // the game's lines would hide the figures
     SetLogHandler([log](const LogEntry& entry) {
         if (entry.level >= LogLevel::Error) log(entry);
     });

@@ -4,7 +4,7 @@
 #include <doctest/doctest.h>
 
 int main(int count, char** words) {
-    const LogHandler log = SetLogHandler(nullptr);          // the game's everyday lines would hide what fails
+    const LogHandler log = CurrentLogHandler();             // the game's everyday lines would hide what fails
     SetLogHandler([log](const LogEntry& entry) {
         if (entry.level >= LogLevel::Warning) log(entry);
     });

@@ -11,11 +11,12 @@ static std::atomic<bool> passesAll = false;     // the hub's switch, for lines o
 
 namespace {
 struct Filter {
-    LogHandler before;                          // of the run
-    Filter()
-        : before(SetLogHandler([this](const LogEntry& entry) {
-              if (MavrinOnlyLogHandler::ShouldLog(entry)) before(entry);
-          })) {}
+    LogHandler before = CurrentLogHandler();    // of the run
+    Filter() {
+        SetLogHandler([before = before](const LogEntry& entry) {
+            if (MavrinOnlyLogHandler::ShouldLog(entry)) before(entry);
+        });
+    }
     ~Filter() { SetLogHandler(before); }
 };
 PerRun<Filter> filter;

@@ -36,6 +36,12 @@ static Log& TheLog() {
     return log;
 }
 
+LogHandler CurrentLogHandler() {
+    Log& log = TheLog();
+    std::lock_guard guard(log.lock);
+    return log.handler;
+}
+
 LogHandler SetLogHandler(LogHandler handler) {
     Log& log = TheLog();
     std::lock_guard guard(log.lock);
@@ -43,12 +49,8 @@ LogHandler SetLogHandler(LogHandler handler) {
 }
 
 void WriteLog(const LogEntry& entry) {
-    Log& log = TheLog();
-    std::unique_lock guard(log.lock);
-    const LogHandler handler = log.handler;
-    guard.unlock();
     try {
-        handler(entry);
+        CurrentLogHandler()(entry);
     } catch (...) {
         WriteToConsole(entry);
     }

@@ -24,8 +24,8 @@ extern std::string (*describeObject)(const Living* object);
 
 using LogHandler = Callback<void(const LogEntry&)>;
 
-// Replaces the handler and returns the one before, so that a new one can wrap the old.
-LogHandler SetLogHandler(LogHandler handler);
+LogHandler CurrentLogHandler();                 // asked for first by a new one that wraps it: lines come at any time
+LogHandler SetLogHandler(LogHandler handler);   // returns the one before; none: the console
 void WriteLog(const LogEntry& entry);           // from any thread
 
 template <class... Args>

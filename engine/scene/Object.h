@@ -98,7 +98,8 @@ private:
     std::vector<Object*>& Siblings() const;
     void PoseChanged() {
         poseChanges++;
-        isPoseDirty ? void(poseVersion++) : MarkPoseDirty();
+        if (isPoseDirty) poseVersion++;
+        else MarkPoseDirty();
     }
     void MarkPoseDirty();  // with all children: below a dirty object all are dirty
     template <class T, class Visit> bool VisitChildren(bool includeInactive, Visit&& visit) const;

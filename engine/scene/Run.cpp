@@ -60,8 +60,7 @@ Run::Run(const RunOptions& newOptions) : options(newOptions) {
     if (current) throw InvalidOperationException("Another run of the game hasn't ended");
     current = this;
     BeginNewRun();
-    logHandler = SetLogHandler(nullptr);
-    SetLogHandler(logHandler);
+    logHandler = CurrentLogHandler();
     Time::Begin(options.isHeadless, options.startTicks);
     Random::Seed(options.seed);
     for (StartupPhase phase : {StartupPhase::Earliest, StartupPhase::BeforeSplash, StartupPhase::PackagesStart,

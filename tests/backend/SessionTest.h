@@ -58,7 +58,8 @@ public:
             NakamaSettings::Load()->autoAuth = false;
             if (adjust) adjust(*NakamaSettings::Load());
         };
-        usual = SetLogHandler([this](const LogEntry& entry) {
+        usual = CurrentLogHandler();
+        SetLogHandler([this](const LogEntry& entry) {
             usual(entry);
             std::lock_guard guard(logLock);
             log += entry.Text() + "\n" + DescribeFully(entry.error);

@@ -35,7 +35,7 @@ static StartupHook serve(StartupPhase::Earliest, -845, "server of a test", [] {
     if (server) std::exchange(server, nullptr)->ServeThisRun();
 });
 
-TestGame::TestGame() : logHandler(SetLogHandler(nullptr)) {
+TestGame::TestGame() : logHandler(CurrentLogHandler()) {
     errors.lines.clear();
     Ledger::Forget();
     remoteBefore = StandInRemote::Chosen();
