@@ -11,6 +11,7 @@
 #include "liveops/season_pass/ui/PassEffects.h"
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
 #include "liveops/season_pass/ui/PassShopPack.h"
+#include "liveops/season_pass/ui/PassTokenGainFlyAnimation.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/PassGame.h"
 
@@ -290,10 +291,16 @@ TEST_CASE("pass: a season that ends behind an open offer says so once that is cl
     PassGame game;
     auto* offer = Object::Create("offer")->AddComponent<OpenOffer>();
     Arbiter::Register(offer);
+    game.Tokens().AddTokens(3);
     game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
     CHECK_FALSE(game.Shows("Finished", 3));
     offer->object->SetActive(false);
     CHECK(game.Shows("Finished"));
+    for (const char* button : {"Finished/Card/Continue", "Pass/Start/Card/Start", "Tiers/Card/Close"})
+        game.Press(button);
+    CHECK(game.RunUntil(&IsMenuFree, 2));
+    game.Wait(0.5f);
+    CHECK_FALSE(PassTokenGainFlyAnimation::Instance->IsHandling());  // the new season has none of them
 }
 
 TEST_CASE("pass: its button gives way to a popup that opened while it was pressed") {

@@ -36,6 +36,8 @@ void PassTokenGainFlyAnimation::TryPlayTokenGainAnimation() {
 }
 
 void PassTokenGainFlyAnimation::Fly() {
+    tokensInFlight = PendingGain();             // while they waited a new season may have begun without them
+    if (tokensInFlight <= 0) return;
     const Ref<PassTokenGainFlyAnimation> self = this;  // leaving the menu ends the flight, too
     Need<TokenFlight>(this).Play({.tokens = tokensInFlight,
         .icons = tokensInFlight,
