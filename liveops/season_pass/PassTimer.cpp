@@ -330,7 +330,8 @@ void PassTimer::OnFrame() {
     }
     if (Time::Now() < _nextTimeChangedAt || IsRunNotStarted()) return;
     _nextTimeChangedAt = Time::Now() + 1;
-    if (!isFirstUnlockDone) UpdateSeasonState();
+    const bool wasSetBack = GetCurrentTimestamp() < GetCurrentSeasonStartTimestamp();
+    if (!isFirstUnlockDone || wasSetBack) UpdateSeasonState();
     if (GetRemainingTime() > TimeSpan()) OnTimeChanged();
 }
 

@@ -125,7 +125,13 @@ bool PassLayerSpawner::IsTier1SkippedForLateJoiner() const {
 
 void PassLayerSpawner::RefreshAll() {
     const PassProgression* progression = PassProgression::instance;
-    if (allLayers.empty() || !progression || progression->LoadedSeasonIndex() != loadedSeasonIndex) return;
+    if (allLayers.empty() || !progression) return;
+    if (progression->LoadedSeasonIndex() != loadedSeasonIndex) {
+        // The rows must show the season that their claims go to. One that is being closed is loaded only for a moment.
+        const PassTimer* timer = PassTimer::instance.Get();
+        if (timer && timer->CurrentSeasonIndex() == progression->LoadedSeasonIndex()) Build(false);
+        return;
+    }
     for (PassLayerItem* row : allLayers) row->SetCompleted(IsReached(row->TierNumber()));
     UpdateYellowLayerPosition();
 }

@@ -400,3 +400,20 @@ TEST_CASE("pass: a clock that is set back brings back the season with its badge 
     CHECK(Badge() == "5");
     CHECK(LifeSystem::Instance->GetMaxLives() == 8);
 }
+
+TEST_CASE("pass: a clock that is set back without a network brings back the season, and claims stay with theirs") {
+    PassGame game;
+    game.Press("PassButton");
+    game.Press("Tier1/Free");
+    game.ComeBackOnDay(15);
+    game.Press("Finished/Card/Continue");
+    game.Press("Pass/Start/Card/Start");
+    REQUIRE(game.Shows("Tiers"));
+    game.SetClock(PassGame::Begin + 3 * PassGame::Day);
+    game.Wait(1.2f);
+    CHECK(game.Timer().CurrentSeasonIndex() == 0);
+    game.Press("Tier1/Free");
+    CHECK_FALSE(PassClaimSave::LoadFreeClaimed(1).Has(1));
+    game.Press("Tiers/Card/Close");
+    CHECK(UiTest::TextOf("PassButton/Timer") == "10d 23h");
+}
