@@ -13,6 +13,7 @@
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/BoosterWords.h"
+#include "tests/play/RestingLooks.h"
 #include <algorithm>
 #include <cmath>
 
@@ -67,6 +68,18 @@ void ExpectTrueEnd(TestGame& game) {
                 Format("{0} stands beside its cell {1} {2}:", bucket->object->name, bucket->row, bucket->column) +
                 DescribeLeft());
     }
+}
+
+bool ComesToRest(TestGame& game, const Callback<void()>& everyFrame) {
+    constexpr int quietFrames = 50, mostFrames = 60 * 60;
+    for (int quiet = 0, frame = 0; quiet < quietFrames; frame++) {
+        if (!LevelBase::instance || LevelManager::instance->isSuccess) break;
+        if (frame == mostFrames) return false;
+        if (everyFrame) everyFrame();
+        game.Frame();
+        if (frame % 5 == 0) quiet = IsBeltAtWork(**LevelBase::instance) || AreMoversAtWork() ? 0 : quiet + 5;
+    }
+    return true;
 }
 
 void ErrorWatch::ExpectNone() const {
@@ -143,6 +156,7 @@ PLAY_WORD(random, "TAPS [wisely] # taps boxes by chance; wisely: those that the 
     FollowTutorial(game);
     const MoveWatch moves;
     const UnitWatch units;
+    RestingLooks looks;
     const int tapCount = words.Count();
     const bool isWise = words.Accept("wisely");
     for (int taps = tapCount; taps > 0; taps--) {
@@ -157,6 +171,7 @@ PLAY_WORD(random, "TAPS [wisely] # taps boxes by chance; wisely: those that the 
         ExpectNoneLost();
         units.ExpectNoneLost();
         moves.Expect(game);
+        if (taps % 8 == 0 && ComesToRest(game)) looks.Expect(game);
     }
     LetBoostersFinish(game);
     const LevelManager& manager = **LevelManager::instance;

@@ -9,6 +9,9 @@ void ExpectSoundBoard();
 void ExpectNoneLost();                          // each bucket on the board is known to its cell
 // No level is lost while a bucket can go; on a board at rest all stand on their cells.
 void ExpectTrueEnd(TestGame& game);
+// Lets time pass until nothing has filled or moved for a while, or the level is won. `everyFrame` may interfere
+// meanwhile.
+bool ComesToRest(TestGame& game, const Callback<void()>& everyFrame = nullptr);
 
 // Notes the errors logged so far; later ones break the play.
 class ErrorWatch {

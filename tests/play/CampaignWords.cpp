@@ -10,6 +10,7 @@
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardCheck.h"
+#include "tests/play/RestingLooks.h"
 #include <algorithm>
 #include <cstdio>
 
@@ -30,15 +31,8 @@ static std::vector<const Bucket*> BucketsThatCanGo() {
     return free;
 }
 
-// Lets time pass until nothing has filled or moved for a while. `everyFrame` may interfere meanwhile.
 static void AwaitRest(TestGame& game, const Callback<void()>& everyFrame = nullptr) {
-    constexpr int quietFrames = 50, mostFrames = 60 * 60;
-    for (int quiet = 0, frame = 0; quiet < quietFrames && !IsWon(); frame++) {
-        if (frame == mostFrames) throw PlayFailure("the board doesn't come to rest:" + DescribeLeft());
-        if (everyFrame) everyFrame();
-        game.Frame();
-        if (frame % 5 == 0) quiet = IsBeltAtWork(Level()) || AreMoversAtWork() ? 0 : quiet + 5;
-    }
+    if (!ComesToRest(game, everyFrame)) throw PlayFailure("the board doesn't come to rest:" + DescribeLeft());
 }
 
 // An element may still be opening, or the balls for a slot still be on their way from an arm.
@@ -54,6 +48,8 @@ static std::string Tap(TestGame& game, const Bucket& bucket) {
 
 PLAY_WORD(taps, "ROW,COLUMN... # taps these boxes, which must win the level") {
     const ErrorWatch errors(game);
+    RestingLooks looks;
+    int taps = 0;
     while (!words.IsAtEnd()) {
         const std::string cell = words.Text();
         const Bucket* next = nullptr;
@@ -65,6 +61,7 @@ PLAY_WORD(taps, "ROW,COLUMN... # taps these boxes, which must win the level") {
         if (!game.RunUntil(canGo, 12)) throw PlayFailure(cell + " can't go:" + DescribeLeft());
         Tap(game, *next);
         AwaitRest(game);
+        if (++taps % 3 == 0) looks.Expect(game);  // what lies askew goes on doing so
     }
     ExpectWin(game);
     errors.ExpectNone();

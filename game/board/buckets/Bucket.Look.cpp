@@ -262,23 +262,27 @@ void Bucket::PlayInvalidClickShakeFeedback() {
         });
 }
 
+// Only that: it may still be coming down from a booster's lift.
+void Bucket::StopSqueeze() {
+    if (squeeze) squeeze->Kill();
+    squash->SetLocalScale(1);
+}
+
 void Bucket::Squeeze(float seconds) {
     if (!squash) return;
-    Tweens::Kill(squash);
-    squash->SetLocalScale(1);
+    StopSqueeze();
     const float top = std::max(seconds / 2, 0.12f);
-    Tweens::NewSequence()
-        .Append(Tweens::Scale(squash, {1.06f, 0.88f, 1.06f}, 0.06f))
-        .Append(Tweens::Scale(squash, {0.94f, 1.1f, 0.94f}, top - 0.06f))
-        .Append(Tweens::Scale(squash, 1, std::max(seconds - top, 0.1f)))
-        .SetTarget(squash);
+    squeeze = &Tweens::NewSequence()
+                   .Append(Tweens::Scale(squash, {1.06f, 0.88f, 1.06f}, 0.06f))
+                   .Append(Tweens::Scale(squash, {0.94f, 1.1f, 0.94f}, top - 0.06f))
+                   .Append(Tweens::Scale(squash, 1, std::max(seconds - top, 0.1f)))
+                   .SetTarget(squash);
 }
 
 void Bucket::Wobble() {
     if (!squash) return;
-    Tweens::Kill(squash);
-    squash->SetLocalScale(1);
-    Tweens::PunchScale(squash, {0.08f, 0, 0.08f}, 0.2f, 1, 0);
+    StopSqueeze();
+    squeeze = &Tweens::PunchScale(squash, {0.08f, 0, 0.08f}, 0.2f, 1, 0);
 }
 
 void Bucket::Poke() {

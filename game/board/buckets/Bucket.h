@@ -191,6 +191,7 @@ private:
     Routine UpdateBucketsAfterReveal(std::vector<Ref<Bucket>> revealed);
     void TweenLid(MeshRenderer* lid, float weight, float duration);
     void SetAvailabilityVisual(bool available, float duration);
+    void StopSqueeze();
     void KillLiftTweens();
     void ReturnFromLift();
 
@@ -203,5 +204,5 @@ private:
     // Rest poses below the bucket.
     Pose hiddenPose, keyPose, multiBoxPose, sandboxPose, platformPose, ropePose, arrowPose;
     Ref<Tween> liftTweens[8];
-    Ref<Tween> shakeTween, shineTween;
+    Ref<Tween> shakeTween, shineTween, squeeze;
 };
