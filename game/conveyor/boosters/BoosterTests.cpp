@@ -187,6 +187,7 @@ TEST_CASE("a blocked bucket is moved for one booster, and lets go of what it car
         CHECK(Count(MoveBlockedBucket) == 2);
         CHECK(SlotBuckets() == std::vector<Bucket*>{taken});
         CHECK(taken->isOnArea);
+        CHECK(taken->squash->LocalPosition().y == 0);           // it was lifted while it could be chosen
         CHECK_FALSE(taken->bomb.isBomb);
         CHECK_FALSE(tied->rope.connectedBucket);
         CHECK_FALSE(tied->clickableBoosterParticle->IsActive());
