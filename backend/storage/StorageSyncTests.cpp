@@ -110,6 +110,7 @@ TEST_CASE("an override of a record that this device has lost comes on top of the
     game.Restart();
     Files::Delete(game.Path());
     SUBCASE("before anything is loaded") {}
+    SUBCASE("whose file is damaged") { game.WriteFile("{"); }
     SUBCASE("after the game got a default") { CHECK(game.Load()->IsDefault()); }
     game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}}));
     SUBCASE("at the first try") {}
