@@ -5,6 +5,9 @@
 #include "app/services/ads/AdsManager.h"
 #include "engine/platform/Preferences.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Assets.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "tests/play/DailyGame.h"
@@ -20,6 +23,11 @@ TEST_CASE("in the second look the tabs lead to their pages, and lives are sold o
         CHECK(ScrollSnapRect::instance->CurrentPage() == page);
         for (const auto& [other, _] : tabs) CHECK((FindObject(other + "/selected") != nullptr) == (other == tab));
     }
+    game.Do("press ShopButton");
+    game.Wait(0.5f);
+    game.Do("key Escape");                      // the phone's way back
+    game.Wait(0.5f);
+    CHECK(game.Is("visible PlayButton"));
 
     MainMenu::instance->AddMoney(400);
     LifeSystem::Instance->UseLife();
@@ -39,6 +47,23 @@ TEST_CASE("the balloon against ads is there from the first ad until they are bou
     Preferences::SetInt(AdsManager::NO_ADS_KEY, 1);
     MainMenu::instance->RefreshNoAdsOffer();
     CHECK(!game.Is("visible NoAdsBalloon/Body"));
+}
+
+TEST_CASE("counters and timers don't tremble while their digits change") {
+    TestGame game({.scene = ""});
+    game.Frame();
+    Object* canvas = Object::Create("Canvas")->AddComponent<Canvas>()->object;
+    for (const std::string name : {"LivesCounter", "CoinCounter", "Timer", "TimePill"}) {
+        CAPTURE(name);
+        const Object* counter = LoadAsset<Template>("UI/" + name)->Create(canvas);
+        const auto width = [&](const char* text) {
+            const Object* part = counter->Find("Text");
+            (part ? part : counter)->Get<Label>()->SetText(text);
+            game.Frame();
+            return RectTransform::Of(counter)->Size().x;
+        };
+        CHECK(width("21h 11m 11s") == width("20h 58m 48s"));
+    }
 }
 
 TEST_CASE("an anchored Play button stands the higher, the wider the camera looks") {
