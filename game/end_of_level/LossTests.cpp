@@ -442,6 +442,14 @@ TEST_CASE("no press gets ahead of a video that is about to appear after a loss, 
     game.Run({"wait 2", "expect slots 5", "expect coins 10000"});
 }
 
+TEST_CASE("a video that is pressed on a card after its × doesn't come, for its offer has gone") {
+    LossGame game;
+    game.Lose();
+    game.CloseUntil("LastChance");
+    game.Run({"press Card/Close", "wait 0.05", "press ButtonRV", "wait 2", "expect visible LevelFailed/Card",
+        "expect sent rv_shown 0"});
+}
+
 TEST_CASE("who has lost the last life gets more by a video, for coins or with the happy hour") {
     struct Way {
         const char *button, *lives, *coins;

@@ -90,6 +90,7 @@ void EGPContinuePopup::PulseBestPayment() {
 void EGPContinuePopup::OnClickContinueWithCoin() { controller->TryAddSpaceFromPopup(Id()); }
 
 void EGPContinuePopup::OnClickRV() {
+    if (IsClosing()) return;                    // the video would come when its offer has gone
     controller->TryAddSpaceRVFromPopup(Id(), [row = payments](bool) {
         if (row) row->UpdateButtonRVStatus();
     });

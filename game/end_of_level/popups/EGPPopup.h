@@ -19,6 +19,7 @@ protected:
     void OnDisable() override;
     void Pop(Object* part, float delay);
     void PressCloseThen(Callback<void()> next);  // a second press meanwhile is dropped
+    bool IsClosing() const { return _isCloseAnimating; }
 
     Ref<EGPController> controller;
 
