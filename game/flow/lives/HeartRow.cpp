@@ -3,6 +3,7 @@
 #include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
 
@@ -13,7 +14,8 @@ TYPE_TABLE(HeartRow, Component, FIELD(redHeartSprite), FIELD(grayHeartSprite), F
 void HeartRow::OnEnable() {
     LifeSystem* lives = LifeSystem::Instance;
     if (lives) lives->OnLivesChanged.Add(this, &HeartRow::UpdateHearts);
-    UpdateHearts(lives ? lives->GetCurrentLives() : 0);
+    shownLives = lives ? lives->GetCurrentLives() : 0;
+    UpdateHearts(shownLives);
 }
 
 void HeartRow::OnDisable() {
@@ -22,6 +24,7 @@ void HeartRow::OnDisable() {
 }
 
 void HeartRow::UpdateHearts(int currentLives) {
+    if (currentLives > std::exchange(shownLives, currentLives)) SoundManager::Play("Collect");
     const int most = LifeSystem::Instance ? LifeSystem::Instance->GetMaxLives() : 0;
     Tweens::Kill(this, true);
     for (int i = 0; i < object->ChildCount(); i++) {

@@ -2,7 +2,8 @@
 #include "engine/async/Routine.h"
 #include "engine/scene/Component.h"
 
-// The lives as hearts, full or empty, on the template UI/Hearts. They hop in a wave when they appear or change.
+// The lives as hearts, full or empty, on the template UI/Hearts. They hop in a wave when they appear or change, and
+// are heard when some are added.
 class HeartRow : public Component {
 public:
     void UpdateHearts(int currentLives);
@@ -23,4 +24,5 @@ private:
     Routine Wave();
 
     Routine wave;
+    int shownLives = 0;
 };
