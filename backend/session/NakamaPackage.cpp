@@ -273,14 +273,23 @@ Task<void> NakamaPackage::StartModuleShutdown(ModuleName name) const {
 
 // ---- In a run of the game
 
-// The first frames belong to the menu, which waits for no account.
+// The first frames belong to the menu, which waits for no account. A server that couldn't be reached is tried again later,
+// for a phone keeps the game open for days.
 static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
     constexpr int framesOfTheMenu = 3;
+    constexpr double secondsToNextStart = 5 * 60;
     const auto threads = GrpcChannelFactory::StartThreads();
     for (int frame = 0; frame <= framesOfTheMenu; frame++) co_await Yield();
-    if (NakamaAutoAuthSuppress::IsSuppressed() || DravikServices::TryGet<INakamaApiService>() != api) co_return;
-    auto signingIn = api->InitializeAsync();
-    co_await signingIn;
+    while (!NakamaAutoAuthSuppress::IsSuppressed() && DravikServices::TryGet<INakamaApiService>() == api) {
+        auto signingIn = api->InitializeAsync();
+        const NakamaInitResult result = (co_await signingIn)->result;
+        const bool isOutOfReach =
+            result == NakamaInitResult::ConnectionFailed || result == NakamaInitResult::AuthenticationFailed;
+        if (!isOutOfReach || api->IsUserAuthenticated()) co_return;
+        auto pause = Delay(secondsToNextStart);
+        co_await pause;
+        if (!api->LastInitResult()) co_return;  // a logout has ended it
+    }
 }
 
 void AutoAuthNakamaPackage::Initialize() {

@@ -292,6 +292,29 @@ TEST_CASE("a start without network waits for it, gives up in time, and signs in 
     CHECK(game.api->LastInitResult()->IsSuccess());
 }
 
+TEST_CASE("a game that stays open signs in once a server is back that was out of reach at its start") {
+    SessionTest game([](NakamaSettingsAsset& settings) { settings.autoAuth = true; });
+    for (const StatusCode code : {StatusCode::Unavailable, StatusCode::Internal}) {
+        CAPTURE(int(code));
+        game.backend.Refuse("AuthenticateDevice", code, "", 100);
+        game.Restart();
+        game.Pass(600);
+        CHECK_FALSE(game.api->IsUserAuthenticated());
+        game.backend.Heal();
+        SUBCASE("and the player waits for it") {
+            game.Pass(400);
+            CHECK(game.api->LastInitResult()->IsSuccess());
+        }
+        SUBCASE("but not after a logout") {
+            ResultOf(game.api->LogoutAsync());
+            game.Pass(400);
+            CHECK_FALSE(game.api->IsUserAuthenticated());
+        }
+        game.listener->Heard();
+        ResultOf(game.api->LogoutAsync());
+    }
+}
+
 TEST_CASE("a device sign-in that was given up but still runs keeps a second one from starting") {
     const auto device = std::make_shared<StubbornAuthenticator>();
     SessionTest game([device](NakamaSettingsAsset& settings) {
