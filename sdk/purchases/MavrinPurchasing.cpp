@@ -95,6 +95,7 @@ struct Module : std::enable_shared_from_this<Module> {
     std::vector<StoreProduct> products;
     std::vector<Ref<IIAPListener>> listeners;
     std::map<std::string, std::shared_ptr<IPurchaseValidator>> validators;  // of the purchases under way, by product
+    int connections = 0;  // begun in this run
 
     const StoreProduct* Find(const std::string& productId) const {
         for (const StoreProduct& product : products)
@@ -256,7 +257,15 @@ void Module::OnPaid(const StorePurchase& purchase) {
     else OfferToAll(purchase);
 }
 
+static bool IsOffline() {
+    const auto network = DravikServices::TryGet<IConnectivityService>();
+    return network && network->CurrentState() != NetworkState::Connected;
+}
+
+// A store may also be out of reach for a while with the network there, as when its app is being renewed.
 static Task<void> Connect(std::shared_ptr<Module> module) {
+    constexpr double secondsToNextConnection = 60;
+    const int number = ++module->connections;
     module->ChangeState(IAPInitializationState::InitializationInProgress);
     auto products = module->store->Connect();
     std::string problem;
@@ -265,16 +274,20 @@ static Task<void> Connect(std::shared_ptr<Module> module) {
     } catch (const std::exception& error) {
         problem = error.what();
     }
+    if (problem.empty() && !module->products.empty()) {
+        module->ChangeState(IAPInitializationState::Initialized);
+        for (const StorePurchase& purchase : module->store->Unconfirmed()) module->OfferToAll(purchase);
+        co_return;
+    }
     if (!problem.empty())
         module->ChangeState(IAPInitializationState::InitializationFailed,
             MavrinInitializationFailureReason::StoreDisconnected, problem);
-    else if (module->products.empty())
+    else
         module->ChangeState(IAPInitializationState::InitializationFailed,
             MavrinInitializationFailureReason::NoProductsAvailable, "the store sells nothing");
-    else {
-        module->ChangeState(IAPInitializationState::Initialized);
-        for (const StorePurchase& purchase : module->store->Unconfirmed()) module->OfferToAll(purchase);
-    }
+    auto pause = Delay(secondsToNextConnection);
+    co_await pause;
+    if (number == module->connections && !IsOffline()) Connect(module).Forget("Store");
 }
 
 void Module::OnConnectivityChanged(NetworkState state) {

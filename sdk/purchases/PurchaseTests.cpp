@@ -251,8 +251,18 @@ TEST_CASE("a store that couldn't be reached opens when the network is back") {
     CHECK(game.shop.Diary() == "StoreDisconnected ");
     CHECK(Dravik::GetIAPStatus().iapInitializationState == IAPInitializationState::InitializationFailed);
     CHECK(game.Buy("coin1_zubrik") == "NotInitialized coin1_zubrik ");
-    StandIns::SetOnline(true);
-    game.Pass(0.2);
+    SUBCASE("at once") {
+        StandIns::SetOnline(true);
+        game.Pass(0.2);
+    }
+    SUBCASE("or a while later, when it needs longer") {
+        auto& network = dynamic_cast<StandInConnectivity&>(*DravikServices::Get<IConnectivityService>());
+        network.SetState(NetworkState::Connected);
+        game.Pass(100);
+        CHECK(game.shop.Diary() == "StoreDisconnected StoreDisconnected ");
+        StandIns::Store().isReachable = true;
+        game.Pass(60);
+    }
     CHECK(game.shop.Diary() == "open ");
     CHECK(Dravik::GetLocalizedProductPrice("coin1_zubrik") == "€1.99");
     CHECK(Dravik::GetLocalizedProductPrice("moon") == "");
