@@ -259,7 +259,7 @@ void NakamaAuthenticationHandler::ReportFailedAttempt(const std::exception_ptr& 
 Task<void> NakamaAuthenticationHandler::AwaitConnectivityAsync(DateTime cycleDeadlineUtc, CancellationToken token) {
     if (!IsOffline()) co_return;
     observedDisconnectedDuringInit = true;
-    const int remainingMs = ConnectivityAwaiter::RemainingMs(cycleDeadlineUtc);
+    const int remainingMs = std::min(ConnectivityAwaiter::RemainingMs(cycleDeadlineUtc), settings->authRetryMaxDelayMs);
     if (remainingMs <= 0) co_return;
     NakamaLogger::Auth().InfoFormat(
         "Auth retry waiting on connectivity ({0}); up to {1}ms remaining in cycle budget (cap {2}ms).",
