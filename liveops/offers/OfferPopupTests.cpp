@@ -148,6 +148,16 @@ TEST_CASE("offers: a developer's scene brings campaigns of its own, with their m
     CHECK(!icon->IsActive());
 }
 
+TEST_CASE("offers: the shop's tab has its mark once the player can open one") {
+    Shopper game;
+    for (const int level : {19, 20}) {
+        GameManager::instance->level = level;
+        game.Return();
+        game.Wait(1);
+        CHECK((FindObject("OfferMark/Icon") != nullptr) == (level == 20));
+    }
+}
+
 TEST_CASE("offers: at midnight the open card closes, and the old button is gone before the new one comes") {
     Shopper game;
     game.Press("SilverOffer");

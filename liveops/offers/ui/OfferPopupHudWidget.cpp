@@ -1,6 +1,8 @@
 #include "liveops/offers/ui/OfferPopupHudWidget.h"
 #include "engine/base/TypeTable.h"
+#include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/offers/OfferPopupConfig.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
@@ -18,11 +20,17 @@ void OfferPopupHudWidget::Listen(bool isOn) {
         Offers::Listen(isOn, *event, this, &OfferPopupHudWidget::Refresh);
 }
 
+// Who can't open an offer yet would look for it in vain.
+static bool IsUnlocked(OfferCampaignTrack track) {
+    const OfferPopupConfig* config = Offers::Config();
+    return !config || GameManager::PlayerLevel() >= config->GetUnlockLevel(int(track) + FirstOfferCode);
+}
+
 void OfferPopupHudWidget::Refresh() {
     bool isShown = false;
     for (int index = 0; index <= int(OfferCampaignTrack::Unknown) && !isShown; index++) {
         const auto track = OfferCampaignTrack(index);
-        isShown = OfferPopupStateStore::IsCampaignActive(track) &&
+        isShown = OfferPopupStateStore::IsCampaignActive(track) && IsUnlocked(track) &&
                   (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
     }
     Offers::SetActive(iconRoot, isShown);

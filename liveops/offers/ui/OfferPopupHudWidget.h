@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/scene/Component.h"
 
-// The mark on the shop's tab that is there while any offer runs.
+// The mark on the shop's tab that is there while any offer runs for this player.
 class OfferPopupHudWidget : public Component {
 public:
     void Refresh();
