@@ -241,8 +241,9 @@ private:
         InputSource::PointerUp(1, other.point);
     }
     void TakeOtherDevice() {
-        if (!game.options.server || game.Is("user none")) return;
-        const std::string line = Format("device {0} as {1}", chance.Range(0, 2), game.Print("user"));
+        const std::string user = game.options.server ? game.Print("user") : "none";
+        if (!user.starts_with("user-")) return;  // a rude server gives odd names
+        const std::string line = Format("device {0} as {1}", chance.Range(0, 2), user);
         Note(line);
         game.Do(line);
         game.Start();

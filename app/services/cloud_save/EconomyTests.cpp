@@ -709,13 +709,15 @@ private:
         if (chance.Range(0, 3)) {
             guest = Format("guest-{0}", ++guests);
             game.server.users[guest].records = User().records;
-            coins[guest] = game.Stored("zubrikeconomy", guest.c_str())["Coins"].AsInt();
+            JsonValue& record = game.Stored("zubrikeconomy", guest.c_str());
+            record.Set("OwnerUserId", guest);
+            coins[guest] = record["Coins"].AsInt();
         }
-        const auto setOwner = [&](const std::string& name) {
-            game.Stored("zubrikeconomy", guest.c_str()).Set("OwnerUserId", name);
-        };
-        setOwner("nobody");
         SignInAs(guest);
+        game.backend.SpoilAnswers([](const Nakama::ReceivedCall& call, auto&, std::optional<std::string>& answer) {
+            if (answer && call.method == Nakama::StandInBackend::FullMethod(StandInStorage::get))
+                answer = Replace(*answer, "OwnerUserId", "OwnerNobody");
+        });
         int bought = 0;
         for (int step = chance.Range(2, 6); step > 0; step--) {
             const int before = game.Coins();
@@ -736,8 +738,8 @@ private:
         game.Pass(5);
         const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2);
         coins[isKnown || comesToHaveIt ? guest : player] += bought;
+        game.backend.Heal();
         if (!comesToHaveIt) SignInAs(player);
-        setOwner(guest);
         if (isKnown) Kill();  // until then it keeps to its own backup
         SignIn();
         WaitForEconomy();
