@@ -254,6 +254,28 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
     });
 }
 
+TEST_CASE("a painted slot is there for any colour as soon as its paint has dried") {
+    const std::string board = R"(R G B Y O
+               . . . . R
+               . . . . G
+               . . . . B
+               . . . . Y
+               belt Oval R40 O20 G20 B20 Y20
+               bucket 0 0 { "isPaint": true, "paintCount": 1 }
+               bucket 0 1 { "isHalf": true }
+               bucket 0 2 { "isHalf": true }
+               bucket 0 3 { "isHalf": true }
+               bucket 2 4 { "isHalf": true, "halfValue": true }
+               bucket 3 4 { "isHalf": true, "halfValue": true }
+               bucket 4 4 { "isHalf": true, "halfValue": true })";
+    const std::string fillSlots = "tap 0 0; tap 0 1; tap 0 2; tap 0 3; until buckets 8 within 60; expect not lost; ";
+    PlayAll({
+        {"for the player", board, fillSlots + "tap 0 4; expect cell 0 4 empty; solve within 90"},
+        {"for a bucket with wings", board + "\nbucket 0 4 { \"isAvailableBox\": true }",
+            fillSlots + "wait 0.1; expect cell 0 4 empty"},
+    });
+}
+
 TEST_CASE("two bombs that go off together leave camera and buckets as they stood") {
     TestGame game;
     StartLevel(game, R"(R B G

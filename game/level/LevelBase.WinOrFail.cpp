@@ -106,9 +106,9 @@ static bool OpenAnyChest(const LevelBase& level) {
     });
 }
 
-// The place that the player has bought, but can't use.
+// The target of a send box that found no slot before. It may also have the one that the player has bought, but can't use.
 static bool SendWaitingTarget(LevelBase& level) {
-    if (!std::exchange(level.isPlayerNext, false)) return false;
+    level.isPlayerNext = false;
     SendBoxDispatcher::SendPending();
     return LevelBase::HasBlockingBucketMovementInProgress();
 }

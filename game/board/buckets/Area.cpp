@@ -141,7 +141,14 @@ void Area::SetPaintCount(int count) {
 void Area::OnDestroyBucket() {
     if (_paintCount < 1) return;
     SetPaintCount(_paintCount - 1);
-    if (_paintCount == 0) BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+    if (_paintCount > 0) return;
+    BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+    TellIfFree();
+}
+
+// Buckets of other colours may wait for it.
+void Area::TellIfFree() {
+    if (!currentBucket) BusSystem::CallAreaCleared(this);
 }
 
 void Area::ClearPaintLock() {
@@ -150,6 +157,7 @@ void Area::ClearPaintLock() {
     SpreadPuddle(false);
     RestoreMaterials();
     BusSystem::OnDestroyBucket->Remove(this, &Area::OnDestroyBucket);
+    Tweens::DelayedCall(0, [this] { TellIfFree(); }).LinkTo(object);       // slots are being counted
 }
 
 // From the middle outwards, and dries up the same way.

@@ -43,6 +43,7 @@ protected:
 private:
     void SetPaintCount(int count);
     void OnDestroyBucket();  // any bucket of the level was removed
+    void TellIfFree();
     void RestoreMaterials();
     void SpreadPuddle(bool isPainted);
     void ChangeBucket(Bucket* bucket);

@@ -240,8 +240,8 @@ void Bucket::DestroyBucket(Vector3 scaleBefore) {
         LogLine(LogLevel::Error, level,
             "Duplicate bucket detected! Please find and delete unnecessary LevelBase.buckets.Add() method!");
     level->CheckWin();
+    BusSystem::CallOnDestroyBucket();           // paint dries: another colour may have its slot now
     level->CheckFail();
-    BusSystem::CallOnDestroyBucket();
     object->Destroy();
 }
 

@@ -255,18 +255,14 @@ void SendBoxDispatcher::SendPending() {
 }
 
 static void OnAreaCleared(Area*) { SendBoxDispatcher::SendPending(); }
-// A little later, for paint dries on the slots in the same moment.
-static void OnDestroyBucket() { Tweens::DelayedCall(0, &SendBoxDispatcher::SendPending); }
 
-// Besides cleared slots, a partner may land with which a half or little box shares its slot, or paint may dry.
+// Besides cleared slots, a partner may land with which a half or little box shares its slot.
 static void Listen(bool listens) {
     BusSystem::onAreaCleared->Remove(&OnAreaCleared);
     BusSystem::OnBucketJump->Remove(&SendBoxDispatcher::SendPending);
-    BusSystem::OnDestroyBucket->Remove(&OnDestroyBucket);
     if (!listens) return;
     BusSystem::onAreaCleared->Add(&OnAreaCleared);
     BusSystem::OnBucketJump->Add(&SendBoxDispatcher::SendPending);
-    BusSystem::OnDestroyBucket->Add(&OnDestroyBucket);
 }
 
 void SendBoxDispatcher::Trigger(Bucket* sender, int id, float launchDelay) {
