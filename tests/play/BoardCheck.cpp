@@ -56,7 +56,8 @@ void ExpectTrueEnd(TestGame& game) {
     const bool isLost = manager.isFailed && !game.RunUntil([&] { return !manager.isFailed; }, 3);
     if (isLost && !hasBombs && IsPlayable())
         throw BoardBreach("the level is lost, but a bucket can go:" + DescribeLeft());
-    if (manager.IsGameEnded() || !game.RunUntil([] { return !AreMoversAtWork(); }, 5)) return;
+    const auto isAtRest = [] { return !AreMoversAtWork() && !LevelBase::instance->isExplosionActive; };
+    if (manager.IsGameEnded() || !game.RunUntil(isAtRest, 5)) return;
     const LevelBase& board = **LevelBase::instance;
     for (const Bucket* bucket : board.buckets) {
         if (!bucket || bucket->area || !bucket->grid || !bucket->object->IsActive() ||

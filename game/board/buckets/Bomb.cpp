@@ -83,10 +83,16 @@ Routine LevelBase::Explode(Ref<Bucket> bucket) {
     ShakeCameraThenFail();
 }
 
+// What waits inside a chest, below a jelly or in a lift stays there.
+static bool CanHop(const Bucket* bucket) {
+    return bucket && bucket->object->IsActive() && bucket->grid && bucket->grid->bucket() == bucket &&
+           !IsUnderBox(bucket) && !IsOnLift(bucket);
+}
+
 Routine LevelBase::ShakeCameraThenFail() {
     if (std::exchange(isShakingCamera, true)) co_return;  // a second blast would take the shaken poses for rest
     for (size_t i = 0; i < buckets.size(); i++)
-        if (buckets[i] && !buckets[i]->isOnArea) Hop(buckets[i]);
+        if (CanHop(buckets[i])) Hop(buckets[i]);
     if (const Ref<Camera> camera = Camera::Main()) {
         const Vector3 place = camera->Position();
         for (int i = 0; i < 10 && camera; i++) {
