@@ -11,6 +11,7 @@
 #include "engine/scene/Run.h"
 
 #include <doctest/doctest.h>
+#include <set>
 
 static Shader& PlainShader() {
     static Shader shader(R"(
@@ -247,6 +248,15 @@ TEST_CASE("a shape with bays is closed wherever its outline says") {
         }
         CHECK(area == doctest::Approx(std::abs(across)).epsilon(.03));  // no piece lies on another
         CHECK(area == doctest::Approx(.42f * .45f + .38f * .47f - inset * 2.7f).epsilon(.08));
+    }
+}
+
+// Files ask for shapes by name, and would get whichever was linked last.
+TEST_CASE("no two shapes have one name") {
+    std::set<std::string_view> names;
+    for (const NamedMesh* mesh = NamedMesh::first; mesh; mesh = mesh->next) {
+        CAPTURE(mesh->name);
+        CHECK(names.insert(mesh->name).second);
     }
 }
 

@@ -19,8 +19,7 @@ static NamedMesh ballRow("ball row", [](MeshBuilder& mesh) {
 
 static MeshBuilder Named(std::string_view name) {
     MeshBuilder mesh;
-    for (const NamedMesh* named = NamedMesh::first; named; named = named->next)
-        if (named->name == name) named->make(mesh);
+    AddNamedMesh(name, mesh);
     return mesh;
 }
 

@@ -75,17 +75,6 @@ static NamedMesh slotFloor("slot floor", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0x8c9cc4, -1, 0);
 });
 
-// A whole waiting slot: the rail in material slot 0, its floor in 1.
-static void AddSlot(MeshBuilder& mesh, const char* rim) {
-    MeshBuilder floor;
-    AddNamedMesh("slot floor", floor);
-    const Material color = floor.materials[0];
-    mesh.Add(floor.Wear(color));
-    AddNamedMesh(rim, mesh);
-}
-static NamedMesh waitingSlot("waiting slot", [](MeshBuilder& mesh) { AddSlot(mesh, "slot"); });
-static NamedMesh temporarySlot("temporary slot", [](MeshBuilder& mesh) { AddSlot(mesh, "slot dashes"); });
-
 Contour Stadium(float halfX, float halfZ, int stepsPerEnd) {
     Contour path;
     const float straight = halfX - halfZ;
