@@ -61,9 +61,11 @@ void EndAttempt() {
     books->livesPaid = 0;
 }
 
+// Testers have videos of their own; and while one for a life runs, all lives may come back.
 void OnVideoClosed(const AdClosedEventAnalyticsInfo& ad) {
-    const bool isOfGame = AdsManager::Instance && AdsManager::Instance->IsAdPending();  // testers have theirs
-    if (isOfGame && ad.adReward.value_or(false)) books->videos.push_back({ad.adTag, Wealth::Now()});
+    const bool isOfGame = AdsManager::Instance && AdsManager::Instance->IsAdPending();
+    const bool isInVain = ad.adTag.ends_with("LifeRewardAds") && LifeSystem::Instance->IsMaxLives();
+    if (isOfGame && !isInVain && ad.adReward.value_or(false)) books->videos.push_back({ad.adTag, Wealth::Now()});
 }
 
 StartupHook listen(StartupPhase::Earliest, -997, "the books of attempts open", [] {
