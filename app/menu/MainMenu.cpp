@@ -238,7 +238,9 @@ void MainMenu::UpdateGetMoreLivesUI() {
     // Of the usual five, whatever the cap is.
     const bool areMissing = lives->GetCurrentLives() < LifeSystem::DefaultMaxLives;
     ShowLifeOffers(areMissing);
-    if (Object* video = Chosen(getLifeAds, getLifeAdsGroupB)) video->SetActive(areMissing && IsExtraLifeVideoAllowed());
+    // With full lives it goes with the others, or these would change places as they fade.
+    if (Object* video = Chosen(getLifeAds, getLifeAdsGroupB); video && areMissing)
+        video->SetActive(IsExtraLifeVideoAllowed());
 }
 
 // What isn't needed any more keeps its place until the card closes, or that would jump.
@@ -269,16 +271,22 @@ void MainMenu::BuyRefillLifes() {
     const Label* priceText = Chosen(getMoreLifePriceText, getMoreLifePriceTextGroupB);
     FlyHeartsFrom(priceText ? priceText->object : nullptr);
     LifePanelInGame::TryBuyRefill();
+    CloseLivesSoon();
+}
+
+void MainMenu::CloseLivesSoon() {
     livesClosing = CallLater(1.5f, [this] { CloseGetmoreLivesPanel(); });
 }
 
 void MainMenu::AdsAddLife() {
     if (!AdsManager::Instance) return;
     AdsManager::Instance->ShowRewardedVideo(
-        [from = Ref<Object>(Chosen(getLifeAds, getLifeAdsGroupB))](bool wasSeen) {
+        [self = Ref<MainMenu>(this), from = Ref<Object>(Chosen(getLifeAds, getLifeAdsGroupB))](bool wasSeen) {
             if (!wasSeen || !LifeSystem::Instance) return LogInfo("Reklam tamamlanmadı, ödül verilmedi.");
             FlyHeartsFrom(from);
             LifePanelInGame::GiveLifeForVideo(AdsManager::Instance->shownExtraLifeRVCount);
+            const bool isFull = LifeSystem::Instance->GetCurrentLives() >= LifeSystem::DefaultMaxLives;
+            if (self && isFull) self->CloseLivesSoon();         // there is nothing left to offer
         },
         "OneMoreLifeRewardAds");
 }

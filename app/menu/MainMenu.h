@@ -118,6 +118,7 @@ private:
     void UpdatePlayButtonSprite();
     void UpdateGetMoreLivesUI();
     void ShowLifeOffers(bool isShown);
+    void CloseLivesSoon();
     bool IsExtraLifeVideoAllowed() const;
     void UpdateBaloons();
     void ScheduleOfferPopupPresentation();

@@ -131,15 +131,16 @@ TEST_CASE("lives can be had for coins or a video, and only while some are missin
 TEST_CASE("a video for a life doesn't count when the last life has come back meanwhile") {
     TestGame game;
     OpenMenu(game);
-    game.Do("press TopBar/Lives");
     for (const int counted : {0, 1}) {
         LifeSystem::Instance->UseLife();
+        game.Do("press TopBar/Lives");
         game.Wait(0.5f);
         game.Do("press OneLife/Free");
         if (!counted) LifeSystem::Instance->RefillLives();
         game.Wait(5);
         CHECK(game.Is("lives 5"));
         CHECK(AdsManager::Instance->shownExtraLifeRVCount == counted);
+        CHECK(game.Is("not visible Popups/Lives/Card"));        // it has nothing left to offer
     }
 }
 

@@ -122,6 +122,7 @@ void WeeklyObjectivesManager::ResetWinStreakMissions() {
 // The day is noted before the player has joined, too, and counts once they do. One outside the week is a wrong clock's,
 // or belongs to the next week, which notes it when it begins.
 void WeeklyObjectivesManager::TrackDailyLogin() {
+    dayOfLogin = GetCurrentDayIndex();
     if (OfferPopupTime::UtcNow() < cycleStartUtc || IsEventEnded()) return;
     const SavesTogether save;
     const std::string today = OfferPopupTime::UtcNow().ToText("yyyy-MM-dd");

@@ -40,6 +40,7 @@ void WeeklyObjectivesManager::OnStart() {
 }
 
 void WeeklyObjectivesManager::OnFrame() {
+    if (GetCurrentDayIndex() != dayOfLogin) TrackDailyLogin();  // it is midnight, and the player is here
     if (localRolloverWaitingForConfig && CanBeginWeek()) {
         localRolloverWaitingForConfig = false;
         InitializeCycle();                      // asks again: a server's time may have come

@@ -56,7 +56,7 @@ TEST_CASE("a week of missions runs from Monday to Monday, and the next begins on
 TEST_CASE("a game that stays open counts each day for the weekly logins") {
     WeeklyTest game;
     game.SkipDays(1);
-    game.ReturnToMenu();
+    game.Frame();                               // the menu stands open at midnight
     CHECK(game.Progress(7, 1) == 2);
     game.SkipDays(1);
     game.Do("pause");

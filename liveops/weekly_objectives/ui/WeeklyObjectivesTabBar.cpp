@@ -282,10 +282,8 @@ void TabBar::OnTokensLanded() {
 Routine TabBar::CountDown() {
     for (;;) {
         Manager* week = Manager::instance;
-        if (week && (week->GetCurrentDayIndex() != currentDayIndex || HasWeekEnded() != hasEnded)) {
-            week->TrackDailyLogin();            // it is midnight, and the player is here
-            OnDataUpdate(week->currentData);
-        }
+        if (week && (week->GetCurrentDayIndex() != currentDayIndex || HasWeekEnded() != hasEnded))
+            OnDataUpdate(week->currentData);    // it is midnight
         UpdateTimerText();
         co_await Seconds(1);
     }

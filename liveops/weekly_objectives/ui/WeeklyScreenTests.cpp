@@ -162,6 +162,7 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     CHECK_FALSE(FindObject("Chest3")->Find("Info")->IsActive());
 
     game.Do("now 2026-01-11T23:59:58Z");
+    game.Frame();                               // the login of that day counts first
     for (int mission = 1; mission <= 2; mission++) game.Complete(7, mission);
     game.Press("Day7");
     CHECK(game.Sees("Page7/Mission1/Done/Claim"));
