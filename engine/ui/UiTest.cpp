@@ -5,9 +5,13 @@
 #include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
+#include "engine/ui/Button.h"
+#include "engine/ui/Image.h"
 #include "engine/ui/Interface.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Mask.h"
+#include "engine/ui/Plate.h"
+#include "engine/ui/Switch.h"
 #include "engine/ui/Texts.h"
 
 static bool HasName(const Object* object, std::string_view name) {
@@ -86,6 +90,45 @@ std::string UiTest::TextOf(std::string_view name) {
         for (const Label* label : object->GetAllInChildren<Label>())
             text += (text.empty() ? "" : " ") + label->ShownText();
     return text;
+}
+
+static std::string LookOf(const Object* object, bool isInteractable) {
+    std::string look;
+    for (const Component* component : object->Components()) {
+        if (!component->IsEnabled()) continue;
+        if (const auto* graphic = dynamic_cast<const Graphic*>(component); graphic && graphic->Alpha() < 0.1f) continue;
+        if (const auto* label = dynamic_cast<const Label*>(component)) look += " \"" + label->ShownText() + "\"";
+        else if (const auto* image = dynamic_cast<const Image*>(component))
+            look += Format(" {0} {1:0.#}", image->sprite ? image->sprite->name : "plain", image->fillAmount);
+        else if (const auto* plate = dynamic_cast<const Plate*>(component)) look += " " + plate->style;
+        else if (const auto* toggle = dynamic_cast<const Switch*>(component)) look += toggle->isOn ? " on" : " off";
+        else if (const auto* button = dynamic_cast<const Button*>(component))
+            look += isInteractable && button->interactable ? " button" : " button off";
+    }
+    return look;
+}
+
+static void AddSeen(const InterfacePlace& place, const std::string& path, std::vector<SeenElement>& all) {
+    if (place.alpha < 0.1f || !place.rect) return;
+    const Object* object = place.object;
+    if (const std::string look = LookOf(object, place.isInteractable); !look.empty()) {
+        const RectTransform& rect = *place.rect;
+        const Vector2 middle(rect.object->PointToWorld({(Vector2(0.5f) - rect.pivot) * rect.Size(), 0}));
+        const Vector2 display = Display::Size();
+        if (middle.x >= 0 && middle.y >= 0 && middle.x <= display.x && middle.y <= display.y)
+            all.push_back({path, look, middle});
+    }
+    for (Object* child : object->Children())
+        if (child->IsActive()) {
+            const auto* canvas = child->Get<Canvas>();
+            if (!canvas || !canvas->ownsOrder) AddSeen(place.Enter(child), path + "/" + child->name, all);
+        }
+}
+
+std::vector<SeenElement> UiTest::AllSeen() {
+    std::vector<SeenElement> all;
+    for (const Canvas* canvas : Canvas::InOrder()) AddSeen(InterfacePlace::Root(canvas), canvas->object->Path(), all);
+    return all;
 }
 
 static std::string ProblemOf(const Label& label, Vector2 size) {

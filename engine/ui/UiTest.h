@@ -2,6 +2,13 @@
 #include "engine/base/Math.h"
 #include "engine/fwd.h"
 
+// Something that is drawn on the display.
+struct SeenElement {
+    std::string path;
+    std::string look;                           // its text, picture or style, and whether it can be pressed
+    Vector2 place{0};                           // of its middle
+};
+
 // What a player can do and see, for scripts and tests. Names are those of objects, or the end of their path:
 // "PlayButton", "Settings/Close"; where there is none, also of the text that is shown. They work without a display.
 class UiTest {
@@ -14,6 +21,8 @@ public:
     static bool PointOf(Object* object, Vector2& position);
     static void Tap(Vector2 position);
     static std::string WhatCovers(std::string_view name);  // why it can't be pressed, for messages
+
+    static std::vector<SeenElement> AllSeen();  // of the interface, in the order in which it is drawn
 
     // A line for each text in view that doesn't fit its place, lacks a letter or has no entry in the chosen language.
     static std::vector<std::string> TextProblems();

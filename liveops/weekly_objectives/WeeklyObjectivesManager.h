@@ -186,7 +186,7 @@ private:
     bool isDeliveringHistoricalLocalCoinReward = false;  // such coins aren't earned in this week
     bool subscribedToBoosterManager = false;
     int pendingLocalRewardCount = 0;
-    int dayOfLogin = 0;                         // of the week, when one was noted last
+    int dayOfLogin = 0;  // of the week, when one was noted last
     double nextLocalRewardRetryRealtime = 0;
 
     // ---- server/

@@ -27,6 +27,7 @@
 #include "tests/play/Ledger.h"
 #include "tests/play/MixedBoard.h"
 #include "tests/play/PlayWords.h"
+#include "tests/play/ScreenLook.h"
 
 namespace {
 struct Touch {
@@ -74,6 +75,30 @@ public:
         LetPass(OneIn(3) ? chance.Range(0.02f, 0.25f) : chance.Range(0.4f, 2.0f));  // the former: amid an animation
     }
 
+    // One button at a time, each with time to answer. Now and then a level is won, or midnight comes. What the player
+    // then sees is what the same screen shows when it's opened anew.
+    void StepCalmly() {
+        StandIns::Privacy().asksPlayer = true;
+        if (Scenes::ActiveName() == "SampleScene" && OneIn(5)) return GoHome();
+        if (OneIn(15)) {
+            OneIn(2) ? WinSome() : AwaitMidnight();
+            GoHome();
+            LetPass(2);
+            return ExpectSameAnew();
+        }
+        std::vector<Touch> buttons = AllTouches();
+        std::erase_if(buttons, [](const Touch& touch) {
+            return touch.name == "anywhere" || Contains(touch.name, "Bucket") || touch.name.ends_with("Bubble");
+        });
+        if (buttons.empty()) return LetPass(1);
+        const Touch touch = ChooseNews(buttons);
+        const bool wasHome = CanPressPlay();
+        PressForAnswer(touch);
+        if (CanPressPlay()) ExpectSameAnew();
+        else if (wasHome) opener = touch;
+        else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
+    }
+
     // Something that no finger does: the phone, the clock, the network, the store.
     void Suffer() {
         using Happening = void (Wanderer::*)();
@@ -115,10 +140,79 @@ private:
         Fail("no way leads into a level");
     }
 
+    // ---- what a calm player sees
+
+    // Within half a second something on the screen is different.
+    void PressForAnswer(const Touch& touch) {
+        const ScreenLook before = ScreenLook::After(game, 0.5f);
+        Vector2 point{0};
+        if (!UiTest::PointOf(touch.name, point) || !Input::IsInterfaceEnabled()) return;  // a show takes no taps
+        const bool isRepeated = !trail.empty() && trail.back().first == touch.name;
+        const std::string scene(Scenes::ActiveName());
+        Press({touch.name, point});
+        const auto isAnswered = [&] { return Scenes::ActiveName() != scene || ScreenLook().HasChangedSince(before); };
+        if (!game.RunUntil(isAnswered, 0.5f) && !isRepeated && before.Promises(touch.name))
+            Fail(touch.name + " doesn't answer");
+        LetPass(2);
+    }
+
+    void ExpectSameAnew() {
+        const ScreenLook now = ScreenLook::After(game, 3);
+        if (!CanPressPlay()) return;
+        const bool isRestarted = OneIn(2);
+        if (isRestarted) game.Restart();
+        else Scenes::Load("MainMenu");
+        game.Frame();
+        if (!game.RunUntil([&] { return CanPressPlay(); }, 5)) return GoHome();
+        LetPass(1);
+        const ScreenLook anew = ScreenLook::After(game, 3);
+        if (!CanPressPlay()) return GoHome();
+        if (const std::string difference = now.DifferenceFrom(anew); !difference.empty())
+            Fail(Format("the menu shows something else when it is {0}:{1}",
+                isRestarted ? "restarted" : "left and opened", difference));
+    }
+
+    // The card that the last press but one has opened, after a press in it.
+    void ExpectSameCardAnew(const Touch& pressed) {
+        const ScreenLook now = ScreenLook::After(game, 2);
+        for (int tries = 0; tries < 6 && !CanPressPlay(); tries++) {
+            const std::vector<Touch> exits = Among(AllTouches(), {"Close", "close_btn", "Done", "Toggle"});
+            if (exits.empty()) return;
+            Press(exits.back());
+            LetPass(1.2f);
+        }
+        Vector2 point{0};
+        if (!CanPressPlay() || !UiTest::PointOf(opener.name, point)) return;
+        Press({opener.name, point});
+        LetPass(2);
+        const ScreenLook anew = ScreenLook::After(game, 2);
+        const std::string card = now.CardSharedWith(anew);
+        const std::string difference = card.empty() ? "" : now.DifferenceFrom(anew, card);
+        if (difference.empty()) return;
+        if (UiTest::PointOf(pressed.name, point)) {  // a page that was chosen, or a hint
+            Press({pressed.name, point});
+            LetPass(2);
+            if (now.DifferenceFrom(ScreenLook::After(game, 2), card).empty()) return;
+        }
+        Fail(Format("{0} shows something else when it is closed and opened:{1}", card, difference));
+    }
+
+    // What ends with the week is handed over at the player's next visit.
+    void AwaitMidnight() {
+        game.End();
+        DateTime day = DateTime::Parse(game.options.now).ToUtc().AddDays(chance.Range(0, 8));
+        if (day.DayOfWeek() == DayOfWeek::Sunday) day = day.AddDays(1);
+        game.options.now = day.ToText("yyyy-MM-dd") + "T23:59:45Z";
+        Note("until midnight, from " + game.options.now);
+        game.Start();
+        GoHome();
+        game.RunUntil([] { return DateTime::UtcNow().Hour() == 0; }, 60);
+    }
+
     // ---- what happens
 
     void EndAndReturn() {
-        if (OneIn(2)) {                         // just when something is being paid, if there is such a thing
+        if (OneIn(2)) {  // just when something is being paid, if there is such a thing
             std::vector<Touch> all = AllTouches(), prizes = Among(all, {"Claim", "Buy", "Gift", "Take", "Free",
                                                                            "Continue", "Pay", "Chest", "Start"});
             Press(Choose(prizes.empty() ? all : prizes));
@@ -174,7 +268,7 @@ private:
         Note(line);
         game.Do(line);
     }
-    void EndLevel() {                           // by chance hardly any board is won, and most take long to lose
+    void EndLevel() {  // by chance hardly any board is won, and most take long to lose
         if (!game.Is("playing") || game.Is("visible \"Card\"")) return;
         const bool isWon = !OneIn(3);
         Note(isWon ? "the level is won" : "the level is lost");
@@ -186,15 +280,15 @@ private:
         {
             const FullDisk disk;
             for (int steps = chance.Range(1, 12); steps > 0; steps--) Step();
-            GoHome();                           // no screen may hold the player until there is room
+            GoHome();  // no screen may hold the player until there is room
         }
         Note("there is room again");
-        game.TheRun().Pause(true);              // the next save has all of it
+        game.TheRun().Pause(true);  // the next save has all of it
         game.TheRun().Pause(false);
         LetPass(2);
         mayDiskFail = false;
     }
-    void WinSome() {                            // so that the events get somewhere
+    void WinSome() {  // so that the events get somewhere
         Note("a good evening");
         for (int wins = chance.Range(2, 6); wins > 0; wins--) {
             FindLevel();
@@ -202,13 +296,13 @@ private:
             LetPass(chance.Range(1.0f, 4.0f));
         }
     }
-    void MixBoards() {                          // with all that a board can have
+    void MixBoards() {  // with all that a board can have
         if (!InitializeManager::instance) return;
         Note("from now on a board made by chance");
         InitializeManager::instance->debugLevelData = KeepLevel(MixBoard(chance));
         FindLevel();
     }
-    void TellTime() {                           // what servers say doesn't depend on the device
+    void TellTime() {  // what servers say doesn't depend on the device
         if (!StandIns::IsOnline()) return;
         Note("a server tells the time");
         OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(
@@ -220,7 +314,7 @@ private:
         InputSource::Key(KeyCode::Back, false);
     }
 
-    void Travel() {                             // to another zone, and to a phone of another shape
+    void Travel() {  // to another zone, and to a phone of another shape
         const int hours = chance.Range(-11, 13);
         Note(Format("the clock's zone is UTC {0} h", hours));
         SetDeviceZone([hours](int64_t) { return hours * 3600; });
@@ -250,7 +344,7 @@ private:
         ApplySkew();
     }
 
-    double SomeTime() {                         // minutes, hours, days
+    double SomeTime() {  // minutes, hours, days
         constexpr int units[] = {60, 3600, 86400};
         return units[chance.Range(0, 3)] * chance.Range(1, 12);
     }
@@ -282,7 +376,7 @@ private:
     bool CanPressPlay() {
         return Scenes::ActiveName() == "MainMenu" && UiTest::PointOf("MainPanel/PlayButton", playPoint);
     }
-    Touch ChooseNews(const std::vector<Touch>& touches) {               // rather what was pressed less
+    Touch ChooseNews(const std::vector<Touch>& touches) {  // rather what was pressed less
         const Touch one = Choose(touches), other = Choose(touches);
         return pressed[one.name] <= pressed[other.name] ? one : other;
     }
@@ -332,7 +426,7 @@ private:
     std::string NewErrors() {
         std::vector<std::string_view> caused;
         if (game.options.server) caused = {"StatusCode=", "retry attempts (", "sync failed with status"};
-        caused.push_back("Directions must complete a circle!");         // on a board made by chance
+        caused.push_back("Directions must complete a circle!");  // on a board made by chance
         std::ranges::copy(Nakama::ErrorsOfRudeness(game.options.server.get()), std::back_inserter(caused));
         if (mayDiskFail) caused.insert(caused.end(), {"disk I/O error", "File too large"});
         return game.NewErrors(errorsBefore, caused);
@@ -363,24 +457,27 @@ private:
     RandomStream chance;  // its own, so that looking around doesn't change the game's
     size_t errorsBefore;
     bool mayDiskFail = false;
-    const bool isThrifty = OneIn(2);            // buys nothing for money, and so runs out of lives and boosters
-    double skew = 0;                            // seconds that the device's clock is ahead of the servers'
-    std::vector<std::pair<std::string, int>> trail;         // how often one after the other
+    const bool isThrifty = OneIn(2);  // buys nothing for money, and so runs out of lives and boosters
+    double skew = 0;  // seconds that the device's clock is ahead of the servers'
+    std::vector<std::pair<std::string, int>> trail;  // how often one after the other
     int count = 0;
     std::map<std::string, int> pressed;
     Vector2 playPoint{0};
+    Touch opener;  // of the card that is open
 };
 }
 
 // N presses chosen by the seed, then back to the menu, Play and a level. Fails on a logged error, on a balance that
 // the reports don't explain or below zero, and where no way leads on. "wildly": the game is killed amid it all, the
-// clock jumps, the network goes, ads and payments fail.
-PLAY_WORD(wander, "N [wildly] # so many presses by chance; wildly: amid kills and failures") {
+// clock jumps, the network goes, ads and payments fail. "calmly": one button at a time; fails also where one doesn't
+// answer, and where a screen that is opened anew shows something else.
+PLAY_WORD(wander, "N [wildly|calmly] # so many presses by chance; wildly: amid kills; calmly: each must be answered") {
     Wanderer wanderer(game, game.options.seed);
     const int steps = words.Count();
-    const bool isWild = words.Accept("wildly");
+    const bool isWild = words.Accept("wildly"), isCalm = words.Accept("calmly");
     for (int step = 1; step <= steps; step++) {
-        wanderer.Step();
+        if (isCalm) wanderer.StepCalmly();
+        else wanderer.Step();
         if (isWild && step % 8 == 0) wanderer.Suffer();
         if (step % 200 == 0) wanderer.GoHomeAndPlay();
     }
