@@ -89,7 +89,7 @@ TEST_CASE("the collection bar blocks Play while it explains itself, and frees it
     SUBCASE("killed half-way") { game.Reopen(); }
     game.TapThroughOnboarding();
     CHECK(game.CanPlay());
-    CHECK(game.Sees("TreasureGift", 0.2f) == (game.Data().tokens > 0));
+    CHECK(game.Sees("TreasureGift", 4) == (game.Data().tokens > 0));
     game.Reopen();
     CHECK_FALSE(game.Sees("TreasureSteps", 0.5f));
     CHECK(game.CanPlay());
@@ -132,12 +132,11 @@ TEST_CASE("the collection bar comes up as soon as the true time says that it run
 TEST_CASE("the collection bar's popups wait for other events, but ten minutes at most") {
     ScreenTest game;
     game.Join();
-    SUBCASE("keys fly behind the pass, and their claim waits") {
+    SUBCASE("a claim waits for the pass") {
         OtherEvent* pass = OtherEvent::Show(MenuFeature::Pass);
-        game.Win();
-        game.Wait(5);
-        CHECK(game.BarText() == "4/4");
-        CHECK_FALSE(Controller().IsExclusiveUiBusy());
+        game.Bar().DEBUG_SetTokens(4);
+        game.Bar().ClearPendingTokenGain();
+        Controller().CheckCollectionBar();
         game.TheRun().Pause(true);
         game.TheRun().Frame(3600);              // away from the game is no wait
         game.TheRun().Pause(false);
@@ -146,14 +145,15 @@ TEST_CASE("the collection bar's popups wait for other events, but ten minutes at
         SUBCASE("until the time is up") { game.TheRun().Frame(600); }
         CHECK(game.Sees("TreasureGift", 0.2f));
     }
-    SUBCASE("keys wait for the race") {
-        OtherEvent* race = OtherEvent::Show(MenuFeature::Race);
+    SUBCASE("keys fly where they are seen") {
+        OtherEvent* other = nullptr;
+        SUBCASE("once the race has gone") { other = OtherEvent::Show(MenuFeature::Race); }
+        SUBCASE("once an offer has gone") { other = OtherEvent::Show(MenuFeature::Offers); }
         game.Win();
         Controller().CheckCollectionBar();
         game.Wait(3);
         CHECK(game.BarText() == "0/4");
-        race->isShowing = false;
-        Arbiter::NotifyGlimraRaceMainPanelFullyClosed();
+        other->isShowing = false;
         CHECK(game.Sees("TreasureGift", 4));
     }
     SUBCASE("leaving the menu ends the wait") {

@@ -18,8 +18,7 @@ TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FI
     OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
     FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
     FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
-    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand),
-    FIELD(fliesBehindCards));
+    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand));
 
 void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
     whenClear = std::move(call);
@@ -29,9 +28,9 @@ void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
 // Race and journey come first as soon as they wish to open, all else while it is up.
 bool TokenFlight::IsMenuTaken() const {
     using Arbiter = MainMenuPopupCollision;
-    if (Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu()) return true;
-    return !fliesBehindCards && (Arbiter::IsAutoOfferMainMenuSequentialGateActive() ||
-                                    !Arbiter::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty());
+    return Arbiter::ShouldDeferTokenGainFlyAnimationsOnMainMenu() ||
+           Arbiter::IsAutoOfferMainMenuSequentialGateActive() ||
+           !Arbiter::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty();
 }
 
 bool TokenFlight::IsAboutToPlay() const { return bool(deferral) && !IsMenuTaken(); }

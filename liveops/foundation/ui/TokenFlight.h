@@ -42,7 +42,6 @@ public:
           textMoveUpAndFadeDuration = 0.35f;
     Ease easeType = Ease::OutQuad;  // of what rises and grows
     bool hapticOnLand = true;
-    bool fliesBehindCards = false;  // for an event whose next card waits for the landing
 
 protected:
     void OnDisable() override { CompleteImmediately(); }
