@@ -112,10 +112,7 @@ void LevelLadder::OpenFrontTub() {
 // ---- the camera
 
 void LevelLadder::OnLateFrame() {
-    if (step) {                                 // nobody would see it below an offer or an event
-        if (MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty()) step->Resume();
-        else step->Pause();
-    }
+    MainMenuPopupCollision::HoldWhileCovered(step);
     Aim();
     MakeRoomForBanner();
 }

@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
+#include "engine/tween/Tween.h"
 #include "liveops/offers/OfferPopupConfig.h"
 
 namespace {
@@ -120,6 +121,12 @@ std::string MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOp
 
 const OfferPopupConfig* MainMenuPopupCollision::GetOfferCfg() {
     return InitializeManager::instance ? InitializeManager::instance->offerPopupConfig.get() : nullptr;
+}
+
+void MainMenuPopupCollision::HoldWhileCovered(Tween* movement) {
+    if (!movement) return;
+    if (TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty()) movement->Resume();
+    else movement->Pause();
 }
 
 void MainMenuPopupCollision::SetAutoOfferMainMenuSequentialGateActive(bool isActive) {

@@ -47,6 +47,8 @@ public:
     static std::string TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static std::string TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static const OfferPopupConfig* GetOfferCfg();
+    // Called each frame: a movement of the menu itself stands still while something covers it.
+    static void HoldWhileCovered(Tween* movement);
 
     // Shut from the menu's waking until the offers have had their turn; all but the daily bonus wait behind it.
     static void SetAutoOfferMainMenuSequentialGateActive(bool isActive);

@@ -12,6 +12,7 @@
 #include "engine/ui/Texts.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include <algorithm>
 
@@ -117,8 +118,10 @@ void CoreStreakMainMenu::AnimateProgress(float delay) {
         });
         steps.AppendInterval(StepSeconds);
     }
-    steps.SetTarget(this);
+    change = &steps.SetTarget(this);
 }
+
+void CoreStreakMainMenu::OnLateFrame() { MainMenuPopupCollision::HoldWhileCovered(change); }
 
 void CoreStreakInfoPopup::OpenPopup() {
     Need<Popup>(this).Open();

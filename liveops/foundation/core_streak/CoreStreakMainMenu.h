@@ -27,11 +27,15 @@ public:
     const Template* rocketDot = nullptr;        // of one that brings a rocket
     Ref<Object> playBtnObj;                     // the flame on the menu's Play button
 
+protected:
+    void OnLateFrame() override;
+
 private:
     bool ShowLock();
     void Show(int progress, float seconds);
 
     std::vector<Ref<Object>> marks;             // of the dots, seen when their step is reached
+    Ref<Tween> change;                          // that AnimateProgress plays
 };
 
 // What the win streak is about, after a tap on its plate.

@@ -4,6 +4,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/level/LevelBase.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/foundation/core_streak/CoreStreakInGame.h"
 #include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
@@ -79,6 +80,20 @@ TEST_CASE("back from a level the plate plays what has changed, and bears any num
         game.Wait(1);
     }
     CHECK(game.Errors() == "");
+}
+
+TEST_CASE("the plate plays its change where the player sees it") {
+    DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
+    Streak().SetProgress(6, true);
+    game.Do("scene SampleScene");
+    game.EndLevel(true);
+    MainMenuPopupCollision::PushTransientModal("test");
+    game.Do("scene MainMenu");
+    game.Wait(4.5f);
+    CHECK(!game.Is("visible PlayButton/Flame"));
+    MainMenuPopupCollision::PopTransientModal();
+    game.Wait(2.5f);
+    CHECK(game.Is("visible PlayButton/Flame"));
 }
 
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
