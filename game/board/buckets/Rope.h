@@ -11,6 +11,8 @@ struct Rope {
 
     void Initialize(Bucket* newBucket) { bucket = newBucket; }
     void Stretch();                             // from its bucket to the partner, however they stand
+    void FollowBuckets();                       // one of them is on its way over the board …
+    void FollowLids();                          // … and may have changed sides with the other
     bool IsLeftEnd() const;                     // of two buckets in one column the rear one is left
     void SetLeftBlendShape(float lidWeight, float duration);    // 0 open, 100 closed
     void SetRightBlendShape(float lidWeight, float duration);
@@ -19,6 +21,7 @@ struct Rope {
     void SetToZero();
 
 private:
+    Rope& Shown();                              // of the two records the one with the display
     void MoveToHeight(float height);
     void FollowLid(int shape, float lidWeight, float duration);
     Bucket* bucket = nullptr;

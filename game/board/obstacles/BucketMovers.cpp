@@ -1,4 +1,5 @@
 #include "game/board/obstacles/BucketMovers.h"
+#include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BoosterBlock.h"
 #include "game/board/obstacles/BoxArea.h"
@@ -36,6 +37,20 @@ Vector2Int NearestCell(Vector3 worldPosition) {
 
 Vector3 StandingPlace(const Grid* cell) {
     return cell->Position() + (Carrier::FindCarrierAtPosition(cell->Position()) ? Carrier::BUCKET_OFFSET : Vector3(0));
+}
+
+void StandOnBelt(Bucket* bucket) {
+    const Vector3 place = bucket->Position();
+    bucket->object->SetPosition({place.x, Carrier::BUCKET_OFFSET.y, place.z});
+    bucket->rope.FollowBuckets();
+}
+
+void CarryTo(Bucket* bucket, Vector3 place, float seconds) {
+    Tweens::Complete(bucket->object);
+    Tween& way = Tweens::Move(bucket->object, place, seconds);
+    if (!bucket->rope.connectedBucket) return;
+    way.OnUpdate([bucket = Ref<Bucket>(bucket)] { bucket->rope.FollowBuckets(); });
+    way.OnComplete([bucket = Ref<Bucket>(bucket)] { bucket->rope.FollowLids(); });
 }
 
 bool IsInTunnel(const Bucket* bucket) { return bucket->object->Parent() && bucket->object->Parent()->Get<Tunnel>(); }

@@ -16,6 +16,8 @@ template <class T, class Test> bool AnyOn(const std::vector<Ref<Object>>& object
 
 Vector2Int NearestCell(Vector3 worldPosition);  // (row, column); (0, 0) without a board
 Vector3 StandingPlace(const Grid* cell);        // where a bucket on this cell stands: a little higher on a carrier
+void StandOnBelt(Bucket* bucket);               // when the board is set up
+void CarryTo(Bucket* bucket, Vector3 place, float seconds);  // over the board; a rope stays tied to both its ends
 bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket);
 bool IsInTunnel(const Bucket* bucket);          // it only keeps a cell free for itself
 bool IsOnLift(const Bucket* bucket);            // it waits below, or rises

@@ -46,8 +46,7 @@ void LevelManager::SpawnCarriers(LevelBase* levelBase, const LevelData& levelDat
         carrier->Initialize(data.direction, -1, -1);
         if (Grid * cell; levelBase->TryGetGrid(data.row, data.column, cell) && cell->bucket()) {
             carrier->grid = cell;
-            Object* bucket = cell->bucket()->object;
-            bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
+            StandOnBelt(cell->bucket());
         }
         levelBase->carriers.push_back(carrier);
     }
@@ -156,8 +155,7 @@ Routine Carrier::Push() {
         const Ref<Bucket> bucket = grid->bucket();
         pushTarget = target;
         PlayMaterialAnimation();
-        Tweens::Complete(bucket->object);
-        Tweens::Move(bucket->object, target->Position() + (nextCarrier ? BUCKET_OFFSET : Vector3(0)), PushTime);
+        CarryTo(bucket, target->Position() + (nextCarrier ? BUCKET_OFFSET : Vector3(0)), PushTime);
         co_await EndOfFrame();
         if (bucket && grid->bucket() == bucket) MoveBucketToTarget(bucket, pushTarget);
         pushTarget = nullptr;

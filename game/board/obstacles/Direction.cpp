@@ -46,8 +46,7 @@ void LevelManager::SpawnDirections(LevelBase* levelBase, const LevelData& levelD
         loopCell->Initialize(data.direction, -1, -1);
         if (Grid * cell; levelBase->TryGetGrid(data.row, data.column, cell)) {
             loopCell->currentGrid = cell;
-            if (Object* bucket = cell->bucket() ? cell->bucket()->object : nullptr)
-                bucket->SetPosition({bucket->Position().x, Carrier::BUCKET_OFFSET.y, bucket->Position().z});
+            if (cell->bucket()) StandOnBelt(cell->bucket());
         }
         levelBase->directions.push_back(loopCell);
     }
@@ -168,8 +167,7 @@ Bucket* Direction::WhatComesAlong() const {
 
 void Direction::Receive(Grid* cell, Bucket* carried) {
     if (carried) {
-        Tweens::Complete(carried->object);
-        Tweens::Move(carried->object, cell->Position(), StepTime);
+        CarryTo(carried, cell->Position(), StepTime);
         cell->SetBucket(carried);
     } else {
         cell->AssignBucket(nullptr);

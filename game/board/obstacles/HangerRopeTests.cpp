@@ -4,8 +4,10 @@
 #include "game/board/obstacles/ArrowBox.h"
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/ChainRing.h"
+#include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"
+#include <cmath>
 #include <doctest/doctest.h>
 
 static LevelBase& Board() { return **LevelBase::instance; }
@@ -71,4 +73,19 @@ TEST_CASE("balls that land in a crate on a slot count once it has broken") {
     CHECK(game.Is("slot 1 green"));
     game.Do("tap 0 2");                         // the last knock
     CHECK(game.RunUntil("won", 30));
+}
+
+TEST_CASE("a rope stays tied to both its buckets when a carrier takes one of them on") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G
+        B Y
+        belt Oval R20 G20 B20 Y20
+        carriers { "row": 1, "column": 0, "direction": "Forward" }
+        bucketConnections { "fromRow": 1, "fromColumn": 1, "toRow": 1, "toColumn": 0 })");
+    game.Do("tap 0 0");
+    game.Wait(1);
+    const Bucket &carried = *Board().GridAt(0, 0)->bucket(), &tied = *Board().GridAt(1, 1)->bucket();
+    const Vector3 away = tied.rope.ropeRenderer->Position() - (carried.Position() + tied.Position()) * 0.5f;
+    CHECK(std::abs(away.x) + std::abs(away.z) < 0.01f);
 }

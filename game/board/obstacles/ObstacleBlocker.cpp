@@ -35,8 +35,10 @@ void ObstacleBlocker::Initialize(Bucket*, Grid* sourceGrid) {
 
 Bucket* ObstacleBlocker::TrackedBucket() const { return _sourceGrid ? _sourceGrid->bucket() : nullptr; }
 
-void ObstacleBlocker::OnSourceGridBucketChanged(Grid*, Bucket*) {
-    if (!_isLocked) BeginFinalizeWhenSourceGridVacated();
+void ObstacleBlocker::OnSourceGridBucketChanged(Grid*, Bucket* previousBucket) {
+    if (_isLocked) return;
+    _leaving = previousBucket;
+    BeginFinalizeWhenSourceGridVacated();
 }
 
 void ObstacleBlocker::BeginFinalizeWhenSourceGridVacated() {
@@ -51,6 +53,8 @@ Routine ObstacleBlocker::CoFinalizeWhenSourceGridVacated() {
     if (_isLocked || TrackedBucket() || BucketPathfinder::IsReserved(_sourceGrid)) co_return;
     LockSourceGrid();
     SetParticleActive(false);
+    // A claw takes a moment to lift the bucket off.
+    co_await Until([this] { return !_leaving || glm::distance(_leaving->Position(), _sourceGrid->Position()) > 0.3f; });
     PlayRiseAnimation();
 }
 

@@ -29,6 +29,7 @@ private:
     float animationDuration = 0.3f;             // seconds
     Ease animationEase = Ease::OutBack;
     Ref<Grid> _sourceGrid;
+    Ref<Bucket> _leaving;                       // that stood there last
     Ref<Tween> _blendshapeTween;
     bool _isLocked = false;
 };
