@@ -95,6 +95,8 @@ static std::string StateOf(const Bucket& box) {
     if (const Bucket* partner = box.rope.connectedBucket) {
         add(true, partner->rope.ropeRenderer->IsActiveSelf() ? "on the other's rope" : "with a rope");
         add(partner->isClickabe(), "to a free one");
+        const Vector3 way = partner->Position() - box.Position();
+        add(true, Format("that leads {0:0.#} {1:0.#} {2:0.#}", way.x, way.y, way.z));
     }
     add(box.crate.isCrate, Format("crate {0} of {1}", box.crate.crateCount, box.object->name));
     if (box.switchColor.isSwitchColor)
@@ -138,8 +140,10 @@ std::vector<RestingLooks::Thing> RestingLooks::LookAtAll() {
             if (const Ball* ball = Conveyor::BallAt(point)) {
                 const auto* mesh = ball->object->GetInChildren<MeshRenderer>();
                 const bool isSecret = mesh && mesh->SharedMaterial() == Ball::MaterialOf(BallTypes::Hidden);
+                const char* size = ball->IsSingle ? "single" : "row";
                 things.push_back(LookAt(ball->object, ball->object->Parent()->Position(),
-                    Format("ball {0} on {1}", isSecret ? "hidden" : EnumName(ball->ballType), belt->object->name)));
+                    Format(
+                        "{0} {1} on {2}", size, isSecret ? "hidden" : EnumName(ball->ballType), belt->object->name)));
                 for (Part& part : things.back().parts)          // it turns with the belt
                     for (Vector3& axis : part.axes) axis = {glm::length(axis), 0, 0};
             }

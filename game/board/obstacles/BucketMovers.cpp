@@ -50,7 +50,10 @@ void CarryTo(Bucket* bucket, Vector3 place, float seconds) {
     Tween& way = Tweens::Move(bucket->object, place, seconds);
     if (!bucket->rope.connectedBucket) return;
     way.OnUpdate([bucket = Ref<Bucket>(bucket)] { bucket->rope.FollowBuckets(); });
-    way.OnComplete([bucket = Ref<Bucket>(bucket)] { bucket->rope.FollowLids(); });
+    way.OnComplete([bucket = Ref<Bucket>(bucket)] {
+        bucket->rope.FollowBuckets();
+        bucket->rope.FollowLids();
+    });
 }
 
 bool IsInTunnel(const Bucket* bucket) { return bucket->object->Parent() && bucket->object->Parent()->Get<Tunnel>(); }
