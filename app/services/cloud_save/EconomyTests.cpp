@@ -503,6 +503,22 @@ TEST_CASE("a phone knows its own save, also when it has sent very many since wit
     CHECK(known.ContainedIn(record).coins == 5);            // the oldest that it remembers
 }
 
+TEST_CASE("an old answer of the server is known by the writes that it lacks, whatever its number") {
+    KnownRecord known;
+    known.device = "this";
+    known.sequence = 2;
+    known.lastWrites = {{"this", 50}, {"other", 18}};
+    ZubrikEconomyStorage record;
+    record.sequence = 25;
+    record.economy = {.coins = 100, .checkpoint = 43};
+    record.lastWrites = {{"this", 43}, {"other", 18}};
+    CHECK(known.IsOldAnswer(record));
+    record.lastWrites["other"] = 44;
+    CHECK(known.IsOthers(record));
+    record.lastWrites = known.lastWrites;                   // the support has changed it
+    CHECK(known.IsOthers(record));
+}
+
 TEST_CASE("a starter bundle stays with who bought it, also across starts") {
     CloudSaveTest game;
     game.accounts.newDevicesJoin = "user-2";

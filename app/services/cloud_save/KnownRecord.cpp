@@ -48,6 +48,17 @@ bool KnownRecord::IsOwn(const ZubrikEconomyStorage& record) const {
     return last == record.economy.checkpoint && last > LastWriteIn(lastWrites) && !FindSent(last);
 }
 
+// The number alone can't tell, for a damaged answer may have brought a lower one than the record has.
+bool KnownRecord::IsOld(const ZubrikEconomyStorage& record) const {
+    const auto isKnown = [this](const auto& write) {
+        const auto seenWrite = lastWrites.find(write.first);
+        return seenWrite != lastWrites.end() && seenWrite->second >= write.second;
+    };
+    const std::map<std::string, int64_t>& writes = record.lastWrites;
+    return record.sequence <= sequence ||
+           (!writes.empty() && writes != lastWrites && std::ranges::all_of(writes, isKnown));
+}
+
 const EconomySnapshot& KnownRecord::ContainedIn(const ZubrikEconomyStorage& record) const {
     if (record.lastWrites.empty()) return record.economy == seen ? seen : sent;     // by a game that doesn't tell
     const int64_t last = LastWriteIn(record.lastWrites);
