@@ -491,7 +491,8 @@ TEST_CASE("while a guest's coins can't be read, the phone's stay its player's, b
 TEST_CASE("a phone knows its own save, also when it has sent very many since without an answer") {
     KnownRecord known;
     known.device = "this";
-    for (int change = 1; change <= 12; change++) known.NoteUnheard({.coins = change, .checkpoint = change});
+    for (int change = 1; change <= 12; change++)
+        for (int tries = 0; tries < 3; tries++) known.NoteUnheard({.coins = change, .checkpoint = change});
     ZubrikEconomyStorage record;
     record.sequence = 1;
     record.economy = {.coins = 2, .checkpoint = 2};

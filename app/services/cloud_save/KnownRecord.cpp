@@ -25,6 +25,7 @@ void KnownRecord::See(const ZubrikEconomyStorage& record) {
 
 void KnownRecord::NoteUnheard(const EconomySnapshot& snapshot) {
     constexpr size_t most = 8;
+    if (!unheard.empty() && unheard.back() == snapshot) return;         // sent again and again
     if (unheard.size() == most) unheard.erase(unheard.begin());
     unheard.push_back(snapshot);
 }

@@ -77,13 +77,13 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
             co_return false;
         }
     }
-    UnsentPurchases::Forget(identity);
     KnownRecord known = before.value_or(KnownRecord{snapshot, snapshot});
     if (known.sent != known.seen) known.NoteUnheard(known.sent);
     if (!isFirst && !isOldAnswer) known.See(*candidate);
     if (known.device.empty()) known.device = Crypto::NewGuid().substr(0, 8);
     known.sent = snapshot;
     known.Remember(identity);
+    UnsentPurchases::Forget(identity);          // in one save with what tells that they are in the record
     Preferences::SaveLightly();
     candidate->CopyEconomyFields(wanted);
     known.Sign(*candidate);
