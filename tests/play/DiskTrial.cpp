@@ -62,7 +62,12 @@ void DiskPlayer::WinLevel(int level) {
 
 bool DiskPlayer::Sees(const std::string& name, float within) {
     const std::string condition = "visible \"" + name + "\"";
-    return Is(condition) || RunUntil(condition, within);
+    constexpr float pause = 0.1f;               // to look at all elements takes longer than a frame
+    for (float waited = 0; !Is(condition); waited += pause) {
+        if (waited >= within) return false;
+        Wait(pause);
+    }
+    return true;
 }
 
 bool DiskPlayer::Press(const std::string& name, float within) {
