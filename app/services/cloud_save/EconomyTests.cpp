@@ -730,6 +730,8 @@ private:
             record.Set("OwnerUserId", guest);
             coins[guest] = record["Coins"].AsInt();
         }
+        const bool isNew = guest.starts_with("guest") && guests % 2;  // has nothing that could come
+        if (isNew) game.server.users[guest].records.clear();
         SignInAs(guest);
         game.backend.SpoilAnswers([](const Nakama::ReceivedCall& call, auto&, std::optional<std::string>& answer) {
             if (answer && call.method == Nakama::StandInBackend::FullMethod(StandInStorage::get))
@@ -753,7 +755,7 @@ private:
             SignIn();
         }
         game.Pass(5);
-        const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2);
+        const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2) && !isNew;
         coins[isKnown || comesToHaveIt ? guest : player] += bought;
         game.backend.Heal();
         if (!comesToHaveIt) SignInAs(player);
