@@ -1,6 +1,7 @@
 // What lies over a level: the hard level's bonus, restart, privacy, and the coins of its end.
 #include "app/startup/InitializeManager.h"
 #include "app/startup/language/LocalizationManager.h"
+#include "engine/base/Format.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
@@ -54,6 +55,16 @@ TEST_CASE("privacy takes the place of the settings, and the board stays out of r
         game.Do(step);
     CHECK_FALSE(UiTest::Find("Popups/Settings")->IsActive());
     CHECK(game.Is("cell 0 0 red"));
+}
+
+TEST_CASE("a tap on the card for lives moves no box below it") {
+    TestGame game;
+    game.Do("set lives 3");
+    StartLevel(game, "R G B Y\nP W R G\nB Y P W\nbelt Oval R20");
+    for (const char* step : {"press Top/Coins/Plus", "wait 1", "press Shop/Header/Life", "wait 1"}) game.Do(step);
+    REQUIRE(game.Is("visible EGPLifePanel/Card"));
+    for (int column = 0; column < 4; column++) game.Do(Format("tap 0 {0}", column));
+    CHECK(game.Is("slot 0 empty"));
 }
 
 TEST_CASE("the phone's way back closes the card on top, and nothing below it") {

@@ -192,7 +192,10 @@ static std::string FindMisplaced() {
             return Format("{0} stands beside its cell {1} {2}", box->object->name, box->row, box->column);
         if (!camera || !box->isClickabe() || RaycastController::IsWorldGameplayInputBlocked()) continue;
         const Vector2 point(camera->WorldToScreen(box->Position() + Vector3(0, 0.3f, 0)));
-        for (const Object* element : Input::ElementsAt(point))
+        const std::vector<Object*> elements = Input::ElementsAt(point);
+        if (std::ranges::any_of(elements, [](const Object* element) { return Contains(element->Path(), "/Card"); }))
+            return "";                          // it lies above the board
+        for (const Object* element : elements)
             if (element->GetInParents<Button>()) return box->object->name + " lies under " + element->Path();
         RayHit hit;
         if (!Physics::Raycast(camera->ScreenToRay(point), 1e6f, &hit) || hit.collider->object != box->object)

@@ -2,6 +2,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/Text.h"
 #include "tests/play/TestGame.h"
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <set>
@@ -35,28 +36,48 @@ ScreenLook ScreenLook::After(TestGame& game, float seconds) {
 
 // "2d 7h", "15m", "03:59", as seconds; below 0 for any other text.
 static double SecondsIn(std::string_view text) {
-    double seconds = 0, number = 0;
-    bool isTimer = false, hasNumber = false;
-    for (const char letter : text) {
-        if (letter >= '0' && letter <= '9') {
-            number = number * 10 + (letter - '0');
-            hasNumber = true;
+    static constexpr std::pair<std::string_view, int> units[] = {{"d", 86400}, {"日", 86400}, {"일", 86400},
+        {"h", 3600}, {"時間", 3600}, {"시간", 3600}, {"m", 60}, {"分", 60}, {"분", 60}, {"s", 1}, {"秒", 1}, {"초", 1}};
+    double seconds = -1, number = 0;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] >= '0' && text[i] <= '9') {
+            number = number * 10 + (text[i] - '0');
             continue;
         }
-        const int unit = letter == 'd' ? 86400 : letter == 'h' ? 3600 : letter == 'm' ? 60 : letter == 's' ? 1 : 0;
-        isTimer |= hasNumber && (unit || letter == ':');
-        if (letter == ':') seconds = (seconds + number) * 60;
-        else seconds += number * unit;
-        if (letter == '"' && isTimer) seconds += number;    // the last of "03:59"
+        if (i == 0 || text[i - 1] < '0' || text[i - 1] > '9') continue;
+        for (const auto& [name, length] : units)
+            if (text.substr(i).starts_with(name)) seconds = std::max(seconds, 0.0) + number * length;
+        if (text[i] == ':') seconds = (std::max(seconds, 0.0) + number) * 60;
+        else if (text[i] == '"' && seconds > 0) seconds += number;          // the last of "03:59"
         number = 0;
-        hasNumber = false;
     }
-    return isTimer ? seconds : -1;
+    return seconds;
 }
 
 static bool AreTimersAlike(const std::string& one, const std::string& other) {
     const double here = SecondsIn(one), there = SecondsIn(other);
     return here >= 0 && there >= 0 && std::abs(here - there) < 120;
+}
+
+namespace {
+// What time explains between two looks that lie less than two minutes apart.
+class Elapsed {
+public:
+    void Compare(const std::string& path, const std::string& here, const std::string& there) {
+        const std::string place = path.substr(0, path.rfind('/'));
+        const double longest = std::max(SecondsIn(here), SecondsIn(there));
+        if (AreTimersAlike(here, there)) ticked.insert(place);
+        else if (longest >= 0 && longest < 120) ranOut.insert(place);
+    }
+    bool ExplainsPlace(std::string_view path) const { return IsBeside(ticked, path) || ExplainsLook(path); }
+    bool ExplainsLook(std::string_view path) const { return IsBeside(ranOut, path); }
+
+private:
+    static bool IsBeside(const std::set<std::string>& places, std::string_view path) {
+        return std::ranges::any_of(places, [&](const std::string& place) { return path.starts_with(place); });
+    }
+    std::set<std::string> ticked, ranOut;       // where timers stand
+};
 }
 
 std::string ScreenLook::CardSharedWith(const ScreenLook& other) const {
@@ -72,29 +93,33 @@ std::string ScreenLook::CardSharedWith(const ScreenLook& other) const {
 }
 
 std::string ScreenLook::DifferenceFrom(const ScreenLook& other, std::string_view within) const {
+    Elapsed time;
+    for (const auto& [path, element] : elements)
+        if (const auto same = other.elements.find(path); same != other.elements.end())
+            if (same->second.look != element.look) time.Compare(path, element.look, same->second.look);
+    const auto counts = [&](const std::string& path, const Element& element) {
+        return !element.isRestless && path.starts_with(within) && !time.ExplainsLook(path);
+    };
+    const auto isInList = [](std::string_view path) { return Contains(path, "/List/"); };    // it may be scrolled
     std::string text;
-    // The player may have scrolled it.
-    const auto isInList = [](std::string_view path) { return Contains(path, "/List/"); };
-    const auto card = elements.find(std::string(within) + "/Card"),
-               cardThere = other.elements.find(std::string(within) + "/Card");
-    const Vector2 shift = within.empty() || card == elements.end() || cardThere == other.elements.end()
-                              ? Vector2(0)
-                              : cardThere->second.place - card->second.place;
     for (const auto& [path, element] : elements) {
-        if (element.isRestless || !path.starts_with(within)) continue;
+        if (!counts(path, element)) continue;
         const auto same = other.elements.find(path);
-        if (same == other.elements.end())
-            text += isInList(path) ? "" : Format("\n  only here: {0}{1}", path, element.look);
-        else if (same->second.isRestless) continue;
-        else if (same->second.look != element.look && !AreTimersAlike(same->second.look, element.look))
-            text += Format("\n  {0} is{1}, there{2}", path, element.look, same->second.look);
-        else if (!isInList(path) && !element.moves && !same->second.moves &&
-                 glm::length(element.place + shift - same->second.place) > 3)
+        if (same == other.elements.end()) {
+            if (!isInList(path)) text += Format("\n  only here: {0}{1}", path, element.look);
+            continue;
+        }
+        const Element& its = same->second;
+        if (its.isRestless) continue;
+        if (its.look != element.look && !AreTimersAlike(its.look, element.look))
+            text += Format("\n  {0} is{1}, there{2}", path, element.look, its.look);
+        else if (!isInList(path) && !time.ExplainsPlace(path) && !element.moves && !its.moves &&
+                 glm::length(element.place - its.place) > 3)
             text += Format("\n  {0}{1} stands at {2:0} {3:0}, there at {4:0} {5:0}", path, element.look,
-                element.place.x, element.place.y, same->second.place.x, same->second.place.y);
+                element.place.x, element.place.y, its.place.x, its.place.y);
     }
     for (const auto& [path, element] : other.elements)
-        if (!element.isRestless && path.starts_with(within) && !isInList(path) && !elements.contains(path))
+        if (counts(path, element) && !isInList(path) && !elements.contains(path))
             text += Format("\n  only there: {0}{1}", path, element.look);
     return text;
 }

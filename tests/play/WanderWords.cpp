@@ -16,17 +16,20 @@
 #include "engine/ui/Switch.h"
 #include "engine/ui/UiTest.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/conveyor/input/RaycastController.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/RudeServer.h"
+#include "tests/play/BoardCheck.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/FullDisk.h"
 #include "tests/play/Ledger.h"
 #include "tests/play/MixedBoard.h"
 #include "tests/play/PlayWords.h"
+#include "tests/play/RestingLooks.h"
 #include "tests/play/ScreenLook.h"
 
 namespace {
@@ -73,6 +76,7 @@ public:
                 Press(Choose(AllTouches()));
             }
         LetPass(OneIn(3) ? chance.Range(0.02f, 0.25f) : chance.Range(0.4f, 2.0f));  // the former: amid an animation
+        if (count % 8 == 0) LookAtBoard();
     }
 
     // One button at a time, each with time to answer. Now and then a level is won, or midnight comes. What the player
@@ -138,6 +142,16 @@ private:
             if (LifeSystem::Instance && LifeSystem::Instance->GetCurrentLives() == 0) MoveClock(3600);
         }
         Fail("no way leads into a level");
+    }
+
+    // Whatever has happened in the level: a loss and a continue, boosters, a tap amid an explosion.
+    void LookAtBoard() {
+        if (!game.Is("playing") || RaycastController::IsWorldGameplayInputBlocked() || !ComesToRest(game)) return;
+        try {
+            if (game.Is("playing")) RestingLooks().Expect(game);
+        } catch (const BoardBreach& breach) {
+            Fail(breach.what());
+        }
     }
 
     // ---- what a calm player sees
@@ -479,7 +493,7 @@ PLAY_WORD(wander, "N [wildly|calmly] # so many presses by chance; wildly: amid k
         if (isCalm) wanderer.StepCalmly();
         else wanderer.Step();
         if (isWild && step % 8 == 0) wanderer.Suffer();
-        if (step % 200 == 0) wanderer.GoHomeAndPlay();
+        if (!isCalm && step % 200 == 0) wanderer.GoHomeAndPlay();
     }
     wanderer.GoHomeAndPlay();
 }

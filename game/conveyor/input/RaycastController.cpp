@@ -19,6 +19,7 @@
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
+#include "game/flow/lives/LifePanelInGame.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -82,7 +83,7 @@ void RaycastController::OnFrame() {
 // Its dim covers the whole board.
 static bool IsPointerOverPopup() {
     const Object* element = Input::ElementAt(Input::PointerPosition());
-    return element && element->GetInParents<Popup>();
+    return element && (element->GetInParents<Popup>() || element->GetInParents<LifePanelInGame>());
 }
 
 bool RaycastController::Press() {
