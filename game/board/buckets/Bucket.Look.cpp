@@ -306,9 +306,14 @@ void Bucket::SetShine(bool status) {
     if (shineTween && shineTween->IsPlaying()) shineTween->Kill();
     const Ref<SpriteRenderer> glow = shine;
     if (!status && !glow->object->IsActiveSelf()) return;
-    Tweens::To([glow] { return glow->color.a; }, [glow](float alpha) { glow->color.a = alpha; }, status ? 1 : 0, 0.5f)
-        .LinkTo(glow->object);
-    if (!status) return;
+    Tweens::Kill(glow);
+    Tween& fade = Tweens::To(
+        [glow] { return glow->color.a; }, [glow](float alpha) { glow->color.a = alpha; }, status ? 1 : 0, 0.5f)
+                      .SetTarget(glow);
+    if (!status) {
+        fade.OnComplete([glow] { glow->object->SetActive(false); });
+        return;
+    }
     glow->object->SetLocalScale(0);
     Tweens::Scale(glow->object, 1, 0.5f);
     glow->object->SetActive(true);
