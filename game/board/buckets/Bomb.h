@@ -1,18 +1,19 @@
 #pragma once
 #include "game/fwd.h"
 
-// Counts the player's taps down; at 0 it explodes and the level is lost. Moving its bucket away defuses it.
+// Counts the player's taps down; at 0 it explodes, and the level is lost unless a bucket can still go. Moving its bucket
+// away defuses it.
 struct Bomb {
     bool isBomb = false;
     Ref<Object> bombRenderer;
     Ref<WorldText> bombCountText;
-    int bombCount = 0;                          // taps left
+    int bombCount = 0;  // taps left
     bool isExploding = false;
 
     void Initialize(Bucket* newBucket) { bucket = newBucket; }
-    void SetBombCount();                        // refreshes the label: white, red from 3 on
+    void SetBombCount();  // refreshes the label: white, red from 3 on
     void DefuseBomb();
-    void DecreaseCount();                       // LevelBase counts by itself and doesn't call this
+    void DecreaseCount();  // LevelBase counts by itself and doesn't call this
 
 private:
     Bucket* bucket = nullptr;

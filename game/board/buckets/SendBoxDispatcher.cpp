@@ -120,7 +120,9 @@ void SendBoxDispatcher::SetupDesignatedTargets() {
             bucket->BlockByFeature(&state->blocker);
             bucket->SetAroundBuckets();
             SpawnMarker(target);
+            continue;
         }
+        bucket->isSendBoxTarget = false;
     }
 }
 
