@@ -14,11 +14,13 @@
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
+#include "game/board/obstacles/Curtain.h"
 #include "game/board/obstacles/NumberBox.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
+#include "game/conveyor/boosters/LooseUnit.h"
 #include "game/end_of_level/Blockers.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EventsAtStake.h"
@@ -48,13 +50,21 @@ static Bucket* BucketWorthFilling() {
     return FillABucketManager::HasAvailableBallsForFill(BucketToFill(bucket)) ? bucket : nullptr;
 }
 
-// Where nothing can be tapped: balls that land melt ice, and a cleared box counts for curtains and number boxes.
-static bool DoesFillingOpenAny() {
-    return std::ranges::any_of(LevelBase::instance->buckets, [](const Bucket* one) {
+// Where nothing can be tapped: balls that land melt ice, and a cleared box counts for curtains and number boxes. It must
+// be enough for one of them, for nothing else goes on there.
+static bool DoesFillingOpenAny(Bucket* filled) {
+    if (!filled) return false;
+    Bucket* bucket = BucketToFill(filled);
+    const int units = LooseUnit::OfBall * int(BallsToTakeFor(bucket).size());
+    const int cleared = RoundToInt(bucket->fakePercent) + units >= 100 ? 1 : 0;
+    const auto opens = [cleared](const IBucketBlocker* holder) {
+        if (const auto* curtain = dynamic_cast<const Curtain*>(holder)) return curtain->count <= cleared;
+        const auto* box = dynamic_cast<const NumberBox*>(holder);
+        return box && box->OrbsNeeded() <= cleared;
+    };
+    return std::ranges::any_of(LevelBase::instance->buckets, [&](const Bucket* one) {
         return one && !one->area &&
-               (one->ice.isIce || IsBehindCurtain(one) ||
-                   std::ranges::any_of(one->BlockedByFeatures(),
-                       [](const IBucketBlocker* holder) { return dynamic_cast<const NumberBox*>(holder); }));
+               ((one->ice.isIce && one->ice.iceCount <= units) || std::ranges::any_of(one->BlockedByFeatures(), opens));
     });
 }
 
@@ -196,7 +206,7 @@ ContinueKind EndPanel::NextContinue() const {
     if (lastFailType == FailType::NoBalls) return ContinueKind::None;
     if (!IsRemoveBlockerMode()) return SlotOrFill(ShouldUseFillABoxForEgp());
     if (Blockers::OnBoard().Any() && Blockers::WouldFreeAny()) return ContinueKind::RemoveBlockers;
-    return DoesFillingOpenAny() && BucketWorthFilling() ? ContinueKind::FillABox : ContinueKind::None;
+    return DoesFillingOpenAny(BucketWorthFilling()) ? ContinueKind::FillABox : ContinueKind::None;
 }
 
 Placement EndPanel::GetPlacementForEgpTrySpendAddSpace() const {

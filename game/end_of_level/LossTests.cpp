@@ -160,6 +160,7 @@ TEST_CASE("a continue after a loss is never paid for nothing") {
     }
     SUBCASE("a box is filled only if that opens another") {
         for (const auto& [held, offer] : {std::pair(R"("isCrate": true, "crateCount": 3)", "not visible Pay"),
+                 std::pair(R"("isIce": true, "iceCount": 140)", "not visible Pay"),
                  std::pair(R"("isIce": true, "iceCount": 40)", "visible Pay")}) {
             LossGame game((std::string("R O\nbelt OvalRightArm O100\nright R40\nbucket 0 1 { ") + held + " }").c_str());
             game.Tap(1);

@@ -161,8 +161,8 @@ std::vector<RestingLooks::Thing> RestingLooks::LookAtAll() {
 void RestingLooks::MarkMoves(const std::vector<Thing>& before, std::vector<Thing>& now) {
     for (size_t i = 0; i < now.size(); i++)
         for (size_t k = 0; k < now[i].parts.size(); k++)
-            now[i].parts[k].moves =
-                i >= before.size() || k >= before[i].parts.size() || !now[i].parts[k].IsLike(before[i].parts[k], 0);
+            now[i].parts[k].moves = i >= before.size() || before[i].state != now[i].state ||
+                                    k >= before[i].parts.size() || !now[i].parts[k].IsLike(before[i].parts[k], 0);
 }
 
 std::string RestingLooks::Difference(const Thing& thing, const Thing& other) {

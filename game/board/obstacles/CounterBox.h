@@ -7,6 +7,7 @@
 class CounterBox : public CoveringBox {
 public:
     bool IsAboutToRelease() const override { return counter > 0 && IsSaturated(); }
+    int OrbsNeeded() const { return counter; }
 
 protected:
     friend struct TypeTableOf<CounterBox>;
