@@ -3,7 +3,9 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/UiMoves.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
 #include "game/end_of_level/PaymentRow.h"
@@ -41,6 +43,7 @@ void EGPPopup::PressCloseThen(Callback<void()> next) {
     SoundManager::Play("Popup");
     if (!closeButton) return next();
     if (std::exchange(_isCloseAnimating, true)) return;
+    FadeCard(0, 0.9f, closePressInDuration);
     Tweens::Scale(closeButton, closePressScale, closePressInDuration)
         .SetEase(Ease::InQuad)
         .SetUnscaled()
@@ -48,8 +51,17 @@ void EGPPopup::PressCloseThen(Callback<void()> next) {
         .OnComplete([this, next] {
             closeButton->SetLocalScale(1);
             _isCloseAnimating = false;
-            if (controller && !controller->IsPurchaseRunning()) next();  // one may have begun during the press
+            if (!controller) return;
+            if (controller->IsPurchaseRunning()) FadeCard(1, 1, 0.1f);  // it has begun during the press
+            else next();
         });
+}
+
+// It leaves while its × goes down, so that the player sees the press answered and the next one can come at once.
+void EGPPopup::FadeCard(float alpha, float scale, float seconds) {
+    if (auto* group = popupRoot->Get<CanvasGroup>())
+        UiMoves::Fade(group, alpha, seconds).SetEase(Ease::InQuad).SetUnscaled();
+    Tweens::Scale(popupRoot, scale, seconds).SetEase(Ease::InQuad).SetUnscaled().SetTarget(this);
 }
 
 // ---- offers to go on

@@ -24,6 +24,8 @@ protected:
     Ref<EGPController> controller;
 
 private:
+    void FadeCard(float alpha, float scale, float seconds);
+
     bool _isCloseAnimating = false;
 };
 
