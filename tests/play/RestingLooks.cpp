@@ -199,7 +199,8 @@ static std::string FindMisplaced() {
             if (element->GetInParents<Button>()) return box->object->name + " lies under " + element->Path();
         RayHit hit;
         if (!Physics::Raycast(camera->ScreenToRay(point), 1e6f, &hit) || hit.collider->object != box->object)
-            return box->object->name + " can go, but no finger reaches it";
+            return Format("{0} on {1} {2} can go, but a finger reaches {3}", box->object->name, box->row, box->column,
+                hit.collider ? hit.collider->object->Path() : "nothing");
     }
     return "";
 }

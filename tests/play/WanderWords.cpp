@@ -19,6 +19,7 @@
 #include "game/conveyor/input/RaycastController.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "sdk/standin/StandIns.h"
@@ -422,6 +423,26 @@ private:
         Note(touch.name);
         pressed[touch.name]++;
         UiTest::Tap(touch.point);
+        if (touch.name == "anywhere" && IsUnderCard(touch.point)) ExpectNoMove();
+    }
+
+    static bool IsUnderCard(Vector2 point) {
+        const std::vector<Object*> elements = Input::ElementsAt(point);
+        return LevelBase::instance && std::ranges::any_of(elements,
+                                          [](const Object* element) { return Contains(element->Path(), "Popups/"); });
+    }
+    // No tap goes through a card, or the dim round it, onto the board.
+    void ExpectNoMove() {
+        const auto count = [] {
+            return LevelBase::instance ? std::ranges::count_if(LevelBase::instance->buckets,
+                                             [](const Bucket* bucket) {
+                                                 return bucket && bucket->area && !bucket->availableBox.isAvailableBox;
+                                             })
+                                       : 0;
+        };
+        const auto before = count();
+        game.Frame();
+        if (count() > before) Fail("a tap went through a card onto the board");
     }
 
     void Drag(const Touch& from, const Touch& to) {

@@ -1,4 +1,5 @@
 #include "game/conveyor/input/RaycastController.h"
+#include "app/services/purchases/PurchasePopups.h"
 #include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -80,10 +81,13 @@ void RaycastController::OnFrame() {
     BusSystem::CallClicked(false);
 }
 
-// Its dim covers the whole board.
+// Its dim covers the whole board; that of a purchase may lie above it.
 static bool IsPointerOverPopup() {
-    const Object* element = Input::ElementAt(Input::PointerPosition());
-    return element && (element->GetInParents<Popup>() || element->GetInParents<LifePanelInGame>());
+    const std::vector<Object*> elements = Input::ElementsAt(Input::PointerPosition());
+    return std::ranges::any_of(elements, [](const Object* element) {
+        return element->GetInParents<Popup>() || element->GetInParents<LifePanelInGame>() ||
+               element->GetInParents<PurchasePopup>();
+    });
 }
 
 bool RaycastController::Press() {
