@@ -113,7 +113,12 @@ private:
             .advertisingId = BoardText("idfa"),
             .limitAdTracking = Blackboard::Get("hasLimitedAdTracking", false),
             .currentLevel = SdkSession::Level(),
+            .segmentUuid = BoardText("segmentIds"),
+            .abTestUuid = BoardText("abTestIds"),
+            .cohortUuid = BoardText("cohortIds"),
             .firstAppLaunchDate = DateTimeExtension::ToIsoFormat(SdkSession::InstalledAt()),
+            .versionUuid = BoardText("versionId"),
+            .attributionUserId = BoardText("adid"),
             .signingKey = settings.signingKey,
         };
     }

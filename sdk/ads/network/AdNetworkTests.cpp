@@ -3,6 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Preferences.h"
+#include "sdk/Blackboard.h"
 #include "sdk/Dravik.h"
 #include "sdk/DravikServices.h"
 #include "sdk/SdkTest.h"
@@ -180,6 +181,7 @@ TEST_CASE("signals tell of games, campaign and each ad once, from its load to it
     sdk.run->Frame(7);
     Dravik::OnGameFinished({.status = true});
     SdkReports::Instance().onAttributionChanged({.network = "radio"});
+    Blackboard::Set("adid", "the attribution's id");
     Signals::OnAdLoadedEvent(rv, {"a", "net", 0.25, "film"});
     CHECK(ContextSDK::YeltContextSDK::LatestPlacement() == "rv");
     Signals::OnAdShowEvent(rv, "a");
@@ -201,6 +203,7 @@ TEST_CASE("signals tell of games, campaign and each ad once, from its load to it
     CHECK((sent["game_count"] == 1 && sent["game_count_success"] == 1 && sent["play_time"] == 7));
     CHECK(sent["perf_metrics"]["terrible_frames"] == 1);
     CHECK(sent["contextsdk_signals"].ToText() == "{}");
+    CHECK(sent["mmp_id"] == "the attribution's id");
     CHECK_FALSE(sent.Find("appstore_id"));
 
     sdk.Restart();

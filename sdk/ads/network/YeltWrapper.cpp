@@ -40,6 +40,7 @@ public:
     std::optional<int> GetAppLaunchCount() const override { return SdkSession::AppOpenCount(); }
     std::optional<int> GetGameCount() const override { return SdkSession::GamesStarted(); }
     std::string GetUserId() const override { return Blackboard::Get<std::string>("userId", ""); }
+    std::string GetAttributionUserId() const override { return Blackboard::Get<std::string>("adid", ""); }
     std::string GetSessionId() const override { return Blackboard::Get<std::string>("sessionId", ""); }
     std::optional<int> GetSessionCountSinceInstall() const override { return Blackboard::Get("sessionCount", 0); }
     std::optional<int> GetInterstitialAdCountSinceInstall() const override {
