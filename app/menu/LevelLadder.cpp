@@ -91,7 +91,7 @@ void LevelLadder::Advance() {
     const Color outline = std::exchange(number->look.outline, Need<Label>(numbers[1]).look.outline);
     if (Object* lid = frontTub->Find("Lid")) lid->SetActive(true);
     show(0);
-    step = &Tweens::Value(0, 1, 0.6f, show).SetDelay(0.45f).SetEase(Ease::InOutCubic).SetTarget(frontTub);
+    step = &Tweens::Value(0, 1, 0.6f, show).SetDelay(0.3f).SetEase(Ease::InOutCubic).SetTarget(frontTub);
     step->OnComplete([=, this] {
         front->SetSharedMaterial(color);
         number->look.outline = outline;

@@ -7,6 +7,7 @@
 #include "game/flow/SoundManager.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 TYPE_TABLE(CoinAnimationUI, Component, FIELD(coinTargetPoint), FIELD(flight));
 
@@ -42,6 +43,11 @@ void CoinAnimationUI::PlayRewardAnimation(
 // The balance may change on the way: coins are spent, others fly too, the account brings what another phone has won.
 void CoinAnimationUI::ShowLanded() const { BusSystem::OnCoinSimulate(std::max(0, StoredCoins() - coinsInTheAir)); }
 
+// The counters have jumped ahead, some of them after this one heard of the coins. That isn't seen.
+void CoinAnimationUI::OnLateFrame() {
+    if (std::exchange(hasJustStarted, false)) ShowLanded();
+}
+
 void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     constexpr int coins = 5;
     const Ref<Object> from = std::exchange(starter, nullptr), given = std::exchange(targeter, nullptr);
@@ -53,8 +59,7 @@ void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     }
     const int gain = StoredCoins() - lastCoinAmount;
     coinsInTheAir += gain;
-    // The counters have jumped ahead.
-    Tweens::DelayedCall(0.01f, [this] { ShowLanded(); }).SetUnscaled().SetTarget(this);
+    hasJustStarted = true;
     flight.Fly(object, from, to, coins, [=, this](int landed) {
         SoundManager::Play("Collect Coin");
         if (landed == 1 && to) PulseCounter(to);

@@ -21,6 +21,7 @@ protected:
     friend struct TypeTableOf<CoinAnimationUI>;
     void OnWake() override { Instance = this; }
     void OnStart() override;
+    void OnLateFrame() override;
 
 private:
     void OnCoinAdded();
@@ -30,4 +31,5 @@ private:
     Ref<Object> starter, targeter;
     int lastCoinAmount = 0;  // what the counters show as the flight begins
     int coinsInTheAir = 0;  // the player's already, but not counted yet
+    bool hasJustStarted = false;
 };
