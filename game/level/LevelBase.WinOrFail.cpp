@@ -153,10 +153,13 @@ void LevelBase::CheckFail() {
     if (OpenAnyChest(*this) || SendWaitingTarget(*this)) return;
     ReleaseLastToggles();  // something may have closed the last way after the last move
     if (IsAnyGoing(*this)) return;
+    LevelManager::instance->Fail(WhatIsMissing());
+}
 
-    // Space can also be short with one slot left, when only roped pairs could go.
+// Space can also be short with one slot left, when only roped pairs could go.
+FailType LevelBase::WhatIsMissing() const {
     const bool isAnyTappable = std::any_of(buckets.begin(), buckets.end(), &CanBeTapped);
-    LevelManager::instance->Fail(isAnyTappable ? FailType::NoSpace : FailType::NoClickable);
+    return isAnyTappable ? FailType::NoSpace : FailType::NoClickable;
 }
 
 bool LevelBase::CheckSecondAreaFail() {

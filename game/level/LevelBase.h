@@ -72,6 +72,7 @@ public:
     void CheckWin();  // after each cleared bucket; decides 0.2 s later
     void CheckFail();  // after each landing, clearing and hand-over
     bool CheckSecondAreaFail();  // true: a pending fail stands
+    FailType WhatIsMissing() const;  // where no bucket can go: a slot, or one that may be tapped
     static bool HasBlockingBucketMovementInProgress();
     void GetConveyorBallSlotState(bool& anyBallAvailable, bool& hasEmptySpace) const;
 

@@ -10,7 +10,6 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
-#include "game/level/FailType.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
@@ -102,7 +101,7 @@ Routine LevelBase::ShakeCameraThenFail() {
         }
         if (camera) camera->object->SetPosition(place);
     }
-    if (LevelManager::instance) LevelManager::instance->Fail(FailType::NoClickable);
+    if (LevelManager::instance) LevelManager::instance->Fail(WhatIsMissing());
     isExplosionActive = isShakingCamera = false;
 }
 

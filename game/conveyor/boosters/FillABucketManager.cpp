@@ -173,8 +173,10 @@ bool FillABucketManager::HasAvailableBallsForFill(Bucket* bucket) { return bucke
 // colour, and a little box would only wait there for its other half.
 static int WorthToFill(Bucket* bucket) {
     Bucket* filled = BucketToFill(bucket);
-    if (!FillABucketManager::HasAvailableBallsForFill(filled)) return 0;
-    if (filled != bucket) return 1;
+    const int units = LooseUnit::OfBall * int(BallsToTakeFor(filled).size());
+    if (units == 0) return 0;
+    const bool getsFull = RoundToInt(filled->fakePercent) + units >= 100;  // a few units may be left to wait for
+    if (!getsFull || filled != bucket) return 1;
     const bool staysPainted = bucket->area && bucket->area->PaintCount() > 1;  // this one takes off one
     return staysPainted ? 2 : 3;
 }
