@@ -160,7 +160,7 @@ void TweenState::Step(double now) {
         return;
     }
     const bool isWatchedByOthers = (link.slot && link != life) || targetLife != life;
-    isPlain = way == Way::Straight &&
+    isPlain = !isPaused && !parent && way == Way::Straight &&       // a callback may have changed the first two
               (moved == Moved::LocalPosition || moved == Moved::Position || moved == Moved::Scale) && axes == 7 &&
               seconds > 0 && !isWatchedByOthers && !onUpdate && !curve && !(loopKind == Loop::Incremental && loop > 0);
     loopStart = start + double(loop) * double(seconds);
@@ -477,6 +477,7 @@ void Tween::Restart() {
     if (state->isEnded || state->IsOrphaned()) return;
     state->isPlain = state->isPaused = false;
     if (state->hasBegun) state->MoveTo(0, Heard::Nothing);
+    state->isDone = false;                      // where it begins is also the end of one without length
     state->lineAt = -1;
     state->start = state->Clock() + double(state->delay);
 }

@@ -337,6 +337,18 @@ TEST_CASE("tweens can be paused, sought and started again") {
     CHECK(run.X() == doctest::Approx(0.5f).epsilon(1e-3));
     CHECK(Tweens::AllBelow(run.ball).size() == 1);
     CHECK(Tweens::Kill(run.ball) == 1);
+    Ref<Tween> swing = &Tweens::LocalMove(run.ball, {2, 0, 0}, 0.1f).SetLoops(-1, Loop::Yoyo);
+    swing->OnStep([&] { swing->Pause(); });     // at the end of its way there
+    run.Pass(0.2f);
+    CHECK(run.X() == doctest::Approx(2).epsilon(1e-3));
+    swing->Kill();
+    Ref<Tween> once = &Tweens::LocalMoveX(run.ball, 1, 0).KeepWhenDone().OnComplete(Note("at once"));
+    for (int i = 0; i < 2; i++) {
+        run.Pass(0.04f);
+        CHECK(Taken() == "at once ");
+        once->Restart();
+    }
+    once->Kill();
     Tweens::Scale(run.ball, 2, 1).SetTag("slots");
     CHECK(Tweens::KillTagged("slots", true) == 1);
     CHECK(run.ball->LocalScale().x == 2);
