@@ -7,6 +7,7 @@
 #include <AL/alext.h>
 #include <algorithm>
 #include <map>
+#include <optional>
 
 namespace {
 
@@ -37,6 +38,12 @@ public:
             alcDestroyContext(context);
         }
         if (device) alcCloseDevice(device);
+    }
+
+    bool IsLost() const {                       // the headphones that it played on were pulled out
+        ALCint isConnected = 1;
+        if (context) alcGetIntegerv(device, ALC_CONNECTED, 1, &isConnected);
+        return !isConnected;
     }
 
     void Play(uint32_t voice, const AudioClip* clip, float volume, float pitch) {
@@ -128,15 +135,18 @@ std::vector<AudioOutput::Order> AudioOutput::WaitForOrders() {
 }
 
 void AudioOutput::Run() {
-    Device device;
+    std::optional<Device> device(std::in_place);
     while (true) {
         for (const Order& order : WaitForOrders()) {
             switch (order.kind) {
-                case Order::Play: device.Play(order.voice, order.clip, order.volume, order.pitch); break;
-                case Order::SetVolume: device.SetVolume(order.voice, order.volume); break;
-                case Order::Stop: device.Stop(order.voice); break;
-                case Order::Pause: device.Pause(true); break;
-                case Order::Resume: device.Pause(false); break;
+                case Order::Play:
+                    if (device->IsLost()) device.emplace();  // goes on where the system plays now
+                    device->Play(order.voice, order.clip, order.volume, order.pitch);
+                    break;
+                case Order::SetVolume: device->SetVolume(order.voice, order.volume); break;
+                case Order::Stop: device->Stop(order.voice); break;
+                case Order::Pause: device->Pause(true); break;
+                case Order::Resume: device->Pause(false); break;
                 case Order::Quit: return;
             }
         }

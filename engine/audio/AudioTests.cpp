@@ -12,6 +12,7 @@
 #include <cstring>
 #include <doctest/doctest.h>
 #include <thread>
+#include <unistd.h>
 
 static AudioSource* MakeSource(const char* name, const char* clip) {
     auto* source = Object::Create(name)->AddComponent<AudioSource>();
@@ -98,13 +99,21 @@ static double Strength(const std::vector<int16_t>& samples, double frequency) {
     return std::hypot(x, y);
 }
 
-TEST_CASE("one clip at two pitches at once: both leave the device, until they are stopped") {
-    const TestFolder folder;
-    const std::string settings = folder.path + "/settings", heard = folder.path + "/heard.wav";
+// Where a device records what it should play. The library reads its settings once.
+static const std::string& RecordedFile() {
+    static const TestFolder folder;
+    static const std::string heard = folder.path + "/heard.wav";
+    const std::string settings = folder.path + "/settings";
     Files::Write(
         settings, "[general]\nchannels=mono\nfrequency=44100\nsample-type=int16\n[wave]\nfile=" + heard + "\n");
     setenv("ALSOFT_CONF", settings.c_str(), 1);
-    setenv("ALSOFT_DRIVERS", "wave", 1);        // records instead of playing
+    setenv("ALSOFT_DRIVERS", "wave", 1);
+    unlink(heard.c_str());
+    return heard;
+}
+
+TEST_CASE("one clip at two pitches at once: both leave the device, until they are stopped") {
+    const std::string& heard = RecordedFile();
     const AudioClip* clip = LoadAsset<AudioClip>("collect");    // an E5
     REQUIRE(clip);
     {
@@ -125,4 +134,20 @@ TEST_CASE("one clip at two pitches at once: both leave the device, until they ar
     CHECK(Strength(samples, e5) > 4 * silence);
     CHECK(Strength(samples, e5 * 1.5) > 4 * silence);
     CHECK(Strength(samples, e5 * .6) < 2 * silence);
+}
+
+TEST_CASE("a device that fails gives way to the next one") {
+    const std::string& heard = RecordedFile();
+    REQUIRE(symlink("/dev/full", heard.c_str()) == 0);      // its first samples fail
+    const AudioClip* clip = LoadAsset<AudioClip>("collect");
+    REQUIRE(clip);
+    AudioOutput output;
+    output.Play(1, clip, 1, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    unlink(heard.c_str());
+    for (int wait = 0; wait < 500 && Files::Read(heard).size() < 10000; wait++) {
+        if (wait % 20 == 0) output.Play(uint32_t(wait) + 2, clip, 1, 1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    CHECK(Files::Read(heard).size() >= 10000);
 }

@@ -74,6 +74,8 @@ FORWARD(ALCcontext*, alcCreateContext, (ALCdevice* device, const ALCint* attribu
 FORWARD(void, alcDestroyContext, (ALCcontext* context), (context), OpenAl)
 FORWARD(ALCboolean, alcMakeContextCurrent, (ALCcontext* context), (context), OpenAl)
 FORWARD(void*, alcGetProcAddress, (ALCdevice* device, const ALCchar* name), (device, name), OpenAl)
+FORWARD(void, alcGetIntegerv, (ALCdevice* device, ALCenum what, ALCsizei count, ALCint* values),
+    (device, what, count, values), OpenAl)
 FORWARD(void, alGenBuffers, (ALsizei count, ALuint* buffers), (count, buffers), OpenAl)
 FORWARD(void, alDeleteBuffers, (ALsizei count, const ALuint* buffers), (count, buffers), OpenAl)
 FORWARD(void, alBufferData, (ALuint buffer, ALenum format, const ALvoid* data, ALsizei size, ALsizei rate),
