@@ -106,9 +106,21 @@ TEST_CASE("elements keep their distances on every display, clear of notches") {
         CHECK(AreaOf(middle) == "290 1130 790 1230");
     }
     DisplayOf wide(1440, 1920);                 // the column stays in the middle, bars fill the display
-    run.Frame(0.02f);
-    CHECK(AreaOf(top) == "924 34 1224 126");
-    CHECK(AreaOf(bar) == "0 1720 1440 1920");
+    for (const bool wasGone : {false, true}) {
+        if (wasGone) {                          // a window that is put away may have no size, and a thing may shrink
+            Display::SetSize(0, 0);
+            run.Frame(0.02f);
+            Display::SetSize(1440, 1920);
+            middle->object->SetLocalScale(0);
+            Element("Dim", middle->object, {.left = 0, .right = 0, .top = 0, .bottom = 0})->bleed = "all";
+            run.Frame(0.02f);
+            middle->object->SetLocalScale(1);
+        }
+        run.Frame(0.02f);
+        CHECK(AreaOf(top) == "924 34 1224 126");
+        CHECK(AreaOf(bar) == "0 1720 1440 1920");
+    }
+    CHECK(AreaOf(RectTransform::Of(middle->object->Find("Dim"))) == "0 0 1440 1920");
 }
 
 TEST_CASE("a button hears a finger unless something keeps it away") {

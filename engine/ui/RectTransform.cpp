@@ -102,6 +102,7 @@ Vector2 RectTransform::AnchorPoint() const {
 // Edges that bleed run on to the display's, in the parent's own pixels.
 static void Bleed(const std::string& edges, const Object* parent, Vector4& area) {
     const float scale = parent ? parent->Scale().x : 1;
+    if (scale == 0) return;                     // nothing of it is seen, and no size would reach an edge
     const Vector2 middle = parent ? Vector2(parent->Position()) : Vector2(0), display = Display::Size();
     const auto runs = [&](std::string_view edge) { return edges == "all" || edges.find(edge) != std::string::npos; };
     if (runs("left")) area.x = std::min(area.x, -middle.x / scale);
