@@ -31,7 +31,7 @@ void MainMenuFakeBallAnimation::StartAnimation() {
     if (playButton) UiMoves::PopOut(playButton);
     if (cover) {
         cover->SetActive(true);
-        auto* veil = cover->Get<CanvasGroup>();
+        const Ref veil = cover->Get<CanvasGroup>();
         veil->alpha = 0;
         UiMoves::Fade(veil, 1, 0.25f).SetDelay(0.5f);
     }

@@ -25,6 +25,14 @@ template <class T> const T* LoadAsset(std::string_view path) {
     return static_cast<const T*>(LoadAsset(typeid(T), path));
 }
 
+// The asset that is always there. Where its file is missing or damaged, this throws MissingReference.
+template <class T>
+    requires(!std::is_base_of_v<Living, T>)
+const T& Need(const T* asset) {
+    if (!asset) ThrowMissingReference(TypeNameOf<T>());
+    return *asset;
+}
+
 // Says how assets of one kind are read; one static object per kind, in the kind's .cpp.
 struct AssetLoader {
     AssetLoader(const std::type_info& type, const void* (*load)(std::string_view path))

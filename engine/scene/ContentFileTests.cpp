@@ -1,5 +1,6 @@
 #include "engine/base/Content.h"
 #include "engine/base/Event.h"
+#include "engine/base/Exceptions.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/LogWatch.h"
 #include "engine/base/TypeTable.h"
@@ -119,6 +120,7 @@ TEST_CASE_FIXTURE(TestContent, "settings are records that code loads by path") {
     LogWatch log;
     CHECK(LoadAsset<LampPrices>("None") == nullptr);
     CHECK(log.lines == "There is no LampPrices \"None\"\n");
+    CHECK_THROWS_AS(Need(LoadAsset<Template>("None")).Create(), MissingReference);
 }
 
 TEST_CASE_FIXTURE(TestContent, "what a file gets wrong is logged with its place, and the rest works") {

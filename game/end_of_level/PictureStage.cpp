@@ -42,10 +42,10 @@ void OfferClip::Play(bool fillsABox, bool loops) {
 void OfferClip::Prepare() {
     if (!fallingBalls.empty()) return;
     const auto add = [](Object* bucket, Vector3 place) {
-        Object* ball = LoadAsset<Template>("looks/Ball")->Create(bucket);
+        Object* ball = Need(LoadAsset<Template>("looks/Ball")).Create(bucket);
         ball->SetLocalPosition(place);
         ball->SetLocalScale(1);
-        auto* look = ball->Get<MeshRenderer>();
+        const Ref look = ball->Get<MeshRenderer>();
         ball->SetLocalScale(0.2f / look->LocalBounds().Size().x);
         look->SetSharedMaterial(Need<MeshRenderer>(bucket->Find("Tub")).SharedMaterial());
         ball->layer = bucket->layer;

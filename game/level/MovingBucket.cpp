@@ -32,7 +32,7 @@ struct MovingBucket::Launch {
 // ---- may it leave?
 
 bool MovingBucket::MayLeave() const {
-    const Bucket* bucket = Get<Bucket>();
+    const Ref bucket = Get<Bucket>();
     if (bucket->isOnArea || bucket->isMoving || bucket->frontBucket || bucket->lockObj.isLock) return false;
     const GamePanel* hud = GameManager::instance ? UIManager::Hud() : nullptr;
     return bucket->isClickabe() || (hud && hud->isMoveBlockedBucketPanelOpen);
@@ -55,7 +55,7 @@ void MovingBucket::MoveBucket(bool shouldDecreaseBombCount) {
 void MovingBucket::MoveBucketToSpecificArea(Object* targetArea, bool shouldDecreaseBombCount) {
     if (!MayLeave()) return;
     if (targetArea) return MoveBucketToArea(targetArea, shouldDecreaseBombCount, 0, Vector3(0), 0);
-    Bucket* bucket = Get<Bucket>();
+    const Ref bucket = Get<Bucket>();
     bucket->SetOutline(true, false);
     bucket->PlayInvalidClickShakeFeedback();
     SoundManager::Play("FullArea");
@@ -63,7 +63,7 @@ void MovingBucket::MoveBucketToSpecificArea(Object* targetArea, bool shouldDecre
 
 void MovingBucket::ForceMoveBucketToArea(
     Object* targetArea, float jumpDelay, Vector3 preJumpLift, float preJumpLiftDuration) {
-    const Bucket* bucket = Get<Bucket>();
+    const Ref bucket = Get<Bucket>();
     if (!bucket->isOnArea && !bucket->isMoving && targetArea)
         MoveBucketToArea(targetArea, false, jumpDelay, preJumpLift, preJumpLiftDuration);
 }

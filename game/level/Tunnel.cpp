@@ -35,7 +35,7 @@ void Tunnel::Initialize(const std::vector<BallTypes>& colors, TunnelDirection ne
     const Template* prefab = LevelManager::instance ? LevelManager::instance->BucketPrefab() : nullptr;
     for (BallTypes color : colors) {
         if (!prefab) break;
-        auto* bucket = prefab->Create(object)->Get<Bucket>();
+        const Ref bucket = prefab->Create(object)->Get<Bucket>();
         bucket->object->SetActive(false);
         bucket->ballType = color;
         nestedBucketQueue.push_back(bucket);

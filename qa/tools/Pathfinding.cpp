@@ -65,7 +65,7 @@ std::string AnalysisOf(const Bucket* bucket) {
 
 // All of its lines run along an axis, so a thin box will do.
 void PathfindingDebugger::DrawLine(Vector3 from, Vector3 to, Color color) const {
-    Object* line = LoadAsset<Template>("Developer/Line")->Create();
+    Object* line = Need(LoadAsset<Template>("Developer/Line")).Create();
     line->SetPosition((from + to) / 2.0f);
     line->SetLocalScale(glm::abs(to - from) + 0.06f);
     Need<MeshRenderer>(line).OwnMaterial().SetColor(color);

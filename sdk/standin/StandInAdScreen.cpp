@@ -11,7 +11,7 @@ TYPE_TABLE(StandInAdScreen, Component, FIELD(seconds), FIELD(progress), FIELD(co
     METHOD(Close));
 
 StandInAdScreen* StandInAdScreen::Show(bool isRewarded) {
-    Object* object = LoadAsset<Template>("StandIns/Ad")->Create();
+    Object* object = Need(LoadAsset<Template>("StandIns/Ad")).Create();
     object->KeepAcrossScenes();
     StandInAdScreen* screen = object->Get<StandInAdScreen>();
     screen->prize->SetActive(isRewarded);

@@ -78,7 +78,9 @@ PLAY_SETTING(set, "KEY VALUE # writes a preference, such as money 500; the game 
 
 PLAY_SETTING(scene, "NAME # opens a scene") {
     const std::string name = words.Text();
-    if (!game.IsRunning()) {                    // at once, without the game's usual first scene
+    if (!game.IsRunning() && name == "MainMenu") {  // which stands on what a usual start has made
+        game.RunUntil([&] { return Scenes::ActiveName() == name; }, 5);
+    } else if (!game.IsRunning()) {                    // at once, without the game's usual first scene
         const std::string usual = std::exchange(game.options.scene, name);
         game.Start();
         game.options.scene = usual;

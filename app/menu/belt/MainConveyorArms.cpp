@@ -139,7 +139,7 @@ void MainConveyorArms::CreatePoints() {
         points.push_back(point);
     }
     for (size_t i = 0; i < ballsParent.size(); i++) {
-        auto* follower = ballsParent[i]->Get<MainBallsFollower>();
+        const Ref follower = ballsParent[i]->Get<MainBallsFollower>();
         follower->belt = this;
         follower->index = std::min(2 * int(ballsParent.size() - i), count - 1);
         follower->currentPoint = points[size_t(follower->index)];

@@ -33,7 +33,7 @@ void ShopPanelInGame::OpenPanel() {
 }
 
 void ShopPanelInGame::ClosePanel() {
-    auto* group = Get<CanvasGroup>();
+    const Ref group = Get<CanvasGroup>();
     if (!object->IsActiveSelf() || !std::exchange(group->interactable, false)) return;
     SoundManager::Play("Popup");
     Tweens::Kill(group);

@@ -160,7 +160,7 @@ void SendBox::CoverNeighbours() {
 
 void SendBox::SpawnVisual() {
     if (!visualPrefab) return;
-    Object* look = visualPrefab->Create(bucket->object);
+    Object* look = Need(visualPrefab).Create(bucket->object);
     visual = look->Get<SendBoxVisual>();
     if (!visual) visual = look->AddComponent<SendBoxVisual>();
     const LevelManager* manager = LevelManager::instance.Get();

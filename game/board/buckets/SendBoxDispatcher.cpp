@@ -80,7 +80,7 @@ static void SpawnMarker(Target& target) {
     Bucket* bucket = target.bucket;
     Object* holder = bucket->bucketAnimator ? bucket->bucketAnimator : bucket->availableBox.jumpAnimParent;
     if (!state->markerPrefab || !holder) return;
-    const Ref<Object> marker = target.marker = state->markerPrefab->Create(holder);
+    const Ref<Object> marker = target.marker = Need(state->markerPrefab).Create(holder);
     for (SpriteRenderer* sprite : marker->GetAllInChildren<SpriteRenderer>(true))
         SendBoxPalette::Apply(sprite, target.id);
     for (MeshRenderer* rings : marker->GetAllInChildren<MeshRenderer>(true)) SendBoxPalette::Apply(rings, target.id, 0);
@@ -162,7 +162,7 @@ static float GetBucketBottomY(const Bucket* bucket) {
 // Out of the ground below the bucket, and back into it.
 static void LaunchSpring(Vector3 place, float rise, float delay) {
     const Ref<Object> spring =
-        state->springPrefab->Create(place, Euler(0, state->springYaw, 0), LevelBase::instance->bucketParent);
+        Need(state->springPrefab).Create(place, Euler(0, state->springYaw, 0), LevelBase::instance->bucketParent);
     const Ref<MeshRenderer> coil = spring->GetInChildren<MeshRenderer>(true);
     const auto stretch = [coil](float weight, float seconds) -> Tween& {
         return Tweens::To(

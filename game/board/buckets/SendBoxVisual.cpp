@@ -213,7 +213,7 @@ void SendBoxVisual::HideButtonAndBox(Callback<void()> onLidGone) {
 
 void SendBoxVisual::PlayPressParticle() {
     if (!pressParticle || !button) return;
-    Object* effect = pressParticle->Create(BucketParent());
+    Object* effect = Need(pressParticle).Create(BucketParent());
     effect->SetPosition(button->Position());
     const float life = Particles::LongestLifeOf(effect);
     Tweens::DelayedCall(life > 0 ? life : 3, [effect = Ref<Object>(effect)] { effect->Destroy(); }).LinkTo(effect);

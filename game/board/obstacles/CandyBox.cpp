@@ -35,7 +35,7 @@ void CandyBox::Initialize(const CandyBoxData& data, Grid* startGrid) {
 
 void CandyBox::PlacePieces(float spacing) {
     for (int i = 1; i <= remainCandy; i++) {
-        Object* piece = piecePrefab->Create(middleMesh);
+        Object* piece = Need(piecePrefab).Create(middleMesh);
         piece->SetLocalPosition(piece->LocalPosition() + Vector3(float(i) * spacing, 0, 0));
         pieces.push_back(piece);
     }

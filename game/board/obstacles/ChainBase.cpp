@@ -93,7 +93,7 @@ void ChainBase::SpawnLockInChainGroup() {
 }
 
 Object* ChainBase::PlaceHead(Vector2Int cell) {
-    Object* head = FindTemplate("ChainHead")->Create(object);
+    Object* head = Need(FindTemplate("ChainHead")).Create(object);
     head->SetLocalPosition(LevelManager::instance->CellPosition(cell.x, cell.y) - object->LocalPosition());
     head->name = Format("ChainHead_{0}_{1}", cell.x, cell.y);
     if (auto* label = head->Get<ChainBase>()) label->SetChainGroup(chainGroupName, groupBallType);

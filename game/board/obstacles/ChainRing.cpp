@@ -184,7 +184,7 @@ static void PlaceLink(const ChainBoxParts& parts, ChainRing* ring, Vector2Int ri
     LevelBase* level = LevelBase::instance;
     const LevelManager& manager = **LevelManager::instance;
     const int rowStep = cell->row - ringCell.x, columnStep = cell->column - ringCell.y;
-    Object* placed = parts.link->Create(level->bucketParent);
+    Object* placed = Need(parts.link).Create(level->bucketParent);
     placed->name = Format("ChainLink_{0}{1}_to_{2}{3}", ringCell.x, ringCell.y, cell->row, cell->column);
     auto* visual = placed->Get<ChainLinkVisual>();
     auto* link = placed->Get<ChainLink>() ? placed->Get<ChainLink>() : placed->AddComponent<ChainLink>();
@@ -213,7 +213,7 @@ void LevelManager::SpawnChainBoxes(LevelBase* levelBase, const LevelData& levelD
             LogWarning("ChainBox: Ring grid [{0},{1}] has no bucket", data.ringRow, data.ringColumn);
             continue;
         }
-        Object* placed = parts.ring->Create(bucket->object);
+        Object* placed = Need(parts.ring).Create(bucket->object);
         placed->name = Format("ChainRing_{0}_{1}", data.ringRow, data.ringColumn);
         auto* ring = placed->Get<ChainRing>() ? placed->Get<ChainRing>() : placed->AddComponent<ChainRing>();
         ring->Initialize(bucket);

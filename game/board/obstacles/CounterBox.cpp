@@ -26,7 +26,7 @@ void CounterBox::SpawnOrb(const Bucket* from, float flightSeconds, std::string_v
     activeOrbCount++;
     const Vector3 start = from->Position() + Vector3(0, 0.4f, 0), way = Position() - start;
     const Vector3 hop = start + Vector3(Random::Range(-0.1f, 0.1f), 0, Random::Range(-0.1f, 0.1f));
-    const Ref<Object> orb = orbPrefab->Create(start, Quaternion(1, 0, 0, 0));
+    const Ref<Object> orb = Need(orbPrefab).Create(start, Quaternion(1, 0, 0, 0));
     TintOrb(orb);
     orb->SetLocalScale({1, 0, 1});
     Tweens::NewSequence()

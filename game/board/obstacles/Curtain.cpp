@@ -54,7 +54,7 @@ void Curtain::HangCloth() {
     object->SetLocalPosition(middle + Vector3(0, 0, zPosition));
     for (Vector2Int position : curtainPositions) {
         const bool isTop = position.x == topRow->x;
-        Object* piece = (isTop ? topObject : otherObject)->Create(object);
+        Object* piece = Need(isTop ? topObject : otherObject).Create(object);
         Vector3 place = manager.CellPosition(position.x, position.y) - middle;
         place.y += ySpacing * float(bottomRow->x - position.x);
         if (std::find(curtainPositions.begin(), curtainPositions.end(), position + Vector2Int(1, 0)) !=

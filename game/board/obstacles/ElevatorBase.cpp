@@ -179,7 +179,7 @@ void ElevatorBase::CreateUnderBuckets() {
     if (!spawnParent) return LogError("Spawn parent not found!");
     size_t number = 0;
     for (const Vector3& place : UnderPlaces()) {
-        auto* under = bucketPrefab->Create(spawnParent)->Get<Bucket>();
+        const Ref under = Need(bucketPrefab).Create(spawnParent)->Get<Bucket>();
         under->object->SetLocalPosition(place);
         under->ballType = number < elevatorColors.size() ? elevatorColors[number] : bucketColor;
         underBuckets.push_back(under);

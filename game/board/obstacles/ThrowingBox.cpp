@@ -35,7 +35,7 @@ void ThrowingBox::SpawnBuckets() {
         Object* placed = prefab->Create(LevelBase::instance->bucketParent);
         placed->SetPosition(Position());
         placed->SetLocalScale(nestedBucketQueue.empty() ? InsideScale : 0);         // only the next one can be seen
-        Bucket* bucket = placed->Get<Bucket>();
+        const Ref bucket = placed->Get<Bucket>();
         bucket->ballType = color;
         bucket->BlockByFeature(this);
         SetTouchable(bucket, false);

@@ -24,9 +24,10 @@ std::vector<LooseUnit> LooseUnit::Split(Ball* beltBall) {
     std::vector<LooseUnit> units;
     for (int k = 0; k < OfBall; k++) {
         Object* holder = point->Child(k);
-        Object* made = LevelManager::instance->FakeBallPrefab()->Create(holder->Position(), Quaternion(1, 0, 0, 0));
+        Object* made =
+            Need(LevelManager::instance->FakeBallPrefab()).Create(holder->Position(), Quaternion(1, 0, 0, 0));
         made->name = "Not";
-        Ball* fake = made->Get<Ball>();
+        const Ref fake = made->Get<Ball>();
         fake->ballType = colour;
         fake->Wear(Ball::MaterialOf(colour));
         units.push_back({.ball = made, .holder = holder});

@@ -33,7 +33,7 @@ void IconFlight::Fly(
                     y = Random::Range(-50.0f, 50.0f) * spread;
         flying->SetLocalPosition(start + Vector3(x, y, 0));
         flying->SetLocalScale(coinScaleStart);
-        auto* group = flying->Get<CanvasGroup>();
+        const Ref group = flying->Get<CanvasGroup>();
         group->alpha = 0;
         Sequence& flight = Tweens::NewSequence();
         flight.AppendInterval(float(i) * 0.05f);

@@ -36,7 +36,7 @@ void BoosterButton::Initialize(BoosterPanel* panel) {
     if (arrowBtn) arrowBtn->object->SetActive(isUnlocked);
     SetChosen(false);
     if (!isUnlocked) {
-        for (Object* badge : {coinParent.Get(), coinAdd.Get(), countParent.Get()}) badge->SetActive(false);
+        for (const Ref<Object>& badge : {coinParent, coinAdd, countParent}) badge->SetActive(false);
         return Need<LocalizedText>(levelText).SetVariable(boosters.GetBoosterUnlockLevel(boosterType));
     }
     UpdateBoosterCount();

@@ -78,7 +78,7 @@ void TutorialManager::ShowCurrentStage() {
     Stage& stage = stages[size_t(currentStageIndex)];
     panel->Active(true);
     panel->instruction->Rect()->SetAnchoredPosition(Vector2(textPos));
-    auto* binding = panel->instruction->Get<LocalizedText>();
+    const Ref binding = panel->instruction->Get<LocalizedText>();
     binding->SetKey("UIs", stage.instruction);
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);

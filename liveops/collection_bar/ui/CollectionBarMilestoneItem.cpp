@@ -104,7 +104,7 @@ void CollectionBarMilestoneItem::StartReadyPulse() {
 
 void CollectionBarMilestoneItem::SpawnGhost() const {
     if (!object->IsActive()) return;
-    Object* ghost = ghostTemplate->Create(object->Parent());
+    Object* ghost = Need(ghostTemplate).Create(object->Parent());
     ghost->name = "RewardIconGhost";
     Need<RectTransform>(ghost).ignoresLayout = true;
     ghost->SetLocalPosition(object->LocalPosition());

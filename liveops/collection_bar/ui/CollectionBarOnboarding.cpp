@@ -69,7 +69,7 @@ void CollectionBarOnboarding::MarkOnboardingCompleted() {
 }
 
 void CollectionBarOnboarding::OnWake() {
-    auto* steps = Get<StepOverlay>();
+    const Ref steps = Get<StepOverlay>();
     steps->onStepShown.Add(this, &CollectionBarOnboarding::OnStepShown);
     steps->onTapEnabled.Add(this, &CollectionBarOnboarding::OnTapEnabled);
     steps->onStepTapped.Add(this, &CollectionBarOnboarding::OnStepTapped);

@@ -106,7 +106,7 @@ void CollectionBarProgressRewards::RefreshUI() {
     if (!object->IsActive() || !CollectionBarManager::instance) return;
     if (!rowTemplate) LogWarning("[CollectionBarProgressRewards] No row template under Content.");
     for (int row = contentParent->ChildCount(); rowTemplate && MilestoneInRow(row); row++)
-        rowTemplate->Create(contentParent)->name = Format("layer_reward_{0}", row);
+        Need(rowTemplate).Create(contentParent)->name = Format("layer_reward_{0}", row);
     for (int row = 0; row < contentParent->ChildCount(); row++) {
         const Milestone* milestone = MilestoneInRow(row);
         contentParent->Child(row)->SetActive(milestone);
@@ -133,7 +133,7 @@ void CollectionBarProgressRewards::BindRow(Object* row, const Milestone& milesto
         Object* slot = FindNamed(row, name);
         slot->SetActive(place < rewards.size());
         if (place >= rewards.size()) continue;
-        slot->GetInChildren<Image>(true)->sprite = rewards[place].sprite;
+        Ref(slot->GetInChildren<Image>(true))->sprite = rewards[place].sprite;
         Need<Label>(FindNamed(slot, "rewardText")).SetText(rewards[place++].description);
     }
     Need<CanvasGroup>(FindNamed(row, "Rewards")).alpha = state == RowState::Claimed ? claimedRowAlpha : 1;

@@ -34,7 +34,7 @@ void CollectionBarRewardPopup::Show(const CollectionBarRewardData& rewardData, C
 }
 
 void CollectionBarRewardPopup::ApplyRewardTextsAndVisibility() {
-    auto* gift = Get<GiftBox>();
+    const Ref gift = Get<GiftBox>();
     gift->SetReward(_rewardData, BarAmounts());
     gift->SetTexts(_rewardData.titleOverride.empty() ? BarText("Box of Treasure Rewards") : _rewardData.titleOverride,
         _rewardData.subtitleOverride);

@@ -154,7 +154,7 @@ void CoreStreakInGame::Launch(LevelBase* level, int rockets) {
         Bucket* target = targets[size_t(i)];
         bucketPoses.push_back(target->Position());
         Object* rocket =
-            rocketPrefab->Create(SpawnPoint(*camera, target->Position()), camera->object->Rotation(), object);
+            Need(rocketPrefab).Create(SpawnPoint(*camera, target->Position()), camera->object->Rotation(), object);
         Need<CoreStreakRocket>(rocket).Initialize(
             target, bannerSeconds + 0.3f * float(i), camera->object, [this] { OnRocketCompleted(); });
     }

@@ -80,7 +80,7 @@ void CoreStreakMainMenu::SetStreakDots() {
     const int count = std::clamp(Config().completeStep, 0, MostDots);
     for (int i = 0; i < count; i++) {
         const bool hasRocket = std::ranges::count(Config().rocketsPerStep, i + 1) > 0;
-        Object* dot = (hasRocket ? rocketDot : normalDot)->Create(dotParent);
+        Object* dot = Need(hasRocket ? rocketDot : normalDot).Create(dotParent);
         const Vector2 anchor{count > 1 ? float(i) / float(count - 1) : 0.5f, 0.5f};
         Need<RectTransform>(dot).SetAnchors(anchor, anchor);
         marks.push_back(dot->Find("Mark"));

@@ -167,7 +167,7 @@ void DailyBonusMainPanel::SetSegments() {
     for (DailyBonusRewardCell* cell : std::exchange(cells, {})) cell->object->DestroyNow();
     for (const std::string& code : config->Deal()) {
         if (int(cells.size()) >= std::min(config->gridSize, MostCards)) break;
-        auto* cell = LoadAsset<Template>("Menu/BonusBox")->CreateAs<DailyBonusRewardCell>(segmentParent);
+        const Ref cell = Need(LoadAsset<Template>("Menu/BonusBox")).CreateAs<DailyBonusRewardCell>(segmentParent);
         if (!cell->SetReward(this, code)) {
             cell->object->DestroyNow();
             continue;

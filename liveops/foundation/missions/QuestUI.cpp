@@ -64,18 +64,18 @@ void ShowBonus(Object* row, const char* form) {
     const EventReward bonus = StreakBonus();
     for (EventRewardKind kind : bonusKinds) {
         if (bonus.Of(kind) <= 0) continue;
-        const Object* thing = LoadAsset<Template>(form)->Create(row);
-        thing->GetInChildren<Image>(true)->sprite = EventRewardIcon(kind);
-        thing->GetInChildren<Label>(true)->SetText(AmountText(kind, bonus.Of(kind)));
+        const Object* thing = Need(LoadAsset<Template>(form)).Create(row);
+        Ref(thing->GetInChildren<Image>(true))->sprite = EventRewardIcon(kind);
+        Ref(thing->GetInChildren<Label>(true))->SetText(AmountText(kind, bonus.Of(kind)));
     }
 }
 
-void ShowCount(ProgressBar* bar, Label* text, int count, int total, float seconds = 0) {
+void ShowCount(const Ref<ProgressBar>& bar, const Ref<Label>& text, int count, int total, float seconds = 0) {
     bar->Set(total > 0 ? float(count) / float(total) : 0, seconds);
     text->SetText(Format("{0}/{1}", count, total));
 }
 
-void SetTitle(LocalizedText* title, const char* key, int levels) {
+void SetTitle(const Ref<LocalizedText>& title, const char* key, int levels) {
     title->variable = levels;
     title->SetKey("UIs", levels == 1 ? "Win a level" : key);
 }
@@ -99,7 +99,7 @@ void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
     SetTitle(titleText, "Win {0} levels", mission.levelWinsRequired);
     ShowCount(Slider, persantageText, playerMission.levelWinsAchieved, mission.levelWinsRequired);
     rewardCoin = mission.rewards.empty() ? 0 : mission.rewards[0].rewardAmount;
-    for (Label* text : {rewardText, rewardText2})
+    for (const Ref<Label>& text : {rewardText, rewardText2})
         text->SetText("<sprite=coin 60><space=8>" + ThousandsApart(rewardCoin));
 
     const bool isClaimed = playerMission.IsClaim,
@@ -159,7 +159,7 @@ void QuestUI::InitializeTexts() {
     const std::vector<Quest>& missions = Goals().Quests;
     const std::vector<Quest>& own = Progress().Quests;
     while (questItemUIs.size() < missions.size()) {
-        auto* row = LoadAsset<Template>("Menu/MissionRow")->CreateAs<QuestItemUI>(rows);
+        const Ref row = Need(LoadAsset<Template>("Menu/MissionRow")).CreateAs<QuestItemUI>(rows);
         row->index = int(questItemUIs.size());
         row->object->name = Format("Mission{0}", row->index + 1);
         questItemUIs.push_back(row);
@@ -170,7 +170,7 @@ void QuestUI::InitializeTexts() {
 }
 
 void QuestUI::ScrollToClaim() {
-    ScrollView* list = rows->GetInParents<ScrollView>();
+    const Ref list = rows->GetInParents<ScrollView>();
     list->SetVerticalPosition(1);
     const auto due = std::ranges::find_if(
         questItemUIs, [](const Ref<QuestItemUI>& row) { return row->claimObject->IsActiveSelf(); });

@@ -48,7 +48,8 @@ void GiftBox::SetReward(const EventReward& reward, const AmountStyle& style) {
     size_t count = 0;
     for (EventRewardKind kind : order) {
         if (reward.Of(kind) <= 0) continue;
-        if (count == items.size()) items.push_back(LoadAsset<Template>("Events/RewardPlate")->Create(rewardGroupsObj));
+        if (count == items.size())
+            items.push_back(Need(LoadAsset<Template>("Events/RewardPlate")).Create(rewardGroupsObj));
         const Object* item = items[count++];
         Need<Image>(item->Find("Disc")).sprite = EventRewardIcon(kind);
         Need<Label>(item->Find("Amount")).SetText(AmountText(kind, reward.Of(kind), style));

@@ -24,7 +24,7 @@ void PassClaimFloatingReward::OnWake() {
 Object* PassClaimFloatingReward::ShowFloatingReward(
     const RectTransform* source, const Template* form, int minimum, int coins) {
     if (!source || !form) return nullptr;
-    Object* reward = form->Create(container);
+    Object* reward = Need(form).Create(container);
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(reward);
     const std::vector<Label*> labels = reward->GetAllInChildren<Label>(true);
     if (minimum > 0 && !labels.empty()) labels[0]->SetText("x" + std::to_string(minimum));

@@ -80,7 +80,7 @@ void TokenFlight::ShowAmount() {
 }
 
 void TokenFlight::Launch(int landsOn) {
-    Object* token = iconTemplate->Create(object);
+    Object* token = Need(iconTemplate).Create(object);
     Need<Image>(token).sprite = icon;
     textAmount->object->SetAsLastSibling();
     flying.push_back(token);

@@ -66,9 +66,9 @@ void Controller::OnWake() {
     _speedButtonRootDefaultScale = conveyorSpeedUpButtonRoot->LocalScale();
     conveyorOfferButton->onClick.Add(this, &Controller::OnOfferEntryClicked);
     conveyorSpeedUpButton->onClick.Add(this, &Controller::OnSpeedToggleClicked);
-    for (Button* buy : {offerPurchaseButton.Get(), polishOfferPurchaseButton.Get()})
+    for (const Ref<Button>& buy : {offerPurchaseButton, polishOfferPurchaseButton})
         buy->onClick.Add(this, &Controller::OnPurchaseClicked);
-    for (Button* exit : {offerExitButton.Get(), polishOfferExitButton.Get()})
+    for (const Ref<Button>& exit : {offerExitButton, polishOfferExitButton})
         exit->onClick.Add(this, &Controller::OnOfferExitClicked);
     SyncOfferPanelShells();
 }
@@ -214,7 +214,7 @@ void Controller::OnOfferEntryClicked() {
 }
 
 void Controller::CloseOfferPanel() {
-    for (Object* part : {offerPanelRoot.Get(), polishOfferPanelRoot.Get(), inputBlocker.Get()}) part->SetActive(false);
+    for (const Ref<Object>& part : {offerPanelRoot, polishOfferPanelRoot, inputBlocker}) part->SetActive(false);
     SyncOfferPopupGameplayBlock(false);
     TryShowOrHideSpeedUpTutorial();
 }

@@ -137,7 +137,7 @@ Routine Flight::CoFlyOneLane(Lane lane, Vector2 spawnCenter) {
 }
 
 void Flight::Launch(const Lane& lane, Vector2 spawnCenter, int index) {
-    Object* icon = lane.icon->Create(IconsParent()->object);
+    Object* icon = Need(lane.icon).Create(IconsParent()->object);
     if (auto* image = icon->Get<Image>(); image && TryGetBoosterSlot(lane.kind) >= 0)
         image->sprite = OfferBoosterIconResolver::Resolve(TryGetBoosterSlot(lane.kind), image->sprite);
     const float angle = Random::Range(0.0f, 2 * Pi), reach = spawnCircleRadius * std::sqrt(Random::Value());

@@ -83,7 +83,7 @@ GlimraRaceLayout& GlimraRaceMainPanel::Layout() {
     const std::string name = isGroupB ? "New" : "Old";
     if (layout && layout->object->name == name) return *layout.Get();
     if (layout) layout->object->Destroy();
-    layout = (isGroupB ? newRoot : oldRoot)->Create(object)->Get<GlimraRaceLayout>();
+    layout = Need(isGroupB ? newRoot : oldRoot).Create(object)->Get<GlimraRaceLayout>();
     layout->object->name = name;
     Bind();
     return *layout.Get();
@@ -207,7 +207,7 @@ void GlimraRaceMainPanel::SetAlpha(float target, Callback<void()> onComplete) {
     const bool isVisible = target > 0.5f;
     if (isVisible && !IsAvailable()) return;
     if (openCloseTween) openCloseTween->Kill();
-    auto* group = Get<CanvasGroup>();
+    const Ref group = Get<CanvasGroup>();
     group->interactable = group->blocksTouches = isVisible;
     openCloseTween = &UiMoves::Fade(group, target, isVisible ? overlayFadeInDuration : overlayFadeOutDuration)
                           .OnComplete([this, onComplete] {

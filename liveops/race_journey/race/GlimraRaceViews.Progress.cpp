@@ -149,7 +149,7 @@ bool Progress::GeneratePoints(int levels) {
         while (end + 1 < reach.size() && reach[end] < distance) end++;
         const float length = reach[end] - reach[end - 1];
         const float share = length > 0 ? std::clamp((distance - reach[end - 1]) / length, 0.0f, 1.0f) : 0;
-        Object* point = pathPointPrefab->Create(pathParent);
+        Object* point = Need(pathPointPrefab).Create(pathParent);
         point->SetPosition(glm::mix(pathPoints[end - 1]->Position(), pathPoints[end]->Position(), share));
         point->SetLocalScale(glm::mix(pathPoints[end - 1]->LocalScale(), pathPoints[end]->LocalScale(), share));
         point->SetAsFirstSibling();
@@ -198,7 +198,7 @@ void Progress::PlayAdvance(int level, bool isRunning) {
     Object *from = spawnedPaths[size_t(level - 1)], *to = spawnedPaths[size_t(level)], *marker = players->object;
     ShowPointsFrom(level - 1);
     marker->SetParent(botFallParent->Parent());
-    for (Object* thing : {marker, botFallParent.Get()}) {
+    for (const Ref<Object>& thing : {Ref<Object>(marker), botFallParent}) {
         thing->SetPosition(from->Position());
         thing->SetLocalScale(from->LocalScale());
     }
@@ -248,7 +248,7 @@ void Progress::RunCounters(int level, Sequence& show) {
 
 // A ball that jumps off the lid as it gives way, and falls on through the clouds.
 Object* Progress::Drop(const Template* form, Sequence& show) {
-    Object* ball = form->Create(botFallParent);
+    Object* ball = Need(form).Create(botFallParent);
     const float side = Random::Range(0, 2) == 0 ? -1 : 1, x = side * Random::Range(75.0f, 150.0f);
     ball->SetLocalPosition(Vector3(0));
     ball->SetLocalScale(0);
@@ -276,7 +276,7 @@ void Progress::ShowPrizePanel() {
 
     // To the left and right of the player in turn, row behind row.
     const Object* field = players->botParent;
-    while (botsParent->ChildCount() < shown) LoadAsset<Template>("Race/Ball")->Create(botsParent);
+    while (botsParent->ChildCount() < shown) Need(LoadAsset<Template>("Race/Ball")).Create(botsParent);
     std::vector<Ref<Object>> things = prizeAnimateObjs;
     for (int i = 0; i < botsParent->ChildCount(); i++) {
         Object* ball = botsParent->Child(botsParent->ChildCount() - 1 - i);

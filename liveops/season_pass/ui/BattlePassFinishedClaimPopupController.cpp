@@ -53,9 +53,9 @@ bool ClaimPopup::UpdateSlots() {
         Object* slot = itemsContainer->Child(i);
         slot->SetActive(AmountOf(type) > 0);
         showsAny |= slot->IsActiveSelf();
-        slot->GetInChildren<Label>(true)->SetText(FormatAmount(type, AmountOf(type)));
+        Ref(slot->GetInChildren<Label>(true))->SetText(FormatAmount(type, AmountOf(type)));
         if (const Sprite* other = PassRewardDisplay::OtherBoosterIcon(type))
-            slot->GetInChildren<Image>(true)->sprite = other;
+            Ref(slot->GetInChildren<Image>(true))->sprite = other;
     }
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object);
     return showsAny;

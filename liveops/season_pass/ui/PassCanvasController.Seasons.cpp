@@ -112,7 +112,8 @@ bool PassCanvasController::TryShowClaimPopup() {
         return false;
     }
     ResolvePopupVariantReferences();
-    if (!battlePassFinishedClaimPopup->GetInChildren<BattlePassFinishedClaimPopupController>(true)->RefreshAndShow())
+    if (!Ref(battlePassFinishedClaimPopup->GetInChildren<BattlePassFinishedClaimPopupController>(true))
+             ->RefreshAndShow())
         return false;
     Ledger::MarkEndClaimPopupShownThisSession();
     Open(battlePassFinishedClaimPopup);

@@ -51,7 +51,7 @@ void PassCanvasController::ResolvePopupVariantReferences() {
              &battlePassFinishedClaimPopup})
         *popup = PopupVariants::ResolvePopupVariant(object, *popup);
     PopupVariants::ApplyVariantVisibilityUnderRoot(shopPanel);
-    Event<>& continuing = battlePassFinishedPopup->GetInChildren<Button>(true)->onClick;
+    Event<>& continuing = Ref(battlePassFinishedPopup->GetInChildren<Button>(true))->onClick;
     continuing.Remove(this, &PassCanvasController::CloseBattlePassFinishedPopup);
     continuing.Add(this, &PassCanvasController::CloseBattlePassFinishedPopup);
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object);
@@ -120,7 +120,7 @@ void PassCanvasController::CloseNewSeasonOfferAndOpenBuyChest() {
 // ---- the list of tiers
 
 void PassCanvasController::OpenShop(const std::string& source) {
-    auto* onboarding = Get<PassOnboardingManager>();
+    const Ref onboarding = Get<PassOnboardingManager>();
     if (onboarding->IsSeasonStartStatePending() || onboarding->TryShowSeasonStartOnboarding()) return;
     ApplyDeferredTokens();
     Open(shopPanel);
@@ -143,7 +143,7 @@ void PassCanvasController::OpenShopFromSeasonStartOnboarding() {
     Open(shopPanel);
     RefreshShopContent(false);
     RectTransform::LayOutAll();
-    auto* list = shopPanel->GetInChildren<ScrollView>(true);
+    const Ref list = shopPanel->GetInChildren<ScrollView>(true);
     list->SetVerticalPosition(IsFirstSeason() ? 0 : 1);
     if (IsFirstSeason()) shopInfoClosedOnboarding->ShowRootDuringPassShopIntroScroll();
 
@@ -198,7 +198,7 @@ void PassCanvasController::CloseInfo() {
 }
 
 void PassCanvasController::CheckFirstTimeInfo() {
-    auto* onboarding = Get<PassOnboardingManager>();
+    const Ref onboarding = Get<PassOnboardingManager>();
     if (IsFirstSeason() && !onboarding->IsShopOnboardingComplete()) onboarding->TryShowShopOnboarding();
     else OpenInfoIfFirstTimeAfterShopOnboarding();
 }
@@ -229,7 +229,7 @@ void PassCanvasController::ShowGlimraPassLockedMessage(Object* lockObj, int unlo
         WithUnlockLevel(Texts::Find("UIs", "Pass locked", "Glimra Pass will be activated at Level {0}"), unlockLevel));
     Object* notice = glimraPassLockedText->object;
     notice->SetActive(true);
-    auto* group = notice->Get<CanvasGroup>();
+    const Ref group = notice->Get<CanvasGroup>();
     group->alpha = 0;
     const Vector3 home = notice->LocalPosition();
     Sequence& rise = Tweens::NewSequence();

@@ -40,7 +40,7 @@ void PassItemBase::Setup(int tier, const PassRewards& tierRewards, bool unlocked
     rewardTypeSprites = looks;
     for (int i = rewardContentContainer->ChildCount() - 1; i >= 0; i--) rewardContentContainer->Child(i)->DestroyNow();
     if (const Template* form = GetRewardDisplayTemplate()) {
-        Object* display = form->Create(rewardContentContainer);
+        Object* display = Need(form).Create(rewardContentContainer);
         PassRewardDisplay::ShowIcons(display, rewards);
         PassRewardDisplay::ShowAmounts(display, rewards);
     }

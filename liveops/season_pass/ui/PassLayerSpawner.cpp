@@ -38,7 +38,7 @@ void PassLayerItem::Setup(int tier, bool isReached, bool freeClaimed, bool premi
 void PassLayerItem::SetCompleted(bool isReached) {
     isTierUnlocked = isReached;
     UpdateMiddle();
-    for (PassItemBase* item : {freeItem.Get(), premiumItem.Get()}) {
+    for (const Ref<PassItemBase>& item : {freeItem, premiumItem}) {
         item->SetUnlocked(isReached);
         item->SetClaimable(isReached);
     }
@@ -77,7 +77,7 @@ void PassLayerSpawner::Build(bool scrollToFirstClaimable) {
 
     allLayers.clear();
     for (Object* row : spawnedObjects) row->SetActive(false);
-    for (PassLayerItem* row : {existingLayer1.Get(), existingLayer2.Get()}) row->object->SetActive(false);
+    for (const Ref<PassLayerItem>& row : {existingLayer1, existingLayer2}) row->object->SetActive(false);
     for (int tier = 1; tier <= progression->Table()->TierCount(); tier++) {
         allLayers.push_back(RowFor(tier));
         SetupLayer(allLayers.back(), tier, *progression->Table()->GetTier(tier));
@@ -95,7 +95,7 @@ void PassLayerSpawner::LoadClaims() {
 PassLayerItem* PassLayerSpawner::RowFor(int tier) {
     if (tier <= 2) return tier == 1 ? existingLayer1 : existingLayer2;
     if (size_t(tier - 3) == spawnedObjects.size()) {
-        spawnedObjects.push_back(layerTemplate->Create(contentParent));
+        spawnedObjects.push_back(Need(layerTemplate).Create(contentParent));
         spawnedObjects.back()->name = Format("layer_tier_{0}", tier);
     }
     return spawnedObjects[size_t(tier - 3)]->Get<PassLayerItem>();

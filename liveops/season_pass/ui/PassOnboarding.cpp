@@ -64,7 +64,7 @@ bool ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(int tier) {
 }
 
 void ShopInfoClosedOnboarding::OnWake() {
-    auto* steps = Get<StepOverlay>();
+    const Ref steps = Get<StepOverlay>();
     steps->onStepShown.Add(this, &ShopInfoClosedOnboarding::OnStepShown);
     steps->onStepTapped.Add(this, &ShopInfoClosedOnboarding::OnTapToContinueClicked);
     steps->onFinished.Add(this, &ShopInfoClosedOnboarding::Dismiss);

@@ -110,9 +110,10 @@ static void ShowCombination(const Object* icons, const PassRewards& rewards) {
 void PassRewardDisplay::ShowIcons(Object* display, const PassRewards& rewards) {
     if (const Object* icons = display->Find("Icons")) ShowCombination(icons, rewards);
     else if (const Sprite* other = rewards.size() == 1 ? OtherBoosterIcon(rewards[0].type) : nullptr) {
-        auto* image = display->GetInChildren<Image>(true);
+        const Ref image = display->GetInChildren<Image>(true);
         image->sprite = other;
-        image->Rect()->SetSize(image->Rect()->Size() * 0.7f);
+        RectTransform& rect = Need<RectTransform>(image);
+        rect.SetSize(rect.Size() * 0.7f);
     }
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(display);
 }

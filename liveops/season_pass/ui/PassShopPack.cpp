@@ -129,8 +129,8 @@ void PassPackSnapOnEndDrag::OnWake() {
 
 void PassPackSnapButtonArea::RefreshIndicator() {
     const bool isRight = snapController->HorizontalNormalizedPosition() >= 0.5f;
-    for (Graphic* dot : {leftImage.Get(), rightImage.Get()}) {
-        const bool isActive = (dot == rightImage.Get()) == isRight;
+    for (const Ref<Graphic>& dot : {leftImage, rightImage}) {
+        const bool isActive = (dot == rightImage) == isRight;
         dot->color = isActive ? activeColor : inactiveColor;
         dot->object->SetLocalScale(isActive ? activeScale : inactiveScale);
     }

@@ -53,7 +53,7 @@ void GlimraRushLeaderboardRow::WearLook(const std::string& name, bool isRealPlay
     size_t sum = 0;
     for (unsigned char letter : name) sum += letter;
     const uint32_t* color = colors[isRealPlayer ? 0 : 1 + sum % (std::size(colors) - 1)];
-    Plate* face = faceText->Get<Plate>();
+    const Ref face = faceText->Get<Plate>();
     face->look.top = Color::Hex(color[0]);
     face->look.bottom = Color::Hex(color[1]);
     faceText->SetText(CutToUtf16(name, 1));
@@ -71,7 +71,7 @@ void GlimraRushLeaderboardRow::OpenMiniPopup() {
     CloseAnyOpenMiniPopup();
     openRow = this;
     secondsLeft = autoCloseDuration;
-    if (!miniPopupObj) miniPopupObj = LoadAsset<Template>("Rush/RankReward")->Create(object);
+    if (!miniPopupObj) miniPopupObj = Need(LoadAsset<Template>("Rush/RankReward")).Create(object);
     ShowRewardItems(miniPopupObj->Find("Things"), LoadAsset<Template>("UI/Thing"), RewardOfRank(shownRank));
     Tweens::Kill(miniPopupObj);
     miniPopupObj->SetActive(true);

@@ -109,8 +109,9 @@ void GlimraRushPopup::FillRows() {
     int position = 0;
     for (const GlimraRushPlayer& player : displayedLeaderboard) {
         if (!player.isRealPlayer && bots == leaderboardRows.size())
-            leaderboardRows.push_back(
-                LoadAsset<Template>("Rush/Row")->Create(leaderboardContent->object)->Get<GlimraRushLeaderboardRow>());
+            leaderboardRows.push_back(Need(LoadAsset<Template>("Rush/Row"))
+                                          .Create(leaderboardContent->object)
+                                          ->Get<GlimraRushLeaderboardRow>());
         GlimraRushLeaderboardRow* row = player.isRealPlayer ? playerRow : leaderboardRows[bots++];
         row->object->SetActive(true);
         row->object->SetSiblingIndex(position++);

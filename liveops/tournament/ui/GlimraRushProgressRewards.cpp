@@ -98,7 +98,7 @@ void GlimraRushProgressRewards::RefreshUI() {
     const GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush || !object->IsActive()) return;
     const int count = int(rush->config.milestones.size());
-    while (contentParent->ChildCount() < count) LoadAsset<Template>("Rush/MilestoneSlot")->Create(contentParent);
+    while (contentParent->ChildCount() < count) Need(LoadAsset<Template>("Rush/MilestoneSlot")).Create(contentParent);
     for (int i = 0; i < contentParent->ChildCount(); i++) contentParent->Child(i)->SetActive(i < count);
 
     bool isCurrentKnown = false;

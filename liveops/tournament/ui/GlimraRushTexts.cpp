@@ -32,7 +32,7 @@ AmountStyle RushAmounts() {
 int ShowRewardItems(Object* holder, const Template* form, const EventReward& reward, int most) {
     const std::vector<EventRewardItem> rewards = RewardItemsOf(reward, RushAmounts());
     const int shown = std::min(int(rewards.size()), most);
-    while (holder->ChildCount() < shown) form->Create(holder);
+    while (holder->ChildCount() < shown) Need(form).Create(holder);
     for (int i = 0; i < holder->ChildCount(); i++) {
         const Object* item = holder->Child(i);
         holder->Child(i)->SetActive(i < shown);

@@ -34,7 +34,7 @@ void WeeklyObjectivesProgressBar::InitializeProgressBar(const WeeklyObjectivesCo
     // The last item is always in use; those before it that are left over hide.
     for (size_t i = chests.size(); i < milestoneItems.size(); i++) milestoneItems[i - 1]->object->SetActive(false);
     for (size_t i = 0; i < chests.size(); i++) {
-        Chest* item = ChestAt(i, chests.size());
+        const Ref item = ChestAt(i, chests.size());
         item->object->SetActive(true);
         item->Setup(chests[i], currentTokens, i == size_t(next - chests.begin()));
     }
@@ -45,7 +45,7 @@ void WeeklyObjectivesProgressBar::InitializeProgressBar(const WeeklyObjectivesCo
 // It stands where its share of the bar ends; the great one is always the last. More than the scene has are smaller.
 Chest* WeeklyObjectivesProgressBar::ChestAt(size_t place, size_t count) {
     while (milestoneItems.size() < count) {
-        Object* added = LoadAsset<Template>("Weekly/Chest")->Create(object);
+        Object* added = Need(LoadAsset<Template>("Weekly/Chest")).Create(object);
         added->name = Format("Chest{0}", milestoneItems.size() + 1);
         milestoneItems.insert(milestoneItems.end() - 1, added->Get<Chest>());
     }
@@ -117,7 +117,7 @@ void Chest::SetupTooltipRewards() {
     int count = 0;
     for (EventRewardKind kind : EventRewardKinds) {
         if (reward.Of(kind) < 1) continue;
-        if (count == rewardInfoGroup->ChildCount()) LoadAsset<Template>("Weekly/Reward")->Create(rewardInfoGroup);
+        if (count == rewardInfoGroup->ChildCount()) Need(LoadAsset<Template>("Weekly/Reward")).Create(rewardInfoGroup);
         ShowReward(rewardInfoGroup->Child(count++), RewardTypeOf(kind), reward.Of(kind));
     }
     for (int i = count; i < rewardInfoGroup->ChildCount(); i++) rewardInfoGroup->Child(i)->SetActive(false);
@@ -128,7 +128,7 @@ void Chest::OnClicked() {
     if (IsClaimable()) return OnClaimClicked();
     if (!Manager::instance || IsClaimed()) return;
     const bool wasOpen = isTooltipOpen;
-    object->GetInParents<WeeklyObjectivesProgressBar>()->CloseAllTooltips();
+    Ref(object->GetInParents<WeeklyObjectivesProgressBar>())->CloseAllTooltips();
     if (!wasOpen) OpenTooltip();
 }
 

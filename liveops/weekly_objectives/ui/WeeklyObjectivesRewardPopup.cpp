@@ -31,7 +31,7 @@ void RewardPopup::Present(
     if (Manager::instance) weekOfMilestone = Manager::instance->cycleStartUtc;
     onConfirmAction = std::move(onConfirm);
     sorvanClaimQueued = false;
-    auto* gift = Get<GiftBox>();
+    const Ref gift = Get<GiftBox>();
     gift->Open(RewardOf(milestone), WeeklyAmountStyle());
     Write(gift->titleText, title);
     Write(gift->subtitleText, WeeklyText("Rewards", "REWARDS"));

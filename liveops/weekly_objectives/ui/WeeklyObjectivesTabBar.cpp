@@ -39,7 +39,9 @@ using TabBar = WeeklyObjectivesTabBar;
 
 static bool HasWeekEnded() { return Manager::instance && Manager::instance->IsEventEnded(); }
 
-void WeeklyObjectivesTabButton::OnClicked() { object->GetInParents<TabBar>()->SelectTab(object->SiblingIndex(), true); }
+void WeeklyObjectivesTabButton::OnClicked() {
+    Ref(object->GetInParents<TabBar>())->SelectTab(object->SiblingIndex(), true);
+}
 
 void WeeklyObjectivesPage::InitializePage(const Template* progressItemPrefab) {
     if (!Manager::instance) return;
@@ -47,7 +49,7 @@ void WeeklyObjectivesPage::InitializePage(const Template* progressItemPrefab) {
     const std::vector<WeeklyDayConfigData>& days = Manager::instance->config->days;
     if (dayIndex > int(days.size())) return;
     for (const WeeklyMissionConfigData& mission : days[size_t(dayIndex - 1)].missions) {
-        Object* row = progressItemPrefab->Create(object);
+        Object* row = Need(progressItemPrefab).Create(object);
         row->name = Format("Mission{0}", mission.missionIndex);
         Need<WeeklyObjectiveProgressItem>(row).Initialize(dayIndex, mission.missionIndex);
     }
@@ -125,7 +127,7 @@ void TabBar::OnCloseClicked() {
 void TabBar::InitializePages() {
     if (Manager::instance) weekOfPages = Manager::instance->cycleStartUtc;
     for (size_t i = 0; i < pages.size(); i++) {
-        auto* page = pages[i]->Get<WeeklyObjectivesPage>();
+        const Ref page = pages[i]->Get<WeeklyObjectivesPage>();
         page->dayIndex = int(i) + 1;
         page->InitializePage(progressItemPrefab);
     }
@@ -146,7 +148,7 @@ void TabBar::SelectTab(int index, bool animate) {
     if (std::exchange(activeIndex, index) == index) return;
     for (size_t i = 0; i < tabs.size(); i++) StyleTab(tabs[i], int(i) == index, animate);
     for (size_t i = 0; i < pages.size(); i++) pages[i]->SetActive(int(i) == index);
-    auto* list = pageList->Get<ScrollView>();
+    const Ref list = pageList->Get<ScrollView>();
     list->StopMovement();
     list->content = RectTransform::Of(pages[size_t(index)]);
     list->SetVerticalPosition(1);
@@ -242,7 +244,7 @@ void TabBar::AnimateTokensEarned(const Object* source, int earnedAmount, Callbac
         if (onCompleteCallback) onCompleteCallback();
         return;
     }
-    const Ref<Object> tokens = LoadAsset<Template>("Weekly/RewardBeside")->Create(object);
+    const Ref<Object> tokens = Need(LoadAsset<Template>("Weekly/RewardBeside")).Create(object);
     ShowTokens(tokens, earnedAmount);
     tokens->name = "FlyingTokens";
     tokens->SetPosition(source->Position());

@@ -63,7 +63,7 @@ void GlimraJourneyMainPanel::OnDataUpdate(const GlimraJourneyData&) {
 
 GlimraJourneyViews& GlimraJourneyMainPanel::Views() {
     if (views) return *views.Get();
-    views = viewsForm->Create(object)->Get<GlimraJourneyViews>();
+    views = Need(viewsForm).Create(object)->Get<GlimraJourneyViews>();
     for (StageTrackPanel* track : views->stageTrackPanels) {
         track->OnPlayPressed.Add(this, &GlimraJourneyMainPanel::Close);
         track->OnClosePressed.Add(this, &GlimraJourneyMainPanel::Close);
@@ -141,7 +141,7 @@ bool GlimraJourneyMainPanel::IsUiOpenOrFading() const { return Need<CanvasGroup>
 bool GlimraJourneyMainPanel::IsClaimShowing() const { return views && views->rewardClaimPanel->object->IsActiveSelf(); }
 
 void GlimraJourneyMainPanel::SetCanvasVisible(bool isVisible) {
-    auto* group = Get<CanvasGroup>();
+    const Ref group = Get<CanvasGroup>();
     group->alpha = isVisible ? 1 : 0;
     group->interactable = group->blocksTouches = isVisible;
     canvasBackdrop->SetActive(isVisible);

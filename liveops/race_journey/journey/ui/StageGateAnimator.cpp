@@ -101,7 +101,7 @@ void StageGateAnimator::ResetClosed() {
     isOpen = false;
     object->SetLocalScale(1);
     for (Object* door : {leftDoor, rightDoor}) door->SetLocalPosition({0, door->LocalPosition().y, 0});
-    for (Image* part : {stageArtImage.Get(), midWood.Get(), leftDoor->Get<Image>(), rightDoor->Get<Image>()})
+    for (const Ref<Image>& part : {stageArtImage, midWood, Ref(leftDoor->Get<Image>()), Ref(rightDoor->Get<Image>())})
         part->SetAlpha(1);
     gateGlow->SetAlpha(0);
     gateGlow->object->SetLocalScale(0.85f);

@@ -83,7 +83,7 @@ void StageTrackPanel::MakeNodes(int count) {
     for (int i = 0; i < count; i++) {
         const float share = count > 1 ? float(i) / float(count - 1) : 0.5f, along = share * float(route.size() - 1);
         const size_t leg = std::min(size_t(along), route.size() - 2);
-        Object* node = nodeForm->Create(nodeParent);
+        Object* node = Need(nodeForm).Create(nodeParent);
         node->name = Format("TrackNode{0}", i + 1);
         node->SetAsFirstSibling();
         node->SetLocalPosition({glm::mix(route[leg], route[leg + 1], along - float(leg)), 0});
