@@ -5,6 +5,7 @@
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Time.h"
 
 TYPE_TABLE(SoundManager, Component, FIELD(soundsList));
 
@@ -42,7 +43,10 @@ void SoundManager::Play(std::string_view name, float pitch) {
     source->pitch = pitch;  // the play keeps it
     source->Play();
     source->pitch = 1;
+    instance->frameOfLastSound = Time::FrameCount();
 }
+
+bool SoundManager::HasPlayedInThisFrame() { return instance && instance->frameOfLastSound == Time::FrameCount(); }
 
 void SoundManager::Stop(std::string_view name) {
     if (AudioSource* source = GetAudioSource(name); source && source->clip) source->Stop();

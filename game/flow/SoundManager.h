@@ -11,6 +11,7 @@ public:
 
     static void Play(std::string_view name);    // does nothing without the service
     static void Play(std::string_view name, float pitch);
+    static bool HasPlayedInThisFrame();
     void Stop(std::string_view name);
     void Construct();                           // takes both switches from the preferences
     void AllSound(bool on);
@@ -35,4 +36,6 @@ protected:
 
 private:
     AudioSource* GetAudioSource(std::string_view name) const;   // letter case doesn't matter
+
+    int frameOfLastSound = -1;
 };

@@ -5,6 +5,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Popup.h"
 #include "game/flow/SoundManager.h"
+#include <utility>
 
 TYPE_TABLE(HapticSoftButtons, Component);
 TYPE_TABLE(PopupSound, Component);
@@ -13,6 +14,10 @@ void HapticSoftButtons::OnWake() { Button::onAnyClick->Add(this, &HapticSoftButt
 void HapticSoftButtons::OnClick(Button*) {
     Haptics::Play(Haptic::Light);
     LogInfo("*** Haptic Soft Button Clicked ***");
+    wasClicked = true;
+}
+void HapticSoftButtons::OnLateFrame() {
+    if (std::exchange(wasClicked, false) && !SoundManager::HasPlayedInThisFrame()) SoundManager::Play("Click");
 }
 
 void PopupSound::OnWake() {
