@@ -21,6 +21,7 @@ class IMainMenuFeature {
 public:
     virtual MenuFeature Feature() const = 0;
     virtual bool IsShowingOnMainMenu() const = 0;  // one of its screens is up, or still fading
+    virtual bool IsSeenOnMainMenu() const { return IsShowingOnMainMenu(); }  // and not about to appear
     virtual bool WantsToOpenOnMainMenu() const { return false; }  // it has a screen to show as soon as it may
     // Its turn in the start sequence: it opens what is due, or waits while MainMenuPopupCollision defers it.
     virtual void CheckOnMainMenu() {}

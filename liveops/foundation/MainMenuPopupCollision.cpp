@@ -4,6 +4,7 @@
 #include "engine/async/Routine.h"
 #include "engine/tween/Tween.h"
 #include "liveops/offers/OfferPopupConfig.h"
+#include <algorithm>
 
 namespace {
 
@@ -125,7 +126,11 @@ const OfferPopupConfig* MainMenuPopupCollision::GetOfferCfg() {
 
 void MainMenuPopupCollision::HoldWhileCovered(Tween* movement) {
     if (!movement) return;
-    if (TryGetActivePresentationBlockReasonForLiveOps(nullptr).empty()) movement->Resume();
+    const auto isSeen = [](const Blocker& blocker) {
+        const IMainMenuFeature* feature = Find(blocker.feature);
+        return feature && feature->IsSeenOnMainMenu();
+    };
+    if (ReasonOfTheMenu().empty() && std::ranges::none_of(blockers, isSeen)) movement->Resume();
     else movement->Pause();
 }
 

@@ -245,5 +245,7 @@ void DailyBonusMainPanel::FlyReward() {
     });
 }
 
+bool DailyBonusMainPanel::IsSeenOnMainMenu() const { return (IsOpen() && group->alpha > 0) || IsRewardFlying(); }
+
 // Popups that open by themselves wait for it: it would fly over them.
 bool DailyBonusMainPanel::IsRewardFlying() const { return Time::UnscaledNow() < flightEndsAt; }

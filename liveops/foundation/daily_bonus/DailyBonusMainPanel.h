@@ -47,6 +47,7 @@ public:
 
     MenuFeature Feature() const override { return MenuFeature::DailyBonus; }
     bool IsShowingOnMainMenu() const override { return IsOpen() || IsRewardFlying(); }
+    bool IsSeenOnMainMenu() const override;
     bool WantsToOpenOnMainMenu() const override { return HasPendingAutomaticPresentation(); }
 
     // Set in the scene file.
