@@ -84,6 +84,7 @@ bool Debugger::Show(std::string_view title) {
     if (!page) return false;
     state->shown = page;
     if (!page->wasBuilt || page->content->ReSetupScreenOnShown()) Build(*page);
+    else page->screen.RefreshWidgets();         // the game has gone on since
     return true;
 }
 

@@ -6,11 +6,11 @@
 
 namespace {
 int coins;
-bool isLucky, isOffered;
+bool isLucky, isOffered, isBuiltAnew = true;
 
 class WalletDebugger final : public CustomDebugger {
 public:
-    bool ReSetupScreenOnShown() const override { return true; }
+    bool ReSetupScreenOnShown() const override { return isBuiltAnew; }
     std::string GetTitle() const override { return "Wallet of a test"; }
     int GetOrderIndex() const override { return -1000; }
     bool CanDisplay() const override { return isOffered; }
@@ -56,6 +56,15 @@ TEST_CASE("a script opens a debugger page and presses what stands there by its l
     CHECK(Debugger::Press("Id"));
     CHECK(Device::Clipboard() == "abcxyz");
     CHECK_FALSE(Debugger::Press("Steal"));
+
+    for (const bool isBuilt : {true, false}) {                  // either way it shows what is so now
+        isBuiltAnew = isBuilt;
+        coins++;
+        Debugger::Back();
+        Debugger::Show("Wallet of a test");
+        CHECK(Debugger::TextOf("Coins", text));
+        CHECK(text == std::to_string(coins));
+    }
 
     CHECK(WithoutTags("<color=#FF6B6B>FAIL</color> - <html> 5 < 6") == "FAIL - <html> 5 < 6");
 
