@@ -142,6 +142,8 @@ std::vector<std::string_view> ErrorsOfRudeness(const StandInBackend* server) {
     return {"StatusCode=", "Logger.", "[NakamaEconomy]"};
 }
 
+void ForgetRudeness(const StandInBackend& server) { rudeServers.erase(&server); }
+
 void ForgetAnswers(const StandInBackend& server) {
     const auto found = rudeServers.find(&server);
     if (const auto rudeness = found == rudeServers.end() ? nullptr : found->second.lock()) rudeness->earlier.clear();

@@ -14,6 +14,9 @@ void MakeRude(StandInBackend& server, uint64_t seed, int oneIn);
 // A phone can't tell that an answer is old when it hasn't heard a newer one itself.
 void ForgetAnswers(const StandInBackend& server);
 
+// For a new server, which may lie in memory where a rude one lay.
+void ForgetRudeness(const StandInBackend& server);
+
 // For TestGame::NewErrors: parts of what the account logs about a server that was ever rude. None for others.
 std::vector<std::string_view> ErrorsOfRudeness(const StandInBackend* server);
 

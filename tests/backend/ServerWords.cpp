@@ -34,6 +34,7 @@ PLAY_SETTING(server,
     if (!words.IsAtEnd() && !hasFile) return Disturb(ServerOf(game), words);
     game.End();
     game.options.server = std::make_shared<StandInBackend>(hasFile ? words.File() : "");
+    ForgetRudeness(*game.options.server);
 }
 
 // device 1 as user-1: a new phone of the first player.
