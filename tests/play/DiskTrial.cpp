@@ -172,7 +172,8 @@ static void Recover(const DiskTrial& trial, const std::string& folder) {
     player.Restart();                           // what counts is saved
     player.Come();
     std::string balance = Balance(player, trial);
-    if (const std::string problems = Ledger::Problems(); problems != "balanced") balance += problems + "\n";
+    if (const std::string problems = Ledger::Problems(); problems != "balanced")
+        balance += "the books went wrong:\n" + problems + "\n";
     if (trial.isOnline) {
         player.Wait(3);
         // Not the first one, where the disturbed game could save nothing of its sign-in.
@@ -183,7 +184,7 @@ static void Recover(const DiskTrial& trial, const std::string& folder) {
         player.Wait(3);
         balance += "on a new phone:\n" + Balance(player, trial);
     }
-    if (!player.Errors().empty()) balance += "errors:\n" + player.Errors();
+    if (!player.Errors().empty()) balance += "something went wrong:\n" + player.Errors();
     Files::Write(folder + "/balance", balance);
     std::fflush(nullptr);
     _exit(0);
