@@ -47,6 +47,9 @@ bool RunPlay(const std::string& file, const Callback<void(const std::string&)>& 
                 Trim(line), Trim(errors.substr(errorsBefore)));
         errorsBefore = errors.size();
     }
+    game.End();
+    if (const std::string errors = game.Errors(); unasked.empty() && errors.size() > errorsBefore)
+        unasked = Format("{0}: an error was logged as the game ended: {1}", file, Trim(errors.substr(errorsBefore)));
     if (!unasked.empty()) {
         report(unasked);
         allCameTrue = false;

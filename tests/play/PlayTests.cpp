@@ -19,6 +19,9 @@ class RollingBall : public Component {
         Preferences::SetInt("metres", int(object->LocalPosition().x));
     }
 };
+class BadLoser : public Component {
+    void OnDestroy() override { LogError("it broke at last"); }
+};
 }
 static void DefineField() {
     Scenes::Define("Field", [] { Object::Create("ball")->AddComponent<RollingBall>(); });
@@ -27,6 +30,7 @@ static const TestGameOptions field{.scene = "Field", .prepare = &DefineField};
 
 PLAY_CONDITION(metres, "") { return int(FindObject("ball")->LocalPosition().x); }
 PLAY_WORD(break, "") { LogError("it broke"); }
+PLAY_WORD(breakLast, "") { Object::Create()->AddComponent<BadLoser>(); }
 PLAY_CONDITION(isBall, "NAME") { return FindObject(words.Text()) != nullptr; }
 
 TEST_CASE("the same play gives the same game, another seed another one") {
@@ -151,6 +155,8 @@ TEST_CASE("a play reports what didn't come true and goes on; what can't be done 
     CHECK(play("scene Test\nbreak\nexpect errors 1") == "");
     CHECK(play("scene Test\nexpect errors 0\nbreak") ==
           "a.play:3: break: an error was logged, and the play doesn't ask about it: it broke\n");
+    CHECK(play("scene Test\nbreakLast\nexpect errors 0") ==
+          "a.play: an error was logged as the game ended: it broke at last\n");
     CHECK(play("wait long") == "a.play:1: wait long: \"long\" should be a number (wait SECONDS)\n");
     for (const std::string line :
         {"wait nan", "wait -1", "mix cheese", "language xx", "purchase nothing", "outcome draw", "rushserver on"})
