@@ -11,7 +11,7 @@ PLAY_CONDITION(lives, "# what the player has") {
 }
 
 PLAY_CONDITION(endless, "# hours of endless lives, with the one that has begun") {
-    return LifeSystem::Instance ? (LifeSystem::Instance->RestOfTime() + 3599) / 3600 : 0;
+    return LifeSystem::Instance ? (int64_t(LifeSystem::Instance->RestOfTime()) + 3599) / 3600 : 0;
 }
 
 // A damaged belt is never ready, but uncovered.

@@ -61,7 +61,10 @@ static void PressAll(TestGame& game, const std::string& title, const std::string
 PLAY_WORD(debug,
     "\"PAGE/LABEL\" [\"TEXT\"] | show \"PAGE\" | all \"PAGE\" [\"TEXT\"] | close # presses a line of the testers' pages, or types into it") {
     const std::string path = words.Text();
-    if (path == "close") return Debugger::Close();
+    if (path == "close") {
+        Debugger::Close();
+        return game.Frame();                    // until then its window takes the taps
+    }
     if (path == "show") return ShowPage(words.Text());
     if (path == "all") {
         const std::string title = words.Text();
