@@ -85,7 +85,7 @@ void EGPContinuePopup::RefreshCostText() {
     if (offer) offer->SetActive(kind != ContinueKind::None);
 }
 
-void EGPContinuePopup::Pulse(Object* target) {
+void EGPContinuePopup::Pulse(const Ref<Object>& target) {
     target->SetLocalScale(std::min(idleScaleMin, idleScaleMax));
     Tweens::Scale(target, std::max(idleScaleMin, idleScaleMax), idleDuration)
         .SetDelay(0.35f)

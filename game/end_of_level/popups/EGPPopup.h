@@ -46,6 +46,6 @@ protected:
     virtual const char* OfferLogLine() const { return ""; }
     void OnEnable() override;
     void OnDisable() override;
-    void Pulse(Object* target);  // while the popup is open
+    void Pulse(const Ref<Object>& target);  // while the popup is open
     void PulseBestPayment();
 };

@@ -59,7 +59,7 @@ EventReward StreakBonus() {
         .booster3 = first(QuestRewardType::FillABucket)};
 }
 
-void ShowBonus(Object* row, const char* form) {
+void ShowBonus(const Ref<Object>& row, const char* form) {
     for (int i = row->ChildCount() - 1; i >= 0; i--) row->Child(i)->DestroyNow();
     const EventReward bonus = StreakBonus();
     for (EventRewardKind kind : bonusKinds) {

@@ -51,10 +51,9 @@ Chest* WeeklyObjectivesProgressBar::ChestAt(size_t place, size_t count) {
     }
     constexpr float roomFor = 4, aboveBar = 99;
     const bool isGreat = place + 1 == count;
-    Chest* chest = isGreat ? milestoneItems.back() : milestoneItems[place];
+    const Ref<Chest> chest = isGreat ? milestoneItems.back() : milestoneItems[place];
     const float scale = std::min(roomFor / float(count), 1.0f);
-    const RectTransform* bar = RectTransform::Of(progressFill->object);
-    auto* rect = RectTransform::Of(chest->object);
+    const Ref bar = RectTransform::Of(progressFill->object), rect = RectTransform::Of(chest->object);
     rect->SetAnchors(bar->anchorMin, bar->anchorMax);
     const float start = bar->AnchoredPosition().x - bar->pivot.x * bar->Size().x;
     rect->SetAnchoredPosition(
