@@ -217,6 +217,7 @@ void Progress::PlayAdvance(int level, bool isRunning) {
     const float height = 1.2f * std::abs(landing.y - marker->LocalPosition().y);
     show.Insert(1, Tweens::LocalJump(marker, landing, height, 1, 0.5f));
     show.Insert(1, Tweens::Scale(marker, to->LocalScale(), 0.5f));
+    show.InsertCallback(1, [] { SoundManager::Play("BucketMove"); });
     show.InsertCallback(1.5f, [this, level] {
         StandOn(level);
         SoundManager::Play("BucketLand");

@@ -8,6 +8,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/TimeFormatter.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
 #include <algorithm>
@@ -126,6 +127,11 @@ void FindingPlayers::StartFind(Callback<void()> newOnTap) {
     count(1);
     players->SetCount(0);
     players->Animate(total, seconds, 0);
+    constexpr int notes = 10;
+    for (int note = 1; note <= notes; note++)
+        Tweens::DelayedCall(seconds * float(note) / notes, [note] {
+            SoundManager::Play("Collect", 0.8f + 0.08f * float(note));
+        }).SetTarget(this);
     Tweens::Value(1, float(total), seconds, count).SetEase(Ease::Linear).SetTarget(this).OnComplete([this] {
         searching->SetActive(false);
         tapToContinue->SetActive(true);
