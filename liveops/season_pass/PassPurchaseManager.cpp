@@ -50,6 +50,7 @@ void PassPurchaseManager::LoadSeason(int season) {
     loadedSeasonIndex = season;
     isPurchased = GetPurchasedForSeason(season);
     PassScreens::RefreshPurchaseButtons();
+    RefreshPremiumItems();
     if (IAPManager::Instance) IAPManager::Instance->RetryPendingGlimraPassPurchaseIfReady();
 }
 

@@ -403,15 +403,21 @@ TEST_CASE("pass: a clock that is set back brings back the season with its badge 
 
 TEST_CASE("pass: a clock that is set back without a network brings back the season, and claims stay with theirs") {
     PassGame game;
+    game.Premium().DebugPurchase();
     game.Press("PassButton");
     game.Press("Tier1/Free");
     game.ComeBackOnDay(15);
     game.Press("Finished/Card/Continue");
     game.Press("Pass/Start/Card/Start");
     REQUIRE(game.Shows("Tiers"));
+    const auto isPaidTierOffered = [] {
+        return PassLayerSpawner::instance->GetLayer(1)->premiumItem->claimableState->IsActiveSelf();
+    };
+    CHECK_FALSE(isPaidTierOffered());
     game.SetClock(PassGame::Begin + 3 * PassGame::Day);
     game.Wait(1.2f);
     CHECK(game.Timer().CurrentSeasonIndex() == 0);
+    CHECK(isPaidTierOffered());
     game.Press("Tier1/Free");
     CHECK_FALSE(PassClaimSave::LoadFreeClaimed(1).Has(1));
     game.Press("Tiers/Card/Close");
