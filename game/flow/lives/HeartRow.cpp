@@ -1,6 +1,7 @@
 #include "game/flow/lives/HeartRow.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Need.h"
+#include "engine/scene/Run.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Image.h"
 #include "game/flow/SoundManager.h"
@@ -24,7 +25,8 @@ void HeartRow::OnDisable() {
 }
 
 void HeartRow::UpdateHearts(int currentLives) {
-    if (currentLives > std::exchange(shownLives, currentLives)) SoundManager::Play("Collect");
+    if (currentLives > shownLives) SoundManager::Play("Collect");
+    if (!Run::Current()->IsPaused()) shownLives = currentLives;  // a pause takes one, and the return gives it back
     const int most = LifeSystem::Instance ? LifeSystem::Instance->GetMaxLives() : 0;
     Tweens::Kill(this, true);
     for (int i = 0; i < object->ChildCount(); i++) {
