@@ -285,10 +285,10 @@ static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
         const NakamaInitResult result = (co_await signingIn)->result;
         const bool isOutOfReach =
             result == NakamaInitResult::ConnectionFailed || result == NakamaInitResult::AuthenticationFailed;
-        if (!isOutOfReach || api->IsUserAuthenticated()) co_return;
+        if (!isOutOfReach) co_return;
         auto pause = Delay(secondsToNextStart);
         co_await pause;
-        if (!api->LastInitResult()) co_return;  // a logout has ended it
+        if (!api->LastInitResult() || api->IsUserAuthenticated()) co_return;  // the player has logged out, or in
     }
 }
 
