@@ -6,7 +6,7 @@
 #include <cmath>
 
 RECORD_TABLE(GlimraRace::GlimraRaceData, FIELD(randomSeed), FIELD(endTime), FIELD(isStarted), FIELD(completedLevels),
-    FIELD(isClaimed), FIELD(wasStarted), FIELD(lastPaused));
+    FIELD(reachedGoal), FIELD(isClaimed), FIELD(wasStarted), FIELD(lastPaused));
 
 namespace GlimraRace {
 

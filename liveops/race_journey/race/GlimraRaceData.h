@@ -10,6 +10,7 @@ struct GlimraRaceData {
     int64_t endTime = 0;  // Unix seconds: the deadline while it runs, afterwards the end of the cooldown
     bool isStarted = false;
     int completedLevels = 0;
+    int reachedGoal = 0;  // the wins that this race asked for, once they are there
     bool isClaimed = false;
     bool wasStarted = false;  // it ended without a prize, and the player hasn't been told yet
     bool lastPaused = false;  // minimised in a level; still so at the next start, the race is lost

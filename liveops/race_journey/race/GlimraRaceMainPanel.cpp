@@ -48,8 +48,9 @@ Due WhatIsDue() {
     if (!data.isStarted) return data.wasStarted && Race().IsInSeasonCooldown() ? Due::Failure : Due::Nothing;
     if (data.wasStarted && status == Status::None)
         return data.lastPaused ? Due::Failure : data.completedLevels < Race().TotalLevels() ? Due::Track : Due::Nothing;
-    if (Race().IsCompleted()) return !data.isClaimed && status == Status::Win ? Due::Advance : Due::Nothing;
-    return status == Status::Fail ? Due::Failure : status == Status::Win ? Due::Advance : Due::Nothing;
+    if (status == Status::Win) return data.isClaimed ? Due::Nothing : Due::Advance;
+    if (Race().IsCompleted()) return Due::Track;  // to the prize, which the player left the game without
+    return status == Status::Fail ? Due::Failure : Due::Nothing;
 }
 
 }

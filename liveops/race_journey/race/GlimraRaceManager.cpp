@@ -130,13 +130,17 @@ void GlimraRaceManager::OnActiveSceneChanged(Scene* scene) {
 // ---- its settings
 
 int GlimraRaceManager::UnlockLevel() const { return Config() ? Config()->unlockLevel : 0; }
-int GlimraRaceManager::TotalLevels() const { return Config() ? Config()->TotalLevels() : 0; }
+// Who has reached the goal isn't sent on when the settings ask for more.
+int GlimraRaceManager::TotalLevels() const {
+    const bool isWon = currentData.reachedGoal > 0 && currentData.isStarted && !currentData.isClaimed;
+    return !Config() ? 0 : isWon ? currentData.reachedGoal : Config()->TotalLevels();
+}
 int GlimraRaceManager::TotalParticipants() const { return Config() ? Config()->TotalParticipants() : 0; }
 int GlimraRaceManager::RewardAmount() const { return Config() ? Config()->RewardAmount() : 0; }
 
 int GlimraRaceManager::GetRemainingParticipants(int step) const {
     const GlimraRaceConfig* config = Config();
-    if (!config || step < 1 || config->totalLevels > int(std::min(config->minWin.size(), config->maxWin.size())))
+    if (!config || step < 1 || TotalLevels() > int(std::min(config->minWin.size(), config->maxWin.size())))
         return TotalParticipants();
     return std::clamp(currentData.RemainParticipants(step, config->minWin, config->maxWin), 1, TotalParticipants());
 }
@@ -237,6 +241,7 @@ void GlimraRaceManager::OnLevelComplete(bool isWin) {
 
 void GlimraRaceManager::CountWin() {
     const int wins = ++currentData.completedLevels;
+    if (wins >= TotalLevels()) currentData.reachedGoal = wins;
     if (wins > MaxWinStreakEver()) Preferences::SetInt(MaxWinStreakKey, wins);
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
         analytics->LiveOps_MilestoneCompleted(AnalyticsName, General(), Progression(wins), {}, {});

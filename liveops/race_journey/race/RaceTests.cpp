@@ -304,6 +304,23 @@ TEST_CASE("race: the last win leads to the prize and then to the wait for the ne
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("race: who leaves the game at the last win finds the prize at the next start, though more is asked by now") {
+    Racing game;
+    game.EnterLevel();
+    game.Win(10);
+    const int coins = game.Coins(), share = Race().SharedRewardAmount();
+    InitializeManager::instance->glimraRace->totalLevels = 12;
+    game.Lose();
+    game.Reopen();
+    REQUIRE(game.Sees(Track + "/Hint", 8));
+    InitializeManager::instance->glimraRace->totalLevels = 12;
+    game.Press(Track + "/Tap");
+    game.Wait(1);
+    game.Press(Prize + "/Claim");
+    CHECK(game.Sees(CooldownCard, 4));
+    CHECK(game.Coins() == coins + share);
+}
+
 TEST_CASE("race: a prize whose time runs out while it is looked at is paid once, and its button leads on") {
     Racing game;
     game.EnterLevel();
