@@ -44,11 +44,16 @@ bool IAPManager::CanRetryEndlessPurchase() {
     return !IsPurchaseBusy() && Intents::TryLoad(intent) && intent.retryAllowed && intent.transactionKey.empty();
 }
 
-// The game was closed at the payment sheet: the store has offered all that it holds, and this step isn't among it.
+// The game was closed at the payment sheet, or the store has paid back what wasn't delivered in time: it has offered
+// all that it holds, and this step isn't among it.
 void IAPManager::RearmAbandonedEndlessIntent() {
     Intent intent;
-    if (!_endlessPurchaseDispatched && Intents::TryLoad(intent) && !_reportedProducts.contains(intent.productId))
-        Intents::AllowSameIntentRetry(intent.productId);
+    if (_endlessPurchaseDispatched || !Intents::TryLoad(intent) || _reportedProducts.contains(intent.productId)) return;
+    const auto receipt =
+        LiveOpsRewardReceiptStore::Load(EndlessOfferStateStore::GetRewardScope(intent.eventId, intent.stepIndex));
+    if (receipt && !LiveOpsRewardDelivery::CanBegin(&*receipt)) return;  // paid once more, it would bring nothing
+    Intents::ForgetPayment(intent.transactionKey);
+    Intents::AllowSameIntentRetry(intent.productId);
 }
 
 // ---- taking a step

@@ -93,6 +93,13 @@ bool Store::TryBindTransaction(const std::string& productId, const std::string& 
     return true;
 }
 
+void Store::ForgetPayment(const std::string& transactionKey) {
+    Intent intent;
+    if (!TryLoad(intent) || intent.transactionKey != transactionKey) return;
+    intent.transactionKey.clear();
+    Write(intent);
+}
+
 bool Store::Remove(const std::string& transactionKey) {
     if (Intent intent; !TryLoad(intent) || intent.transactionKey != transactionKey) return false;
     Preferences::DeleteKey(SaveKey);

@@ -29,6 +29,7 @@ public:
     static bool TryBeginSameIntentRetry(const Intent& expected);
     static void AllowSameIntentRetry(const std::string& productId);
     static bool TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent);
+    static void ForgetPayment(const std::string& transactionKey);  // its money went back; the next call saves it
     static bool Remove(const std::string& transactionKey);
 
     // An intent that the player gave up on makes room once its window has closed. It is kept aside, by product, for a

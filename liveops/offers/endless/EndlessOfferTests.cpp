@@ -151,6 +151,16 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
         game.ComeBack();
         CHECK_FALSE(game.BuyStep());
     }
+    SUBCASE("paid back before it could be delivered, then bought") {
+        Intents::Intent bound;
+        CHECK((game.BuyStep() && Intents::TryBindTransaction(OfferIapIds::Endless1, "refunded", bound)));
+        game.End(true);
+        Files::Write(game.SaveFolder() + "/store.json", "[]");
+        game.Arrive();
+        game.Wait(0.1f);
+        game.GoTo(0);
+        CHECK(game.BuyStep());
+    }
     SUBCASE("granted, but the cursor stayed behind") {
         CHECK(game.BuyStep());
         using Journal = Zubrik::LiveOpsRewards::LiveOpsRewardReceiptStore;
