@@ -179,6 +179,17 @@ TEST_CASE("offers: one that begins at midnight appears in a resting menu, though
     CHECK(game.Sees("GoldOffer", 7));
 }
 
+TEST_CASE("offers: who comes back days later without a network sees the new ones all the same") {
+    const TimeServer silent("", 200);
+    Shopper game;
+    game.Wait(5);
+    REQUIRE(!game.Sees("GoldOffer"));
+    game.Do("pause");
+    game.Do("now 2026-01-11T08:00:00Z");
+    game.Do("resume");
+    CHECK(game.Sees("GoldOffer", 7));
+}
+
 TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its flight") {
     for (const std::string fate : {"lands", "refused", "another offer opened", "menu left", "killed"}) {
         CAPTURE(fate);

@@ -59,6 +59,7 @@ Routine Row::FollowCalendar() {
     do co_await NextFrame();
     while (OfferPopupTime::IsTrustedTimeOnItsWay());
     for (std::string day;; co_await UnscaledSeconds(1)) {
+        if (OfferPopupTime::IsTrustedTimeOnItsWay()) continue;  // after a return to the game
         const std::string today = OfferPopupScheduler::TodayKeyServerUtc();
         if (std::exchange(day, today) != today) Refresh();
     }
