@@ -188,6 +188,10 @@ void EndPanel::OnPressRestart() {
 }
 
 void EndPanel::FlyCoinsThenGoOn() {
+    if (auto* video = doublicateCoinButton ? doublicateCoinButton->Get<MavrinAdButtonController>() : nullptr) {
+        video->UpdateState(false);              // there is nothing left to press
+        video->SetEnabled(false);
+    }
     SpawnMultipleCoinsAndAnimate(4, [] {
         if (GameManager::instance) GameManager::instance->RestartScene(true);
     });
