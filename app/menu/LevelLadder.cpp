@@ -55,7 +55,7 @@ void LevelLadder::Raise(float pixels) {
 
 // ---- the next level comes
 
-void LevelLadder::Advance() {
+void LevelLadder::Advance(Callback<void()> paintFrontTub) {
     if (!frontTub || tubs.size() < 2 || tubs.size() != numbers.size() || Tweens::IsTweening(frontTub)) return;
     struct Place {
         Vector3 tub, tubSize, number;
@@ -84,17 +84,13 @@ void LevelLadder::Advance() {
         }
     };
     // Until it is there it looks like the others.
-    const Ref front = frontTub->Get<MeshRenderer>();
-    const Material* color = front->SharedMaterial();
-    front->SetSharedMaterial(Need<MeshRenderer>(tubs[1]).SharedMaterial());
-    const Ref number = numbers[0]->Get<Label>();
-    const Color outline = std::exchange(number->look.outline, Need<Label>(numbers[1]).look.outline);
+    Need<MeshRenderer>(frontTub).SetSharedMaterial(Need<MeshRenderer>(tubs[1]).SharedMaterial());
+    Need<Label>(numbers[0]).look.outline = Need<Label>(numbers[1]).look.outline;
     if (Object* lid = frontTub->Find("Lid")) lid->SetActive(true);
     show(0);
     step = &Tweens::Value(0, 1, 0.6f, show).SetDelay(0.3f).SetEase(Ease::InOutCubic).SetTarget(frontTub);
     step->OnComplete([=, this] {
-        front->SetSharedMaterial(color);
-        number->look.outline = outline;
+        paintFrontTub();
         OpenFrontTub();
     });
 }

@@ -13,7 +13,8 @@ public:
     Ref<Object> banners;                        // above the page; one that covers the last number hides that tub
 
     void Raise(float pixels);                   // with its numbers
-    void Advance();                             // a level was won: the next tub comes to the front and opens
+    // A level was won: the next tub comes to the front, is painted as the one there, and opens.
+    void Advance(Callback<void()> paintFrontTub);
 
 protected:
     friend struct TypeTableOf<LevelLadder>;

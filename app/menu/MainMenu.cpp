@@ -156,7 +156,7 @@ void MainMenu::ShowStreak() {
 void MainMenu::ShowProgress() {
     static PerRun<int> levelSeen;
     const int level = GameManager::PlayerLevel(), before = std::exchange(*levelSeen, level);
-    if (ladder && before > 0 && level > before) ladder->Advance();
+    if (ladder && before > 0 && level > before) ladder->Advance([this] { UpdatePlayButtonSprite(); });
 }
 
 static bool BlocksPlay(MenuFeature feature) {

@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(startingPage),
-    FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(shopBar),
+    FIELD(startingPage), FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
     FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
 
 PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
@@ -74,6 +74,7 @@ void ScrollSnapRect::OnFrame() {
 
 void ScrollSnapRect::ShowTabs() {
     if (topBar) topBar->SetActive(_currentPage != 0);
+    if (shopBar) shopBar->SetActive(_currentPage == 0);
     for (int i = 0; i < int(pageSelectList.size()); i++) {
         const Object* tab = pageSelectList[size_t(i)];
         Object* rest = tab ? tab->Find("Rest") : nullptr;
@@ -97,4 +98,5 @@ void ScrollSnapRect::DisableUIForPhysics(bool isFrozen) {
     for (int i = 0; i < int(pages.size()); i++)
         if (i != 1 && pages[size_t(i)]) pages[size_t(i)]->object->SetActive(!isFrozen);
     SetEnabled(!isFrozen);
+    if (!isFrozen) LerpToPage(_currentPage);    // a finger may have held it between two
 }

@@ -20,7 +20,7 @@ public:
     // Set in the scene file.
     std::vector<Ref<RectTransform>> pages;
     std::vector<Ref<Object>> pageSelectList;  // a tab for each; "Current" or "Rest" in it is shown
-    Ref<Object> topBar;  // hidden on the shop's page, where that has one of its own
+    Ref<Object> topBar, shopBar;  // the latter, which moves with the shop's page, takes the place of the former there
     int startingPage = 1;
     bool useInternalBottomNavAnimation = true;  // the second look moves its tabs by itself
     float snapSpeed = 0.5f;  // seconds to another page
