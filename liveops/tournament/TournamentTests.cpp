@@ -290,13 +290,13 @@ TEST_CASE("tournament: places read as the language has them") {
     Tournament game;
     const auto places = [] {
         std::string all;
-        for (int rank : {1, 4, 11, 13, 21, 22, 23, 30, 111}) all += GetLocalizedRank(rank) + " ";
+        for (int rank : {0, 1, 4, 11, 13, 21, 22, 23, 30, 111}) all += GetLocalizedRank(rank) + " ";
         return all;
     };
-    CHECK(places() == "1st 4th 11th 13th 21st 22nd 23rd 30th 111th ");
+    CHECK(places() == "- 1st 4th 11th 13th 21st 22nd 23rd 30th 111th ");
     LocalizationManager::Instance->SetLanguage("de");
     Texts::FinishLoading();
-    CHECK(places() == "1. 4. 11. 13. 21. 22. 23. 30. 111. ");
+    CHECK(places() == "- 1. 4. 11. 13. 21. 22. 23. 30. 111. ");
 }
 
 TEST_CASE("tournament: a player's name can't change how the leaderboard looks") {

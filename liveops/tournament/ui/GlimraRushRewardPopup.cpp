@@ -62,8 +62,9 @@ EventReward GlimraRushRewardPopup::Reward() const {
 }
 
 void GlimraRushRewardPopup::UpdateLocalizedTexts() {
+    const int rank = GlimraRushManager::instance->GetPlayerRank();
     Need<GiftBox>(this).SetTexts(RushText(Reward().IsEmpty() ? "Finished" : "Awesome!"),
-        Format(RushText("You Placed"), GetLocalizedRank(GlimraRushManager::instance->GetPlayerRank())));
+        rank < 1 ? "" : Format(RushText("You Placed"), GetLocalizedRank(rank)));
 }
 
 // ---- claiming

@@ -127,7 +127,7 @@ void GlimraRushFinishedPopup::Initialize() {
     }
     for (; bots < std::size(botRows); bots++) botRows[bots]->object->SetActive(false);
     playerRow->SetData(rank, "You", Rush().currentData.tokens, true);
-    playerRow->object->SetSiblingIndex(std::clamp(rank, 1, 4) - 1);
+    playerRow->object->SetSiblingIndex(rank < 1 ? 3 : std::min(rank, 4) - 1);
 }
 
 void GlimraRushFinishedPopup::OnClaimClicked() { Controller()->OpenRewardPopup(); }

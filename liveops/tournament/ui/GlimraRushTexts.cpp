@@ -13,6 +13,7 @@ std::string RushText(std::string_view key) { return Texts::Find("GlimraRush", ke
 
 // Every rank from the fourth on ends as the twentieth does; in English the 21st and its like end as the first three.
 std::string GetLocalizedRank(int rank) {
+    if (rank < 1) return "-";                   // the server's list doesn't have the player
     if (rank >= 1 && rank <= 3) return RushText(rank == 1 ? "1st" : rank == 2 ? "2nd" : "3rd");
     const std::string twentieth = RushText("20th");
     std::string ending = twentieth.substr(twentieth.starts_with("20") ? 2 : 0);
