@@ -388,6 +388,8 @@ public:
     virtual Task<SessionPtr> EnsureFreshSessionAsync(CancellationToken token = {}) = 0;
     NamedEvent<const std::string& /*reason*/> onSessionRecoveryFailed{"OnSessionRecoveryFailed"};
 
+    static constexpr std::string_view CleanupFailedReason =
+        "Recovered-session cleanup failed: ";  // nobody is signed in
     static constexpr const char* AutoAuthSuppressedFailureReason = "Auto-auth is suppressed until explicit login.";
     static constexpr const char* LegacyMigrationPendingFailureReason =
         "Legacy device migration is pending; recovery will not device-auth.";

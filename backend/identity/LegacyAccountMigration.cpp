@@ -273,7 +273,10 @@ Task<LegacyMigrationResult> LegacyAccountMigration::AbsorbDeviceIdOwnerAsync(Acc
         co_return ReportOwnerOutOfReach(id,
             "INakamaApiClient is not ready, so the account owning it cannot be reached.",
             "and the API client is not ready.");
-    auto signIn = apiClient->AuthenticateDeviceAsync(deviceId, identityService->GetMavrinId(), token);
+    const Authentication withOwnId = [self = shared_from_this(), apiClient, deviceId](CancellationToken limit) {
+        return apiClient->AuthenticateDeviceAsync(deviceId, self->identityService->GetMavrinId(), std::move(limit));
+    };
+    auto signIn = deviceAuthExecutor(withOwnId, token);
     const SessionPtr owner = co_await signIn;
     if (!HasToken(owner))
         co_return ReportOwnerOutOfReach(id,

@@ -41,7 +41,8 @@ template <class T> static Task<T> Logged(Task<T> call, Severity severity, const 
 
 class GrpcAccountClient final : public GrpcClient<IAccountClient> {
 public:
-    GrpcAccountClient() : GrpcClient("nakama.api.AccountService") {}
+    static constexpr double answerWithinSeconds = 60;  // a sign-in may wait for it
+    GrpcAccountClient() : GrpcClient("nakama.api.AccountService", answerWithinSeconds) {}
 
     // ---- The account
 

@@ -229,7 +229,7 @@ Task<NakamaAuthenticationHandler::RecoveryOutcome> NakamaAuthenticationHandler::
     } catch (...) {
         const bool wasInterrupted = recoveryGeneration != outcome.installedGeneration || closing.IsCancelled();
         if (wasInterrupted || session != outcome.session) co_return SupersededOutcome(*flight);
-        const std::string reason = "Recovered-session cleanup failed: " + MessageOf(std::current_exception());
+        const std::string reason = std::string(CleanupFailedReason) + MessageOf(std::current_exception());
         NakamaLogger::Auth().Exception(std::current_exception(), reason);
         Logout(false);
         co_return RecoveryOutcome::Failed(reason);

@@ -292,7 +292,13 @@ static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
     }
 }
 
+static void SignInAfterFailedCleanup(const std::string& reason) {
+    if (reason.starts_with(ISessionRecovery::CleanupFailedReason))
+        SignInBesideTheMenu(NakamaPackage::ApiService()).Forget("Automatic sign-in");
+}
+
 void AutoAuthNakamaPackage::Initialize() {
+    DravikServices::Get<ISessionRecovery>()->onSessionRecoveryFailed.Add(&SignInAfterFailedCleanup);
     if (NakamaAutoAuthSuppress::IsSuppressed())
         return NakamaLogger::Auth().Info(
             "Auto Auth skipped: suppressed until explicit InitializeAsync / StartAuthentificationForDevice "

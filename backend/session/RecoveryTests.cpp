@@ -185,6 +185,17 @@ TEST_CASE("a call is never replayed for another player, and all hear of him befo
     CHECK(game.Count(game.method) == 1);
 }
 
+TEST_CASE("where the change to a recovered player fails, the device signs in again by itself") {
+    RecoveryTest game([](NakamaSettingsAsset& settings) { settings.autoAuth = true; });
+    game.RefreshGives(game.backend.Service<StandInAccounts>().FindOrCreate({"email", "other@example.com"}));
+    game.listener->hook = [] { return Task<void>::FromException(Exception("no disk")); };
+    CHECK(game.IsRefused(game.Call()));
+    CHECK_FALSE(game.api->IsUserAuthenticated());
+    game.listener->hook = nullptr;
+    CHECK(RunUntil([&] { return game.api->IsUserAuthenticated(); }, 1));
+    CHECK(game.api->UserId() == "user-1");
+}
+
 TEST_CASE("a logout during a recovery leaves nobody signed in") {
     RecoveryTest game;
     SUBCASE("before the call is refused") { game.backend.Hold(game.method); }
