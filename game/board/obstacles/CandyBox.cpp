@@ -24,6 +24,7 @@ void CandyBox::Initialize(const CandyBoxData& data, Grid* startGrid) {
     startPos = {startGrid->row, startGrid->column};
     moveDir = StepOf(data.direction);
     remainCandy = data.candyNumber;
+    startGrid->boxesAbove++;                    // no tunnel brings a bucket out under the wrapper
     object->SetPosition(startGrid->Position());
     rotatePivot->SetLocalEuler({0, ForWay(data.direction, {90.0f, 180.0f, 0.0f, -90.0f, 90.0f}), 0});
     const Vector2 spacing = LevelManager::instance->GridSpacing();
@@ -113,6 +114,7 @@ void CandyBox::FinalDestruction() {
     LevelBase* level = LevelBase::instance.Get();
     if (!level || !level->TryGetGrid(startPos, start)) return;
     start->isWall = false;
+    start->boxesAbove--;
     Need<Collider>(this).SetEnabled(false);  // it shrinks for a while, and toggles look round them for free space
     Release(0);
     LookAtBoardAgain();  // a way has opened
