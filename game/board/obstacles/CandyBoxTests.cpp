@@ -1,6 +1,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/Tunnel.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 
@@ -48,6 +49,23 @@ TEST_CASE("a candy bar can lie in any direction") {
         const std::string bar = held[direction - 1];
         CHECK(Held() == (bar < "1,1" ? bar + " 1,1" : "1,1 " + bar));       // the one in the wrapper, too
     }
+}
+
+TEST_CASE("a tunnel that ends at a candy's wrapper waits until that has gone") {
+    TestGame game;
+    StartLevel(game, R"(
+        R . G
+        . . .
+        belt Oval R20 G20 B20
+        bucket 1 1 { "tunnelDirection": "Forward", "nestedBallTypes": ["Blue"] }
+        candyBoxes { "row": 0, "column": 1, "direction": "Right", "candyNumber": 1 })");
+    Grid* exit = LevelBase::instance->GridAt(0, 1);
+    Tunnel::CheckForTunnelDispenseFromCarrier(exit, false);
+    CHECK(!exit->bucket());
+    game.Do("tap 0 0");
+    game.Wait(2);
+    Tunnel::CheckForTunnelDispenseFromCarrier(exit, false);
+    CHECK(exit->bucket());
 }
 
 TEST_CASE("a candy box without a direction is left out") {
