@@ -222,6 +222,19 @@ TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its f
     }
 }
 
+TEST_CASE("offers: a card that is on its way out sells nothing, and sells again once it is back") {
+    Shopper game;
+    for (int times = 0; times < 2; times++) {
+        game.Press("BronzeOffer");
+        const auto* buy = UiTest::Find("BronzeKit/Card/Buy")->Get<Button>();
+        REQUIRE(buy->CanBePressed());
+        UiTest::Find("BronzeKit/Card/Close")->Get<Button>()->Click();
+        game.Wait(0.1f);
+        CHECK((buy->IsActiveAndEnabled() && !buy->CanBePressed()));
+        game.Wait(1);
+    }
+}
+
 TEST_CASE("offers: a cancelled payment swaps the card for the failure, and the offer stays for sale") {
     Shopper game;
     game.Do("payment cancel");

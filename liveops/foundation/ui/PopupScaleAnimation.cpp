@@ -26,6 +26,7 @@ void PopupScaleAnimation::PlayOpen() {
             .SetTarget(this);
     }
     if (canvasGroup) {
+        canvasGroup->interactable = true;
         canvasGroup->alpha = 0;
         UiMoves::Fade(canvasGroup, 1, openDuration).SetDelay(openDelay).SetUnscaled().SetTarget(this);
     }
@@ -39,6 +40,7 @@ void PopupScaleAnimation::PlayClose(Callback<void()> onComplete) {
         if (onComplete) onComplete();
     };
     if (!canvasGroup) return end();
+    canvasGroup->interactable = false;          // a second touch finds nothing any more
     UiMoves::Fade(canvasGroup, 0, closeDuration).SetUnscaled().SetTarget(this).OnComplete(end);
     SoundManager::Play("Popup");
 }
