@@ -80,7 +80,7 @@ PLAY_SETTING(scene, "NAME # opens a scene") {
     const std::string name = words.Text();
     if (!game.IsRunning() && name == "MainMenu") {  // which stands on what a usual start has made
         game.RunUntil([&] { return Scenes::ActiveName() == name; }, 5);
-    } else if (!game.IsRunning()) {                    // at once, without the game's usual first scene
+    } else if (!game.IsRunning()) {  // at once, without the game's usual first scene
         const std::string usual = std::exchange(game.options.scene, name);
         game.Start();
         game.options.scene = usual;

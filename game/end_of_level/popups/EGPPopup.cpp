@@ -23,7 +23,7 @@ void EGPPopup::OnEnable() {
     Pop(popupRoot, PlatformUtils::Platform() == RuntimePlatform::Android ? popupOpenScaleDelay : 0);
 }
 
-// All that moves a popup has the popup as its target.
+// All that moves a popup has the popup as its target. What fades its card ends with the view.
 void EGPPopup::OnDisable() {
     Tweens::Kill(this);
     _isCloseAnimating = false;
