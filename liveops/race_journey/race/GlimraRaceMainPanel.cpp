@@ -49,7 +49,8 @@ Due WhatIsDue() {
     if (data.wasStarted && status == Status::None)
         return data.lastPaused ? Due::Failure : data.completedLevels < Race().TotalLevels() ? Due::Track : Due::Nothing;
     if (status == Status::Win) return data.isClaimed ? Due::Nothing : Due::Advance;
-    if (Race().IsCompleted()) return Due::Track;  // to the prize, which the player left the game without
+    if (Race().IsCompleted())  // to the prize, which the player left the game without
+        return Race().wasPrizeRefused ? Due::Nothing : Due::Track;
     return status == Status::Fail ? Due::Failure : Due::Nothing;
 }
 
@@ -308,7 +309,8 @@ void GlimraRaceMainPanel::OnProgressClaim() {
     if (!IsAvailable()) return;
     const bool isPaid = Race().currentData.isClaimed;  // its time ran out while the track or the prize was on show
     int coins = -1;
-    if (!isPaid && !Race().TryClaim(coins)) return Close();  // the prize's screen has no other way out
+    Race().wasPrizeRefused = !isPaid && !Race().TryClaim(coins);
+    if (Race().wasPrizeRefused) return Close();  // the prize's screen has no other way out
     Race().RecoverClaimedRaceReward();
     if (!IsAvailable()) return CloseForAvailabilityLoss();
     Layout().progress->Claim([this] { OnClaimShown(); }, coins, true);

@@ -219,6 +219,7 @@ bool GlimraRaceManager::IsInSeasonCooldown() const {
 void GlimraRaceManager::StartRace() {
     if (!CanStart()) return;
     RecoverClaimedRaceReward();  // the next seed names another receipt
+    wasPrizeRefused = false;
     currentData.Start(AdvanceTimeStampUTCNow(Config()->eventDuration));
     Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
     SaveData();

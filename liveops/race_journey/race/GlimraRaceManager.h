@@ -64,6 +64,7 @@ public:
     void ResetRaceOnScheduleEnd();
 
     // ---- the prize
+    bool wasPrizeRefused = false;  // in this run of the game: the menu doesn't lead there again by itself
     bool TryClaim(int& coinReward);  // pays once
     void Claim();  // marks it as claimed, and pays nothing
     void RecoverClaimedRaceReward();  // pays one that was claimed, but whose grant never began

@@ -321,6 +321,21 @@ TEST_CASE("race: who leaves the game at the last win finds the prize at the next
     CHECK(game.Coins() == coins + share);
 }
 
+TEST_CASE("race: a prize that can't be paid keeps no other event waiting") {
+    Racing game;
+    game.EnterLevel();
+    game.Win(10);
+    InitializeManager::instance->glimraRace->rewardAmount = 0;
+    game.ReturnToMenu();
+    REQUIRE(game.Sees(Track + "/Hint", 8));
+    game.Press(Track + "/Tap");
+    game.Wait(1);
+    game.Press(Prize + "/Claim");
+    const GlimraRaceMainPanel* race = GlimraRaceMainPanel::Find();
+    CHECK(game.RunUntil([&] { return !race->IsShowingOnMainMenu(); }, 2));
+    CHECK(!race->WantsToOpenOnMainMenu());
+}
+
 TEST_CASE("race: a prize whose time runs out while it is looked at is paid once, and its button leads on") {
     Racing game;
     game.EnterLevel();
