@@ -51,6 +51,7 @@ Books& Mine() { return allBooks[Run::Current()->Options().saveFolder]; }
 // What an account's record can hold: what a device had when the server confirmed it, or anything that came after.
 struct Account {
     Amounts least{}, most{};
+    bool wasOpen = false;                       // else its first record was sent, but no device has heard of it yet
 };
 std::map<std::string, Account> accounts;  // by user
 bool isClosed = false;
@@ -261,15 +262,18 @@ FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account"
     if (LifeSystem::Instance)
         books.endlessUntil = DateTime::UtcNow().UnixSeconds() + LifeSystem::Instance->RestOfTime();
     const ZubrikEconomyCoordinator& economy = ZubrikEconomyCoordinator::Get();
-    if (!economy.CanMutateEconomy() || !economy.Owner()) return;
+    if (!economy.Owner()) return;
     const std::string& user = economy.Owner()->userId;
-    if (books.wasAway && accounts.contains(user)) TakeOver(accounts[user]);
+    const bool isKnown = accounts.contains(user), isOpen = economy.CanMutateEconomy();
+    if (!isOpen && isKnown && accounts[user].wasOpen) return;
+    if (books.wasAway && isKnown && isOpen) TakeOver(accounts[user]);
     if (economy.HasConfirmedBackup()) books.wasAway = false;  // until then the record may still come
     Account& account = accounts[user];
     if (economy.HasConfirmedBackup()) {
-        account = {books.owed, books.owed};
+        account = {books.owed, books.owed, true};
         books.gained = books.spent = {};
     }
+    account.wasOpen |= isOpen;
     for (size_t item = 0; item < ItemCount; item++) {
         account.least[item] = std::min(account.least[item], books.owed[item]);
         account.most[item] = std::max(account.most[item], books.owed[item]);
