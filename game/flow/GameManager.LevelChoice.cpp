@@ -133,7 +133,7 @@ private:
         const LevelInfo* info = GameManager::GetRemoteLevelInfoByRank(list, feature - 1);
         const LevelData* lesson = info ? GameManager::GetLevelDataByName(&config, info->levelName) : nullptr;
         if (!lesson) return;
-        if (lesson->hasTutorial && !lesson->tutorialStages.empty()) chosen.rank = feature;
+        if (!lesson->lesson.empty() || (lesson->hasTutorial && !lesson->tutorialStages.empty())) chosen.rank = feature;
         else LogWarning("Last feature level doesn't have any tutorial! {0}", lesson->name);
     }
 

@@ -280,6 +280,8 @@ struct LevelData {
     Vector3 tutorialHandWorldPosition{0};
     std::string tutorialText;                   // not read
     std::vector<TutorialStage> tutorialStages;
+    std::string lesson;                         // key in the texts: one line on what is new here; no tutorial
+    Vector2Int lessonCell{0, 0};                // x = row, y = column: where the hand points meanwhile
     bool IsFixedForceToJson = false;            // the level list carries this level's whole text
 
     void ResetData();                           // every field as constructed; the name stays

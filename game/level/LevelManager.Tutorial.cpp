@@ -14,6 +14,7 @@
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/TutorialManager.h"
+#include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 
@@ -80,14 +81,30 @@ static Stages StagesOf(const LevelData& levelData, int level) {
     return stages;
 }
 
+// One line on something new, with the hand at it, until the first box leaves; the player may take any.
+static VroskTemplate::TutorialStage LessonOf(const LevelData& levelData, const LevelBase& levelBase, Vector2Int size) {
+    VroskTemplate::TutorialStage stage{.instruction = levelData.lesson, .handRotation = {0, 0, 130}};
+    for (int row = 0; row < size.x; row++)
+        for (int column = 0; column < size.y; column++) stage.clickableBuckets.emplace_back(row, column);
+    if (const Grid* grid = levelBase.GridAt(levelData.lessonCell.x, levelData.lessonCell.y)) stage.cell = grid->object;
+    return stage;
+}
+
 void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelData) {
     const GameManager* game = GameManager::instance.Get();
-    if (!game || game->IsQaReplayActive() || !levelData.hasTutorial || TutorialManager::IsShown(calculatedLevel()))
+    if (!game || game->IsQaReplayActive() || TutorialManager::IsShown(calculatedLevel()) ||
+        (!levelData.hasTutorial && levelData.lesson.empty()))
         return;
     auto* tutorial = levelBase->object->AddComponent<TutorialManager>();
     tutorial->textPos = levelData.tutorialHandWorldPosition;
     tutorial->saveCount = calculatedLevel();
     if (UIManager::instance && UIManager::instance->boosterPanel) UIManager::instance->boosterPanel->UpdateBoosterUI();
+    if (!levelData.hasTutorial) {
+        constexpr Vector3 belowTheBoard{0, -560, 0};
+        tutorial->textPos = belowTheBoard;
+        tutorial->stages = {LessonOf(levelData, *levelBase, levelDimensions)};
+        return;
+    }
     // The second level teaches to hold the screen, where that does something.
     if (game->level != 2 || InitializeManager::instance->IsConveyorHoldFeatureActive())
         tutorial->stages = StagesOf(levelData, game->level);

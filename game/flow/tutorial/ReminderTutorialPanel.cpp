@@ -4,6 +4,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
+#include "game/flow/UIManager.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -44,7 +45,8 @@ void ReminderTutorialPanel::OnStart() {
 Routine ReminderTutorialPanel::ShowAnimation() {
     co_await Seconds(IdleSeconds);
     const LevelManager* manager = LevelManager::instance;
-    if (oneTime || !manager || !manager->selectedLevel || manager->selectedLevel->hasTutorial || manager->IsGameEnded())
+    if (oneTime || !manager || !manager->selectedLevel || manager->selectedLevel->hasTutorial ||
+        UIManager::IsTutorialShown() || manager->IsGameEnded())
         co_return;
     oneTime = true;
     container->SetActive(true);

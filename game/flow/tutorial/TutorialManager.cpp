@@ -16,6 +16,7 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
@@ -62,6 +63,7 @@ bool TutorialManager::IsBucketClickableInCurrentStage(const Bucket* bucket) cons
 
 Routine TutorialManager::Begin() {
     co_await EndOfFrame();
+    while (InputHold::IsHeld()) co_await NextFrame();   // the win streak's rockets fly first
     LogInfo("TutorialManager Start. Save count: {0}, Stages count: {1}", saveCount, stages.size());
     if (IsShown(saveCount)) LogInfo("Tutorial already passed, not showing");
     else {
@@ -170,6 +172,7 @@ Vector2 TutorialManager::TargetOnDisplay(const Stage& stage) {
     const WaitAreaAddButton* addButton = AddSlotButton();
     if (PointsAtAddSlotButton()) return Vector2(Camera::Main()->WorldToScreen(addButton->Position()));
     if (stage.button) return Need<RectTransform>(stage.button).OnDisplay();
+    if (stage.cell) return Vector2(Camera::Main()->WorldToScreen(stage.cell->Position() + Vector3(0, 0.5f, 0)));
 
     Vector3 point = stage.targetPos;
     if (addButton && addButton->object->IsActive()) {           // the slots have made room for it

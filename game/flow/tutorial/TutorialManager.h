@@ -16,6 +16,7 @@ struct TutorialStage {
     std::vector<Vector2Int> clickableBuckets;   // x = row, y = column; none listed: none may be tapped
     Callback<void()> onStageStart;
     Ref<Object> button;                         // of a booster: the hand follows it instead of targetPos
+    Ref<Object> cell;                           // of the board: so it does with this one
 };
 }
 

@@ -96,6 +96,18 @@ TEST_CASE("the plate plays its change where the player sees it") {
     CHECK(game.Is("visible PlayButton/Flame"));
 }
 
+TEST_CASE("a one-line lesson costs no rockets: it comes after them, and leaves with the first box") {
+    DailyGame game;
+    Streak().rocketsPerStep = {1, 1};
+    Streak().SetProgress(1, true);
+    game.Do("level Lock_1");
+    REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
+    CHECK(!game.Is("tutorial"));
+    REQUIRE(game.RunUntil("tutorial", 20));
+    game.Do("tap 0 2");
+    CHECK(!game.Is("tutorial"));
+}
+
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
     struct Case {
         const char* level;
