@@ -226,6 +226,11 @@ std::string RestingLooks::FindBreach(TestGame& game) {
 
 void RestingLooks::Expect(TestGame& game) {
     std::string breach;
-    if (!game.RunUntil([&] { return (breach = FindBreach(game)).empty(); }, 4))
-        throw BoardBreach(breach + ":" + DescribeLeft());
+    const auto isSound = [&] {
+        const std::map<std::string, Thing> known = firsts;
+        breach = FindBreach(game);
+        if (!breach.empty()) firsts = known;    // what was seen just now may not have come to rest yet
+        return breach.empty();
+    };
+    if (!game.RunUntil(isSound, 4)) throw BoardBreach(breach + ":" + DescribeLeft());
 }

@@ -7,6 +7,7 @@
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
 #include "engine/platform/Display.h"
 #include "engine/platform/Files.h"
 #include "engine/render/Camera.h"
@@ -423,7 +424,7 @@ private:
         Note(touch.name);
         pressed[touch.name]++;
         UiTest::Tap(touch.point);
-        if (touch.name == "anywhere" && IsUnderCard(touch.point)) ExpectNoMove();
+        if (touch.name == "anywhere" && IsUnderCard(touch.point)) ExpectNoMove(touch.point);
     }
 
     static bool IsUnderCard(Vector2 point) {
@@ -431,18 +432,14 @@ private:
         return LevelBase::instance && std::ranges::any_of(elements,
                                           [](const Object* element) { return Contains(element->Path(), "Popups/"); });
     }
-    // No tap goes through a card, or the dim round it, onto the board.
-    void ExpectNoMove() {
-        const auto count = [] {
-            return LevelBase::instance ? std::ranges::count_if(LevelBase::instance->buckets,
-                                             [](const Bucket* bucket) {
-                                                 return bucket && bucket->area && !bucket->availableBox.isAvailableBox;
-                                             })
-                                       : 0;
-        };
-        const auto before = count();
+    // No tap goes through a card, or the dim round it, onto the board. Other boxes may be on their way meanwhile.
+    void ExpectNoMove(Vector2 point) {
+        RayHit hit;
+        if (!Camera::Main() || !Physics::Raycast(Camera::Main()->ScreenToRay(point), 1e6f, &hit)) return;
+        const Ref<Bucket> box = hit.collider->object->Get<Bucket>();
+        if (!box || box->area || box->availableBox.isAvailableBox) return;
         game.Frame();
-        if (count() > before) Fail("a tap went through a card onto the board");
+        if (box && box->area) Fail("a tap went through a card onto the board");
     }
 
     void Drag(const Touch& from, const Touch& to) {
