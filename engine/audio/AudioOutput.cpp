@@ -6,6 +6,7 @@
 #include <AL/alc.h>
 #include <AL/alext.h>
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <optional>
 
@@ -17,10 +18,7 @@ public:
     Device() {
         device = alcOpenDevice(nullptr);
         context = device ? alcCreateContext(device, nullptr) : nullptr;
-        if (!context || !alcMakeContextCurrent(context)) {
-            LogWarning("No sound device, the game stays silent");
-            return;
-        }
+        if (!context || !alcMakeContextCurrent(context)) return;
         pause = reinterpret_cast<LPALCDEVICEPAUSESOFT>(alcGetProcAddress(device, "alcDevicePauseSOFT"));
         resume = reinterpret_cast<LPALCDEVICERESUMESOFT>(alcGetProcAddress(device, "alcDeviceResumeSOFT"));
         for (Speaker& speaker : speakers) {
@@ -40,6 +38,7 @@ public:
         if (device) alcCloseDevice(device);
     }
 
+    bool IsOpen() const { return context; }
     bool IsLost() const {                       // the headphones that it played on were pulled out
         ALCint isConnected = 1;
         if (context) alcGetIntegerv(device, ALC_CONNECTED, 1, &isConnected);
@@ -135,18 +134,28 @@ std::vector<AudioOutput::Order> AudioOutput::WaitForOrders() {
 }
 
 void AudioOutput::Run() {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto pause = std::chrono::seconds(5);
     std::optional<Device> device(std::in_place);
+    if (!device->IsOpen()) LogWarning("No sound device, the game stays silent until there is one");
+    Clock::time_point nextTry = Clock::now() + pause;
     while (true) {
         for (const Order& order : WaitForOrders()) {
             switch (order.kind) {
                 case Order::Play:
-                    if (device->IsLost()) device.emplace();  // goes on where the system plays now
+                    if (device->IsLost() || (!device->IsOpen() && Clock::now() >= nextTry)) {
+                        device.emplace();       // goes on where the system plays now
+                        nextTry = Clock::now() + pause;
+                    }
                     device->Play(order.voice, order.clip, order.volume, order.pitch);
                     break;
                 case Order::SetVolume: device->SetVolume(order.voice, order.volume); break;
                 case Order::Stop: device->Stop(order.voice); break;
                 case Order::Pause: device->Pause(true); break;
-                case Order::Resume: device->Pause(false); break;
+                case Order::Resume:
+                    device->Pause(false);
+                    nextTry = Clock::now();
+                    break;
                 case Order::Quit: return;
             }
         }

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstring>
 #include <doctest/doctest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -149,5 +150,22 @@ TEST_CASE("a device that fails gives way to the next one") {
         if (wait % 20 == 0) output.Play(uint32_t(wait) + 2, clip, 1, 1);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
+    CHECK(Files::Read(heard).size() >= 10000);
+}
+
+TEST_CASE("a game that found no device at its start is heard once it comes back and there is one") {
+    const std::string& heard = RecordedFile();
+    REQUIRE(mkdir(heard.c_str(), 0700) == 0);   // nothing can be written there
+    const AudioClip* clip = LoadAsset<AudioClip>("collect");
+    REQUIRE(clip);
+    AudioOutput output;
+    output.Play(1, clip, 1, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    REQUIRE(rmdir(heard.c_str()) == 0);
+    output.Pause(true);
+    output.Pause(false);
+    output.Play(2, clip, 1, 1);
+    for (int wait = 0; wait < 500 && Files::Read(heard).size() < 10000; wait++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
     CHECK(Files::Read(heard).size() >= 10000);
 }
