@@ -144,7 +144,7 @@ void AudioOutput::Run() {
             switch (order.kind) {
                 case Order::Play:
                     if (device->IsLost() || (!device->IsOpen() && Clock::now() >= nextTry)) {
-                        device.emplace();       // goes on where the system plays now
+                        device.emplace();  // goes on where the system plays now
                         nextTry = Clock::now() + pause;
                     }
                     device->Play(order.voice, order.clip, order.volume, order.pitch);

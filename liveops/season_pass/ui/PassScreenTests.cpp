@@ -2,6 +2,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/ScrollView.h"
+#include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/EventButton.h"
@@ -228,6 +229,75 @@ TEST_CASE("pass: neither a blocked receipt nor a second absence costs the other 
         CHECK(game.Coins() == before + paid);
     }
     CHECK_FALSE(PassSeasonUnclaimedLedger::HasUnclaimedForClaimPopup());
+}
+
+// What the tiers that were reached still owe, in coins and boosters.
+static std::pair<int, int> OwedAtEnd() {
+    std::pair<int, int> owed;
+    for (const bool isPremium : {false, true}) {
+        const PassNumberSet claimed =
+            isPremium ? PassClaimSave::LoadPremiumClaimed(0) : PassClaimSave::LoadFreeClaimed(0);
+        for (const TierRow& row :
+            UnclaimedTiers(PassGame::Tokens().Table(), PassGame::Tokens().CurrentTier(), isPremium, claimed))
+            for (const PassRewardEntry& reward : row.rewards) {
+                if (reward.type == PassRewardType::Coin) owed.first += reward.amount;
+                else if (reward.type != PassRewardType::EndlessLives) owed.second += reward.amount;
+            }
+    }
+    return owed;
+}
+
+static std::pair<int, int> Owned() {
+    std::pair<int, int> owned(PassGame::Coins(), 0);
+    for (int type = 0; type < 6; type++) owned.second += BoosterManager::instance->GetBoosterCount(BoosterTypes(type));
+    return owned;
+}
+
+TEST_CASE("pass: whichever way a season's end is met, all that was earned and bought is paid once") {
+    for (const std::string way : {"menu", "level", "killed", "killed in level", "away", "offline", "clock ahead",
+             "clock ahead and back", "two seasons away"}) {
+        CAPTURE(way);
+        PassGame game;
+        game.Tokens().AddTokens(400);
+        game.Premium().DebugPurchase();
+        game.Press("PassButton");
+        game.Press("Tier2/Free");
+        game.Press("Tiers/Card/Close");
+        game.Wait(3);
+        const auto before = Owned(), owed = OwedAtEnd();
+        REQUIRE(owed.first > 100);
+        REQUIRE(owed.second > 0);
+
+        const int64_t end = game.Timer().GetCurrentSeasonEndTimestamp();
+        if (way.ends_with("level")) {
+            game.Do("scene SampleScene");
+            REQUIRE(game.RunUntil("playing", 10));
+        }
+        if (way == "offline" || way.starts_with("clock")) game.Do("offline");
+        if (way == "away" || way == "offline") game.SetClock(end + 2 * PassGame::Day);
+        else if (way == "two seasons away") game.SetClock(end + 20 * PassGame::Day);
+        else if (way.starts_with("clock")) game.SetClock(end + 5 * PassGame::Day);
+        else game.SetClock(end - 1);
+        game.Wait(2.5f);
+        if (way == "level") game.Do("scene MainMenu");
+        else if (way != "menu") game.ComeBack();
+        game.Arrive();
+        for (int visit = 0; visit < 3; visit++) {
+            for (int pause = 0; pause < 20; pause++) {
+                for (const char* button :
+                    {"Finished/Card/Continue", "LeftOver/Card/Claim", "Pass/Start/Card/Start", "Tiers/Card/Close"})
+                    if (UiTest::IsVisible(button)) game.Press(button);
+                game.Wait(1);
+            }
+            if (visit == 1 && way.ends_with("back")) {
+                game.Do("online");
+                game.SetClock(end - PassGame::Day);
+            } else if (visit == 1) game.SetClock(end + 40 * PassGame::Day);
+            game.ComeBack();
+        }
+        CHECK(Owned().first - before.first == owed.first);
+        CHECK(Owned().second - before.second == owed.second);
+    }
 }
 
 TEST_CASE("pass: without a service the claim popup lets go and keeps what is owed") {
