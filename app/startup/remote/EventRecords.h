@@ -26,6 +26,7 @@ struct Quest {
     bool IsClaim = false;
 
     bool IsCompleted() const { return levelWinsAchieved >= levelWinsRequired; }
+    bool IsDue() const { return IsCompleted() && !IsClaim; }
 };
 
 // The prize for winning levels in a row.
@@ -35,6 +36,7 @@ struct Streak {
     bool IsClaim = false;
 
     bool IsCompleted() const { return levelWinsAchieved >= levelWinsRequired; }
+    bool IsDue() const { return IsCompleted() && !IsClaim; }
 };
 
 // The daily missions. Times are UTC by the device clock; a text that is no time gives 0, as if it had passed long ago.

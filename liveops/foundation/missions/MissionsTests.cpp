@@ -123,6 +123,30 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     CHECK(Progress() == "0 0 | 0");
 }
 
+TEST_CASE("what a mission has earned and nobody claimed by midnight is paid once, as soon as the game is open") {
+    for (const std::string place : {"menu", "level", "next start", "killed"}) {
+        CAPTURE(place);
+        DailyGame game;
+        game.EndLevel(true);
+        game.EndLevel(true);
+        CHECK(QuestManager::instance->ClaimableCount() == 2);
+        if (place == "level") game.Do("scene SampleScene");
+        if (place == "next start") game.End();
+        game.Do("now 2039-01-06T00:00:05Z");
+        if (place == "killed") game.Kill();
+        if (place != "level") game.OpenMenu();
+        CHECK_FALSE(game.Is("visible Missions/Card"));          // which would show yesterday's
+        game.Wait(2);
+        CHECK(game.Is("coins 570"));
+        CHECK(Progress() == "0 0 | 0");
+        Ledger::Expect();
+        game.Kill();
+        game.OpenMenu();
+        game.Wait(2);
+        CHECK(game.Is("coins 570"));
+    }
+}
+
 TEST_CASE("other goals and missions that are off keep the day's progress, and a damaged record starts anew") {
     DailyGame game;
     QuestManager& quests = **QuestManager::instance;

@@ -20,7 +20,9 @@ PerRun<Ref<QuestManager>> QuestManager::instance;
 
 static bool AreAllClaimed(const QuestData& record) { return std::ranges::all_of(record.Quests, &Quest::IsClaim); }
 
-template <class Goal> static bool IsClaimable(const Goal& goal) { return goal.IsCompleted() && !goal.IsClaim; }
+static int CountDue(const QuestData& record) {
+    return int(std::ranges::count_if(record.Quests, &Quest::IsDue)) + record.Streak.IsDue();
+}
 
 template <class Goal> static void CopyProgress(const Goal& from, Goal& to) {
     to.levelWinsAchieved = from.levelWinsAchieved;
@@ -53,7 +55,7 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     const std::optional<QuestData> saved = ParseOrNone<QuestData>(text);
     if (!saved) return CreateRecord();
     Resume(*saved);
-    if (IsDayOver()) ResetDay();
+    if (IsDayOver() && CountDue(*saved) == 0) ResetDay();       // else the timer does, once all services are there
 }
 
 // The goals may have changed since: the progress goes over to them, place by place. What is saved stays, for the
@@ -84,6 +86,17 @@ void QuestManager::ResetDay() {
     for (Quest& mission : currentQuestData->Quests) CopyProgress(Quest(), mission);
     CopyProgress(Streak(), currentQuestData->Streak);
     CreateRecord();
+}
+
+// What was reached and not claimed in time is paid all the same, as the day's own record has it: the goals may have
+// changed since.
+void QuestManager::EndDay() {
+    if (!playerQuestData || !IsDayOver()) return;
+    SavesTogether saves;
+    const auto day = ParseOrNone<QuestData>(Preferences::GetText(QuestIDName));
+    if (day && CountDue(*day) > 0 && !QuestUI::PayForDay(*day)) return;
+    ResetDay();
+    if (QuestUI::instance) QuestUI::instance->UpdateQuest();
 }
 
 void QuestManager::Save() const {
@@ -124,7 +137,7 @@ void QuestManager::OnLevelComplete(bool isWin) {
     // They may be off only because the settings couldn't be fetched: what was reached and claimed today stays.
     if (!IsQuestActive()) return;
     if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {
-        if (isWin) ResetDay();
+        if (isWin) playerQuestData ? EndDay() : ResetDay();
         return;
     }
     if (!isWin) BreakStreak();
@@ -150,11 +163,7 @@ void QuestManager::BreakStreak() {
 
 // ---- claims
 
-int QuestManager::ClaimableCount() const {
-    if (!playerQuestData) return 0;
-    return int(std::ranges::count_if(playerQuestData->Quests, IsClaimable<Quest>)) +
-           IsClaimable(playerQuestData->Streak);
-}
+int QuestManager::ClaimableCount() const { return playerQuestData && !IsDayOver() ? CountDue(*playerQuestData) : 0; }
 
 // What is stored decides about a claim.
 void QuestManager::ReadBack() {
@@ -167,7 +176,7 @@ bool QuestManager::ClaimQuest(int index) {
     if (!currentQuestData) return false;
     ReadBack();
     std::vector<Quest>& missions = playerQuestData->Quests;
-    if (index < 0 || index >= int(missions.size()) || !IsClaimable(missions[size_t(index)])) return false;
+    if (index < 0 || index >= int(missions.size()) || !missions[size_t(index)].IsDue()) return false;
     missions[size_t(index)].IsClaim = true;
     Save();
     return true;
@@ -176,7 +185,7 @@ bool QuestManager::ClaimQuest(int index) {
 bool QuestManager::ClaimStreak() {
     if (!currentQuestData) return false;
     ReadBack();
-    if (!IsClaimable(playerQuestData->Streak)) return false;
+    if (!playerQuestData->Streak.IsDue()) return false;
     playerQuestData->Streak.IsClaim = true;
     Save();
     return true;
@@ -190,10 +199,7 @@ Routine QuestManager::Tick() {
         if (!currentQuestData) continue;
         UpdateAvailability();
         CalculateTimer();
-        if (playerQuestData && IsDayOver()) {
-            ResetDay();
-            if (QuestUI::instance) QuestUI::instance->UpdateQuest();
-        }
+        EndDay();
         if (MainMenu::instance) MainMenu::instance->QuestTimerUpdate();
         if (QuestUI::instance) QuestUI::instance->UpdateTimerText(true);
     }

@@ -14,7 +14,7 @@ public:
     bool IsQuestActive();
     bool IsLockedByLevel() const;
     int ReturnToMainMenu() const;               // from this level on a win leads back to the menu
-    int ClaimableCount() const;                 // missions and bonus
+    int ClaimableCount() const;                 // missions and bonus of today
 
     // True when it was due and is claimed now: only then the caller pays, in the same save.
     bool ClaimQuest(int index);
@@ -44,6 +44,7 @@ private:
     void ReadBack();
     bool IsDayOver() const;
     void CreateRecord();
+    void EndDay();
     void ResetDay();
     void Save() const;
     bool UpdateAvailability();

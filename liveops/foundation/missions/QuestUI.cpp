@@ -20,6 +20,7 @@
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/missions/QuestManager.h"
+#include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include <algorithm>
 
@@ -47,9 +48,8 @@ int ClaimedCount() { return int(std::ranges::count_if(Progress().Quests, &Quest:
 bool AreAllClaimed() { return ClaimedCount() >= int(Goals().Quests.size()); }
 
 // Of each kind only the first reward counts.
-EventReward StreakBonus() {
-    const auto first = [](QuestRewardType type) {
-        const std::vector<QuestReward>& rewards = Goals().Streak.rewards;
+EventReward BonusOf(const Streak& streak) {
+    const auto first = [&rewards = streak.rewards](QuestRewardType type) {
         const auto found = std::ranges::find(rewards, type, &QuestReward::rewardType);
         return found == rewards.end() ? 0 : std::max(found->rewardAmount, 0);
     };
@@ -61,7 +61,7 @@ EventReward StreakBonus() {
 
 void ShowBonus(const Ref<Object>& row, const char* form) {
     for (int i = row->ChildCount() - 1; i >= 0; i--) row->Child(i)->DestroyNow();
-    const EventReward bonus = StreakBonus();
+    const EventReward bonus = BonusOf(Goals().Streak);
     for (EventRewardKind kind : bonusKinds) {
         if (bonus.Of(kind) <= 0) continue;
         const Object* thing = Need(LoadAsset<Template>(form)).Create(row);
@@ -82,7 +82,7 @@ void SetTitle(const Ref<LocalizedText>& title, const char* key, int levels) {
 
 void PayCoins(int amount, Object* from) {
     if (amount <= 0) return;
-    if (CoinAnimationUI::Instance) CoinAnimationUI::Instance->SetStarterAndTargeter(from, nullptr);
+    if (CoinAnimationUI::Instance && from) CoinAnimationUI::Instance->SetStarterAndTargeter(from, nullptr);
     GameManager::instance->AddMoney(amount, true);
 }
 
@@ -91,6 +91,33 @@ void Report(ItemIAP item, int amount, Placement placement) {
         PuzzleAnalytics::Instance->OnItemTransaction(item, amount, item == ItemIAP::Coins, placement, ItemIAP::Coins);
 }
 
+int CoinsOf(const Quest& mission) { return mission.rewards.empty() ? 0 : mission.rewards[0].rewardAmount; }
+
+// The claim stands in the same SavesTogether.
+void PayMission(int index, const Quest& mission, Object* from) {
+    PayCoins(CoinsOf(mission), from);
+    if (index < 3) Report(ItemIAP::Coins, CoinsOf(mission), Placement(int(Placement::coin_quest_1) + index));
+}
+
+void PayStreak(const Streak& streak, Object* from) {
+    const EventReward bonus = BonusOf(streak);
+    PayCoins(bonus.coins, from);
+    for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
+        if (bonus.Of(kind) > 0) EventPayment::Pay(kind, bonus.Of(kind));
+    Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
+    for (int place = 0; place < 3; place++)
+        Report(ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
+}
+
+}
+
+bool QuestUI::PayForDay(const QuestData& day) {
+    if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
+    Object* button = MainMenu::instance ? MainMenu::instance->questButton->object : nullptr;
+    for (int index = 0; index < int(day.Quests.size()); index++)
+        if (const Quest& mission = day.Quests[size_t(index)]; mission.IsDue()) PayMission(index, mission, button);
+    if (day.Streak.IsDue()) PayStreak(day.Streak, button);
+    return true;
 }
 
 // ---- one mission
@@ -98,7 +125,7 @@ void Report(ItemIAP item, int amount, Placement placement) {
 void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
     SetTitle(titleText, "Win {0} levels", mission.levelWinsRequired);
     ShowCount(Slider, persantageText, playerMission.levelWinsAchieved, mission.levelWinsRequired);
-    rewardCoin = mission.rewards.empty() ? 0 : mission.rewards[0].rewardAmount;
+    rewardCoin = CoinsOf(mission);
     for (const Ref<Label>& text : {rewardText, rewardText2})
         text->SetText("<sprite=coin 60><space=8>" + ThousandsApart(rewardCoin));
 
@@ -116,8 +143,7 @@ void QuestItemUI::ClaimOnClick() {
     {
         SavesTogether saves;                    // the claim, its coins and their report, or nothing
         if (!QuestManager::instance->ClaimQuest(index)) return;
-        PayCoins(rewardCoin, rewardText2->object);
-        if (index < 3) Report(ItemIAP::Coins, rewardCoin, Placement(int(Placement::coin_quest_1) + index));
+        PayMission(index, Goals().Quests[size_t(index)], rewardText2->object);
     }
     QuestUI::instance->ShowAfterClaim();
     UiMoves::Hop(checkObject);
@@ -284,17 +310,10 @@ void QuestRewardUI::CloseOnClick() {
 void QuestRewardUI::ClaimStreak() {
     if (GameManager::instance->IsQaReplayActive()) return;
     Need<Popup>(this).Close();
-    const EventReward bonus = StreakBonus();
     {
         SavesTogether saves;                    // the claim, all that it brings and the reports, or nothing
         if (!QuestManager::instance->ClaimStreak()) return;
-        PayCoins(bonus.coins, gift);
-        for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
-            if (bonus.Of(kind) > 0) EventPayment::Pay(kind, bonus.Of(kind));
-        Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
-        for (int place = 0; place < 3; place++)
-            Report(
-                ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
+        PayStreak(Goals().Streak, gift);
     }
     for (const Object* thing : things->Children())
         GlimraPass::PassClaimFloatingReward::Instance->ShowFloatingRewardFromSource(RectTransform::Of(thing));

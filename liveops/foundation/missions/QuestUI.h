@@ -8,6 +8,7 @@ class LocalizedText;
 class ProgressBar;
 class QuestRewardUI;
 struct Quest;
+struct QuestData;
 
 // One mission on the card: it counts, can be claimed, or has been. From the template Menu/MissionRow.
 class QuestItemUI : public Component {
@@ -41,6 +42,7 @@ public:
     void ShowAfterClaim();
     void ClaimStreak();  // the gift was pressed
     void ShakeReward();
+    static bool PayForDay(const QuestData& day);  // what nobody claimed of one that is over; false: not yet
 
     MenuFeature Feature() const override { return MenuFeature::Missions; }
     bool IsShowingOnMainMenu() const override;
