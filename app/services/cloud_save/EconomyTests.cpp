@@ -337,8 +337,60 @@ TEST_CASE("a record that isn't this account's, or not of this game's making, is 
     }
 }
 
-TEST_CASE("a record without a ledger gets one, and an old installation stays unbound") {
-    CloudSaveTest game([] { Preferences::SetInt("money", 4000); });
+// A game from before the cloud save, with all that its player had bought.
+static void BeAnOldGame() {
+    Preferences::SetInt("money", 4000);
+    Preferences::SetInt("level", 40);
+    Preferences::SetInt("ExtraSlotCount", 7);
+    Preferences::SetInt("BoosterSaveSchemaVersion", 1);
+    Preferences::SetInt("FirstPurchaseDone", 1);
+}
+
+TEST_CASE("who updates a game from before the cloud save keeps all of it, and the account has it too") {
+    int others = 0, gifts = 0;
+    const auto haveGifts = [] {
+        Preferences::SetInt("DefualtGiven", 1);
+        Preferences::SetInt("HasReceivedStartingBoosters", 1);
+    };
+    std::optional<CloudSaveTest> game;
+    SUBCASE("with its gifts") {
+        game.emplace([&] { BeAnOldGame(), haveGifts(); });
+    }
+    SUBCASE("without") {
+        game.emplace(&BeAnOldGame);
+        gifts = 1;
+    }
+    SUBCASE("while another phone has begun the account's record") {
+        game.emplace();
+        REQUIRE(game->SignInAndSave());
+        game->Earn(250);
+        REQUIRE(game->IsSaved());
+        others = 750;
+        SUBCASE("with its gifts") {
+            game->nextStart = [&] { BeAnOldGame(), haveGifts(); };
+        }
+        SUBCASE("without") { game->nextStart = &BeAnOldGame; }
+        game->SwitchTo(1);
+    }
+    const bool hasOthers = others > 0;
+    game->Earn(30);
+    game->Kill();
+    REQUIRE(game->SignInAndSave());
+    for (const int phone : {hasOthers ? 1 : 0, 2}) {
+        game->SwitchTo(phone);
+        REQUIRE(game->SignInAndSave());
+        CHECK(game->Coins() == 4030 + others + gifts * 500);
+        CHECK(Slots() == 7 + (hasOthers + gifts) * 2);
+        CHECK(Preferences::GetInt("FirstPurchaseDone") == 1);
+    }
+    CHECK(game->Stored()["CoinAccountingState"].AsText() == "Available");
+}
+
+TEST_CASE("a record without a ledger gets one, and what damaged preferences have left stays unbound") {
+    CloudSaveTest game([] {
+        Preferences::SetInt("money", 4000);
+        Preferences::Backup().SetInt("ZubrikEconomy.HadOwner", 1);
+    });
     game.BeginSignIn();
     REQUIRE(RunUntil([] { return Economy().CanEnterGame(); }));
     game.Earn(5);

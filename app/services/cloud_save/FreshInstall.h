@@ -3,16 +3,16 @@
 
 namespace VroskTemplate::NakamaIntegration {
 
-// An installation from its first start until its economy has an owner. It remembers the starting gifts, for they tell
+// An installation from its first start until its economy has an owner, or one from before the cloud save. It remembers the starting gifts, for they tell
 // what the player has earned or bought since: that is theirs on top of whatever their account holds.
 struct FreshInstall {
-    static void Detect();                       // before the first scene writes anything
+    static void Detect();  // before the first scene writes anything
     static bool IsRemembered();
     static void Forget();
 
-    static void NoteStartingGrants(const EconomySnapshot& now);
+    static void NoteStartingGrants(EconomySnapshot now);
     static EconomySnapshot Gifts();
-    static int FieldsInUse();                   // the recovery fields that hold something of the player's
+    static int FieldsInUse();  // the recovery fields that hold something of the player's
     static EconomySnapshot AddGains(EconomySnapshot account, const EconomySnapshot& local);
 };
 

@@ -134,12 +134,25 @@ bool LocalEconomy::HasLegacyLocalInstallationState() {
 
 // ---- the backup
 
+static constexpr const char* HadOwnerKey = "ZubrikEconomy.HadOwner";  // in the second file
+
+bool LocalEconomy::HasEverHadOwner() {
+    return Preferences::HasKey(LocalBackupKey) || Preferences::Backup().GetInt(HadOwnerKey) == 1;
+}
+
+void LocalEconomy::NoteOwner() {
+    if (Preferences::Backup().GetInt(HadOwnerKey) == 1) return;
+    Preferences::Backup().SetInt(HadOwnerKey, 1);
+    SaveOrLog(Preferences::Backup());
+}
+
 void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot) {
     if (!snapshot.IsValid()) return;
     const std::string json = ToJson(snapshot);
     Preferences::SetText(LocalBackupKey,
         ToJson(LocalBackup{1, identity.environment, identity.userId, identity.AccountHash(), json, Hash(json)}));
     SaveOrLog();  // before the account hears of it, all is saved once more
+    NoteOwner();
 }
 
 std::optional<LocalEconomy::Backup> LocalEconomy::ReadLocalBackup() {

@@ -41,6 +41,8 @@ public:
         Identity owner;
         EconomySnapshot snapshot;
     };
+    static bool HasEverHadOwner();  // also when the preferences were lost since, and the backup with them
+    static void NoteOwner();
     static void WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot);
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();

@@ -170,7 +170,10 @@ void ZubrikEconomyCoordinator::NotifyLocalRecoveryStateChanged(RecoveryPreferenc
 
 void ZubrikEconomyCoordinator::NotifyLocalEconomyChanged() {
     // Without its key the preferences were wiped, which must not empty the account too.
-    if (!Preferences::HasKey(LocalEconomy::LocalBackupKey)) owner.reset();
+    if (owner && !Preferences::HasKey(LocalEconomy::LocalBackupKey)) {
+        owner.reset();
+        LocalEconomy::NoteOwner();
+    }
     if (!owner) return;
     isBackupConfirmed = false;
     const EconomySnapshot snapshot = local.CaptureLocalSnapshot(++localRevision, *owner);
