@@ -13,6 +13,7 @@
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"
+#include <cmath>
 
 TYPE_TABLE(BucketAreas, Component, FIELD(waitingAreas));
 
@@ -69,7 +70,10 @@ void BucketAreas::UpdateWaitingAreaPositions() {
     for (Object* child : row->Children()) {
         if (!child->IsActiveSelf()) continue;
         x += child->LocalScale().x;
-        Tweens::LocalMoveX(child, x, 0.5f).SetEase(Ease::OutBack);  // it may be trembling in its other directions
+        // A new slot comes from so far that it would swing into its neighbour.
+        const bool isNew = std::abs(x - child->LocalPosition().x) > 1;
+        Tweens::LocalMoveX(child, x, 0.5f)      // it may be trembling in its other directions
+            .SetEase(isNew ? Ease::OutCubic : Ease::OutBack);
     }
 }
 
