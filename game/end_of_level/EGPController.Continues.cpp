@@ -50,7 +50,7 @@ bool EGPController::TryRemoveBlockersFromPopup(EGPPopupId source) {
 
 bool EGPController::GoOnOrOfferCoins(bool wasBought, EGPPopupId source) {
     if (wasBought) {
-        CloseAllPopups();
+        FadeOutPopups();
         RestoreGameplayUIFromEgp();
     } else OpenCoinBuyPopup(source);
     return wasBought;
@@ -68,7 +68,7 @@ void EGPController::TryAddSpaceRVFromPopup(EGPPopupId, Callback<void(bool)> onCo
 
 void EGPController::OnRewardedComplete(bool isSuccess) {
     if (!isSuccess) return;
-    CloseAllPopups();
+    FadeOutPopups();
     RestoreGameplayUIFromEgp();
 }
 
@@ -123,7 +123,7 @@ void EGPController::OnEgpOfferPurchaseResult(bool isSuccess) {
     if (endPanel->NextContinue() == ContinueKind::RemoveBlockers) {
         Log::Step("The blockers go.");
         endPanel->ApplyRemoveBlockersGameplayForEgp();
-        CloseAllPopups();
+        FadeOutPopups();
         EndEgpPurchaseInputLockNextFrame();
     } else {
         Log::Step("A slot or a box; the popups close once the coins have landed.");

@@ -129,8 +129,9 @@ void EGPController::OpenPopup(EGPPopupId id) {
     ApplyVariantVisibility();
     EGPPopupView* view = GetPopupView(id);
     if (!view) return WarnOfMissing(id);
-    if (!IsAnyPopupOpen() && egpInputRootCanvasGroup) {  // the first of a chain brings the dim
-        egpInputRootCanvasGroup->alpha = 0;
+    if (egpInputRootCanvasGroup) {              // the first of a chain brings the dim
+        Tweens::Kill(egpInputRootCanvasGroup);
+        if (!IsAnyPopupOpen()) egpInputRootCanvasGroup->alpha = 0;
         UiMoves::Fade(egpInputRootCanvasGroup, 1, view->fadeDuration).SetUnscaled();
     }
     CloseAllPopups();
@@ -150,6 +151,17 @@ void EGPController::CloseAllPopups() {
         for (const EGPPopupBinding& popup : *list)
             if (popup.view) popup.view->ForceHide();
     coinCounter->SetActive(false);
+}
+
+void EGPController::FadeOutPopups() {
+    coinCounter->SetActive(false);
+    for (const EGPPopupBinding& popup : ActiveList()) {
+        if (!popup.view || !popup.view->object->IsActive()) continue;
+        popup.view->Close();
+        if (!egpInputRootCanvasGroup) continue;
+        Tweens::Kill(egpInputRootCanvasGroup);
+        UiMoves::Fade(egpInputRootCanvasGroup, 0, popup.view->fadeDuration).SetUnscaled();
+    }
 }
 
 EGPCoinBuyPopup* EGPController::ResolveCoinBuyPopupForActiveVariant() const {

@@ -54,6 +54,7 @@ public:
     void OpenPopup(EGPPopupId id = EGPPopupId::OutofSpace_AddSlotPrompt);
     void ClosePopup(EGPPopupId id);
     void CloseAllPopups();
+    void FadeOutPopups();  // with their dim, for the level goes on
     EGPPopupView* GetPopupView(EGPPopupId id) const;
     EGPCoinBuyPopup* ResolveCoinBuyPopupForActiveVariant() const;
     void OpenCoinBuyPopup(EGPPopupId source);

@@ -353,7 +353,7 @@ void EndPanel::OnOfferResult(bool isSuccess, const std::string& iapProductIdOver
     GoOnWith(kind);
     SpawnMultipleCoinsAndAnimate(coinFailSpawnPoint, coinTargetPoint, 4, [this] {
         if (EGPController* chain = EGPController::GetOrFind(this)) {
-            chain->CloseAllPopups();
+            chain->FadeOutPopups();
             chain->EndEgpPurchaseInputLock();
         }
         ClearFailed();

@@ -199,7 +199,9 @@ void EGPOutOfSpaceAddSlotPromptPopup::StopAreaShake() {
     Tweens::KillTagged(AreaShakeTweenId);
     for (const RestPose& pose : std::exchange(_areaShakeRestore, {})) {
         if (!pose.slot) continue;
-        pose.slot->SetLocalPosition(pose.position);
+        const bool makesRoom = Tweens::IsTweening(pose.slot);           // for a slot that was bought
+        pose.slot->SetLocalPosition(
+            {makesRoom ? pose.slot->LocalPosition().x : pose.position.x, pose.position.y, pose.position.z});
         pose.slot->SetLocalRotation(pose.rotation);
     }
 }
