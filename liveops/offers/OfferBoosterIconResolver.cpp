@@ -1,10 +1,16 @@
 #include "liveops/offers/OfferBoosterIconResolver.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 
 const Sprite* OfferBoosterIconResolver::Resolve(int slot, const Sprite* fallback) {
     const InitializeManager* hub = InitializeManager::instance;
-    return hub ? Resolve(slot, hub->remoteBoosterConfig.get(), hub->boosterIcons, fallback) : fallback;
+    if (!hub) return fallback;
+    const RemoteBoosterConfig* config = hub->remoteBoosterConfig.get();
+    const Sprite* icon = Resolve(slot, config, hub->boosterIcons, fallback);
+    if (BoosterTypes type; TryGetBoosterType(slot, config, type) && type == BoosterTypes::ExtraSlot)
+        ExtraSlotIconOverrideUtility::TryReplaceSprite(icon);
+    return icon;
 }
 
 const Sprite* OfferBoosterIconResolver::Resolve(

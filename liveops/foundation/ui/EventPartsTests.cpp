@@ -9,10 +9,12 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
 #include "liveops/foundation/ui/EventButton.h"
+#include "liveops/foundation/ui/EventReward.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include "liveops/foundation/ui/StepOverlay.h"
 #include "liveops/foundation/ui/TokenFlight.h"
+#include "liveops/offers/OfferBoosterIconResolver.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
@@ -149,5 +151,6 @@ TEST_CASE("the new picture of the extra slot replaces the old one for its group,
             image->sprite = LoadAsset<Sprite>(name);
             ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(image->object);
             CHECK(image->sprite->name == (isGroupB && name == "slot" ? "slot-new" : name));
+            CHECK(OfferBoosterIconResolver::Resolve(0, nullptr) == EventRewardIcon(EventRewardKind::Booster1));
         }
 }

@@ -1,6 +1,7 @@
 #include "liveops/offers/ui/OfferMainMenuButton.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/BusSystem.h"
+#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -46,6 +47,7 @@ void OfferMainMenuButton::FindParts() {
 
 void OfferMainMenuButton::OnWake() {
     FindParts();
+    ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(object);
     if (!button) return;
     button->onClick.Add(this, &OfferMainMenuButton::OnButtonClicked);
     if (auto* own = button->Get<Image>()) own->SetAlpha(std::max(own->Alpha(), minTargetGraphicAlphaForTint));
