@@ -5,6 +5,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
@@ -288,6 +289,18 @@ TEST_CASE("offers: the coin counter only goes up during a flight and ends on the
         CHECK(!game.RunUntil([&] { return std::exchange(last, shown()) > shown(); }, 3.5f));
         CHECK((last == before + 250 && game.Coins() == last));
     }
+}
+
+TEST_CASE("offers: who waits for a life sees the endless ones that have landed, and no more the wait") {
+    Shopper game;
+    LifeSystem::Instance->UseLife();
+    OfferRewardFlyAnimation& flight = **OfferRewardFlyAnimation::Instance;
+    flight.Play({.coinAmount = 250, .lifeMinute = 120}, nullptr, true);     // the coins take longer
+    const auto areShown = [&] {
+        return game.TextOf("TopBar/Lives/Text") == "2h 0m" && !Contains(game.TextOf("TopBar/Lives/Icon/Count"), "4");
+    };
+    REQUIRE(game.RunUntil(areShown, 3));
+    CHECK(!game.RunUntil([&] { return flight.IsRunning() && !areShown(); }, 2));
 }
 
 TEST_CASE("offers: reward lines say what the purchase pays, by the shop's table where it has a row") {

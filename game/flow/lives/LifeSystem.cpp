@@ -248,7 +248,12 @@ std::string LifeSystem::TimePillText() const {
 }
 
 void LifeSystem::SetCurrentLives(Label* text) const {
+    if (IsEndlessLives()) ShowEndless(text);
+    else if (text) text->SetText(std::to_string(currentLives));
+}
+
+void LifeSystem::ShowEndless(Label* text) const {
     if (!text) return;
     if (!text->sprites) text->sprites = endlessIcon;
-    text->SetText(IsEndlessLives() ? "<sprite=0>" : std::to_string(currentLives));
+    text->SetText("<sprite=0>");
 }

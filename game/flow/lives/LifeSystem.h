@@ -42,6 +42,7 @@ public:
     std::string TimePillText() const;           // the same behind a small picture: a heart comes, or all are endless
     static std::string FormatTimer(int seconds);
     void SetCurrentLives(Label* text) const;    // the number, or the icon of endless lives
+    void ShowEndless(Label* text) const;        // that icon, also while they are still on their way
     static int64_t TimeStampUTCNow();           // of the device
 
     // Set in the scene file.

@@ -114,6 +114,7 @@ void Flight::Land() {
 
 void Flight::Finish() {
     _running = false;
+    coins = lifeSeconds = {};
     if (const Callback<void()> call = std::exchange(completion, nullptr)) call();
 }
 
@@ -214,6 +215,7 @@ void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>&
     if (const MainMenu* menu = MainMenu::instance) {
         if (!coinValueText && menu->coinPanel) coinValueText = menu->coinPanel->coinText;
         if (!lifeOrTimerValueText && menu->lifePanel) lifeOrTimerValueText = menu->lifePanel->timerText;
+        if (menu->lifePanel) lifeCount = menu->lifePanel->lifeCountText;
     }
     const auto begin = [&](Counter& counter, int64_t owned, int64_t amount, int steps) {
         const int64_t from = isGrantDeferred ? owned : std::max<int64_t>(0, owned - amount);
@@ -232,8 +234,15 @@ void Flight::BeginCounters(const ProductReward& reward, const std::vector<Lane>&
 
 void Flight::ShowCounter(const Counter& counter, int64_t value) const {
     if (&counter == &coins && coinValueText) coinValueText->SetText(ThousandsApart(value));
-    if (&counter == &lifeSeconds && lifeOrTimerValueText)
+    if (&counter != &lifeSeconds) return;
+    if (lifeOrTimerValueText)
         lifeOrTimerValueText->SetText(LifeSystem::FormatTimer(int(Clamp<int64_t>(value, 0, INT_MAX))));
+    if (value > 0 && LifeSystem::Instance) LifeSystem::Instance->ShowEndless(lifeCount);
+}
+
+// The menu's own timer ticks on meanwhile.
+void Flight::OnLateFrame() {
+    if (lifeSeconds.displayed > 0) ShowCounter(lifeSeconds, lifeSeconds.displayed);
 }
 
 // A step that replaces an unfinished one goes on from the number that is shown: the counter never runs backwards.
@@ -260,5 +269,4 @@ void Flight::EndCounters() {
     if (lifeSeconds.steps > 0 && isGrantDeferred) ShowCounter(lifeSeconds, lifeSeconds.from + lifeSeconds.amount);
     else if (lifeSeconds.steps > 0 && lifeOrTimerValueText && LifeSystem::Instance)
         lifeOrTimerValueText->SetText(LifeSystem::Instance->GetTimeToNextLife());
-    coins = lifeSeconds = {};
 }

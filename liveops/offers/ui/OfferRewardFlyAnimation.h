@@ -48,6 +48,7 @@ public:
 
 protected:
     void OnWake() override;
+    void OnLateFrame() override;
     void OnDisable() override;
 
 private:
@@ -89,5 +90,6 @@ private:
     std::vector<Routine> flying;  // one for each lane
     Callback<void()> completion;
     Counter coins, lifeSeconds;
+    Ref<Label> lifeCount;
     std::map<const Object*, Vector3> _arrivalTargetRestScale;
 };
