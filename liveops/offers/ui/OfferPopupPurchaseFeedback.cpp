@@ -14,6 +14,7 @@ TYPE_TABLE(OfferPopupPurchaseFeedback, Component, FIELD(isSuccessPanel), FIELD(c
 
 void OfferPopupPurchaseFeedback::OnEnable() {
     _continueStarted = false;
+    SoundManager::Play(isSuccessPanel ? "Success" : "error");
     if (continueButton) continueButton->onClick.Add(this, &OfferPopupPurchaseFeedback::OnContinueClicked);
 }
 
