@@ -415,7 +415,7 @@ TEST_CASE("a payment that is put off leaves the popups after a loss usable") {
     game.Lose();
     game.CloseUntil("FreeSpaceOffer");
     game.Run({"payment defer", "press Offer/Buy", "wait 3", "press Offer/Buy", "wait 0.5",
-        "expect visible \"Store is unavailable.\"", "wait 2"});
+        "expect visible \"A payment is still pending.\"", "wait 2"});
     game.CloseUntil("LevelFailed");
 }
 

@@ -8,6 +8,7 @@
 #include "engine/base/Log.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/TosoPanel.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/offers/OfferIapContext.h"
 #include "liveops/offers/OfferIapIds.h"
@@ -44,7 +45,7 @@ bool IAPManager::RefuseWhileBusy() const {
     OfferRewardFlyAnimation::LandNow();
     if (!IsPurchaseBusy()) return false;
     const auto* loading = FindFirst<IAPLoadingPopup>();
-    if (!loading || !loading->IsShowing()) ShowNotice(StoreBusyText);
+    if (!loading || !loading->IsShowing()) ShowNotice(PaymentPendingText);
     return true;
 }
 
@@ -159,6 +160,7 @@ void IAPManager::OnPurchaseDeferred(const ProductReceivedInfo& purchase) {
     HideLoadingUI();
     purchaseFailsafeRoutine.Stop();
     Qa().SetResult("Purchase deferred - awaiting store payment; intent remains pending");
+    TosoPanel::Tell(PaymentPendingText);
     OnPurchaseDeferredByStore();
 }
 

@@ -39,7 +39,7 @@ public:
     static PerRun<Ref<IAPManager>> Instance;
     static constexpr const char* NoPriceText = "Fiyat Yok";  // a marker that screens compare: never translated
     static constexpr const char* PurchaseFailedText = "Purchase Failed!";
-    static constexpr const char* StoreBusyText = "Store is unavailable.";
+    static constexpr const char* PaymentPendingText = "A payment is still pending.";
     static constexpr const char* NO_ADS_KEY = "NoAdsPurchased";  // preferences
     static constexpr const char* FirstPurchaseDoneKey = "FirstPurchaseDone";
     static constexpr const char* NoAdsRetroFixedKey = "Noads_Retro_Fixed";
