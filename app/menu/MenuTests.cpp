@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
+#include "app/services/purchases/PurchasePopups.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Display.h"
@@ -277,4 +278,21 @@ TEST_CASE("coins of a reward fly to the coin counter, and are the player's even 
     game.Kill();
     OpenMenu(game);
     CHECK(game.Is("coins 250"));
+}
+
+TEST_CASE("the cover of a purchase is in the way of taps at once, and no longer once it fades") {
+    TestGame game;
+    OpenMenu(game);
+    Object* cover = FindFirst<IAPLoadingPopup>(true)->object;
+    for (const float seconds : {0.05f, 0.5f}) {
+        cover->SetActive(true);
+        CHECK_FALSE(UiTest::Press("PlayButton"));
+        game.Wait(seconds);
+        CHECK_FALSE(UiTest::Press("PlayButton"));
+        cover->SetActive(false);
+        CHECK(cover->Parent()->ChildCount() == 3);          // what still fades
+        CHECK(game.Is("visible PlayButton"));
+        game.Wait(0.2f);
+        CHECK(cover->Parent()->ChildCount() == 2);
+    }
 }

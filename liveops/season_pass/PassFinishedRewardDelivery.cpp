@@ -29,7 +29,7 @@ std::string SnapshotOf(const PassRewards& rewards) { return ToJson(PassRewardEnt
 bool HasServiceFor(PassRewardType type) {
     if (type == Coin) return bool(GameManager::instance);
     if (type == EndlessLives) return bool(LifeSystem::Instance);
-    return type < AddSlot || type > FillABox || EventPayment::CanPay(BoosterRewardKind(int(type) - int(AddSlot)));
+    return type < AddSlot || type > FillABox || EventPayment::CanPay(*EventKindOf(type));
 }
 
 void Report(ItemIAP item, int amount, int cost) {

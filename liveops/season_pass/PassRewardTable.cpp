@@ -5,6 +5,7 @@
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
+#include "liveops/foundation/ui/EventReward.h"
 
 RECORD_TABLE(GlimraPass::PassRewardEntry, FIELD(type), FIELD(amount));
 RECORD_TABLE(GlimraPass::PassTierData, FIELD(tierNumber), FIELD(levelsRequired), FIELD(tokensRequired),
@@ -13,6 +14,13 @@ RECORD_TABLE(GlimraPass::PassRewardTable, FIELD(tiers));
 RECORD_TABLE(GlimraPass::PassRewardEntryList, FIELD(rewards));
 
 namespace GlimraPass {
+
+std::optional<EventRewardKind> EventKindOf(PassRewardType type) {
+    if (type == PassRewardType::Coin) return EventRewardKind::Coins;
+    if (type == PassRewardType::EndlessLives) return EventRewardKind::EndlessLives;
+    if (type < PassRewardType::AddSlot || type > PassRewardType::FillABox) return std::nullopt;
+    return BoosterRewardKind(int(type) - int(PassRewardType::AddSlot));  // by its place in the booster bar
+}
 
 template <class T> static std::optional<T> TryRead(const std::string& json) {
     try {

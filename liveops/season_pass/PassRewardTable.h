@@ -1,13 +1,17 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 struct RemotePassv225;
+enum class EventRewardKind : int32_t;
 
 namespace GlimraPass {
 
 enum class PassRewardType : int32_t { None, Coin, AddSlot, MoveBlockBox, FillABox, EndlessLives, Chest };
+
+std::optional<EventRewardKind> EventKindOf(PassRewardType type);  // none for a chest
 
 struct PassRewardEntry {
     PassRewardType type = PassRewardType::None;

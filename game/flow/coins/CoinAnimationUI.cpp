@@ -48,6 +48,16 @@ void CoinAnimationUI::OnLateFrame() {
     if (std::exchange(hasJustStarted, false)) ShowLanded();
 }
 
+void CoinAnimationUI::TakeOff(int coins) {
+    coinsInTheAir += coins;
+    hasJustStarted = true;
+}
+
+void CoinAnimationUI::Land(int coins) {
+    coinsInTheAir -= coins;
+    ShowLanded();
+}
+
 void CoinAnimationUI::Fly(Callback<void()> onComplete) {
     constexpr int coins = 5;
     const Ref<Object> from = std::exchange(starter, nullptr), given = std::exchange(targeter, nullptr);
@@ -58,13 +68,11 @@ void CoinAnimationUI::Fly(Callback<void()> onComplete) {
         return;
     }
     const int gain = StoredCoins() - lastCoinAmount;
-    coinsInTheAir += gain;
-    hasJustStarted = true;
+    TakeOff(gain);
     flight.Fly(object, from, to, coins, [=, this](int landed) {
         SoundManager::Play("Collect Coin");
         if (landed == 1 && to) PulseCounter(to);
-        coinsInTheAir -= gain * int64_t(landed) / coins - gain * int64_t(landed - 1) / coins;
-        ShowLanded();
+        Land(int(gain * int64_t(landed) / coins - gain * int64_t(landed - 1) / coins));
         if (landed == coins && onComplete) onComplete();
     });
 }

@@ -12,6 +12,9 @@ public:
     void SetStarterAndTargeter(Object* start, Object* target);  // of the next flight only; no target: the usual counter
     // Grants the coins at once, for the player may leave before they land; or shows ones that are already there.
     void PlayRewardAnimation(Object* start, Object* target, int amount, Callback<void()> onComplete, bool grantReward);
+    // For flights of other things, too: counters leave out coins that have taken off until they land.
+    void TakeOff(int coins);
+    void Land(int coins);
     static void GrantCoins(int amount, bool callCoinEvent);
 
     Ref<Object> coinTargetPoint;  // set in the scene file

@@ -10,7 +10,13 @@
 #include "game/flow/coins/CoinUI.h"
 
 RECORD_TABLE(IconFlight, FIELD(coinAnimationDuration), FIELD(coinBounceDuration), FIELD(coinFadeInDuration),
-    FIELD(coinScaleStart), FIELD(coinScaleEnd), FIELD(coinRotationSpeed));
+    FIELD(coinScaleStart), FIELD(coinScaleEnd), FIELD(coinRotationSpeed), FIELD(arc));
+
+// First up, or aside, and then home.
+static Callback<void(float)> AlongArc(Object* flying, Vector3 from, Vector3 to, float bend) {
+    const Vector3 way = to - from, control = from + way / 2.0f + Vector3(-way.y, way.x, 0) * (way.x < 0 ? -bend : bend);
+    return [=](float t) { flying->SetLocalPosition(Lerp(Lerp(from, control, t), Lerp(control, to, t), t)); };
+}
 
 void IconFlight::Fly(
     Object* layer, const Object* from, const Object* to, int count, Callback<void(int)> onLanded) const {
@@ -31,7 +37,8 @@ void IconFlight::Fly(
         }
         const float spread = count > 1 ? 1 : 0, x = Random::Range(-80.0f, 80.0f) * spread,
                     y = Random::Range(-50.0f, 50.0f) * spread;
-        flying->SetLocalPosition(start + Vector3(x, y, 0));
+        const Vector3 place = start + Vector3(x, y, 0);
+        flying->SetLocalPosition(place);
         flying->SetLocalScale(coinScaleStart);
         const Ref group = flying->Get<CanvasGroup>();
         group->alpha = 0;
@@ -41,7 +48,9 @@ void IconFlight::Fly(
             .Join(Tweens::Scale(flying, coinScaleEnd, coinBounceDuration).SetEase(Ease::OutBack));
         flight.AppendInterval(0.05f);
         flight.Append(Tweens::Scale(flying, 0.5f, 0.15f));
-        flight.Append(Tweens::LocalMove(flying, end, coinAnimationDuration).SetEase(Ease::InQuad));
+        const float bend = arc * (1 - 0.12f * float(i));
+        flight.Append(
+            Tweens::Value(0, 1, coinAnimationDuration, AlongArc(flying, place, end, bend)).SetEase(Ease::InQuad));
         flight.Join(Tweens::LocalRotatePastFull(
             flying, {0, 0, coinRotationSpeed + Random::Range(-180.0f, 180.0f)}, coinAnimationDuration));
         flight.Join(Tweens::Scale(flying, 0.3f, 0.8f * coinAnimationDuration).SetEase(Ease::InQuad));

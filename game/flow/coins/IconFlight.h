@@ -12,6 +12,7 @@ struct IconFlight {
     float coinFadeInDuration = 0.2f;
     float coinScaleStart = 0.3f, coinScaleEnd = 0.5f;
     float coinRotationSpeed = 720;              // degrees on the way
+    float arc = 0.3f;                           // how far the way bends, as a share of its length
 
     // The icons lie on the layer, which an end of its life takes with it. onLanded hears how many have landed.
     void Fly(Object* layer, const Object* from, const Object* to, int count, Callback<void(int landed)> onLanded) const;

@@ -22,6 +22,7 @@
 #include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include <algorithm>
 
 TYPE_TABLE(QuestItemUI, Component, FIELD(titleText), FIELD(Slider), FIELD(persantageText), FIELD(rewardText),
@@ -29,8 +30,7 @@ TYPE_TABLE(QuestItemUI, Component, FIELD(titleText), FIELD(Slider), FIELD(persan
 TYPE_TABLE(QuestUI, Component, FIELD(rewardUI), FIELD(timerText), FIELD(textClaimed), FIELD(textStreak), FIELD(rows),
     FIELD(sliderClaimed), FIELD(sliderStreak), FIELD(textDescStreak), FIELD(rewardIcon), FIELD(lockIcon),
     FIELD(bonusHand), FIELD(steakRewardNotification), METHOD(ClaimStreak), METHOD(CloseOnClick));
-TYPE_TABLE(
-    QuestRewardUI, Component, FIELD(panel), FIELD(things), FIELD(gift), METHOD(ClaimStreak), METHOD(CloseOnClick));
+TYPE_TABLE(QuestRewardUI, Component, FIELD(panel), FIELD(things), METHOD(ClaimStreak), METHOD(CloseOnClick));
 
 PerRun<Ref<QuestUI>> QuestUI::instance;
 
@@ -310,12 +310,20 @@ void QuestRewardUI::CloseOnClick() {
 void QuestRewardUI::ClaimStreak() {
     if (GameManager::instance->IsQaReplayActive()) return;
     Need<Popup>(this).Close();
+    const EventReward bonus = BonusOf(Goals().Streak);
+    PaidCoins paid;
     {
         SavesTogether saves;                    // the claim, all that it brings and the reports, or nothing
         if (!QuestManager::instance->ClaimStreak()) return;
-        PayStreak(Goals().Streak, gift);
+        PayStreak(Goals().Streak, nullptr);
     }
-    for (const Object* thing : things->Children())
+    int next = 0;
+    for (EventRewardKind kind : bonusKinds) {
+        if (bonus.Of(kind) <= 0 || next == things->ChildCount()) continue;
+        Object* thing = things->Child(next++);
         GlimraPass::PassClaimFloatingReward::Instance->ShowFloatingRewardFromSource(RectTransform::Of(thing));
+        RewardFlight::Fly(kind, bonus.Of(kind), thing);
+    }
+    paid.CountAsTheyLand();
     MainMenu::instance->QuestTimerUpdate();
 }

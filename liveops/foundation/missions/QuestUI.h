@@ -82,7 +82,7 @@ public:
     void CloseOnClick();  // back to the missions
 
     Ref<QuestUI> panel;
-    Ref<Object> things, gift;
+    Ref<Object> things;
 
 protected:
     void OnEnable() override;

@@ -8,10 +8,12 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiTest.h"
+#include "game/flow/GameManager.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/EventReward.h"
 #include "liveops/foundation/ui/GiftBox.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/foundation/ui/StepOverlay.h"
 #include "liveops/foundation/ui/TokenFlight.h"
 #include "liveops/offers/OfferBoosterIconResolver.h"
@@ -140,6 +142,31 @@ TEST_CASE("a claimed reward floats from its place and is gone") {
     CHECK(std::abs(RectTransform::Of(floating)->OnDisplay().x - source->OnDisplay().x) < 1);
     CHECK(floating->GetInChildren<Image>()->sprite == LoadAsset<Sprite>("coin"));
     CHECK(game.RunUntil([&] { return !floating; }, 0.7f));
+}
+
+TEST_CASE("coins that fly home are counted as they land, whenever they are paid, and all of them in the end") {
+    Menu game;
+    const Object* card = FindObject("PlayButton");
+    const std::string counter = "text TopBar/Coins/Text ";
+    for (const bool isPaidLate : {false, true}) {
+        const int before = GameManager::instance->money;
+        PaidCoins paid;
+        if (!isPaidLate) GameManager::instance->AddMoney(70, true);
+        RewardFlight::Fly(EventRewardKind::Coins, 70, card);
+        RewardFlight::Fly(EventRewardKind::Booster1, 1, card);
+        paid.CountAsTheyLand();
+        game.Wait(0.5f);
+        if (isPaidLate) GameManager::instance->AddMoney(70, true);
+        paid.CountAsTheyLand();
+        game.Wait(0.1f);
+        CHECK(game.Is(counter + std::to_string(before)));
+        CHECK(game.RunUntil(counter + std::to_string(before + 20), 1));
+        CHECK(game.RunUntil(counter + std::to_string(before + 70), 1));
+    }
+    GameManager::instance->AddMoney(1, true);   // nothing stays in the air
+    game.Wait(0.8f);
+    CHECK(game.Is(counter + "641"));
+    CHECK(FindObject("RewardFlight")->ChildCount() == 0);
 }
 
 TEST_CASE("the new picture of the extra slot replaces the old one for its group, and no other picture") {

@@ -1,5 +1,6 @@
 #include "liveops/foundation/ui/GiftBox.h"
 #include "engine/base/TypeTable.h"
+#include "engine/input/Input.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
@@ -49,12 +50,14 @@ void GiftBox::SetReward(const EventReward& reward, const AmountStyle& style) {
     for (EventRewardKind kind : order) {
         if (reward.Of(kind) <= 0) continue;
         if (count == items.size())
-            items.push_back(Need(LoadAsset<Template>("Events/RewardPlate")).Create(rewardGroupsObj));
-        const Object* item = items[count++];
-        Need<Image>(item->Find("Disc")).sprite = EventRewardIcon(kind);
-        Need<Label>(item->Find("Amount")).SetText(AmountText(kind, reward.Of(kind), style));
+            items.push_back({.plate = Need(LoadAsset<Template>("Events/RewardPlate")).Create(rewardGroupsObj)});
+        Item& item = items[count++];
+        item.kind = kind;
+        item.amount = reward.Of(kind);
+        Need<Image>(item.plate->Find("Disc")).sprite = EventRewardIcon(kind);
+        Need<Label>(item.plate->Find("Amount")).SetText(AmountText(kind, item.amount, style));
     }
-    for (; items.size() > count; items.pop_back()) items.back()->DestroyNow();
+    for (; items.size() > count; items.pop_back()) items.back().plate->DestroyNow();
     PlaceItems();
 }
 
@@ -65,7 +68,7 @@ void GiftBox::PlaceItems() {
     const float scale = (count == 1 ? 380 : count < 4 ? plate : 240) / plate;
     for (int i = 0; i < count; i++) {
         const int row = i / inRow, beside = std::min(inRow, count - row * inRow);
-        Object* item = items[size_t(i)];
+        Object* item = items[size_t(i)].plate;
         Tweens::Kill(item);
         Tweens::Kill(item->Get<CanvasGroup>());
         Need<CanvasGroup>(item).alpha = 1;
@@ -74,6 +77,8 @@ void GiftBox::PlaceItems() {
             (float(rows - 1) / 2 - float(row)) * rowHeight, 0});
     }
 }
+
+static constexpr float SecondsOfWobble = 0.95f;
 
 void GiftBox::OpenBox() {
     SetClaimable(false);
@@ -85,18 +90,25 @@ void GiftBox::OpenBox() {
     lid->SetLocalEuler(Vector3(0));
     light->SetLocalScale(0);
 
-    Sequence& opening = Tweens::NewSequence();
-    opening.Append(Tweens::Scale(giftBoxObj, 1, 0.35f).SetEase(Ease::OutBack));
-    opening.Append(Tweens::PunchRotation(giftBoxObj, {0, 0, 7}, 0.6f, 9));
-    opening.Append(Tweens::Scale(giftBoxObj, {1.08f, 0.88f, 1}, 0.15f));
-    opening.AppendCallback([this] {
+    Sequence& show = Tweens::NewSequence();
+    show.Append(Tweens::Scale(giftBoxObj, 1, 0.35f).SetEase(Ease::OutBack));
+    show.Append(Tweens::PunchRotation(giftBoxObj, {0, 0, 7}, SecondsOfWobble - 0.35f, 9));
+    show.Append(Tweens::Scale(giftBoxObj, {1.08f, 0.88f, 1}, 0.15f));
+    show.AppendCallback([this] {
         SoundManager::Play("Unlock");
         if (playOpenParticlesOnShow) openParticles->Restart();
     });
-    opening.Append(Tweens::Scale(giftBoxObj, 1, 0.3f).SetEase(Ease::OutBack));
-    opening.Join(Tweens::LocalMove(lid, {-30, 210, 0}, 0.45f).SetEase(Ease::OutCubic));
-    opening.Join(Tweens::LocalRotate(lid, {0, 0, 14}, 0.45f)).Join(Tweens::Scale(light, 1, 0.3f));
-    opening.AppendInterval(0.2f).SetUnscaled().SetTarget(this).OnComplete([this] { ShowItems(); });
+    show.Append(Tweens::Scale(giftBoxObj, 1, 0.3f).SetEase(Ease::OutBack));
+    show.Join(Tweens::LocalMove(lid, {-30, 210, 0}, 0.45f).SetEase(Ease::OutCubic));
+    show.Join(Tweens::LocalRotate(lid, {0, 0, 14}, 0.45f)).Join(Tweens::Scale(light, 1, 0.3f));
+    show.AppendInterval(0.2f).SetUnscaled().SetTarget(this).OnComplete([this] { ShowItems(); });
+    opening = &show;
+}
+
+void GiftBox::OnFrame() {
+    constexpr float ownPress = 0.1f;            // the one that opened it
+    if (opening && Input::PointerWentDown() && opening->Elapsed() > ownPress && opening->Elapsed() < SecondsOfWobble)
+        opening->Seek(SecondsOfWobble);
 }
 
 void GiftBox::ShowItems() {
@@ -124,6 +136,7 @@ void GiftBox::SetClaimable(bool isClaimable) {
 void GiftBox::OnClaimClicked() {
     SetClaimable(false);
     SoundManager::Play("Collect");
+    paid = {};
     onClaim();
 }
 
@@ -131,13 +144,19 @@ void GiftBox::FloatAway(Callback<void()> onGone) {
     constexpr float seconds = 0.6f;
     SetClaimable(false);
     if (playClaimParticlesOnClaim) claimParticles->Restart();
-    for (Object* item : items) {
-        Tweens::LocalMoveY(item, item->LocalPosition().y + 120, seconds).SetEase(Ease::OutCubic).SetUnscaled();
-        UiMoves::Fade(item->Get<CanvasGroup>(), 0, seconds).SetEase(Ease::OutCubic).SetUnscaled();
+    for (const auto& [kind, amount, plate] : items) {
+        RewardFlight::Fly(kind, amount, plate->Find("Disc"));
+        Tweens::LocalMoveY(plate, plate->LocalPosition().y + 120, seconds).SetEase(Ease::OutCubic).SetUnscaled();
+        UiMoves::Fade(plate->Get<CanvasGroup>(), 0, seconds).SetEase(Ease::OutCubic).SetUnscaled();
     }
+    paid.CountAsTheyLand();
     Tweens::Kill(this);
     UiMoves::Fade(Get<CanvasGroup>(), 0, 0.2f).SetDelay(seconds - 0.2f).SetUnscaled().SetTarget(this);
-    if (onGone) Tweens::DelayedCall(seconds, onGone).SetUnscaled().SetTarget(this);
+    const auto leave = [self = Ref<GiftBox>(this), onGone] {
+        onGone();
+        if (self) self->paid.CountAsTheyLand();
+    };
+    Tweens::DelayedCall(seconds, leave).SetUnscaled().SetTarget(this);
 }
 
 void GiftBox::StopMoving() {

@@ -1,12 +1,12 @@
 #pragma once
 #include "engine/base/Event.h"
 #include "engine/scene/Component.h"
-#include "liveops/foundation/ui/EventReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 
 class Particles;
 
-// The screen on which an event hands over a reward: a box wobbles and opens, the rewards stand on plates, and once
-// claimed they rise and fade. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims. It
+// The screen on which an event hands over a reward: a box wobbles and opens, the rewards pop out of it onto plates, and
+// once claimed they fly home while their plates rise and fade. A tap hurries the box. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims. It
 // only shows: the event's own popup, on the same object, hears onClaim, calls FloatAway, and pays before or after it.
 class GiftBox : public Component {
 public:
@@ -14,7 +14,7 @@ public:
     void SetReward(const EventReward& reward, const AmountStyle& style);  // other amounts, or another language
     void SetTexts(std::string_view title, std::string_view subtitle);
     void AllowClaim();  // the rewards stand again and can be claimed, as after a failure
-    // Takes 0.6 s. Nobody is called when the screen is switched off meanwhile: what waits for it must stay claimable.
+    // Takes 0.6 s; what flies lands in the menu afterwards. Nobody is called when the screen is switched off meanwhile: what waits for it must stay claimable.
     void FloatAway(Callback<void()> onGone);
     bool CanBeClaimed() const;
 
@@ -33,6 +33,7 @@ public:
 
 protected:
     void OnWake() override;
+    void OnFrame() override;
     void OnDisable() override {
         StopMoving();
         isShown = false;
@@ -47,6 +48,13 @@ private:
     void StopMoving();
     void OnClaimClicked();
 
-    std::vector<Ref<Object>> items;
+    struct Item {
+        EventRewardKind kind;
+        int amount;
+        Ref<Object> plate;
+    };
+    std::vector<Item> items;
+    Ref<Tween> opening;
     bool isShown = false;
+    PaidCoins paid;  // some events pay at the press, some once the plates have gone
 };

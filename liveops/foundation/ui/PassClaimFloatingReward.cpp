@@ -3,9 +3,8 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/CanvasGroup.h"
-#include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
-#include "engine/ui/Plate.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/UiMoves.h"
 
 TYPE_TABLE(GlimraPass::PassClaimFloatingReward, Component, FIELD(spawnScaleMultiplier), FIELD(moveUpAmount),
@@ -32,38 +31,8 @@ Object* PassClaimFloatingReward::ShowFloatingReward(
     return Float(reward, source);
 }
 
-// Only what is seen of it: plates, pictures and texts.
-static Object* Likeness(const RectTransform* source, Object* parent) {
-    const Object* original = source->object;
-    Object* copy = Object::Create(original->name, parent);
-    auto* rect = copy->AddComponent<RectTransform>();
-    rect->pivot = source->pivot;
-    rect->SetSize(source->Size());
-    copy->SetLocalPosition(original->LocalPosition());
-    copy->SetLocalRotation(original->LocalRotation());
-    copy->SetLocalScale(original->LocalScale());
-    if (const auto* from = original->Get<Plate>()) copy->AddComponent<Plate>()->look = from->look;
-    if (const auto* from = original->Get<Image>()) {
-        auto* image = copy->AddComponent<Image>();
-        image->sprite = from->sprite;
-        image->color = from->color;
-        image->inset = from->inset;
-        image->onlyTint = from->onlyTint;
-    }
-    if (const auto* from = original->Get<Label>()) {
-        auto* label = copy->AddComponent<Label>();
-        label->text = from->text;
-        label->style = from->style;
-        label->look = from->look;
-        label->align = from->align;
-    }
-    for (const Object* child : original->Children())
-        if (child->IsActiveSelf() && RectTransform::Of(child)) Likeness(RectTransform::Of(child), copy);
-    return copy;
-}
-
 Object* PassClaimFloatingReward::ShowFloatingRewardFromSource(const RectTransform* source) {
-    return source ? Float(Likeness(source, container), source) : nullptr;
+    return source ? Float(MakeLikeness(source->object, container), source) : nullptr;
 }
 
 Object* PassClaimFloatingReward::Float(Object* reward, const RectTransform* source) const {

@@ -8,6 +8,7 @@
 #include "engine/ui/Label.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassScreens.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
@@ -76,6 +77,7 @@ RectTransform* ClaimPopup::GetIconRectForSlot(const Object* slot) {
 void ClaimPopup::OnClaimClicked() {
     if (closing) return;
     bool isFreeSettled = false, isPremiumSettled = false;
+    PaidCoins paid;
     {
         const SavesTogether together;  // on a full disk the next save has it; the screen closes all the same
         isFreeSettled = Deliver(unclaimedFree, false);
@@ -83,6 +85,7 @@ void ClaimPopup::OnClaimClicked() {
     }
     SoundManager::Play("Collect");
     PlayFloatingAnimationsForActiveSlots();
+    paid.CountAsTheyLand();
     PassScreens::RefreshTierRows();
     closing = CloseAfterFloatingDelay(isFreeSettled && isPremiumSettled);
 }
@@ -110,6 +113,8 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
             rewardTypeSprites->GetFloatingTemplate(sum.type), sum.amount,
             sum.type == PassRewardType::Coin ? sum.amount : 0);
         if (floating) PassRewardDisplay::ShowIcons(floating, {sum});
+        if (const auto kind = EventKindOf(sum.type))
+            RewardFlight::Fly(*kind, sum.amount, GetIconRectForSlot(itemsContainer->Child(i))->object);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "engine/ui/Graphic.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
@@ -93,6 +94,7 @@ void PassItemBase::OnClaimButtonClicked() {
 }
 
 bool PassItemBase::TryClaim() {
+    PaidCoins paid;
     {
         SavesTogether together;
         if (!CanClaim() || !PassServerMode::MayClaim(tierNumber, IsPremium()) || !CommitClaim()) return false;
@@ -102,6 +104,9 @@ bool PassItemBase::TryClaim() {
     PassServerMode::ReportClaim(tierNumber, IsPremium());
     SoundManager::Play("Collect");
     FloatReward();
+    for (const PassRewardEntry& reward : rewards)
+        if (const auto kind = EventKindOf(reward.type)) RewardFlight::Fly(*kind, reward.amount, rewardContentContainer);
+    paid.CountAsTheyLand();
     PlayClaimAnimation();
     return true;
 }

@@ -87,7 +87,7 @@ static const InitializeManager* HubWithOtherBoosters() {
 
 const Sprite* PassRewardDisplay::OtherBoosterIcon(PassRewardType type) {
     if (!HubWithOtherBoosters() || type < AddSlot || type > FillABox) return nullptr;
-    return EventRewardIcon(BoosterRewardKind(int(type) - int(AddSlot)));
+    return EventRewardIcon(*EventKindOf(type));
 }
 
 // The boosters of a combination stand side by side, unless there is one picture of them all.

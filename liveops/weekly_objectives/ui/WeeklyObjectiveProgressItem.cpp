@@ -11,6 +11,7 @@
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/RectTransform.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesTabBar.h"
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
@@ -103,16 +104,21 @@ void Row::OnClaimClicked() {
         claimText->SetText("WAIT / BEKLE");
         return LogWarning("[WeeklyObjectives] Sorvan mission reward could not be queued.");
     }
-    ShowClaim(week->config->FindMission(dayIndex, missionIndex)->tokens);
+    PaidCoins paid;
+    ShowClaim(*week->config->FindMission(dayIndex, missionIndex));
     if (!Manager::UsesSorvanConfig()) week->ClaimMission(dayIndex, missionIndex);
+    paid.CountAsTheyLand();
 }
 
 // Before the claim itself, which takes both rewards off the row.
-void Row::ShowClaim(int tokens) const {
+void Row::ShowClaim(const WeeklyMissionConfigData& mission) const {
     auto* tabBar = object->GetInParents<WeeklyObjectivesTabBar>();
-    if (tabBar && claimReward1Obj->IsActive()) tabBar->AnimateTokensEarned(claimReward1Obj, tokens);
+    if (tabBar && claimReward1Obj->IsActive()) tabBar->AnimateTokensEarned(claimReward1Obj, mission.tokens);
+    if (!claimReward2Obj->IsActive()) return;
     if (GlimraPass::PassClaimFloatingReward* floating = GlimraPass::PassClaimFloatingReward::Instance)
-        if (claimReward2Obj->IsActive()) floating->ShowFloatingRewardFromSource(RectTransform::Of(claimReward2Obj));
+        floating->ShowFloatingRewardFromSource(RectTransform::Of(claimReward2Obj));
+    if (const auto kind = RewardKindOf(mission.rewardType))
+        RewardFlight::Fly(*kind, mission.rewardAmount, claimReward2Obj);
 }
 
 }

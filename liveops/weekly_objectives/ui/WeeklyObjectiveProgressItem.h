@@ -6,6 +6,8 @@ class ProgressBar;
 
 namespace WeeklyObjectives {
 
+struct WeeklyMissionConfigData;
+
 // One mission on a day's page: locked, under way, to be claimed or claimed. From the template Weekly/Mission.
 class WeeklyObjectiveProgressItem : public Component {
 public:
@@ -20,7 +22,7 @@ protected:
 
 private:
     void OnClaimClicked();
-    void ShowClaim(int tokens) const;
+    void ShowClaim(const WeeklyMissionConfigData& mission) const;
     void HandleMissionProgressChanged(int day, int mission);
     void HandleLocalizationChange(std::string) { UpdateUI(); }
     const Sprite* GetObjectiveIconSprite(std::string_view type) const;

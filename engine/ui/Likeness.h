@@ -1,0 +1,7 @@
+// Copies of what is seen of an element: plates, pictures and texts. They take no touches and do nothing.
+#pragma once
+class Object;
+
+Object* MakeLikeness(const Object* original, Object* parent);  // lies as the original does in its parent
+// What has changed since then: places, sizes, pictures and words. Not what was switched on or off.
+void UpdateLikeness(Object* likeness, const Object* original);

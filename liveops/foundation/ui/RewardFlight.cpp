@@ -1,0 +1,97 @@
+#include "liveops/foundation/ui/RewardFlight.h"
+#include "engine/base/TypeTable.h"
+#include "engine/platform/Haptics.h"
+#include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Likeness.h"
+#include "engine/ui/UiMoves.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/SoundManager.h"
+#include "game/flow/coins/CoinAnimationUI.h"
+#include <algorithm>
+
+TYPE_TABLE(RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(boosterTarget));
+
+PerRun<Ref<RewardFlight>> RewardFlight::Instance;
+
+void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from) {
+    RewardFlight* self = Instance;
+    if (!self || !self->IsActiveAndEnabled() || !from || amount <= 0) return;
+    const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
+    const Ref<Object> target = isCoin ? self->coinTarget : isLife ? self->lifeTarget : self->boosterTarget;
+    if (!target) return;
+    if (isCoin || isLife) self->ShowAbove(target->Parent());
+
+    const int icons = std::min(amount, isCoin ? 7 : 3);
+    self->flying += icons;
+    if (isCoin) self->flyingCoins += icons;
+    const IconFlight flight{.icon = isCoin ? nullptr : EventRewardIcon(kind),
+        .coinBounceDuration = 0.2f,
+        .coinFadeInDuration = 0.1f,
+        .coinScaleEnd = 0.7f,
+        .coinRotationSpeed = isCoin ? 720.0f : 0};
+    flight.Fly(self->object, from, target, icons, [=](int landed) { self->OnLanded(kind, landed == 1); });
+}
+
+static int StoredCoins() { return DataManager::instance ? DataManager::instance->money : 0; }
+
+PaidCoins::PaidCoins() : known(StoredCoins()) {}
+
+void PaidCoins::CountAsTheyLand() {
+    const int coins = StoredCoins() - std::exchange(known, StoredCoins());
+    RewardFlight* flight = RewardFlight::Instance;
+    if (coins <= 0 || !flight || flight->flyingCoins == 0 || !CoinAnimationUI::Instance) return;
+    flight->uncounted += coins;
+    CoinAnimationUI::Instance->TakeOff(coins);
+}
+
+void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
+    const bool isCoin = kind == EventRewardKind::Coins;
+    SoundManager::Play(isCoin ? "Collect Coin" : "Collect");
+    if (isFirst) {
+        Haptics::Play(Haptic::Light);
+        PulseCounter(isCoin ? coinTarget : kind == EventRewardKind::EndlessLives ? lifeTarget : boosterTarget);
+    }
+    flying--;
+    if (!isCoin) return;
+    const int share = uncounted / flyingCoins--;            // the last one brings all that is left
+    uncounted -= share;
+    if (share > 0 && CoinAnimationUI::Instance) CoinAnimationUI::Instance->Land(share);
+}
+
+// ---- the counters above
+
+void RewardFlight::ShowAbove(Object* counter) {
+    auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
+    if (shown == above.end()) {
+        Object* likeness = MakeLikeness(counter, object);
+        likeness->SetAsFirstSibling();
+        likeness->AddComponent<CanvasGroup>()->alpha = 0;
+        shown = above.insert(above.end(), {counter, likeness});
+    }
+    FadeCounter(*shown, 1);
+}
+
+Tween& RewardFlight::FadeCounter(Shown& shown, float alpha) {
+    auto* group = shown.likeness->Get<CanvasGroup>();
+    Tweens::Kill(group);
+    shown.isLeaving = alpha == 0;
+    return UiMoves::Fade(group, alpha, 0.15f).SetUnscaled();
+}
+
+void RewardFlight::OnLateFrame() {
+    std::erase_if(above, [](const Shown& each) { return !each.counter || !each.likeness; });
+    for (Shown& each : above) {
+        each.likeness->SetPosition(each.counter->Position());
+        UpdateLikeness(each.likeness, each.counter);
+        if (flying > 0 || each.isLeaving) continue;
+        FadeCounter(each, 0).SetDelay(0.5f).OnComplete([gone = each.likeness] { gone->Destroy(); });
+    }
+}
+
+// What is under way ends here: the counters of the next scene show all that the player has.
+void RewardFlight::OnDisable() {
+    for (Object* flown : object->Children()) flown->Destroy();
+    if (uncounted > 0 && CoinAnimationUI::Instance) CoinAnimationUI::Instance->Land(uncounted);
+    flying = flyingCoins = uncounted = 0;
+    above.clear();
+}

@@ -1,0 +1,47 @@
+#pragma once
+#include "engine/base/PerRun.h"
+#include "engine/scene/Component.h"
+#include "liveops/foundation/ui/EventReward.h"
+
+// Claimed rewards fly home, above all that lies over the menu: coins to their counter, endless lives to the hearts,
+// boosters to Play. A counter that a card covers is seen above it meanwhile. It only shows: whoever claims pays, before
+// or while they fly. One in the menu's scene; none in a level.
+class RewardFlight : public Component {
+public:
+    static PerRun<Ref<RewardFlight>> Instance;
+
+    static void Fly(EventRewardKind kind, int amount, const Object* from);
+
+    // Set in the scene file.
+    Ref<Object> coinTarget, lifeTarget, boosterTarget;
+
+protected:
+    void OnWake() override { Instance = this; }
+    void OnLateFrame() override;
+    void OnDisable() override;
+
+private:
+    friend class PaidCoins;
+    struct Shown {
+        Ref<Object> counter, likeness;
+        bool isLeaving = false;
+    };
+    void ShowAbove(Object* counter);
+    static Tween& FadeCounter(Shown& shown, float alpha);
+    void OnLanded(EventRewardKind kind, bool isFirst);
+
+    std::vector<Shown> above;
+    int flying = 0, flyingCoins = 0;  // icons
+    int uncounted = 0;  // coins that they bring
+};
+
+// What the player has got since it was made. Once the coins fly, the counters show it as they land:
+//     PaidCoins paid; Claim(); RewardFlight::Fly(Coins, 50, tile); paid.CountAsTheyLand();
+class PaidCoins {
+public:
+    PaidCoins();
+    void CountAsTheyLand();  // what came since the last call
+
+private:
+    int known;
+};
