@@ -51,8 +51,8 @@ void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
     lockedUntil = unlockLevel;
     Restyle(*disc, IsLocked() ? "widget.locked" : "widget");
     Restyle(Need<Plate>(timerText), isPale ? "timer.locked" : "timer");
-    icon->grey = IsLocked() ? 1 : 0;
-    icon->SetAlpha(isPale ? 0.35f : 1);
+    icon->grey = IsLocked() ? 0.4f : 0;
+    icon->SetAlpha(IsLocked() ? 0.85f : isPale ? 0.35f : 1);
     lock->SetActive(IsLocked());
     track->object->SetActive(hasArc && !IsLocked());
     timerText->object->SetActive(!isCalling);
