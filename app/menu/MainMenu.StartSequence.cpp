@@ -1,5 +1,6 @@
 // What greets the player as the menu opens, one thing after the other.
 #include "app/menu/MainMenu.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 
@@ -39,6 +40,7 @@ void MainMenu::ScheduleOfferPopupPresentation() {
 Routine MainMenu::DeferredOfferPopupPresentation() {
     {
         const StartGate gate;
+        while (InitializeManager::IsMenuStillCovered()) co_await NextFrame();
         while (Arbiter::HasDailyBonusMainMenuPriority()) co_await NextFrame();
         const IMainMenuFeature* journey = JourneyThatComesFirst();
         const bool isInAHurry = journey && journey->HasPendingLevelResultPresentation();

@@ -298,11 +298,17 @@ void InitializeManager::CopyStartupReport() {
 void InitializeManager::CallFaderMainMenu() {
     if (canvasUI && canvasGroup) FadeToMainMenu();
 }
+bool InitializeManager::IsMenuStillCovered() {
+    return instance && instance->canvasUI && instance->canvasUI->object->IsActive() &&
+           instance->canvasGroup->alpha > 0.25f;
+}
 Routine InitializeManager::FadeToMainMenu() {
     constexpr float duration = 0.5f;
     canvasUI->object->SetActive(true);
     canvasGroup->alpha = 1;
+    canvasGroup->blocksTouches = true;
     co_await Until([] { return bool(*MainMenu::instance); });
+    canvasGroup->blocksTouches = false;                     // the menu takes touches as soon as it is there
     canvasGroup->alpha = CanvasGroup::AlmostOpaque;         // the menu's first picture takes longer than the others
     co_await NextFrame();
     for (float left = duration; left > 0; left -= Time::UnscaledDelta()) {

@@ -137,6 +137,7 @@ public:
 
     static void ApplyLogFilter();               // in players' runs; once is enough
     void CallFaderMainMenu();                   // covers the way to the main menu
+    static bool IsMenuStillCovered();           // so that what comes up there would hardly be seen coming
     double ElapsedStartupSeconds() const;
     void ShowStartupError(const std::string& message);
     void CopyStartupReport();                   // to the clipboard

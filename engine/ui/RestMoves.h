@@ -20,6 +20,19 @@ private:
     float passed = 0;
 };
 
+// Its children hop one after the other while something takes its time. They go by the run's clock, so that one row can
+// take over from another one unseen, and only show while the group that they lie in is all but opaque.
+class HoppingRow : public Component {
+public:
+    float height = 84;                          // of a hop, in pixels
+    float hop = 0.4f, lag = 0.12f,
+          round = 0.64f;  // seconds: of a hop, to that of the next child, and until all hop again
+
+protected:
+    void OnEnable() override { OnFrame(); }
+    void OnFrame() override;
+};
+
 // Turns on and on, such as rays behind a reward.
 class ConstantZRotation : public Component {
 public:

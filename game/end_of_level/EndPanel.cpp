@@ -350,7 +350,10 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
         [=, panel = Ref(this)](int landed) {
             if (target) PulseCounter(target, 2, 0.05f);
             if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
-            if (landed == count) Tweens::DelayedCall(0.5f, finish);
+            if (landed < count) return;
+            Tweens::DelayedCall(0.5f, finish);
+            if (countsWin && GameManager::instance)
+                GameManager::instance->CloseCover();  // the way leads to another scene
         });
 }
 

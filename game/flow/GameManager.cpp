@@ -124,12 +124,19 @@ void GameManager::RestartScene(bool toMain) {
         if (opensMenu && InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
         Scenes::Load(opensMenu ? "MainMenu" : std::string(Scenes::ActiveName()));
     };
+    Tween* closing = CloseCover();
+    if (closing) closing->OnComplete(go);
+    else go();
+}
+
+// It may still be opening, or have been closing for a while.
+Tween* GameManager::CloseCover() {
     const Ref<CanvasGroup> fader = LevelManager::instance ? LevelManager::instance->fader : nullptr;
-    if (!fader) return go();
-    Tweens::Kill(fader);                        // it may still be opening, or closing after a first call
+    if (!fader || _isQaReplayActive) return nullptr;
+    Tweens::Kill(fader);
     fader->object->SetActive(true);
     fader->blocksTouches = true;
-    UiMoves::Fade(fader, 1, 0.5f).SetUnscaled().OnComplete(go);
+    return &UiMoves::Fade(fader, 1, 0.5f * (1 - fader->alpha)).SetUnscaled();
 }
 
 // ---- a rewarded ad has closed

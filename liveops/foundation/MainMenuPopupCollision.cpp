@@ -115,6 +115,7 @@ std::string MainMenuPopupCollision::TryGetPresentationBlockReasonForLiveOps(cons
 
 std::string MainMenuPopupCollision::TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig*) {
     if (std::string reason = ReasonOfTheMenu(); !reason.empty()) return reason;
+    if (InitializeManager::IsMenuStillCovered()) return "Cover(opening)";
     for (const Blocker& blocker : blockers)
         if (IsShowing(blocker.feature)) return blocker.reason;
     return "";
