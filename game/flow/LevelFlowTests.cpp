@@ -91,7 +91,7 @@ TEST_CASE("a won level pays once, however often Continue is pressed, and the cou
     CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins)));           // they fly first
     game.Do("press Continue");
     game.Do("press Continue");
-    game.Wait(1.6f);
+    game.Wait(1.2f);                            // they have landed, and the cover is closing
     CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins + 25)));
     REQUIRE(game.RunUntil("playing", 5));
     CHECK(GameManager::instance->money == coins + 25);
