@@ -518,7 +518,7 @@ TEST_CASE("the end panel's own screens after a loss: a look at the board, coins,
     game.Run({"wait 0.5", "press Pay", "wait 0.5", "press CoinPurchase/Card/Buy", "until coins 5000 within 8",
         "until not visible CoinPurchase/Card within 3"});
     UIManager::instance->boosterPanel->OpenCoinPurchasePopup();
-    game.Run({"wait 0.5", "press CoinPurchase/Card/Close", "expect not visible CoinPurchase/Card"});
+    game.Run({"wait 0.5", "press CoinPurchase/Card/Close", "wait 0.3", "expect not visible CoinPurchase/Card"});
     game.PressTwice("GiveUp");
     game.Wait(0.5f);
     game.PressTwice("Card/Close");
@@ -533,7 +533,7 @@ TEST_CASE("each variant of the interface has its coin popup and its question bef
         UIManager::instance->boosterPanel->OpenCoinPurchasePopup();
         game.Wait(0.5f);
         CHECK(RaycastController::IsWorldGameplayInputBlocked());
-        game.Do("press CoinPurchase" + mark + "/Card/Close");
+        game.Run({"press CoinPurchase" + mark + "/Card/Close", "wait 0.3"});
         CHECK_FALSE(RaycastController::IsWorldGameplayInputBlocked());
         CHECK(UIManager::Hud()->OpenExitPopupForSettings()->name ==
               (mark.empty() ? "LeaveLevel" : "exit-popup-[Polish]"));

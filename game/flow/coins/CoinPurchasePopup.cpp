@@ -9,6 +9,7 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/coins/CoinAnimationUI.h"
+#include <utility>
 
 TYPE_TABLE(CoinPackCard, Component, FIELD(iapProductId), FIELD(useNewPrefix), FIELD(defaultPriceText),
     FIELD(amountText), FIELD(priceText), FIELD(start), FIELD(target));
@@ -49,17 +50,23 @@ void CoinPackCard::OnDisable() {
 // ---- the popup
 
 void CoinPurchasePopup::OpenPopup() {
-    if (object->IsActive()) return;
+    if (object->IsActive() && !std::exchange(isClosing, false)) return;
     Active(true);
+    buyButton->interactable = cancelButton->interactable = true;
     UiMoves::PopIn(object);
     SoundManager::Play("Popup");
     if (UIManager::instance) UIManager::instance->RefreshAllIAPPrices();
 }
 
 void CoinPurchasePopup::ClosePopup() {
-    if (object->IsActive()) SoundManager::Play("Popup");
-    object->SetActive(false);
-    buyButton->interactable = cancelButton->interactable = true;
+    if (!object->IsActive() || std::exchange(isClosing, true)) return;
+    SoundManager::Play("Popup");
+    UiMoves::PopOut(object);
+}
+
+void CoinPurchasePopup::OnDisable() {
+    Panel::OnDisable();
+    isClosing = false;
 }
 
 void CoinPurchasePopup::OnBuyButtonClicked() {

@@ -42,6 +42,11 @@ public:
     Ref<CoinPackCard> pack;
     Ref<Button> buyButton, cancelButton;
 
+protected:
+    void OnDisable() override;
+
 private:
     Routine CloseAfterCoinsFlew();
+
+    bool isClosing = false;  // it fades, and can be opened again meanwhile
 };

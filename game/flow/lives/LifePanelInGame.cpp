@@ -34,7 +34,7 @@ void LifePanelInGame::OnEnable() {
 
 void LifePanelInGame::ClosePanel() {
     SoundManager::Play("Popup");
-    object->SetActive(false);
+    UiMoves::PopOut(object);
 }
 
 void LifePanelInGame::UpdateGetMoreLivesUI() {
