@@ -230,7 +230,12 @@ void EndPanel::OnDoubled(bool wasSeen) {
     if (!GameManager::instance || !LevelManager::instance) return UnlockEndLevelContinue();
     const bool isWin = IsSuccessResultScreenActive();
     const SavesTogether saves;                  // the coins and the video's count
-    if (isWin) PayOnceMore(**GameManager::instance, LevelManager::instance->WinReward());
+    if (isWin) {
+        const int coins = LevelManager::instance->WinReward();
+        PayOnceMore(**GameManager::instance, coins);
+        if (normalAmountText) normalAmountText->SetText("+" + ThousandsApart(AddCount(coins, coins)));
+        if (reward) UiMoves::Hop(reward);
+    }
     AdsManager::Instance->shownDoubleRewardRVCount++;
     AdsManager::Instance->SaveRVCounts();
     if (isWin) FlyCoinsThenGoOn();

@@ -115,7 +115,7 @@ TEST_CASE("a video doubles the reward; one that isn't seen to the end leaves the
     CHECK(GameManager::instance->money == coins + 25);
     CHECK(game.Is("visible DoubleIt"));
     game.Do("press DoubleIt");
-    game.Wait(2);
+    CHECK(game.RunUntil("text \"Reward/Text\" +50", 2));
     CHECK(GameManager::instance->money == coins + 50);
     CHECK(game.RunUntil("playing", 5));
     CHECK(GameManager::instance->money == coins + 50);
