@@ -67,8 +67,8 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     co_await NextFrame();  // elements clear cells when they start; that frame has enough to do, and the cover still lies
     board = levelBase;
     if (!board || board->RowCount() == 0) co_return;
-    for (Grid* cell : removed)
-        if (cell) cell->isWall = false;
+    for (Grid* cell : removed)  // unless a chest stands there, too, or something else that goes later
+        if (cell && std::find(hidden.begin(), hidden.end(), cell) == hidden.end()) cell->isWall = false;
     FillGrid();
     const int rows = board->RowCount(), columns = board->ColumnCount();
     const Vector3 corner = board->GridAt(0, 0)->Position();

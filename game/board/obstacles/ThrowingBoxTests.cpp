@@ -154,3 +154,15 @@ TEST_CASE("launchers beside the same free cells never send two buckets to one") 
     game.Wait(5);  // each frame checks the board
     CHECK(game.Errors() == "");
 }
+
+TEST_CASE("a chest closes its cell until it has gone, whatever else stands there") {
+    TestGame game;
+    StartLevel(game, R"(
+        R .
+        belt Oval R20 G20
+        boxAreas { "row": 0, "column": 1, "nestedBallTypes": ["Green"], "checkArea": "LeftMiddle" }
+        cages { "row": 0, "column": 1 })");
+    CHECK(game.Is("cell 0 1 wall"));
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("cell 0 1 empty", 5));
+}
