@@ -36,6 +36,7 @@ struct InputState {
     int primary = 0;
     Vector2 position{0};
     bool wentDown = false, wentUp = false, isOnWindow = false;
+    std::vector<Vector2> presses;               // but those on a window above the interface
     float wheelTurned = 0;
     bool keys[size_t(KeyCode::Count)] = {}, newKeys[size_t(KeyCode::Count)] = {};
     bool isInterfaceEnabled = true;
@@ -154,6 +155,7 @@ static bool Handle(const Message& message) {
         now.wentDown = true;
         now.isOnWindow = IsOnWindow(message.position);
     }
+    if (comesDown && !IsOnWindow(message.position)) now.presses.push_back(message.position);
     if (message.id == now.primary) {
         now.position = message.position;
         now.wentUp |= goesUp;
@@ -174,6 +176,7 @@ static bool WouldHidePress(const Message& message) {
 static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     InputState& now = state;
     now.wentDown = now.wentUp = false;
+    now.presses.clear();
     now.wheelTurned = 0;
     std::fill(std::begin(now.newKeys), std::end(now.newKeys), false);
     const std::vector<Message> messages = std::exchange(now.waiting, {});
@@ -194,6 +197,7 @@ static StartupHook letGoAtPause(StartupPhase::Earliest, 0, "fingers", [] {
 
 bool Input::PointerWentDown() { return state->wentDown && !state->isOnWindow; }
 bool Input::PointerWentDownAnywhere() { return state->wentDown; }
+const std::vector<Vector2>& Input::Presses() { return state->presses; }
 bool Input::PointerWentUp() { return state->wentUp; }
 bool Input::IsPointerDown() { return state->fingers[state->primary].isDown; }
 Vector2 Input::PointerPosition() { return state->position; }

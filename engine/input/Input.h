@@ -74,16 +74,17 @@ public:
     static bool PointerWentDown();              // in this frame, also over the interface, not on a window above it
     static bool PointerWentDownAnywhere();
     static bool PointerWentUp();
+    static const std::vector<Vector2>& Presses();  // where fingers came down in this frame, for what takes quick thumbs
     static bool IsPointerDown();
     static Vector2 PointerPosition();
-    static int PointersDown();                  // how many fingers
-    static float WheelTurned();                 // steps of the mouse's wheel in this frame; up is positive
+    static int PointersDown();  // how many fingers
+    static float WheelTurned();  // steps of the mouse's wheel in this frame; up is positive
 
     static bool KeyWentDown(KeyCode key);
     static bool IsKeyDown(KeyCode key);
 
-    static Object* ElementAt(Vector2 position);             // the interface element on top, or none
-    static std::vector<Object*> ElementsAt(Vector2 position);       // all of them, topmost first
+    static Object* ElementAt(Vector2 position);  // the interface element on top, or none
+    static std::vector<Object*> ElementsAt(Vector2 position);  // all of them, topmost first
 
     // One switch for everything that interface elements hear. Colliders and the questions above stay.
     static void SetInterfaceEnabled(bool enabled);

@@ -96,14 +96,15 @@ bool WaitAreaAddButton::IsWaitAreaButtonInputBlocked() {
 
 // It looks for the finger itself: the layer that speeds the belts up lies over the board and takes all presses.
 void WaitAreaAddButton::OnFrame() {
-    if (Input::PointerWentDown() && IsUnderFinger()) OnTap();
+    for (Vector2 press : Input::Presses())
+        if (IsUnder(press)) OnTap();
 }
 
-bool WaitAreaAddButton::IsUnderFinger() const {
+bool WaitAreaAddButton::IsUnder(Vector2 press) const {
     const Camera* camera = Camera::Main();
     RayHit hit;
-    return camera && Physics::Raycast(camera->ScreenToRay(Input::PointerPosition()), 1e6f, &hit) &&
-           hit.collider->object == object && !LevelManager::instance->raycastController->ClickedOnUIButton();
+    return camera && Physics::Raycast(camera->ScreenToRay(press), 1e6f, &hit) && hit.collider->object == object &&
+           !LevelManager::instance->raycastController->ClickedOnUIButton(press);
 }
 
 void WaitAreaAddButton::OnTap() {

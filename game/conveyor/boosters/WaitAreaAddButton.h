@@ -24,7 +24,7 @@ private:
     void RegisterBoosterListeners();
     void UnregisterBoosterListeners();
     void OnBoosterCountChanged(BoosterTypes) { UpdateUI(); }    // types may share a count
-    bool IsUnderFinger() const;
+    bool IsUnder(Vector2 press) const;
     void OnTap();
     bool BuySlot();
 

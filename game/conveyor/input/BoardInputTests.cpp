@@ -13,6 +13,7 @@
 #include "game/conveyor/input/RaycastController.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
+#include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardWords.h"
@@ -80,6 +81,35 @@ TEST_CASE("two taps and a move between two frames reach the boxes that they were
     InputSource::PointerMove(0, {5, 5});
     CHECK(game.RunUntil("slot 0 red", 1));
     CHECK(game.RunUntil("slot 1 green", 1));
+}
+
+TEST_CASE("quick thumbs overlap, and one may hold the belt while the other one taps") {
+    TestGame game;
+    StartLevel(game, "R G B\nbelt Oval R20 G20 B20");
+    InitializeManager::instance->remoteConveyor.changeConveyorSpeedOnTap = true;
+    InitializeManager::instance->remoteConveyorOffer.isMechanicActive = false;
+    Object* panel = Object::Create("GamePanel");
+    panel->AddComponent<Canvas>();
+    GameplayTouchInputHandler::EnsureOnCanvas(panel);
+    game.Frame();
+    const auto touch = [&](int finger, int box, bool isDown) {
+        const Vector3 place = LevelBase::instance->GridAt(0, box)->Position() + Vector3(0, 0.3f, 0);
+        const Vector2 point(Camera::Main()->WorldToScreen(place));
+        isDown ? InputSource::PointerDown(finger, point) : InputSource::PointerUp(finger, point);
+        game.Frame();
+    };
+    touch(0, 0, true);
+    touch(1, 1, true);
+    touch(1, 1, false);
+    CHECK(Conveyor::instance->SpeedMultiplier() == 2);
+    touch(1, 2, true);
+    touch(0, 0, false);
+    CHECK(Conveyor::instance->SpeedMultiplier() == 2);
+    touch(1, 2, false);
+    CHECK(Conveyor::instance->SpeedMultiplier() == 1);
+    CHECK(game.RunUntil("slot 0 red", 1));
+    CHECK(game.RunUntil("slot 1 green", 1));
+    CHECK(game.RunUntil("slot 2 blue", 1));
 }
 
 // The row under a hidden mark brings six units, so that the last row has one too many.

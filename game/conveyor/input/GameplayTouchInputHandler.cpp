@@ -99,7 +99,7 @@ void GameplayTouchInputHandler::OnFrame() {
         else if (isScreenHoldActive && Approximately(Time::Scale(), 0)) ForceResetBoost();
         else TryActivateBoost();
     }
-    if (Input::PointerWentUp()) TryDeactivateBoost();
+    TryDeactivateBoost();
     if (Time::UnscaledNow() < nextIdleGateLogTime) return;
     nextIdleGateLogTime = Time::UnscaledNow() + 15;
     LogInfo("[ConveyorHoldDebug] Idle heartbeat. Handler alive. Gate: {0}", DescribeHoldGate());
@@ -118,7 +118,7 @@ void GameplayTouchInputHandler::TryActivateBoost() {
 }
 
 void GameplayTouchInputHandler::TryDeactivateBoost() {
-    if (!isScreenHoldActive) return;
+    if (!isScreenHoldActive || Input::PointersDown() > 0) return;   // one thumb may hold while the other one taps
     isScreenHoldActive = false;
     ApplyBoost(false);
 }

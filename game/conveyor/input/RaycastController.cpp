@@ -62,8 +62,8 @@ void RaycastController::SetInput(bool canTakeInput) {
     Input::SetInterfaceEnabled(canTakeInput);
 }
 
-bool RaycastController::ClickedOnUIButton() const {
-    const std::vector<Object*> elements = Input::ElementsAt(Input::PointerPosition());
+bool RaycastController::ClickedOnUIButton(Vector2 press) const {
+    const std::vector<Object*> elements = Input::ElementsAt(press);
     return std::any_of(
         elements.begin(), elements.end(), [](const Object* element) { return element->GetInParents<Button>(); });
 }
@@ -75,27 +75,28 @@ bool RaycastController::IsBucketUnderActiveCurtain(const Bucket* bucket) {
 }
 
 void RaycastController::OnFrame() {
-    if (Input::PointerWentDown() && !Press()) return;
-    if (!Input::PointerWentUp()) return;
+    bool mayEnd = true;
+    for (Vector2 place : Input::Presses()) mayEnd &= Press(place);  // of either thumb: quick ones overlap
+    if (!mayEnd || !Input::PointerWentUp()) return;
     BusSystem::CallEmptyAreaClicked(false);
     BusSystem::CallClicked(false);
 }
 
 // Its dim covers the whole board; that of a purchase may lie above it.
-static bool IsPointerOverPopup() {
-    const std::vector<Object*> elements = Input::ElementsAt(Input::PointerPosition());
+static bool IsOverPopup(Vector2 press) {
+    const std::vector<Object*> elements = Input::ElementsAt(press);
     return std::ranges::any_of(elements, [](const Object* element) {
         return element->GetInParents<Popup>() || element->GetInParents<LifePanelInGame>() ||
                element->GetInParents<PurchasePopup>();
     });
 }
 
-bool RaycastController::Press() {
+bool RaycastController::Press(Vector2 place) {
     BusSystem::CallClicked(true);
-    if (ClickedOnUIButton() || IsPointerOverPopup() || IsWorldGameplayInputBlocked()) return false;
+    if (ClickedOnUIButton(place) || IsOverPopup(place) || IsWorldGameplayInputBlocked()) return false;
     const Camera* camera = Camera::Main();
     RayHit hit;
-    if (!camera || !Physics::Raycast(camera->ScreenToRay(Input::PointerPosition()), AnyDistance, &hit)) return true;
+    if (!camera || !Physics::Raycast(camera->ScreenToRay(place), AnyDistance, &hit)) return true;
     const Object* touched = hit.collider->object;
     if (touched->Get<Tunnel>()) return false;
     if (auto* carrier = touched->Get<Carrier>()) {

@@ -10,13 +10,13 @@ public:
     static bool IsWorldGameplayInputBlocked();  // the level has ended, or something lies above the board
     static bool IsBoardCovered();               // the latter alone
     void SetInput(bool canTakeInput);           // taps on the board and on the whole interface
-    bool ClickedOnUIButton() const;
+    bool ClickedOnUIButton(Vector2 press) const;
     static bool IsBucketUnderActiveCurtain(const Bucket* bucket);
 
 protected:
     void OnFrame() override;
 
 private:
-    bool Press();                               // true: what follows in this frame may see the release
+    bool Press(Vector2 place);                  // true: what follows in this frame may see the release
     static void TapBucket(Bucket* bucket);
 };
