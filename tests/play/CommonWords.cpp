@@ -47,6 +47,11 @@ PLAY_SETTING(seed, "N # chance goes by this number") {
     if (game.IsRunning()) Random::Seed(game.options.seed);
 }
 
+PLAY_SETTING(frames, "N [hanging] # so many a second; hanging: now and then one takes much longer") {
+    game.frameSeconds = 1.0f / float(std::max(words.Count(), 1));
+    game.hangsNowAndThen = words.Accept("hanging");
+}
+
 PLAY_SETTING(now, "2026-12-26T08:00:00Z # sets the device's clock") {
     game.options.now = words.Text();
     const auto time = DateTime::TryParseIso(game.options.now);

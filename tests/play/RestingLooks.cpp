@@ -149,10 +149,13 @@ std::vector<RestingLooks::Thing> RestingLooks::LookAtAll() {
             }
     if (const UIManager* interface = UIManager::instance; interface && interface->boosterPanel)
         for (const BoosterButton* button : interface->boosterPanel->boosterButtons)
-            if (button && button->object->IsActive())
+            if (button && button->object->IsActive()) {
+                const Object* hint = button->object->Find("Hint/Arrow");
+                const int count = BoosterManager::instance->GetBoosterCount(button->boosterType);
                 things.push_back(LookAt(button->object, button->Position(),
-                    Format("button {0} {1} {2}", EnumName(button->boosterType), button->IsInteractable(),
-                        BoosterManager::instance->GetBoosterCount(button->boosterType) > 0)));
+                    Format("button {0} {1} {2} {3}", EnumName(button->boosterType), button->IsInteractable(),
+                        std::min(count, 1) + std::max(count - 9, 0), hint && hint->IsActive())));
+            }
     return things;
 }
 

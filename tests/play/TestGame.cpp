@@ -15,8 +15,6 @@
 #include <bit>
 #include <mutex>
 
-static constexpr float frameSeconds = 1.0f / 60;
-
 static struct {
     std::mutex lock;                            // workers log too
     std::string lines;
@@ -113,7 +111,9 @@ Run& TestGame::TheRun() {
 
 void TestGame::Frame() {
     Worker::WaitUntilIdle(10);                  // so that what workers deliver comes in the same frame each time
-    TheRun().Frame(frameSeconds);
+    const bool hangs = hangsNowAndThen && ++framesSinceHang == 50;
+    if (hangs) framesSinceHang = 0;
+    TheRun().Frame(hangs ? 0.3f : frameSeconds);
     ExpectSoundBoard();
     if (run->WantsToQuit()) Restart();
 }

@@ -41,7 +41,9 @@ public:
     bool IsRunning() const { return run != nullptr; }
     Run& TheRun();  // starts it where that is due
 
-    // Time passes in frames of 1/60 s.
+    // Time passes in frames.
+    float frameSeconds = 1.0f / 60;
+    bool hangsNowAndThen = false;               // as a phone does that has other things to do
     void Frame();
     void Wait(float seconds);
     bool RunUntil(const Callback<bool()>& condition, float seconds);  // false when the time is over before
@@ -66,5 +68,6 @@ public:
 private:
     TestFolder folder, otherDevices;
     std::unique_ptr<Run> run;
+    int framesSinceHang = 0;
     LogHandler logHandler;  // from before this game
 };
