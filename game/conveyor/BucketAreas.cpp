@@ -11,6 +11,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
+#include "game/level/LevelBase.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"
 #include <cmath>
@@ -91,6 +92,7 @@ Area* BucketAreas::AddNewArea(bool isTemp) {
     waitingAreas.push_back(slot);
     BusSystem::CallAreaCleared(area);
     UpdateWaitingAreaPositions();
+    if (LevelBase::instance) LevelBase::instance->ForceApplyCameraSettings();  // a seventh slot needs more room
     onNewAreaAdded.Raise(area);
     return area;
 }

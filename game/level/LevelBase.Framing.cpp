@@ -3,6 +3,7 @@
 #include "engine/async/Routine.h"
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -12,6 +13,7 @@
 static constexpr float UsualAspect = 9.0f / 16;
 // From the middle of a cell to the edge of the wall beside it, and to that below it, as the camera sees them.
 static constexpr float CellAndWall = 0.7f, CellBelow = 0.4f;
+static constexpr float SlotRim = 0.05f;  // beyond the row of slots, each of which is one unit wide
 static constexpr float TopBar = 0.139f, BoosterBar = 0.243f;  // how high they are, as parts of the width of the display
 static constexpr float RoomForArms = 0.32f;  // they lie behind the belt, and would touch the top bar
 
@@ -51,7 +53,9 @@ void LevelBase::FitBoard(float aspect, float framedSize) {
     if (!first || !last) return;
     Object* camera = levelCamera->object;
     const Vector3 left = camera->PointToLocal(first->Position()), right = camera->PointToLocal(last->Position());
-    const float widest = std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, bottom = right.y - CellBelow;
+    const float slots = BucketAreas::instance ? float(BucketAreas::instance->waitingAreas.size()) / 2 + SlotRim : 0;
+    const float widest = std::max(std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, slots);
+    const float bottom = right.y - CellBelow;
     const float bars = 2 * std::min(aspect, UsualAspect);
     const bool hasArms = conveyorarmsLeft || conveyorarmsRight;
     const float top = framedSize * (1 - TopBar * 2 * UsualAspect) + (hasArms ? RoomForArms : 0);

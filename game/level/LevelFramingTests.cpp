@@ -2,6 +2,7 @@
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/CanvasGroup.h"
+#include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
@@ -36,6 +37,17 @@ TEST_CASE("a board of any size is seen whole on any display, between the coins a
                 CHECK(place(point->Position()).y < size.y - 0.139f * bars);
         }
         Display::SetSize(int(usual.x), int(usual.y));
+    }
+}
+
+TEST_CASE("slots that continues have added stay on the display") {
+    TestGame game;
+    StartLevel(game, "R\nbelt Oval R20");
+    for (int i = 0; i < 4; i++) BucketAreas::instance->AddNewArea(false);
+    game.Wait(1);
+    for (const Object* slot : BucketAreas::instance->waitingAreas) {
+        const float x = Camera::Main()->WorldToViewport(slot->Position()).x;
+        CHECK((x > 0.05f && x < 0.95f));
     }
 }
 
