@@ -2,6 +2,8 @@
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/base/Random.h"
+#include "engine/input/Input.h"
+#include "engine/render/Camera.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
@@ -146,7 +148,13 @@ static void TapAnywhere(TestGame& game, bool isWise) {
         mood < 0.85f && !choice.empty() ? choice[size_t(Random::Range(0, int(choice.size())))] : nullptr;
     const int row = bucket ? bucket->row : Random::Range(0, board.RowCount()),
               column = bucket ? bucket->column : Random::Range(0, board.ColumnCount());
+    const bool hasOtherThumb = !free.empty() && Random::Value() < 0.3f;      // comes down at the same moment
+    if (hasOtherThumb) {
+        const Vector3 place = free[size_t(Random::Range(0, int(free.size())))]->Position() + Vector3(0, 0.3f, 0);
+        InputSource::PointerDown(1, Vector2(Camera::Main()->WorldToScreen(place)));
+    }
     for (int taps = Random::Value() < 0.15f ? 2 : 1; taps > 0; taps--) game.Do(Format("tap {0} {1}", row, column));
+    if (hasOtherThumb) InputSource::PointerUp(1, Vector2(0));
 }
 
 // Mostly any bucket that can go, now and then anything or twice; soon after one another, or after a pause. "wisely"
