@@ -25,7 +25,7 @@ public:
     bool isLightBlocked = false;
     bool isCageBlocked = false;
     bool canAcceptBucket = true;                // off while an element keeps the cell free
-    int boxesAbove = 0;                         // crates, colour and number boxes
+    int boxesAbove = 0;                         // crates, colour and number boxes, candy wrappers
     bool isBoxingBoxGrid = false;
     Ref<ElevatorBase> elevator;
     Ref<BoxingBox> boxingBox;

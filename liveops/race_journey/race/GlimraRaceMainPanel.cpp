@@ -50,7 +50,7 @@ Due WhatIsDue() {
         return data.lastPaused ? Due::Failure : data.completedLevels < Race().TotalLevels() ? Due::Track : Due::Nothing;
     if (status == Status::Win) return data.isClaimed ? Due::Nothing : Due::Advance;
     if (Race().IsCompleted())  // to the prize, which the player left the game without
-        return Race().wasPrizeRefused ? Due::Nothing : Due::Track;
+        return Race().wasPrizeRefused || Race().SharedRewardAmount() < 1 ? Due::Nothing : Due::Track;
     return status == Status::Fail ? Due::Failure : Due::Nothing;
 }
 

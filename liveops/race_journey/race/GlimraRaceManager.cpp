@@ -140,8 +140,10 @@ int GlimraRaceManager::RewardAmount() const { return Config() ? Config()->Reward
 
 int GlimraRaceManager::GetRemainingParticipants(int step) const {
     const GlimraRaceConfig* config = Config();
-    if (!config || step < 1 || TotalLevels() > int(std::min(config->minWin.size(), config->maxWin.size())))
-        return TotalParticipants();
+    if (!config || step < 1) return TotalParticipants();
+    // Who has won may have needed more wins than the settings ask for by now, or fewer.
+    const int levels = std::min(TotalLevels(), config->TotalLevels());
+    if (levels > int(std::min(config->minWin.size(), config->maxWin.size()))) return TotalParticipants();
     return std::clamp(currentData.RemainParticipants(step, config->minWin, config->maxWin), 1, TotalParticipants());
 }
 

@@ -321,6 +321,15 @@ TEST_CASE("race: who leaves the game at the last win finds the prize at the next
     CHECK(game.Coins() == coins + share);
 }
 
+TEST_CASE("race: who has won shares the prize with those who have arrived, also once fewer wins are asked for") {
+    Racing game;
+    game.Win(10);
+    GlimraRaceConfig& config = *InitializeManager::instance->glimraRace;
+    config.totalLevels = 4;
+    config.minWin = config.maxWin = {50, 30, 20, 10};
+    CHECK(Race().SharedRewardAmount() == Race().RewardAmount() / 10);
+}
+
 TEST_CASE("race: a prize that can't be paid keeps no other event waiting") {
     Racing game;
     game.EnterLevel();
@@ -333,6 +342,8 @@ TEST_CASE("race: a prize that can't be paid keeps no other event waiting") {
     game.Press(Prize + "/Claim");
     const GlimraRaceMainPanel* race = GlimraRaceMainPanel::Find();
     CHECK(game.RunUntil([&] { return !race->IsShowingOnMainMenu(); }, 2));
+    CHECK(!race->WantsToOpenOnMainMenu());
+    Race().wasPrizeRefused = false;             // as after the next start
     CHECK(!race->WantsToOpenOnMainMenu());
 }
 
