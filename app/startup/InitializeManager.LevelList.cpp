@@ -95,7 +95,8 @@ void InitializeManager::ChooseLevelSource() {
 static int DrawLevel(int level, const std::vector<CatalogueLevel>& levels, int count) {
     constexpr int firstLevels = 20;
     const auto isFit = [&](int index) {
-        return index >= firstLevels && levels[size_t(index)] && !levels[size_t(index)]->hasTutorial;
+        const CatalogueLevel& drawn = levels[size_t(index)];
+        return index >= firstLevels && drawn && !drawn->hasTutorial && drawn->lesson.empty();
     };
     count = std::min(count, int(levels.size()));
     SeededRandom random(level);

@@ -275,6 +275,7 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
     for (int i = 0; i < 30; i++) {
         levels[size_t(i)].name = "L" + std::to_string(i + 1);
         levels[size_t(i)].hasTutorial = i % 2;
+        if (i % 3 == 0) levels[size_t(i)].lesson = "Tap a box!";
         catalogue.levels.push_back(&levels[size_t(i)]);
     }
     InitializeManager& hub = game.Hub();
@@ -288,7 +289,7 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
         const LevelData* drawn = hub.GetLevelData(number);
         CHECK(drawn == hub.GetLevelData(number));
         CHECK(drawn - levels.data() >= 20);
-        CHECK_FALSE(drawn->hasTutorial);
+        CHECK((!drawn->hasTutorial && drawn->lesson.empty()));
     }
     hub.remoteLevelsList.levels[1] = {
         "L9", 1, R"({"hasTutorial":true,"buckets":[{"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})"};
