@@ -33,6 +33,7 @@ static void DeleteSaves(const std::string& folder) {
 PLAY_SETTING(fresh, "# a new player") {
     game.End();
     DeleteSaves(game.SaveFolder());
+    game.ForgetOtherDevices();
     Ledger::Forget();
 }
 

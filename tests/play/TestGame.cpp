@@ -95,6 +95,11 @@ void TestGame::SwitchTo(int device) {
     options.saveFolder = device == 0 ? folder.path : otherDevices.path + "/" + std::to_string(device);
     Files::MakeFolder(SaveFolder());
 }
+void TestGame::ForgetOtherDevices() {
+    for (const FileInfo& device : Files::List(otherDevices.path))
+        if (const std::string saves = otherDevices.path + "/" + device.name; saves != SaveFolder())
+            Files::DeleteFolder(saves);
+}
 void TestGame::Restart() {
     End();
     Start();

@@ -38,6 +38,7 @@ public:
     void End(bool killed = false);  // until the next Start
     // Ends the game; the next start is on that device, with saved data of its own. The first one is 0.
     void SwitchTo(int device);
+    void ForgetOtherDevices();  // all but the first and this one: their player is another now
     bool IsRunning() const { return run != nullptr; }
     Run& TheRun();  // starts it where that is due
 
