@@ -48,12 +48,12 @@ static int64_t OffsetAt(int64_t utcTicks) {
     return localtime_r(&time, &parts) ? parts.tm_gmtoff * TimeSpan::TicksPerSecond : 0;
 }
 
-// A time that comes twice, or never, when clocks change counts as winter time.
-static int64_t OffsetOfLocal(int64_t localTicks) {
-    const int64_t before = OffsetAt(localTicks - TimeSpan::TicksPerDay),
-                  after = OffsetAt(localTicks + TimeSpan::TicksPerDay);
-    const bool isBefore = OffsetAt(localTicks - before) == before, isAfter = OffsetAt(localTicks - after) == after;
-    return isBefore == isAfter ? std::min(before, after) : isBefore ? before : after;
+// A time that comes twice, or never, when clocks change counts as winter time, unless it is known to be the first.
+int64_t DateTime::LocalOffset() const {
+    const int64_t before = OffsetAt(ticks - TimeSpan::TicksPerDay), after = OffsetAt(ticks + TimeSpan::TicksPerDay);
+    const bool isBefore = OffsetAt(ticks - before) == before, isAfter = OffsetAt(ticks - after) == after;
+    if (isBefore != isAfter) return isBefore ? before : after;
+    return isBefore && isFirst ? std::max(before, after) : std::min(before, after);
 }
 
 static int64_t Within(int64_t ticks) { return std::clamp<int64_t>(ticks, 0, lastTick); }
@@ -149,10 +149,13 @@ DateTime DateTime::operator+(TimeSpan span) const {
 }
 
 DateTime DateTime::ToUtc() const {
-    return kind == DateKind::Utc ? *this : DateTime(Within(ticks - OffsetOfLocal(ticks)), DateKind::Utc);
+    return kind == DateKind::Utc ? *this : DateTime(Within(ticks - LocalOffset()), DateKind::Utc);
 }
 DateTime DateTime::ToLocal() const {
-    return kind == DateKind::Local ? *this : DateTime(Within(ticks + OffsetAt(ticks)), DateKind::Local);
+    if (kind == DateKind::Local) return *this;
+    DateTime local(Within(ticks + OffsetAt(ticks)), DateKind::Local);
+    local.isFirst = local.LocalOffset() < OffsetAt(ticks);
+    return local;
 }
 
 // ---- writing
@@ -209,8 +212,8 @@ static std::string_view FullPattern(std::string_view pattern) {
     return pattern.empty() ? "MM/dd/yyyy HH:mm:ss" : pattern;
 }
 
-static void AppendOffset(std::string& text, const DateTime& date, int count) {
-    const int64_t minutes = date.Kind() == DateKind::Utc ? 0 : OffsetOfLocal(date.Ticks()) / TimeSpan::TicksPerMinute;
+static void AppendOffset(std::string& text, int64_t offset, int count) {
+    const int64_t minutes = offset / TimeSpan::TicksPerMinute;
     text += minutes < 0 ? '-' : '+';
     AppendDigits(text, std::abs(minutes) / 60, count == 1 ? 1 : 2);
     if (count < 3) return;
@@ -246,9 +249,9 @@ std::string DateTime::ToText(std::string_view pattern) const {
             case 't': text += std::string_view(Hour() < 12 ? "AM" : "PM").substr(0, size_t(std::min(count, 2))); break;
             case 'K':
                 if (kind == DateKind::Utc) text += 'Z';
-                else if (kind == DateKind::Local) AppendOffset(text, *this, 3);
+                else if (kind == DateKind::Local) AppendOffset(text, LocalOffset(), 3);
                 break;
-            case 'z': AppendOffset(text, *this, count); break;
+            case 'z': AppendOffset(text, kind == DateKind::Utc ? 0 : LocalOffset(), count); break;
             default: text += piece.literal;
         }
     }

@@ -84,7 +84,7 @@ public:
     DateTime AddSeconds(double seconds) const { return *this + TimeSpan::FromSeconds(seconds); }
     DateTime AddMilliseconds(double milliseconds) const { return *this + TimeSpan::FromMilliseconds(milliseconds); }
 
-    DateTime ToUtc() const;  // one without a kind counts as local
+    DateTime ToUtc() const;  // one without a kind counts as local; one from ToLocal gives back its own moment
     DateTime ToLocal() const;  // one without a kind counts as UTC
     DateTime As(DateKind newKind) const { return DateTime(ticks, newKind); }  // another label, the same ticks
 
@@ -111,8 +111,10 @@ private:
         int year, month, day;
     };
     Calendar Parts() const;
+    int64_t LocalOffset() const;  // east of UTC
     int64_t ticks = 0;
     DateKind kind = DateKind::Unspecified;
+    bool isFirst = false;  // of two local times that are the same, for the clocks are set back after it
 };
 
 // The device's clock and zone. Tests and scripted runs hold both; none gives the real one back.

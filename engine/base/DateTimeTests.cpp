@@ -104,4 +104,10 @@ TEST_CASE("the calendar counts right, also when clocks change") {
     CHECK(utcHour(10, 27, 1, 59) == 23);
     CHECK(utcHour(10, 27, 2, 30) == 1);         // comes twice: counts as winter time
     CHECK(utcHour(10, 27, 3, 0) == 2);
+    for (const int hour : {0, 1}) {             // half past two, and an hour later again
+        const DateTime moment(2024, 10, 27, hour, 30, 0, DateKind::Utc);
+        CHECK(moment.ToLocal().Hour() == 2);
+        CHECK(moment.ToLocal().ToUtc() == moment);
+        CHECK(DateTime::Parse(moment.ToLocal().ToText()).ToUtc() == moment);
+    }
 }
