@@ -219,10 +219,8 @@ void DailyBonusMainPanel::Close() {
     Tweens::Kill(this);
     group->interactable = false;
     SoundManager::Play("Popup");
-    UiMoves::Fade(group, 0, 0.5f).SetTarget(this).OnComplete([this] {
-        FlyReward();
-        object->SetActive(false);
-    });
+    UiMoves::Fade(group, 0, 0.5f).SetTarget(this).OnComplete([this] { object->SetActive(false); });
+    FlyReward();                                // it pops out while the card fades, and leaves once that has gone
 }
 
 void DailyBonusMainPanel::FlyReward() {
@@ -241,6 +239,7 @@ void DailyBonusMainPanel::FlyReward() {
     }
     const IconFlight flight{.icon = IconOf(lastReward)};
     flight.Fly(flightLayer, segmentParent, lifeTarget, 5, [target = lifeTarget](int landed) {
+        SoundManager::Play("Collect");
         if (landed == 1) PulseCounter(target);
     });
 }

@@ -136,7 +136,7 @@ void GiftBox::SetClaimable(bool isClaimable) {
 void GiftBox::OnClaimClicked() {
     SetClaimable(false);
     SoundManager::Play("Collect");
-    paid = {};
+    paid = PaidCoins();
     onClaim();
 }
 

@@ -13,13 +13,13 @@ TYPE_TABLE(RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(
 
 PerRun<Ref<RewardFlight>> RewardFlight::Instance;
 
-void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from) {
+void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, float lower) {
     RewardFlight* self = Instance;
     if (!self || !self->IsActiveAndEnabled() || !from || amount <= 0) return;
     const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
-    const Ref<Object> target = isCoin ? self->coinTarget : isLife ? self->lifeTarget : self->boosterTarget;
+    Ref<Object> target = isCoin ? self->coinTarget : isLife ? self->lifeTarget : self->boosterTarget;
     if (!target) return;
-    if (isCoin || isLife) self->ShowAbove(target->Parent());
+    if (isCoin || isLife) target = self->ShowAbove(target->Parent(), lower)->Find(target->name);
 
     const int icons = std::min(amount, isCoin ? 7 : 3);
     self->flying += icons;
@@ -34,7 +34,7 @@ void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from) {
 
 static int StoredCoins() { return DataManager::instance ? DataManager::instance->money : 0; }
 
-PaidCoins::PaidCoins() : known(StoredCoins()) {}
+PaidCoins::PaidCoins(int justBefore) : known(StoredCoins() - justBefore) {}
 
 void PaidCoins::CountAsTheyLand() {
     const int coins = StoredCoins() - std::exchange(known, StoredCoins());
@@ -60,15 +60,22 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 
 // ---- the counters above
 
-void RewardFlight::ShowAbove(Object* counter) {
+Object* RewardFlight::ShowAbove(Object* counter, float lower) {
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
     if (shown == above.end()) {
         Object* likeness = MakeLikeness(counter, object);
         likeness->SetAsFirstSibling();
         likeness->AddComponent<CanvasGroup>()->alpha = 0;
-        shown = above.insert(above.end(), {counter, likeness});
+        shown = above.insert(above.end(), {counter, likeness, lower});
+        Follow(*shown);
     }
     FadeCounter(*shown, 1);
+    return shown->likeness;
+}
+
+void RewardFlight::Follow(const Shown& shown) const {
+    shown.likeness->SetPosition(shown.counter->Position() - Vector3(0, shown.lower * object->Scale().y, 0));
+    UpdateLikeness(shown.likeness, shown.counter);
 }
 
 Tween& RewardFlight::FadeCounter(Shown& shown, float alpha) {
@@ -81,8 +88,7 @@ Tween& RewardFlight::FadeCounter(Shown& shown, float alpha) {
 void RewardFlight::OnLateFrame() {
     std::erase_if(above, [](const Shown& each) { return !each.counter || !each.likeness; });
     for (Shown& each : above) {
-        each.likeness->SetPosition(each.counter->Position());
-        UpdateLikeness(each.likeness, each.counter);
+        Follow(each);
         if (flying > 0 || each.isLeaving) continue;
         FadeCounter(each, 0).SetDelay(0.5f).OnComplete([gone = each.likeness] { gone->Destroy(); });
     }
@@ -90,7 +96,10 @@ void RewardFlight::OnLateFrame() {
 
 // What is under way ends here: the counters of the next scene show all that the player has.
 void RewardFlight::OnDisable() {
-    for (Object* flown : object->Children()) flown->Destroy();
+    for (Object* flown : object->Children()) {
+        Tweens::Kill(flown);
+        flown->Destroy();
+    }
     if (uncounted > 0 && CoinAnimationUI::Instance) CoinAnimationUI::Instance->Land(uncounted);
     flying = flyingCoins = uncounted = 0;
     above.clear();

@@ -10,7 +10,8 @@ class RewardFlight : public Component {
 public:
     static PerRun<Ref<RewardFlight>> Instance;
 
-    static void Fly(EventRewardKind kind, int amount, const Object* from);
+    // On a page with a head of its own the counter is seen so many pixels lower.
+    static void Fly(EventRewardKind kind, int amount, const Object* from, float lower = 0);
 
     // Set in the scene file.
     Ref<Object> coinTarget, lifeTarget, boosterTarget;
@@ -24,9 +25,11 @@ private:
     friend class PaidCoins;
     struct Shown {
         Ref<Object> counter, likeness;
+        float lower = 0;
         bool isLeaving = false;
     };
-    void ShowAbove(Object* counter);
+    Object* ShowAbove(Object* counter, float lower);
+    void Follow(const Shown& shown) const;
     static Tween& FadeCounter(Shown& shown, float alpha);
     void OnLanded(EventRewardKind kind, bool isFirst);
 
@@ -35,11 +38,11 @@ private:
     int uncounted = 0;  // coins that they bring
 };
 
-// What the player has got since it was made. Once the coins fly, the counters show it as they land:
+// What the player has got since it was made, or just before. Once the coins fly, the counters show it as they land:
 //     PaidCoins paid; Claim(); RewardFlight::Fly(Coins, 50, tile); paid.CountAsTheyLand();
 class PaidCoins {
 public:
-    PaidCoins();
+    explicit PaidCoins(int justBefore = 0);
     void CountAsTheyLand();  // what came since the last call
 
 private:

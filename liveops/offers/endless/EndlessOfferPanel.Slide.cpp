@@ -46,6 +46,7 @@ void EndlessOfferPanel::StartSlide() {
     Sequence& slide = Tweens::NewSequence();
     _slideSequence = &slide;
     _tiles[0]->AppendRewardFly(slide, RewardFlyDuration);
+    _tiles[0]->SendRewardHome();
     for (size_t slot = 0; slot < VisibleTileCount; slot++) {
         const Vector2 to = slot > 0 ? _slotPositions[slot - 1] : _slotPositions[0] - OutOfSight(_tiles[0]);
         slide.Insert(TileMovementStart + float(slot) * TileMovementStagger,

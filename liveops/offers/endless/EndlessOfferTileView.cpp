@@ -6,6 +6,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
 #include "engine/ui/UiMoves.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferBelt.h"
 #include "liveops/offers/endless/EndlessOfferLocalization.h"
@@ -89,6 +90,18 @@ void Tile::AppendRewardFly(Sequence& timeline, float duration) {
         .Insert(0, Tweens::Scale(fly, 1, std::min(duration, 0.15f)).SetEase(Ease::OutSine))
         .Insert(0, UiMoves::Fade(_rewardFlyGroup, 0, duration).SetEase(Ease::InQuad))
         .Insert(0, Tweens::Scale(_frameImage->object, 1, std::min(duration, 0.25f)).SetEase(Ease::OutSine));
+}
+
+// It was paid just before.
+void Tile::SendRewardHome() const {
+    constexpr float belowHead = 400;
+    for (const auto& [kind, amount] : _boundReward) {
+        const EventRewardKind flying = kind == RewardIconKind::Coins           ? EventRewardKind::Coins
+                                       : kind == RewardIconKind::InfiniteLives ? EventRewardKind::EndlessLives
+                                                                               : BoosterRewardKind(int(kind) - 1);
+        RewardFlight::Fly(flying, amount, _rewardFlyRoot->object, belowHead);
+        if (flying == EventRewardKind::Coins) PaidCoins(amount).CountAsTheyLand();
+    }
 }
 
 // A copy of what the tile shows.

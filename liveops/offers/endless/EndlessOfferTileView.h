@@ -29,6 +29,7 @@ public:
     void ShowClaimed();
 
     void AppendRewardFly(Sequence& timeline, float duration);
+    void SendRewardHome() const;  // beside it
     void InsertUnlockOpen(Sequence& timeline, float start, float duration);
     void InsertCurrentActivation(Sequence& timeline, float start, float duration);
     void PunchCurrentFrame(Sequence& timeline);

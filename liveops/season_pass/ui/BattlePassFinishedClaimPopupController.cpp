@@ -3,7 +3,9 @@
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "game/flow/SoundManager.h"
@@ -53,6 +55,7 @@ bool ClaimPopup::UpdateSlots() {
         const PassRewardType type = slotTypes[size_t(i)];
         Object* slot = itemsContainer->Child(i);
         slot->SetActive(AmountOf(type) > 0);
+        Need<CanvasGroup>(slot).alpha = 1;
         showsAny |= slot->IsActiveSelf();
         Ref(slot->GetInChildren<Label>(true))->SetText(FormatAmount(type, AmountOf(type)));
         if (const Sprite* other = PassRewardDisplay::OtherBoosterIcon(type))
@@ -115,6 +118,7 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
         if (floating) PassRewardDisplay::ShowIcons(floating, {sum});
         if (const auto kind = EventKindOf(sum.type))
             RewardFlight::Fly(*kind, sum.amount, GetIconRectForSlot(itemsContainer->Child(i))->object);
+        Need<CanvasGroup>(itemsContainer->Child(i)).alpha = 0;  // or it would be seen twice
     }
 }
 
