@@ -26,6 +26,7 @@
 #include "game/end_of_level/EventsAtStake.h"
 #include "game/end_of_level/PaymentRow.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/coins/CoinPurchasePopup.h"
@@ -236,6 +237,7 @@ void EndPanel::GoOnWith(ContinueKind kind) {
     ClearFailed();
     if (LevelBase* level = LevelBase::instance)
         level->isPlayerNext = kind == ContinueKind::ExtraSlot || kind == ContinueKind::FillABox;
+    if (kind != ContinueKind::FillABox) SoundManager::Play("Booster Use");  // which is heard by itself
     switch (kind) {
         case ContinueKind::RestoreBuckets: RestoreExplodedBuckets(); break;
         case ContinueKind::ExtraSlot: BoosterManager::instance->ApplyExtraSlotEffect(false); break;

@@ -13,10 +13,13 @@
 #include "engine/ui/Popup.h"
 #include "engine/ui/Sprite.h"
 #include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
 
 RECORD_TABLE(BoosterInfo, FIELD(boosterTitle), FIELD(type), FIELD(boosterSprite), FIELD(boosterDescription));
@@ -76,6 +79,17 @@ bool AddBoosterPopupUI::RefreshRewardedButton() {
     return canShow;
 }
 
+// The new count in the bar, which the card uncovers as it closes.
+static void PointAtCount(BoosterTypes type) {
+    BoosterPanel* bar = UIManager::BoosterBar();
+    if (!bar) return;
+    bar->CallLater(0.15f, [button = Ref(bar->GetButton(type))] {
+        if (!button) return;
+        UiMoves::Hop(button->countParent);
+        SoundManager::Play("Collect");
+    });
+}
+
 // ---- for coins
 
 void AddBoosterPopupUI::OnClick_BuyBooster() {
@@ -89,6 +103,7 @@ void AddBoosterPopupUI::OnClick_BuyBooster() {
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->AddSoftCurrencyUsed(price);
     BoosterManager::instance->AddBooster(boosterType, count);
     ReportItem(list.GetBoosterIAP(boosterType), count, price, list.GetBoosterBuyPlacement(boosterType));
+    PointAtCount(boosterType);
 }
 
 // ---- for a video
@@ -122,7 +137,9 @@ void AddBoosterPopupUI::OnClick_BuyBoosterByAds() {
         [popup = Ref<AddBoosterPopupUI>(this), type = boosterType](bool isCompleted) {
             if (!isCompleted) return;
             PayForVideo(type);
-            if (popup) popup->SetActivePopopSmoothly(false);
+            if (!popup) return;
+            popup->SetActivePopopSmoothly(false);
+            PointAtCount(type);
         },
         RewardedPlacementOf(boosterType));
 }
