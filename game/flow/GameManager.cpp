@@ -18,6 +18,7 @@
 #include "game/end_of_level/EGPController.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
@@ -55,6 +56,7 @@ int GameManager::PlayerLevel() { return instance ? instance->level : 0; }
 
 void GameManager::AddMoney(int amount, bool callEvent) {
     money = AddCount(money, amount);
+    CoinPanelPolishBinder::MoveFlyCoinHudRange(amount);
     if (DataManager::instance) DataManager::instance->SetMoney(money);
     const InitializeManager* hub = InitializeManager::instance.Get();
     if (amount < 0 && hub && !hub->baseEconomy.CanBuyAnything(money) && PuzzleAnalytics::Instance)

@@ -84,11 +84,14 @@ TEST_CASE("of two fades the last one wins") {
 TEST_CASE("a won level pays once, however often Continue is pressed, and the counter ends at what is stored") {
     TestGame game;
     StartLevel(game, oneTap);
-    const int coins = GameManager::instance->money;
+    int coins = GameManager::instance->money;
     game.Do("tap 0 0");
     REQUIRE(game.RunUntil("visible Continue", 30));
     game.Wait(0.6f);
     CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins)));           // they fly first
+    GameManager::instance->AddMoney(70, true);  // bought meanwhile
+    coins += 70;
+    CHECK(game.Is("text \"WinScreen/Coins/Text\" " + std::to_string(coins)));
     game.Do("press Continue");
     game.Do("press Continue");
     game.Wait(1.2f);                            // they have landed, and the cover is closing

@@ -90,7 +90,8 @@ void CoinPanelPolishBinder::OnWake() {
     if (!moneyText) moneyText = object->GetInChildren<Label>(true);
 }
 
-void CoinPanelPolishBinder::OnEnable() {
+// Without the coins of a win that have still to fly.
+void CoinPanelPolishBinder::ShowBalance() {
     int from, to;
     if (IsFlyCoinHudAnimating()) return;
     if (TryPeekFlyCoinHudRange(from, to)) Show(from);
@@ -117,10 +118,6 @@ void CoinPanelPolishBinder::Show(int amount) {
 
 void CoinPanelPolishBinder::UpdateMoneyText() {
     if (GameManager::instance) Show(GameManager::instance->money);
-}
-
-void CoinPanelPolishBinder::OnCoinAdded() {
-    if (!IsFlyCoinHudAnimating()) UpdateMoneyText();
 }
 
 void CoinPanelPolishBinder::SyncCoinHudWithGameState(bool ignoreEndPanel) {

@@ -36,13 +36,14 @@ public:
 protected:
     friend struct TypeTableOf<CoinPanelPolishBinder>;
     void OnWake() override;
-    void OnEnable() override;
+    void OnEnable() override { ShowBalance(); }
     void OnStart() override;
     void OnDisable() override;
 
 private:
-    void OnCoinAdded();
+    void OnCoinAdded() { ShowBalance(); }
     void OnCoinSimulated(int amount) { Show(amount); }
+    void ShowBalance();
     void Show(int amount);
     void StopCounting();
 
