@@ -125,6 +125,5 @@ void EGPController::GoToMainMenu(bool shouldSendGameFinish) {
         else if (LevelBase::instance) LevelBase::instance->StopAllPoints();
         NotifyNoMoreReviveAndSendGameFinishIfNeeded();
     }
-    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-    Scenes::Load("MainMenu");
+    GameManager::LeaveForMenu();
 }

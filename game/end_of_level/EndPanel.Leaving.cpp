@@ -108,9 +108,4 @@ void EndPanel::ReturnMenuOnHomeButton_TryAgainUI() {
         [this](bool wasShown) { OfferNoAdsThen(wasShown, [this] { GoHome(); }); }, AdsManager::FS_TYPE_EXIT);
 }
 
-void EndPanel::GoHome() {
-    SpawnCoinAndAnimate([] {
-        if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-        Scenes::Load("MainMenu");
-    });
-}
+void EndPanel::GoHome() { SpawnCoinAndAnimate(&GameManager::LeaveForMenu); }

@@ -131,14 +131,24 @@ void GameManager::RestartScene(bool toMain) {
     else go();
 }
 
+void GameManager::LeaveForMenu() {
+    const auto go = [] {
+        if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+        Scenes::Load("MainMenu");
+    };
+    Tween* closing = instance ? instance->CloseCover(0.2f) : nullptr;
+    if (closing) closing->OnComplete(go);
+    else go();
+}
+
 // It may still be opening, or have been closing for a while.
-Tween* GameManager::CloseCover() {
+Tween* GameManager::CloseCover(float seconds) {
     const Ref<CanvasGroup> fader = LevelManager::instance ? LevelManager::instance->fader : nullptr;
     if (!fader || _isQaReplayActive) return nullptr;
     Tweens::Kill(fader);
     fader->object->SetActive(true);
     fader->blocksTouches = true;
-    return &UiMoves::Fade(fader, 1, 0.5f * (1 - fader->alpha)).SetUnscaled();
+    return &UiMoves::Fade(fader, 1, seconds * (1 - fader->alpha)).SetUnscaled();
 }
 
 // ---- a rewarded ad has closed

@@ -32,9 +32,11 @@ public:
     static constexpr int LoopFallbackMinMainlineIndex = 10;
     static void EnsureFallbackLoopLevelsCached();
 
-    Tween*
-    CloseCover();  // over the level, 0.5 s; for who knows before RestartScene that it will come; nullptr: there is none
+    Tween* CloseCover(
+        float seconds =
+            0.5f);  // over the level; for who knows before RestartScene that it will come; nullptr: there is none
     void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
+    static void LeaveForMenu();  // from a level, under a cover that closes quickly
     void OpenScene(const std::string& sceneName);
     void OpenScene(int buildIndex);  // 0 the start, 1 the menu, 2 the level
     void SaveGameData();

@@ -2,6 +2,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
@@ -158,7 +159,7 @@ TEST_CASE("who leaves a level pays one life and reports one loss, however often 
     game.Do("press LeaveLevel");
     game.Wait(0.5f);
     game.Do("press Leave");
-    game.Do("press Leave");
+    Need<Button>(FindObject("Buttons/Leave")).onClick.Raise();  // the cover lies over it by now
     CHECK(game.RunUntil("scene MainMenu", 2));
     CHECK(losses.count == 1);
     CHECK(game.Is("lives 4"));

@@ -193,11 +193,9 @@ void GamePanel::OnExitInterstitialDone(bool) {
     LoadMainMenuWithDelay();
 }
 
-Routine GamePanel::LoadMainMenuWithDelay() {
+void GamePanel::LoadMainMenuWithDelay() {
     if (GlimraRace::GlimraRaceManager* race = GlimraRace::GlimraRaceManager::instance) race->ReturnToMainMenu();
-    co_await UnscaledSeconds(0.1f);
-    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-    Scenes::Load("MainMenu");
+    GameManager::LeaveForMenu();
 }
 
 void GamePanel::OnClickRestartButton() {

@@ -57,7 +57,7 @@ protected:
 private:
     void UpdateCoin() { SyncCoinHudWithGameState(false); }
     void OnExitInterstitialDone(bool);
-    Routine LoadMainMenuWithDelay();
+    static void LoadMainMenuWithDelay();
     Object* FindPolishExitPopup() const;
 
     mutable Ref<Object> _cachedPolishExitPopup;

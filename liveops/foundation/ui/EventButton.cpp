@@ -10,7 +10,13 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include <algorithm>
+#include <set>
+
+// By name: those that were locked as the player left the menu. One that has opened since is greeted there.
+static PerRun<std::set<std::string, std::less<>>> wereLocked;
 
 TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(icon), FIELD(lock), FIELD(timerText),
     FIELD(callText), FIELD(badgeText), FIELD(animateNotificationOpenClose), FIELD(notificationOpenDuration),
@@ -49,14 +55,32 @@ static void Restyle(Plate& plate, std::string_view style) {
 
 void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
     lockedUntil = unlockLevel;
+    if (!IsLocked() && !opening && wereLocked->erase(object->name) && IsVisible()) SpringOpen();
     Restyle(*disc, IsLocked() ? "widget.locked" : "widget");
     Restyle(Need<Plate>(timerText), isPale ? "timer.locked" : "timer");
     icon->grey = IsLocked() ? 0.4f : 0;
     icon->SetAlpha(IsLocked() ? 0.85f : isPale ? 0.35f : 1);
-    lock->SetActive(IsLocked());
+    lock->SetActive(IsLocked() || opening);
     track->object->SetActive(hasArc && !IsLocked());
     timerText->object->SetActive(!isCalling);
     callText->object->SetActive(isCalling);
+}
+
+void EventButton::OnDestroy() {
+    if (IsLocked()) wereLocked->insert(object->name);
+}
+
+void EventButton::SpringOpen() {
+    Image* image = &Need<Image>(lock);
+    Sequence& spring = Tweens::NewSequence();
+    spring.InsertCallback(0.7f, [this] {
+        SoundManager::Play("Unlock");
+        Tweens::PunchScale(object, Vector3(0.25f), 0.5f, 3, 0.6f);
+    });
+    spring.Insert(0.7f, Tweens::LocalJump(lock, lock->LocalPosition() + Vector3(50, -130, 0), 90, 1, 0.5f));
+    spring.Insert(0.7f, Tweens::LocalRotate(lock, {0, 0, -70}, 0.5f));
+    spring.Insert(1, UiMoves::Fade(image, 0, 0.2f));
+    opening = &spring.SetTarget(lock).OnComplete([this] { lock->SetActive(false); });
 }
 
 void EventButton::SetFill(float share, float seconds) {
@@ -100,6 +124,7 @@ void EventButton::AnimateNotificationObject() {
 
 // A badge hops every four seconds, and never two at once.
 void EventButton::OnFrame() {
+    MainMenuPopupCollision::HoldWhileCovered(opening);
     static PerRun<double> nextOfAll;
     const double now = Time::UnscaledNow();
     if (!hasBadge || now < nextHop || now < *nextOfAll || !IsVisible()) return;

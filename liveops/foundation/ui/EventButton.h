@@ -39,12 +39,15 @@ public:
 protected:
     int ExecutionOrder() const override { return -5; }
     void OnFrame() override;
+    void OnDestroy() override;
 
 private:
     void Wear(int unlockLevel, bool isCalling, bool isPale);
     void ShowFill(float share);
     void AnimateNotificationObject();
+    void SpringOpen();
 
+    Ref<Tween> opening;  // the lock springs off
     int lockedUntil = 0;
     float fill = 0;
     bool hasArc = false, hasBadge = false;
