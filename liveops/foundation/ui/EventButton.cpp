@@ -1,5 +1,6 @@
 #include "liveops/foundation/ui/EventButton.h"
 #include "app/menu/MainMenu.h"
+#include "app/menu/WidgetColumn.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Need.h"
@@ -54,7 +55,8 @@ static void Restyle(Plate& plate, std::string_view style) {
 }
 
 void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
-    lockedUntil = unlockLevel;
+    if (std::exchange(lockedUntil, unlockLevel) != unlockLevel)
+        if (auto* column = object->GetInParents<WidgetColumn>()) column->SortSoon();
     if (!IsLocked() && !opening && wereLocked->erase(object->name) && IsVisible()) SpringOpen();
     Restyle(*disc, IsLocked() ? "widget.locked" : "widget");
     Restyle(Need<Plate>(timerText), isPale ? "timer.locked" : "timer");

@@ -20,6 +20,7 @@ public:
     void ShowCall(std::string_view text);  // on gold: "Join", "Claim!"
     void ShowWaiting();  // pale, with three dots
     bool IsLocked() const { return lockedUntil > 0; }
+    int LockedUntil() const { return lockedUntil; }  // a level; 0: it is open
 
     void SetFill(float share, float seconds = 0);  // of the arc, 0 … 1; there is none until this is called
     float Fill() const { return fill; }
