@@ -49,7 +49,7 @@ RECORD_TABLE(LevelData, FIELD(difficulty), FIELD(buckets), FIELD(pins), FIELD(ca
     FIELD(leftConveyorFollowerStartValue), FIELD(typeCreators), FIELD(rightTypeCreators), FIELD(leftTypeCreators),
     FIELD(cameraPosition), FIELD(cameraRotation), FIELD(orthographicSize), FIELD(groundColor), FIELD(hasTutorial),
     FIELD(hasHiddenBallTutorial), FIELD(tutorialHandWorldPosition), FIELD(tutorialText), FIELD(tutorialStages),
-    FIELD(lesson), FIELD(lessonCell), FIELD(IsFixedForceToJson));
+    FIELD(lesson), FIELD(lessonCell), FIELD(lessonTap), FIELD(IsFixedForceToJson));
 
 bool BoxAreaData::IsCheckedLocal(int localRow, int localColumn) const {
     const bool isInside = localRow >= 0 && localRow < 3 && localColumn >= 0 && localColumn < 3;

@@ -281,7 +281,8 @@ struct LevelData {
     std::string tutorialText;                   // not read
     std::vector<TutorialStage> tutorialStages;
     std::string lesson;                         // key in the texts: one line on what is new here; no tutorial
-    Vector2Int lessonCell{0, 0};                // x = row, y = column: where the hand points meanwhile
+    Vector2 lessonCell{0};                      // x = row, y = column, or between cells: where it lies, in a ring
+    Vector2Int lessonTap{-1, -1};               // the box that the hand taps meanwhile; none: the one in the ring
     bool IsFixedForceToJson = false;            // the level list carries this level's whole text
 
     void ResetData();                           // every field as constructed; the name stays

@@ -81,12 +81,17 @@ static Stages StagesOf(const LevelData& levelData, int level) {
     return stages;
 }
 
-// One line on something new, with the hand at it, until the first box leaves; the player may take any.
+// One line on something new, which lies in the ring, until the first box leaves; the player may take any. The hand taps
+// the one that shows what the line says.
 static VroskTemplate::TutorialStage LessonOf(const LevelData& levelData, const LevelBase& levelBase, Vector2Int size) {
     VroskTemplate::TutorialStage stage{.instruction = levelData.lesson, .handRotation = {0, 0, 130}};
     for (int row = 0; row < size.x; row++)
         for (int column = 0; column < size.y; column++) stage.clickableBuckets.emplace_back(row, column);
-    if (const Grid* grid = levelBase.GridAt(levelData.lessonCell.x, levelData.lessonCell.y)) stage.cell = grid->object;
+    const Vector2 ring = levelData.lessonCell;
+    const Vector2Int tap = levelData.lessonTap.x < 0 ? Vector2Int(ring) : levelData.lessonTap;
+    if (const Grid* grid = levelBase.GridAt(tap.x, tap.y)) stage.cell = grid->object;
+    const Vector2 away = (ring - Vector2(tap)) * LevelManager::instance->GridSpacing();
+    stage.ringOffset = {away.y, 0, -away.x};
     return stage;
 }
 
@@ -100,7 +105,7 @@ void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelDat
     tutorial->saveCount = calculatedLevel();
     if (UIManager::instance && UIManager::instance->boosterPanel) UIManager::instance->boosterPanel->UpdateBoosterUI();
     if (!levelData.hasTutorial) {
-        constexpr Vector3 belowTheBoard{0, -560, 0};
+        constexpr Vector3 belowTheBoard{0, -572, 0};
         tutorial->textPos = belowTheBoard;
         tutorial->stages = {LessonOf(levelData, *levelBase, levelDimensions)};
         return;

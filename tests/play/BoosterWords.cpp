@@ -20,7 +20,7 @@
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
-#include "game/flow/tutorial/TutorialPanel.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoardCheck.h"
@@ -65,7 +65,7 @@ PLAY_CONDITION(input, "# whether taps count") { return Input::IsInterfaceEnabled
 
 void FollowTutorial(TestGame& game) {
     for (int taps = 0; taps < 10 && UIManager::IsTutorialShown(); taps++) {
-        Tap(game, UIManager::instance->tutorialPanel->circleVisual->OnDisplay());
+        Tap(game, TutorialManager::OfLevel()->TapOnDisplay());
         game.Wait(0.6f);
     }
 }

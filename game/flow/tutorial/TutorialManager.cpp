@@ -63,7 +63,7 @@ bool TutorialManager::IsBucketClickableInCurrentStage(const Bucket* bucket) cons
 
 Routine TutorialManager::Begin() {
     co_await EndOfFrame();
-    while (InputHold::IsHeld()) co_await NextFrame();   // the win streak's rockets fly first
+    while (InputHold::IsHeld()) co_await NextFrame();
     LogInfo("TutorialManager Start. Save count: {0}, Stages count: {1}", saveCount, stages.size());
     if (IsShown(saveCount)) LogInfo("Tutorial already passed, not showing");
     else {
@@ -79,9 +79,7 @@ void TutorialManager::ShowCurrentStage() {
     if (!panel || !CurrentStage()) return;
     Stage& stage = stages[size_t(currentStageIndex)];
     panel->Active(true);
-    panel->instruction->Rect()->SetAnchoredPosition(Vector2(textPos));
-    const Ref binding = panel->instruction->Get<LocalizedText>();
-    binding->SetKey("UIs", stage.instruction);
+    panel->Say(stage.instruction, Vector2(textPos));
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
     if (UIManager::BoosterBar()) UIManager::BoosterBar()->DisableAllButtons();      // also that of the stage before
@@ -162,17 +160,23 @@ WaitAreaAddButton* TutorialManager::AddSlotButton() {
 
 bool TutorialManager::PointsAtAddSlotButton() const {
     const Stage* stage = CurrentStage();
-    if (!stage || !cachedWaitAreaAddButton) return false;
+    if (!stage || stage->cell || !cachedWaitAreaAddButton) return false;
     const std::string words = ToLower(stage->instruction);
     return words.find("slot") != words.npos || words.find("extra") != words.npos ||
            (stage->completeOnBoosterUse && BoosterManager::instance->IsBoosterExtraSlotTutorial());
 }
 
+static Vector2 TopOnDisplay(Vector3 place) {
+    return Vector2(Camera::Main()->WorldToScreen(place + Vector3(0, 0.5f, 0)));
+}
+
+Vector2 TutorialManager::TapOnDisplay() { return TargetOnDisplay(*CurrentStage()); }
+
 Vector2 TutorialManager::TargetOnDisplay(const Stage& stage) {
     const WaitAreaAddButton* addButton = AddSlotButton();
     if (PointsAtAddSlotButton()) return Vector2(Camera::Main()->WorldToScreen(addButton->Position()));
     if (stage.button) return Need<RectTransform>(stage.button).OnDisplay();
-    if (stage.cell) return Vector2(Camera::Main()->WorldToScreen(stage.cell->Position() + Vector3(0, 0.5f, 0)));
+    if (stage.cell) return TopOnDisplay(stage.cell->Position());
 
     Vector3 point = stage.targetPos;
     if (addButton && addButton->object->IsActive()) {           // the slots have made room for it
@@ -202,7 +206,9 @@ void TutorialManager::UpdateHandPosition() {
     const TutorialPanel* panel = Overlay();
     if (!stage || !panel || !Camera::Main()) return;
     const Vector2 target = panel->hand->ParentRect()->ToLocal(TargetOnDisplay(*stage));
-    panel->circleVisual->SetAnchoredPosition(target);
+    panel->circleVisual->SetAnchoredPosition(
+        stage->cell ? panel->hand->ParentRect()->ToLocal(TopOnDisplay(stage->cell->Position() + stage->ringOffset))
+                    : target);
     panel->hand->SetAnchoredPosition(target + HandOffset(*stage));
     panel->hand->object->SetLocalEuler(PointsAtAddSlotButton() ? Upright : stage->handRotation);
 }

@@ -17,6 +17,7 @@ struct TutorialStage {
     Callback<void()> onStageStart;
     Ref<Object> button;                         // of a booster: the hand follows it instead of targetPos
     Ref<Object> cell;                           // of the board: so it does with this one
+    Vector3 ringOffset{0};                      // from the cell to what the ring shows meanwhile
 };
 }
 
@@ -36,6 +37,7 @@ public:
     void ShowCurrentStage();
     void UpdateHandPosition();
     bool PointsAtAddSlotButton() const;         // the one on the board
+    Vector2 TapOnDisplay();                     // where the hand asks for a tap; with a stage only
     void DisableAllHiddenBallOutlines();
 
     Vector3 textPos{0};                         // of the instruction, from the middle of the screen

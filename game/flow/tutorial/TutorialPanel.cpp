@@ -5,24 +5,35 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
+#include "engine/ui/Texts.h"
+#include "engine/ui/UiMoves.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 
 TYPE_TABLE(TutorialPanelDisableHandler, Component);
-TYPE_TABLE(TutorialPanel, Panel, FIELD(instruction), FIELD(hand), FIELD(handVisual), FIELD(circleVisual));
+TYPE_TABLE(TutorialPanel, Panel, FIELD(card), FIELD(instruction), FIELD(hand), FIELD(handVisual), FIELD(circleVisual));
 
 Tween& TutorialPanel::Pulse(Object* handVisual, Object* circleVisual) {
     Tweens::Scale(handVisual, 0.8f, 0.5f).SetEase(Ease::InOutCubic).SetLoops(-1, Loop::Yoyo);
     return Tweens::Scale(circleVisual, 0.5f, 0.5f).SetEase(Ease::InOutCubic).SetLoops(-1, Loop::Yoyo);
 }
 
+void TutorialPanel::Say(std::string_view key, Vector2 place) {
+    instruction->Get<LocalizedText>()->SetKey("UIs", key);
+    RectTransform::Of(card)->SetAnchoredPosition(place);
+    UiMoves::PopIn(card);
+}
+
 void TutorialPanel::OnEnable() {
+    UiMoves::PopIn(hand->object);
     if (InitializeManager::instance) BusSystem::CallTutorialStart();
 }
 
 void TutorialPanel::OnDisable() {
     Panel::OnDisable();
-    if (LevelBase::InPlay() && LevelBase::instance->Get<TutorialManager>()) BusSystem::CallTutorialDone();
+    if (!LevelBase::InPlay()) return;
+    UiMoves::PopOut(card);
+    if (LevelBase::instance->Get<TutorialManager>()) BusSystem::CallTutorialDone();
 }
 
 void TutorialPanelDisableHandler::Initialize(TutorialManager* manager) { tutorialManager = manager; }

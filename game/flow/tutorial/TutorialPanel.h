@@ -18,9 +18,12 @@ protected:
 // TutorialManager fills and moves them. UIManager::tutorialPanel.
 class TutorialPanel : public Panel {
 public:
-    Ref<Label> instruction;                     // set in the scene file
-    Ref<RectTransform> hand, handVisual, circleVisual;          // the first two turn about the fingertip
-    static Tween& Pulse(Object* handVisual, Object* circleVisual);      // without end; gives the ring's tween
+    void Say(std::string_view key, Vector2 place);              // a text, and the middle of its card
+
+    Ref<Object> card;  // beside the panel, for it leaves a little later; set in the scene file
+    Ref<Label> instruction;  // on the card
+    Ref<RectTransform> hand, handVisual, circleVisual;  // the first two turn about the fingertip
+    static Tween& Pulse(Object* handVisual, Object* circleVisual);  // without end; gives the ring's tween
 
 protected:
     friend struct TypeTableOf<TutorialPanel>;

@@ -1,9 +1,11 @@
 #include "app/startup/InitializeManager.h"
+#include "engine/base/Content.h"
 #include "engine/base/Format.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Image.h"
+#include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
@@ -12,6 +14,8 @@
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/tutorial/FTUEFocus.h"
 #include "game/flow/tutorial/HandController.h"
+#include "game/flow/tutorial/TutorialManager.h"
+#include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
 #include "tests/play/BoosterWords.h"
 #include <array>
@@ -61,17 +65,47 @@ TEST_CASE("a booster is taught in the level that unlocks it, also where another 
     CHECK(game.Is("booster ExtraSlot 1"));
 }
 
+TEST_CASE("a new element's line stands in full size in every language, and the hand taps a box that can leave") {
+    TestGame game;
+    Reach(game, 30);
+    int lessons = 0;
+    for (const std::string& path : Content::List("levels", ".json")) {
+        std::string text;
+        if (!Content::Read(path, text) || text.find("\"lesson\"") == text.npos) continue;
+        CAPTURE(path);
+        const size_t name = path.rfind('/') + 1;
+        game.Do("level " + path.substr(name, path.rfind('.') - name));
+        REQUIRE(game.RunUntil("tutorial", 3));
+        const Label& line = *UIManager::instance->tutorialPanel->instruction;
+        for (const std::string& language : Texts::Languages()) {
+            CAPTURE(language);
+            Texts::Select(language);
+            Texts::FinishLoading();
+            game.Frame();
+            const TextLayout& layout = line.LayoutIn(line.Rect()->Size());
+            CHECK(layout.lines <= 2);
+            CHECK(layout.scale == 1);
+        }
+        const std::string passed = Format("Passed{0}", TutorialManager::OfLevel()->saveCount);
+        game.Do("follow");
+        CHECK(game.RunUntil("not slot 0 empty", 2));
+        Preferences::DeleteKey(passed);
+        lessons++;
+    }
+    CHECK(lessons > 30);
+}
+
 TEST_CASE("a stage allows only its cells and its button, gives what it needs, and comes again until it is passed") {
     TestGame game;
     Reach(game, 8);
-    CHECK(game.Print("text Tutorial/Instruction") == "Free a blocked box!");
+    CHECK(game.Print("text TutorialCard") == "Free a blocked box!");
     game.Do("tap 0 0");
     PressBooster(game, BoosterTypes::ExtraSlot);
     CHECK(game.Is("slot 0 empty"));
     CHECK(game.Is("slots 4"));
     PressBooster(game, BoosterTypes::MoveBlockedBucket);
     PressBooster(game, BoosterTypes::MoveBlockedBucket);        // doesn't call it off
-    CHECK(game.Print("text Tutorial/Instruction") == "Tap the blocked box!");
+    CHECK(game.Print("text TutorialCard") == "Tap the blocked box!");
     game.Do("tap 1 2");
     CHECK(game.Is("slot 0 empty"));
     game.Wait(1);

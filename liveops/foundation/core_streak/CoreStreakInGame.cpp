@@ -17,9 +17,11 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedIngameOfferController.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
@@ -120,11 +122,24 @@ void CoreStreakInGame::CheckRockets(LevelBase* levelBase) {
     if (const int rockets = config->GetRocketCount(CoreStreakConfig::Progress())) Fire(levelBase, rockets);
 }
 
+static bool IsLessonDue() {
+    const TutorialManager* lesson = TutorialManager::OfLevel();
+    return lesson && lesson->IsToBePassed();
+}
+
 Routine CoreStreakInGame::Fire(Ref<LevelBase> level, int rockets) {
     {
         const InputHold hold;
         co_await EndOfFrame();
         co_await EndOfFrame();
+    }
+    if (IsLessonDue()) {  // it shows its element as it is: rockets could use that up
+        co_await Until([] { return !IsLessonDue(); });
+        co_await Seconds(1);  // for what the first box sets going
+        if (conveyorSpeedOffer)
+            co_await Until([offer = conveyorSpeedOffer] { return !offer->IsFeatureTutorialBlockActive(); });
+        co_await Until([] { return !LevelBase::HasBlockingBucketMovementInProgress(); });
+        if (!LevelManager::instance || LevelManager::instance->IsGameEnded()) co_return;
     }
     if (conveyorSpeedOffer && conveyorSpeedOffer->IsAnyTutorialActive())
         co_await Until([] { return ConveyorSpeedOfferProduct::SpeedUpTutorialFullyComplete(); });

@@ -96,16 +96,18 @@ TEST_CASE("the plate plays its change where the player sees it") {
     CHECK(game.Is("visible PlayButton/Flame"));
 }
 
-TEST_CASE("a one-line lesson costs no rockets: it comes after them, and leaves with the first box") {
+TEST_CASE("an element's lesson comes before the rockets, which could use it up, and costs none") {
     DailyGame game;
-    Streak().rocketsPerStep = {1, 1};
+    Streak().rocketsPerStep = {1, 1, 1};
     Streak().SetProgress(1, true);
-    game.Do("level Lock_1");
-    REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
-    CHECK(!game.Is("tutorial"));
-    REQUIRE(game.RunUntil("tutorial", 20));
-    game.Do("tap 0 2");
-    CHECK(!game.Is("tutorial"));
+    game.Do("level Planks_1");                  // three boxes beside the crate open it
+    REQUIRE(game.RunUntil("tutorial", 1));
+    game.Wait(5);
+    CHECK(!IsFiring());
+    game.Do("follow");
+    CHECK(!IsFiring());                         // first the player sees what the tap has done
+    REQUIRE(game.RunUntil([] { return IsFiring(); }, 5));
+    game.Do("solve within 200");
 }
 
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {

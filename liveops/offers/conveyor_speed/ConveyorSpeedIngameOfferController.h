@@ -26,6 +26,7 @@ public:
     static constexpr const char* OfferShownPresentationSource = "ingame_conveyor_speed";
 
     bool IsAnyTutorialActive() const;
+    bool IsFeatureTutorialBlockActive() const;  // the level's own comes first, and a moment of play
     void RefreshAll();
     void OnSpeedToggleClicked();
     void OnOfferEntryClicked();
@@ -77,7 +78,6 @@ private:
     Routine CoPriceRefresh();
 
     // Tutorials, the level's and its own: ConveyorSpeedIngameOfferController.Tutorial.cpp.
-    bool IsFeatureTutorialBlockActive() const;
     void OnSampleFeatureTutorialStarted();
     void OnSampleFeatureTutorialEnded();
     void CancelFeatureTutorialPostDelay();
