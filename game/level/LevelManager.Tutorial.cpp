@@ -106,7 +106,7 @@ void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelDat
     if (UIManager::instance && UIManager::instance->boosterPanel) UIManager::instance->boosterPanel->UpdateBoosterUI();
     if (!levelData.hasTutorial) {
         constexpr Vector3 belowTheBoard{0, -572, 0};
-        tutorial->textPos = belowTheBoard;
+        if (tutorial->textPos == Vector3(0)) tutorial->textPos = belowTheBoard;
         tutorial->stages = {LessonOf(levelData, *levelBase, levelDimensions)};
         return;
     }

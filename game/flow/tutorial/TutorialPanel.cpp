@@ -1,6 +1,7 @@
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
@@ -21,18 +22,28 @@ Tween& TutorialPanel::Pulse(Object* handVisual, Object* circleVisual) {
 void TutorialPanel::Say(std::string_view key, Vector2 place) {
     instruction->Get<LocalizedText>()->SetKey("UIs", key);
     RectTransform::Of(card)->SetAnchoredPosition(place);
+    if (card->IsActiveSelf()) UiMoves::PopIn(card);
+}
+
+// First the level's cover lifts, then the text comes, then the hand.
+Routine TutorialPanel::Enter() {
+    for (Object* part : {card.Get(), hand->object, circleVisual->object}) part->SetActive(false);
+    co_await Seconds(0.2f);
     UiMoves::PopIn(card);
+    co_await Seconds(0.2f);
+    circleVisual->object->SetActive(true);
+    UiMoves::PopIn(hand->object);
 }
 
 void TutorialPanel::OnEnable() {
-    UiMoves::PopIn(hand->object);
+    Enter();
     if (InitializeManager::instance) BusSystem::CallTutorialStart();
 }
 
 void TutorialPanel::OnDisable() {
     Panel::OnDisable();
     if (!LevelBase::InPlay()) return;
-    UiMoves::PopOut(card);
+    if (card->IsActiveSelf()) UiMoves::PopOut(card);
     if (LevelBase::instance->Get<TutorialManager>()) BusSystem::CallTutorialDone();
 }
 

@@ -29,4 +29,7 @@ protected:
     friend struct TypeTableOf<TutorialPanel>;
     void OnEnable() override;
     void OnDisable() override;
+
+private:
+    Routine Enter();
 };

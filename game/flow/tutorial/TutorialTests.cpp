@@ -65,6 +65,19 @@ TEST_CASE("a booster is taught in the level that unlocks it, also where another 
     CHECK(game.Is("booster ExtraSlot 1"));
 }
 
+static void CheckInstruction(TestGame& game, int roomForLines) {
+    const Label& instruction = *UIManager::instance->tutorialPanel->instruction;
+    for (const std::string& language : Texts::Languages()) {
+        Texts::Select(language);
+        Texts::FinishLoading();
+        game.Frame();
+        const TextLayout& layout = instruction.LayoutIn(instruction.Rect()->Size());
+        CAPTURE(instruction.text);
+        CHECK(layout.scale == 1);
+        CHECK(layout.lines <= roomForLines);
+    }
+}
+
 TEST_CASE("a new element's line stands in full size in every language, and the hand taps a box that can leave") {
     TestGame game;
     Reach(game, 30);
@@ -76,16 +89,7 @@ TEST_CASE("a new element's line stands in full size in every language, and the h
         const size_t name = path.rfind('/') + 1;
         game.Do("level " + path.substr(name, path.rfind('.') - name));
         REQUIRE(game.RunUntil("tutorial", 3));
-        const Label& line = *UIManager::instance->tutorialPanel->instruction;
-        for (const std::string& language : Texts::Languages()) {
-            CAPTURE(language);
-            Texts::Select(language);
-            Texts::FinishLoading();
-            game.Frame();
-            const TextLayout& layout = line.LayoutIn(line.Rect()->Size());
-            CHECK(layout.lines <= 2);
-            CHECK(layout.scale == 1);
-        }
+        CheckInstruction(game, LevelManager::instance->levelDimensions.x > 3 ? 1 : 2);
         const std::string passed = Format("Passed{0}", TutorialManager::OfLevel()->saveCount);
         game.Do("follow");
         CHECK(game.RunUntil("not slot 0 empty", 2));
@@ -93,6 +97,18 @@ TEST_CASE("a new element's line stands in full size in every language, and the h
         lessons++;
     }
     CHECK(lessons > 30);
+}
+
+TEST_CASE("the other tutorials have room for one line") {
+    TestGame game;
+    Reach(game, 6);
+    for (const char* key : {"Tap the red box!", "Tap a box!", "Hold to speed up!",
+             "Hidden balls show their color later!", "Tap the blocked box!", "Tap the box to fill it!",
+             "Use Add Slot Booster", "Use Move Box Booster", "Use Picker Box Booster", "Use Fill a Box Booster",
+             "Use Shuffle Booster", "Use Stash Booster", "Use Mania Booster"}) {
+        UIManager::instance->tutorialPanel->Say(key, Vector2(0));
+        CheckInstruction(game, 1);
+    }
 }
 
 TEST_CASE("a stage allows only its cells and its button, gives what it needs, and comes again until it is passed") {
@@ -104,7 +120,7 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     CHECK(game.Is("slot 0 empty"));
     CHECK(game.Is("slots 4"));
     PressBooster(game, BoosterTypes::MoveBlockedBucket);
-    PressBooster(game, BoosterTypes::MoveBlockedBucket);        // doesn't call it off
+    PressBooster(game, BoosterTypes::MoveBlockedBucket);  // doesn't call it off
     CHECK(game.Print("text TutorialCard") == "Tap the blocked box!");
     game.Do("tap 1 2");
     CHECK(game.Is("slot 0 empty"));
@@ -114,7 +130,7 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
         {"press SettingsButton", "wait 0.5", "press Settings/Card/Close", "wait 0.5", "drag 60 500 to 60 500"})
         game.Do(line);
     BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1);
-    CHECK(BoosterManager::IsAtWork());                          // the target is still wanted
+    CHECK(BoosterManager::IsAtWork());  // the target is still wanted
 
     BoosterManager::instance->AddBooster(BoosterTypes::MoveBlockedBucket, -2);
     game.Kill();
