@@ -28,7 +28,7 @@ void TutorialPanel::Say(std::string_view key, Vector2 place) {
 // First the level's cover lifts, then the text comes, then the hand.
 Routine TutorialPanel::Enter() {
     for (Object* part : {card.Get(), hand->object, circleVisual->object}) part->SetActive(false);
-    co_await Seconds(0.2f);
+    co_await Seconds(0.35f);
     UiMoves::PopIn(card);
     co_await Seconds(0.2f);
     circleVisual->object->SetActive(true);
