@@ -88,7 +88,7 @@ TEST_CASE("a new element's line stands in full size in every language, and the h
         CAPTURE(path);
         const size_t name = path.rfind('/') + 1;
         game.Do("level " + path.substr(name, path.rfind('.') - name));
-        REQUIRE(game.RunUntil("tutorial", 3));
+        REQUIRE(game.RunUntil("visible TutorialCard", 3));
         CheckInstruction(game, LevelManager::instance->levelDimensions.x > 3 ? 1 : 2);
         const std::string passed = Format("Passed{0}", TutorialManager::OfLevel()->saveCount);
         game.Do("follow");
