@@ -67,7 +67,7 @@ void LevelBase::ReevaluateAllBoxingBoxTriggers() {
 void LevelBase::DecreaseBombBuckets(Bucket* excluded) {
     bool explodes = false;
     ForEach(buckets, [&](Bucket* bucket) {
-        if (!bucket->bomb.isBomb || bucket == excluded) return;
+        if (!bucket->bomb.isBomb || bucket->bomb.isExploding || bucket == excluded) return;
         bucket->bomb.bombCount--;
         bucket->bomb.SetBombCount();
         explodes = explodes || bucket->bomb.bombCount < 1;

@@ -76,7 +76,8 @@ bool RaycastController::IsBucketUnderActiveCurtain(const Bucket* bucket) {
 
 void RaycastController::OnFrame() {
     bool mayEnd = true;
-    for (Vector2 place : Input::Presses()) mayEnd &= Press(place);  // of either thumb: quick ones overlap
+    for (Vector2 place : Input::Presses())      // of either thumb: quick ones overlap
+        if (IsEnabled()) mayEnd &= Press(place);        // the first may have started a show that takes no more
     if (!mayEnd || !Input::PointerWentUp()) return;
     BusSystem::CallEmptyAreaClicked(false);
     BusSystem::CallClicked(false);
