@@ -291,6 +291,16 @@ TEST_CASE("the popups after a loss lead to one report and one life, and on to an
     }
 }
 
+TEST_CASE("who has endless lives isn't warned of losing one") {
+    LossGame game;
+    game.Lose();
+    game.CloseUntil("LastChance");
+    game.Do("expect visible LastChance/Card/Picture/Heart/Count");
+    LifeSystem::Instance->AddEndlessMinute(60);
+    game.Run({"wait 0.1", "expect not visible LastChance/Card/Picture/Heart/Count", "press LastChance/Card/Close",
+        "until visible TryAgain within 2", "expect lives 5"});
+}
+
 TEST_CASE("a race and a streak each add their warning to the popups after a loss") {
     struct Chain {
         bool hasRace, hasStreak;

@@ -2,6 +2,7 @@
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
+#include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/Texts.h"
@@ -12,6 +13,7 @@
 #include "game/end_of_level/PictureStage.h"
 #include "game/end_of_level/popups/EGPPopup.h"
 #include "game/flow/SoundManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
 
 namespace {
@@ -51,6 +53,23 @@ protected:
         actionTitleText->SetKey("UIs", payments->TitleOf(controller->endPanel->NextContinue()));
         offerVideoPlayer->Play(controller->ShouldUseFillABoxInEgp(), loopOfferVideo);
         PulseBestPayment();
+    }
+};
+
+// The life at stake, on the template Losing/LostHeart. Endless lives lose none.
+class LostHeart : public Component {
+public:
+    Ref<Image> heart;
+    Ref<Object> count;
+    const Sprite* usualHeart = nullptr;
+    const Sprite* endlessHeart = nullptr;
+
+protected:
+    void OnEnable() override { OnFrame(); }
+    void OnFrame() override {
+        const bool isEndless = LifeSystem::Instance && LifeSystem::Instance->IsEndlessLives();
+        heart->sprite = isEndless ? endlessHeart : usualHeart;
+        count->SetActive(!isEndless);
     }
 };
 
@@ -150,6 +169,7 @@ protected:
 
 TYPE_TABLE(EGPOutOfSpaceFreeSpaceOfferPopup, EGPContinuePopup, FIELD(actionTitleText), FIELD(offerVideoPlayer),
     FIELD(loopOfferVideo), METHOD(OnClickClose));
+TYPE_TABLE(LostHeart, Component, FIELD(heart), FIELD(count), FIELD(usualHeart), FIELD(endlessHeart));
 TYPE_TABLE(EGPOutOfSpaceLastLifePopup, EGPContinuePopup, FIELD(middleImage), FIELD(middleImageGlimraRush),
     METHOD(OnClickClose));
 TYPE_TABLE(EGPGlimraRacePopup, EGPContinuePopup, FIELD(stepCountText), FIELD(stepBar), METHOD(OnClickClose));
