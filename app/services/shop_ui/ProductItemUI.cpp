@@ -5,15 +5,23 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Display.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/offers/OfferBoosterIconResolver.h"
 #include "liveops/offers/OfferPopupLocalization.h"
 
 TYPE_TABLE(ProductItemUI, Component, FIELD(productID), FIELD(coinText), FIELD(lifeText), FIELD(extraText),
     FIELD(moveText), FIELD(fillText), FIELD(extraImg), FIELD(moveImg), FIELD(fillImg), FIELD(useSpaceInCoin),
-    FIELD(hidesWhatIsLacking), METHOD(BuyProduct));
+    FIELD(sendsAllHome), FIELD(hidesWhatIsLacking), METHOD(BuyProduct));
+
+void ProductItemUI::OnWake() {
+    if (!IAPManager::Instance) return;
+    IAPManager::Instance->OnPurchaseStarted.Add(this, &ProductItemUI::OnPurchaseStarted);
+    IAPManager::Instance->OnProductPurchaseResult.Add(this, &ProductItemUI::OnPurchaseResult);
+}
 
 void ProductItemUI::OnEnable() {
     BusSystem::OnLocalizationChange->Add(this, &ProductItemUI::OnLocalizationChanged);
@@ -61,4 +69,24 @@ void ProductItemUI::ApplyAddSlotIconOverride() { ExtraSlotIconOverrideUtility::T
 void ProductItemUI::BuyProduct() {
     LogInfo("ProductItemUI: Buying product {0}", productID);
     if (IAPManager::Instance) IAPManager::Instance->BuyProduct(productID);
+}
+
+// The card may be gone by the time of the result: a starter bundle is sold once.
+void ProductItemUI::OnPurchaseStarted(const std::string& startedId) {
+    const float x = object->Position().x;
+    isAwaited = startedId == productID && object->IsActive() && x > 0 && x < Display::Size().x;
+}
+
+void ProductItemUI::OnPurchaseResult(const std::string& endedId, bool isBought) {
+    if (endedId != productID || !std::exchange(isAwaited, false) || !isBought) return;
+    const std::optional<ProductReward> bought = IAPManager::Instance->GetProductReward(productID);
+    if (!bought) return;
+    const Ref<Image> icons[] = {extraImg, moveImg, fillImg};
+    for (int slot = 0; slot < ProductReward::BoosterSlots; slot++)
+        RewardFlight::Fly(
+            BoosterRewardKind(slot), bought->BoosterAmount(slot), icons[slot] ? icons[slot]->object : object);
+    if (!sendsAllHome) return;
+    RewardFlight::Fly(EventRewardKind::Coins, bought->coinAmount, coinText ? coinText->object : object);
+    RewardFlight::Fly(EventRewardKind::EndlessLives, bought->lifeMinute, lifeText ? lifeText->object : object);
+    PaidCoins(bought->coinAmount).CountAsTheyLand();
 }

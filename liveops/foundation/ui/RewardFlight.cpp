@@ -1,5 +1,6 @@
 #include "liveops/foundation/ui/RewardFlight.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Display.h"
 #include "engine/platform/Haptics.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Likeness.h"
@@ -9,15 +10,22 @@
 #include "game/flow/coins/CoinAnimationUI.h"
 #include <algorithm>
 
-TYPE_TABLE(RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(boosterTarget));
+TYPE_TABLE(RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(boosterTarget), FIELD(homeTab));
 
 PerRun<Ref<RewardFlight>> RewardFlight::Instance;
+
+Object* RewardFlight::TargetOf(EventRewardKind kind) const {
+    if (kind == EventRewardKind::Coins) return coinTarget;
+    if (kind == EventRewardKind::EndlessLives) return lifeTarget;
+    const float x = boosterTarget ? boosterTarget->Position().x : 0;
+    return x > 0 && x < Display::Size().x ? boosterTarget : homeTab;
+}
 
 void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, float lower) {
     RewardFlight* self = Instance;
     if (!self || !self->IsActiveAndEnabled() || !from || amount <= 0) return;
     const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
-    Ref<Object> target = isCoin ? self->coinTarget : isLife ? self->lifeTarget : self->boosterTarget;
+    Ref<Object> target = self->TargetOf(kind);
     if (!target) return;
     if (isCoin || isLife) target = self->ShowAbove(target->Parent(), lower)->Find(target->name);
 
@@ -49,7 +57,7 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
     SoundManager::Play(isCoin ? "Collect Coin" : "Collect");
     if (isFirst) {
         Haptics::Play(Haptic::Light);
-        PulseCounter(isCoin ? coinTarget : kind == EventRewardKind::EndlessLives ? lifeTarget : boosterTarget);
+        PulseCounter(TargetOf(kind));
     }
     flying--;
     if (!isCoin) return;

@@ -4,7 +4,7 @@
 #include "liveops/foundation/ui/EventReward.h"
 
 // Claimed rewards fly home, above all that lies over the menu: coins to their counter, endless lives to the hearts,
-// boosters to Play. A counter that a card covers is seen above it meanwhile. It only shows: whoever claims pays, before
+// boosters to Play, or where the menu has Play on another page, to that page's tab. A counter that a card covers is seen above it meanwhile. It only shows: whoever claims pays, before
 // or while they fly. One in the menu's scene; none in a level.
 class RewardFlight : public Component {
 public:
@@ -14,7 +14,7 @@ public:
     static void Fly(EventRewardKind kind, int amount, const Object* from, float lower = 0);
 
     // Set in the scene file.
-    Ref<Object> coinTarget, lifeTarget, boosterTarget;
+    Ref<Object> coinTarget, lifeTarget, boosterTarget, homeTab;
 
 protected:
     void OnWake() override { Instance = this; }
@@ -31,6 +31,7 @@ private:
     Object* ShowAbove(Object* counter, float lower);
     void Follow(const Shown& shown) const;
     static Tween& FadeCounter(Shown& shown, float alpha);
+    Object* TargetOf(EventRewardKind kind) const;
     void OnLanded(EventRewardKind kind, bool isFirst);
 
     std::vector<Shown> above;
