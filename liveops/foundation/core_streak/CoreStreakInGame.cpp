@@ -197,6 +197,11 @@ float CoreStreakInGame::ShowBanner(int rockets) {
     }
     show.AppendCallback([this] { group->blocksTouches = false; });  // nobody has tapped it away: the next tap counts
     show.Append(UiMoves::Fade(group, 0, 0.5f).SetEase(Ease::OutCubic));
+    const float start = show.Duration() - 0.5f;  // they take off, to come back as those that fill the boxes
+    show.InsertCallback(start, [] { SoundManager::Play("ShuffleSound", 1.3f); });
+    for (int i = 0; i < std::min(rockets, rocketParent->ChildCount()); i++)
+        show.Insert(start + 0.01f * float(i),
+            Tweens::LocalMove(rocketParent->Child(i), {900, 1300, 0}, 0.46f).SetRelative().SetEase(Ease::InBack));
     show.SetTarget(this).OnComplete([this] { group->object->SetActive(false); });
     return show.Duration();
 }
