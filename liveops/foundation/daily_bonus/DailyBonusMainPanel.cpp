@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
+#include "engine/input/Input.h"
 #include "engine/platform/Haptics.h"
 #include "engine/platform/Preferences.h"
 #include "engine/render/Particles.h"
@@ -153,11 +154,23 @@ void DailyBonusMainPanel::Open(PuzzleAnalytics::ImpressionTrigger trigger) {
     SetSegments();
     group->alpha = 0;
     group->interactable = false;                // a tap that was meant for the menu picks no box unseen
-    const float delay = trigger == PuzzleAnalytics::ImpressionTrigger::Automatic ? 1 : 0;
+    Appear(trigger == PuzzleAnalytics::ImpressionTrigger::Automatic ? 1 : 0);
+}
+
+void DailyBonusMainPanel::Appear(float delay) {
+    isAwaited = delay > 0;
     UiMoves::Fade(group, 1, 0.5f).SetDelay(delay).SetTarget(this).OnStart([this] {
+        isAwaited = false;
         group->interactable = true;
         SoundManager::Play("Popup");
     });
+}
+
+// It holds the menu's touches already. Who taps needn't wait, and sees at once why nothing else answers.
+void DailyBonusMainPanel::OnFrame() {
+    if (!isAwaited || !Input::PointerWentDown()) return;
+    Tweens::Kill(this);
+    Appear(0);
 }
 
 void DailyBonusMainPanel::SetSegments() {

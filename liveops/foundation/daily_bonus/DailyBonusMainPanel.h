@@ -59,7 +59,11 @@ public:
     Ref<DailyBonusButton> balloonBtn;
     Ref<Object> flightLayer, lifeTarget;
 
+protected:
+    void OnFrame() override;
+
 private:
+    void Appear(float delay);
     void FlyReward();
     bool IsRewardFlying() const;
 
@@ -67,4 +71,5 @@ private:
     RewardTypes lastReward = RewardTypes::Life;
     int lastRewardAmount = 0;
     double flightEndsAt = 0;
+    bool isAwaited = false;  // open, but not to be seen yet
 };
