@@ -35,9 +35,11 @@ TYPE_TABLE(CoreStreakInGame, Component, FIELD(rocketPrefab), FIELD(group), FIELD
 
 static bool StandsOnItsCell(const Bucket* bucket) { return bucket->grid && bucket->grid->bucket() == bucket; }
 
-// Plain buckets that the player couldn't take yet.
+// Plain buckets that the player couldn't take yet. None where a compass is: its needle turns with the player's moves, and
+// with a bucket less it may stop where it frees nobody.
 static std::vector<Bucket*> Candidates(const LevelBase& level) {
     std::vector<Bucket*> found;
+    if (!level.compasses.empty()) return found;
     for (Bucket* bucket : level.buckets)
         if (bucket && bucket->row != 0 && bucket->object->IsActive() && StandsOnItsCell(bucket) &&
             !bucket->isClickabe() && bucket->canMovedByBooster() && !bucket->HasAnyFeature())

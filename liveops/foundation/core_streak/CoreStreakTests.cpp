@@ -110,6 +110,17 @@ TEST_CASE("an element's lesson comes before the rockets, which could use it up, 
     game.Do("solve within 200");
 }
 
+TEST_CASE("rockets spare a level with a compass, whose needle needs all moves to come round") {
+    DailyGame game;
+    Streak().rocketsPerStep = {1, 1, 1};
+    Streak().SetProgress(1, true);
+    game.Do("level Compass_1");
+    REQUIRE(game.RunUntil("tutorial", 1));
+    game.Do("follow");
+    CHECK(!game.RunUntil([] { return IsFiring(); }, 8));
+    game.Do("solve within 200");
+}
+
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
     struct Case {
         const char* level;
