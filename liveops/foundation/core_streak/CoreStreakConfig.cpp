@@ -10,7 +10,7 @@
 RECORD_TABLE(CoreStreakConfig, FIELD(isEnabled), FIELD(unlockLevel), FIELD(completeStep), FIELD(rocketsPerStep),
     FIELD(isEGPDiscountEnabled), FIELD(egpDiscountAmount), FIELD(enableEndowment), FIELD(enableEnhancedVisuals));
 
-PerRun<int> CoreStreakConfig::prevProgress;
+PerRun<int> CoreStreakConfig::prevProgress, CoreStreakConfig::shownSteps;
 
 CoreStreakConfig* CoreStreakConfig::InUse() {
     return InitializeManager::instance ? InitializeManager::instance->remoteCoreStreak.get() : nullptr;
@@ -34,7 +34,10 @@ void CoreStreakConfig::LevelCompleted(bool isWin) {
 }
 
 void CoreStreakConfig::SetProgress(int progress, bool saveToPrevious) const {
-    if (saveToPrevious) prevProgress = Progress();
+    if (saveToPrevious) {
+        prevProgress = Progress();
+        shownSteps = 0;
+    }
     progress = std::min(progress, completeStep);
     Preferences::SetInt(SAVE_KEY, progress);
     Preferences::SetInt(MAX_REACHED_KEY, std::max(progress, MaxReachedProgress()));

@@ -19,7 +19,8 @@ struct CoreStreakConfig {
     bool enableEnhancedVisuals = false;         // not read
 
     static CoreStreakConfig* InUse();           // none without the hub
-    static PerRun<int> prevProgress;            // before the last change: screens move on from there
+    static PerRun<int> prevProgress;            // before the last change: screens move on from there …
+    static PerRun<int> shownSteps;              // … by the steps that the player has seen already
 
     void Initialize();                          // from now on it counts levels
     void LevelCompleted(bool isWin);

@@ -15,6 +15,7 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include <algorithm>
+#include <cstdlib>
 
 TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(unlockedObj), FIELD(onFireObj),
     FIELD(onFireScaleLoop), FIELD(lowerTextObj), FIELD(rocketArea), FIELD(noRocketArea), FIELD(dotParent),
@@ -101,8 +102,9 @@ void CoreStreakMainMenu::Show(int progress, float seconds) {
 }
 
 void CoreStreakMainMenu::AnimateProgress(float delay) {
-    const int top = int(marks.size()), from = std::clamp(*CoreStreakConfig::prevProgress, 0, top),
-              to = std::clamp(CoreStreakConfig::Progress(), 0, top), way = to > from ? 1 : -1;
+    const int top = int(marks.size()), start = std::clamp(*CoreStreakConfig::prevProgress, 0, top),
+              to = std::clamp(CoreStreakConfig::Progress(), 0, top), way = to > start ? 1 : -1,
+              from = start + way * std::min(*CoreStreakConfig::shownSteps, std::abs(to - start));
     Tweens::Kill(this);
     SetupProgress(from == to ? CoreStreakConfig::Progress() : from);
     if (from == to) return;
@@ -112,7 +114,8 @@ void CoreStreakMainMenu::AnimateProgress(float delay) {
         if (way > 0) mainParticle->Restart();
     });
     for (int step = from + way; step != to + way; step += way) {
-        steps.AppendCallback([this, step] {
+        steps.AppendCallback([this, step, start] {
+            CoreStreakConfig::shownSteps = std::abs(step - start);
             Show(step, StepSeconds);
             SoundManager::Play("Collect", 0.9f + 0.05f * float(step));
         });

@@ -82,6 +82,17 @@ TEST_CASE("back from a level the plate plays what has changed, and bears any num
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("a streak whose end was seen after the loss doesn't end once more in the menu") {
+    DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
+    Streak().SetProgress(7, true);
+    game.Do("scene SampleScene");
+    game.EndLevel(false);
+    game.Do("card LevelFailed");
+    game.Wait(5);
+    game.Do("scene MainMenu");
+    CHECK(!game.Is("visible PlayButton/Flame"));
+}
+
 TEST_CASE("the plate plays its change where the player sees it") {
     DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
     Streak().SetProgress(6, true);
