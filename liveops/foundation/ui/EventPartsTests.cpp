@@ -72,6 +72,19 @@ TEST_CASE("a gift can be claimed only once it is open, once, and stands whole ag
     }
 }
 
+TEST_CASE("a tap opens the gift sooner, but doesn't claim it unseen") {
+    Menu game;
+    Counter claims;
+    auto* gift = game.Add<GiftBox>("Events/GiftBoxTap");
+    gift->onClaim.Add(&claims, &Counter::Count);
+    gift->Open({.coins = 500}, {});
+    game.Wait(0.3f);
+    UiTest::Tap({500, 500});
+    CHECK(!game.RunUntil([&] { return gift->CanBeClaimed(); }, 0.7f));
+    CHECK(game.RunUntil([&] { return gift->CanBeClaimed(); }, 0.3f));
+    CHECK(claims.times == 0);
+}
+
 TEST_CASE("flying tokens count up to the whole gain, also when the flight is cut short") {
     Menu game;
     auto* flight = game.Add<TokenFlight>("Events/TokenFlight", "Canvas");
