@@ -5,8 +5,16 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
+#include <algorithm>
 
 static bool IsSeen(const Object* part) { return part->IsActiveSelf() && RectTransform::Of(part); }
+
+static std::vector<const Object*> SeenParts(const Object* original) {
+    std::vector<const Object*> seen;
+    for (const Object* child : original->Children())
+        if (IsSeen(child)) seen.push_back(child);
+    return seen;
+}
 
 static void CopyGraphics(const Object* original, Object* copy) {
     if (const auto* from = original->Get<Plate>()) {
@@ -61,19 +69,20 @@ Object* MakeLikeness(const Object* original, Object* parent) {
     CopyPlace(original, copy);
     CopyGraphics(original, copy);
     if (const auto* from = original->Get<CanvasGroup>()) copy->AddComponent<CanvasGroup>()->alpha = from->alpha;
-    for (const Object* child : original->Children())
-        if (IsSeen(child)) MakeLikeness(child, copy);
+    for (const Object* part : SeenParts(original)) MakeLikeness(part, copy);
     return copy;
 }
 
 void UpdateLikeness(Object* likeness, const Object* original) {
     CopyGraphics(original, likeness);
     RectTransform::Of(likeness)->SetSize(RectTransform::Of(original)->Size());
-    int next = 0;
-    for (const Object* child : original->Children()) {
-        if (!IsSeen(child) || next == likeness->ChildCount()) continue;
-        Object* copy = likeness->Child(next++);
-        CopyPlace(child, copy);
-        UpdateLikeness(copy, child);
+    const std::vector<const Object*> seen = SeenParts(original);
+    if (!std::ranges::equal(seen, likeness->Children(), {}, &Object::name, &Object::name)) {
+        while (likeness->ChildCount() > 0) likeness->Child(0)->DestroyNow();
+        for (const Object* part : seen) MakeLikeness(part, likeness);
+    }
+    for (size_t i = 0; i < seen.size(); i++) {
+        CopyPlace(seen[i], likeness->Child(int(i)));
+        UpdateLikeness(likeness->Child(int(i)), seen[i]);
     }
 }

@@ -3,5 +3,5 @@
 class Object;
 
 Object* MakeLikeness(const Object* original, Object* parent);  // lies as the original does in its parent
-// What has changed since then: places, sizes, pictures and words. Not what was switched on or off.
+// What has changed since then: places, sizes, pictures, words, and which parts are switched on.
 void UpdateLikeness(Object* likeness, const Object* original);

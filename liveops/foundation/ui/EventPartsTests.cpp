@@ -7,6 +7,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/ui/EventButton.h"
@@ -180,6 +181,19 @@ TEST_CASE("coins that fly home are counted as they land, whenever they are paid,
     game.Wait(0.8f);
     CHECK(game.Is(counter + "641"));
     CHECK(FindObject("RewardFlight")->ChildCount() == 0);
+}
+
+TEST_CASE("a counter's likeness follows what is switched on in it") {
+    Menu game;
+    Object *counter = FindObject("TopBar/Coins"), *text = FindObject("TopBar/Coins/Text");
+    text->SetActive(false);
+    Object* likeness = MakeLikeness(counter, FindObject("RewardFlight"));
+    CHECK_FALSE(likeness->Find("Text"));
+    text->SetActive(true);
+    UpdateLikeness(likeness, counter);
+    REQUIRE(likeness->Find("Text"));
+    CHECK(likeness->Find("Text")->Get<Label>()->text == text->Get<Label>()->text);
+    CHECK(likeness->Find("Text")->LocalPosition() == text->LocalPosition());
 }
 
 TEST_CASE("the new picture of the extra slot replaces the old one for its group, and no other picture") {
