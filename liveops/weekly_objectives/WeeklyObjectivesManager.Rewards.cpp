@@ -1,5 +1,7 @@
 // Claims, and the journal of what past weeks still owe.
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include "app/startup/ConstString.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
@@ -8,8 +10,12 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/EventPayment.h"
+#include "liveops/foundation/ui/EventButton.h"
+#include "liveops/foundation/ui/RewardFlight.h"
+#include "liveops/weekly_objectives/ui/WeeklyObjectivesWidget.h"
 
 namespace WeeklyObjectives {
 
@@ -114,18 +120,36 @@ static std::string Describe(const WeeklyLocalPendingReward& entry) {
         entry.rewardType, entry.amount);
 }
 
+// The counters would rise for no reason that the player can see.
+static void ShowWhereItComesFrom(const EventReward& reward) {
+    const auto* button = FindFirst<WeeklyObjectivesWidget>();
+    if (!button || !EventButton::Of(button)->IsVisible()) return;
+    for (EventRewardKind kind : EventRewardKinds) RewardFlight::Fly(kind, reward.Of(kind), button->object);
+}
+
+// Not before the remote settings, or nothing of it would be reported; nor while nobody can see it.
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
-    if (!IsTableReady()) return;                // before the remote settings nothing of it would be reported
+    if (!IsTableReady() || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE ||
+        InitializeManager::IsMenuStillCovered())
+        return;
+    PaidCoins paid;
+    EventReward delivered;
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
         if (entry.delivery != Pending || !IsLocalRewardReady(entry.rewardType)) continue;
         try {
             if (LiveOpsRewardDelivery::TryGrant(
-                    &entry, true, [this] { PersistLocalRewardJournal(); }, [&] { GrantLocalReward(entry); }))
+                    &entry, true, [this] { PersistLocalRewardJournal(); }, [&] { GrantLocalReward(entry); })) {
                 pendingLocalRewardCount--;
+                int& sum = delivered.Of(*RewardKindOf(entry.rewardType));
+                sum = AddCount(sum, entry.amount);
+            }
         } catch (const std::exception& error) {
-            return OnDeliveryFailed(entry, error.what());
+            OnDeliveryFailed(entry, error.what());
+            break;
         }
     }
+    ShowWhereItComesFrom(delivered);
+    paid.CountAsTheyLand();
 }
 
 void WeeklyObjectivesManager::GrantLocalReward(const WeeklyLocalPendingReward& entry) {

@@ -83,7 +83,7 @@ void Controller::Open(OpenedBy trigger) {
         return LogWarning(
             "[WeeklyObjectivesCanvasController] Open aborted: Feature is locked or inactive. User level: {0}, Required: {1}",
             week->PlayerLevel(), week->config->unlockLevel);
-    if (week->GetClaimableCount() == 0) week->CheckCycleReset();  // the menu may have stood open since last week
+    week->CheckCycleReset();                    // the menu may have stood open since last week
     object->SetActive(true);
     LogInfo("[WeeklyObjectivesCanvasController] Flow status - hasSeenTutorial: {0}", week->currentData.hasSeenTutorial);
     if (week->currentData.hasSeenTutorial) {

@@ -55,14 +55,14 @@ TEST_CASE("the weekly button is locked, invites, counts what waits, and tells th
     CHECK(game.TextOf("WeeklyButton/Timer") == "Ended");
     CHECK(game.TextOf("WeeklyButton/Badge") == "1");
 
-    for (const int week : {1, 2}) {             // the new one once the chest is empty
-        game.Press("WeeklyButton");
-        game.Wait(0.7f);
-        CHECK(game.Data().participationCount == week);
-        game.Press("Week/Card/Close");
-        game.Week().ClaimMilestone(2);
-        game.Wait(0.7f);
-    }
+    game.Press("WeeklyButton");                 // leads into the new week, and the chest's things fly out of it
+    CHECK(FindObject("RewardFlight")->ChildCount() > 0);
+    game.Wait(0.7f);
+    CHECK(game.Data().participationCount == 2);
+    CHECK(game.TextOf("Chests/Total") == "0");
+    game.Press("Week/Card/Close");
+    game.Wait(0.7f);
+    CHECK(game.TextOf("WeeklyButton/Call") == "Open");
 
     game.Week().config->isActive = false;
     game.Screens().RefreshAllUI();
