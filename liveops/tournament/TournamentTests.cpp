@@ -415,6 +415,22 @@ TEST_CASE("tournament: a win right after a look at the phone's clock counts, and
     CHECK(Data().tokens == 1);
 }
 
+TEST_CASE("tournament: its end shows itself also when the right time comes late, or nobody leaves the menu") {
+    Tournament game;
+    game.Win(2);
+    const TimeServer slow("Tue, 06 Jan 2026 09:00:00 GMT", 200);
+    game.Skip(Day, false);
+    game.Reopen();
+    game.Wait(2);
+    CHECK(game.TextOf("RushButton/Timer") == "…");
+    CHECK(game.Sees("Finished/Card", 6));
+    Rush().ClaimLeaderboardReward();
+    Popups().Close();
+    Rush().JoinEvent();
+    game.Skip(Day);
+    CHECK(game.Sees("Finished/Card", 4));
+}
+
 TEST_CASE("tournament: who comes back to the menu on the next day can join or claim at once") {
     EventTest game("tournament", 30);
     const TimeServer server("");  // only after a while it is clear that there is none

@@ -208,12 +208,11 @@ Routine GlimraRushCanvasController::DelayedCheck() {
     else if (Gate::IsFirstWinTutorialPending(rush->currentData) && rush->IsActiveEventRunning()) OpenTutorial();
 }
 
-// The server's race may arrive long after the menu has had its turn.
+// A season may end, and the server's race arrive, long after the menu has had its turn.
 void GlimraRushCanvasController::OnDataUpdate(const GlimraRushData& data) {
     SyncInput();
-    if (GlimraRushManager::instance->UsesSorvan() && !check &&
-        (Gate::IsFirstWinTutorialPending(data) || IsFinishedPopupDue()))
-        StartHydrationWait();
+    const bool isTutorialDue = GlimraRushManager::instance->UsesSorvan() && Gate::IsFirstWinTutorialPending(data);
+    if (!check && (isTutorialDue || IsFinishedPopupDue())) StartHydrationWait();
 }
 
 void GlimraRushCanvasController::StartHydrationWait() {
