@@ -96,8 +96,10 @@ void TabBar::OnDisable() {
 
 void TabBar::OnDataUpdate(const WeeklyObjectivesData&) {
     if (flightsUnderWay > 0) return;
+    const DateTime weekBefore = weekOfPages;
     RefreshProgressBar();
     RefreshLockStates();
+    if (weekOfPages != weekBefore) SelectTab(currentDayIndex, true);    // it began by itself
     RefreshActivePageItems();
 }
 

@@ -3,6 +3,7 @@
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesCanvasController.h"
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesProgressBar.h"
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
+#include "tests/play/TimeServer.h"
 
 using namespace WeeklyObjectives;
 
@@ -174,6 +175,16 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     CHECK(game.Data().participationCount == 2);
     CHECK(game.Sees("Page1/Mission1/Done/Claim"));
     CHECK(game.TextOf("Chests/Total") == "0");
+}
+
+TEST_CASE("who is quick to open the weekly missions on Monday sees the new week as soon as the right time has come") {
+    WeeklyScreen game;
+    const TimeServer slow("Mon, 12 Jan 2026 09:00:00 GMT", 200);
+    game.Skip(7 * 24 * 60, false);
+    game.Reopen();
+    game.Press("WeeklyButton");
+    CHECK(game.Sees("Page7/Mission1/Tile/Lock", 1));
+    CHECK(game.Sees("Page1/Mission1/Done/Claim", 6));
 }
 
 TEST_CASE("each weekly chest has an equal share of the bar") {
