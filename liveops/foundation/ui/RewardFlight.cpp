@@ -21,13 +21,20 @@ Object* RewardFlight::TargetOf(EventRewardKind kind) const {
     return x > 0 && x < Display::Size().x ? boosterTarget : homeTab;
 }
 
+// The card with a button that closes it, if that is where the reward comes from.
+static Object* CardToClose(const Object* from) {
+    for (Object* each = from->Parent(); each; each = each->Parent())
+        if (const Object* close = each->Find("Close"); close && close->IsActive() && each->name == "Card") return each;
+    return nullptr;
+}
+
 void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, float lower) {
     RewardFlight* self = Instance;
     if (!self || !self->IsActiveAndEnabled() || !from || amount <= 0) return;
     const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
     Ref<Object> target = self->TargetOf(kind);
     if (!target) return;
-    if (isCoin || isLife) target = self->ShowAbove(target->Parent(), lower)->Find(target->name);
+    if (isCoin || isLife) target = self->ShowAbove(target->Parent(), CardToClose(from), lower)->Find(target->name);
 
     const int icons = std::min(amount, isCoin ? 7 : 3);
     self->flying += icons;
@@ -68,11 +75,11 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 
 // ---- the counters above
 
-Object* RewardFlight::ShowAbove(Object* counter, float lower) {
+Object* RewardFlight::ShowAbove(Object* counter, Object* card, float lower) {
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
     if (shown == above.end()) {
-        Object* likeness = MakeLikeness(counter, object);
-        likeness->SetAsFirstSibling();
+        Object* likeness = MakeLikeness(counter, card ? card->Parent() : object);
+        likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
         likeness->AddComponent<CanvasGroup>()->alpha = 0;
         shown = above.insert(above.end(), {counter, likeness, lower});
         Follow(*shown);
@@ -108,6 +115,8 @@ void RewardFlight::OnDisable() {
         Tweens::Kill(flown);
         flown->Destroy();
     }
+    for (const Shown& each : above)
+        if (each.likeness) each.likeness->Destroy();
     if (uncounted > 0 && CoinAnimationUI::Instance) CoinAnimationUI::Instance->Land(uncounted);
     flying = flyingCoins = uncounted = 0;
     above.clear();

@@ -4,8 +4,9 @@
 #include "liveops/foundation/ui/EventReward.h"
 
 // Claimed rewards fly home, above all that lies over the menu: coins to their counter, endless lives to the hearts,
-// boosters to Play, or where the menu has Play on another page, to that page's tab. A counter that a card covers is seen above it meanwhile. It only shows: whoever claims pays, before
-// or while they fly. One in the menu's scene; none in a level.
+// boosters to Play, or where the menu has Play on another page, to that page's tab. A counter that is dimmed or covered
+// is seen above that meanwhile, but doesn't cover the button that closes the reward's card. It only shows: whoever
+// claims pays, before or while they fly. One in the menu's scene; none in a level.
 class RewardFlight : public Component {
 public:
     static PerRun<Ref<RewardFlight>> Instance;
@@ -28,7 +29,7 @@ private:
         float lower = 0;
         bool isLeaving = false;
     };
-    Object* ShowAbove(Object* counter, float lower);
+    Object* ShowAbove(Object* counter, Object* card, float lower);
     void Follow(const Shown& shown) const;
     static Tween& FadeCounter(Shown& shown, float alpha);
     Object* TargetOf(EventRewardKind kind) const;
