@@ -4,6 +4,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/TestFolder.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/lives/LifeSystem.h"
@@ -312,6 +313,11 @@ TEST_CASE("tournament: the leaderboard keeps a low row in view, and gives way to
     Tournament game;
     game.Press("RushButton");
     CHECK(game.Sees("Players/Ghost", 1));
+    auto* list = UiTest::Find("Players/List")->Get<ScrollView>();
+    game.Do("drag Players/Ghost/Name to Milestone/Title 0.1");
+    CHECK(list->VerticalPosition() < 0.9f);
+    list->StopMovement();
+    list->SetVerticalPosition(1);
     Rush().DEBUG_AddTokens(5000);
     game.Wait(2);
     CHECK(!game.Sees("Players/Ghost"));
