@@ -5,6 +5,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/SoundManager.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include <algorithm>
 
@@ -104,12 +105,18 @@ Vector3 GlimraRushSuccessMultiplier::IconPlace(int step) const {
            Vector3(0, iconPositionYOffset, 0);
 }
 
+// The higher the stair, the higher the tone.
+static void LandOn(Sequence& hop, float at, int step) {
+    hop.InsertCallback(at, [step] { SoundManager::Play("Collect", 1 + 0.1f * float(step)); });
+}
+
 void GlimraRushSuccessMultiplier::JumpTo(int step) {
     const float half = jumpDuration / 2;
     Sequence& hop = Tweens::NewSequence();
     hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(step), jumpPower, 1, jumpDuration));
     hop.Insert(startDelay, Tweens::Scale(glimraRushIcon, 1.3f * iconTargetScale, half));
     hop.Insert(startDelay + half, Tweens::Scale(glimraRushIcon, iconTargetScale, half).SetEase(Ease::InQuad));
+    LandOn(hop, startDelay + jumpDuration, step);
     hop.SetUnscaled().SetTarget(glimraRushIcon);
 }
 
@@ -120,6 +127,7 @@ void GlimraRushSuccessMultiplier::JumpIn() {
     hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(0), jumpPower, 1, firstJumpDuration));
     hop.Insert(
         startDelay, Tweens::Scale(glimraRushIcon, iconTargetScale, 0.4f * firstJumpDuration).SetEase(Ease::OutBack));
+    LandOn(hop, startDelay + firstJumpDuration, 0);
     hop.SetUnscaled().SetTarget(glimraRushIcon);
 }
 
