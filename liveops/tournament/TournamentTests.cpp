@@ -318,6 +318,11 @@ TEST_CASE("tournament: the leaderboard keeps a low row in view, and gives way to
     CHECK(list->VerticalPosition() < 0.9f);
     list->StopMovement();
     list->SetVerticalPosition(1);
+    game.Do("pause");
+    game.Skip(10 * 60, false);
+    game.Do("resume");
+    auto* first = UiTest::Find("Players/List")->GetInChildren<GlimraRushLeaderboardRow>();
+    CHECK(std::stoi(first->scoreText->ShownText()) > 500);      // of 733 and more at midnight
     Rush().DEBUG_AddTokens(5000);
     game.Wait(2);
     CHECK(!game.Sees("Players/Ghost"));

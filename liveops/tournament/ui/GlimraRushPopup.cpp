@@ -43,6 +43,11 @@ void GlimraRushPopup::OnWake() {
     Rush().onDataUpdate.Add(this, &GlimraRushPopup::OnRushDataUpdated);
 }
 
+// The others have gone on meanwhile.
+void GlimraRushPopup::OnPause(bool isPaused) {
+    if (!isPaused && GlimraRushManager::instance) RefreshUI(false);
+}
+
 void GlimraRushPopup::OnDisable() { Tweens::Kill(this); }
 
 void GlimraRushPopup::Initialize() {

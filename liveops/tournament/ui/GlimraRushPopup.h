@@ -30,6 +30,7 @@ public:
 
 protected:
     void OnWake() override;
+    void OnPause(bool isPaused) override;
     void OnDisable() override;
 
 private:
