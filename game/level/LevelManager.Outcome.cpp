@@ -58,19 +58,18 @@ int LevelManager::WinReward() const {
     return selectedLevel ? WinCoinsFor(DifficultyOf(*selectedLevel, calculatedLevel())) : 0;
 }
 
-// Gives what the win is worth in the season pass: nothing before the level that opens it.
+// Gives what the win is worth in the season pass: nothing while that isn't open, or it would pile up until it is.
 static int AddPassTokens(int difficulty, int wonLevel) {
     using namespace GlimraPass;
     if (const std::optional<int> counted = PassServerMode::CountWin(wonLevel, difficulty)) return *counted;
     const int tokens = PassTokensFor(difficulty);
     const PassTimer* timer = PassTimer::instance.Get();
-    if (timer && GameManager::instance && wonLevel < timer->UnlockLevel()) return 0;
+    if (timer && GameManager::instance && !timer->IsOpenTo(wonLevel)) return 0;
     PassProgression* pass = PassProgression::instance;
     if (tokens <= 0 || !pass) return tokens;
-    const bool opensPass = timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded();
-    if (!opensPass) pass->AddTokens(tokens);
-    else if (!timer->IsOpenTo(wonLevel)) return 0;          // else they would pile up until it is
-    else PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
+    if (timer && GameManager::instance && !timer->HasFirstUnlockTimestampRecorded())
+        PassProgression::QueueDeferredTokensFromFirstUnlockWin(tokens);
+    else pass->AddTokens(tokens);
     return tokens;
 }
 

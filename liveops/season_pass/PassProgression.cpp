@@ -23,8 +23,6 @@ constexpr const char* DeferredTokensKey = "GlimraPass_DeferredTokens";
 std::string StartLevelKey(int season) { return Format("GlimraPass_StartLevel_{0}", season); }
 std::string TokensKey(int season) { return Format("GlimraPass_SeasonTokens_{0}", season); }
 std::string ClaimedTierKey(int season) { return Format("GlimraPass_ClaimedTier_{0}", season); }
-
-int StoredTokens(int season) { return std::max(PassStore::GetInt(TokensKey(season)), 0); }
 }
 
 PerRun<Ref<PassProgression>> PassProgression::instance;
@@ -69,6 +67,7 @@ int PassProgression::CompletedAt(int tokens) const {
 }
 
 int PassProgression::ReachedTierOf(int season) const { return CompletedAt(StoredTokens(season)); }
+int PassProgression::StoredTokens(int season) { return std::max(PassStore::GetInt(TokensKey(season)), 0); }
 int PassProgression::StoredClaimedTier(int season) { return PassStore::GetInt(ClaimedTierKey(season)); }
 
 int PassProgression::TierForDisplay() const {

@@ -61,6 +61,7 @@ public:
 
     // Of any season, loaded or not.
     int ReachedTierOf(int season) const;
+    static int StoredTokens(int season);
     static int StoredClaimedTier(int season);
 
     // The totals at which the tiers are complete.

@@ -36,6 +36,7 @@ public:
     int GetFirstUnlockSeasonIndex() const;  // −1: none
     bool IsCurrentSeasonUserFirstSeason() const;
     bool HadUnlockedBy(int season) const;  // before it ended
+    static bool HasTakenPartIn(int season);
     bool IsOnboardingShown() const;
     void SetOnboardingShown(bool isShown);
 
@@ -91,6 +92,7 @@ private:
     void CountSeason(int previous);
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
+    bool PassesUnnoticed(int season) const;
     void CloseSeason(int ended, bool tellsPlayer);
     void LoadCurrentSeason();
     void Expire();

@@ -172,6 +172,7 @@ void PassCanvasController::SaveUnclaimedAtSeasonEndSnapshot(int season) {
 }
 
 void PassCanvasController::ShowFinishedPopup(const char* cause) {
+    if (!PassTimer::IsOffered()) return CloseBattlePassFinishedPopup();  // no next one is on its way
     if (battlePassFinishedPopup->IsActiveSelf()) return;
     LogInfo("[PassCanvasController] battlePassFinishedPopup.SetActive(true) — FROM: {0}", cause);
     Open(battlePassFinishedPopup);

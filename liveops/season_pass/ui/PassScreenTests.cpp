@@ -182,6 +182,44 @@ TEST_CASE("pass: nothing invites into a pass that the player can't open") {
     }
 }
 
+TEST_CASE("pass: switched off it lets its seasons pass unseen, and pays what was earned until then") {
+    PassGame game;
+    game.Tokens().AddTokens(12);
+    Files::Write(game.SaveFolder() + "/remote.json", R"({ "RemotePassv225": { "groupB": false } })");
+    game.ComeBack();
+    game.Do("level Level_1");
+    game.Do("solve within 120");
+    CHECK(game.Tokens().TotalTokens() == 12);
+    game.ComeBackOnDay(20);
+    CHECK(game.Shows("LeftOver", 16));
+    CHECK_FALSE(game.Shows("Finished", 0));
+    game.Press("LeftOver/Card/Claim");
+    CHECK(game.RunUntil(&IsMenuFree, 2));
+    game.ComeBackOnDay(40);
+    game.SetClock(PassGame::Begin + 60 * PassGame::Day);
+    game.Wait(20);
+    CHECK(IsMenuFree());
+    CHECK(game.Is("sent live_ops_eventcompleted 0"));
+}
+
+TEST_CASE("pass: a season that is being played stays open when the settings ask for a higher level") {
+    PassGame game("", 70);
+    game.Do("purchase glimrapass_zubrik");
+    REQUIRE(game.RunUntil("premium", 5));
+    Files::Write(game.SaveFolder() + "/remote.json",
+        R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": { "unlockLevel": 130 } })");
+    game.ComeBack();
+    game.Press("PassButton");
+    CHECK(game.Shows("Tiers"));
+    game.Do("level Level_1");
+    game.Do("solve within 120");
+    CHECK(game.Tokens().TotalTokens() > 0);
+    game.ComeBackOnDay(20);
+    CHECK(game.Shows("Finished", 3));
+    game.Press("Finished/Card/Continue");
+    CHECK(UiTest::TextOf("PassButton/Timer") == "Lv. 130");
+}
+
 TEST_CASE("pass: whoever leaves a season's end at once is in the next one") {
     PassGame game;
     game.SetClock(game.Timer().GetCurrentSeasonEndTimestamp() - 1);
