@@ -150,6 +150,11 @@ void CollectionBarCanvasController::ShowRewardPopup(
         if (onClaimed) onClaimed();
         return;
     }
+    if (!rewardData.HasAnyReward()) {           // nobody opens an empty box
+        if (Manager* manager = Manager::instance) manager->ClaimRewardPopup(rewardData);
+        if (onClaimed) onClaimed();
+        return;
+    }
     if (Manager* manager = Manager::instance; manager && manager->GetCurrentSeasonId() == rewardData.runId)
         for (int index : rewardData.NamedMilestones()) manager->SetPendingReward(index, true);
     CloseAllPopups();

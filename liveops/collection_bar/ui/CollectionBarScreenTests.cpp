@@ -252,6 +252,16 @@ TEST_CASE("the collection bar's claim pays at the tap, and without one it comes 
     CHECK(game.Coins() == coins + 25);
 }
 
+TEST_CASE("a milestone of the collection bar that brings nothing is passed without an empty box") {
+    ScreenTest game;
+    game.Join();
+    game.StandAt(10);
+    game.Bar().config.milestones[1].coins = 0;
+    game.Bar().DEBUG_AddTokens(5);
+    CHECK_FALSE(game.Sees("TreasureGift", 8));
+    CHECK(game.BarText() == "1/5");
+}
+
 TEST_CASE("a claim that is open when the collection bar's run ends pays, and then the new run starts") {
     ScreenTest game;
     game.Join();

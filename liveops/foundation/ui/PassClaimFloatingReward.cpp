@@ -26,7 +26,7 @@ Object* PassClaimFloatingReward::ShowFloatingReward(
     Object* reward = Need(form).Create(container);
     ExtraSlotIconOverrideUtility::TryReplaceImagesInHierarchy(reward);
     const std::vector<Label*> labels = reward->GetAllInChildren<Label>(true);
-    if (minimum > 0 && !labels.empty()) labels[0]->SetText("x" + std::to_string(minimum));
+    if (minimum > 0 && !labels.empty()) labels[0]->SetText("x" + ThousandsApart(minimum));
     if (minimum > 0 && coins > 0 && labels.size() > 1) labels[1]->SetText(ThousandsApart(coins));
     return Float(reward, source);
 }

@@ -67,7 +67,7 @@ bool ClaimPopup::UpdateSlots() {
 
 std::string ClaimPopup::FormatAmount(PassRewardType type, int amount) {
     const bool isBooster = type >= PassRewardType::AddSlot && type <= PassRewardType::FillABox;
-    return amount < 1 ? "" : (isBooster ? "x" : "") + std::to_string(amount);
+    return amount < 1 ? "" : (isBooster ? "x" : "") + ThousandsApart(amount);
 }
 
 RectTransform* ClaimPopup::GetIconRectForSlot(const Object* slot) {

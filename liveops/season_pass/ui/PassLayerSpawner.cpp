@@ -104,7 +104,7 @@ PassLayerItem* PassLayerSpawner::RowFor(int tier) {
 void PassLayerSpawner::SetupLayer(PassLayerItem* row, int tier, const PassTierData& data) {
     const bool freeClaimed =
         freeClaimedTiers.Has(tier) && !ShopInfoClosedOnboarding::IsShowingFirstClaimStepForTier(tier);
-    row->object->SetActive(!data.premiumRewards.empty());
+    row->object->SetActive(!data.freeRewards.empty() || !data.premiumRewards.empty());
     row->Setup(tier, IsReached(tier), freeClaimed, premiumClaimedTiers.Has(tier), data);
     row->freeItem->OnItemClaimed = [this](int claimed) { OnFreeItemClaimed(claimed); };
     row->premiumItem->OnItemClaimed = [this](int claimed) { OnPremiumItemClaimed(claimed); };
