@@ -25,8 +25,8 @@ private:
 class HoppingRow : public Component {
 public:
     float height = 84;                          // of a hop, in pixels
-    float hop = 0.4f, lag = 0.12f,
-          round = 0.64f;  // seconds: of a hop, to that of the next child, and until all hop again
+    float hop = 0.4f, lag = 0.12f;  // seconds: it takes so long, and so much later comes the next child's
+    float round = 0.64f;  // until all hop again
 
 protected:
     void OnEnable() override { OnFrame(); }

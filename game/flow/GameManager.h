@@ -32,9 +32,8 @@ public:
     static constexpr int LoopFallbackMinMainlineIndex = 10;
     static void EnsureFallbackLoopLevelsCached();
 
-    Tween* CloseCover(
-        float seconds =
-            0.5f);  // over the level; for who knows before RestartScene that it will come; nullptr: there is none
+    // Over the level, also for who knows before RestartScene that it will come. Without a cover there is no tween.
+    Tween* CloseCover(float seconds = 0.5f);
     void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
     static void LeaveForMenu();  // from a level, under a cover that closes quickly
     void OpenScene(const std::string& sceneName);

@@ -279,6 +279,21 @@ TEST_CASE("whichever file of the phone is damaged, the saved economy comes back"
     }
 }
 
+TEST_CASE("who looks in once after an update, and then loses the phone's save, gets no coins twice") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.Earn(300);
+    REQUIRE(game.IsSaved());
+    Preferences::Backup().DeleteKey("ZubrikEconomy.HadOwner");          // as earlier games have left it
+    Preferences::Backup().Save();
+    game.Restart();
+    Preferences::DeleteAll();
+    Preferences::Save();
+    game.Kill();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 800);
+}
+
 TEST_CASE("a change during a write is written too, whatever becomes of that write") {
     for (const bool isSeed : {true, false})
         for (const std::string fate : {"arrives", "answer lost", "killed"}) {

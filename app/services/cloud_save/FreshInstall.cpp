@@ -13,7 +13,8 @@ static constexpr const char* EarlierKey = "ZubrikEconomy.BeforeCloudSave.v1";   
 EconomySnapshot FreshInstall::Gifts() { return ReadPreference<EconomySnapshot>(Key).value_or(EconomySnapshot()); }
 
 void FreshInstall::Detect() {
-    if (LocalEconomy::HasEverHadOwner() || IsRemembered()) return;
+    if (LocalEconomy::HasEverHadOwner()) return LocalEconomy::NoteOwner();      // which earlier games didn't
+    if (IsRemembered()) return;
     Preferences::SetText(Key, "{}");            // becomes durable with whatever is saved first
     if (!LocalEconomy::HasLegacyLocalInstallationState()) return;
     // From before the cloud save: nobody knows what was a gift, so that all it has counts as gained.

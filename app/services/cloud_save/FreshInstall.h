@@ -3,8 +3,9 @@
 
 namespace VroskTemplate::NakamaIntegration {
 
-// An installation from its first start until its economy has an owner, or one from before the cloud save. It remembers the starting gifts, for they tell
-// what the player has earned or bought since: that is theirs on top of whatever their account holds.
+// An installation from its first start until its economy has an owner, or one from before the cloud save. It remembers
+// the starting gifts, for they tell what the player has earned or bought since: that is theirs on top of whatever their
+// account holds.
 struct FreshInstall {
     static void Detect();  // before the first scene writes anything
     static bool IsRemembered();

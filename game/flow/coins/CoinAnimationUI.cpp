@@ -16,7 +16,10 @@ PerRun<Ref<CoinAnimationUI>> CoinAnimationUI::Instance;
 static int StoredCoins() { return DataManager::instance ? DataManager::instance->money : 0; }
 
 void CoinAnimationUI::OnStart() { BusSystem::OnCoinAdded->Add(this, &CoinAnimationUI::OnCoinAdded); }
-void CoinAnimationUI::OnCoinAdded() { Fly(nullptr); }
+void CoinAnimationUI::OnCoinAdded() {
+    Fly(nullptr);
+    areCountersAhead |= coinsInTheAir > 0;        // the counters now show those, too
+}
 
 void CoinAnimationUI::SetStarterAndTargeter(Object* start, Object* target) {
     starter = start;
@@ -45,12 +48,12 @@ void CoinAnimationUI::ShowLanded() const { BusSystem::OnCoinSimulate(std::max(0,
 
 // The counters have jumped ahead, some of them after this one heard of the coins. That isn't seen.
 void CoinAnimationUI::OnLateFrame() {
-    if (std::exchange(hasJustStarted, false)) ShowLanded();
+    if (std::exchange(areCountersAhead, false)) ShowLanded();
 }
 
 void CoinAnimationUI::TakeOff(int coins) {
     coinsInTheAir += coins;
-    hasJustStarted = true;
+    areCountersAhead = true;
 }
 
 void CoinAnimationUI::Land(int coins) {

@@ -34,5 +34,5 @@ private:
     Ref<Object> starter, targeter;
     int lastCoinAmount = 0;  // what the counters show as the flight begins
     int coinsInTheAir = 0;  // the player's already, but not counted yet
-    bool hasJustStarted = false;
+    bool areCountersAhead = false;
 };

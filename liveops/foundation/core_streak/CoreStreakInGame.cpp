@@ -16,6 +16,7 @@
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/InputHold.h"
+#include "game/conveyor/input/RaycastController.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/FXPoolManager.h"
@@ -35,8 +36,8 @@ TYPE_TABLE(CoreStreakInGame, Component, FIELD(rocketPrefab), FIELD(group), FIELD
 
 static bool StandsOnItsCell(const Bucket* bucket) { return bucket->grid && bucket->grid->bucket() == bucket; }
 
-// Plain buckets that the player couldn't take yet. None where a compass is: its needle turns with the player's moves, and
-// with a bucket less it may stop where it frees nobody.
+// Plain buckets that the player couldn't take yet. None where a compass is: its needle turns with the player's moves,
+// and with a bucket less it may stop where it frees nobody.
 static std::vector<Bucket*> Candidates(const LevelBase& level) {
     std::vector<Bucket*> found;
     if (!level.compasses.empty()) return found;
@@ -140,7 +141,10 @@ Routine CoreStreakInGame::Fire(Ref<LevelBase> level, int rockets) {
         co_await Seconds(1);  // for what the first box sets going
         if (conveyorSpeedOffer)
             co_await Until([offer = conveyorSpeedOffer] { return !offer->IsFeatureTutorialBlockActive(); });
-        co_await Until([] { return !LevelBase::HasBlockingBucketMovementInProgress(); });
+        co_await Until([] {  // nor do they come into a booster's work, or below an open card
+            return !LevelBase::HasBlockingBucketMovementInProgress() && !BoosterManager::IsAtWork() &&
+                   !RaycastController::IsBoardCovered();
+        });
         if (!LevelManager::instance || LevelManager::instance->IsGameEnded()) co_return;
     }
     if (conveyorSpeedOffer && conveyorSpeedOffer->IsAnyTutorialActive())

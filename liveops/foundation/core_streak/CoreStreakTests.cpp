@@ -117,6 +117,9 @@ TEST_CASE("an element's lesson comes before the rockets, which could use it up, 
     CHECK(!IsFiring());
     game.Do("follow");
     CHECK(!IsFiring());                         // first the player sees what the tap has done
+    game.Do("press SettingsButton");
+    CHECK(!game.RunUntil([] { return IsFiring(); }, 5));
+    game.Do("press Settings/Card/Close");
     REQUIRE(game.RunUntil([] { return IsFiring(); }, 5));
     game.Do("solve within 200");
 }

@@ -1,6 +1,7 @@
 #include "liveops/foundation/missions/QuestUI.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -114,6 +115,7 @@ void PayStreak(const Streak& streak, Object* from) {
 
 bool QuestUI::PayForDay(const QuestData& day) {
     if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
+    if (InitializeManager::IsMenuStillCovered()) return false;
     if (MainMenu::instance && MainMenuPopupCollision::IsAnotherShowing(MenuFeature::Missions)) return false;
     Object* button = MainMenu::instance ? MainMenu::instance->questButton->object : nullptr;
     for (int index = 0; index < int(day.Quests.size()); index++)

@@ -177,10 +177,29 @@ TEST_CASE("coins that fly home are counted as they land, whenever they are paid,
         CHECK(game.RunUntil(counter + std::to_string(before + 20), 1));
         CHECK(game.RunUntil(counter + std::to_string(before + 70), 1));
     }
+    RewardFlight::Fly(EventRewardKind::Coins, 9, card);
+    GameManager::instance->AddMoney(100, true);
+    PaidCoins(100).CountAsTheyLand();
+    game.Wait(0.3f);
+    GameManager::instance->AddMoney(-40, true); // spent meanwhile
+    game.Wait(0.3f);
+    CHECK(game.Is(counter + "600"));
+    CHECK(game.RunUntil(counter + "700", 2));
     GameManager::instance->AddMoney(1, true);   // nothing stays in the air
     game.Wait(0.8f);
-    CHECK(game.Is(counter + "641"));
+    CHECK(game.Is(counter + "701"));
     CHECK(FindObject("RewardFlight")->ChildCount() == 0);
+}
+
+TEST_CASE("the counter is seen above the menu for each flight, also when the card of the one before has gone") {
+    Menu game;
+    Object* screen = Object::Create("Screen", FindObject("Canvas/Popups"));
+    Object* card = Object::Create("Card", screen);
+    RewardFlight::Fly(EventRewardKind::Coins, 7, Object::Create("Close", card));
+    CHECK(screen->Find("Coins"));
+    screen->SetActive(false);
+    RewardFlight::Fly(EventRewardKind::Coins, 7, FindObject("PlayButton"));
+    CHECK(FindObject("RewardFlight")->Find("Coins"));
 }
 
 TEST_CASE("a counter's likeness follows what is switched on in it") {

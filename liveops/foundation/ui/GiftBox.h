@@ -6,15 +6,17 @@
 class Particles;
 
 // The screen on which an event hands over a reward: a box wobbles and opens, the rewards pop out of it onto plates, and
-// once claimed they fly home while their plates rise and fade. A tap hurries the box. From the template Events/GiftBox, or Events/GiftBoxTap where a tap anywhere claims. It
-// only shows: the event's own popup, on the same object, hears onClaim, calls FloatAway, and pays before or after it.
+// once claimed they fly home while their plates rise and fade. A tap hurries the box. From the template Events/GiftBox,
+// or Events/GiftBoxTap where a tap anywhere claims. It only shows: the event's own popup, on the same object, hears
+// onClaim, calls FloatAway, and pays before or after it.
 class GiftBox : public Component {
 public:
     void Open(const EventReward& reward, const AmountStyle& style, bool showsBox = true);  // switches its object on
     void SetReward(const EventReward& reward, const AmountStyle& style);  // other amounts, or another language
     void SetTexts(std::string_view title, std::string_view subtitle);
     void AllowClaim();  // the rewards stand again and can be claimed, as after a failure
-    // Takes 0.6 s; what flies lands in the menu afterwards. Nobody is called when the screen is switched off meanwhile: what waits for it must stay claimable.
+    // Takes 0.6 s; what flies lands in the menu afterwards. Nobody is called when the screen is switched off meanwhile:
+    // what waits for it must stay claimable.
     void FloatAway(Callback<void()> onGone);
     bool CanBeClaimed() const;
 

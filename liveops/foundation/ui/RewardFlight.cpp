@@ -77,6 +77,11 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 
 Object* RewardFlight::ShowAbove(Object* counter, Object* card, float lower) {
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
+    if (shown != above.end() && !(shown->likeness && shown->likeness->IsActive())) {    // its card has gone
+        if (shown->likeness) shown->likeness->Destroy();
+        above.erase(shown);
+        shown = above.end();
+    }
     if (shown == above.end()) {
         Object* likeness = MakeLikeness(counter, card ? card->Parent() : object);
         likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
