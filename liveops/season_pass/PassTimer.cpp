@@ -68,6 +68,7 @@ int64_t PassTimer::GetCurrentTimestamp() { return OfferPopupTime::UnixNowSeconds
 
 int64_t PassTimer::GetGlobalRunStartTimestamp() const {
     if (!passConfig) return 0;
+    if (const int64_t start = ServerStartOf(BoundSeason())) return start;
     const int daysAgo = PassStore::GetInt(RunStartDaysAgoKey);
     return daysAgo > 0 ? GetCurrentTimestamp() - daysAgo * Day : std::max(passConfig->firstRunStartTimestamp, 0);
 }
@@ -81,7 +82,6 @@ int64_t PassTimer::GetFirstUnlockTimestamp() const {
 
 int64_t PassTimer::Anchor() const {
     if (!passConfig) return 0;
-    if (const int64_t start = ServerStartOf(BoundSeason())) return start;
     const int64_t runStart = GetGlobalRunStartTimestamp();
     return runStart > 0 ? runStart : GetFirstUnlockTimestamp();
 }

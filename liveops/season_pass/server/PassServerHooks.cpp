@@ -1,6 +1,7 @@
 // How timer, progression and premium flag take what the bridge brings. While the mode is off they take nothing.
 #include "engine/platform/Preferences.h"
 #include "game/level/LevelData.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassScreens.h"
@@ -22,20 +23,28 @@ PassSeasonTimingSave::Record TimingOf(int season) {
     if (PassServerMode::IsOn()) PassSeasonTimingSave::TryLoad(season, record);
     return record;
 }
+
+// The server tells how long a season still lasts, which is kept by the device's clock. That may be wrong.
+int64_t ByTrueClock(int64_t deviceSeconds) {
+    int64_t now = 0;
+    if (deviceSeconds <= 0 || !OfferPopupTime::TryGetTrustedUnixNowSeconds(now)) return deviceSeconds;
+    return deviceSeconds + now - DateTime::UtcNow().UnixSeconds();
+}
 }
 
 // ---- seasons
 
 int PassTimer::BoundSeason() { return PassServerMode::IsOn() ? PassStore::GetInt(BoundSeasonKey, -1) : -1; }
-int64_t PassTimer::ServerStartOf(int season) { return TimingOf(season).startUtcSeconds; }
-int64_t PassTimer::ServerEndOf(int season) { return TimingOf(season).endUtcSeconds; }
+int64_t PassTimer::ServerStartOf(int season) { return ByTrueClock(TimingOf(season).startUtcSeconds); }
+int64_t PassTimer::ServerEndOf(int season) { return ByTrueClock(TimingOf(season).endUtcSeconds); }
 std::string PassTimer::SorvanInstanceId() const { return TimingOf(BoundSeason()).backendInstanceId; }
 
 // The pass only moves on: to a season that runs or is announced, and begins later than the one it has.
 bool PassTimer::IsHistoricalSorvanInstance(const std::string& instanceId, int64_t start, bool isRunning) const {
     if (!PassServerMode::IsOn() || instanceId.empty()) return true;
     if (instanceId == SorvanInstanceId()) return false;
-    return start <= ServerStartOf(BoundSeason()) || (!isRunning && start <= GetCurrentTimestamp());
+    return start <= TimingOf(BoundSeason()).startUtcSeconds ||
+           (!isRunning && ByTrueClock(start) <= GetCurrentTimestamp());
 }
 
 // The server's first season takes over the one that is under way, with its tokens and claims.

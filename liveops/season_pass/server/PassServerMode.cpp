@@ -121,8 +121,9 @@ void PassServerMode::ReportNewTokens() {
 bool PassServerMode::HasOutlivedItsTable(int season) {
     PassSeasonTimingSave::Record saved;
     if (!IsOn() || !PassTimer::instance || !PassSeasonTimingSave::TryLoad(season, saved)) return false;
-    const bool hasEnded =
-        season != PassTimer::instance->CurrentSeasonIndex() || PassTimer::GetCurrentTimestamp() >= saved.endUtcSeconds;
+    const PassTimer* timer = PassTimer::instance.Get();
+    const bool hasEnded = season != timer->CurrentSeasonIndex() ||
+                          PassTimer::GetCurrentTimestamp() >= timer->GetSeasonEndTimestamp(season);
     return hasEnded && saved.backendInstanceId != Bridge::InstanceOfTable();
 }
 

@@ -3,6 +3,7 @@
 #include "backend/standin/StandInBattlePass.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/lives/LifeSystem.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/season_pass/server/PassLegacyUpgradeMigration.h"
 #include "liveops/season_pass/server/PassSeasonTimingSave.h"
 #include "liveops/season_pass/server/PassServerMode.h"
@@ -157,6 +158,17 @@ TEST_CASE("server pass: a season that ends with no server in reach stays ended u
     CHECK(game.RunUntil("season 1", 61));
     CHECK_FALSE(game.Timer().IsSeasonExpired());
     CHECK_FALSE(game.Shows("Finished"));
+}
+
+TEST_CASE("server pass: a season lasts as long as the server says, also where the device's clock is wrong") {
+    ServerPassGame game;
+    for (int daysBehind : {60, -60}) {
+        OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(game.Begin + daysBehind * game.Day, "test");
+        game.Wait(1.1f);
+        CHECK(game.Timer().GetRemainingTime().Days() == 27);
+        CHECK_FALSE(game.Shows("Finished"));
+        game.Open();
+    }
 }
 
 TEST_CASE("server pass: a start without a network goes on with the server's season") {
