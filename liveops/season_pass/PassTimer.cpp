@@ -143,7 +143,7 @@ int64_t PassTimer::GetCurrentSeasonEndTimestamp() const {
 
 TimeSpan PassTimer::GetRemainingTime() const { return TimeUntil(GetCurrentSeasonEndTimestamp()); }
 TimeSpan PassTimer::GetTimeUntilRunStart() const { return TimeUntil(GetGlobalRunStartTimestamp()); }
-bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSpan(); }
+bool PassTimer::IsRunNotStarted() const { return GetTimeUntilRunStart() > TimeSpan() && !IsInSeason(); }
 
 bool PassTimer::IsCurrentSeasonExpired() const {
     const int64_t end = isFirstUnlockDone ? GetCurrentSeasonEndTimestamp() : 0;
@@ -163,10 +163,9 @@ bool PassTimer::IsOffered() {
     return !hub || hub->remotePassv225.groupB;
 }
 
-// Settings that ask for a higher level take no season from somebody who is playing it.
+// Settings that ask for a higher level, or for a later start, take no season from somebody who is playing it.
 bool PassTimer::IsOpenTo(int playerLevel) const {
-    return IsOffered() && passConfig && !IsRunNotStarted() &&
-           (passConfig->IsUnlocked(playerLevel) || (isSeasonKnown && HasTakenPartIn(currentSeasonIndex)));
+    return IsOffered() && passConfig && !IsRunNotStarted() && (passConfig->IsUnlocked(playerLevel) || IsInSeason());
 }
 
 int PassTimer::UnlockLevel() const { return passConfig ? passConfig->unlockLevel : 0; }
@@ -343,7 +342,8 @@ void PassTimer::OnFrame() {
     }
     if (Time::Now() < _nextTimeChangedAt || IsRunNotStarted()) return;
     _nextTimeChangedAt = Time::Now() + 1;
-    const bool wasSetBack = GetCurrentTimestamp() < GetCurrentSeasonStartTimestamp();
+    const bool wasSetBack =
+        currentSeasonIndex > FirstSeason() && GetCurrentTimestamp() < GetCurrentSeasonStartTimestamp();
     if (!isFirstUnlockDone || wasSetBack || hasEnded) UpdateSeasonState();
     if (GetRemainingTime() > TimeSpan()) OnTimeChanged();
 }

@@ -27,7 +27,7 @@ public:
     bool IsSeasonKnown() const { return isSeasonKnown; }  // until then the index says nothing
     bool IsSeasonExpired() const { return isSeasonExpired; }
     bool IsCurrentSeasonExpired() const;  // by the clock, whether that was noticed or not
-    bool IsRunNotStarted() const;
+    bool IsRunNotStarted() const;  // false for somebody who is still playing a season of before
     static bool IsOffered();  // the remote settings may take the pass away
     bool IsOpenTo(int playerLevel) const;
     int UnlockLevel() const;
@@ -92,6 +92,7 @@ private:
     void CountSeason(int previous);
     int64_t SecondsUntilEndOf(int season) const;  // from the anchor
     int SeasonAfter(int64_t elapsedSeconds) const;
+    bool IsInSeason() const { return isSeasonKnown && HasTakenPartIn(currentSeasonIndex); }
     bool PassesUnnoticed(int season) const;
     void CloseSeason(int ended, bool tellsPlayer);
     void LoadCurrentSeason();

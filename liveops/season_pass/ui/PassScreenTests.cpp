@@ -202,12 +202,21 @@ TEST_CASE("pass: switched off it lets its seasons pass unseen, and pays what was
     CHECK(game.Is("sent live_ops_eventcompleted 0"));
 }
 
-TEST_CASE("pass: a season that is being played stays open when the settings ask for a higher level") {
+TEST_CASE("pass: a season that is being played stays open when the settings ask for a higher level or a later start") {
+    std::string setting, nextSeason;
+    SUBCASE("level") {
+        setting = R"("unlockLevel": 130)";
+        nextSeason = "Lv. 130";
+    }
+    SUBCASE("start") {
+        setting = "\"firstRunStartTimestamp\": " + std::to_string(PassGame::Begin + 5 * PassGame::Day);
+        nextSeason = "13d 0h";
+    }
     PassGame game("", 70);
     game.Do("purchase glimrapass_zubrik");
     REQUIRE(game.RunUntil("premium", 5));
     Files::Write(game.SaveFolder() + "/remote.json",
-        R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": { "unlockLevel": 130 } })");
+        R"({ "GrivletConfig": { "Boolean": false }, "RemotePassv225": { )" + setting + " } }");
     game.ComeBack();
     game.Press("PassButton");
     CHECK(game.Shows("Tiers"));
@@ -217,7 +226,7 @@ TEST_CASE("pass: a season that is being played stays open when the settings ask 
     game.ComeBackOnDay(20);
     CHECK(game.Shows("Finished", 3));
     game.Press("Finished/Card/Continue");
-    CHECK(UiTest::TextOf("PassButton/Timer") == "Lv. 130");
+    CHECK(UiTest::TextOf("PassButton/Timer") == nextSeason);
 }
 
 TEST_CASE("pass: whoever leaves a season's end at once is in the next one") {
