@@ -15,6 +15,7 @@ public:
     void ShowHome() { LerpToPage(1); }
     void ShowSettings() { LerpToPage(2); }
     int CurrentPage() const { return _currentPage; }
+    bool IsAtHome() const { return _currentPage == 1; }
     void DisableUIForPhysics(bool isFrozen = true);  // while the Play animation runs
 
     // Set in the scene file.

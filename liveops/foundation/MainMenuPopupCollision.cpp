@@ -1,5 +1,6 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "app/menu/MainMenu.h"
+#include "app/menu/ScrollSnapRect.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/tween/Tween.h"
@@ -26,10 +27,11 @@ constexpr Blocker blockers[] = {{MenuFeature::Offers, "OfferCanvas(panel active)
     {MenuFeature::Rush, "GlimraRush(active)"}, {MenuFeature::CollectionBar, "CollectionBar(active)"},
     {MenuFeature::Missions, "WeeklyMissions(active)"}, {MenuFeature::WeeklyObjectives, "WeeklyObjectives(active)"}};
 
-// The player is on the way into a level, or looks at something that belongs to no feature.
+// The player is on the way into a level, in the shop or the settings, or looks at something that belongs to no feature.
 std::string ReasonOfTheMenu() {
     if (!state->s_transientModalReasons.empty()) return "TransientModal:" + state->s_transientModalReasons.back();
-    return MainMenu::instance && MainMenu::instance->IsPlayTransitionInProgress() ? "Play(transition)" : "";
+    if (MainMenu::instance && MainMenu::instance->IsPlayTransitionInProgress()) return "Play(transition)";
+    return ScrollSnapRect::instance && !ScrollSnapRect::instance->IsAtHome() ? "Page(another)" : "";
 }
 
 bool HasTokenGain(MenuFeature feature) {

@@ -438,8 +438,11 @@ TEST_CASE("tournament: its end shows itself also when the right time comes late,
     Rush().ClaimLeaderboardReward();
     Popups().Close();
     Rush().JoinEvent();
+    game.Press("Tabs/Shop");
     game.Skip(Day);
-    CHECK(game.Sees("Finished/Card", 4));
+    CHECK(!game.Sees("Finished/Card", 4));      // it doesn't disturb in the shop
+    game.Press("Tabs/Home");
+    CHECK(game.Sees("Finished/Card", 1));
 }
 
 TEST_CASE("tournament: who comes back to the menu on the next day can join or claim at once") {
