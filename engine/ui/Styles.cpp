@@ -35,6 +35,7 @@ static const StyleSheet& Sheet() {
     return sheet;
 }
 
+// Only what begins with #: a name would be looked up in the sheet that is being read.
 Color ReadHex(std::string_view text) {
     Color color;
     ReadJson(JsonValue(text), ValueTypeOf<Color>(), &color);
@@ -75,9 +76,9 @@ StyleSheet::StyleSheet() {
     }
     static const char* const parts[] = {".top", ".bottom", ".lip", ".outline"};
     for (const JsonMember& colour : json["colours"].Members()) {
-        if (colour.value.IsText()) colours[colour.key] = ReadHex(colour.value.AsText());
-        for (int i = 0; i < colour.value.Count(); i++)
-            colours[colour.key + parts[i]] = ReadHex(colour.value[i].AsText());
+        if (colour.value.IsText()) colours[colour.key] = Colour(colour.value.AsText());
+        for (int i = 0; i < std::min(colour.value.Count(), int(std::size(parts))); i++)
+            colours[colour.key + parts[i]] = Colour(colour.value[i].AsText());
     }
     ReadLooks(json["plates"], plates);
     ReadLooks(json["texts"], texts);

@@ -48,10 +48,12 @@ void DataManager::OnWake() {
     Load();
 }
 
-// Old preferences may have come back; the backup then knows more.
+// Old preferences may have come back; the backup then knows more. A number that nobody reaches is a damaged one.
 static int LoadHigher(const char* key) {
+    constexpr int beyondAll = 1'000'000;
     int value = Preferences::GetInt(key, 1), backup = 0;
-    if (ReadBackup(key, backup) && backup > value) {
+    if (value >= beyondAll) value = 1;
+    if (ReadBackup(key, backup) && backup > value && backup < beyondAll) {
         LogWarning("[DataManager] \"{0}\" was {1}; the backup says {2}.", key, value, backup);
         Preferences::SetInt(key, value = backup);
     }

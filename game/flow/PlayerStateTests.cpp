@@ -12,6 +12,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
+#include <climits>
 #include <doctest/doctest.h>
 
 namespace {
@@ -36,7 +37,8 @@ TEST_CASE("after a loss of the preferences the second file gives progress and co
         std::initializer_list<Case>{{40, 55, 0, 900, 55, 0},  // coins that are there always count, even none
             {55, 40, -1, 900, 55, 900}, {-1, 12, -1, 70, 12, 70},  // all lost
             {-1, -1, -1, -1, 1, 0},  // a new player
-            {0, -1, 5, -1, 1, 5}}) {
+            {0, -1, 5, -1, 1, 5}, {INT_MAX, 64, 5, 5, 64, 5},  // damaged
+            {64, INT_MAX, 5, 5, 64, 5}}) {
         Services services;
         Store(Preferences::File(), "level", c.level);
         Store(Preferences::File(), "money", c.money);
@@ -45,7 +47,7 @@ TEST_CASE("after a loss of the preferences the second file gives progress and co
         const DataManager& data = services.Add<DataManager>();
         CHECK(data.level == c.expectedLevel);
         CHECK(data.money == c.expectedMoney);
-        if (c.backupLevel > c.level) CHECK(Preferences::GetInt("level") == c.expectedLevel);
+        if (c.backupLevel > c.level && c.backupLevel < INT_MAX) CHECK(Preferences::GetInt("level") == c.expectedLevel);
     }
 }
 

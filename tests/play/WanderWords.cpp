@@ -176,9 +176,12 @@ private:
         const ScreenLook now = ScreenLook::After(game, 3);
         if (!CanPressPlay()) return;
         const bool isRestarted = OneIn(2);
+        int64_t serverTime = 0;
+        const bool hasServerTime = OfferPopupTime::TryGetTrustedUnixNowSeconds(serverTime);
         if (isRestarted) game.Restart();
         else Scenes::Load("MainMenu");
         game.Frame();
+        if (isRestarted && hasServerTime) OfferPopupTime::ApplyAuthoritativeServerUnixSeconds(serverTime, "play");
         if (!game.RunUntil([&] { return CanPressPlay(); }, 5)) return GoHome();
         LetPass(1);
         const ScreenLook anew = ScreenLook::After(game, 3);
@@ -517,7 +520,7 @@ PLAY_WORD(wander, "N [wildly|calmly] # so many presses by chance; wildly: amid k
 }
 
 // Back to the menu and Play, whatever is logged on the way.
-PLAY_WORD(home, "# back to the menu and Play, whatever is open") {
+PLAY_WORD(home, "# closes whatever is open, goes back to the menu and presses Play") {
     Wanderer(game, game.options.seed, true).GoHomeAndPlay();
 }
 
