@@ -125,9 +125,11 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
         CHECK(choose(text) == builtIn);
     }
     const std::string playable = R"({"buckets":[{"row":1,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}],)";
-    for (const char* stuck : {R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":0,"y":0}]}]})",
-             R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})", R"("numberBoxes":[{"row":0,"column":0}]})",
-             R"("arrowBoxes":[{"row":1,"direction":2}]})", R"("lights":[{"row":1,"watchMask":2}]})"}) {
+    for (const char* stuck :
+        {R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":0,"y":0}]}]})",
+            R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})", R"("numberBoxes":[{"row":0,"column":0}]})",
+            R"("arrowBoxes":[{"row":1,"direction":2}]})", R"("lights":[{"row":1,"watchMask":2}]})",
+            R"("conveyorPointsCount":25,"leftConveyorPointsCount":9,"leftTypeCreators":[{"BallTypes":1,"ballCount":9}]})"}) {
         INFO(stuck);
         CHECK(choose((playable + stuck).c_str()) == builtIn);
     }

@@ -140,8 +140,9 @@ void LevelBase::CheckFail() {
     if (IsAnyGoing(*this)) return;
     bool isAnyBallOnBelt, hasBeltRoom;
     GetConveyorBallSlotState(isAnyBallOnBelt, hasBeltRoom);
-    const bool armsHaveBalls =
-        (conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) || (conveyorarmsRight && conveyorarmsRight->HasAnyBall());
+    const bool armsHaveBalls =  // and give them; a damaged belt never gets ready for any
+        Conveyor::instance->IsReady && ((conveyorarmsLeft && conveyorarmsLeft->HasAnyBall()) ||
+                                           (conveyorarmsRight && conveyorarmsRight->HasAnyBall()));
     const bool willBeltFill = hasBeltRoom && armsHaveBalls && vacant != int(BucketAreas::instance->waitingAreas.size());
     if (willBeltFill || HasBallsForSlots()) return;
     const bool isAnyBallLeft = isAnyBallOnBelt || StashBooster::UnitsHeld() > 0;

@@ -89,6 +89,19 @@ struct Trimmer {
         points = balls;
     }
 
+    // Its arms give nothing before a run has ended on the last point of the belt.
+    void Arms(LevelData& level) {
+        const auto hasBalls = [](const TypeCreator& run) { return run.ballCount > 0; };
+        if (std::ranges::none_of(level.leftTypeCreators, hasBalls) &&
+            std::ranges::none_of(level.rightTypeCreators, hasBalls))
+            return;
+        int balls = 0;
+        for (const TypeCreator& run : level.typeCreators)
+            if ((balls += run.ballCount) == level.conveyorPointsCount) return;
+        faults.push_back("conveyorPointsCount");
+        level.conveyorPointsCount = balls;
+    }
+
     void Camera(LevelData& level) {
         if (IsNear(level.cameraPosition) && IsNear(level.cameraRotation) && IsNear(level.orthographicSize)) return;
         faults.push_back("camera");
@@ -130,6 +143,7 @@ std::string LevelBounds::LeaveOutFaults(LevelData& level) {
     trim.Belt("conveyorPointsCount", level.conveyorPointsCount, "typeCreators", level.typeCreators);
     trim.Belt("rightConveyorPointsCount", level.rightConveyorPointsCount, "rightTypeCreators", level.rightTypeCreators);
     trim.Belt("leftConveyorPointsCount", level.leftConveyorPointsCount, "leftTypeCreators", level.leftTypeCreators);
+    trim.Arms(level);
     trim.Camera(level);
     return Join(trim.faults, ", ");
 }
