@@ -76,14 +76,15 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 // ---- the counters above
 
 Object* RewardFlight::ShowAbove(Object* counter, Object* card, float lower) {
+    Object* layer = card ? card->Parent() : object;
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
-    if (shown != above.end() && !(shown->likeness && shown->likeness->IsActive())) {    // its card has gone
+    if (shown != above.end() && (!shown->likeness || shown->likeness->Parent() != layer)) {     // of another card
         if (shown->likeness) shown->likeness->Destroy();
         above.erase(shown);
         shown = above.end();
     }
     if (shown == above.end()) {
-        Object* likeness = MakeLikeness(counter, card ? card->Parent() : object);
+        Object* likeness = MakeLikeness(counter, layer);
         likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
         likeness->AddComponent<CanvasGroup>()->alpha = 0;
         shown = above.insert(above.end(), {counter, likeness, lower});
