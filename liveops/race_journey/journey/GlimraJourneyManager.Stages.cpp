@@ -71,10 +71,10 @@ void GlimraJourneyManager::ClearAbandonedMidLevel() {
     if (!GameManager::IsQaReplay() && std::exchange(currentData.abandonedMidLevel, false)) SaveData();
 }
 
-// Who is only away for now may still come back.
+// Who is only away for now may still come back. What weekday it is by a clock that is in doubt plays no part.
 void GlimraJourneyManager::ResolveAbandonedLevel() {
     if (isPaused || !IsScheduleReady() || !std::exchange(currentData.abandonedMidLevel, false)) return;
-    if (IsScheduledNow() && currentData.IsStageGrindActive()) {
+    if (currentData.IsStageGrindActive()) {
         CountLoss();
         LogInfo("[GlimraJourney] Mid-level abandon resolved as Fail — stage streak reset.");
     }

@@ -248,6 +248,15 @@ void GlimraJourneyMainPanel::OpenRewardClaim(ImpressionTrigger trigger, bool isC
         [this, stage = game.stageIndex] { OnRewardClaimed(stage); }, isColdRecovery);
 }
 
+// The cards lie below the reward's screen until that has come: between the two the menu would flash up.
+void GlimraJourneyMainPanel::HandleMiniGameCompleted() {
+    OpenRewardClaim(Automatic, false);
+    if (!IsClaimShowing()) return;
+    views->miniGamePanel->Active(true);
+    views->miniGamePanel->ActiveSmooth(false, 0.4f);
+    views->rewardClaimPanel->object->SetAsLastSibling();
+}
+
 void GlimraJourneyMainPanel::OnRewardClaimed(int stageIndex) {
     // There is no next stage, or the run has ended under the claim.
     if (!CanPresentJourneyUi() || !Journey().currentData.IsUnderWay()) Close();
