@@ -87,6 +87,20 @@ TEST_CASE("Play leads into the player's level") {
     CHECK(game.RunUntil("text Top/Level/Text \"Level 7\"", 2));
 }
 
+TEST_CASE("Play can be pressed while its page still comes, which doesn't stop half-way then") {
+    TestGame game;
+    OpenMenu(game);
+    game.Do("press Tabs/Shop");
+    game.Wait(1);
+    game.Do("press Tabs/Home");
+    game.Wait(0.1f);
+    game.Do("press PlayButton");
+    REQUIRE(MainMenu::instance->IsPlayTransitionInProgress());
+    game.Wait(0.5f);
+    CHECK(FindObject("MainPanel")->Position().x == doctest::Approx(Display::Size().x / 2));
+    CHECK(game.RunUntil("scene SampleScene", 2));
+}
+
 TEST_CASE("without a life Play offers some, and without the coins for them the way leads to the shop") {
     TestGame game;
     game.Do("set lives 0");

@@ -94,9 +94,22 @@ void ScrollSnapRect::ShowTabs() {
 }
 
 void ScrollSnapRect::DisableUIForPhysics(bool isFrozen) {
-    Need<ScrollView>(this).SetEnabled(!isFrozen);
-    for (int i = 0; i < int(pages.size()); i++)
-        if (i != 1 && pages[size_t(i)]) pages[size_t(i)]->object->SetActive(!isFrozen);
+    auto& view = Need<ScrollView>(this);
+    Object* content = view.content->object;
+    Tweens::Kill(content, true);
+    const auto showOthers = [this](bool isShown) {
+        for (int i = 0; i < int(pages.size()); i++)
+            if (i != 1 && pages[size_t(i)]) pages[size_t(i)]->object->SetActive(isShown);
+    };
+    if (!isFrozen) showOthers(true);
+    view.SetEnabled(!isFrozen);
     SetEnabled(!isFrozen);
-    if (!isFrozen) LerpToPage(_currentPage);    // a finger may have held it between two
+    LerpToPage(1);
+    if (!isFrozen) return;
+    // Who is quick presses Play while the page still comes or goes: it gets to its place without the view.
+    const Vector3 from = content->LocalPosition();
+    view.Show(pages[1]);
+    const Vector3 home = content->LocalPosition();
+    content->SetLocalPosition(from);
+    Tweens::LocalMove(content, home, snapSpeed).SetUnscaled().OnComplete([=] { showOthers(false); });
 }
