@@ -36,8 +36,9 @@ ScreenLook ScreenLook::After(TestGame& game, float seconds) {
 
 // "2d 7h", "15m", "03:59", as seconds; below 0 for any other text.
 static double SecondsIn(std::string_view text) {
-    static constexpr std::pair<std::string_view, int> units[] = {{"d", 86400}, {"日", 86400}, {"일", 86400},
-        {"h", 3600}, {"時間", 3600}, {"시간", 3600}, {"m", 60}, {"分", 60}, {"분", 60}, {"s", 1}, {"秒", 1}, {"초", 1}};
+    static constexpr std::pair<std::string_view, int> units[] = {{"d", 86400}, {"j", 86400}, {"T", 86400},
+        {"日", 86400}, {"일", 86400}, {"h", 3600}, {"時間", 3600}, {"시간", 3600}, {"m", 60}, {"分", 60}, {"분", 60},
+        {"s", 1}, {"秒", 1}, {"초", 1}};
     double seconds = -1, number = 0;
     for (size_t i = 0; i < text.size(); i++) {
         if (text[i] >= '0' && text[i] <= '9') {

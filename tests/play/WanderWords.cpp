@@ -105,6 +105,18 @@ public:
         else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
     }
 
+    // A few buttons, each amid what the one before has set off. The menu then shows what it shows when it's opened anew.
+    void StepHastily() {
+        for (int presses = chance.Range(2, 6); presses > 0; presses--) {
+            Press(ChooseNews(AllTouches()));
+            LetPass(chance.Range(0.0f, 0.4f));
+        }
+        LetPass(1);
+        GoHome();
+        LetPass(2);
+        ExpectSameAnew();
+    }
+
     // Something that no finger does: the phone, the clock, the network, the store.
     void Suffer() {
         using Happening = void (Wanderer::*)();
@@ -505,16 +517,19 @@ private:
 // N presses chosen by the seed, then back to the menu, Play and a level. Fails on a logged error, on a balance that
 // the reports don't explain or below zero, and where no way leads on. "wildly": the game is killed amid it all, the
 // clock jumps, the network goes, ads and payments fail. "calmly": one button at a time; fails also where one doesn't
-// answer, and where a screen that is opened anew shows something else.
-PLAY_WORD(wander, "N [wildly|calmly] # so many presses by chance; wildly: amid kills; calmly: each must be answered") {
+// answer, and where a screen that is opened anew shows something else. "hastily": so many times a few at once, after
+// which the menu must be as when it is opened anew.
+PLAY_WORD(wander,
+    "N [wildly|calmly|hastily] # so many presses by chance; wildly: amid kills; calmly: each must be answered") {
     Wanderer wanderer(game, game.options.seed);
     const int steps = words.Count();
-    const bool isWild = words.Accept("wildly"), isCalm = words.Accept("calmly");
+    const bool isWild = words.Accept("wildly"), isCalm = words.Accept("calmly"), isHasty = words.Accept("hastily");
     for (int step = 1; step <= steps; step++) {
         if (isCalm) wanderer.StepCalmly();
+        else if (isHasty) wanderer.StepHastily();
         else wanderer.Step();
         if (isWild && step % 8 == 0) wanderer.Suffer();
-        if (!isCalm && step % 200 == 0) wanderer.GoHomeAndPlay();
+        if (!isCalm && !isHasty && step % 200 == 0) wanderer.GoHomeAndPlay();
     }
     wanderer.GoHomeAndPlay();
 }
