@@ -57,7 +57,8 @@ static double SecondsIn(std::string_view text) {
 
 static bool AreTimersAlike(const std::string& one, const std::string& other) {
     const double here = SecondsIn(one), there = SecondsIn(other);
-    return here >= 0 && there >= 0 && std::abs(here - there) < 120;
+    const double step = std::max(here, there) >= 86400 ? 3600 : 0;      // "1d 11h" tells no minutes
+    return here >= 0 && there >= 0 && std::abs(here - there) < step + 120;
 }
 
 namespace {
