@@ -56,6 +56,7 @@ static Answer Meet(const char* path, Act act, bool hasHalves = false) {
     if (kills && act == Act::Sync) return Answer::Do;
     const int number = goesOn ? count.load() : ++count;
     if (kind == DiskFaults::Kind::None || number < chosen) return Answer::Do;
+    if (number > chosen && kind == DiskFaults::Kind::Last) Die();
     if (number > chosen && kind != DiskFaults::Kind::Full) return Answer::Do;
     lastWritten = "";                           // who tries again writes anew
     if (hasHalves && number == chosen) return Answer::Half;

@@ -11,6 +11,7 @@ public:
         Kill,                                   // the system ends the process when half of the write is done
         Fail,                                   // this one write or sync fails, after half of it
         Full,                                   // and all that follow
+        Last,                                   // and the next one is the process's end
     };
     static void Begin(const std::string& folder, Kind kind, int write);     // counted from 1 and from now
     static int End();                           // gives the number of writes since then

@@ -134,6 +134,7 @@ static void Prepare(const DiskTrial& trial, const std::string& folder) {
     if (trial.level == 0) return;
     Set(player, trial, folder);
     player.options.now = trial.preparedAt;
+    if (!trial.wasOnline) player.options.server = nullptr;
     player.Come();
     player.Do("set level " + std::to_string(trial.level));
     player.End(true);
@@ -196,6 +197,7 @@ static DiskFaults::Kind KindOf(std::string_view name) {
     return name == "kill"   ? DiskFaults::Kind::Kill
            : name == "fail" ? DiskFaults::Kind::Fail
            : name == "full" ? DiskFaults::Kind::Full
+           : name == "last" ? DiskFaults::Kind::Last
                             : DiskFaults::Kind::None;
 }
 
@@ -347,7 +349,7 @@ int RunDiskTrials(const std::vector<std::string>& words) {
     int failures = 0, trials = 0, write = 0;
     const bool isKindKnown = word(2).empty() || KindOf(word(2)) != DiskFaults::Kind::None;
     if (!isKindKnown || (!word(3).empty() && (!TryParseInt(word(3), write) || write < 1))) {
-        std::fputs("Use: ./play --disk [TRIAL [kill|fail|full [WRITE]]], with writes from 1 on\n", stderr);
+        std::fputs("Use: ./play --disk [TRIAL [kill|fail|full|last [WRITE]]], with writes from 1 on\n", stderr);
         return 2;
     }
     for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next) {
@@ -355,7 +357,7 @@ int RunDiskTrials(const std::vector<std::string>& words) {
         trials++;
         Trials runs(*trial);
         if (runs.Prepare())
-            for (const char* kind : {"kill", "fail", "full"})
+            for (const char* kind : {"kill", "fail", "full", "last"})
                 if (word(2).empty() || word(2) == kind)
                     runs.Run(kind, std::max(write, 1), write ? write : std::numeric_limits<int>::max());
         failures += runs.failures;

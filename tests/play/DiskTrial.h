@@ -39,6 +39,7 @@ struct DiskTrial {
     std::string subjects = "";                  // conditions that count beside coins, boosters and level, by "; "
     std::string now = "2026-01-05T08:00:00Z", preparedAt = now;
     bool isOnline = false;                      // signed in to a server; a new phone must get the same
+    bool wasOnline = true;                      // also before
     void (*setUpServer)(Nakama::StandInBackend& server) = nullptr;
     bool isInSample = false;                    // a few writes of it are tried by each ./test
     DiskTrial* next = first;
@@ -48,5 +49,5 @@ struct DiskTrial {
     static DiskTrial diskTrial_##id{.name = #id, __VA_ARGS__}; \
     static const bool isKnown_##id = (DiskTrial::first = &diskTrial_##id)
 
-// What ./play --disk [sample | TRIAL [kill|fail|full [WRITE]]] does: all trials at every write, or less.
+// What ./play --disk [sample | TRIAL [kill|fail|full|last [WRITE]]] does: all trials at every write, or less.
 int RunDiskTrials(const std::vector<std::string>& words);

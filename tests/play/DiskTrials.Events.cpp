@@ -211,6 +211,16 @@ DISK_TRIAL(weekly_end, .remote = "built_in", .level = 30, .play = &WaitForWhatIs
 
 // ---- every day: the missions and their bonus, the box, and the win streak
 
+static const char* const everyDay = R"({
+        "RemoteEnableQuest": { "QuestID": 1 },
+        "RemoteQuest": { "QuestDataJson": { "QuestEndDate": "2099-01-01",
+            "Quests": [ { "levelWinsRequired": 1, "rewards": [{ "rewardAmount": 20 }] },
+                { "levelWinsRequired": 2, "rewards": [{ "rewardType": 1, "rewardAmount": 50 }] } ],
+            "Streak": { "levelWinsRequired": 1, "rewards": [{ "rewardAmount": 200 }, { "rewardType": 3, "rewardAmount": 2 }] } } },
+        "DailyBonusConfig": { "isEnabled": true, "isReroll": false, "rewards": ["c_50", "c_50", "c_50", "c_50"] },
+        "CoreStreakConfig": { "isEnabled": true, "unlockLevel": 25, "completeStep": 7, "rocketsPerStep": [3, 5, 7] },
+        "GrivletConfig": { "Boolean": false } })";
+
 static void ClaimMissions(DiskPlayer& player) {
     for (const char* button :
         {"Mission1/Claim", "Mission2/Claim", "Bonus/Gift", "MissionsBonus/Card/Claim", "Missions/Card/Close"})
@@ -225,16 +235,13 @@ static void PlayTheDay(DiskPlayer& player) {
         ClaimMissions(player);
     }
 }
-DISK_TRIAL(daily, .remote = R"({
-        "RemoteEnableQuest": { "QuestID": 1 },
-        "RemoteQuest": { "QuestDataJson": { "QuestEndDate": "2099-01-01",
-            "Quests": [ { "levelWinsRequired": 1, "rewards": [{ "rewardAmount": 20 }] },
-                { "levelWinsRequired": 2, "rewards": [{ "rewardType": 1, "rewardAmount": 50 }] } ],
-            "Streak": { "levelWinsRequired": 1, "rewards": [{ "rewardAmount": 200 }, { "rewardType": 3, "rewardAmount": 2 }] } } },
-        "DailyBonusConfig": { "isEnabled": true, "isReroll": false, "rewards": ["c_50", "c_50", "c_50", "c_50"] },
-        "CoreStreakConfig": { "isEnabled": true, "unlockLevel": 25, "completeStep": 7, "rocketsPerStep": [3, 5, 7] },
-        "GrivletConfig": { "Boolean": false } })",
-    .level = 30, .play = &PlayTheDay, .subjects = "streak");
+DISK_TRIAL(daily, .remote = everyDay, .level = 30, .play = &PlayTheDay, .subjects = "streak");
+
+static void ReachMissions(DiskPlayer&) {
+    for (int wins = 0; wins < 2; wins++) BusSystem::CallOnLevelComplete(true);
+}
+DISK_TRIAL(daily_end, .remote = everyDay, .level = 30, .play = &WaitForWhatIsOwed, .prepare = &ReachMissions,
+    .now = "2026-01-06T08:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
 
 // ---- all at once, by a player who is signed in
 

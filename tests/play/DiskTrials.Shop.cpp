@@ -1,4 +1,5 @@
 // What was paid for, with money or with coins.
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Object.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
@@ -21,6 +22,15 @@ static void BuyAtOnce(DiskPlayer& player) {
     player.Wait(3);
 }
 DISK_TRIAL(first_start, .remote = "everything_on", .play = &BuyAtOnce, .isOnline = true);
+
+// A game from before the cloud save comes to its first account.
+static void BeAnOldGame(DiskPlayer&) {
+    GameManager::instance->AddMoney(900, false);
+    BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 5);
+    Preferences::DeleteKey("ZubrikEconomy.FreshInstall.v1");
+}
+DISK_TRIAL(update, .remote = "everything_on", .level = 16, .play = &BuyAtOnce, .prepare = &BeAnOldGame,
+    .isOnline = true, .wasOnline = false);
 
 // Two free steps, a paid one, and a free one again.
 static void TakeEndlessSteps(DiskPlayer& player) {
