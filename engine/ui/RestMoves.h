@@ -33,12 +33,41 @@ protected:
     void OnFrame() override;
 };
 
+// Keeps a thing alive while nothing happens: it floats, drifts and nods, or hops once in each round, about the place where
+// others put it. Neighbours don't move in step.
+class IdleMotion : public Component {
+public:
+    float height = 0;  // of the way up, in pixels
+    float drift = 0;  // to each side, in pixels
+    float tilt = 0;  // to each side, in degrees
+    float squash = 0;  // before and after a hop: 0.1 is a tenth of its height
+    float seconds = 3;  // of a round
+    bool hops = false;
+
+protected:
+    void OnEnable() override;
+    void OnFrame() override;
+    void OnDisable() override;
+
+private:
+    struct Pose {
+        Vector3 position, scale;
+        Quaternion rotation;
+    };
+    Pose Current() const { return {object->LocalPosition(), object->LocalScale(), object->LocalRotation()}; }
+    void Show(const Pose& pose);
+    void Follow();                              // takes over what others have moved
+
+    Pose rest, shown;  // where others put it last, and what has become of that
+    bool isLaidOut = false;  // which takes a frame
+};
+
 // Turns on and on, such as rays behind a reward.
 class ConstantZRotation : public Component {
 public:
     enum class Space : int32_t { World, Self };
 
-    float degreesPerSecond = 90;                // against the clock
+    float degreesPerSecond = 90;  // against the clock
     Space space = Space::Self;
     bool useUnscaledTime = false;
 

@@ -65,6 +65,7 @@ void GlimraRushLadder::MoveLight(int from, int to) {
     move.Insert(startDelay, Tweens::Scale(old, 0, scaleDuration).SetEase(Ease::InBack));
     move.InsertCallback(startDelay + scaleDuration, [old] { old->SetActive(false); });
     move.Insert(nextDelay, UiMoves::Fade(next->Get<CanvasGroup>(), 1, fadeDuration));
+    if (to < from) move.InsertCallback(nextDelay, [] { SoundManager::Play("BucketLand", 0.7f); });
     move.Insert(nextDelay, Tweens::Scale(next, 1, scaleDuration).SetEase(scaleEase)).SetTarget(this);
 }
 
@@ -105,9 +106,13 @@ Vector3 GlimraRushSuccessMultiplier::IconPlace(int step) const {
            Vector3(0, iconPositionYOffset, 0);
 }
 
-// The higher the stair, the higher the tone.
-static void LandOn(Sequence& hop, float at, int step) {
+// It gives way under its own weight, and is up again. The higher the stair, the higher the tone.
+void GlimraRushSuccessMultiplier::LandOn(Sequence& hop, float at, int step) {
+    const Vector3 rest(iconTargetScale);
+    hop.InsertCallback(startDelay, [] { SoundManager::Play("BucketMove"); });
     hop.InsertCallback(at, [step] { SoundManager::Play("Collect", 1 + 0.1f * float(step)); });
+    hop.Insert(at, Tweens::Scale(glimraRushIcon, rest * Vector3(1.18f, 0.78f, 1), 0.08f));
+    hop.Insert(at + 0.08f, Tweens::Scale(glimraRushIcon, rest, 0.3f).SetEase(Ease::OutBack));
 }
 
 void GlimraRushSuccessMultiplier::JumpTo(int step) {

@@ -2,6 +2,8 @@
 #include "engine/scene/Component.h"
 #include "engine/tween/Ease.h"
 
+class Sequence;
+
 namespace GlimraRush {
 
 // The stairs of the win streak, x1 to x100, of which one is lit. From the template Rush/Ladder.
@@ -36,6 +38,7 @@ private:
     void MakeRoom();
     void JumpTo(int step);
     void JumpIn();
+    void LandOn(Sequence& hop, float at, int step);
 
     bool hasRoom = false;
 };

@@ -241,7 +241,10 @@ void GlimraJourneyMainPanel::OpenMiniGame(ImpressionTrigger trigger) {
 
 void GlimraJourneyMainPanel::OpenRewardClaim(ImpressionTrigger trigger, bool isColdRecovery) {
     if (IsClaimShowing()) return;
+    const bool isOverCards = views && views->miniGamePanel->object->IsActiveSelf();
     if (!BeginView(trigger) || !Journey().currentData.miniGameState) return Close();
+    if (isOverCards) Views().miniGamePanel->StayUntilCovered();
+    Views().rewardClaimPanel->object->SetAsLastSibling();
     const MiniGameSaveData& game = *Journey().currentData.miniGameState;
     Views().rewardClaimPanel->Open(
         game.wonRewardCoins, game.wonRewardBoosterType, game.wonRewardBoosterAmount,

@@ -76,6 +76,12 @@ void MiniGamePanel::Close() {
     RestoreHomeTransformImmediate();
 }
 
+void MiniGamePanel::StayUntilCovered() {
+    Active(true);
+    group()->interactable = group()->blocksTouches = false;
+    Tweens::DelayedCall(0.2f, [this] { Close(); }).SetUnscaled().SetTarget(this);
+}
+
 bool MiniGamePanel::SetupBoard() {
     if (!Game() || Game()->boardSymbols.size() != cards.size()) {
         LogWarning("[MiniGamePanel] Geçerli bir mini-game state bulunamadı. Panel açılmayacak.");

@@ -26,6 +26,7 @@ class MiniGamePanel : public Panel {
 public:
     void Open(Callback<void()> onCompleted, Callback<void()> onClosed);
     void Close();
+    void StayUntilCovered();                    // once closed: the reward comes over the cards, not over the menu
 
     bool PrepareForGateView(const StageGateAnimator& gate);  // false: there are no cards to show
     bool PrepareForGateView(Object* gateSlot);
