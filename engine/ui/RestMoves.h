@@ -56,7 +56,7 @@ private:
     };
     Pose Current() const { return {object->LocalPosition(), object->LocalScale(), object->LocalRotation()}; }
     void Show(const Pose& pose);
-    void Follow();                              // takes over what others have moved
+    void Follow();  // takes over what others have moved
 
     Pose rest, shown;  // where others put it last, and what has become of that
     bool isLaidOut = false;  // which takes a frame

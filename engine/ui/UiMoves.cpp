@@ -76,7 +76,7 @@ void UiMoves::PopIn(Object* popup, bool isDimmed) {
     group->interactable = true;
     card->SetLocalScale(0.8f);
     Tweens::Scale(card, 1, 0.3f).SetEase(Ease::OutBack).SetUnscaled();
-    Fade(group, 1, 0.3f).SetUnscaled();
+    Fade(group, 1, 0.15f).SetUnscaled();        // solid well before it stands: nothing shows through
     if (Graphic* dim = DimOf(popup)) {
         dim->SetAlpha(isDimmed ? 1 : 0);
         if (!isDimmed) Fade(dim, 1, 0.2f).SetUnscaled();

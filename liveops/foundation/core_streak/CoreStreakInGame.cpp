@@ -109,6 +109,7 @@ void CoreStreakRocket::OnReached() {
         FXPoolManager::PlayFX(impactParticle, target->Position() + Vector3(0, 0.7f, -0.3f));
         SoundManager::Play("BombExplode", 1.2f);
         target->isOnArea = true;
+        if (target->fillABucketBoosterParticle) target->fillABucketBoosterParticle->SetActive(false);
         BoosterManager::instance->FillBucketByRocket(target);
         if (target && StandsOnItsCell(target)) target->isOnArea = false;  // refused: it stays a bucket like any other
         else CountMove();
@@ -118,6 +119,17 @@ void CoreStreakRocket::OnReached() {
 }
 
 // ---- all of them
+
+// A ring closes round what a rocket is going to fill.
+static void Mark(const Bucket* bucket, float pitch) {
+    Object* ring = bucket->fillABucketBoosterParticle;
+    if (!ring || ring->IsActiveSelf()) return;
+    ring->SetActive(true);
+    Object* marks = ring->Parent();
+    marks->SetLocalScale(1.8f);
+    Tweens::Scale(marks, 1, 0.35f).SetEase(Ease::OutBack);
+    SoundManager::Play("Collect", pitch);
+}
 
 void CoreStreakInGame::CheckRockets(LevelBase* levelBase) {
     const CoreStreakConfig* config = CoreStreakConfig::InUse();
@@ -174,6 +186,9 @@ void CoreStreakInGame::Launch(LevelBase* level, int rockets) {
     for (int i = 0; i < rocketCount; i++) {
         Bucket* target = targets[size_t(i)];
         bucketPoses.push_back(target->Position());
+        Tweens::DelayedCall(bannerSeconds - 0.1f + 0.22f * float(i), [aim = Ref(target), i] {
+            if (aim) Mark(aim, 1 + 0.1f * float(i));
+        }).SetTarget(this);
         Object* rocket =
             Need(rocketPrefab).Create(SpawnPoint(*camera, target->Position()), camera->object->Rotation(), object);
         Need<CoreStreakRocket>(rocket).Initialize(

@@ -215,11 +215,14 @@ void Progress::PlayAdvance(int level, bool isRunning) {
 
     const Vector3 landing = marker->Parent()->PointToLocal(to->Position());
     const float height = 1.2f * std::abs(landing.y - marker->LocalPosition().y);
+    show.Insert(0.8f, Tweens::Scale(marker, from->LocalScale() * Vector3(1.14f, 0.78f, 1), 0.2f));  // they crouch
     show.Insert(1, Tweens::LocalJump(marker, landing, height, 1, 0.5f));
     show.Insert(1, Tweens::Scale(marker, to->LocalScale(), 0.5f));
     show.InsertCallback(1, [] { SoundManager::Play("BucketMove"); });
     show.InsertCallback(1.5f, [this, level] {
         StandOn(level);
+        players->object->SetLocalScale({1.16f, 0.76f, 1});
+        Tweens::Scale(players->object, 1, 0.35f).SetEase(Ease::OutBack).SetTarget(this);
         SoundManager::Play("BucketLand");
         tapToContinue->SetActive(true);
         tapToContinue->SetLocalScale(0);
