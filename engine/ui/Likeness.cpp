@@ -16,36 +16,22 @@ static std::vector<const Object*> SeenParts(const Object* original) {
     return seen;
 }
 
+template <class T> static void Copy(const Object* original, Object* copy, auto... fields) {
+    const T* from = original->Get<T>();
+    if (!from) return;
+    T* to = copy->Get<T>() ? copy->Get<T>() : copy->AddComponent<T>();
+    ((to->*fields = from->*fields), ...);
+    to->takesTouches = false;
+}
+
 static void CopyGraphics(const Object* original, Object* copy) {
-    if (const auto* from = original->Get<Plate>()) {
-        auto* plate = copy->Get<Plate>() ? copy->Get<Plate>() : copy->AddComponent<Plate>();
-        plate->look = from->look;
-        plate->color = from->color;
-        plate->press = from->press;
-        plate->takesTouches = false;
-    }
-    if (const auto* from = original->Get<Image>()) {
-        auto* image = copy->Get<Image>() ? copy->Get<Image>() : copy->AddComponent<Image>();
-        image->sprite = from->sprite;
-        image->color = from->color;
-        image->inset = from->inset;
-        image->onlyTint = from->onlyTint;
-        image->fill = from->fill;
-        image->fillAmount = from->fillAmount;
-        image->shadow = from->shadow;
-    }
-    if (const auto* from = original->Get<Label>()) {
-        auto* label = copy->Get<Label>() ? copy->Get<Label>() : copy->AddComponent<Label>();
-        label->text = from->text;
-        label->style = from->style;
-        label->look = from->look;
-        label->color = from->color;
-        label->align = from->align;
-        label->evenDigits = from->evenDigits;
-        label->maxLines = from->maxLines;
-        label->font = from->font;
-        label->sprites = from->sprites;
-    }
+    Copy<Plate>(
+        original, copy, &Plate::look, &Plate::color, &Plate::press, &Plate::arcWidth, &Plate::arcFrom, &Plate::arcTo);
+    Copy<Image>(original, copy, &Image::sprite, &Image::color, &Image::keepsShape, &Image::inset, &Image::fill,
+        &Image::fillAmount, &Image::grey, &Image::onlyTint, &Image::part, &Image::shadow);
+    Copy<Label>(original, copy, &Label::text, &Label::color, &Label::style, &Label::look, &Label::align, &Label::anchor,
+        &Label::inset, &Label::wraps, &Label::maxLines, &Label::smallest, &Label::evenDigits, &Label::font,
+        &Label::sprites);
 }
 
 static void CopyPlace(const Object* original, Object* copy) {
