@@ -1,7 +1,6 @@
 #include "liveops/foundation/missions/QuestUI.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -20,7 +19,7 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/coins/CoinAnimationUI.h"
 #include "liveops/foundation/EventPayment.h"
-#include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/LatePrize.h"
 #include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
@@ -115,8 +114,7 @@ void PayStreak(const Streak& streak, Object* from) {
 
 bool QuestUI::PayForDay(const QuestData& day) {
     if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
-    if (InitializeManager::IsMenuStillCovered()) return false;
-    if (MainMenu::instance && MainMenuPopupCollision::IsAnotherShowing(MenuFeature::Missions)) return false;
+    if (LatePrize::MustWait(MenuFeature::Missions)) return false;
     Object* button = MainMenu::instance ? MainMenu::instance->questButton->object : nullptr;
     for (int index = 0; index < int(day.Quests.size()); index++)
         if (const Quest& mission = day.Quests[size_t(index)]; mission.IsDue()) PayMission(index, mission, button);

@@ -6,10 +6,12 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
 #include "game/flow/GameManager.h"
+#include "liveops/foundation/LatePrize.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/StoredRecord.h"
 #include "liveops/race_journey/journey/GlimraJourneyLiveOpsAnalytics.h"
+#include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
 
 TYPE_TABLE(GlimraJourney::GlimraJourneyManager, Component);
 
@@ -175,6 +177,8 @@ bool GlimraJourneyManager::TryAlignActiveEventEndWithSchedule(
 void GlimraJourneyManager::CheckExpiration() {
     const int64_t now = CurrentTimeStampUTCNow();
     if (!IsScheduleReady() || !now) return;
+    const bool isOwed = currentData.HasPendingVaultContent() && currentData.eventEndTime <= now;
+    if (isOwed && !IsFeatureAvailable() && LatePrize::MustWait(MenuFeature::Journey)) return;
     if (currentData.IsUnderWay() && currentData.eventEndTime >= 1 && currentData.eventEndTime < now) {
         EndByTimeout();
         SaveData();
@@ -194,11 +198,23 @@ bool GlimraJourneyManager::IsLeftOverFromEarlierDays(int64_t now) const {
            data.miniGameState;
 }
 
+static EventReward RewardOf(const MiniGameSaveData& game) {
+    EventReward reward{.coins = game.wonRewardCoins};
+    const int place = BoosterPlace(game.wonRewardBoosterType);
+    if (place >= 0) reward.Of(BoosterRewardKind(place)) = game.wonRewardBoosterAmount;
+    return reward;
+}
+
 // The caller saves. Who has completed a stage gets its reward, though there is no more time to turn its cards.
 void GlimraJourneyManager::EndByTimeout() {
     const SavesTogether saves;
     for (int card = 0; card < TOTAL_CARDS && currentData.HasPendingMiniGame(); card++) RevealCard(card);
-    if (currentData.HasUnclaimedMiniGameReward()) ClaimMiniGameReward();
+    if (currentData.HasUnclaimedMiniGameReward()) {
+        const MiniGameSaveData game = *currentData.miniGameState;
+        ClaimMiniGameReward();
+        const std::string words = GlimraJourneyLocalization::StageCompleteKey(game.stageIndex + 1);
+        LatePrize::Tell(MenuFeature::Journey, GlimraJourneyLocalization::GetString(words), RewardOf(game));
+    }
     if (currentData.isEventCompleted) return;   // reported with its last reward
     const int completed = Analytics::GetMaxStageCompleted1Based(currentData);
     if (currentData.isOptedIn) Analytics::TryTrackEventCompleted(completed, std::max(completed, GetCurrentStage()));

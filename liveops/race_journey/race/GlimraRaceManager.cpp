@@ -6,7 +6,9 @@
 #include "engine/base/Text.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/Texts.h"
 #include "game/flow/GameManager.h"
+#include "liveops/foundation/LatePrize.h"
 #include "liveops/foundation/LiveOpsRewards.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
@@ -84,9 +86,13 @@ void GlimraRaceManager::EndStartedRace() {
 bool GlimraRaceManager::TryPayWhatIsOwed() {
     const GlimraRaceData& race = currentData;
     const bool isOwed = race.isStarted && !race.isClaimed && TotalLevels() > 0 && race.completedLevels >= TotalLevels();
+    if (!isOwed || SharedRewardAmount() < 1) return true;
+    if (LatePrize::MustWait(MenuFeature::Race)) return false;
     int coins = 0;
-    if (!isOwed || SharedRewardAmount() < 1 || TryClaim(coins)) return true;
-    return GameManager::instance && !_isClaimInProgress;  // its receipt was refused, and would be for ever
+    if (!TryClaim(coins)) return GameManager::instance && !_isClaimInProgress;  // refused for good, by its receipt
+    LatePrize::Tell(MenuFeature::Race,
+        Texts::Find("GlimraRace", "Race") + ": " + Texts::Find("GlimraRace", "You made it!"), {.coins = coins});
+    return true;
 }
 
 void GlimraRaceManager::SaveData() {

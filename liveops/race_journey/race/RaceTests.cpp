@@ -262,6 +262,19 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
     CHECK(Ledger::Problems() == "balanced");  // it was reported, too
 }
 
+TEST_CASE("race: a prize that nobody fetched in time comes by itself, once no card hides the menu") {
+    Racing game;
+    game.Win(10);
+    const int coins = game.Coins(), share = Race().SharedRewardAmount();
+    MainMenuPopupCollision::PushTransientModal("test");
+    game.Skip(Day + 1);
+    CHECK(game.Coins() == coins);
+    MainMenuPopupCollision::PopTransientModal();
+    CHECK(game.Sees("Race: You made it!", 2));
+    CHECK(game.Coins() == coins + share);
+    CHECK(Race().CanStart());
+}
+
 TEST_CASE("race: the last win leads to the prize and then to the wait for the next race, in both looks") {
     Racing game;
     bool isGroupB = false;
