@@ -69,8 +69,8 @@ void Widget::ShowWeek() {
     const bool isJoined = week->currentData.isStarted;
     const std::string ended = WeeklyText("Ended", "Ended");
     look->SetBadge(claimable);
-    if (week->IsEventEnded()) look->ShowTimer(isJoined ? ended : WeeklyText("Join", "Join"));
-    else if (!isJoined) look->ShowCall(WeeklyText("Join", "Join"));
+    if (!isJoined) look->ShowCall(WeeklyText("Join", "Join"));
+    else if (week->IsEventEnded()) look->ShowTimer(ended);
     else if (claimable > 0) look->ShowCall(WeeklyText("Open", "Open"));
     else look->ShowTimer(FormatterUtility::ToTimer(week->GetRemainTimeInSeconds(), ended));
 }
