@@ -32,6 +32,8 @@ TEST_CASE("old regional dates are read in the likeliest way") {
     int64_t seconds = 1;
     CHECK(PersistentDateTimeUtility::TryLoadUnixSeconds(" 1700000000 ", seconds));
     CHECK(seconds == 1700000000);
+    CHECK(PersistentDateTimeUtility::TryLoadUnixSeconds("-9223372036854775808", seconds));
+    CHECK(seconds - 1700000000 < 0);            // a damaged one lies far back, and not ahead
     CHECK_FALSE(PersistentDateTimeUtility::TryLoadUnixSeconds("1.7e9", seconds));
     CHECK(seconds == 0);
 }

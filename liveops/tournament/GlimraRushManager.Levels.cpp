@@ -34,7 +34,7 @@ int GlimraRushManager::GetMultiplierValue(int index) const {
     return config.multipliers.empty() ? 1 : config.multipliers[size_t(std::clamp(index, 0, GetMaxMultiplierIndex()))];
 }
 
-int GlimraRushManager::MaxWinStreakEver() { return Preferences::GetInt(MaxWinStreakKey); }
+int GlimraRushManager::MaxWinStreakEver() { return std::max(Preferences::GetInt(MaxWinStreakKey), 0); }
 int GlimraRushManager::GetMaxMultiplierReached() const { return GetMultiplierValue(MaxWinStreakEver() - 1); }
 
 bool GlimraRushManager::HasStreakAtOrAboveX5() const {

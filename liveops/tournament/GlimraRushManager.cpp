@@ -83,7 +83,7 @@ Routine GlimraRushManager::Tick() {
 int64_t GlimraRushManager::CurrentTimeStampUTCNow() { return OfferPopupTime::UnixNowSeconds(); }
 static int64_t MidnightAfter(int64_t unixSeconds) { return (unixSeconds / 86400 + 1) * 86400; }
 int64_t GlimraRushManager::GetNextUTCMidnightUnix() { return MidnightAfter(CurrentTimeStampUTCNow()); }
-int GlimraRushManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }
+int GlimraRushManager::ParticipateCount() { return std::max(Preferences::GetInt(ParticipateCountKey), 0); }
 
 DateTime GlimraRushManager::GetRunDate() const {
     return DateTime::FromUnixSeconds(currentData.endTime - config.eventDuration * int64_t(60));
@@ -124,7 +124,7 @@ void GlimraRushManager::JoinEvent() {
     if (Sorvan) return void(Sorvan->Join());
     if (!isSourceResolved || currentData.isStarted) return;
     currentData.isStarted = true;
-    Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
+    Preferences::SetInt(ParticipateCountKey, AddCount(ParticipateCount(), 1));
     InitializeLeaderboard();
     SaveData();
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)

@@ -2,6 +2,7 @@
 #include "app/services/ads/AdsManager.h"
 #include "app/startup/PersistentDateTimeUtility.h"
 #include "app/startup/remote/BoosterRecords.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -105,14 +106,14 @@ void PuzzleAnalytics::TrySetMaxWinStreak(int wins) {
 }
 
 void PuzzleAnalytics::CountOutcome(bool isWin) {
-    winCount = isWin ? winCount + 1 : 0;
+    winCount = isWin ? AddCount(winCount, 1) : 0;
     Preferences::SetInt(streakKey, winCount);
     TrySetMaxWinStreak(winCount);
     SaveOrLog();
 }
 
 void PuzzleAnalytics::CountPurchase() {
-    Preferences::SetInt(purchasesKey, ++total_iap_purchase);
+    Preferences::SetInt(purchasesKey, total_iap_purchase = AddCount(total_iap_purchase, 1));
     SaveOrLog();
 }
 

@@ -1,6 +1,7 @@
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -30,7 +31,7 @@ void CoreStreakConfig::Initialize() {
 // After a win the level is already the next one.
 void CoreStreakConfig::LevelCompleted(bool isWin) {
     if (isWin && GameManager::PlayerLevel() == unlockLevel && IsFirstUnlock()) return SetFirstUnlcoked();
-    if (IsUnlocked()) SetProgress(isWin ? Progress() + 1 : 0, true);
+    if (IsUnlocked()) SetProgress(isWin ? AddCount(Progress(), 1) : 0, true);
 }
 
 void CoreStreakConfig::SetProgress(int progress, bool saveToPrevious) const {

@@ -1,5 +1,6 @@
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -37,7 +38,7 @@ bool DailyBonusConfig::IsTodayPrizeTaken() {
 
 void DailyBonusConfig::PrizeTaken() {
     Preferences::SetText(LAST_PRIZE_DATE_SAVE_NAME, Today());
-    Preferences::SetInt(PARTICIPATE_COUNT_SAVE_NAME, ParticipateCount() + 1);
+    Preferences::SetInt(PARTICIPATE_COUNT_SAVE_NAME, AddCount(ParticipateCount(), 1));
     Preferences::Save();
 }
 

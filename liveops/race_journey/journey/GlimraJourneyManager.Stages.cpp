@@ -2,6 +2,7 @@
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/startup/ConstString.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
@@ -16,7 +17,7 @@ using Analytics = GlimraJourneyLiveOpsAnalytics;
 void GlimraJourneyManager::OptIn() {
     if (!CanOptIn() || !CurrentTimeStampUTCNow()) return;
     currentData.StartEvent(GetScheduleEndTimeUnix());
-    Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
+    Preferences::SetInt(ParticipateCountKey, AddCount(ParticipateCount(), 1));
     SaveData();
     Analytics::TrackEventJoined();
 }

@@ -3,6 +3,7 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Text.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
@@ -159,7 +160,7 @@ int GlimraRaceManager::SharedRewardAmount() const {
 
 // ---- where it stands
 
-int GlimraRaceManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }
+int GlimraRaceManager::ParticipateCount() { return std::max(Preferences::GetInt(ParticipateCountKey), 0); }
 int GlimraRaceManager::MaxWinStreakEver() { return Preferences::GetInt(MaxWinStreakKey); }
 int64_t GlimraRaceManager::CurrentTimeStampUTCNow() { return OfferPopupTime::OfferUnixNowSeconds(); }
 
@@ -229,7 +230,7 @@ void GlimraRaceManager::StartRace() {
     RecoverClaimedRaceReward();  // the next seed names another receipt
     wasPrizeRefused = false;
     currentData.Start(AdvanceTimeStampUTCNow(Config()->eventDuration));
-    Preferences::SetInt(ParticipateCountKey, ParticipateCount() + 1);
+    Preferences::SetInt(ParticipateCountKey, AddCount(ParticipateCount(), 1));
     SaveData();
     if (PuzzleAnalytics* analytics = PuzzleAnalytics::Instance)
         analytics->LiveOps_EventJoined(AnalyticsName, General(), Progression(0), {}, {});
