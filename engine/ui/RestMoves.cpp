@@ -50,7 +50,8 @@ void IdleMotion::OnFrame() {
     if (!std::exchange(isLaidOut, true)) return;
     Follow();
     constexpr float golden = 0.618f;            // no two neighbours are near each other in their round
-    const auto t = float(std::fmod(Time::UnscaledNow() / seconds + golden * float(object->SiblingIndex()), 1.0));
+    const int place = object->SiblingIndex() + (object->Parent() ? object->Parent()->SiblingIndex() : 0);
+    const auto t = float(std::fmod(Time::UnscaledNow() / seconds + golden * float(place), 1.0));
     const float nod = std::sin((t - 0.15f) * 2 * Pi);
     float up = std::sin(t * 2 * Pi), flat = 0;
     if (hops) {

@@ -115,7 +115,11 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
         Object* floating = overlay->ShowFloatingReward(GetIconRectForSlot(itemsContainer->Child(i)),
             rewardTypeSprites->GetFloatingTemplate(sum.type), sum.amount,
             sum.type == PassRewardType::Coin ? sum.amount : 0);
-        if (floating) PassRewardDisplay::ShowIcons(floating, {sum});
+        if (floating) {
+            PassRewardDisplay::ShowIcons(floating, {sum});
+            Label* amount = floating->GetInChildren<Label>(true);
+            if (amount) amount->SetText(Ref(itemsContainer->Child(i)->GetInChildren<Label>(true))->text);
+        }
         if (const auto kind = EventKindOf(sum.type))
             RewardFlight::Fly(*kind, sum.amount, GetIconRectForSlot(itemsContainer->Child(i))->object);
         Need<CanvasGroup>(itemsContainer->Child(i)).alpha = 0;  // or it would be seen twice

@@ -9,6 +9,7 @@
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/server/PassServerMode.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
+#include "liveops/season_pass/ui/PassLayerSpawner.h"
 #include "liveops/season_pass/ui/PassShopPack.h"
 
 TYPE_TABLE(GlimraPass::PassInfoButton, Component);
@@ -96,6 +97,7 @@ void PassPurchaseButton::OnPurchaseSuccess() {
     PassPackSnapController::NotifyPurchaseSuccess();
     GlimraPassShopPackController::NotifyPurchaseSuccess();
     PassBuyPopupButton::RefreshAll();
+    if (PassLayerSpawner::instance) PassLayerSpawner::instance->CelebratePremium();
 }
 
 // ---- labels

@@ -1,11 +1,14 @@
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
+#include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/ScrollView.h"
+#include "game/flow/SoundManager.h"
 #include "liveops/season_pass/GlimraPassLiveOpsAnalytics.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
@@ -19,7 +22,7 @@ TYPE_TABLE(GlimraPass::PassLayerItem, Component, FIELD(overlayImage), FIELD(midd
     FIELD(tierBgLocked), FIELD(freeItem), FIELD(premiumItem), FIELD(rewardTypeSprites));
 TYPE_TABLE(GlimraPass::PassLayerSpawner, Component, FIELD(layerTemplate), FIELD(existingLayer1), FIELD(existingLayer2),
     FIELD(contentParent), FIELD(yellowLayerObject), FIELD(bottomLayer), FIELD(shopScrollRect), FIELD(progressBar),
-    FIELD(progressText));
+    FIELD(progressText), FIELD(confetti));
 
 namespace GlimraPass {
 
@@ -197,6 +200,28 @@ int PassLayerSpawner::GetUnclaimedCount() const {
 
 void PassLayerSpawner::RefreshNotification() {
     if (SeasonButtonUI::instance) SeasonButtonUI::instance->SetUnclaimedCount(GetUnclaimedCount());
+}
+
+void PassLayerSpawner::CelebratePremium() {
+    constexpr float cardIsGone = 0.25f, step = 0.07f;
+    if (!object->IsActive()) return;
+    Tweens::DelayedCall(cardIsGone,
+        [this] {
+            confetti->Restart();
+            SoundManager::Play("Unlock");
+        })
+        .SetUnscaled()
+        .SetTarget(this);
+    int shown = 0;
+    for (const PassLayerItem* row : allLayers) {
+        Vector3 view[4], tile[4];
+        Need<RectTransform>(shopScrollRect).WorldCorners(view);
+        Need<RectTransform>(row->premiumItem).WorldCorners(tile);
+        if (tile[1].y < view[0].y || tile[0].y > view[1].y) continue;
+        Tweens::PunchScale(row->premiumItem->object, Vector3(0.14f), 0.4f, 2, 0.5f)
+            .SetDelay(cardIsGone + step * float(shown++))
+            .SetUnscaled();
+    }
 }
 
 // ---- claims

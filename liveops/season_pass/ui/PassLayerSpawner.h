@@ -4,6 +4,7 @@
 #include "liveops/season_pass/PassSaves.h"
 #include "liveops/season_pass/ui/PassItem.h"
 
+class Particles;
 class ProgressBar;
 
 namespace GlimraPass {
@@ -53,6 +54,7 @@ public:
     int GetUnclaimedCount() const;
     float GetCurrentTierFill() const;
     bool IsTier1SkippedForLateJoiner() const;
+    void CelebratePremium();  // the track that was just bought opens before the player's eyes
 
     // Set in the template.
     const Template* layerTemplate = nullptr;
@@ -61,6 +63,7 @@ public:
     Ref<ScrollView> shopScrollRect;
     Ref<ProgressBar> progressBar;  // on the marker
     Ref<Label> progressText;
+    Ref<Particles> confetti;
 
 protected:
     void OnWake() override { instance = this; }
