@@ -1,15 +1,13 @@
 #include "liveops/foundation/LatePrize.h"
 #include "app/menu/MainMenu.h"
-#include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
-#include "engine/scene/Scenes.h"
 #include "engine/ui/Label.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/RewardFlight.h"
 
 bool LatePrize::MustWait(MenuFeature event) {
-    if (!MainMenu::instance) return Scenes::ActiveName() != ConstString::GAME_SCENE;
-    return InitializeManager::IsMenuStillCovered() || MainMenuPopupCollision::IsAnotherShowing(event);
+    return !MainMenu::instance || InitializeManager::IsMenuStillCovered() ||
+           MainMenuPopupCollision::IsAnotherShowing(event);
 }
 
 // The event's own screen tells of it in its own way.

@@ -1,11 +1,13 @@
 #include "liveops/foundation/missions/QuestUI.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/ConstString.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
+#include "engine/scene/Scenes.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
@@ -114,7 +116,8 @@ void PayStreak(const Streak& streak, Object* from) {
 
 bool QuestUI::PayForDay(const QuestData& day) {
     if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
-    if (LatePrize::MustWait(MenuFeature::Missions)) return false;
+    const bool isInLevel = Scenes::ActiveName() == ConstString::GAME_SCENE;  // whose win counts for the new day
+    if (!isInLevel && LatePrize::MustWait(MenuFeature::Missions)) return false;
     Object* button = MainMenu::instance ? MainMenu::instance->questButton->object : nullptr;
     for (int index = 0; index < int(day.Quests.size()); index++)
         if (const Quest& mission = day.Quests[size_t(index)]; mission.IsDue()) PayMission(index, mission, button);

@@ -266,8 +266,11 @@ TEST_CASE("race: a prize that nobody fetched in time comes by itself, once no ca
     Racing game;
     game.Win(10);
     const int coins = game.Coins(), share = Race().SharedRewardAmount();
-    MainMenuPopupCollision::PushTransientModal("test");
+    game.EnterLevel();
     game.Skip(Day + 1);
+    game.ReturnToMenu();
+    MainMenuPopupCollision::PushTransientModal("test");
+    game.Wait(1.1f);
     CHECK(game.Coins() == coins);
     MainMenuPopupCollision::PopTransientModal();
     CHECK(game.Sees("Race: You made it!", 2));
