@@ -183,6 +183,17 @@ TEST_CASE("a logout at any step of a merge stays a logout") {
     }
 }
 
+TEST_CASE("what was chosen for one account isn't done to the next, though it meets the same conflict") {
+    MergeTest game;
+    const auto outcome = game.Ask();
+    ResultOf(game.api->LogoutAsync({}, true));
+    CHECK(game.SignIn() != game.guest);
+    CHECK(ResultOf(game.api->LinkEmailAccountAsync("bob@example.com", "x")) == LinkResult::AnotherAccountAlreadyExists);
+    game.Choose(Choice::KeepCurrentAccount);
+    CHECK(ResultOf(outcome).errorCode == Code::ConflictChanged);
+    CHECK(game.Count(mergeCall) == 0);
+}
+
 TEST_CASE("a merge that is cancelled before the server's step is aborted; during it, the caller can't know") {
     MergeTest game;
     const CancellationSource giveUp;

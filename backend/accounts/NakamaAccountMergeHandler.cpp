@@ -64,10 +64,11 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::Merge(std::shared_ptr<INakam
     Log.Info("Merge started (loginType: {0}, oldToken present: {1}).",
         EnumName(linkingHandler->lastLinkInfo->loginType), !oldToken.empty());
 
+    const std::string userId = authHandler->UserId();
     Option decision = Option::Cancel;
     try {
         // Nobody knows the other account's token yet.
-        auto asked = mergeHandler->MergeAccounts({authHandler->UserId(), oldToken}, {});
+        auto asked = mergeHandler->MergeAccounts({userId, oldToken}, {});
         decision = co_await asked;
     } catch (...) {
         co_return EndWithError("Account merge failed while resolving the merge decision", Reason::Unknown);
@@ -77,13 +78,14 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::Merge(std::shared_ptr<INakam
         Log.Info("Merge cancelled by handler (re-auth skipped / preview cache cleared).");
         co_return EndCancelled();
     }
-    if (HasLinkConflictChanged(shown, linkingHandler->lastLinkInfo)) co_return EndChanged(decision);
+    if (!IsStillAbout(userId, shown)) co_return EndChanged(decision);
     auto carryOut = CarryOut(decision, linkingHandler->lastLinkInfo, oldToken, token);
     co_return co_await carryOut;
 }
 
 Task<AccountMergeResult> NakamaAccountMergeHandler::CarryOut(
     Option decision, LinkInfoPtr conflict, std::string oldToken, CancellationToken token) {
+    const std::string userId = authHandler->UserId();
     SessionPtr other;
     try {
         auto signIn = ResolveMergeSessionAsync(conflict, token);
@@ -105,8 +107,7 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::CarryOut(
     } catch (...) {
         co_return EndWithError("Account merge failed while refreshing the current session", Reason::ReAuthFailed);
     }
-    // A logout or a change of user drops the conflict: the decision wasn't about whoever is signed in now.
-    if (HasLinkConflictChanged(conflict, linkingHandler->lastLinkInfo)) co_return EndChanged(decision);
+    if (!IsStillAbout(userId, conflict)) co_return EndChanged(decision);
     if (decision != Option::KeepCurrent && decision != Option::KeepOther) {
         Log.Error("Unknown merge option: {0}.", decision);
         co_return AccountMergeResult::Failed("Unknown merge option");
@@ -127,6 +128,11 @@ Task<AccountMergeResult> NakamaAccountMergeHandler::CarryOut(
                 "Account merge cancelled during or after the merge RPC.", std::current_exception());
         co_return EndWithError("Account merge failed while executing the merge RPC", Reason::MergeRpcFailed);
     }
+}
+
+// A logout drops the conflict, but whoever signs in next may meet the same one: the decision wasn't about that account.
+bool NakamaAccountMergeHandler::IsStillAbout(const std::string& userId, const LinkInfoPtr& conflict) const {
+    return authHandler->UserId() == userId && !HasLinkConflictChanged(conflict, linkingHandler->lastLinkInfo);
 }
 
 // The player may have thought for long, and the server won't merge with a token that has run out.

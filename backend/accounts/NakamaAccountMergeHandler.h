@@ -48,6 +48,7 @@ private:
         CancellationToken token, LinkInfoPtr expectedLinkInfo);
     Task<AccountMergeResult> CarryOut(
         AccountMergeOption decision, LinkInfoPtr conflict, std::string oldToken, CancellationToken token);
+    bool IsStillAbout(const std::string& userId, const LinkInfoPtr& conflict) const;
     Task<std::string> EnsureCurrentSessionFreshAsync(std::string fallbackToken, CancellationToken token);
     Task<AccountMergeResult> KeepCurrent(SessionPtr other, LinkInfoPtr conflict, CancellationToken token);
     Task<AccountMergeResult> KeepOther(
