@@ -8,6 +8,7 @@
 #include "engine/render/Picture.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/BackKey.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
@@ -18,6 +19,7 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
 #include "engine/ui/ProgressBar.h"
+#include "engine/ui/RestMoves.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
@@ -536,4 +538,28 @@ TEST_CASE_FIXTURE(InterfaceRun, "texts that don't fit, lack a letter or aren't t
     CHECK(problemsOf(std::string(60, 'W')).find("fits only at") != std::string::npos);
     CHECK(problemsOf("\u0E01") == "Canvas/Title \"\u0E01\": no font has the letter U+0E01");
     CHECK(problemsOf(Texts::Find("UIs", "Unheard", "Hi")) == "Canvas/Title \"Hi\": UIs/Unheard has no entry in \"de\"");
+}
+
+TEST_CASE_FIXTURE(InterfaceRun, "what drifts and hops at rest stays where its layout, or a move, has put it") {
+    Object* cloud = Element("Cloud", canvas, {.left = -130, .bottom = 33.3f, .width = 620, .height = 347})->object;
+    Pass(0.02f);
+    const Vector3 home = cloud->LocalPosition();
+    auto* motion = cloud->AddComponent<IdleMotion>();
+    motion->drift = 20;
+    motion->height = 10;
+    motion->squash = 0.1f;
+    motion->seconds = 0.7f;
+    motion->hops = true;
+    float furthest = 0;
+    for (int frame = 0; frame < 500; frame++) {
+        Frame(0.02f);
+        furthest = std::max(furthest, glm::distance(cloud->LocalPosition(), home));
+    }
+    CHECK(furthest > 15);
+    CHECK(furthest < 23);
+    Tweens::LocalMoveY(cloud, home.y + 300, 0.5f);
+    Pass(2);
+    cloud->SetActive(false);
+    CHECK(glm::distance(cloud->LocalPosition(), home + Vector3(0, 300, 0)) < 0.5f);
+    CHECK(glm::distance(cloud->LocalScale(), Vector3(1)) < 0.001f);
 }

@@ -9,6 +9,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/RectTransform.h"
+#include "engine/ui/RestMoves.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesCanvasController.h"
 #include "liveops/weekly_objectives/ui/WeeklyTexts.h"
@@ -101,7 +102,9 @@ void Chest::Setup(const WeeklyMilestoneConfigData& milestone, int tokens, bool i
     chestImage->SetAlpha(isClaimed ? 0.45f : 1);
     chestImage->grey = IsReached() || isNextTarget ? 0 : 0.45f;
     chestImage->object->SetLocalScale(isClaimable ? 1.12f : 1);
-    chestImage->object->SetLocalEuler({0, 0, isClaimable ? 4 : 0});
+    const Ref rocking = chestImage->Get<IdleMotion>();
+    rocking->tilt = isClaimable ? 6 : 0;
+    rocking->height = isClaimable ? 5 : 0;
     ShowTokens(missingTokens, isNextTarget && !isClaimed ? milestone.tokensRequired - std::max(tokens, 0) : 0);
 
     SetupTooltipRewards();

@@ -22,7 +22,9 @@ Routine StageTrackPanel::AnimateAdvanceSequence(int wins) {
     Tweens::PunchScale(playerToken, Vector3(0.25f), 0.3f / speed, 4, 0.5f).SetTarget(this);
     co_await Seconds(0.18f / speed);
     if (wins > 1) NodeOf(wins - 1)->PlayDissolve();
-    co_await Seconds(0.45f / speed);
+    co_await Seconds(0.32f / speed);
+    NodeOf(wins)->Dip(playerToken);
+    co_await Seconds(0.13f / speed);
     tokenTrailParticle->Stop();
     ShowCount(wins);
     Tweens::PunchScale(streakProgressText->object->Parent(), Vector3(0.2f), 0.3f / speed, 2, 0.5f).SetTarget(this);
@@ -45,6 +47,8 @@ Routine StageTrackPanel::AnimateAdvanceSequence(int wins) {
     endJumpPoint->PlayPressAnimation();
     Haptics::Play(Haptic::Heavy);
     SoundManager::Play("SendboxButton");
+    Tweens::PunchPosition(stageGate->object, {10, 0, 0}, 0.9f * endJumpPointSettleDuration / speed, 12, 0.5f)
+        .SetTarget(this);
     co_await Seconds(endJumpPointSettleDuration / speed);
     PassThroughGate();
 }

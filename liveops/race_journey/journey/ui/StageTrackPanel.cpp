@@ -10,6 +10,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 #include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyOnboardings.h"
@@ -145,6 +146,7 @@ void StageTrackPanel::PlayIntroReveal(int wins) {
         if (NodeOf(place)->IsDissolved()) continue;
         popIn(NodeOf(place)->object);
         if (place == wins) popIn(playerToken);
+        reveal.InsertCallback(start, [place] { SoundManager::Play("Collect", 0.8f + 0.06f * float(place)); });
         start += introPlatformStagger;
     }
     reveal.SetUnscaled().SetTarget(this);

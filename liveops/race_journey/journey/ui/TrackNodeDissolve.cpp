@@ -5,6 +5,7 @@
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 
 TYPE_TABLE(GlimraJourney::TrackNodeDissolve, Component, FIELD(lid), FIELD(numberText), FIELD(cloudPuff), FIELD(drops),
     FIELD(playSurfacePuff), FIELD(puffPeakScale), FIELD(puffDuration), FIELD(dissolveDuration), FIELD(sinkDistance),
@@ -32,6 +33,17 @@ void TrackNodeDissolve::ResetVisible() {
 void TrackNodeDissolve::SetPassedImmediate() {
     StopAnimation();
     lid->SetActive(false);
+}
+
+void TrackNodeDissolve::Dip(Object* lander) {
+    constexpr float depth = 16, down = 0.09f, up = 0.25f;
+    drops->Restart();
+    SoundManager::Play("BucketLand");
+    Sequence& dip = Tweens::NewSequence();
+    dip.Insert(0, Tweens::LocalMoveY(lid, -depth, down))
+        .Insert(down, Tweens::LocalMoveY(lid, 0, up).SetEase(Ease::OutBack));
+    dip.Insert(0, Tweens::Scale(lander, {1.16f, 0.8f, 1}, down));
+    dip.Insert(down, Tweens::Scale(lander, 1, up).SetEase(Ease::OutBack)).SetTarget(this);
 }
 
 void TrackNodeDissolve::PlayDissolve(Callback<void()> onComplete) {

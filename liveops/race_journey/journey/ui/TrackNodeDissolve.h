@@ -12,6 +12,7 @@ class TrackNodeDissolve : public Component {
 public:
     void ResetVisible();
     void SetPassedImmediate();
+    void Dip(Object* lander);                   // under who has just landed on it
     void PlayDissolve(Callback<void()> onComplete = nullptr);  // by game time
     void StopAnimation();
     bool IsDissolved() const { return !lid->IsActiveSelf(); }
