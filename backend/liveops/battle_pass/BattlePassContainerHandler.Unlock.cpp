@@ -73,6 +73,12 @@ Task<UnlockOutcome> BattlePassContainerHandler::PayAndUnlockAsync(std::shared_pt
             Log().Info("Payment declined for product '" + productId + "', track '" + trackId + "' not unlocked");
             co_return BattlePassUnlockResult{.data = CurrentData()};
         }
+        if (owner.pendingUnlockCache.Stored().IsGone()) {  // another player signed in while the store asked
+            Log().Error("Track '" + trackId + "' (product '" + productId +
+                        "') was paid for by a player who has left. The player was charged but never received it.");
+            owner.reportDiscardedPaidUnlock({containerId, trackId, instanceId});
+            co_return BattlePassUnlockResult{.paymentSucceeded = true};
+        }
         entry = owner.pendingUnlockCache->unlocks.emplace_back(containerId, trackId, instanceId);
         auto noting = FlushPendingUnlockCacheBestEffortAsync(
             "Track '" + trackId + "' (product '" + productId + "') post-payment persist", token);

@@ -442,8 +442,10 @@ TEST_CASE("two players in turn each have a pass of their own") {
     game.BecomePlayer("bob@example.com");
     CHECK(ResultOf(ofAda->SyncAsync({{"tokens", 77}})).IsFailure());
     CHECK(game.OnServer().balance.empty());
+    game.Heard();
     store.TrySetResult(true);
     CHECK(ResultOf(buying).Value().paymentSucceeded);
+    CHECK(game.Heard() == "discarded season-1");
     game.Sync();
     CHECK_FALSE(game.IsOpen());
 }
