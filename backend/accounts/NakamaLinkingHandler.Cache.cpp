@@ -46,8 +46,8 @@ Task<void> NakamaLinkingHandler::LoadCacheAsync(CancellationToken token) {
     co_await read;
 }
 
-// A record that couldn't be read is read once more. If that fails too, the edit stays in memory until the next one: what
-// is stored is never written over by a record that doesn't know it.
+// A record that couldn't be read is read once more. If that fails too, the edit stays in memory until the next one:
+// what is stored is never written over by a record that doesn't know it.
 Task<void> NakamaLinkingHandler::EditCacheAsync(
     Callback<bool(LinkedAuthProvidersCache&)> edit, CancellationToken token) {
     const int generation = sessionGeneration;

@@ -273,8 +273,8 @@ Task<void> NakamaPackage::StartModuleShutdown(ModuleName name) const {
 
 // ---- In a run of the game
 
-// The first frames belong to the menu, which waits for no account. A server that couldn't be reached is tried again later,
-// for a phone keeps the game open for days.
+// The first frames belong to the menu, which waits for no account. A server that couldn't be reached is tried again
+// later, for a phone keeps the game open for days.
 static Task<void> SignInBesideTheMenu(std::shared_ptr<INakamaApiService> api) {
     constexpr int framesOfTheMenu = 3;
     constexpr double secondsToNextStart = 5 * 60;

@@ -33,8 +33,8 @@ protected:
     void OnFrame() override;
 };
 
-// Keeps a thing alive while nothing happens: it floats, drifts and nods, or hops once in each round, about the place where
-// others put it. Neighbours don't move in step.
+// Keeps a thing alive while nothing happens: it floats, drifts and nods, or hops once in each round, about the place
+// where others put it. Neighbours don't move in step.
 class IdleMotion : public Component {
 public:
     float height = 0;  // of the way up, in pixels

@@ -51,8 +51,8 @@ static Bucket* BucketWorthFilling() {
     return FillABucketManager::HasAvailableBallsForFill(BucketToFill(bucket)) ? bucket : nullptr;
 }
 
-// Where nothing can be tapped: balls that land melt ice, and a cleared box counts for curtains and number boxes. It must
-// be enough for one of them, for nothing else goes on there.
+// Where nothing can be tapped: balls that land melt ice, and a cleared box counts for curtains and number boxes. It
+// must be enough for one of them, for nothing else goes on there.
 static bool DoesFillingOpenAny(Bucket* filled) {
     if (!filled) return false;
     Bucket* bucket = BucketToFill(filled);

@@ -106,7 +106,8 @@ static bool OpenAnyChest(const LevelBase& level) {
     });
 }
 
-// The target of a send box that found no slot before. It may also have the one that the player has bought, but can't use.
+// The target of a send box that found no slot before. It may also have the one that the player has bought, but can't
+// use.
 static bool SendWaitingTarget(LevelBase& level) {
     level.isPlayerNext = false;
     SendBoxDispatcher::SendPending();

@@ -105,7 +105,8 @@ public:
         else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
     }
 
-    // A few buttons, each amid what the one before has set off. The menu then shows what it shows when it's opened anew.
+    // A few buttons, each amid what the one before has set off. The menu then shows what it shows when it's opened
+    // anew.
     void StepHastily() {
         for (int presses = chance.Range(2, 6); presses > 0; presses--) {
             Press(ChooseNews(AllTouches()));

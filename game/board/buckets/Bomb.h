@@ -1,8 +1,8 @@
 #pragma once
 #include "game/fwd.h"
 
-// Counts the player's taps down; at 0 it explodes, and the level is lost unless a bucket can still go. Moving its bucket
-// away defuses it.
+// Counts the player's taps down; at 0 it explodes, and the level is lost unless a bucket can still go. Moving its
+// bucket away defuses it.
 struct Bomb {
     bool isBomb = false;
     Ref<Object> bombRenderer;
