@@ -226,10 +226,13 @@ static void ClaimMissions(DiskPlayer& player) {
         {"Mission1/Claim", "Mission2/Claim", "Bonus/Gift", "MissionsBonus/Card/Claim", "Missions/Card/Close"})
         player.Press(button);
 }
-static void PlayTheDay(DiskPlayer& player) {
+static void TakeBox(DiskPlayer& player) {
     player.Do("servertime");
     player.Press("Box1", 3);
     player.Press("Prize", 3);
+}
+static void PlayTheDay(DiskPlayer& player) {
+    TakeBox(player);
     for (int level = 30; level < 33; level++) {
         player.WinLevel(level);
         ClaimMissions(player);
@@ -240,7 +243,11 @@ DISK_TRIAL(daily, .remote = everyDay, .level = 30, .play = &PlayTheDay, .subject
 static void ReachMissions(DiskPlayer&) {
     for (int wins = 0; wins < 2; wins++) BusSystem::CallOnLevelComplete(true);
 }
-DISK_TRIAL(daily_end, .remote = everyDay, .level = 30, .play = &WaitForWhatIsOwed, .prepare = &ReachMissions,
+static void ComeNextDay(DiskPlayer& player) {
+    TakeBox(player);
+    player.Wait(3);                             // what is owed comes once the boxes have gone
+}
+DISK_TRIAL(daily_end, .remote = everyDay, .level = 30, .play = &ComeNextDay, .prepare = &ReachMissions,
     .now = "2026-01-06T08:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");
 
 // ---- all at once, by a player who is signed in
