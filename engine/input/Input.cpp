@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
+#include <optional>
 
 constinit TouchLayer* TouchLayer::first = nullptr;
 
@@ -187,11 +188,23 @@ static FrameStep handleInput(FramePhase::Input, 0, "touches and keys", [] {
     now.waiting.insert(now.waiting.begin(), next, messages.end());
 });
 
-// Who lifts a finger while the game is minimised may do so unseen.
+// Who lifts a finger while the game is minimised may do so unseen; so may one whose touch still waits for its frame.
+static void LetAllGo() {
+    std::optional<Vector2> places[10];          // of those that would stay down
+    for (const Finger& finger : state->fingers)
+        if (finger.isDown) places[finger.id] = finger.position;
+    for (const Message& message : state->waiting) {
+        if (message.kind > Message::Cancel) continue;
+        std::optional<Vector2>& place = places[message.id];
+        if (message.kind >= Message::Up) place.reset();
+        else if (place || message.kind == Message::Down) place = message.position;
+    }
+    for (int id = 0; id < 10; id++)
+        if (places[id]) InputSource::PointerCancel(id, *places[id]);
+}
 static StartupHook letGoAtPause(StartupPhase::Earliest, 0, "fingers", [] {
     Run::pauseChanged->Add(+[](bool isPaused) {
-        for (const Finger& finger : state->fingers)
-            if (isPaused && finger.isDown) InputSource::PointerCancel(finger.id, finger.position);
+        if (isPaused) LetAllGo();
     });
 });
 

@@ -43,14 +43,17 @@ static Vector2 OfMouse(Uint32 window, int x, int y) {
     return OnDisplay((float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height));
 }
 
+namespace {
+struct Finger {
+    SDL_FingerID id = 0;
+    bool isDown = false;
+};
+}
+static Finger fingers[10];
+
 // The system numbers touches as it likes, often ever higher; here each finger has the lowest free number from 1, for 0
 // is the mouse. None (-1) for one that didn't come down.
 static int NumberOf(const SDL_TouchFingerEvent& touch) {
-    struct Finger {
-        SDL_FingerID id = 0;
-        bool isDown = false;
-    };
-    static Finger fingers[10];
     const auto find = [&](auto fits) { return std::find_if(std::begin(fingers) + 1, std::end(fingers), fits); };
     Finger* finger = find([&](const Finger& each) { return each.isDown && each.id == touch.fingerId; });
     if (finger == std::end(fingers) && touch.type == SDL_FINGERDOWN)
@@ -60,14 +63,20 @@ static int NumberOf(const SDL_TouchFingerEvent& touch) {
     return int(finger - fingers);
 }
 
+// Nobody may hear of fingers that are lifted meanwhile: they leave their numbers to others.
+static void PutAway(Run& run) {
+    run.Pause(true);
+    std::fill(std::begin(fingers), std::end(fingers), Finger());
+}
+
 static void Handle(const SDL_Event& event, Run& run) {
     switch (event.type) {
         case SDL_QUIT: return Run::RequestQuit();
-        case SDL_APP_WILLENTERBACKGROUND: return run.Pause(true);
+        case SDL_APP_WILLENTERBACKGROUND: return PutAway(run);
         case SDL_APP_DIDENTERFOREGROUND: return run.Pause(false);
         case SDL_WINDOWEVENT:
             switch (event.window.event) {
-                case SDL_WINDOWEVENT_MINIMIZED: return run.Pause(true);
+                case SDL_WINDOWEVENT_MINIMIZED: return PutAway(run);
                 case SDL_WINDOWEVENT_RESTORED: return run.Pause(false);
                 case SDL_WINDOWEVENT_FOCUS_GAINED: return run.Focus(true);
                 case SDL_WINDOWEVENT_FOCUS_LOST: return run.Focus(false);

@@ -30,6 +30,28 @@ TEST_CASE("a touch screen answers however the system numbers its touches") {
     }
 }
 
+TEST_CASE("fingers that are lifted unseen, while the game is minimised, keep no later one away") {
+    Run run({.firstScene = "", .isHeadless = true});
+    HandleWindowEvents(run);
+    for (SDL_FingerID finger = 1; finger <= 12; finger++) {
+        CAPTURE(finger);
+        SDL_Event news{};
+        news.type = SDL_FINGERDOWN;
+        news.tfinger.fingerId = finger;
+        SDL_PushEvent(&news);
+        news = {};
+        news.type = SDL_WINDOWEVENT;
+        for (const Uint8 change : {SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_RESTORED}) {
+            news.window.event = change;
+            SDL_PushEvent(&news);
+        }
+        HandleWindowEvents(run);
+        run.Frame(1.0f / 60);
+        CHECK(Input::PointerWentDown());
+        CHECK(Input::PointersDown() == 0);
+    }
+}
+
 TEST_CASE("a mouse's wheel turns upwards whichever way the system counts") {
     Run run({.firstScene = "", .isHeadless = true});
     HandleWindowEvents(run);
