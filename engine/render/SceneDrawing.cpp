@@ -171,7 +171,7 @@ static void DrawCameras() {
         if (camera->target) camera->Draw();
         else cameras.push_back(camera);
     }
-    if (cameras.empty()) return;
+    if (cameras.empty()) return Gpu::Get().Clear({0, 0, 0, 1});         // or the picture before shines through
     if (SceneCover::hides && SceneCover::hides()) return Gpu::Get().Clear({.5f, .5f, .5f, 1});
     std::stable_sort(
         cameras.begin(), cameras.end(), [](const Camera* a, const Camera* b) { return a->order < b->order; });
