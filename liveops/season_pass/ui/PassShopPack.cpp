@@ -20,7 +20,7 @@ TYPE_TABLE(GlimraPass::PassPackSnapButtonArea, Component, FIELD(snapController),
 
 namespace GlimraPass {
 
-static void ShowAtFullSize(Object* pack, bool isShown) {
+static void ShowAtFullSize(const Ref<Object>& pack, bool isShown) {
     Tweens::Kill(pack);
     pack->SetLocalScale(1);
     pack->SetActive(isShown);
