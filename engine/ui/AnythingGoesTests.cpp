@@ -12,6 +12,7 @@
 #include "engine/platform/Display.h"
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Recipe.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
@@ -184,8 +185,12 @@ void Make(Object* parent) {
     static constexpr void (*kinds[])(Object*) = {&Add<Meddler>, &AddButton, &AddButton, &AddList, &AddList, &AddPopup,
         &AddAnimator, &AddBody, &Add<Canvas>, &Add<RowLayout>, &Add<GridLayout>, &Add<Particles>, &Add<AudioSource>};
     static constexpr const char* templates[] = {"UI/Button", "UI/Switch", "UI/ProgressBar"};
-    const Ref<Object> object =
-        Chance(8) ? Object::Create("Thing") : LoadAsset<Template>(templates[Chance(3)])->Create();
+    static const Recipe& soft = *new Recipe(
+        {JsonValue::ParseContent(R"({ "RectTransform": {}, "Plate": {}, "CanvasGroup": {}, "SoftSwitch": {} })")});
+    const int form = Chance(10);
+    const Ref<Object> object = form > 1 ? Object::Create("Thing")
+                               : form   ? soft.Create(nullptr).front()
+                                        : LoadAsset<Template>(templates[Chance(3)])->Create();
     object->SetActive(false);
     if (!object) return;
     kinds[Chance(int(std::size(kinds)))](object);

@@ -7,6 +7,7 @@
 #include "engine/render/Particles.h"
 #include "engine/render/Picture.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Recipe.h"
 #include "engine/scene/Run.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/BackKey.h"
@@ -15,6 +16,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Layouts.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/Popup.h"
@@ -423,6 +425,62 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     second->object->SetActive(false);
     first->Open();
     CHECK(first->object->Find("Dim")->Get<Graphic>()->Alpha() == 1);    // nor does the screen flash between them
+}
+
+TEST_CASE_FIXTURE(InterfaceRun, "what is softly switched off is off at once, although it is seen to fade") {
+    const Recipe recipe({JsonValue::ParseContent(R"({
+        "name": "Cover", "active": false, "RectTransform": { "left": 0, "right": 0, "top": 0, "bottom": 0 },
+        "Plate": {}, "CanvasGroup": { "alpha": 0.5 }, "SoftSwitch": {} })")});
+    MakeButton("Below", canvas, {.width = 400, .height = 150});
+    Object* cover = recipe.Create(canvas).front();
+    const auto hearsBelow = [&] {
+        const int before = presses;
+        UiTest::Tap({540, 960});
+        Frame(0.02f);
+        return presses == before + 1;
+    };
+    for (const float seconds : {0.3f, 0.02f}) {             // the second time before it has come
+        cover->SetActive(true);
+        CHECK_FALSE(hearsBelow());
+        Pass(seconds);
+        cover->SetActive(false);
+        CHECK(canvas->ChildCount() == 3);
+        CHECK(canvas->Find("Cover") == cover);
+        CHECK(hearsBelow());
+        Pass(0.3f);
+        CHECK(canvas->ChildCount() == 2);
+        CHECK(cover->Get<CanvasGroup>()->alpha == 0.5f);
+    }
+}
+
+TEST_CASE_FIXTURE(InterfaceRun, "a likeness looks like its original") {
+    const Recipe recipe({JsonValue::ParseContent(R"({
+        "name": "Tile", "active": false, "RectTransform": { "width": 800, "height": 1200 }, "Plate": { "style": "card" },
+        "children": [
+            { "name": "Ring", "RectTransform": { "left": 50, "top": 50, "width": 300, "height": 300 },
+              "Plate": { "style": "button.go", "arcWidth": 50, "arcTo": 0.6 } },
+            { "name": "Half", "RectTransform": { "right": 50, "top": 50, "width": 300, "height": 200 },
+              "Image": { "sprite": "coin", "keepsShape": false, "grey": 1, "part": [0, 0, 0.5, 1] } },
+            { "name": "Text", "RectTransform": { "left": 50, "right": 50, "top": 400, "height": 300 },
+              "Label": { "text": "one two three four five six", "align": "Left", "anchor": "Top", "inset": 60, "wraps": true } },
+            { "name": "Window", "RectTransform": { "left": 50, "bottom": 50, "width": 300, "height": 300 }, "Mask": {},
+              "children": [{ "name": "Icon", "RectTransform": { "width": 500, "height": 500 }, "Image": { "sprite": "heart" } }] },
+            { "name": "Whole", "Image": { "color": [1, 0, 0, 0.3], "inset": 20 } }
+        ] })")});
+    Display::SetSize(270, 480);
+    Element("Ground", canvas, {.left = 0, .right = 0, .top = 0, .bottom = 0})->object->AddComponent<Plate>();
+    Object* tile = recipe.Create(canvas).front();
+    tile->SetActive(true);
+    Frame(0.02f);
+    const Pixels original = Photograph();
+    Object* likeness = MakeLikeness(tile, canvas);
+    tile->SetActive(false);
+    Frame(0.02f);
+    CHECK(Photograph().rgba == original.rgba);
+    tile->Find("Whole")->AddComponent<RectTransform>()->SetSize({800, 1200});   // as a layout does
+    UpdateLikeness(likeness, tile);
+    Frame(0.02f);
+    CHECK(Photograph().rgba == original.rgba);
 }
 
 TEST_CASE("the back key that meets a popup on its way out doesn't close it again when it next opens") {

@@ -4,15 +4,14 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
 #include <algorithm>
-
-static bool IsSeen(const Object* part) { return part->IsActiveSelf() && RectTransform::Of(part); }
 
 static std::vector<const Object*> SeenParts(const Object* original) {
     std::vector<const Object*> seen;
     for (const Object* child : original->Children())
-        if (IsSeen(child)) seen.push_back(child);
+        if (child->IsActiveSelf()) seen.push_back(child);
     return seen;
 }
 
@@ -21,6 +20,7 @@ template <class T> static void Copy(const Object* original, Object* copy, auto..
     if (!from) return;
     T* to = copy->Get<T>() ? copy->Get<T>() : copy->AddComponent<T>();
     ((to->*fields = from->*fields), ...);
+    to->SetEnabled(from->IsEnabled());
     to->takesTouches = false;
 }
 
@@ -34,8 +34,20 @@ static void CopyGraphics(const Object* original, Object* copy) {
         &Label::sprites);
 }
 
+// What has no rectangle of its own fills the one above it; a layout may give it one later.
+static void CopyRectangle(const Object* original, Object* copy) {
+    const RectTransform* from = RectTransform::Of(original);
+    if (!from) return;
+    RectTransform* rect = RectTransform::Of(copy);
+    if (!rect) rect = copy->AddComponent<RectTransform>();
+    rect->pivot = from->pivot;
+    rect->bleed = from->bleed;
+    rect->ignoresLayout = true;
+    rect->SetSize(from->Size());
+}
+
 static void CopyPlace(const Object* original, Object* copy) {
-    RectTransform::Of(copy)->SetSize(RectTransform::Of(original)->Size());
+    CopyRectangle(original, copy);
     copy->SetLocalPosition(original->LocalPosition());
     copy->SetLocalRotation(original->LocalRotation());
     copy->SetLocalScale(original->LocalScale());
@@ -49,19 +61,21 @@ Object* MakeLikeness(const Object* original, Object* parent) {
         canvas->ownsOrder = from->ownsOrder;
         canvas->fillsDisplay = from->fillsDisplay;
     }
-    auto* rect = copy->Get<RectTransform>() ? copy->Get<RectTransform>() : copy->AddComponent<RectTransform>();
-    rect->pivot = RectTransform::Of(original)->pivot;
-    rect->bleed = RectTransform::Of(original)->bleed;
     CopyPlace(original, copy);
     CopyGraphics(original, copy);
-    if (const auto* from = original->Get<CanvasGroup>()) copy->AddComponent<CanvasGroup>()->alpha = from->alpha;
+    if (const auto* from = original->Get<Mask>()) copy->AddComponent<Mask>()->radius = from->radius;
+    if (const auto* from = original->Get<CanvasGroup>()) {
+        auto* group = copy->AddComponent<CanvasGroup>();
+        group->alpha = from->alpha;
+        group->fadesAsOne = from->fadesAsOne;
+    }
     for (const Object* part : SeenParts(original)) MakeLikeness(part, copy);
     return copy;
 }
 
 void UpdateLikeness(Object* likeness, const Object* original) {
     CopyGraphics(original, likeness);
-    RectTransform::Of(likeness)->SetSize(RectTransform::Of(original)->Size());
+    CopyRectangle(original, likeness);
     const std::vector<const Object*> seen = SeenParts(original);
     if (!std::ranges::equal(seen, likeness->Children(), {}, &Object::name, &Object::name)) {
         while (likeness->ChildCount() > 0) likeness->Child(0)->DestroyNow();
