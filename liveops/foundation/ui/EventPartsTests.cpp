@@ -191,15 +191,18 @@ TEST_CASE("coins that fly home are counted as they land, whenever they are paid,
     CHECK(FindObject("RewardFlight")->ChildCount() == 0);
 }
 
-TEST_CASE("the counter is seen above the menu for each flight, also when the card of the one before has gone") {
+TEST_CASE("the counter is seen above all while coins fly, but for a card that can be closed, whenever that opens") {
     Menu game;
     Object* screen = Object::Create("Screen", FindObject("Canvas/Popups"));
-    Object* card = Object::Create("Card", screen);
-    RewardFlight::Fly(EventRewardKind::Coins, 7, Object::Create("Close", card));
-    CHECK(screen->Find("Coins"));
-    screen->SetActive(false);
+    Object::Create("Close", Object::Create("Card", screen));
     RewardFlight::Fly(EventRewardKind::Coins, 7, FindObject("PlayButton"));
-    CHECK(FindObject("RewardFlight")->Find("Coins"));
+    for (const bool isOpen : {true, false, true}) {
+        screen->SetActive(isOpen);
+        game.Frame();
+        CHECK((screen->Find("Coins") != nullptr) == isOpen);
+        CHECK((FindObject("RewardFlight")->Find("Coins") != nullptr) != isOpen);
+    }
+    CHECK(screen->Find("Coins")->SiblingIndex() < screen->Find("Card")->SiblingIndex());
 }
 
 TEST_CASE("a counter's likeness follows what is switched on in it") {

@@ -10,7 +10,8 @@
 #include "game/flow/coins/CoinAnimationUI.h"
 #include <algorithm>
 
-TYPE_TABLE(RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(boosterTarget), FIELD(homeTab));
+TYPE_TABLE(
+    RewardFlight, Component, FIELD(coinTarget), FIELD(lifeTarget), FIELD(boosterTarget), FIELD(homeTab), FIELD(popups));
 
 PerRun<Ref<RewardFlight>> RewardFlight::Instance;
 
@@ -21,10 +22,15 @@ Object* RewardFlight::TargetOf(EventRewardKind kind) const {
     return x > 0 && x < Display::Size().x ? boosterTarget : homeTab;
 }
 
-// The card with a button that closes it, if that is where the reward comes from.
-static Object* CardToClose(const Object* from) {
-    for (Object* each = from->Parent(); each; each = each->Parent())
-        if (const Object* close = each->Find("Close"); close && close->IsActive() && each->name == "Card") return each;
+// The uppermost card with a button that closes it. A gift box may still lie over it.
+static Object* CardToClose(const Object* popups) {
+    for (int i = popups->ChildCount(); i-- > 0;) {
+        Object* each = popups->Child(i);
+        if (!each->IsActiveSelf()) continue;
+        const Object* close = each->name == "Card" ? each->Find("Close") : nullptr;
+        if (close && close->IsActive()) return each;
+        if (Object* card = CardToClose(each)) return card;
+    }
     return nullptr;
 }
 
@@ -34,7 +40,7 @@ void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, flo
     const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
     Ref<Object> target = self->TargetOf(kind);
     if (!target) return;
-    if (isCoin || isLife) target = self->ShowAbove(target->Parent(), CardToClose(from), lower)->Find(target->name);
+    if (isCoin || isLife) target = self->ShowAbove(target->Parent(), lower)->Find(target->name);
 
     const int icons = std::min(amount, isCoin ? 7 : 3);
     self->flying += icons;
@@ -75,17 +81,11 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 
 // ---- the counters above
 
-Object* RewardFlight::ShowAbove(Object* counter, Object* card, float lower) {
-    Object* layer = card ? card->Parent() : object;
+Object* RewardFlight::ShowAbove(Object* counter, float lower) {
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
-    if (shown != above.end() && (!shown->likeness || shown->likeness->Parent() != layer)) {     // of another card
-        if (shown->likeness) shown->likeness->Destroy();
-        above.erase(shown);
-        shown = above.end();
-    }
     if (shown == above.end()) {
-        Object* likeness = MakeLikeness(counter, layer);
-        likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
+        Object* likeness = MakeLikeness(counter, object);
+        likeness->SetAsFirstSibling();
         likeness->AddComponent<CanvasGroup>()->alpha = 0;
         shown = above.insert(above.end(), {counter, likeness, lower});
         Follow(*shown);
@@ -95,6 +95,12 @@ Object* RewardFlight::ShowAbove(Object* counter, Object* card, float lower) {
 }
 
 void RewardFlight::Follow(const Shown& shown) const {
+    Object* card = popups ? CardToClose(popups) : nullptr;
+    Object* layer = card ? card->Parent() : object;
+    if (shown.likeness->Parent() != layer) {
+        shown.likeness->SetParent(layer);
+        shown.likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
+    }
     shown.likeness->SetPosition(shown.counter->Position() - Vector3(0, shown.lower * object->Scale().y, 0));
     UpdateLikeness(shown.likeness, shown.counter);
 }

@@ -5,8 +5,8 @@
 
 // Claimed rewards fly home, above all that lies over the menu: coins to their counter, endless lives to the hearts,
 // boosters to Play, or where the menu has Play on another page, to that page's tab. A counter that is dimmed or covered
-// is seen above that meanwhile, but doesn't cover the button that closes the reward's card. It only shows: whoever
-// claims pays, before or while they fly. One in the menu's scene; none in a level.
+// is seen above that meanwhile, but not above a card that the player can close. It only shows: whoever claims pays,
+// before or while they fly. One in the menu's scene; none in a level.
 class RewardFlight : public Component {
 public:
     static PerRun<Ref<RewardFlight>> Instance;
@@ -16,6 +16,7 @@ public:
 
     // Set in the scene file.
     Ref<Object> coinTarget, lifeTarget, boosterTarget, homeTab;
+    Ref<Object> popups;  // the cards are in there
 
 protected:
     void OnWake() override { Instance = this; }
@@ -29,7 +30,7 @@ private:
         float lower = 0;
         bool isLeaving = false;
     };
-    Object* ShowAbove(Object* counter, Object* card, float lower);
+    Object* ShowAbove(Object* counter, float lower);
     void Follow(const Shown& shown) const;
     static Tween& FadeCounter(Shown& shown, float alpha);
     Object* TargetOf(EventRewardKind kind) const;
