@@ -164,7 +164,12 @@ static void SetDisplay(PlayWords& words) {
     Display::SetSize(width, height);
 }
 
-PLAY_WORD(display, "WIDTHxHEIGHT # the size of the phone's display from here on") { SetDisplay(words); }
+PLAY_WORD(display,
+    "WIDTHxHEIGHT [notched] # the size of the phone's display from here on; notched: with round corners, too") {
+    SetDisplay(words);
+    const float width = words.Accept("notched") ? Display::Size().x : 0;
+    Display::SetUnsafe({.top = width * 0.12f, .bottom = width * 0.087f});
+}
 
 PLAY_WORD(photo, "FILE.png [WIDTHxHEIGHT] # photographs the screen") {
     const std::string file = words.File();
