@@ -194,7 +194,7 @@ TEST_CASE("coins that fly home are counted as they land, whenever they are paid,
 TEST_CASE("the counter is seen above all while coins fly, but for a card that can be closed, whenever that opens") {
     Menu game;
     Object* screen = Object::Create("Screen", FindObject("Canvas/Popups"));
-    Object::Create("Close", Object::Create("Card", screen));
+    Object::Create("Close", Object::Create("Card", screen)->AddComponent<RectTransform>()->object);
     RewardFlight::Fly(EventRewardKind::Coins, 7, FindObject("PlayButton"));
     for (const bool isOpen : {true, false, true}) {
         screen->SetActive(isOpen);

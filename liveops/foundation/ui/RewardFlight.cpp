@@ -4,6 +4,7 @@
 #include "engine/platform/Haptics.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Likeness.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/SoundManager.h"
@@ -94,6 +95,14 @@ Object* RewardFlight::ShowAbove(Object* counter, float lower) {
     return shown->likeness;
 }
 
+// How far the card covers the counter's foot.
+static float Overlap(const Object* card, const Object* counter) {
+    Vector3 cardAt[4], counterAt[4];            // from the lower left corner on
+    RectTransform::Of(card)->WorldCorners(cardAt);
+    RectTransform::Of(counter)->WorldCorners(counterAt);
+    return cardAt[1].y - counterAt[0].y;
+}
+
 void RewardFlight::Follow(const Shown& shown) const {
     Object* card = popups ? CardToClose(popups) : nullptr;
     Object* layer = card ? card->Parent() : object;
@@ -101,7 +110,9 @@ void RewardFlight::Follow(const Shown& shown) const {
         shown.likeness->SetParent(layer);
         shown.likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
     }
-    shown.likeness->SetPosition(shown.counter->Position() - Vector3(0, shown.lower * object->Scale().y, 0));
+    const float scale = object->Scale().y, lift = card ? Overlap(card, shown.counter) : 0;
+    shown.likeness->SetPosition(
+        shown.counter->Position() + Vector3(0, std::clamp(lift, 0.0f, 28 * scale) - shown.lower * scale, 0));
     UpdateLikeness(shown.likeness, shown.counter);
 }
 
