@@ -79,7 +79,7 @@ bool PersistentDateTimeUtility::TryLoadUtc(
 bool PersistentDateTimeUtility::TryLoadUnixSeconds(std::string_view text, int64_t& seconds) {
     seconds = 0;
     const bool isNumber = TryParseInt(text, seconds);
-    // Within years 1 to 9999, so that whoever takes the time from it gets no overflow.
-    seconds = std::clamp<int64_t>(seconds, -62'135'596'800, 253'402'300'799);
+    constexpr int64_t farthest = INT64_MAX / 4;         // so that whoever takes the time from it gets no overflow
+    seconds = std::clamp(seconds, -farthest, farthest);
     return isNumber;
 }
