@@ -100,7 +100,8 @@ std::string ScreenLook::DifferenceFrom(const ScreenLook& other, std::string_view
         if (const auto same = other.elements.find(path); same != other.elements.end())
             if (same->second.look != element.look) time.Compare(path, element.look, same->second.look);
     const auto counts = [&](const std::string& path, const Element& element) {
-        return !element.isRestless && path.starts_with(within) && !time.ExplainsLook(path);
+        const bool isOfRivals = Contains(path, "/Players/List/");       // who score meanwhile
+        return !element.isRestless && !isOfRivals && path.starts_with(within) && !time.ExplainsLook(path);
     };
     const auto isInList = [](std::string_view path) { return Contains(path, "/List/"); };    // it may be scrolled
     std::string text;
