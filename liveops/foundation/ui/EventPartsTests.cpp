@@ -203,6 +203,9 @@ TEST_CASE("the counter is seen above all while coins fly, but for a card that ca
         CHECK((FindObject("RewardFlight")->Find("Coins") != nullptr) != isOpen);
     }
     CHECK(screen->Find("Coins")->SiblingIndex() < screen->Find("Card")->SiblingIndex());
+    screen->DestroyNow();                       // and the counter's likeness with it
+    RewardFlight::Fly(EventRewardKind::Coins, 7, FindObject("PlayButton"));
+    CHECK(FindObject("RewardFlight")->Find("Coins"));
 }
 
 TEST_CASE("a counter's likeness follows what is switched on in it") {

@@ -83,6 +83,7 @@ void RewardFlight::OnLanded(EventRewardKind kind, bool isFirst) {
 // ---- the counters above
 
 Object* RewardFlight::ShowAbove(Object* counter, float lower) {
+    ForgetGone();
     auto shown = std::ranges::find(above, counter, [](const Shown& each) { return each.counter.Get(); });
     if (shown == above.end()) {
         Object* likeness = MakeLikeness(counter, object);
@@ -123,8 +124,13 @@ Tween& RewardFlight::FadeCounter(Shown& shown, float alpha) {
     return UiMoves::Fade(group, alpha, 0.15f).SetUnscaled();
 }
 
-void RewardFlight::OnLateFrame() {
+// A likeness goes once it has faded, or with the card that it lies behind.
+void RewardFlight::ForgetGone() {
     std::erase_if(above, [](const Shown& each) { return !each.counter || !each.likeness; });
+}
+
+void RewardFlight::OnLateFrame() {
+    ForgetGone();
     for (Shown& each : above) {
         Follow(each);
         if (flying > 0 || each.isLeaving) continue;

@@ -32,6 +32,7 @@ private:
     };
     Object* ShowAbove(Object* counter, float lower);
     void Follow(const Shown& shown) const;
+    void ForgetGone();
     static Tween& FadeCounter(Shown& shown, float alpha);
     Object* TargetOf(EventRewardKind kind) const;
     void OnLanded(EventRewardKind kind, bool isFirst);
