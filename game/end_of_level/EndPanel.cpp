@@ -42,6 +42,7 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 RECORD_TABLE(EndPanelContainer, FIELD(self), OPTIONAL_FIELD(title), OPTIONAL_FIELD(continueButton),
     OPTIONAL_FIELD(failText), OPTIONAL_FIELD(timerText));
@@ -337,8 +338,9 @@ void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
 }
 
 void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
-    const Callback<void()> finish = [completion, panel = Ref(this), isDone = false]() mutable {
-        if (std::exchange(isDone, true) || !panel) return;
+    const auto isDone = std::make_shared<bool>(false);
+    const Callback<void()> finish = [=, panel = Ref(this)] {
+        if (std::exchange(*isDone, true) || !panel) return;
         CoinPanelPolishBinder::ForgetFlight();
         if (completion) completion();
     };
@@ -357,8 +359,8 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
             if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
             if (landed < count) return;
             Tweens::DelayedCall(0.5f, finish);
-            if (countsWin && GameManager::instance)
-                GameManager::instance->CloseCover();  // the way leads to another scene
+            if (countsWin && !*isDone && GameManager::instance)
+                GameManager::instance->CloseCover();  // the way leads to another scene, if it isn't under way already
         });
 }
 

@@ -210,6 +210,20 @@ TEST_CASE("a row of up to five shares its length, and fewer are larger") {
     }
 }
 
+TEST_CASE("coins that land while the next level is already on its way don't hold it up") {
+    for (const float timeScale : {0.3f, 0.35f, 0.4f, 0.45f, 0.5f, 0.55f}) {
+        CAPTURE(timeScale);
+        TestGame game;
+        StartLevel(game, oneTap);
+        game.Do("tap 0 0");
+        REQUIRE(game.RunUntil("visible Continue", 30));
+        game.Wait(0.6f);
+        game.Do("press Continue");
+        Time::SetScale(timeScale);              // as after a frame that took long
+        CHECK(game.RunUntil("playing", 12));
+    }
+}
+
 TEST_CASE("coins from an offer let the player go on once, also while game time stands still") {
     for (const float timeScale : {1.0f, 0.0f}) {
         CAPTURE(timeScale);
