@@ -13,6 +13,7 @@ public:
 
     // On a page with a head of its own the counter is seen so many pixels lower.
     static void Fly(EventRewardKind kind, int amount, const Object* from, float lower = 0);
+    static bool IsUnderWay() { return Instance && Instance->flying > 0; }
 
     // Set in the scene file.
     Ref<Object> coinTarget, lifeTarget, boosterTarget, homeTab;

@@ -30,8 +30,9 @@ void GlimraJourneyManager::OnLevelComplete(bool isWin) {
     currentData.abandonedMidLevel = false;
     if (!currentData.isOptedIn) currentData.levelsWonSinceLastIntroPopup += isWin;
     if (currentData.IsUnderWay()) {
-        if (currentData.eventEndTime < now) EndByTimeout();
-        else if (isWin) CountWin();
+        if (currentData.eventEndTime < now) {
+            if (!IsPrizeWaiting()) EndByTimeout();
+        } else if (isWin) CountWin();
         else if (currentData.IsStageGrindActive()) CountLoss();
     }
     SaveData();

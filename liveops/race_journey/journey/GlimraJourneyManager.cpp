@@ -174,12 +174,17 @@ bool GlimraJourneyManager::TryAlignActiveEventEndWithSchedule(
     return true;
 }
 
+// A reward that wasn't fetched in time comes where the player sees it.
+bool GlimraJourneyManager::IsPrizeWaiting() const {
+    return currentData.HasPendingVaultContent() && currentData.eventEndTime <= CurrentTimeStampUTCNow() &&
+           LatePrize::MustWait(MenuFeature::Journey);
+}
+
 void GlimraJourneyManager::CheckExpiration() {
     const int64_t now = CurrentTimeStampUTCNow();
     if (!IsScheduleReady() || !now) return;
-    const bool isOwed = currentData.HasPendingVaultContent() && currentData.eventEndTime <= now;
-    if (isOwed && !IsFeatureAvailable() && LatePrize::MustWait(MenuFeature::Journey)) return;
-    if (currentData.IsUnderWay() && currentData.eventEndTime >= 1 && currentData.eventEndTime < now) {
+    if (IsPrizeWaiting()) return;
+    if (IsRunOver()) {
         EndByTimeout();
         SaveData();
     }
@@ -238,6 +243,11 @@ bool GlimraJourneyManager::IsLockedByLevel() const {
 bool GlimraJourneyManager::IsEventActive() const {
     const int64_t now = CurrentTimeStampUTCNow();
     return IsFeatureAvailable() && currentData.IsUnderWay() && now && now < currentData.eventEndTime;
+}
+
+bool GlimraJourneyManager::IsRunOver() const {
+    const int64_t now = CurrentTimeStampUTCNow();
+    return currentData.IsUnderWay() && currentData.eventEndTime >= 1 && currentData.eventEndTime < now;
 }
 
 int GlimraJourneyManager::ParticipateCount() { return Preferences::GetInt(ParticipateCountKey); }

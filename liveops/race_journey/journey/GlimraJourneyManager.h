@@ -55,6 +55,7 @@ public:
     bool IsFeatureAvailable() const { return IsScheduledNow() && !IsLockedByLevel(); }
     bool CanOptIn() const { return IsFeatureAvailable() && !currentData.isOptedIn && !currentData.isEventCompleted; }
     bool IsEventActive() const;
+    bool IsRunOver() const;  // and not ended yet: what it owes may have to wait
     bool IsAllStagesCompleted() const { return currentData.isEventCompleted; }
     int GetCurrentStage() const { return currentData.currentStageIndex + 1; }
     int GetCurrentStageTargetWins() const { return WinsNeeded(currentData.currentStageIndex); }
@@ -102,6 +103,7 @@ private:
     Routine KeepTicking();
     void Tick();
     void OnActiveSceneChanged(Scene* scene);
+    bool IsPrizeWaiting() const;
     void CheckExpiration();
     bool IsLeftOverFromEarlierDays(int64_t now) const;
     void EndByTimeout();

@@ -8,6 +8,7 @@
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyPopups.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyRewardClaimPanel.h"
 #include "liveops/race_journey/journey/ui/MiniGamePanel.h"
@@ -25,7 +26,9 @@ using Status = GlimraJourneyManager::LevelStatus;
 
 constexpr ImpressionTrigger Automatic = ImpressionTrigger::Automatic;
 
-static bool CanPresentJourneyUi() { return GlimraJourneyManager::instance && Journey().IsFeatureAvailable(); }
+static bool CanPresentJourneyUi() {
+    return GlimraJourneyManager::instance && Journey().IsFeatureAvailable() && !Journey().IsRunOver();
+}
 
 // The cards come first: they may be standing in a track's gate.
 void GlimraJourneyViews::HideAllSubPanels() {
@@ -81,7 +84,7 @@ bool GlimraJourneyMainPanel::WantsToOpenOnMainMenu() const {
 }
 
 bool GlimraJourneyMainPanel::HasPendingLevelResultPresentation() const {
-    return GlimraJourneyManager::instance && Journey().HasPendingLevelResultPresentation();
+    return CanPresentJourneyUi() && Journey().HasPendingLevelResultPresentation();
 }
 
 bool GlimraJourneyMainPanel::TryPresentPendingLevelResultImmediate() {
@@ -109,7 +112,7 @@ Routine GlimraJourneyMainPanel::CoDeferredCheckGlimraJourney() {
     for (int waits = 0; waits < MostWaits && Arbiter::ShouldDeferGlimraJourneyOnMainMenu(); waits++)
         co_await Seconds(0.2f);
     do co_await NextFrame();
-    while (Arbiter::IsAnotherShowing(MenuFeature::Journey));
+    while (Arbiter::IsAnotherShowing(MenuFeature::Journey) || RewardFlight::IsUnderWay());  // of the run before
     hasHadItsTurn = true;
     CheckGlimraJourneyInternal();
 }
@@ -249,15 +252,6 @@ void GlimraJourneyMainPanel::OpenRewardClaim(ImpressionTrigger trigger, bool isC
     Views().rewardClaimPanel->Open(
         game.wonRewardCoins, game.wonRewardBoosterType, game.wonRewardBoosterAmount,
         [this, stage = game.stageIndex] { OnRewardClaimed(stage); }, isColdRecovery);
-}
-
-// The cards lie below the reward's screen until that has come: between the two the menu would flash up.
-void GlimraJourneyMainPanel::HandleMiniGameCompleted() {
-    OpenRewardClaim(Automatic, false);
-    if (!IsClaimShowing()) return;
-    views->miniGamePanel->Active(true);
-    views->miniGamePanel->ActiveSmooth(false, 0.4f);
-    views->rewardClaimPanel->object->SetAsLastSibling();
 }
 
 void GlimraJourneyMainPanel::OnRewardClaimed(int stageIndex) {

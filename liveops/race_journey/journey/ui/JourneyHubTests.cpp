@@ -236,6 +236,21 @@ TEST_CASE("journey hub: the end of its days closes it and takes the button away;
     CHECK(game.Sees("StartPopup", 3));
 }
 
+TEST_CASE("journey hub: what last week's run still owes is seen arriving, and only then this week's invites") {
+    HubTest game;
+    game.Win(4);
+    const int coins = game.Coins();
+    game.EnterLevel();
+    game.SkipDays(7);
+    game.Win();
+    CHECK(game.Coins() == coins);
+    game.ReturnToMenu();
+    CHECK(game.Sees("Stage 1 Complete!", 3));
+    CHECK(game.Coins() > coins);
+    CHECK(game.Showing() == "");
+    CHECK(game.Sees("StartPopup", 3));
+}
+
 TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
     EventTest game("journey", 30);
     game.Press("JourneyButton");
