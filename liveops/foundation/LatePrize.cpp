@@ -6,7 +6,7 @@
 #include "liveops/foundation/ui/RewardFlight.h"
 
 bool LatePrize::MustWait(MenuFeature event) {
-    return !MainMenu::instance || InitializeManager::IsMenuStillCovered() ||
+    return !MainMenu::instance || InitializeManager::IsMenuStillCovered() || RewardFlight::IsUnderWay() ||
            MainMenuPopupCollision::IsAnotherShowing(event);
 }
 
