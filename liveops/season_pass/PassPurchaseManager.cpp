@@ -101,7 +101,7 @@ static std::string WhyPackIsHidden() {
     if (!timer->passConfig || !game)
         return Format("passConfig veya GameManager null. passConfig={0}, GameManager={1}", timer->passConfig != nullptr,
             game != nullptr);
-    if (game->level < timer->UnlockLevel())
+    if (!timer->IsOpenTo(game->level))
         return Format("Seviye yetersiz (pass henüz unlock değil). playerLevel={0}", game->level);
     if (!timer->IsFirstUnlockDone()) timer->CheckAndActivate(game->level);
     if (!timer->IsFirstUnlockDone())
