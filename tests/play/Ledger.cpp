@@ -230,6 +230,7 @@ StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
     Books& books = Mine();
     books.owed = Owned();
     if (!books.isOpen) {
+        books.gained = books.owed;  // a save from before the cloud save goes on top of the account's record
         books.wasAway = allBooks.size() > 1;
         books.purchases = DeliveredPurchases();
         int64_t until = 0;
