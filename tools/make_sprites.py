@@ -22,13 +22,11 @@ EMOJI = """trophy wrapped-gift star ticket locked unlocked bell alarm-clock cale
     bullseye basket crown fire world-map chequered-flag key gem-stone four-leaf-clover money-bag shopping-bags
     party-popper 1st-place-medal 2nd-place-medal 3rd-place-medal""".split()
 GLYPHS = """play-fill house-fill storefront-fill gear-six-fill speaker-high-fill music-notes-fill vibrate-fill
-    flag-checkered-fill clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold
+    clock-fill copy-fill eye-fill globe-simple-bold infinity-bold circle-notch-bold
     arrow-counter-clockwise-bold""".split()
 DEBUGGER = {"zubrik": "puzzle-piece", "qa_bug_tests": "bug", "glimra_pass": "ticket", "glimra_race": "flag-checkered",
             "glimra_rush": "trophy", "glimra_journey": "map-trifold", "collection_bar": "basket",
             "offer_popups": "tag", "weekly_objectives": "calendar-check"}      # the testers' pages
-GREY = """trophy wrapped-gift ticket rocket bullseye basket world-map crown gem-stone four-leaf-clover key
-    chest gift""".split()                                  # also drawn without colour: locked, or not yet found
 LARGE = {"ticket": 480, "chest": 400, "chequered-flag": 400, "trophy": 360, "wrapped-gift": 320, "coin": 320}
 SIZE, GLYPH_SIZE = 256, 192
 
@@ -189,8 +187,7 @@ def recipes():
         draw["DebuggerIcons/" + name] = picture(body, "0 0 256 256", 96)
     for name, photograph in toys().items():
         draw[name] = lambda photograph=photograph: photograph
-    for name in GREY:
-        draw[name + "-grey"] = lambda name=name: grey(draw[name]())
+    draw["rocket-grey"] = lambda: grey(draw["rocket"]())
     return draw
 
 

@@ -238,9 +238,6 @@ static NamedMesh bolt("chain bolt", [](MeshBuilder& mesh) {             // at -1
     mesh.Add(Cylinder(.10f, .16f, .05f, Tone(.62)), 0, .33f, 0);
     mesh.materials[0] = Material(0x7c8bc0, 0x4d5a92, 1.3f);
 });
-// At 0 .56 -.12.
-static NamedMesh chainLock(
-    "chain lock", [](MeshBuilder& mesh) { mesh.Add(Padlock(), At(0, 0, 0, .62f, 0, 0, 1.15f)); });
 
 // ---- curtain over two buckets, or cell by cell
 namespace {
@@ -287,11 +284,6 @@ static NamedMesh curtain("curtain", [](MeshBuilder& mesh) { Hang(mesh, {2.12f, 9
 static NamedMesh curtainTop("curtain top", [](MeshBuilder& mesh) { Hang(mesh, {CellSize, 5, 40}); });
 static NamedMesh curtainRow("curtain row", [](MeshBuilder& mesh) {
     Hang(mesh, {.width = CellSize, .folds = 5, .columns = 40, .depth = .8f, .height = .62f, .fall = .1f});
-});
-static NamedMesh rod("curtain rod", [](MeshBuilder& mesh) {  // at 0 .83 .52
-    mesh.Add(Tube({{-1.13f, 0, 0}, {1.13f, 0, 0}}, .05f));
-    for (const float x : {-1.15f, 1.15f}) mesh.Add(Ball(.095f, Tone(.6)), x, 0, 0);
-    mesh.materials[0] = gold;
 });
 static NamedMesh rodMiddle("curtain rod 1", [](MeshBuilder& mesh) {  // to be stretched along x
     mesh.Add(Tube({{-.5f, 0, 0}, {.5f, 0, 0}}, .05f));

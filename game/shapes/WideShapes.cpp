@@ -101,16 +101,6 @@ static NamedMesh awning("awning", [](MeshBuilder& mesh) {               // at y 
     }
     mesh.materials[0] = Material(0x14b1bd, 0x087588, .08f);
 });
-static NamedMesh awningRoll("awning roll", [](MeshBuilder& mesh) {      // at 0 .57 .44
-    for (int k = 0; k < 5; ++k) {
-        const float x = float(k - 2) * .196f * 1.04f;
-        InTurns(
-            mesh, k, Tube({{x - .09f, 0, 0}, {x + .09f, 0, 0}}, .115f, {.sides = 14, .roundEnds = false}), Matrix(1));
-    }
-    for (const float side : {-1.0f, 1.0f})
-        mesh.Add(Cylinder(.115f, .03f, .02f), At(side * .495f, 0, 0, 0, 0, -side * Pi / 2));
-    mesh.materials[0] = teal;
-});
 static NamedMesh chestInside("chest inside", [](MeshBuilder& mesh) {    // at 0 .485 -.02
     mesh.Add(Box(.84f, .02f, .84f, .12f, .01f));
     mesh.materials[0] = Material(0x0a5666, -1, 0);
@@ -272,13 +262,6 @@ static NamedMesh goldenLink("golden chain link", [](MeshBuilder& mesh) {        
     mesh.Add(ChainLink(), TurnY(Pi / 2));
     mesh.materials[0] = brightGold;
 });
-static void Links(MeshBuilder& mesh, int count) {
-    for (int k = 0; k < count; ++k)
-        mesh.Add(ChainLink(), At((float(k) - float(count - 1) / 2) * .225f, 0, 0, k % 2 ? Pi / 2 * .92f : .12f));
-    mesh.materials[0] = brightGold;
-}
-static NamedMesh twoLinks("chain links 2", [](MeshBuilder& mesh) { Links(mesh, 2); });
-static NamedMesh threeLinks("chain links 3", [](MeshBuilder& mesh) { Links(mesh, 3); });
 
 // ---- barrier: the cone sinks .645 when down
 static NamedMesh barrierFrame("barrier frame", [](MeshBuilder& mesh) {
@@ -349,14 +332,6 @@ static NamedMesh dashes("slot dashes", [](MeshBuilder& mesh) {          // round
         mesh.Add(Tube(dash, .045f));
     }
     mesh.materials[0] = Material(0xfff9ef, 0xbdb3d6, .25f);
-});
-static NamedMesh slotButton("slot button", [](MeshBuilder& mesh) {      // at y .02
-    mesh.Add(
-        Loft(.40f, .40f, .15f, {{0, 0}, {0, .12f, .06f}, {.08f, .14f, .04f}, {.2f, .14f}}, {.steps = 7, .cap = true}));
-    const Material plus(white, 0xbfe6c0);
-    mesh.Add(Box(.15f, .07f, .46f, .06f, .03f).Wear(plus), 0, .13f, -.06f);
-    mesh.Add(Box(.46f, .07f, .15f, .06f, .03f).Wear(plus), 0, .13f, -.06f);
-    mesh.materials[0] = Material(0x4fce4c, 0x1f8a34);
 });
 static NamedMesh coin("coin", [](MeshBuilder& mesh) {                   // upright parts tilt it .7 to the eye
     mesh.Add(Cylinder(.13f, .05f, .02f));

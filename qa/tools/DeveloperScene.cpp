@@ -1,4 +1,4 @@
-// The way into the scene "Developer", and out of it.
+// The way into the scenes that only developers see, and out of them.
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Component.h"
 #include "engine/scene/Scenes.h"
@@ -20,13 +20,20 @@ private:
     void Build() override {
         screen->Label(
             "The scene shows the aids for films. Its test panel, with the tools that explain the board, and the keyboard shortcuts stay with the game afterwards.");
-        screen->Button("Open the developer scene", [] {
-            Debugger::Close();
-            Scenes::Load("Developer");
-        });
+        AddWay("Open the developer scene", "Developer");
+        AddWay("Open the showcase of toys and effects", "Showcase");
+        AddWay("Open the sheet of styles", "Styles");
+        AddWay("Back to the menu", "MainMenu");
         if (KeyboardInputManager::instance)
             screen->Toggle("Keyboard shortcuts", KeyboardInputManager::instance->areKeysPolled,
                 [](bool on) { KeyboardInputManager::instance->areKeysPolled = on; });
+    }
+
+    void AddWay(const char* label, const char* scene) {
+        screen->Button(label, [scene] {
+            Debugger::Close();
+            Scenes::Load(scene);
+        });
     }
 };
 DebuggerPage<DeveloperPage> page;
