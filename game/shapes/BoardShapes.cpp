@@ -75,17 +75,6 @@ static NamedMesh slotFloor("slot floor", [](MeshBuilder& mesh) {
     mesh.materials[0] = Material(0x8c9cc4, -1, 0);
 });
 
-Contour Stadium(float halfX, float halfZ, int stepsPerEnd) {
-    Contour path;
-    const float straight = halfX - halfZ;
-    for (const float side : {-1.0f, 1.0f})
-        for (int step = 0; step <= stepsPerEnd; ++step) {
-            const float angle = Pi * float(step) / float(stepsPerEnd);
-            path.push_back(side * Vector2(straight + std::sin(angle) * halfZ, -std::cos(angle) * halfZ));
-        }
-    return path;
-}
-
 static float TwiceArea(const Contour& path) {
     float area = 0;
     for (size_t k = 0; k < path.size(); ++k) {

@@ -13,7 +13,6 @@ constexpr float BeltSurfaceHeight = .03f;
 constexpr float BeltRibDistance = .28f;         // a running pattern may lag behind by less than this
 MeshBuilder BeltRails(const shapes::Contour& path);
 MeshBuilder BeltSurface(const shapes::Contour& path);
-shapes::Contour Stadium(float halfX, float halfZ, int stepsPerEnd = 40);       // the usual belt: 2.55, .86
 
 // Walls that join with their neighbours. Row 0 is nearest to the slots; the middle of cell (0, 0) stands at the origin.
 MeshBuilder Walls(int firstRow, int lastRow, int firstColumn, int lastColumn,
