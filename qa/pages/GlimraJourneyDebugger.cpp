@@ -7,8 +7,8 @@
 #include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
 #include "liveops/race_journey/journey/ui/StageTrackPanel.h"
-#include "liveops/race_journey/qa/RotationPage.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
+#include "qa/pages/RotationPage.h"
 
 namespace GlimraJourney {
 namespace {

@@ -1,4 +1,4 @@
-#include "liveops/race_journey/qa/RotationPage.h"
+#include "qa/pages/RotationPage.h"
 #include "engine/base/Text.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
 #include "liveops/foundation/OfferPopupTime.h"

@@ -1,7 +1,7 @@
 #include "engine/base/EnumName.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
-#include "liveops/race_journey/qa/RotationPage.h"
 #include "liveops/race_journey/race/GlimraRaceMainPanel.h"
+#include "qa/pages/RotationPage.h"
 
 namespace GlimraRace {
 namespace {
