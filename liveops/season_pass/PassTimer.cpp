@@ -211,9 +211,12 @@ void PassTimer::CheckAndActivate(int playerLevel) {
     OnFirstUnlock();
 }
 
-// Without it no season could be counted. The one that was last played begins anew, with all that was won and bought.
+// Without it no season could be counted, and with one from long before the pass, hundreds would have ended. The one that
+// was last played begins anew, with all that was won and bought.
 void PassTimer::RepairFirstUnlock() {
-    if (!HasFirstUnlockTimestampRecorded() || GetFirstUnlockTimestamp() > 0) return;
+    constexpr int64_t longAgo = 1'000'000'000;  // a shorter number has lost digits, or comes from an unset clock
+    const int64_t oldest = GetCurrentTimestamp() > longAgo ? longAgo : 1;
+    if (!HasFirstUnlockTimestampRecorded() || GetFirstUnlockTimestamp() >= oldest) return;
     LogError("[GlimraPass] The date of the first unlock is damaged and is set anew.");
     const int last = PassStore::GetInt(LastSeasonKey);
     const int64_t repaired = GetGlobalRunStartTimestamp() > 0

@@ -288,7 +288,10 @@ TEST_CASE("pass: a damaged save or table is logged and costs neither tokens nor 
     game.ComeBackOnDay(15);
     game.Tokens().AddTokens(12);
     game.Premium().DebugPurchase();
-    Preferences::SetText("GlimraPass_FirstUnlockTimestamp", "soon");
+    std::string unlock = "soon";
+    SUBCASE("the date of the unlock is no number") {}
+    SUBCASE("it was cut off") { unlock = "17676"; }
+    Preferences::SetText("GlimraPass_FirstUnlockTimestamp", unlock);
     Preferences::SetText("GlimraPass_UnclaimedLedger_1", "{ broken");
     Preferences::Save();
     game.ComeBack();

@@ -60,7 +60,8 @@ static void Own(const char* key) {
 void IAPManager::TakeBackWhatIsOwned() {
     const bool isLedgerLost = !Preferences::HasKey(RewardedTransactionIdsKey);
     for (const std::string_view key : {NO_ADS_KEY, FirstPurchaseDoneKey, ConveyorSpeedOfferProduct::PlayerPrefsKey}) {
-        if (Preferences::HasKey(key) || Preferences::Backup().GetInt(key) != 1) continue;
+        const bool isKnown = Preferences::GetInt(key, 0) == Preferences::GetInt(key, 1);  // of another type: damaged
+        if (isKnown || Preferences::Backup().GetInt(key) != 1) continue;
         if (key == FirstPurchaseDoneKey && !isLedgerLost) continue;
         LogWarning("[IAPManager] \"{0}\" was lost; the backup says that it was bought.", key);
         Preferences::SetInt(key, 1);

@@ -292,6 +292,10 @@ TEST_CASE("purchase: after a new installation what was bought for good comes bac
     game.Start();
     game.Arrive();
     CHECK(IAPManager::NoAds());                 // only the preferences were lost
+    Preferences::SetText("NoAdsPurchased", "?");
+    Preferences::Save();
+    game.KillAndReturn();
+    CHECK(IAPManager::NoAds());                 // or this one was damaged
 
     for (const char* key : {"NoAdsPurchased", "ConveyorSpeedOfferPurchased_v1", IAPManager::RewardedTransactionIdsKey})
         for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) file->DeleteKey(key);

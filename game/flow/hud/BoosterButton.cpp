@@ -9,7 +9,6 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
-#include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
@@ -41,7 +40,7 @@ void BoosterButton::Initialize(BoosterPanel* panel) {
     }
     UpdateBoosterCount();
     boosters.OnBoosterUsing.Add(this, &BoosterButton::OnBoosterUsed);
-    icon->sprite = InitializeManager::instance->boosterIcons->GetBoosterIcon(boosterType);
+    icon->sprite = BoosterManager::Catalogue().GetBoosteerIcon(boosterType);
 }
 
 void BoosterButton::OnClicked() {
