@@ -307,7 +307,8 @@ Routine InitializeManager::FadeToMainMenu() {
     canvasUI->object->SetActive(true);
     canvasGroup->alpha = 1;
     canvasGroup->blocksTouches = true;
-    co_await Until([] { return bool(*MainMenu::instance); });
+    const double latest = Time::UnscaledNow() + 3;  // whatever came in its place isn't hidden for ever
+    co_await Until([latest] { return *MainMenu::instance || Time::UnscaledNow() > latest; });
     canvasGroup->blocksTouches = false;                     // the menu takes touches as soon as it is there
     canvasGroup->alpha = CanvasGroup::AlmostOpaque;         // the menu's first picture takes longer than the others
     co_await NextFrame();

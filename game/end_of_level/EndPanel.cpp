@@ -42,7 +42,6 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 RECORD_TABLE(EndPanelContainer, FIELD(self), OPTIONAL_FIELD(title), OPTIONAL_FIELD(continueButton),
     OPTIONAL_FIELD(failText), OPTIONAL_FIELD(timerText));
@@ -122,7 +121,7 @@ bool EndPanel::LockContinue() {
         LogInfo("Buton zaten basılmış, işlem engellendi");
         return false;
     }
-    if (LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return false;
+    if (!IsSuccessResultScreenActive() && LifeSystem::Instance && !LifeSystem::Instance->HasLives()) return false;
     isRestartButtonPressed = true;
     SetContinueButtonInteractable(false);
     return true;
@@ -338,9 +337,8 @@ void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
 }
 
 void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
-    const auto isDone = std::make_shared<bool>(false);
-    const Callback<void()> finish = [=, panel = Ref(this)] {
-        if (std::exchange(*isDone, true) || !panel) return;
+    const Callback<void()> finish = [completion, panel = Ref(this), isDone = false]() mutable {
+        if (std::exchange(isDone, true) || !panel) return;
         CoinPanelPolishBinder::ForgetFlight();
         if (completion) completion();
     };
@@ -359,8 +357,8 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
             if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
             if (landed < count) return;
             Tweens::DelayedCall(0.5f, finish);
-            if (countsWin && !*isDone && GameManager::instance)
-                GameManager::instance->CloseCover();  // the way leads to another scene, if it isn't under way already
+            if (countsWin && GameManager::instance)
+                GameManager::instance->CloseCover();  // the way leads to another scene
         });
 }
 

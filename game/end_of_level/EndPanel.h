@@ -46,6 +46,7 @@ public:
     void OnPressDouble2X();
     void OnPressRestart();  // go on: to the next level, or to the menu where the levels lead there
     void ReturnMenuWin();
+    void UnlockEndLevelContinue();  // the way on that a press has begun leads nowhere
 
     // ---- lost: EndPanel.Continues.cpp. The popups of EGPController make the offers, or else the panel's own screen.
     void Fail(FailType failType);
@@ -143,7 +144,6 @@ private:
     void Appear(float duration);
     void Show(const EndPanelContainer& screen);
     bool LockContinue();  // false when a press is already at work, or no life is left
-    void UnlockEndLevelContinue();
     void SetContinueButtonInteractable(bool isInteractable);
     void OnDoubled(bool wasSeen);
     void FlyCoinsThenGoOn();

@@ -19,11 +19,13 @@
 #include "game/flow/DataManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/tournament/ui/GlimraRushCanvasController.h"
 #include <algorithm>
+#include <utility>
 
 TYPE_TABLE(GameManager, Component, FIELD(autoLevel), FIELD(debugDisableRemoteLoop));
 
@@ -47,6 +49,7 @@ void GameManager::OnStart() {
 void GameManager::OnActiveSceneChanged(Scene* scene) {
     lastSceneName = currentSceneName;
     currentSceneName = scene->Name();
+    wayOn = nullptr;
     if (_isQaReplayActive) TidyQaReplayAfterLoad();
 }
 
@@ -115,40 +118,44 @@ bool GameManager::ShouldGoToMainMenuAfterWin(bool toMain) {
     return instance->level >= (QuestManager::instance ? QuestManager::instance->ReturnToMainMenu() : 16);
 }
 
+static void OpenMenu() {
+    if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
+    Scenes::Load("MainMenu");
+}
+static void OpenSameScene() { Scenes::Load(std::string(Scenes::ActiveName())); }
+
 void GameManager::RestartScene(bool toMain) {
     if (_isQaReplayActive) {
         RestartQaReplay();
         return;
     }
     SaveGameData();
-    const bool opensMenu = ShouldGoToMainMenuAfterWin(toMain);
-    const auto go = [opensMenu] {
-        if (opensMenu && InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-        Scenes::Load(opensMenu ? "MainMenu" : std::string(Scenes::ActiveName()));
-    };
-    Tween* closing = CloseCover();
-    if (closing) closing->OnComplete(go);
-    else go();
+    const bool hasLife = !LifeSystem::Instance || LifeSystem::Instance->HasLives();  // the menu offers some
+    wayOn = ShouldGoToMainMenuAfterWin(toMain) || !hasLife ? &OpenMenu : &OpenSameScene;
+    CloseCover();
 }
 
 void GameManager::LeaveForMenu() {
-    const auto go = [] {
-        if (InitializeManager::instance) InitializeManager::instance->CallFaderMainMenu();
-        Scenes::Load("MainMenu");
-    };
-    Tween* closing = instance ? instance->CloseCover(0.2f) : nullptr;
-    if (closing) closing->OnComplete(go);
-    else go();
+    if (!instance) return OpenMenu();
+    instance->wayOn = &OpenMenu;
+    instance->CloseCover(0.2f);
 }
 
-// It may still be opening, or have been closing for a while.
-Tween* GameManager::CloseCover(float seconds) {
-    const Ref<CanvasGroup> fader = LevelManager::instance ? LevelManager::instance->fader : nullptr;
-    if (!fader || _isQaReplayActive) return nullptr;
+// It may still be opening, or have been closing for a while. Whoever closes it once more never takes the way on away,
+// and a cover that leads nowhere opens again.
+void GameManager::CloseCover(float seconds) {
+    LevelManager* level = LevelManager::instance;
+    if (!level || !level->fader || _isQaReplayActive) return TakeWayOn();
+    const Ref<CanvasGroup> fader = level->fader;
     Tweens::Kill(fader);
     fader->object->SetActive(true);
     fader->blocksTouches = true;
-    return &UiMoves::Fade(fader, 1, seconds * (1 - fader->alpha)).SetUnscaled();
+    UiMoves::Fade(fader, 1, seconds * (1 - fader->alpha)).SetUnscaled().OnComplete([this] { TakeWayOn(); });
+    level->LiftCoverAnyway();
+}
+
+void GameManager::TakeWayOn() {
+    if (const auto go = std::exchange(wayOn, nullptr)) go();
 }
 
 // ---- a rewarded ad has closed

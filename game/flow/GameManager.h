@@ -32,8 +32,7 @@ public:
     static constexpr int LoopFallbackMinMainlineIndex = 10;
     static void EnsureFallbackLoopLevelsCached();
 
-    // Over the level, also for who knows before RestartScene that it will come. Without a cover there is no tween.
-    Tween* CloseCover(float seconds = 0.5f);
+    void CloseCover(float seconds = 0.5f);  // over the level, for who knows before RestartScene that it will come
     void RestartScene(bool toMain);  // the next level, or the same again; with toMain perhaps the menu
     static void LeaveForMenu();  // from a level, under a cover that closes quickly
     void OpenScene(const std::string& sceneName);
@@ -73,6 +72,7 @@ protected:
 
 private:
     void OnActiveSceneChanged(Scene* scene);
+    void TakeWayOn();
     void FinishRewardedAd();
 
     // GameManager.QaReplay.cpp
@@ -87,5 +87,6 @@ private:
     bool _isQaReplayActive = false;
     int _qaReplayLevel = 0;
     std::string _qaReplayOutcome = "None";  // "In Progress", "Won" or "Lost" during a replay
+    void (*wayOn)() = nullptr;  // from the level to the next scene, once the cover is closed
     bool pendingRewardedAdClose = false, pendingRewardedAdCloseSuccess = false;
 };

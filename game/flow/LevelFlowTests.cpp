@@ -224,6 +224,33 @@ TEST_CASE("coins that land while the next level is already on its way don't hold
     }
 }
 
+TEST_CASE("a cover that leads nowhere opens again, and one that is closed once more still leads on") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible Continue", 30));
+    game.Wait(0.6f);
+    GameManager::instance->CloseCover();
+    game.Wait(1);
+    CHECK_FALSE(game.Is("visible Continue"));
+    REQUIRE(game.RunUntil("visible Continue", 5));
+    GameManager::instance->RestartScene(false);
+    game.Wait(0.2f);
+    GameManager::instance->CloseCover();
+    CHECK(game.RunUntil("playing", 2));
+}
+
+TEST_CASE("a win leads on without a life, too: to the menu, where there are some") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    LifeSystem::Instance->QaSetExactLives(0);
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible Continue", 30));
+    game.Wait(0.6f);
+    game.Do("press Continue");
+    CHECK(game.RunUntil("scene MainMenu", 5));
+}
+
 TEST_CASE("coins from an offer let the player go on once, also while game time stands still") {
     for (const float timeScale : {1.0f, 0.0f}) {
         CAPTURE(timeScale);

@@ -70,8 +70,11 @@ void LevelManager::OnDestroy() { BusSystem::OnMainConveyorReady->Remove(this, &L
 
 // A belt whose balls don't add up is never ready. The player still gets to see the level, and a way out of it.
 Routine LevelManager::LiftCoverAnyway() {
+    const int call = ++coverCalls;
     co_await UnscaledSeconds(3);
+    if (call != coverCalls || !fader || fader->alpha < 1) co_return;
     DoFader();
+    if (UIManager::instance && UIManager::instance->endPanel) UIManager::instance->endPanel->UnlockEndLevelContinue();
 }
 
 void LevelManager::DoFader() {

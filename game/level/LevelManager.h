@@ -37,6 +37,7 @@ public:
     void OnFail(FailType failType);
     void Abandon();  // the player leaves: nothing on the board wins or loses the level any more
     void ShowAffirmationText();  // a word of praise above the board
+    Routine LiftCoverAnyway();  // in three seconds, unless it is closed anew until then
 
     // ---- what the art in use decides
     const Template* BallPrefab() const;
@@ -119,12 +120,12 @@ private:
     void AnalyticsOnStart();
     void DoFader();
     Routine OpenFader();
-    Routine LiftCoverAnyway();
     static bool IsCurrentFailAttempt(
         const LevelManager* owner, const LevelBase* levelBase, bool wasQaReplay, int attemptGeneration);
     Task<void> ConfirmFail(FailType failType, Ref<LevelBase> levelBase, int attemptGeneration, bool wasQaReplay);
 
     int _failAttemptGeneration = 0;  // a pending attempt counts only while this is still its number
     bool _failFinalized = false;  // OnFail has run for the present loss
+    int coverCalls = 0;  // of LiftCoverAnyway: the last one counts
     Ref<Sequence> affirmTextSequence;
 };

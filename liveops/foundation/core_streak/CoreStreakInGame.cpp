@@ -105,6 +105,8 @@ static void CountMove() {
 }
 
 void CoreStreakRocket::OnReached() {
+    onComplete();                               // whatever fails below: no taps count until all have come
+    CallLater(0.5f, [this] { object->Destroy(); });
     if (target && BoosterManager::instance) {
         FXPoolManager::PlayFX(impactParticle, target->Position() + Vector3(0, 0.7f, -0.3f));
         SoundManager::Play("BombExplode", 1.2f);
@@ -114,8 +116,6 @@ void CoreStreakRocket::OnReached() {
         if (target && StandsOnItsCell(target)) target->isOnArea = false;  // refused: it stays a bucket like any other
         else CountMove();
     }
-    onComplete();
-    CallLater(0.5f, [this] { object->Destroy(); });
 }
 
 // ---- all of them
