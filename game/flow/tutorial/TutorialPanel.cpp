@@ -3,6 +3,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
@@ -20,7 +21,7 @@ Tween& TutorialPanel::Pulse(Object* handVisual, Object* circleVisual) {
 }
 
 void TutorialPanel::Say(std::string_view key, Vector2 place) {
-    instruction->Get<LocalizedText>()->SetKey("UIs", key);
+    Need<LocalizedText>(instruction).SetKey("UIs", key);
     RectTransform::Of(card)->SetAnchoredPosition(place);
     if (card->IsActiveSelf()) UiMoves::PopIn(card);
 }

@@ -62,7 +62,7 @@ std::string TextOf(RewardTypes type, const std::string& amount) {
     return type == RewardTypes::Coin ? amount : amount + " " + Texts::Find("DailyBonus", "min", "min");
 }
 
-void Sparkle(Particles* particles, RewardTypes type) {
+void Sparkle(const Ref<Particles>& particles, RewardTypes type) {
     particles->color = Color::Hex(kinds[int(type)].sparks);
     particles->Restart();
 }
