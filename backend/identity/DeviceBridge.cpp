@@ -10,19 +10,27 @@
 
 namespace Nakama {
 
-// A file that can't be read throws, so that no id is minted over the one in it. A damaged one is set aside.
+static void SetAside(const std::string& path) {
+    IdentityLogger::StickyId().Warn("The backed-up preferences were damaged; they start empty.");
+    const std::string aside = path + ".damaged";
+    if (!Files::DeleteFolder(aside)) Files::Delete(aside);
+    Files::Move(path, aside);
+}
+
+// A file that can't be read throws, so that no id is minted over the one in it. A damaged one is set aside, and so is a
+// folder in its place.
 bool FileDeviceBridge::OpenPreferences(const std::string& name) {
     if (folder.empty()) return true;
     path = folder + "/backup/" + name + ".json";
     values.clear();
+    if (Files::FolderExists(path)) SetAside(path);
     std::string text;
     if (!Files::Read(path, text)) return true;
     try {
         const JsonValue stored = JsonValue::Parse(text);
         for (const JsonMember& member : stored.Members()) values[member.key] = member.value.AsText();
     } catch (const FormatException&) {
-        IdentityLogger::StickyId().Warn("The backed-up preferences were damaged; they start empty.");
-        Files::Move(path, path + ".damaged");
+        SetAside(path);
     }
     return true;
 }

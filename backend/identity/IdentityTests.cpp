@@ -116,6 +116,12 @@ TEST_CASE("a damaged backup file is set aside, and the device gets an id again")
     game.Restart();
     CHECK(ReadIds().sticky.size() == 36);
     CHECK(Files::Exists(file + ".damaged"));
+
+    Files::Delete(file);
+    Files::MakeFolder(file + "/folder");
+    game.Restart();
+    CHECK(ReadIds().sticky.size() == 36);
+    CHECK(Files::Exists(file));
 }
 
 TEST_CASE("an id with a damaged byte is replaced, for no server would take it") {

@@ -118,7 +118,7 @@ void Key::HandleNormalLockLogic(Bucket* keyBucket, Bucket* lockBucket) {
         }
         EndFlight(from, look, opens ? to : nullptr);
     };
-    if (!look || !lockLook || lockLook->ChildCount() < 3) return end();  // nothing to show
+    if (!look || look->ChildCount() < 1 || !lockLook || lockLook->ChildCount() < 3) return end();  // nothing to show
     const Object *insert = lockLook->Child(1), *approach = lockLook->Child(2);
     TakeOff(lockLook, insert);
     Sequence& flight = Tweens::NewSequence();
@@ -149,7 +149,7 @@ void Key::HandleChainLockLogic(Bucket* keyBucket, Bucket* lockBucket) {
         if (chain) chain->EnableChainBuckets();
         EndFlight(from, look, to);
     };
-    if (!look) return end();
+    if (!look || look->ChildCount() < 1) return end();
     TakeOff(padlock, chain->keyPos);
     const Object* over = chain->backPos ? chain->backPos.Get() : padlock.Get();
     const Object* into = chain->keyPos ? chain->keyPos.Get() : padlock.Get();
