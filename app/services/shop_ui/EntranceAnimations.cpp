@@ -26,7 +26,7 @@ void ButtonEntrance::EnableLayout(bool isEnabled) {
 }
 
 void ButtonEntrance::Shrink() {
-    for (Object* button : buttons) button->SetLocalScale(0);
+    for (const Ref<Object>& button : buttons) button->SetLocalScale(0);
 }
 
 void ButtonEntrance::Pop(Object* button) const {

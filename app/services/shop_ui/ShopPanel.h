@@ -11,5 +11,5 @@ protected:
     void ChooseLayout() override;
     void AimRewards(const std::string& productId, Object* button) override;
     void ShowNoAdsCard(bool isShown) override;
-    Object* FirstPurchaseCard() const override { return ShowsLayoutB() ? firstPurchaseObj : firstPurchaseObjA; }
+    Ref<Object> FirstPurchaseCard() const override { return ShowsLayoutB() ? firstPurchaseObj : firstPurchaseObjA; }
 };

@@ -44,7 +44,7 @@ protected:
     virtual void ChooseLayout() = 0;
     virtual void AimRewards(const std::string& productId, Object* button) = 0;  // they fly when they are granted
     virtual void ShowNoAdsCard(bool isShown);
-    virtual Object* FirstPurchaseCard() const { return firstPurchaseObj; }
+    virtual Ref<Object> FirstPurchaseCard() const { return firstPurchaseObj; }
     void UseLayoutB();
     bool ShowsLayoutB() const;
     void AimLives(const std::string& productId, Object* button);

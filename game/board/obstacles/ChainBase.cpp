@@ -45,8 +45,8 @@ void ChainBase::SetChainGroup(const std::string& groupName, BallTypes ballType) 
 void ChainBase::SetBallTypeColor(BallTypes ballType) {
     auto* renderer = Get<MeshRenderer>();
     if (ballType == BallTypes::None || !renderer) return;
-    if (const Material* color = LevelManager::instance->metaLevel()->BallMaterial(ballType))
-        renderer->SetSharedMaterial(color);
+    const MetaLevel* theme = MetaLevel::InUse();
+    if (const Material* color = theme ? theme->BallMaterial(ballType) : nullptr) renderer->SetSharedMaterial(color);
 }
 
 void ChainBase::Build(const ChainData& data, LevelBase* levelBase) {
@@ -84,9 +84,10 @@ void ChainBase::SpawnLockInChainGroup() {
     Object* lock = prefab->Create(object);
     lock->name = "ChainLock_" + object->name;
     lock->SetLocalPosition({0, chainYPosition, -0.12f});
-    if (lock->ChildCount() > 0 && groupBallType != BallTypes::None)
+    const MetaLevel* theme = MetaLevel::InUse();
+    if (theme && lock->ChildCount() > 0 && groupBallType != BallTypes::None)
         if (auto* body = lock->Child(0)->Get<MeshRenderer>())
-            body->SetSharedMaterial(LevelManager::instance->metaLevel()->KeyLockMaterial(groupBallType));
+            body->SetSharedMaterial(theme->KeyLockMaterial(groupBallType));
     if (lock->ChildCount() < 3) return;
     keyPos = lock->Child(1);
     backPos = lock->Child(2);

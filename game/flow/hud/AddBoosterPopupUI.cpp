@@ -57,7 +57,7 @@ void AddBoosterPopupUI::Present(BoosterInfo info) {
     titleText->SetKey("UIs", info.boosterTitle);
     descriptionText->SetKey("UIs", info.boosterDescription);
     boosterIcon->sprite = info.boosterSprite;
-    for (Image* icon : tileIcons) icon->sprite = info.boosterSprite;
+    for (const Ref<Image>& icon : tileIcons) icon->sprite = info.boosterSprite;
 }
 
 // Packs belong to places in the bar, as counts do.

@@ -42,7 +42,7 @@ void GlimraRushLadder::Light(int step) {
             for (Label* label : stair->GetAllInChildren<Label>(true))
                 label->SetText("x" + std::to_string(rush->GetMultiplierValue(index)));
         }
-        Object* light = LightOf(i);
+        const Ref<Object> light = LightOf(i);
         light->SetActive(i == litStep);
         light->SetLocalScale(1);
         Need<CanvasGroup>(light).alpha = 1;
@@ -54,7 +54,7 @@ void GlimraRushLadder::MoveLight(int from, int to) {
     Light(from);
     if (from == to) return;
     multiplierHighlights[size_t(to)]->SetAsLastSibling();
-    Object *old = LightOf(from), *next = LightOf(to);
+    const Ref<Object> old = LightOf(from), next = LightOf(to);
     next->SetActive(true);
     next->SetLocalScale(0);
     Need<CanvasGroup>(next).alpha = 0;

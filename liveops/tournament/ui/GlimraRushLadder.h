@@ -20,7 +20,7 @@ protected:
     int StepOf(int index) const;
 
 private:
-    Object* LightOf(int step) const { return multiplierHighlights[size_t(step)]->Find("bg_image_current"); }
+    Ref<Object> LightOf(int step) const { return multiplierHighlights[size_t(step)]->Find("bg_image_current"); }
 };
 
 // On the win screen of a player who takes part: the light moves up, and the trophy hops onto it.
