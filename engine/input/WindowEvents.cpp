@@ -71,7 +71,9 @@ static void PutAway(Run& run) {
 
 static void Handle(const SDL_Event& event, Run& run) {
     switch (event.type) {
-        case SDL_QUIT: return Run::RequestQuit();
+        case SDL_QUIT:                          // whoever closes the game leaves it first, as on a phone
+            PutAway(run);
+            return Run::RequestQuit();
         case SDL_APP_WILLENTERBACKGROUND: return PutAway(run);
         case SDL_APP_DIDENTERFOREGROUND: return run.Pause(false);
         case SDL_WINDOWEVENT:

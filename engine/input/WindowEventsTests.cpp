@@ -68,3 +68,14 @@ TEST_CASE("a mouse's wheel turns upwards whichever way the system counts") {
         CHECK(Input::WheelTurned() == 0);
     }
 }
+
+TEST_CASE("a game whose window is closed is left before it ends: a level given up so costs what leaving it costs") {
+    Run run({.firstScene = "", .isHeadless = true});
+    HandleWindowEvents(run);
+    SDL_Event event{};
+    event.type = SDL_QUIT;
+    SDL_PushEvent(&event);
+    HandleWindowEvents(run);
+    CHECK(run.IsPaused());
+    CHECK(run.WantsToQuit());
+}
