@@ -78,7 +78,7 @@ TEST_CASE("added lives are heard; the one that a pause takes and gives back isn'
     CHECK(game.RunUntil("heard Collect 1", 1));
 }
 
-TEST_CASE("the phone's way back closes the card on top, and nothing below it") {
+TEST_CASE("the phone's way back closes the card on top, and nothing below it; without any it leads to the settings") {
     TestGame game;
     StartLevel(game, twoTaps);
     for (const char* step : {"press Top/Coins/Plus", "wait 1"}) game.Do(step);
@@ -86,9 +86,10 @@ TEST_CASE("the phone's way back closes the card on top, and nothing below it") {
     for (const char* step : {"key Escape", "wait 0.5"}) game.Do(step);
     CHECK_FALSE(UIManager::IsShopShown());
     for (const char* step : {"press SettingsButton", "wait 0.5", "press Rows/Language", "wait 0.5"}) game.Do(step);
-    for (int i = 0; i < 3; i++) game.Do("key Escape");
-    game.Wait(0.5f);
-    CHECK_FALSE(UiTest::IsVisible("Card/Close"));
+    for (const bool isOpen : {false, true, false}) {
+        for (const char* step : {"key Escape", "wait 0.5"}) game.Do(step);
+        CHECK(UiTest::IsVisible("Card/Close") == isOpen);
+    }
     CHECK(game.Is("playing"));
 }
 
