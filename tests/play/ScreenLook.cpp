@@ -96,9 +96,11 @@ std::string ScreenLook::CardSharedWith(const ScreenLook& other) const {
 
 std::string ScreenLook::DifferenceFrom(const ScreenLook& other, std::string_view within) const {
     Elapsed time;
-    for (const auto& [path, element] : elements)
-        if (const auto same = other.elements.find(path); same != other.elements.end())
-            if (same->second.look != element.look) time.Compare(path, element.look, same->second.look);
+    for (const auto& [path, element] : elements) {
+        const auto same = other.elements.find(path);
+        if (same == other.elements.end()) time.Compare(path, element.look, "");         // a timer that has gone
+        else if (same->second.look != element.look) time.Compare(path, element.look, same->second.look);
+    }
     const auto counts = [&](const std::string& path, const Element& element) {
         const bool isOfRivals = Contains(path, "/Players/List/");       // who score meanwhile
         return !element.isRestless && !isOfRivals && path.starts_with(within) && !time.ExplainsLook(path);
