@@ -15,6 +15,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
+#include <glm/geometric.hpp>
 
 static void OpenMenu(TestGame& game) {
     REQUIRE(game.RunUntil([] { return Scenes::ActiveName() == "MainMenu" && MainMenu::instance; }, 5));
@@ -39,6 +40,22 @@ TEST_CASE("a short quick swipe turns the page, a slow one only when it leads fur
         CHECK(ScrollSnapRect::instance->CurrentPage() == c.page);
         CHECK(game.Is("visible \"PlayButton\"") == (c.page == 1));
     }
+}
+
+TEST_CASE("lives and coins stay where they are on the way to the shop and back, and answer there, too") {
+    TestGame game;
+    OpenMenu(game);
+    const auto place = [] {
+        Vector2 point{0};
+        return UiTest::PointOf("TopBar/Lives", point) || UiTest::PointOf("Header/Life", point) ? point : Vector2(0);
+    };
+    const Vector2 home = place();
+    for (const char* tab : {"press Tabs/Shop", "press Tabs/Home", "press Tabs/Shop"}) {
+        game.Do(tab);
+        for (int frame = 0; frame < 40; frame++, game.Frame()) REQUIRE(glm::length(place() - home) < 2);
+    }
+    game.Do("press Header/Life");
+    CHECK(game.RunUntil("visible \"Popups/Lives/Card\"", 1));
 }
 
 TEST_CASE("without a life Play offers some, and the coins for them are taken once") {

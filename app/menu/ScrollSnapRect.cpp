@@ -40,6 +40,7 @@ float ScrollSnapRect::Offset() const {
 void ScrollSnapRect::BeginDrag() {
     _timeStamp = Time::UnscaledNow();
     _startPosition = Offset();
+    ShowBars();
 }
 
 void ScrollSnapRect::EndDrag() {
@@ -49,11 +50,12 @@ void ScrollSnapRect::EndDrag() {
     LerpToPage(isFast ? _currentPage + (moved > 0 ? 1 : -1) : NearestPage());
 }
 
+float ScrollSnapRect::DistanceOf(const RectTransform* page) const {
+    return std::abs(page->OnDisplay()[_axis] - Need<RectTransform>(this).OnDisplay()[_axis]);
+}
 int ScrollSnapRect::NearestPage() const {
-    const float middle = Need<RectTransform>(this).OnDisplay()[_axis];
-    const auto distance = [&](const RectTransform* page) { return std::abs(page->OnDisplay()[_axis] - middle); };
     return int(std::min_element(pages.begin(), pages.end(), [&](RectTransform* a, RectTransform* b) {
-        return distance(a) < distance(b);
+        return DistanceOf(a) < DistanceOf(b);
     }) - pages.begin());
 }
 
@@ -65,16 +67,28 @@ void ScrollSnapRect::LerpToPage(int page) {
     ShowTabs();
 }
 
-// The window, or the phone's unfolded display, has another size.
 void ScrollSnapRect::OnFrame() {
+    ShowBars();
+    KeepPageInView();
+}
+
+// The window, or the phone's unfolded display, has another size.
+void ScrollSnapRect::KeepPageInView() {
     const float length = Need<RectTransform>(this).Size()[_axis];
     if (length == std::exchange(_length, length) || pages.empty()) return;
     Need<ScrollView>(this).Show(pages[size_t(_currentPage)]);
 }
 
+// Both look the same, and change places while the shop's page stands still: so nobody sees a counter move.
+void ScrollSnapRect::ShowBars() {
+    const bool isShopThere =
+        _currentPage == 0 && !pages.empty() && !Need<ScrollView>(this).IsDragging() && DistanceOf(pages[0]) < 1;
+    if (topBar) topBar->SetActive(!isShopThere);
+    if (shopBar) shopBar->SetActive(isShopThere);
+}
+
 void ScrollSnapRect::ShowTabs() {
-    if (topBar) topBar->SetActive(_currentPage != 0);
-    if (shopBar) shopBar->SetActive(_currentPage == 0);
+    ShowBars();
     for (int i = 0; i < int(pageSelectList.size()); i++) {
         const Object* tab = pageSelectList[size_t(i)];
         Object* rest = tab ? tab->Find("Rest") : nullptr;

@@ -21,7 +21,7 @@ public:
     // Set in the scene file.
     std::vector<Ref<RectTransform>> pages;
     std::vector<Ref<Object>> pageSelectList;  // a tab for each; "Current" or "Rest" in it is shown
-    Ref<Object> topBar, shopBar;  // the latter, which moves with the shop's page, takes the place of the former there
+    Ref<Object> topBar, shopBar;  // the latter, which belongs to the shop's page, takes the place of the former there
     int startingPage = 1;
     bool useInternalBottomNavAnimation = true;  // the second look moves its tabs by itself
     float snapSpeed = 0.5f;  // seconds to another page
@@ -37,8 +37,11 @@ protected:
 private:
     void BeginDrag();
     void EndDrag();
+    float DistanceOf(const RectTransform* page) const;  // from the view's middle, in pixels of the display
     int NearestPage() const;
     float Offset() const;
+    void KeepPageInView();
+    void ShowBars();
     void ShowTabs();
 
     int _currentPage = 1;  // shown or moved to
