@@ -79,8 +79,11 @@ static void Handle(const SDL_Event& event, Run& run) {
         case SDL_WINDOWEVENT:
             switch (event.window.event) {
                 case SDL_WINDOWEVENT_MINIMIZED: return PutAway(run);
-                case SDL_WINDOWEVENT_RESTORED: return run.Pause(false);
-                case SDL_WINDOWEVENT_FOCUS_GAINED: return run.Focus(true);
+                case SDL_WINDOWEVENT_RESTORED:
+                case SDL_WINDOWEVENT_MAXIMIZED: return run.Pause(false);
+                case SDL_WINDOWEVENT_FOCUS_GAINED:
+                    run.Pause(false);           // whatever the system has told of its return, or not
+                    return run.Focus(true);
                 case SDL_WINDOWEVENT_FOCUS_LOST: return run.Focus(false);
             }
             return;

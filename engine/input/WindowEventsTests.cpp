@@ -52,6 +52,22 @@ TEST_CASE("fingers that are lifted unseen, while the game is minimised, keep no 
     }
 }
 
+TEST_CASE("a minimised game goes on as soon as its player is back, however the system tells of it") {
+    Run run({.firstScene = "", .isHeadless = true});
+    SDL_Event news{};
+    news.type = SDL_WINDOWEVENT;
+    for (const Uint8 change : {SDL_WINDOWEVENT_RESTORED, SDL_WINDOWEVENT_MAXIMIZED, SDL_WINDOWEVENT_FOCUS_GAINED}) {
+        news.window.event = SDL_WINDOWEVENT_MINIMIZED;
+        SDL_PushEvent(&news);
+        HandleWindowEvents(run);
+        CHECK(run.IsPaused());
+        news.window.event = change;
+        SDL_PushEvent(&news);
+        HandleWindowEvents(run);
+        CHECK_FALSE(run.IsPaused());
+    }
+}
+
 TEST_CASE("a mouse's wheel turns upwards whichever way the system counts") {
     Run run({.firstScene = "", .isHeadless = true});
     HandleWindowEvents(run);
