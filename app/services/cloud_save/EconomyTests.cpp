@@ -294,6 +294,34 @@ TEST_CASE("who looks in once after an update, and then loses the phone's save, g
     CHECK(game.Coins() == 800);
 }
 
+TEST_CASE("who loses the phone's save before the account has heard of it keeps all coins, and none count twice") {
+    CloudSaveTest game;
+    const auto loseSave = [&] {
+        Preferences::DeleteAll();
+        Preferences::Save();
+        game.Kill();
+    };
+    SUBCASE("before the first sign-in, while the account has had its starting gift") {
+        REQUIRE(game.SignInAndSave());
+        game.SwitchTo(1);
+        game.Earn(100);
+        loseSave();
+    }
+    SUBCASE("before the account's first record") {
+        game.Earn(100);
+        game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 1000);
+        game.BeginSignIn();
+        REQUIRE(RunUntil([&] { return !game.backend.Calls(StandInStorage::put).empty(); }));
+        loseSave();
+        game.backend.Heal();
+    }
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 600);
+    game.Earn(1);
+    REQUIRE(game.IsSaved());
+    CHECK(game.Stored()["Coins"].AsInt() == 601);
+}
+
 TEST_CASE("a change during a write is written too, whatever becomes of that write") {
     for (const bool isSeed : {true, false})
         for (const std::string fate : {"arrives", "answer lost", "killed"}) {
@@ -419,7 +447,7 @@ TEST_CASE("a record without a ledger gets one, and what damaged preferences have
     Preferences::SetInt("FirstPurchaseDone", 1);
     game.Restart();
     REQUIRE(game.SignInAndSave());
-    CHECK(game.Coins() == 250);
+    CHECK(game.Coins() == 255);
     CHECK(game.Stored()["CoinOpeningBalance"].AsInt() == 250);
     CHECK_FALSE(Preferences::HasKey("FirstPurchaseDone"));       // nobody knows who paid for it
     CHECK(Economy().RecoveryNeedsManualReview());
@@ -686,6 +714,7 @@ public:
         else if (choice == 17) Give();
         else if (choice == 18) ChangePlayer();
         else if (choice == 19) MeetUnreadablePlayer();
+        else if (choice == 20) LoseSave();
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
         if (late && chance.Range(0, 3) == 0) ArriveLate();
@@ -722,6 +751,19 @@ private:
         const int before = game.Coins();
         game.Kill();
         REQUIRE(game.Coins() == before);
+    }
+    // The accounts have heard of all; what comes between this and the next sign-in stays, too.
+    void LoseSave() {
+        game.backend.Heal();
+        for (int visit = 0; visit < 2; visit++) {
+            ChangePlayer();
+            REQUIRE(game.IsSaved());
+        }
+        Preferences::DeleteAll();
+        Preferences::Save();
+        Kill();
+        for (int step = 0; step < 3; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
+        REQUIRE(game.SignInAndSave());
     }
     // The network delivers it when the next run has long begun.
     void KillWhileASaveIsUnderWay() {

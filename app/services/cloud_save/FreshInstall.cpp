@@ -1,6 +1,7 @@
 #include "app/services/cloud_save/FreshInstall.h"
 
 #include "app/services/cloud_save/StoredText.h"
+#include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/flow/DataManager.h"
 #include <algorithm>
@@ -10,33 +11,51 @@ namespace VroskTemplate::NakamaIntegration {
 static constexpr const char* Key = "ZubrikEconomy.FreshInstall.v1";     // holds a snapshot of the starting gifts
 static constexpr const char* EarlierKey = "ZubrikEconomy.BeforeCloudSave.v1";   // what an old game had already
 
-EconomySnapshot FreshInstall::Gifts() { return ReadPreference<EconomySnapshot>(Key).value_or(EconomySnapshot()); }
+static constexpr const char* GiftKey = "ZubrikEconomy.StartingCoins";  // in the second file, where the coins are too
+
+static constexpr const char* LossKey = "ZubrikEconomy.AfterLoss.v1";    // holds a snapshot of what was left
+
+EconomySnapshot FreshInstall::Gifts() {
+    if (const auto gifts = ReadPreference<EconomySnapshot>(Key)) return *gifts;
+    return {.coins = Preferences::Backup().GetInt(GiftKey)};
+}
 
 void FreshInstall::Detect() {
-    if (LocalEconomy::HasEverHadOwner()) return LocalEconomy::NoteOwner();      // which earlier games didn't
+    if (LocalEconomy::HasEverHadOwner()) {
+        if (const auto backup = LocalEconomy::ReadLocalBackup())
+            LocalEconomy::NoteOwner(backup->owner);  // which earlier games didn't
+        return;
+    }
     if (IsRemembered()) return;
-    Preferences::SetText(Key, "{}");            // becomes durable with whatever is saved first
+    Preferences::SetText(Key, "{}");  // becomes durable with whatever is saved first
     if (!LocalEconomy::HasLegacyLocalInstallationState()) return;
     // From before the cloud save: nobody knows what was a gift, so that all it has counts as gained.
     EconomySnapshot earlier = LocalEconomy().CaptureLocalSnapshot(0, {});
     earlier.coins = std::max(earlier.coins, Preferences::Backup().GetInt(DataManager::MONEY_DATA));
     Preferences::SetText(EarlierKey, ToJson(earlier));
-    Preferences::SetText(Key, ToJson(EconomySnapshot{.hasReceivedStartingCoins = earlier.hasReceivedStartingCoins,
+    // Unless the preferences were lost, and the coins of the gift weren't.
+    const bool isGiftKnown = Preferences::Backup().HasKey(GiftKey);
+    Preferences::SetText(Key, ToJson(EconomySnapshot{.coins = Preferences::Backup().GetInt(GiftKey),
+                                  .hasReceivedStartingCoins = earlier.hasReceivedStartingCoins || isGiftKnown,
                                   .hasReceivedStartingBoosters = earlier.hasReceivedStartingBoosters}));
 }
 bool FreshInstall::IsRemembered() { return Preferences::HasKey(Key); }
 void FreshInstall::Forget() {
-    for (const char* key : {Key, EarlierKey}) Preferences::DeleteKey(key);
+    for (const char* key : {Key, EarlierKey, LossKey}) Preferences::DeleteKey(key);
 }
 
 void FreshInstall::NoteStartingGrants(EconomySnapshot now) {
+    if (Preferences::HasKey(LossKey)) Preferences::SetText(LossKey, ToJson(now));  // the account has had its own
+    if (!IsRemembered()) return;
     if (const auto earlier = ReadPreference<EconomySnapshot>(EarlierKey)) now.TakeAway(*earlier);
     const EconomySnapshot before = Gifts();
     EconomySnapshot gifts = before.hasReceivedStartingBoosters ? before : now;
     gifts.coins = before.hasReceivedStartingCoins ? before.coins : now.coins;
-    gifts.hasReceivedStartingCoins = now.hasReceivedStartingCoins;
+    gifts.hasReceivedStartingCoins = before.hasReceivedStartingCoins || now.hasReceivedStartingCoins;
     Preferences::SetText(Key, ToJson(gifts));
+    if (gifts.hasReceivedStartingCoins) Preferences::Backup().SetInt(GiftKey, gifts.coins);
     SaveOrLog();
+    SaveOrLog(Preferences::Backup());
 }
 
 int FreshInstall::FieldsInUse() {
@@ -55,6 +74,24 @@ EconomySnapshot FreshInstall::AddGains(EconomySnapshot account, const EconomySna
     account.hasReceivedStartingBoosters |= local.hasReceivedStartingBoosters;
     account.hasReceivedStartingCoins |= local.hasReceivedStartingCoins;
     account.AddGains(gifts, local);
+    return account;
+}
+
+void FreshInstall::NoteLoss() {
+    if (Preferences::HasKey(LossKey)) return;
+    EconomySnapshot left = LocalEconomy().CaptureLocalSnapshot(0, {});
+    if (Preferences::GetInt(DataManager::MONEY_DATA, -1) < 0)
+        left.coins = std::max(Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
+    Preferences::SetText(LossKey, ToJson(left));
+}
+
+EconomySnapshot FreshInstall::AddChangesSinceLoss(EconomySnapshot account, const Identity& identity) {
+    const auto left = ReadPreference<EconomySnapshot>(LossKey);
+    if (!left) return account;
+    EconomySnapshot now = LocalEconomy().CaptureLocalSnapshot(0, {});
+    if (const auto bought = UnsentPurchases::Of({})) now.TakeAway(*bought);  // which comes by itself
+    if (LocalEconomy::WasLastOwner(identity)) account.AddChanges(*left, now);
+    else account.AddGains(*left, now);  // what was spent was another player's
     return account;
 }
 

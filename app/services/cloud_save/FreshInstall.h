@@ -15,6 +15,11 @@ struct FreshInstall {
     static EconomySnapshot Gifts();
     static int FieldsInUse();  // the recovery fields that hold something of the player's
     static EconomySnapshot AddGains(EconomySnapshot account, const EconomySnapshot& local);
+
+    // An installation whose owner's backup was lost begins anew with what is left: the account's record knows that
+    // better, but not what has changed since.
+    static void NoteLoss();
+    static EconomySnapshot AddChangesSinceLoss(EconomySnapshot account, const Identity& identity);
 };
 
 }

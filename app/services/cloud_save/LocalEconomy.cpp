@@ -46,7 +46,7 @@ EconomySnapshot LocalEconomy::Capture(
     snapshot.coins = std::max(CurrentBalance(), 0);
     snapshot.ledger = LoadAccounting(snapshot.coins, owner, preserveInvalidAccounting);
     for (const auto& [key, count] : Boosters) snapshot.*count = std::max(Preferences::GetInt(key), 0);
-    if (Preferences::GetInt(BoosterSchemaKey) <= 0) snapshot.shuffle = std::max(Preferences::GetInt(OldShuffleKey), 0);
+    if (!BoosterManager::HasSaveSchema()) snapshot.shuffle = std::max(Preferences::GetInt(OldShuffleKey), 0);
     snapshot.hasReceivedStartingCoins = Preferences::GetInt(StartingCoinsKey) == 1;
     snapshot.hasReceivedStartingBoosters = Preferences::GetInt(StartingBoostersKey) == 1;
     snapshot.checkpoint = std::max<int64_t>(checkpoint, 0);
@@ -134,15 +134,19 @@ bool LocalEconomy::HasLegacyLocalInstallationState() {
 
 // ---- the backup
 
-static constexpr const char* HadOwnerKey = "ZubrikEconomy.HadOwner";  // in the second file
+static constexpr const char* HadOwnerKey = "ZubrikEconomy.HadOwner";  // in the second file: the account's hash
 
 bool LocalEconomy::HasEverHadOwner() {
-    return Preferences::HasKey(LocalBackupKey) || Preferences::Backup().GetInt(HadOwnerKey) == 1;
+    return Preferences::HasKey(LocalBackupKey) || Preferences::Backup().HasKey(HadOwnerKey);
 }
 
-void LocalEconomy::NoteOwner() {
-    if (Preferences::Backup().GetInt(HadOwnerKey) == 1) return;
-    Preferences::Backup().SetInt(HadOwnerKey, 1);
+bool LocalEconomy::WasLastOwner(const Identity& identity) {
+    return Preferences::Backup().GetText(HadOwnerKey) == identity.AccountHash();
+}
+
+void LocalEconomy::NoteOwner(const Identity& identity) {
+    if (WasLastOwner(identity)) return;
+    Preferences::Backup().SetText(HadOwnerKey, identity.AccountHash());
     SaveOrLog(Preferences::Backup());
 }
 
@@ -152,7 +156,7 @@ void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnaps
     Preferences::SetText(LocalBackupKey,
         ToJson(LocalBackup{1, identity.environment, identity.userId, identity.AccountHash(), json, Hash(json)}));
     SaveOrLog();  // before the account hears of it, all is saved once more
-    NoteOwner();
+    NoteOwner(identity);
 }
 
 std::optional<LocalEconomy::Backup> LocalEconomy::ReadLocalBackup() {

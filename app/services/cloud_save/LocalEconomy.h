@@ -42,7 +42,8 @@ public:
         EconomySnapshot snapshot;
     };
     static bool HasEverHadOwner();  // also when the preferences were lost since, and the backup with them
-    static void NoteOwner();
+    static bool WasLastOwner(const Identity& identity);
+    static void NoteOwner(const Identity& identity);
     static void WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot);
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();

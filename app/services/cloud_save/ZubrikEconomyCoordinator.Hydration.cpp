@@ -27,6 +27,10 @@ static bool IsAbsent(const std::shared_ptr<ZubrikEconomyStorage>& record) {
     return !record || record->IsUninitializedPlaceholder();
 }
 static bool HasBackupKey() { return Preferences::HasKey(LocalEconomy::LocalBackupKey); }
+// What the device holds without a backup is a new player's, or that of its last owner, who has lost the preferences.
+static bool IsOwnedBy(const Identity& identity) {
+    return FreshInstall::IsRemembered() || LocalEconomy::WasLastOwner(identity);
+}
 
 void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     const Storage storage = FindSyncedStorage();
@@ -93,7 +97,7 @@ bool ZubrikEconomyCoordinator::DecideWithoutRecord(const Identity& identity) {
     } else if (HasBackupKey()) {
         retry.Fail();
         LogError("[NakamaEconomy] Local economy marker does not match this account; startup remains gated.");
-    } else if (!FreshInstall::IsRemembered()) {
+    } else if (!IsOwnedBy(identity)) {
         LeaveUnbound(identity,
             "[NakamaEconomy] Legacy local economy has no identity-bound snapshot; preserving it without account binding or reinstall protection.");
     } else return false;
@@ -148,13 +152,13 @@ void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const Zu
     OpenGate(identity, true);
 }
 
-// What a new installation has gained, and what was bought without the record hearing of it.
+// What a new installation has gained, or one since its loss, and what was bought without the record hearing of it.
 EconomySnapshot ZubrikEconomyCoordinator::AddGainsTo(EconomySnapshot account, const Identity& identity) {
     if (FreshInstall::IsRemembered()) {
         local.boundFields = FreshInstall::FieldsInUse();
         account = FreshInstall::AddGains(account, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
-    }
+    } else account = FreshInstall::AddChangesSinceLoss(account, identity);
     LocalEconomy::HandOver(identity);
     if (const auto bought = UnsentPurchases::Of(identity)) account.AddGains({}, *bought);
     return account;
@@ -191,7 +195,7 @@ Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Stora
         if (!IsCurrentIdentity(identity)) co_return;
 
         if (IsAbsent(record)) {
-            if (!HasBackupKey() && !FreshInstall::IsRemembered())
+            if (!HasBackupKey() && !IsOwnedBy(identity))
                 co_return LeaveUnbound(identity,
                     "[NakamaEconomy] Legacy local economy appeared during hydration; preserving it without account binding or reinstall protection.");
             if (!HasBackupKey() && !isFreshCloudPlayer)

@@ -37,7 +37,7 @@ void ZubrikEconomyCoordinator::Initialize() {
         owner = backup->owner;
         localRevision = backup->snapshot.checkpoint;
         local.boundFields = LocalEconomy::GetBoundRecoveryFields(backup->snapshot);
-    }
+    } else if (!FreshInstall::IsRemembered()) FreshInstall::NoteLoss();
     PlayerChanges::onChanged->Add(this, &ZubrikEconomyCoordinator::OnPlayerChanged);
     InitializeManager::OnAfterRemoteBaseEconomyApplied->Add(
         this, &ZubrikEconomyCoordinator::SetEconomyConfigurationReady);
@@ -143,9 +143,7 @@ void ZubrikEconomyCoordinator::OnPlayerChanged(PlayerValue value, int before, in
         case PlayerValue::Level: return;
         case PlayerValue::Coins: NotifyCoinBalanceChanged(before, after); break;
         case PlayerValue::Boosters: break;
-        case PlayerValue::StartingGrants:
-            if (FreshInstall::IsRemembered()) FreshInstall::NoteStartingGrants(local.CaptureLocalSnapshot(0, {}));
-            break;
+        case PlayerValue::StartingGrants: FreshInstall::NoteStartingGrants(local.CaptureLocalSnapshot(0, {})); break;
         case PlayerValue::StarterBundle: return NotifyLocalRecoveryStateChanged(StarterBundlePurchased);
         case PlayerValue::InfiniteLives: return NotifyLocalRecoveryStateChanged(InfiniteLivesExpiry);
         case PlayerValue::Language: return NotifyLocalRecoveryStateChanged(ChosenLanguageCode);
@@ -170,10 +168,8 @@ void ZubrikEconomyCoordinator::NotifyLocalRecoveryStateChanged(RecoveryPreferenc
 
 void ZubrikEconomyCoordinator::NotifyLocalEconomyChanged() {
     // Without its key the preferences were wiped, which must not empty the account too.
-    if (owner && !Preferences::HasKey(LocalEconomy::LocalBackupKey)) {
-        owner.reset();
-        LocalEconomy::NoteOwner();
-    }
+    if (owner && !Preferences::HasKey(LocalEconomy::LocalBackupKey))
+        LocalEconomy::NoteOwner(*std::exchange(owner, std::nullopt));
     if (!owner) return;
     isBackupConfirmed = false;
     const EconomySnapshot snapshot = local.CaptureLocalSnapshot(++localRevision, *owner);
