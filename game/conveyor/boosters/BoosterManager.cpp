@@ -86,9 +86,15 @@ void BoosterManager::AddBooster(BoosterTypes type, int amount) {
     OnBoosterUsing.Raise(type);
 }
 
+// The version alone can be damaged; what came with it tells as well.
+bool BoosterManager::HasSaveSchema() {
+    return Preferences::GetInt(BOOSTER_SAVE_SCHEMA_KEY) >= BOOSTER_SAVE_SCHEMA_VERSION ||
+           Preferences::HasKey(CountKeys[ClassicPlaces]);
+}
+
 void BoosterManager::LoadBoosterData() {
     const std::vector<int> before(std::begin(boosterCounts), std::end(boosterCounts));
-    const bool hasSchema = Preferences::GetInt(BOOSTER_SAVE_SCHEMA_KEY) >= BOOSTER_SAVE_SCHEMA_VERSION;
+    const bool hasSchema = HasSaveSchema();
     for (int key = 0; key < BoosterTypesCount; key++)
         boosterCounts[key] = hasSchema || key < ClassicPlaces ? Preferences::GetInt(CountKeys[key]) : 0;
     if (!hasSchema) boosterCounts[ClassicPlaces] = Preferences::GetInt(FourthCountBeforeSchema);

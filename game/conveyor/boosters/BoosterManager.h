@@ -30,6 +30,7 @@ public:
     bool IsBoosterUnlocked(BoosterTypes type) const;
     int GetBoosterUnlockLevel(BoosterTypes type) const;
     void GetFeatureValuesFromInitializer();
+    static bool HasSaveSchema();                // else the save knows four boosters, the last one by another key
     void LoadBoosterData();
     void SaveBoosterData();
     void ResetStartingBoosters();

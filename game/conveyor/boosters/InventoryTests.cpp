@@ -55,6 +55,15 @@ TEST_CASE("the fourth booster count of an old save is kept") {
     CHECK(Preferences::GetInt("BoosterSaveSchemaVersion") == 1);
 }
 
+TEST_CASE("a damaged version of the save costs no booster") {
+    TestGame game;
+    Boot(game).AddBooster(Shuffle, 4);
+    Preferences::SetText("BoosterSaveSchemaVersion", "#");
+    Preferences::Save();
+    game.Kill();
+    CHECK(Boot(game).GetBoosterCount(Shuffle) == 4);
+}
+
 TEST_CASE("a booster is bought only when it is unlocked and paid in full, and outlives a kill") {
     struct Copy {
         int boosterChanges = 0;
