@@ -131,7 +131,7 @@ Routine InitializeManager::WaitForSave() {
     StartupDiagnostics::SetSessionOutcome("Saved progress can't be opened");
     co_await UnscaledSeconds(0.25);
     Texts::FinishLoading();
-    ShowStartupError("SaveOutOfReach");
+    ShowStartupError(Preferences::IsSaveForbidden() ? "SaveNotAllowed" : "SaveOutOfReach");
     while (!Preferences::IsSaveBackInReach()) co_await UnscaledSeconds(1);
     Run::RequestStartOver();
 }

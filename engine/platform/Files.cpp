@@ -23,10 +23,12 @@ std::string Files::UserFolder() {
     return std::string(home ? home : ".") + "/.local/share/zubrik";
 }
 
+static bool IsRightMissing(int error) { return error == EACCES || error == EPERM || error == EROFS; }
+
 [[noreturn]] static void Fail(const char* what, const std::string& path) {
     const int error = errno;
     const std::string message = std::string("Can't ") + what + " " + path + ": " + std::strerror(error);
-    if (error == EACCES || error == EPERM || error == EROFS) throw UnauthorizedAccessException(message);
+    if (IsRightMissing(error)) throw UnauthorizedAccessException(message);
     throw IOException(message);
 }
 static bool IsMissing() { return errno == ENOENT || errno == ENOTDIR; }
@@ -58,6 +60,12 @@ static bool IsOfKind(const std::string& path, mode_t kind) {
 }
 bool Files::Exists(const std::string& path) { return IsOfKind(path, S_IFREG); }
 bool Files::IsAbsent(const std::string& path) { return access(path.c_str(), F_OK) != 0 && IsMissing(); }
+bool Files::IsForbidden(const std::string& path) {
+    const auto isDenied = [](const std::string& place) {
+        return access(place.c_str(), R_OK | W_OK) != 0 && IsRightMissing(errno);
+    };
+    return isDenied(path) || isDenied(path.substr(0, path.rfind('/')));
+}
 bool Files::FolderExists(const std::string& path) { return IsOfKind(path, S_IFDIR); }
 
 bool Files::Read(const std::string& path, std::string& bytes) {

@@ -23,6 +23,7 @@ public:
 
     static bool Exists(const std::string& path);                                // a file, not a folder
     static bool IsAbsent(const std::string& path);                              // surely: not merely out of reach
+    static bool IsForbidden(const std::string& path);                           // a right is missing to change it
     static bool Read(const std::string& path, std::string& bytes);              // false when there is no such file
     static std::string Read(const std::string& path);                           // empty when there is no such file
     // Missing folders are made. Whatever happens, the file has all of the old or all of the new bytes.

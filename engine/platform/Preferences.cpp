@@ -200,6 +200,7 @@ void Preferences::CheckSaveIsInReach() {
     Files::SetSaveFolder("");
 }
 bool Preferences::IsSaveOutOfReach() { return !unreadPath->empty(); }
+bool Preferences::IsSaveForbidden() { return Files::IsForbidden(*unreadPath); }
 bool Preferences::IsSaveBackInReach() { return PreferenceFile::CanBeRead(*unreadPath); }
 
 // Every save fails while the disk is full; one line tells it.

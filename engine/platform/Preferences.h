@@ -66,6 +66,7 @@ public:
     // A run whose save couldn't be read only waits for it: it has no save folder, and starts no service.
     static void CheckSaveIsInReach();           // before anybody reads a value
     static bool IsSaveOutOfReach();
+    static bool IsSaveForbidden();              // for want of a right
     static bool IsSaveBackInReach();            // looks again; the game then starts over
 };
 
