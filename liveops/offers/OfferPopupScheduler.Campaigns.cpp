@@ -88,9 +88,21 @@ bool OfferPopupScheduler::IsKindEligibleForAutoPopup(const OfferPopupConfig* con
            Campaigns::IsCampaignActive(track) && !Campaigns::IsTrackFullyPurchased(track);
 }
 
+// An offer doesn't open by itself with too little on its clock to read it and pay; short ones do until half-time.
+static bool IsTimeLeftToBuy(const OfferPopupConfig* config, OfferPopupKind kind) {
+    constexpr int64_t enough = 120;  // seconds
+    const int timer = config ? config->GetTimerDurationSeconds(int(kind)) : 0;
+    return Campaigns::GetRemainingSeconds(OfferPopupKindExtensions::ToCampaignTrack(kind)) >=
+           (timer > 0 ? std::min<int64_t>(enough, timer / 2) : enough);
+}
+
 int OfferPopupScheduler::ActiveCampaignMask(const OfferPopupConfig* config) {
-    int mask = Campaigns::IsCampaignActive(OfferCampaignTrack::Endless) ? OfferBit(int(OfferPopupKind::Endless)) : 0;
+    int mask = 0;
+    const auto add = [&](OfferPopupKind kind) {
+        if (IsTimeLeftToBuy(config, kind)) mask |= OfferBit(int(kind));
+    };
+    if (Campaigns::IsCampaignActive(OfferCampaignTrack::Endless)) add(OfferPopupKind::Endless);
     for (OfferPopupKind kind : ScheduledKinds)
-        if (IsKindEligibleForAutoPopup(config, kind)) mask |= OfferBit(int(kind));
+        if (IsKindEligibleForAutoPopup(config, kind)) add(kind);
     return mask;
 }

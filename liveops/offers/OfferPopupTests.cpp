@@ -73,6 +73,18 @@ TEST_CASE("offers: a level's offer waits while the menu is taken, and then pops 
     CHECK(!Scheduler::HasPendingLevelReturn());
 }
 
+TEST_CASE("offers: one whose time is almost over opens for a tap, but not by itself") {
+    Shopper game;
+    const auto mayOpenItself = [&] {
+        return (Scheduler::ActiveCampaignMask(&game.Config()) & OfferBit(int(OfferPopupKind::PoMid))) != 0;
+    };
+    CHECK(mayOpenItself());
+    game.Do("servertime 2026-01-05T23:59:00Z");
+    CHECK_FALSE(mayOpenItself());
+    game.Press("SilverOffer");
+    CHECK(game.Sees("SilverKit/Card/Buy", 1));
+}
+
 TEST_CASE(
     "offers: a level that ends while they are off earns none later, and a panel that fails to open counts for nothing") {
     Shopper game;
