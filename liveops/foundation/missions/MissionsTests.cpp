@@ -147,6 +147,29 @@ TEST_CASE("what a mission has earned and nobody claimed by midnight is paid once
     }
 }
 
+TEST_CASE(
+    "what was earned in missions that others have replaced overnight is paid once, and not before their day ends") {
+    DailyGame game;
+    game.EndLevel(true);
+    game.EndLevel(true);
+    QuestData others = *QuestManager::instance->currentQuestData;
+    others.QuestName = "Weekend";
+    const auto wait = [&] {
+        QuestManager::instance->InitCurrentQuest(ToJson(others));
+        game.Wait(2);
+    };
+    wait();
+    CHECK(game.Is("coins 500"));
+    game.Do("now 2039-01-06T00:00:05Z");
+    for (int start = 0; start < 2; start++) {
+        game.Kill();
+        game.OpenMenu();
+        wait();
+        CHECK(game.Is("coins 570"));
+        Ledger::Expect();
+    }
+}
+
 TEST_CASE("other goals and missions that are off keep the day's progress, and a damaged record starts anew") {
     DailyGame game;
     QuestManager& quests = **QuestManager::instance;

@@ -24,6 +24,22 @@ static int CountDue(const QuestData& record) {
     return int(std::ranges::count_if(record.Quests, &Quest::IsDue)) + record.Streak.IsDue();
 }
 
+// The keys of all records in which something waits to be claimed.
+static constexpr const char* DueRecordsKey = "DailyMissions.Due";
+
+static std::vector<std::string> DueRecords() {
+    return ParseOrNone<std::vector<std::string>>(Preferences::GetText(DueRecordsKey))
+        .value_or(std::vector<std::string>());
+}
+
+static void NoteDue(const std::string& key, bool isDue) {
+    std::vector<std::string> keys = DueRecords();
+    if (std::ranges::count(keys, key) == isDue) return;
+    if (isDue) keys.push_back(key);
+    else std::erase(keys, key);
+    Preferences::SetText(DueRecordsKey, ToJson(keys));
+}
+
 template <class Goal> static void CopyProgress(const Goal& from, Goal& to) {
     to.levelWinsAchieved = from.levelWinsAchieved;
     to.IsClaim = from.IsClaim;
@@ -70,11 +86,11 @@ void QuestManager::Resume(const QuestData& saved) {
 }
 
 // A day that lies far ahead was begun by a wrong clock; waiting for its end would shut the missions for as long.
-bool QuestManager::IsDayOver() const {
+static bool IsOver(const QuestData& record, const QuestData& goals) {
     constexpr int64_t day = 86400;
-    return playerQuestData->QuestIdDay < CurrentTimeStampUTCNow() ||
-           playerQuestData->QuestIdDay > currentQuestData->QuestEndOfDayInSeconds() + day;
+    return record.QuestIdDay < QuestData::TimeStampUTCNow() || record.QuestIdDay > goals.QuestEndOfDayInSeconds() + day;
 }
+bool QuestManager::IsDayOver() const { return IsOver(*playerQuestData, *currentQuestData); }
 
 void QuestManager::CreateRecord() {
     playerQuestData = currentQuestData;
@@ -91,6 +107,7 @@ void QuestManager::ResetDay() {
 // What was reached and not claimed in time is paid all the same, as the day's own record has it: the goals may have
 // changed since.
 void QuestManager::EndDay() {
+    EndReplacedDays();
     if (!playerQuestData || !IsDayOver()) return;
     SavesTogether saves;
     const auto day = ParseOrNone<QuestData>(Preferences::GetText(QuestIDName));
@@ -99,8 +116,22 @@ void QuestManager::EndDay() {
     if (QuestUI::instance) QuestUI::instance->UpdateQuest();
 }
 
+// The publisher may have put others in their place before the player came back.
+void QuestManager::EndReplacedDays() {
+    for (const std::string& key : DueRecords()) {
+        const auto day = ParseOrNone<QuestData>(Preferences::GetText(key));
+        if (key == QuestIDName || (day && !IsOver(*day, *day))) continue;
+        SavesTogether saves;
+        if (day && !QuestUI::PayForDay(*day)) return;
+        Preferences::DeleteKey(key);
+        NoteDue(key, false);
+        SaveOrLog();
+    }
+}
+
 void QuestManager::Save() const {
     Preferences::SetText(QuestIDName, ToJson(*playerQuestData, true));
+    NoteDue(QuestIDName, CountDue(*playerQuestData) > 0);
     SaveOrLog();
 }
 
