@@ -5,8 +5,10 @@
 #include "app/services/purchases/PurchasePopups.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
+#include "engine/input/Input.h"
 #include "engine/platform/Display.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/Button.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
@@ -56,6 +58,27 @@ TEST_CASE("lives and coins stay where they are on the way to the shop and back, 
     }
     game.Do("press Header/Life");
     CHECK(game.RunUntil("visible \"Popups/Lives/Card\"", 1));
+}
+
+TEST_CASE("the phone's way back leads home from another page, and presses nothing there") {
+    for (const char* settings : {"everything_on", "new_boosters"}) {    // both looks
+        TestGame game;
+        game.Do(std::string("remote ") + settings);
+        OpenMenu(game);
+        struct {
+            void Count(Button*) { number++; }
+            int number = 0;
+        } clicks;
+        Button::onAnyClick->Add(&clicks, &decltype(clicks)::Count);
+        ScrollSnapRect::instance->ShowSettings();
+        for (int press = 0; press < 3; press++) {
+            game.Wait(0.5f);
+            for (const bool isDown : {true, false}) InputSource::Key(KeyCode::Back, isDown);
+        }
+        game.Wait(0.5f);
+        CHECK(ScrollSnapRect::instance->IsAtHome());
+        CHECK(clicks.number == 1);
+    }
 }
 
 TEST_CASE("without a life Play offers some, and the coins for them are taken once") {

@@ -4,15 +4,17 @@
 #include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
+#include "engine/ui/BackKey.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/ScrollView.h"
 #include "game/flow/SoundManager.h"
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(topBar), FIELD(shopBar),
-    FIELD(startingPage), FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed), FIELD(fastSwipeThresholdTime),
-    FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome), METHOD(ShowSettings));
+TYPE_TABLE(ScrollSnapRect, Component, FIELD(pages), FIELD(pageSelectList), FIELD(waysHome), FIELD(topBar),
+    FIELD(shopBar), FIELD(startingPage), FIELD(useInternalBottomNavAnimation), FIELD(snapSpeed),
+    FIELD(fastSwipeThresholdTime), FIELD(fastSwipeThresholdDistance), METHOD(ShowShop), METHOD(ShowHome),
+    METHOD(ShowSettings));
 
 PerRun<Ref<ScrollSnapRect>> ScrollSnapRect::instance;
 
@@ -89,6 +91,7 @@ void ScrollSnapRect::ShowBars() {
 
 void ScrollSnapRect::ShowTabs() {
     ShowBars();
+    for (BackKey* key : waysHome) key->SetEnabled(!IsAtHome());
     for (int i = 0; i < int(pageSelectList.size()); i++) {
         const Object* tab = pageSelectList[size_t(i)];
         Object* rest = tab ? tab->Find("Rest") : nullptr;

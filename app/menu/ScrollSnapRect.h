@@ -2,6 +2,8 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
+class BackKey;
+
 // Leads between the menu's pages: shop, home, settings. A swipe or a tab moves there, and the view comes to rest on
 // one. On the scroll view that holds them.
 class ScrollSnapRect : public Component {
@@ -22,6 +24,7 @@ public:
     std::vector<Ref<RectTransform>> pages;
     std::vector<Ref<Object>> pageSelectList;  // a tab for each; "Current" or "Rest" in it is shown
     Ref<Object> topBar, shopBar;  // the latter, which belongs to the shop's page, takes the place of the former there
+    std::vector<Ref<BackKey>> waysHome;  // of the tabs: at home the phone's way back presses nothing
     int startingPage = 1;
     bool useInternalBottomNavAnimation = true;  // the second look moves its tabs by itself
     float snapSpeed = 0.5f;  // seconds to another page
