@@ -166,13 +166,16 @@ TEST_CASE("a save with impossible times doesn't keep the player from the menu") 
 TEST_CASE("remote amounts below none leave the built-in ones: no price pays the player, no gift takes from them") {
     const TestFolder folder;
     Files::Write(folder.path + "/remote.json",
-        R"({"BaseEconomy218": {"refillLife": 700, "defaultBooster": -5, "addExtraSlotPriceInGame": -100}})");
+        R"({"BaseEconomy218": {"refillLife": 700, "defaultBooster": -5, "addExtraSlotPriceInGame": -100,
+            "addFillABackInGame": 0, "playOn": -1}})");
     StandInRemote::Choose(folder.path + "/remote.json");
     TestGame game;
     CHECK(game.RunUntil("scene MainMenu", 3));
     const BaseEconomy218& economy = InitializeManager::instance->baseEconomy;
     CHECK(economy.refillLife == 700);
     CHECK(economy.addExtraSlotPriceInGame == BaseEconomy218().addExtraSlotPriceInGame);
+    CHECK(economy.addFillABackInGame == 3);
+    CHECK(economy.playOn == 900);
     CHECK(game.Is("booster ExtraSlot 2"));
     StandInRemote::Choose("everything_on");
 }

@@ -114,16 +114,20 @@ template <class Record> static void KeepBeltMoving(Record& record, float Record:
     record.*speed = Record().*speed;
 }
 
-// A negative price would pay the player, and a negative gift take from them.
+// A negative price would pay the player, a negative gift take from them, and an empty pack sell nothing.
 static void KeepAmountsPayable(BaseEconomy218& economy) {
     using Economy = BaseEconomy218;
-    for (int Economy::*amount : {&Economy::defaultBooster, &Economy::levelLoseCoin, &Economy::addExtraSlotInGame,
-             &Economy::addExtraSlotPriceInGame, &Economy::addMoveBlockedInGame, &Economy::addMoveBlockedPriceInGame,
-             &Economy::addFillABackInGame, &Economy::addFillABackPriceInGame}) {
-        if (economy.*amount >= 0) continue;
-        LogWarning("[InitializeManager] An amount of {0} can't be paid; the built-in one stays.", economy.*amount);
-        economy.*amount = Economy().*amount;
-    }
+    const auto keepAbove = [&economy](int least, std::initializer_list<int Economy::*> amounts) {
+        for (int Economy::*amount : amounts) {
+            if (economy.*amount >= least) continue;
+            LogWarning("[InitializeManager] An amount of {0} can't be paid; the built-in one stays.", economy.*amount);
+            economy.*amount = Economy().*amount;
+        }
+    };
+    keepAbove(
+        0, {&Economy::defaultBooster, &Economy::levelLoseCoin, &Economy::playOn, &Economy::addExtraSlotPriceInGame,
+               &Economy::addMoveBlockedPriceInGame, &Economy::addFillABackPriceInGame});
+    keepAbove(1, {&Economy::addExtraSlotInGame, &Economy::addMoveBlockedInGame, &Economy::addFillABackInGame});
 }
 
 // ---- the order

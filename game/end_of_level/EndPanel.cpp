@@ -254,7 +254,7 @@ float EndPanel::FeatureProgress(const std::vector<int>& levels, int level) {
     const auto next = std::upper_bound(levels.begin(), levels.end(), level);
     const int previous = next == levels.begin() ? 0 : *(next - 1);
     if (next == levels.end()) return levels.empty() ? 0 : 1;
-    return std::clamp(float(level - previous) / float(*next - previous), 0.0f, 1.0f);
+    return std::clamp((float(level) - float(previous)) / (float(*next) - float(previous)), 0.0f, 1.0f);
 }
 
 void EndPanel::ShowFeatureProgress(int level) {

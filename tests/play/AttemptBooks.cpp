@@ -41,7 +41,7 @@ PerRun<AttemptBooks> books;
 
 // A pause takes a life and gives it back; several at once are taken by testers only.
 void OnLivesChanged(int lives) {
-    const bool isTaken = std::exchange(books->lives, lives) == lives + 1;
+    const bool isTaken = std::exchange(books->lives, lives) == int64_t(lives) + 1;
     if (!isTaken || Run::Current()->IsPaused() || !LevelManager::instance) return;
     if (++books->livesPaid > 1) LogError("[AttemptBooks] an attempt at a level has cost {0} lives", books->livesPaid);
 }

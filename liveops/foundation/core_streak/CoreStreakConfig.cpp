@@ -39,7 +39,7 @@ void CoreStreakConfig::SetProgress(int progress, bool saveToPrevious) const {
         prevProgress = Progress();
         shownSteps = 0;
     }
-    progress = std::min(progress, completeStep);
+    progress = std::min(progress, std::max(completeStep, 0));
     Preferences::SetInt(SAVE_KEY, progress);
     Preferences::SetInt(MAX_REACHED_KEY, std::max(progress, MaxReachedProgress()));
     SaveOrLog();
@@ -48,7 +48,7 @@ void CoreStreakConfig::SetProgress(int progress, bool saveToPrevious) const {
 void CoreStreakConfig::SetFirstUnlcoked() const {
     if (!IsFirstUnlock()) return;
     SavesTogether saves;                        // the gift only once
-    if (enableEndowment) SetProgress(Progress() + 1, true);
+    if (enableEndowment) SetProgress(AddCount(Progress(), 1), true);
     Preferences::SetInt(FIRST_KEY, 1);
     SaveOrLog();
 }
