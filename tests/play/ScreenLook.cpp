@@ -25,11 +25,15 @@ ScreenLook ScreenLook::After(TestGame& game, float seconds) {
     for (const ScreenLook& then : before) {
         for (auto& [path, element] : now.elements) {
             const auto same = then.elements.find(path);
+            now.isChanging |= same == then.elements.end();
             element.isRestless |= same == then.elements.end() || same->second.look != element.look;
             element.moves |= element.isRestless || same->second.place != element.place;
         }
         for (const auto& [path, element] : then.elements)
-            if (!now.elements.contains(path)) now.elements[path] = {.isRestless = true, .moves = true};
+            if (!now.elements.contains(path)) {
+                now.elements[path] = {.isRestless = true, .moves = true};
+                now.isChanging = true;
+            }
     }
     return now;
 }

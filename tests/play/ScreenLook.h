@@ -10,6 +10,7 @@ public:
     // At rest. What changes within these seconds while nobody does anything isn't compared later.
     static ScreenLook After(TestGame& game, float seconds);
     ScreenLook();                               // this moment
+    bool IsChanging() const { return isChanging; }          // something has come or gone within those seconds
 
     // A line for each element that looks otherwise there. Time goes on meanwhile: timers may.
     std::string DifferenceFrom(const ScreenLook& other, std::string_view within = "") const;
@@ -27,4 +28,5 @@ private:
         bool isRestless = false, moves = false;
     };
     std::map<std::string, Element> elements;    // by path; the second of a name is "…#2"
+    bool isChanging = false;
 };

@@ -101,7 +101,10 @@ public:
         const bool wasHome = CanPressPlay();
         PressForAnswer(touch);
         if (CanPressPlay()) ExpectSameAnew();
-        else if (wasHome) opener = touch;
+        else if (wasHome) {
+            opener = touch;
+            dayOfOpener = DateTime::UtcNow().Date();
+        }
         else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
     }
 
@@ -173,7 +176,9 @@ private:
 
     // Within half a second something on the screen is different.
     void PressForAnswer(const Touch& touch) {
-        const ScreenLook before = ScreenLook::After(game, 0.5f);
+        ScreenLook before = ScreenLook::After(game, 0.5f);
+        for (int looks = 0; looks < 6 && before.IsChanging(); looks++)          // a card or a cover is on its way
+            before = ScreenLook::After(game, 0.5f);
         Vector2 point{0};
         if (!UiTest::PointOf(touch.name, point) || !Input::IsInterfaceEnabled()) return;  // a show takes no taps
         const bool isRepeated = !trail.empty() && trail.back().first == touch.name;
@@ -186,6 +191,7 @@ private:
     }
 
     void ExpectSameAnew() {
+        const DateTime day = DateTime::UtcNow().Date();
         const ScreenLook now = ScreenLook::After(game, 3);
         if (!CanPressPlay()) return;
         const bool isRestarted = OneIn(2);
@@ -199,7 +205,8 @@ private:
         LetPass(1);
         const ScreenLook anew = ScreenLook::After(game, 3);
         if (!CanPressPlay()) return GoHome();
-        if (const std::string difference = now.DifferenceFrom(anew); !difference.empty())
+        const std::string difference = now.DifferenceFrom(anew);
+        if (!difference.empty() && DateTime::UtcNow().Date() == day)
             Fail(Format("the menu shows something else when it is {0}:{1}",
                 isRestarted ? "restarted" : "left and opened", difference));
     }
@@ -220,7 +227,7 @@ private:
         const ScreenLook anew = ScreenLook::After(game, 2);
         const std::string card = now.CardSharedWith(anew);
         const std::string difference = card.empty() ? "" : now.DifferenceFrom(anew, card);
-        if (difference.empty()) return;
+        if (difference.empty() || DateTime::UtcNow().Date() != dayOfOpener) return;
         if (UiTest::PointOf(pressed.name, point)) {  // a page that was chosen, or a hint
             Press({pressed.name, point});
             LetPass(2);
@@ -511,7 +518,8 @@ private:
     int count = 0;
     std::map<std::string, int> pressed;
     Vector2 playPoint{0};
-    Touch opener;  // of the card that is open
+    Touch opener;  // of the card that is open,
+    DateTime dayOfOpener;  // pressed that day
 };
 }
 

@@ -43,9 +43,7 @@ void BoosterButton::Initialize(BoosterPanel* panel) {
     icon->sprite = BoosterManager::Catalogue().GetBoosteerIcon(boosterType);
 }
 
-void BoosterButton::OnClicked() {
-    if (IsInteractable() || !UIManager::IsTutorialShown()) bar->OnBoosterClicked(boosterType);
-}
+void BoosterButton::OnClicked() { bar->OnBoosterClicked(boosterType); }
 
 // ---- what it shows
 
@@ -54,6 +52,7 @@ bool BoosterButton::IsInteractable() const { return btn->interactable; }
 void BoosterButton::SetInteractable(bool isInteractable) {
     btn->interactable = isInteractable;
     if (arrowBtn) arrowBtn->interactable = isInteractable;
+    addBtn->interactable = isInteractable || !UIManager::IsTutorialShown();  // more can be had before it can be used
     SetFade(isInteractable || isChosen);
 }
 
