@@ -94,7 +94,8 @@ public:
         }
         std::vector<Touch> buttons = AllTouches();
         std::erase_if(buttons, [](const Touch& touch) {
-            return touch.name == "anywhere" || Contains(touch.name, "Bucket") || touch.name.ends_with("Bubble");
+            return touch.name == "anywhere" || Contains(touch.name, "Bucket") || touch.name.ends_with("Bubble") ||
+                   touch.name.ends_with("/Peek");  // which is held
         });
         if (buttons.empty()) return LetPass(1);
         const Touch touch = ChooseNews(buttons);
@@ -104,8 +105,7 @@ public:
         else if (wasHome) {
             opener = touch;
             dayOfOpener = DateTime::UtcNow().Date();
-        }
-        else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
+        } else if (trail.size() > 1 && trail[trail.size() - 2].first == opener.name) ExpectSameCardAnew(touch);
     }
 
     // A few buttons, each amid what the one before has set off. The menu then shows what it shows when it's opened
@@ -177,10 +177,11 @@ private:
     // Within half a second something on the screen is different.
     void PressForAnswer(const Touch& touch) {
         ScreenLook before = ScreenLook::After(game, 0.5f);
-        for (int looks = 0; looks < 6 && before.IsChanging(); looks++)          // a card or a cover is on its way
+        for (int looks = 0; looks < 6 && before.IsChanging(); looks++)  // a card or a cover is on its way
             before = ScreenLook::After(game, 0.5f);
         Vector2 point{0};
         if (!UiTest::PointOf(touch.name, point) || !Input::IsInterfaceEnabled()) return;  // a show takes no taps
+        if (const auto* button = UiTest::Find(touch.name)->Get<Button>(); button && !button->CanBePressed()) return;
         const bool isRepeated = !trail.empty() && trail.back().first == touch.name;
         const std::string scene(Scenes::ActiveName());
         Press({touch.name, point});

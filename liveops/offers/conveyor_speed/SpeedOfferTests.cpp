@@ -118,6 +118,16 @@ TEST_CASE("faster belt: where its button is gone, a belt that is held fast slows
     }
 }
 
+TEST_CASE("faster belt: its button doesn't lie over a booster's banner") {
+    SpeedTest game;
+    game.Do("boosters 2");
+    game.Enter(forSale);
+    CHECK(game.Is("visible SpeedUp/Buttons/Offer"));
+    game.Do("press Boosters/Move/Disc");
+    CHECK(game.RunUntil("visible MoveBanner/Title", 1));
+    CHECK_FALSE(game.Is("visible SpeedUp/Buttons/Offer"));
+}
+
 TEST_CASE("faster belt: bought in either look, the button takes the offer's place") {
     SpeedTest game;
     std::string panel = "ConveyorSpeedup_OfferPanel";
