@@ -304,7 +304,9 @@ void MainMenu::ShowShopPanel() {
 
 void MainMenu::OnShopButtonWithScrollClicked() {
     ShowShopPanel();
-    CloseGetmoreLivesPanel();                   // the coin counter can be pressed above it
+    CloseGetmoreLivesPanel();
+    for (Popup* card : FindAll<Popup>())        // the coin counter can be pressed above them
+        if (card->staysBright) card->Close();
     if (ScrollSnapRect::instance) ScrollSnapRect::instance->ShowShop();
 }
 void MainMenu::ShowMainPanel() {

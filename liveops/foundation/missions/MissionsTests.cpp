@@ -78,6 +78,18 @@ TEST_CASE("a reward that waits opens the missions, and pays once however often i
     CHECK(!game.Is("visible Missions/Card"));
 }
 
+TEST_CASE("who goes for more coins from the missions' card sees the shop, and not the card") {
+    DailyGame game;
+    game.EndLevel(true);
+    game.EndLevel(true);
+    game.Do("scene MainMenu");
+    REQUIRE(game.RunUntil("visible Missions/Card", 3));
+    game.Wait(0.5f);
+    game.Do("press TopBar/Coins/Plus");
+    CHECK(game.RunUntil("not visible Missions/Card", 1));
+    CHECK(game.RunUntil("visible LayoutB/Starter", 2));
+}
+
 TEST_CASE("more missions than the card has room for scroll to the one that waits, so that all can be claimed") {
     DailyGame game;
     QuestData goals = *QuestManager::instance->currentQuestData;
