@@ -19,6 +19,7 @@ public:
     bool Sees(const std::string& name, float within = 0);
     bool Press(const std::string& name, float within = 1);
     void Buy(const std::string& productId);     // unless the store has taken the money before
+    bool HasPaid(const std::string& productId) const { return paid.contains(productId); }
     int Ask(const std::string& subject) { return std::stoi(Print(subject)); }
 
 private:

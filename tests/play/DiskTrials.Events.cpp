@@ -8,6 +8,7 @@
 #include "liveops/tournament/server/SorvanRushBridge.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "tests/play/DiskTrial.h"
+#include "tests/play/Ledger.h"
 #include "tests/play/RushServerMode.h"
 
 static void WaitForWhatIsOwed(DiskPlayer& player) {
@@ -270,3 +271,42 @@ static void ClaimEverything(DiskPlayer& player) {
 }
 DISK_TRIAL(everything, .remote = "everything_on", .level = 130, .play = &ClaimEverything, .prepare = &EarnEverything,
     .subjects = "premium; tickets", .isOnline = true);
+
+// One win ends the race, fills the bar and reaches two tiers of the pass.
+static void StandBeforeGoals(DiskPlayer& player) {
+    KnowThePass(player);
+    player.Buy("glimrapass_zubrik");
+    GlimraRace::GlimraRaceManager& race = **GlimraRace::GlimraRaceManager::instance;
+    race.StartRace();
+    while (race.currentData.completedLevels < race.TotalLevels() - 1) BusSystem::CallOnLevelComplete(true);
+    FillTheBar(player);
+    player.Do("wintickets 9");
+}
+static void WinAtOnce(DiskPlayer& player) {
+    player.Tidy();
+    player.WinLevel(130);
+    for (const auto claim : {&TakeTreasures, &ClaimRacePrize, &ClaimBothTracks}) {
+        player.Tidy();
+        claim(player);
+    }
+    player.Tidy();
+}
+DISK_TRIAL(goals, .remote = "everything_on", .level = 130, .play = &WinAtOnce, .prepare = &StandBeforeGoals,
+    .subjects = "tickets; passtier");
+
+// Who comes back after two weeks gets what all events owe, at one start.
+static void StayAway(DiskPlayer& player) {
+    EarnEverything(player);
+    player.Buy("glimrapass_zubrik");
+    player.Do("wintickets 30");
+}
+static void TakeAllThatIsOwed(DiskPlayer& player) {
+    WaitForWhatIsOwed(player);
+    player.Tidy();
+    player.End();
+    Ledger::Forget();                           // where the disk is full, all is owed again
+    player.Come();                              // the next start offers what the pass left
+    player.Tidy();
+}
+DISK_TRIAL(everything_end, .remote = "everything_on", .level = 130, .play = &TakeAllThatIsOwed, .prepare = &StayAway,
+    .subjects = "premium; tickets; season", .now = "2026-01-20T08:00:00Z", .preparedAt = "2026-01-05T08:00:00Z");

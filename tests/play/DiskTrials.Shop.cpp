@@ -1,4 +1,5 @@
 // What was paid for, with money or with coins.
+#include "engine/base/DateTime.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Object.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -6,8 +7,11 @@
 #include "liveops/offers/endless/EndlessOfferPanel.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "liveops/offers/endless/EndlessOfferTileView.h"
+#include "sdk/standin/StandInStore.h"
+#include "sdk/standin/StandIns.h"
 #include "tests/play/BoardWords.h"
 #include "tests/play/DiskTrial.h"
+#include "tests/play/Ledger.h"
 
 static void GoShopping(DiskPlayer& player) {
     for (const char* product : {"coin1_zubrik", "smallbundle_zubrik", "noads_zubrik"}) player.Buy(product);
@@ -33,11 +37,11 @@ DISK_TRIAL(update, .remote = "everything_on", .level = 16, .play = &BuyAtOnce, .
     .isOnline = true, .wasOnline = false);
 
 // Two free steps, a paid one, and a free one again.
-static void TakeEndlessSteps(DiskPlayer& player) {
+static void TakeEndlessSteps(DiskPlayer& player, int steps) {
     const auto step = [] { return EndlessOfferStateStore::Peek() ? EndlessOfferStateStore::Peek()->nextStepIndex : 0; };
     player.Do("servertime");
     player.Press("EndlessOffer", 3);
-    for (int tries = 0; step() < 4 && tries < 8; tries++) {
+    for (int tries = 0; step() < steps && tries < 2 * steps; tries++) {
         const int before = step();
         const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
         if (!player.Press(first + "/Take")) player.Press("EndlessOffer");
@@ -45,8 +49,28 @@ static void TakeEndlessSteps(DiskPlayer& player) {
         player.Wait(2);
     }
 }
+static void TakeFourSteps(DiskPlayer& player) { TakeEndlessSteps(player, 4); }
 static void HaveTheBonus(DiskPlayer& player) { player.Do("set DailyBonusLastPrizeDate \"2026-01-05\""); }
-DISK_TRIAL(endless, .remote = "everything_on", .level = 26, .play = &TakeEndlessSteps, .prepare = &HaveTheBonus);
+DISK_TRIAL(endless, .remote = "everything_on", .level = 26, .play = &TakeFourSteps, .prepare = &HaveTheBonus);
+
+// Bought in the last seconds of the offer, and paid when it is over.
+static void TakeFreeSteps(DiskPlayer& player) {
+    player.Do("set DailyBonusLastPrizeDate \"2026-01-07\"");
+    TakeEndlessSteps(player, 2);
+}
+static void BuyTheLastSecond(DiskPlayer& player) {
+    StandIns::Store().answerSeconds = 10;
+    player.Do("servertime");
+    if (DateTime::UtcNow().Day() == 7 && player.Press("EndlessOffer", 3)) {
+        const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
+        player.Press(first + "/Take");
+    }
+    player.Wait(15);
+    if (!player.HasPaid("endless_offer1_zubrik")) player.Buy("coin1_zubrik");  // too late: the shop has as many coins
+    player.RunUntil("unconfirmed 0", 5);
+}
+DISK_TRIAL(endless_end, .remote = "everything_on", .level = 26, .play = &BuyTheLastSecond, .prepare = &TakeFreeSteps,
+    .now = "2026-01-07T23:59:50Z", .preparedAt = "2026-01-07T08:00:00Z");
 
 // An offer that waits for its claim, and a bundle that is more than its coins.
 static void BuyAndClaim(DiskPlayer& player) {
@@ -101,3 +125,29 @@ static void SaveToTheCloud(DiskPlayer& player) {
 }
 DISK_TRIAL(
     cloud, .remote = "everything_on", .level = 16, .play = &SaveToTheCloud, .isOnline = true, .isInSample = true);
+
+// The player goes over to an account of another phone, and buys before the game knows what that one has.
+static const char* const toAnn = "link ann@example.com secret ";
+static void HaveAnotherPhone(DiskPlayer& player) {
+    player.Do("device 1");
+    player.Come();
+    player.RunUntil("user user-2", 5);
+    player.Do(toAnn);
+    player.Buy("coin1_zubrik");
+    player.Wait(3);
+    player.Do("device 0");
+    player.Come();
+    player.RunUntil("user user-1", 5);
+}
+static void GoOverAndBuy(DiskPlayer& player) {
+    Ledger::Close();  // the coins of user-1 go with the account
+    player.Do("server hold SyncedStorage/SyncedStorageSynchronize");
+    player.RunUntil("not user none", 5);
+    if (player.Is("user user-1")) player.Do(std::string(toAnn) + "switch");
+    if (player.RunUntil("user user-2", 5)) player.Buy("smallbundle_zubrik");
+    player.Do("server heal");
+    player.Wait(3);
+    player.NewErrors(0, {"Storage was invalidated", "Auth token invalid"});
+}
+DISK_TRIAL(other_account, .remote = "everything_on", .level = 16, .play = &GoOverAndBuy, .prepare = &HaveAnotherPhone,
+    .isOnline = true);

@@ -92,7 +92,8 @@ void TestGame::End(bool killed) {
 }
 void TestGame::SwitchTo(int device) {
     End();
-    options.saveFolder = device == 0 ? folder.path : otherDevices.path + "/" + std::to_string(device);
+    if (!SaveFolder().starts_with(otherDevices.path)) firstDevice = SaveFolder();
+    options.saveFolder = device == 0 ? firstDevice : otherDevices.path + "/" + std::to_string(device);
     Files::MakeFolder(SaveFolder());
 }
 void TestGame::ForgetOtherDevices() {

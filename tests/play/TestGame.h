@@ -68,6 +68,7 @@ public:
 
 private:
     TestFolder folder, otherDevices;
+    std::string firstDevice;                    // its saved data, while the game is on another one
     std::unique_ptr<Run> run;
     int framesSinceHang = 0;
     LogHandler logHandler;  // from before this game
