@@ -6,11 +6,13 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
+#include "engine/platform/Display.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/UiTest.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
@@ -253,6 +255,20 @@ TEST_CASE("ads: a silent interstitial is given up, also when the screen that ask
     CHECK(game.Ads().IsAdPending());
     CHECK(game.RunUntilAdIsOver(2));
     CHECK(game.answers == "");
+}
+
+TEST_CASE("ads: an interstitial that has gone without a word holds nobody who taps") {
+    AdsTest game;
+    StandIns::Ads().nextAnswer = Answer::Silent;
+    Failsafe::ShowRoutine(GameManager::instance, "winFS", game.Answer());
+    for (const std::string expected : {"", "-"}) {          // the first tap may have been on its way as the ad came
+        game.Wait(2);
+        REQUIRE(game.Ads().IsInterstitialActuallyShowing());
+        UiTest::Tap(Display::Size() * 0.5f);
+        game.Wait(0.1f);
+        CHECK(game.answers == expected);
+    }
+    CHECK_FALSE(game.Ads().IsAdPending());
 }
 
 TEST_CASE("ads: a screen that goes in the middle of an interstitial leads nowhere any more") {

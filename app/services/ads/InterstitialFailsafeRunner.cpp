@@ -3,6 +3,8 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
@@ -10,13 +12,15 @@
 namespace {
 using Runner = InterstitialFailsafeRunner;
 
+constexpr float secondsToAppear = 2;            // for an ad that has been reported as seen
+
 // One guarded interstitial.
 struct GuardedAd {
     std::string fsType;
     float timeoutSeconds = 0;
     Callback<void(bool)> onComplete;
     Callback<void()> onForcedTimeout;
-    bool completed = false, displayObserved = false;
+    bool completed = false, displayObserved = false, wasSceneTapped = false;
     float noDisplayElapsed = 0, callbackWaitElapsed = 0, activeForegroundElapsed = 0;       // seconds with the focus
 
     bool CountFrame(const AdsManager& ads);     // whether the time is up
@@ -34,6 +38,15 @@ struct Listening {
 PerRun<std::shared_ptr<GuardedAd>> active;
 PerRun<bool> isBypassedByTimeout;
 
+// No finger gets through an ad: where one reaches the scene, the ad has gone without a word.
+bool IsSceneTapped() {
+    return std::ranges::any_of(Input::Presses(), [](Vector2 press) {
+        const Object* top = Input::ElementAt(press);
+        while (top && top->Parent()) top = top->Parent();
+        return top && std::ranges::count(Scenes::Active()->Roots(), top) > 0;
+    });
+}
+
 bool GuardedAd::CountFrame(const AdsManager& ads) {
     const bool isShowing = ads.IsInterstitialActuallyShowing();
     displayObserved |= isShowing;
@@ -41,6 +54,8 @@ bool GuardedAd::CountFrame(const AdsManager& ads) {
     const float seconds = std::min(Time::UnscaledDelta(), Runner::MaxTimeoutDeltaSeconds);
     if (!displayObserved) return (noDisplayElapsed += seconds) >= timeoutSeconds;
     activeForegroundElapsed += seconds;
+    if (wasSceneTapped) return true;            // and no report has come with the tap that closed the ad
+    wasSceneTapped = activeForegroundElapsed > secondsToAppear && IsSceneTapped();
     if (!isShowing) callbackWaitElapsed += seconds;
     return callbackWaitElapsed >= Runner::ActiveInterstitialCallbackTimeoutSeconds ||
            activeForegroundElapsed >= Runner::ActiveInterstitialMaximumForegroundSeconds;
