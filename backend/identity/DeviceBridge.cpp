@@ -70,17 +70,19 @@ std::string FileDeviceBridge::DeviceUniqueIdentifier() {
     return Crypto::Hex(Crypto::HmacSha256(MachineId(), folder)).substr(0, 32);
 }
 
-// A machine without an id, as containers are, gets one in the folder: two players must never share theirs.
-std::string FileDeviceBridge::MachineId() const {
-    std::string id = Files::Read("/etc/machine-id");
+// A machine without an id, as containers are, gets one in the folder: two players must never share theirs. While the
+// disk is full it counts for this run, and each call tries again to keep it.
+std::string FileDeviceBridge::MachineId() {
+    const std::string id = Files::Read(machineIdFile);
     if (!IsBlank(id) || folder.empty()) return id;
-    const std::string ownId = folder + "/machine-id";
-    id = Files::Read(ownId);
-    if (IsBlank(id)) {
-        id = Crypto::NewGuid();
-        Files::Write(ownId, id);
+    const std::string ownFile = folder + "/machine-id", kept = Files::Read(ownFile);
+    if (!IsBlank(kept)) return kept;
+    if (ownMachineId.empty()) ownMachineId = Crypto::NewGuid();
+    try {
+        Files::Write(ownFile, ownMachineId);
+    } catch (const Exception&) {
     }
-    return id;
+    return ownMachineId;
 }
 
 }

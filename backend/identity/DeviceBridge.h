@@ -28,7 +28,8 @@ public:
 // survives a reinstallation. Without a folder it keeps all in memory.
 class FileDeviceBridge : public IDeviceBridge {
 public:
-    explicit FileDeviceBridge(std::string folder) : folder(std::move(folder)) {}
+    explicit FileDeviceBridge(std::string folder, std::string machineIdFile = "/etc/machine-id")
+        : folder(std::move(folder)), machineIdFile(std::move(machineIdFile)) {}
     bool OpenPreferences(const std::string& name) override;
     std::string GetString(const std::string& key) override;
     bool PutString(const std::string& key, const std::string& value) override;
@@ -42,9 +43,9 @@ public:
 private:
     using Values = std::map<std::string, std::string>;
     bool Commit(Values changed);
-    std::string MachineId() const;
+    std::string MachineId();
 
-    std::string folder, path;
+    std::string folder, machineIdFile, path, ownMachineId;
     Values values;
 };
 

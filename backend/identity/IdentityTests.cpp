@@ -5,10 +5,12 @@
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/TestFolder.h"
 #include "sdk/Blackboard.h"
 #include "sdk/DravikServices.h"
 #include "sdk/PlatformUtils.h"
 #include "sdk/SdkTest.h"
+#include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 #include <thread>
 
@@ -211,6 +213,19 @@ TEST_CASE("a phone without backup is reported, and unreadable flags are asked fo
         for (int i = 0; i < 6; i++) CHECK(game.identity->IsStickyIdReady());
         CHECK(game.phone->flagReads == 3);
     }
+}
+
+TEST_CASE("a machine without an id, such as a container, keeps the one that it got while the disk was full") {
+    const TestFolder folder;
+    const std::string nowhere = folder.path + "/none";
+    FileDeviceBridge device(folder.path, nowhere);
+    std::string id;
+    {
+        const FullDisk disk;
+        id = device.DeviceUniqueIdentifier();
+    }
+    CHECK(device.DeviceUniqueIdentifier() == id);
+    CHECK(FileDeviceBridge(folder.path, nowhere).DeviceUniqueIdentifier() == id);
 }
 
 TEST_CASE("the legacy id comes from the best source, and the fallback is never settled on") {

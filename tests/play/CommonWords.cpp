@@ -27,7 +27,8 @@ static void DeleteSaves(const std::string& folder) {
     };
     for (const char* own : {"/CloudStorage", "/MavrinAnalyticsSDK"}) Files::DeleteFolder(folder + own);
     deleteFiles(folder + "/backup", {"mavrin_identity.json"});
-    deleteFiles(folder, {"preferences.db", "backup.db", "keychain", "store.json", "stand-in-server.json"});
+    deleteFiles(
+        folder, {"preferences.db", "backup.db", "keychain", "machine-id", "store.json", "stand-in-server.json"});
 }
 
 PLAY_SETTING(fresh, "# a new player") {
