@@ -81,6 +81,22 @@ TEST_CASE("the phone's way back leads home from another page, and presses nothin
     }
 }
 
+TEST_CASE("the coins that stay bright above a card lead to the shop, and the card goes") {
+    TestGame game;
+    game.Do("set level 20");
+    OpenMenu(game);
+    for (const std::string card : {"Missions", "Lives"}) {
+        CAPTURE(card);
+        game.Do(card == "Lives" ? "press TopBar/Lives" : "press MissionsButton");
+        REQUIRE(game.RunUntil("visible Popups/" + card + "/Card", 1));
+        game.Do("press TopBar/Coins");
+        CHECK(game.RunUntil("visible Header/Coins", 1));
+        CHECK(game.Is("not visible Popups/" + card + "/Card"));
+        game.Do("press Tabs/Home");
+        game.Wait(0.5f);
+    }
+}
+
 TEST_CASE("without a life Play offers some, and the coins for them are taken once") {
     TestGame game;
     OpenMenu(game);

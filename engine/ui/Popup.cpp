@@ -54,3 +54,8 @@ void Popup::Close() {
         if (popup) popup->onGone();
     });
 }
+
+void Popup::CloseAllWithBrightPart() {
+    for (Popup* popup : FindAll<Popup>())
+        if (popup->staysBright) popup->Close();
+}

@@ -3,6 +3,7 @@
 #include "app/services/shop_ui/HeaderShopUI.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Popup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
@@ -23,6 +24,7 @@ void ShopPanelInGame::OnEnable() {
 }
 
 void ShopPanelInGame::OpenPanel() {
+    Popup::CloseAllWithBrightPart();            // the level's coins would lie over the shop's
     auto* group = Get<CanvasGroup>();
     Tweens::Kill(group);
     object->SetActive(true);
