@@ -54,8 +54,3 @@ void Popup::Close() {
         if (popup) popup->onGone();
     });
 }
-
-void Popup::CloseAllWithBrightPart() {
-    for (Popup* popup : FindAll<Popup>())
-        if (popup->staysBright) popup->Close();
-}

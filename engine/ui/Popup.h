@@ -9,7 +9,6 @@ public:
     void Open();                                // also an object that was never active
     void Close();                               // switches the object off when it is gone from view
     bool IsOpen() const { return isOpen; }
-    static void CloseAllWithBrightPart();       // that part was pressed, and leads elsewhere
 
     Ref<Object> staysBright;  // lies above the dim while this is in view: the coin counter, where things cost
 

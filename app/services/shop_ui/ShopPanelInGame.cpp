@@ -3,7 +3,6 @@
 #include "app/services/shop_ui/HeaderShopUI.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/CanvasGroup.h"
-#include "engine/ui/Popup.h"
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
@@ -24,7 +23,6 @@ void ShopPanelInGame::OnEnable() {
 }
 
 void ShopPanelInGame::OpenPanel() {
-    Popup::CloseAllWithBrightPart();            // the level's coins would lie over the shop's
     auto* group = Get<CanvasGroup>();
     Tweens::Kill(group);
     object->SetActive(true);
