@@ -15,6 +15,7 @@ public:
     void Raise(float pixels);                   // with its numbers
     // A level was won: the next tub comes to the front, is painted as the one there, and opens.
     void Advance(Callback<void()> paintFrontTub);
+    bool IsAdvancing() const { return bool(step); }
 
 protected:
     friend struct TypeTableOf<LevelLadder>;

@@ -1,4 +1,5 @@
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "app/menu/LevelLadder.h"
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "app/startup/InitializeManager.h"
@@ -109,9 +110,16 @@ bool MainMenuPopupCollision::ShouldDeferTokenGainFlyAnimationsOnMainMenu() {
     return Claims(MenuFeature::Race) || Claims(MenuFeature::Journey);
 }
 
+bool MainMenuPopupCollision::IsNextLevelOnItsWay() {
+    const LevelLadder* ladder = MainMenu::instance ? MainMenu::instance->ladder.Get() : nullptr;
+    const IMainMenuFeature* journey = Find(MenuFeature::Journey);
+    return ladder && ladder->IsAdvancing() && !(journey && journey->HasPendingLevelResultPresentation());
+}
+
 std::string MainMenuPopupCollision::TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config) {
     if (IsShowing(MenuFeature::DailyBonus)) return "DailyBonus(active)";
     if (Wants(MenuFeature::DailyBonus)) return "DailyBonus(pending)";
+    if (IsNextLevelOnItsWay()) return "Ladder(moving)";
     return TryGetActivePresentationBlockReasonForLiveOps(config);
 }
 

@@ -47,6 +47,7 @@ public:
     static std::string TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static std::string TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static const OfferPopupConfig* GetOfferCfg();
+    static bool IsNextLevelOnItsWay();  // after a win; the player sees it come before a card covers it
     // Called each frame: a movement of the menu itself stands still while something covers it.
     static void HoldWhileCovered(Tween* movement);
 
