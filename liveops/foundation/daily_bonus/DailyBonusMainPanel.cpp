@@ -157,9 +157,17 @@ void DailyBonusMainPanel::Open(PuzzleAnalytics::ImpressionTrigger trigger) {
     Appear(trigger == PuzzleAnalytics::ImpressionTrigger::Automatic ? 1 : 0);
 }
 
+// Beside its fade.
+void DailyBonusMainPanel::PopUp(Object* card, float delay) {
+    if (!card) return;
+    card->SetLocalScale(0.8f);
+    Tweens::Scale(card, 1, 0.3f).SetEase(Ease::OutBack).SetDelay(delay).SetTarget(this);
+}
+
 void DailyBonusMainPanel::Appear(float delay) {
     isAwaited = delay > 0;
-    UiMoves::Fade(group, 1, 0.5f).SetDelay(delay).SetTarget(this).OnStart([this] {
+    PopUp(object->Find("Card"), delay);
+    UiMoves::Fade(group, 1, 0.5f).SetEase(Ease::OutExpo).SetDelay(delay).SetTarget(this).OnStart([this] {
         isAwaited = false;
         group->interactable = true;
         SoundManager::Play("Popup");
@@ -216,7 +224,9 @@ void DailyBonusMainPanel::OnRewardChosen(
     rewardText->SetText(rewardType == RewardTypes::Coin ? "+" + amountText : amountText);
     rewardGroup->alpha = 0;
     rewardGroup->interactable = false;          // a double tap on its box doesn't close it unseen
+    PopUp(rewardGroup->object, revealsAll ? 2 : 0);
     UiMoves::Fade(rewardGroup, 1, 0.5f)
+        .SetEase(Ease::OutExpo)
         .SetDelay(revealsAll ? 2 : 0)
         .SetTarget(this)
         .OnStart([this] {
@@ -232,7 +242,9 @@ void DailyBonusMainPanel::Close() {
     Tweens::Kill(this);
     group->interactable = false;
     SoundManager::Play("Popup");
-    UiMoves::Fade(group, 0, 0.5f).SetTarget(this).OnComplete([this] { object->SetActive(false); });
+    UiMoves::Fade(group, 0, 0.5f).SetEase(Ease::OutExpo).SetTarget(this).OnComplete([this] {
+        object->SetActive(false);
+    });
     FlyReward();                                // it pops out while the card fades, and leaves once that has gone
 }
 

@@ -64,6 +64,7 @@ protected:
 
 private:
     void Appear(float delay);
+    void PopUp(Object* card, float delay);
     void FlyReward();
     bool IsRewardFlying() const;
 
