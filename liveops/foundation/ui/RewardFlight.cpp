@@ -2,6 +2,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
 #include "engine/platform/Haptics.h"
+#include "engine/scene/Need.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Likeness.h"
 #include "engine/ui/RectTransform.h"
@@ -113,7 +114,8 @@ void RewardFlight::Follow(const Shown& shown) const {
     }
     const float scale = object->Scale().y, lift = card ? Overlap(card, shown.counter) : 0;
     shown.likeness->SetPosition(
-        shown.counter->Position() + Vector3(0, std::clamp(lift, 0.0f, 28 * scale) - shown.lower * scale, 0));
+        shown.counter->Position() + Vector3(0, std::clamp(lift, 0.0f, 22 * scale) - shown.lower * scale, 0));
+    Need<RectTransform>(shown.counter).LayOut();            // a new text would be squeezed into the old width
     UpdateLikeness(shown.likeness, shown.counter);
 }
 

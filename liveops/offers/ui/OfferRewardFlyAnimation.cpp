@@ -169,8 +169,11 @@ void Flight::JumpToTarget(Object* icon, const Lane& lane, int index) {
     Vector2 control = glm::mix((from + to) / 2.0f, CenterOf(parent), Clamp01(pathTowardScreenCenter));
     control.y += arcHeight * parent->Size().y / 200 * pathVerticalScale;
     control += Across(to - from) * (glm::length(to - from) * pathLateralScale + 0.7f * sameTargetPathSpread * side);
-    const auto place = [=](float t) {
-        icon->SetLocalPosition(Vector3(glm::mix(glm::mix(from, control, t), glm::mix(control, to, t), t), 0));
+    const auto place = [=, target = lane.target, layer = Ref<Object>(parent->object)](float t) {
+        // A counter's icon moves aside as its number grows.
+        const Vector2 moved = target && layer ? Vector2(layer->PointToLocal(target->Position())) - aim : Vector2(0);
+        icon->SetLocalPosition(
+            Vector3(glm::mix(glm::mix(from, control, t), glm::mix(control, to, t), t) + moved * t, 0));
     };
 
     const Vector3 fullScale = icon->LocalScale();
