@@ -252,7 +252,7 @@ void MainMenu::ShowLifeOffers(bool isShown) {
     if (isShown || !isInView) offers->SetActive(isShown);
     if (group->interactable == isShown) return;
     group->interactable = isShown;
-    UiMoves::Fade(group, isShown ? 1 : 0, isInView ? 0.15f : 0).SetUnscaled();
+    UiMoves::Fade(group, isShown ? 1 : 0.3f, isInView ? 0.15f : 0).SetUnscaled();
 }
 
 // The next lives that come fly from there to the big heart.

@@ -7,8 +7,10 @@
 #include "engine/base/Text.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/scene/Need.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
@@ -108,7 +110,7 @@ TEST_CASE("without a life Play offers some, and the coins for them are taken onc
     CHECK(game.Is("scene MainMenu"));
     CHECK(GameManager::instance->money == 1000);
     game.Do("press \"Refill/Buy\"");
-    CHECK(game.RunUntil("not visible \"Refill/Buy\"", 0.3f));          // nothing left to sell
+    CHECK(!Need<CanvasGroup>(FindObject("Lives/Card/Offers")).interactable);  // nothing left to sell
     CHECK(GameManager::instance->money == 100);
     CHECK(game.Is("reported item_transaction transaction_type out"));
     CHECK(LifeSystem::Instance->IsMaxLives());
