@@ -1,6 +1,7 @@
 // From the start of a level to what comes after it.
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/input/Input.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Need.h"
 #include "engine/scene/Run.h"
@@ -247,7 +248,7 @@ TEST_CASE("a win leads on without a life, too: to the menu, where there are some
     game.Do("tap 0 0");
     REQUIRE(game.RunUntil("visible Continue", 30));
     game.Wait(0.6f);
-    game.Do("press Continue");
+    InputSource::Key(KeyCode::Back, true);      // the phone's own key does what the button does
     CHECK(game.RunUntil("scene MainMenu", 5));
 }
 

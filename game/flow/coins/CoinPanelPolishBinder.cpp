@@ -24,9 +24,10 @@ static PerRun<FlyCoinRange> range;
 
 void CoinPanelPolishBinder::QueueFlyCoinHudRange(int from, int to) { *range = {true, range->isAnimating, from, to}; }
 bool CoinPanelPolishBinder::TryPeekFlyCoinHudRange(int& from, int& to) {
+    if (!range->isQueued) return false;
     from = range->from;
     to = range->to;
-    return range->isQueued;
+    return true;
 }
 bool CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(int& from, int& to) {
     const bool wasQueued = TryPeekFlyCoinHudRange(from, to);
