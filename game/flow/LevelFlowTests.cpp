@@ -139,7 +139,7 @@ TEST_CASE("a video that never reports back doesn't hold the player for ever") {
     game.Do("press Continue");
     game.Wait(5);
     CHECK(game.Is("visible Continue"));
-    game.Wait(110);
+    game.Wait(6);                               // it may have been seen to its end, and the reward be on its way
     game.Do("press Continue");
     CHECK(game.RunUntil("playing", 5));
 }

@@ -4,7 +4,9 @@
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Need.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/CanvasGroup.h"
 #include "game/end_of_level/EGPController.h"
@@ -12,6 +14,7 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "sdk/ads/AdEvents.h"
 #include "sdk/ads/AdQuality.h"
+#include <algorithm>
 
 namespace {
 constexpr int AD_LOAD_TIMEOUT_SECONDS = 60;
@@ -207,12 +210,26 @@ Routine AdsManager::WaitForLateReward() {
     CompleteAdCloseOnMainThread(false, false, true);
 }
 
-// One that is never heard of again would keep all later ads away. Counted in steps, for a long ad stops the game.
+// No finger gets through an ad: where one reaches the scene, the ad has gone, whatever was told of it.
+bool AdsManager::IsSceneTapped() {
+    return std::ranges::any_of(Input::Presses(), [](Vector2 press) {
+        const Object* top = Input::ElementAt(press);
+        while (top && top->Parent()) top = top->Parent();
+        return top && std::ranges::count(Scenes::Active()->Roots(), top) > 0;
+    });
+}
+
+// One that is never heard of again would keep all later ads away, and who has asked for it waiting. A long ad stops the
+// game, so that no frame counts for more than a second.
 Routine AdsManager::GiveUpSilentVideo() {
-    constexpr int mostSeconds = 120, untilSeen = 3;
-    for (int seconds = 0; seconds < mostSeconds; seconds++) {
-        if (seconds == untilSeen) CloseAdBreak();
-        co_await UnscaledSeconds(1);
+    constexpr float untilSeen = 3, fromTapToReport = 10;
+    float seconds = 0, mostSeconds = 120;
+    for (bool wasSeen = false; seconds < mostSeconds; seconds += std::min(Time::UnscaledDelta(), 1.0f)) {
+        wasSeen |= sdkFullscreenAdShowing || appLostFocusDuringAd;
+        if (seconds > untilSeen) CloseAdBreak();
+        if (seconds > untilSeen && wasSeen && IsSceneTapped())
+            mostSeconds = std::min(mostSeconds, seconds + fromTapToReport);
+        co_await NextFrame();
     }
     QueueAdCloseOnMainThread(false, true);
 }

@@ -61,6 +61,7 @@ public:
     bool IsInterstitialActuallyShowing() const;
     bool ShouldSuppressLifeLossOnPause() const;  // the player left for an ad
     bool HasFocus() const { return hasFocus; }
+    static bool IsSceneTapped();                // in this frame: no ad lies over it
     void AbortPendingInterstitialForFailsafe();  // nobody hears of its end
     void EnsureNoStaleAdOverlay();
 

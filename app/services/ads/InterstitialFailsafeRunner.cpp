@@ -3,8 +3,6 @@
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
-#include "engine/input/Input.h"
-#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
@@ -38,15 +36,6 @@ struct Listening {
 PerRun<std::shared_ptr<GuardedAd>> active;
 PerRun<bool> isBypassedByTimeout;
 
-// No finger gets through an ad: where one reaches the scene, the ad has gone without a word.
-bool IsSceneTapped() {
-    return std::ranges::any_of(Input::Presses(), [](Vector2 press) {
-        const Object* top = Input::ElementAt(press);
-        while (top && top->Parent()) top = top->Parent();
-        return top && std::ranges::count(Scenes::Active()->Roots(), top) > 0;
-    });
-}
-
 bool GuardedAd::CountFrame(const AdsManager& ads) {
     const bool isShowing = ads.IsInterstitialActuallyShowing();
     displayObserved |= isShowing;
@@ -55,7 +44,7 @@ bool GuardedAd::CountFrame(const AdsManager& ads) {
     if (!displayObserved) return (noDisplayElapsed += seconds) >= timeoutSeconds;
     activeForegroundElapsed += seconds;
     if (wasSceneTapped) return true;            // and no report has come with the tap that closed the ad
-    wasSceneTapped = activeForegroundElapsed > secondsToAppear && IsSceneTapped();
+    wasSceneTapped = activeForegroundElapsed > secondsToAppear && AdsManager::IsSceneTapped();
     if (!isShowing) callbackWaitElapsed += seconds;
     return callbackWaitElapsed >= Runner::ActiveInterstitialCallbackTimeoutSeconds ||
            activeForegroundElapsed >= Runner::ActiveInterstitialMaximumForegroundSeconds;
