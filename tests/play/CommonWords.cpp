@@ -157,18 +157,21 @@ PLAY_CONDITION(pref, "KEY # a preference, or none") {
 
 // ---- pictures
 
-static void SetDisplay(PlayWords& words) {
-    const std::vector<std::string> sides = Split(words.Text(), "x");
+static std::string SetDisplay(PlayWords& words) {
+    const std::string shape = words.Text();
+    const std::vector<std::string> sides = Split(shape, "x");
     int width = 0, height = 0;
     if (sides.size() != 2 || !TryParseInt(sides[0], width) || !TryParseInt(sides[1], height) || width < 1 || height < 1)
         throw WrongWords("a size is written like 540x960");
     Display::SetSize(width, height);
+    return shape;
 }
 
 PLAY_WORD(display,
     "WIDTHxHEIGHT [notched] # the size of the phone's display from here on; notched: with round corners, too") {
-    SetDisplay(words);
+    game.options.display = SetDisplay(words);
     const float width = words.Accept("notched") ? Display::Size().x : 0;
+    if (width > 0) game.options.display += " notched";
     Display::SetUnsafe({.top = width * 0.12f, .bottom = width * 0.087f});
 }
 

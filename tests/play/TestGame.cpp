@@ -79,6 +79,7 @@ void TestGame::Start() {
         .isHeadless = true,
         .seed = options.seed,
         .startTicks = DateTime::Parse(options.now).ToUtc().Ticks()});
+    if (!options.display.empty()) Do("display " + options.display);
     if (const std::string level = std::exchange(options.level, ""); !level.empty()) Do("level \"" + level + "\"");
 }
 

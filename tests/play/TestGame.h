@@ -16,6 +16,7 @@ struct TestGameOptions {
     uint64_t seed = 1;
     std::string now = "2026-01-05T08:00:00Z";   // device time, UTC
     std::string saveFolder;                     // none: one of its own, which goes with the game
+    std::string display;                        // such as "540x960 notched"; none: the usual one
     bool showsLog = false;                      // all of it, not only warnings and errors
     Callback<void()> prepare;  // at the first start, when preferences can be set and the game hasn't begun
     std::shared_ptr<Nakama::StandInBackend> server;  // to sign in to; none: the game plays offline
