@@ -91,6 +91,8 @@ TEST_CASE("the phone's way back closes the card on top, and nothing below it; wi
         CHECK(UiTest::IsVisible("Card/Close") == isOpen);
     }
     CHECK(game.Is("playing"));
+    for (const char* step : {"outcome win", "wait 1", "key Escape"}) game.Do(step);
+    CHECK(game.RunUntil("playing", 5));
 }
 
 TEST_CASE("coins fly after a win and after a loss that pays, in both variants of the interface") {
