@@ -339,7 +339,7 @@ static int RunSample() {
         });
     }
     for (std::thread& worker : workers) worker.join();
-    return failures;
+    return failures > 0;
 }
 
 int RunDiskTrials(const std::vector<std::string>& words) {
@@ -362,6 +362,12 @@ int RunDiskTrials(const std::vector<std::string>& words) {
                     runs.Run(kind, std::max(write, 1), write ? write : std::numeric_limits<int>::max());
         failures += runs.failures;
     }
+    if (trials == 0) {
+        std::fprintf(stderr, "There is no trial \"%s\". These are there:\n", word(1).c_str());
+        for (const DiskTrial* trial = DiskTrial::first; trial; trial = trial->next)
+            std::fprintf(stderr, "  %s\n", trial->name);
+        return 2;
+    }
     std::printf("%d trials, %d failures\n", trials, failures);
-    return failures || !trials;
+    return failures > 0;
 }
