@@ -279,6 +279,7 @@ void Ledger::OnClaimPopupCompletedForSeason(int season) {
     SavesTogether together;
     if (season >= 0) ClearLedgerForSeason(season);
     Snapshot::Clear();
+    if (HasStoredUnclaimed(PendingEndClaimSeason())) return;    // another one has ended behind the popup
     ClearPendingEndClaimSeason();
     ClearScheduleEndClaimPopupAfterRelaunch();
     TakeUpEarlierSeason();

@@ -278,6 +278,22 @@ TEST_CASE("pass: neither a blocked receipt nor a second absence costs the other 
     CHECK_FALSE(PassSeasonUnclaimedLedger::HasUnclaimedForClaimPopup());
 }
 
+TEST_CASE("pass: a season that ends while the rewards of the one before are on offer keeps its own") {
+    PassGame game;
+    for (const int day : {15, 16}) {
+        game.Tokens().AddTokens(10);
+        game.ComeBackOnDay(day);
+        if (game.Shows("Finished")) game.Press("Finished/Card/Continue");
+    }
+    REQUIRE(game.Shows("LeftOver"));
+    MainMenuPopupCollision::PushTransientModal("the new day's box");
+    game.SetClock(PassGame::Begin + 29 * PassGame::Day);
+    game.Do("servertime");
+    game.Press("LeftOver/Card/Claim");
+    game.Wait(2);
+    CHECK(PassSeasonUnclaimedLedger::HasUnclaimedForClaimPopup());
+}
+
 // What the tiers that were reached still owe, in coins and boosters.
 static std::pair<int, int> OwedAtEnd() {
     std::pair<int, int> owed;
