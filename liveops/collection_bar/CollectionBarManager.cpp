@@ -207,7 +207,11 @@ void CollectionBarManager::LeaveRunFor(const CycleWindow& window) {
         leftRuns.erase(known);
     }
     constexpr size_t most = 5;
-    if (leftRuns.size() > most) leftRuns.erase(leftRuns.begin());
+    if (leftRuns.size() > most) {
+        const auto isSettled = [this](const CollectionBarData& run) { return !PendingRewardOf(run).HasAnyReward(); };
+        const auto oldest = std::ranges::find_if(leftRuns, isSettled);
+        leftRuns.erase(oldest != leftRuns.end() ? oldest : leftRuns.begin());
+    }
     SaveLeftRuns();
 }
 
