@@ -316,7 +316,7 @@ std::string GlimraRaceManager::ReceiptScope() const {
 }
 
 bool GlimraRaceManager::CanClaim() const {
-    return Config() && !currentData.isClaimed && (IsActive() || currentData.completedLevels >= TotalLevels());
+    return Config() && !currentData.isClaimed && currentData.completedLevels >= TotalLevels();
 }
 
 // The next race can be joined at this one's deadline, or a whole race's time after a late claim.

@@ -216,7 +216,9 @@ TEST_CASE("race: the end of its days resets it and closes the hub") {
 TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
     Racing game;
     int paid = 0;
-    game.Win(10);
+    game.Win(9);
+    CHECK(!Race().TryClaim(paid));
+    game.Win();
     game.Lose();  // the goal is reached
     const int coins = game.Coins(), share = Race().SharedRewardAmount();
     REQUIRE(share == 3000 / Race().GetRemainingParticipants(10));
