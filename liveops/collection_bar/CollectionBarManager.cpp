@@ -207,11 +207,9 @@ void CollectionBarManager::LeaveRunFor(const CycleWindow& window) {
         leftRuns.erase(known);
     }
     constexpr size_t most = 5;
-    if (leftRuns.size() > most) {
-        const auto isSettled = [this](const CollectionBarData& run) { return !PendingRewardOf(run).HasAnyReward(); };
-        const auto oldest = std::ranges::find_if(leftRuns, isSettled);
-        leftRuns.erase(oldest != leftRuns.end() ? oldest : leftRuns.begin());
-    }
+    const auto isSettled = [this](const CollectionBarData& run) { return !PendingRewardOf(run).HasAnyReward(); };
+    const auto oldest = std::ranges::find_if(leftRuns, isSettled);
+    if (leftRuns.size() > most && oldest != leftRuns.end()) leftRuns.erase(oldest);
     SaveLeftRuns();
 }
 
