@@ -4,7 +4,7 @@
 #include "engine/input/TypedText.h"
 #include "engine/platform/Display.h"
 #include "engine/scene/Run.h"
-#include <SDL.h>
+#include <SDL2/SDL.h>
 #include <algorithm>
 
 static KeyCode KeyOf(SDL_Keycode key) {

@@ -1,7 +1,7 @@
 #include "engine/input/Input.h"
 #include "engine/input/WindowEvents.h"
 #include "engine/scene/Run.h"
-#include <SDL.h>
+#include <SDL2/SDL.h>
 #include <doctest/doctest.h>
 
 static void Touch(Run& run, Uint32 type, SDL_FingerID finger) {
