@@ -43,6 +43,8 @@ void EGPPopupView::Close() {
     StartFade(0, true, 0);
 }
 
+bool EGPPopupView::IsClosing() const { return !canvasGroup->interactable; }
+
 void EGPPopupView::ForceHide() {
     Tweens::Kill(canvasGroup);
     canvasGroup->alpha = 0;

@@ -26,6 +26,7 @@ public:
     void Open();
     void Close();  // it counts as open until it has faded
     void ForceHide();
+    bool IsClosing() const;
 
     Ref<CanvasGroup> canvasGroup;  // of the card: the dim stays from one popup to the next
     float fadeDuration = 0.2f;

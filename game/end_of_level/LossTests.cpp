@@ -291,6 +291,18 @@ TEST_CASE("the popups after a loss lead to one report and one life, and on to an
     }
 }
 
+TEST_CASE("who pays while an offer is on its way out goes on, and is asked no more") {
+    for (const std::string seconds : {"0.03", "0.1", "0.15", "0.2"}) {
+        CAPTURE(seconds);
+        LossGame game;
+        game.Lose();
+        game.CloseUntil("FreeSpaceOffer");
+        game.Run({"press FreeSpaceOffer/Card/Close", "wait " + seconds,
+            "press FreeSpaceOffer/Card/Payments/Buttons/Pay", "wait 1", "expect coins 9100", "expect playing"});
+        CHECK_FALSE(EGPController::IsAnyPopupOpen());
+    }
+}
+
 TEST_CASE("who has endless lives isn't warned of losing one") {
     LossGame game;
     game.Lose();

@@ -2,6 +2,7 @@
 #include "app/services/ads/MavrinAdButtonController.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
+#include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
@@ -51,7 +52,7 @@ void EGPPopup::PressCloseThen(Callback<void()> next) {
         .OnComplete([this, next] {
             closeButton->SetLocalScale(1);
             _isCloseAnimating = false;
-            if (!controller) return;
+            if (!controller || Need<EGPPopupView>(this).IsClosing()) return;       // the offer was taken meanwhile
             if (controller->IsPurchaseRunning()) FadeCard(1, 1, 0.1f);  // it has begun during the press
             else next();
         });
