@@ -542,6 +542,7 @@ PLAY_WORD(wander,
         if (!isCalm && !isHasty && step % 200 == 0) wanderer.GoHomeAndPlay();
     }
     wanderer.GoHomeAndPlay();
+    if (isWild) InitializeManager::instance->debugLevelData = nullptr;  // no more boards made by chance
 }
 
 // Back to the menu and Play, whatever is logged on the way.
