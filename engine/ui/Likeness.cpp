@@ -6,6 +6,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Mask.h"
 #include "engine/ui/Plate.h"
+#include "engine/ui/UiMoves.h"
 #include <algorithm>
 
 static std::vector<const Object*> SeenParts(const Object* original) {
@@ -85,4 +86,22 @@ void UpdateLikeness(Object* likeness, const Object* original) {
         CopyPlace(seen[i], likeness->Child(int(i)));
         UpdateLikeness(likeness->Child(int(i)), seen[i]);
     }
+}
+
+// Or who looks for a name would find what has gone.
+static void Unname(Object* likeness) {
+    likeness->name = "Fading";
+    for (Object* part : likeness->Children()) Unname(part);
+}
+
+void LeaveFadingLikeness(const Object* original, float seconds) {
+    Object* parent = original->Parent();
+    if (!parent || !parent->IsActive()) return;
+    Object* left = MakeLikeness(original, parent);
+    Unname(left);
+    left->SetSiblingIndex(original->SiblingIndex() + 1);
+    auto* group = left->Get<CanvasGroup>() ? left->Get<CanvasGroup>() : left->AddComponent<CanvasGroup>();
+    group->blocksTouches = group->interactable = false;
+    group->fadesAsOne = true;
+    UiMoves::Fade(group, 0, seconds).SetUnscaled().OnComplete([left] { left->Destroy(); });
 }

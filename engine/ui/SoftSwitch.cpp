@@ -23,14 +23,7 @@ protected:
     void OnDisable() override {
         Tweens::Kill(this);
         CanvasGroup& group = Need<CanvasGroup>(this);
-        Object* parent = object->Parent();
-        if (group.alpha > 0 && parent && parent->IsActive() && !object->IsBeingDestroyed()) {
-            Object* left = MakeLikeness(object, parent);
-            left->SetSiblingIndex(object->SiblingIndex() + 1);  // who looks for the name finds the thing itself
-            auto* leftGroup = left->Get<CanvasGroup>();
-            leftGroup->blocksTouches = leftGroup->interactable = false;
-            UiMoves::Fade(leftGroup, 0, seconds).SetUnscaled().OnComplete([left] { left->Destroy(); });
-        }
+        if (group.alpha > 0 && !object->IsBeingDestroyed()) LeaveFadingLikeness(object, seconds);
         group.alpha = goal;
     }
 

@@ -3,7 +3,9 @@
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
+#include "engine/tween/Tween.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
@@ -145,6 +147,7 @@ bool GlimraJourneyMainPanel::IsClaimShowing() const { return views && views->rew
 
 void GlimraJourneyMainPanel::SetCanvasVisible(bool isVisible) {
     const Ref group = Get<CanvasGroup>();
+    Tweens::Kill(group);
     group->alpha = isVisible ? 1 : 0;
     group->interactable = group->blocksTouches = isVisible;
     canvasBackdrop->SetActive(isVisible);
@@ -162,6 +165,7 @@ void GlimraJourneyMainPanel::Close() {
     deferredCheck.Stop();
     hasHadItsTurn = true;
     hasMissedItsTurn = false;
+    if (IsUiOpenOrFading()) LeaveFadingLikeness(object, 0.2f);
     SetCanvasVisible(false);
     StageTrackPanel::RestoreDebugDataBackup();
     Arbiter::NotifyGlimraJourneyMainPanelFullyClosed();
@@ -200,7 +204,13 @@ void GlimraJourneyMainPanel::OpenTrack(
 
 void GlimraJourneyMainPanel::OpenTrackForStage(
     int stageIndex, bool animateAdvance, Callback<void()> onPortalReached, ImpressionTrigger trigger) {
-    if (BeginView(trigger)) GetTrackPanelForStage(stageIndex)->Open(animateAdvance, std::move(onPortalReached));
+    const bool fadesIn = !IsUiOpenOrFading();
+    if (!BeginView(trigger)) return;
+    GetTrackPanelForStage(stageIndex)->Open(animateAdvance, std::move(onPortalReached));
+    if (!fadesIn) return;
+    const Ref group = Get<CanvasGroup>();
+    group->alpha = 0.05f;                       // which counts as open
+    UiMoves::Fade(group, 1, 0.2f).SetUnscaled();
 }
 
 StageTrackPanel* GlimraJourneyMainPanel::GetTrackPanelForStage(int stageIndex) {
