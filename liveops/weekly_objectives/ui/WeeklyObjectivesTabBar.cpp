@@ -219,7 +219,9 @@ void TabBar::StyleTab(WeeklyObjectivesTabButton* tab, bool isSelected, bool anim
                .SetEase(animationEase));
     change.Insert(0, UiMoves::AnchoredMove(number->Rect(), numberPos, seconds).SetEase(animationEase));
     change.Insert(0, UiMoves::Recolor(tab->bgRect, isSelected ? selectedColor : unselectedColor, seconds));
-    change.Insert(0, UiMoves::Recolor(number, isSelected ? selectedNumberColor : unselectedNumberColor, seconds));
+    // At once where it gets an outline as dark as it was.
+    change.Insert(0,
+        UiMoves::Recolor(number, isSelected ? selectedNumberColor : unselectedNumberColor, isSelected ? 0 : seconds));
     for (const auto& [part, isShown] :
         {std::pair<Graphic*, bool>(tab->dayText, isSelected), {tab->lockIcon, showsLock}}) {
         if (isShown) part->object->SetActive(true);
