@@ -209,7 +209,7 @@ float CoreStreakInGame::ShowBanner(int rockets) {
     show.Append(UiMoves::Fade(group, 1, 0.3f).SetEase(Ease::OutCubic));
     show.Join(Tweens::Scale(textRectT, 1, 0.5f).SetEase(Ease::OutBack)).AppendInterval(0.2f);
     show.Append(Tweens::LocalMoveY(textRectT, 250, 0.5f).SetRelative().SetEase(Ease::InOutQuad));
-    show.Join(Tweens::Scale(rocketCountText->object, 1, 0.5f).SetEase(Ease::OutBack));
+    show.Join(Tweens::Scale(rocketCountText->object, 1, 0.5f).SetDelay(0.2f).SetEase(Ease::OutBack));
     for (int i = 0; i < rocketParent->ChildCount(); i++) {
         Object* icon = rocketParent->Child(i);
         icon->SetActive(i < rockets);
