@@ -97,6 +97,7 @@ static void Unname(Object* likeness) {
 void LeaveFadingLikeness(const Object* original, float seconds) {
     Object* parent = original->Parent();
     if (!parent || !parent->IsActive()) return;
+    if (RectTransform* rect = RectTransform::Of(original)) rect->LayOut();  // it may have opened in this frame
     Object* left = MakeLikeness(original, parent);
     Unname(left);
     left->SetSiblingIndex(original->SiblingIndex() + 1);

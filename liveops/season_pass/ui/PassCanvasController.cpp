@@ -8,6 +8,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
@@ -161,9 +162,11 @@ void PassCanvasController::CloseShop() {
     if (intro) intro->Kill();
     shopInfoClosedOnboarding->RestoreCompletedFromLocal();
     CloseAllItemDetailPopups();
-    infoPanel->SetActive(false);
+    for (Object* panel : {shopPanel.Get(), infoPanel.Get()}) {
+        if (panel->IsActive()) LeaveFadingLikeness(panel, fadeDuration);
+        panel->SetActive(false);
+    }
     shopPanel->SetLocalScale(1);
-    shopPanel->SetActive(false);
     CloseRestoredSeasonStartOverlayIfUnowned();
 }
 
@@ -190,6 +193,7 @@ void PassCanvasController::OpenInfo() {
 }
 
 void PassCanvasController::CloseInfo() {
+    if (infoPanel->IsActive()) LeaveFadingLikeness(infoPanel, fadeDuration);
     infoPanel->SetActive(false);
     if (PassTimer::instance) PassStore::SetInt(InfoShownKey(), 1);
     SaveOrLog();
