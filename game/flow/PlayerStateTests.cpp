@@ -298,6 +298,12 @@ TEST_CASE("endless lives are full, add up, and end") {
     lives.UseLife();
     CHECK(lives.GetCurrentLives() == 4);
     CHECK(lives.GetTimeToNextLife() == "30m 0s");
+
+    while (lives.HasLives()) lives.UseLife();
+    Time::SetDeviceUtc(now);                    // they are back with the clock, and full again
+    services.run.Frame(1);
+    CHECK(lives.IsEndlessLives());
+    CHECK(lives.IsMaxLives());
 }
 
 // ---- texts

@@ -123,6 +123,12 @@ void LifeSystem::RepairStuckZeroLivesState() {
 }
 
 void LifeSystem::RefreshRegenerationFromClock() {
+    if (IsEndlessLives() && !IsMaxLives()) {  // they are back, with a clock that was set back
+        SavesTogether saves;
+        SetLives(maxLives);
+        StopTimer();
+        return OnLivesChanged.Raise(currentLives);
+    }
     if (!IsWaitingForLives() || (isRefilling && SecondsToNextLife() > 0 && !IsNextLifeTooFar())) return;
     const int before = currentLives;
     {
