@@ -49,6 +49,8 @@ TEST_CASE("a short quick swipe turns the page, a slow one only when it leads fur
 TEST_CASE("lives and coins stay where they are on the way to the shop and back, and answer there, too") {
     TestGame game;
     OpenMenu(game);
+    LifeSystem::Instance->UseLife();            // the timer's digits differ in width
+    game.Frame();
     const auto place = [] {
         Vector2 point{0};
         return UiTest::PointOf("TopBar/Lives", point) || UiTest::PointOf("Header/Life", point) ? point : Vector2(0);
