@@ -273,12 +273,13 @@ TEST_CASE("purchase: a paid offer waits for its claim, and comes once whatever h
     CHECK(IAPManager::QaLastRequestStatus() == "Not sent - offer already purchased in this campaign");
 }
 
-TEST_CASE("purchase: an offer that the store has paid back before its claim doesn't keep others from being sold") {
+TEST_CASE("purchase: an offer that was paid back or refused before its claim doesn't keep others from being sold") {
     PurchaseTest game;
     game.Store().BuyProduct(OfferIapIds::PoLow);
     REQUIRE(game.RunUntil([] { return OfferIapContext::HasPendingGrant(); }, 2));
     game.End(true);
-    Files::Write(game.SaveFolder() + "/store.json", "[]");
+    SUBCASE("paid back by the store") { Files::Write(game.SaveFolder() + "/store.json", "[]"); }
+    SUBCASE("refused by the service that checks receipts") { game.Do("validator refuse"); }
     game.Arrive();
     game.Wait(0.5f);
     CHECK(game.Store().BuyProduct(OfferIapIds::PoMid));
