@@ -161,13 +161,18 @@ TEST_CASE("offers: a developer's scene brings campaigns of its own, with their m
     CHECK(!icon->IsActive());
 }
 
-TEST_CASE("offers: the shop's tab has its mark once the player can open one") {
+TEST_CASE("offers: the shop's tab has its mark while the player can open one") {
     Shopper game;
-    for (const int level : {19, 20}) {
+    const struct {
+        int level;
+        bool areOffersOn;
+    } cases[] = {{19, true}, {20, true}, {20, false}};
+    for (const auto& [level, areOffersOn] : cases) {
         GameManager::instance->level = level;
+        game.Config().offersEnabled = areOffersOn;          // the campaign is still stored
         game.Return();
         game.Wait(1);
-        CHECK((FindObject("OfferMark/Icon") != nullptr) == (level == 20));
+        CHECK((FindObject("OfferMark/Icon") != nullptr) == (level == 20 && areOffersOn));
     }
 }
 

@@ -20,17 +20,19 @@ void OfferPopupHudWidget::Listen(bool isOn) {
         Offers::Listen(isOn, *event, this, &OfferPopupHudWidget::Refresh);
 }
 
-// Who can't open an offer yet would look for it in vain.
-static bool IsUnlocked(OfferCampaignTrack track) {
+// Who can't open an offer would look for it in vain: yet, or any more, for campaigns outlive the switch of the offers.
+static bool CanBeOpened(OfferCampaignTrack track) {
     const OfferPopupConfig* config = Offers::Config();
-    return !config || GameManager::PlayerLevel() >= config->GetUnlockLevel(int(track) + FirstOfferCode);
+    const int code = int(track) + FirstOfferCode;
+    return !config || (config->offersEnabled && config->IsOfferEnabled(code) &&
+                          GameManager::PlayerLevel() >= config->GetUnlockLevel(code));
 }
 
 void OfferPopupHudWidget::Refresh() {
     bool isShown = false;
     for (int index = 0; index <= int(OfferCampaignTrack::Unknown) && !isShown; index++) {
         const auto track = OfferCampaignTrack(index);
-        isShown = OfferPopupStateStore::IsCampaignActive(track) && IsUnlocked(track) &&
+        isShown = OfferPopupStateStore::IsCampaignActive(track) && CanBeOpened(track) &&
                   (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
     }
     Offers::SetActive(iconRoot, isShown);
