@@ -112,10 +112,10 @@ void RewardFlight::Follow(const Shown& shown) const {
         shown.likeness->SetParent(layer);
         shown.likeness->SetSiblingIndex(card ? card->SiblingIndex() : 0);
     }
+    Need<RectTransform>(shown.counter).LayOut();            // a new text would be squeezed into the old width
     const float scale = object->Scale().y, lift = card ? Overlap(card, shown.counter) : 0;
     shown.likeness->SetPosition(
         shown.counter->Position() + Vector3(0, std::clamp(lift, 0.0f, 22 * scale) - shown.lower * scale, 0));
-    Need<RectTransform>(shown.counter).LayOut();            // a new text would be squeezed into the old width
     UpdateLikeness(shown.likeness, shown.counter);
 }
 

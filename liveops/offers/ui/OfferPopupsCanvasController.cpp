@@ -5,6 +5,7 @@
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/UiMoves.h"
 #include "liveops/foundation/ui/PopupScaleAnimation.h"
 #include "liveops/offers/OfferSurroundings.h"
@@ -89,8 +90,12 @@ void OfferPopupsCanvasController::Open(OfferPopupPanelId id) {
 
 void OfferPopupsCanvasController::CloseAllOtherPanels(OfferPopupPanelId keep) {
     ApplyVariantVisibility();
-    for (int id = 0; id < PanelCount; id++)
-        if (id != int(keep)) Offers::SetActive(PanelFor(OfferPopupPanelId(id)), false);
+    for (int id = 0; id < PanelCount; id++) {
+        Object* panel = id == int(keep) ? nullptr : PanelFor(OfferPopupPanelId(id));
+        if (!IsOpen(panel)) continue;
+        LeaveFadingLikeness(panel, 0.18f);      // the other one comes up over it
+        panel->SetActive(false);
+    }
 }
 
 void OfferPopupsCanvasController::Close(OfferPopupPanelId id, Callback<void()> onComplete) {
