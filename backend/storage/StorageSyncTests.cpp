@@ -324,6 +324,17 @@ TEST_CASE("a flush gives up on a server that refuses every sequence") {
     CHECK(game.Count(StandInStorage::put) == 17);
 }
 
+TEST_CASE("a record that a damaged answer once gave the highest number can still be written") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(1);
+    game.cloud.users["user-1"].records["wallet"].sequence = std::numeric_limits<int64_t>::max() / 2 + 1;
+    for (const int coins : {2, 3}) {
+        game.Save(coins);
+        CHECK(game.CloudCoins() == coins);
+    }
+}
+
 TEST_CASE("a flush gives up on a server that asks for a synchronisation again and again") {
     StorageTest game;
     game.SignIn();

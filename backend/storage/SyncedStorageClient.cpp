@@ -28,8 +28,12 @@ template <class Wire> static JsonValue MapData(const Wire& object) {
     return object.has_data() ? ProtobufExtensions::JObjectFromStruct(object.data()) : JsonValue();
 }
 
-// Far enough from the last number that counting on can't overflow, whatever the server sends.
-static int64_t MapSequence(int64_t sequence) { return std::min(sequence, std::numeric_limits<int64_t>::max() / 2); }
+// Far enough from the last number that counting on can't overflow, whatever the server sends. Once a record was written
+// from there, its numbers go on above that.
+static int64_t MapSequence(int64_t sequence) {
+    constexpr int64_t highest = std::numeric_limits<int64_t>::max() / 2, writesToCome = 1'000'000'000'000;
+    return sequence < highest + writesToCome ? sequence : highest;
+}
 
 static RemoteObjects MapObjects(const google::protobuf::Map<std::string, wire::SyncedStorageObject>& objects) {
     RemoteObjects mapped;
