@@ -232,8 +232,9 @@ void Controller::OnIapResult(bool isSuccess) {
 }
 
 void Controller::UpdatePriceLabel() {
-    const std::string price =
+    std::string price =
         IAPManager::Instance ? IAPManager::Instance->GetProductPriceString(Product::ProductId) : "$9.99";
+    if (price.empty() || price == IAPManager::NoPriceText) price = "…";         // as on the menu's offers
     offerPriceText->SetText(price);
     polishOfferPriceText->SetText(price);
 }

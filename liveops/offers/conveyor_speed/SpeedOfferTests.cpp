@@ -128,6 +128,18 @@ TEST_CASE("faster belt: its button doesn't lie over a booster's banner") {
     CHECK_FALSE(game.Is("visible SpeedUp/Buttons/Offer"));
 }
 
+TEST_CASE("faster belt: its price comes with the store") {
+    SpeedTest game;
+    game.Do("remote empty_offline");
+    game.Arrive();
+    game.Enter(forSale);
+    game.Do("press Buttons/Offer");
+    const auto price = [] { return UiTest::TextOf("ConveyorSpeedup_OfferPanel/MainPanel/Card/PurchaseButton"); };
+    CHECK(price() == "…");
+    game.Do("online");
+    CHECK(game.RunUntil([&] { return price() == "€9.99"; }, 3));
+}
+
 TEST_CASE("faster belt: bought in either look, the button takes the offer's place") {
     SpeedTest game;
     std::string panel = "ConveyorSpeedup_OfferPanel";
