@@ -126,7 +126,8 @@ Routine IAPManager::FailsafePurchaseTimeout(std::string productId, int requestNu
     RaiseResult(productId, false);
     if (_activePurchaseProductId == productId) _activePurchaseProductId.clear();
     _purchaseUiVersion++;
-    ShowFailUI("Satın alma zaman aşımına uğradı. Lütfen tekrar deneyin.");
+    if (MavrinPurchasing::IsPaidFor(productId)) ShowNotice(PaymentPendingText);  // its receipt is still being checked
+    else ShowFailUI("Satın alma zaman aşımına uğradı. Lütfen tekrar deneyin.");
     OfferIapContext::ClearAttempt();
     ScheduleVerifiedPurchaseReplay();  // the money may be taken, and only the store's word of it lost
 }

@@ -165,6 +165,15 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         CHECK(game.Told() == "no ");
         CHECK(game.CoinsGained() == 1000);
     }
+    SUBCASE("paid, but nobody can say yet whether the receipt is good") {
+        game.Do("validator pending");
+        CHECK(game.Store().BuyProduct("coin1_zubrik"));
+        game.Wait(26);
+        CHECK((game.Told() == "no " && game.Is("visible \"A payment is still pending.\"")));
+        game.Do("validator check");
+        CHECK(game.Settle());
+        CHECK(game.CoinsGained() == 1000);
+    }
     SUBCASE("paid after the time-out: in silence") {
         StandIns::Store().answerSeconds = 26;
         CHECK(game.Store().BuyProduct("coin1_zubrik"));
