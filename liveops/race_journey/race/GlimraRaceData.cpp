@@ -1,6 +1,7 @@
 #include "liveops/race_journey/race/GlimraRaceData.h"
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
+#include "liveops/race_journey/EventConfigs.h"
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -27,6 +28,12 @@ void GlimraRaceData::End(int64_t newEndTime) {
 void GlimraRaceData::Claim() {
     isClaimed = true;
     wasStarted = false;
+}
+
+// The track has a lid for each win.
+void GlimraRaceData::Repair() {
+    completedLevels = std::clamp(completedLevels, 0, MostWinsAskedFor);
+    if (reachedGoal < 0 || reachedGoal > completedLevels) reachedGoal = 0;
 }
 
 int GlimraRaceData::RemainParticipants(

@@ -20,6 +20,7 @@ struct GlimraRaceData {
     void Start(int64_t newEndTime);
     void End(int64_t newEndTime);
     void Claim();
+    void Repair();  // of a record that was just read
     GlimraRaceData Clone() const { return *this; }
 
     // How many are still in the race after so many wins; the same for a seed on every device.

@@ -62,6 +62,7 @@ void GlimraRaceManager::LoadData() {
     const std::optional<GlimraRaceData> stored = LoadStoredRecord<GlimraRaceData>(SaveKey, "GlimraRace");
     if (!stored) return;
     currentData = *stored;
+    currentData.Repair();
     wasAbandoned = currentData.lastPaused;
     EndWhatIsOver();
 }
@@ -303,7 +304,7 @@ void GlimraRaceManager::CheckScheduleExpiration() {
 void GlimraRaceManager::ResetRaceOnScheduleEnd() {
     RecoverClaimedRaceReward();  // while the claim is still known
     if (currentData.isStarted) EndRace();
-    currentData.completedLevels = 0;
+    currentData.completedLevels = currentData.reachedGoal = 0;
     currentData.isClaimed = currentData.wasStarted = currentData.lastPaused = false;
     SaveData();
     LogInfo("[GlimraRace] Haftalık schedule penceresi bittiği için race progress sıfırlandı.");

@@ -426,6 +426,13 @@ TEST_CASE("race: a damaged save is set aside") {
     game.Reopen(false);
     CHECK(Preferences::GetText("GlimraRacePlayerPrefs.damaged") == "[oops");
     CHECK(Race().CanStart());
+
+    Race().StartRace();
+    Data().completedLevels = Data().reachedGoal = INT32_MAX;  // a lid for each would take for ever
+    Preferences::SetText(GlimraRaceManager::SaveKey, ToJson(Data()));
+    game.Reopen(false);
+    CHECK(Race().TotalLevels() == 10);
+    CHECK(Race().IsCompleted());
 }
 
 TEST_CASE("race: its popups read well in every language") {
