@@ -2,6 +2,7 @@
 #include "app/menu/MainMenu.h"
 #include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Format.h"
@@ -178,11 +179,11 @@ void QuestManager::OnLevelComplete(bool isWin) {
 void QuestManager::CountWin() {
     for (Quest& mission : playerQuestData->Quests) {
         const int gain = mission.IsClaim ? 0 : 1;
-        mission.levelWinsAchieved = std::min(mission.levelWinsAchieved + gain, mission.levelWinsRequired);
+        mission.levelWinsAchieved = std::min(AddCount(mission.levelWinsAchieved, gain), mission.levelWinsRequired);
     }
     Streak& streak = playerQuestData->Streak;
     if (AreAllClaimed(*playerQuestData))
-        streak.levelWinsAchieved = std::min(streak.levelWinsAchieved + 1, streak.levelWinsRequired);
+        streak.levelWinsAchieved = std::min(AddCount(streak.levelWinsAchieved, 1), streak.levelWinsRequired);
     Save();
 }
 

@@ -116,6 +116,8 @@ bool GlimraJourneyData::Repair() {
     RepairMiniGame();
     RepairSkippedStage();
     currentStageIndex = std::clamp(currentStageIndex, 0, StageCount - 1);
+    for (int* count : {&currentStreakInStage, &maxWinStreakEver, &participateCount, &levelsWonSinceLastIntroPopup})
+        *count = std::clamp(*count, 0, 1'000'000);
     while (IsUnderWay() && IsStageRewardClaimed(currentStageIndex)) ClaimStageReward(currentStageIndex);
     return ToJson(*this) != before;
 }

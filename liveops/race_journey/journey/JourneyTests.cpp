@@ -236,6 +236,9 @@ TEST_CASE("journey: a broken save is repaired and can be played on") {
     load(R"("hasSeenFeatureIntroPopup":true,"introPopupShownTodayCount":1)");  // it counted the first invitation
     CHECK(game.Data().introPopupShownTodayCount == 0);
 
+    load(R"("currentStreakInStage":-4)");
+    CHECK(game.Data().currentStreakInStage == 0);
+
     load(R"("miniGameState":{})");  // twelve low cards, of a stage that isn't won
     CHECK_FALSE(game.Data().miniGameState);
     load(R"("stagesCompleted":[true],"miniGameState":{"boardSymbols":[7,7]})");
