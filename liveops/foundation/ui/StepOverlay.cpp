@@ -5,6 +5,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/SoundManager.h"
 #include <algorithm>
 
 RECORD_TABLE(StepElementEntry, FIELD(target), FIELD(delay), FIELD(duration), FIELD(animType));
@@ -131,9 +132,11 @@ void LayerSequence::OnEnable() {
     Tweens::Kill(this);
     if (buttonToEnableAtEnd) buttonToEnableAtEnd->interactable = false;
     Sequence& popping = Tweens::NewSequence();
-    float delay = firstDelay;
+    float delay = firstDelay, pitch = 0.8f;
     for (Object* layer : GetLayerList()) {
         layer->SetLocalScale(0);
+        popping.InsertCallback(delay, [pitch] { SoundManager::Play("Collect", pitch); });
+        pitch += 0.1f;
         popping.Insert(delay, Tweens::Scale(layer, 1, layerAnimDuration).SetEase(Ease::OutBack));
         delay += interval;
     }

@@ -276,6 +276,7 @@ void GlimraRaceMainPanel::ShowIntroduction(bool showProgressAfter) {
     layout->introPrizeAmountText->UpdateInteger("amount", Race().RewardAmount());
     layout->introDescrText->UpdateInteger("amount", Race().TotalLevels());
     showProgressAfterIntro = showProgressAfter;
+    SoundManager::Play("Popup");
 }
 
 void GlimraRaceMainPanel::StartRace() {
