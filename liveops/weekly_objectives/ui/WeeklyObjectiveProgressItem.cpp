@@ -69,7 +69,7 @@ void Row::UpdateUI() {
     objectiveIcon->sprite = GetObjectiveIconSprite(mission->type);
     objectiveIcon->SetAlpha(record.isClaimed ? 0 : alphaLocked);
     completedCheckmarkIcon->SetActive(record.isClaimed);
-    lockedOverlay->SetActive(isLocked);
+    lockedOverlay->SetActive(isLocked && !record.isClaimed);
 
     progressBarGroup->object->SetActive(!record.isClaimed && !isClaimable);
     progressBarGroup->alpha = alphaLocked;

@@ -147,6 +147,7 @@ void TabBar::SelectTab(int index, bool animate) {
         index = 0;
         activeIndex = -1;
     }
+    if (animate) progressBar->CloseAllTooltips();       // they lie over the tabs
     if (std::exchange(activeIndex, index) == index) return;
     for (size_t i = 0; i < tabs.size(); i++) StyleTab(tabs[i], int(i) == index, animate);
     for (size_t i = 0; i < pages.size(); i++) pages[i]->SetActive(int(i) == index);

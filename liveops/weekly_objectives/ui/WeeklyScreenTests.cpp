@@ -161,6 +161,10 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     CHECK(game.TextOf("Chest3/Info/PointInfo/Text") == "Collect 1\u00A0000 tokens to unlock!");
     game.Wait(3);
     CHECK_FALSE(FindObject("Chest3")->Find("Info")->IsActive());
+    game.Press("Chest4");
+    game.Press("Day2");
+    game.Wait(0.3f);
+    CHECK_FALSE(FindObject("Chest4")->Find("Info")->IsActive());
 
     game.Do("now 2026-01-11T23:59:58Z");
     game.Frame();                               // the login of that day counts first
@@ -171,6 +175,7 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     game.Press("Page7/Mission2/Done/Claim");    // its tokens land on Monday
     game.Wait(1.5f);
     CHECK_FALSE(game.Sees("Page7/Mission1/Done/Claim"));
+    CHECK(game.Sees("Page7/Mission2/Tile/Tick"));
     game.Press("Day5");
     CHECK(game.Data().participationCount == 2);
     CHECK(game.Sees("Page1/Mission1/Done/Claim"));
