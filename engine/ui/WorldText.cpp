@@ -4,6 +4,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/CameraLayer.h"
 #include "engine/render/Gpu.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneDrawing.h"
 #include "engine/ui/Pen.h"
 #include "engine/ui/TextLayout.h"
@@ -13,10 +14,26 @@
 TYPE_TABLE(
     WorldText, Component, FIELD(text), FIELD(size), FIELD(color), FIELD(outline), FIELD(outlineWidth), FIELD(order));
 
+PerRun<Ref<MeshRenderer>> WorldText::cover;
+
 WorldText::WorldText() = default;
 WorldText::~WorldText() = default;
 void WorldText::OnEnable() { SceneDrawing::Add(this); }
 void WorldText::OnDisable() { SceneDrawing::Remove(this); }
+
+// The cover lies between the eye and this place, and not right before it: its own label stays.
+static bool IsCovered(Vector3 place, const Camera& camera) {
+    const MeshRenderer* cover = WorldText::cover;
+    if (!cover) return false;
+    const Vector3 seen = camera.WorldToViewport(place);
+    const Bounds world = cover->WorldBounds(), local = cover->LocalBounds();
+    if (seen.z < camera.WorldToViewport(world.Center()).z + glm::length(world.Size()) / 2) return false;
+    const Vector3 from = cover->object->PointToLocal(place),
+                  way = cover->object->PointToLocal(camera.ViewportToWorld({seen.x, seen.y, 0})) - from;
+    const Vector3 a = (local.min - from) / way, b = (local.max - from) / way;
+    const Vector3 enters = glm::min(a, b), leaves = glm::max(a, b);
+    return std::max({enters.x, enters.y, enters.z}) < std::min({leaves.x, leaves.y, leaves.z});
+}
 
 // Draws all of them after the things of the scene, in one go.
 struct WorldTexts {
@@ -25,7 +42,8 @@ struct WorldTexts {
     static void Draw(const Camera& camera) {
         std::vector<WorldText*> seen;
         for (WorldText* text : *SceneDrawing::shown<WorldText>)
-            if (!text->text.empty() && text->color.a > 0 && camera.Sees(text)) seen.push_back(text);
+            if (!text->text.empty() && text->color.a > 0 && camera.Sees(text) && !IsCovered(text->Position(), camera))
+                seen.push_back(text);
         if (seen.empty()) return;
         std::stable_sort(
             seen.begin(), seen.end(), [](const WorldText* a, const WorldText* b) { return a->order < b->order; });

@@ -96,6 +96,7 @@ static Routine ShowFill(LevelBase* level, Ref<Bucket> tapped, std::vector<LooseU
     const Ref<Tween> boxScaleTween =
         &Tweens::PunchScale(shown->squash, {0, 0.06f, 0}, 0.3f, 10, 0).SetDelay(1).SetLoops(-1);
     shown->SetShine(true);
+    WorldText::cover = shown->mainBoxRenderers[0];              // no label of the board shines through it
 
     for (size_t j = 0; j < units.size(); j++) {
         const float wait = FirstUnitAt + UnitGap * float(j);
@@ -111,6 +112,7 @@ static Routine ShowFill(LevelBase* level, Ref<Bucket> tapped, std::vector<LooseU
     if (shown && !shown->isInDestruction()) {
         Tweens::LocalMove(shown->object, prevPlace, 0.5f).SetEase(Ease::OutQuart);
         Tweens::Scale(shown->object, prevScale, 0.5f).SetEase(Ease::OutQuart).OnKill([shown, tapped] {
+            WorldText::cover = nullptr;
             if (tapped) tapped->isMoving = false;
             if (shown && shown != tapped) TakeBackProps(shown);
             BoosterManager::CheckFailSoon();
