@@ -288,8 +288,8 @@ void GlimraRaceMainPanel::StartRace() {
         SaveOrLog();
     }
     if (!IsGlimraRaceUiOpenOrFading()) SetAlpha(1);
-    if (showProgressAfterIntro) ShowProgress(false);
-    else layout->findingPlayers->StartFind([this] { ShowProgress(false); });
+    if (showProgressAfterIntro || !Race().currentData.isStarted) ShowTrack();
+    else layout->findingPlayers->StartFind([this] { ShowTrack(); });
 }
 
 void GlimraRaceMainPanel::OnFindingTap() { Layout().findingPlayers->Tap(); }
@@ -297,6 +297,12 @@ void GlimraRaceMainPanel::OnFindingTap() { Layout().findingPlayers->Tap(); }
 // ---- the track and the prize
 
 void GlimraRaceMainPanel::ShowProgress(bool advance) { Layout().progress->Open(Race().currentData.Clone(), advance); }
+
+// The race may have ended while the player was away.
+void GlimraRaceMainPanel::ShowTrack() {
+    if (Race().currentData.isStarted) ShowProgress(false);
+    else ShowStartOrCooldown();
+}
 
 void GlimraRaceMainPanel::OnProgressTap() {
     if (Layout().progress->OnContinueButtonPressed()) Close();

@@ -87,6 +87,7 @@ private:
     void ShowSecondsLeft(int seconds);
     void ShowIntroduction(bool showProgressAfter);
     void ShowProgress(bool advance);
+    void ShowTrack();
     void OnTrackTap();
     void OnClaimShown();
     void OnTimerUpdate(int seconds);

@@ -407,6 +407,20 @@ TEST_CASE("race: it opens by itself once at its level; below, its button only sa
     CHECK(!game.Sees(StartCard, 2));
 }
 
+TEST_CASE("race: who was away among the rivals until the race was over is invited to the next one") {
+    EventTest game("built_in", 101);
+    Preferences::SetInt(GlimraRaceManager::INTRO_SAVE, 1);
+    game.Press("RaceButton");
+    REQUIRE(game.Sees(StartCard, 1));
+    game.Wait(0.5f);
+    game.Press(StartCard + "/Start");
+    REQUIRE(game.Sees("TapToContinueText (TMP)", 6));
+    game.Wait(0.5f);
+    game.Skip(Day + 1);
+    game.Press("FindPlayers (Disable at start)/Tap");
+    CHECK(game.Sees(StartCard, 1));
+}
+
 TEST_CASE("race: a win is shown happening once, also when the next level is left by its restart arrow") {
     Racing game;
     game.EnterLevel();
