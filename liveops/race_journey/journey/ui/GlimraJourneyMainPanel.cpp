@@ -10,6 +10,7 @@
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyPopups.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyRewardClaimPanel.h"
@@ -177,12 +178,15 @@ void GlimraJourneyMainPanel::OpenStartPopup(ImpressionTrigger trigger) {
     if (BeginView(trigger)) Views().startPopup->Open([this] { Join(); }, [this] { Close(); });
 }
 
+// Without a trusted clock a track would promise wins that don't count.
+void GlimraJourneyMainPanel::AskToConnect() {
+    Close();
+    MainMenu::instance->ShowInfoText(Texts::Find("UIs", "Connect to the internet to join"));
+}
+
 void GlimraJourneyMainPanel::Join() {
     Journey().OptIn();
-    if (!Journey().currentData.isOptedIn) {  // no trusted clock: a track would promise wins that don't count
-        Close();
-        return MainMenu::instance->ShowInfoText(Texts::Find("UIs", "Connect to the internet to join"));
-    }
+    if (!Journey().currentData.isOptedIn) return AskToConnect();
     if (Journey().ShouldShowInfoPopup()) OpenInfoPopup([this] { OpenPlainTrack(); }, Automatic);
     else OpenPlainTrack();
 }
@@ -199,6 +203,7 @@ void GlimraJourneyMainPanel::OpenInfoPopup(Callback<void()> onFinished, Impressi
 void GlimraJourneyMainPanel::OpenTrack(
     bool animateAdvance, Callback<void()> onPortalReached, ImpressionTrigger trigger) {
     if (!CanPresentJourneyUi()) return Close();
+    if (!Journey().CurrentTimeStampUTCNow() && !OfferPopupTime::IsTrustedTimeOnItsWay()) return AskToConnect();
     OpenTrackForStage(Journey().currentData.currentStageIndex, animateAdvance, std::move(onPortalReached), trigger);
 }
 

@@ -85,6 +85,7 @@ private:
     void SetCanvasVisible(bool isVisible);
     void OpenPlainTrack() { OpenTrack(false, nullptr, ImpressionTrigger::Automatic); }
     void Join();
+    void AskToConnect();
     void HandleMiniGameCompleted() { OpenRewardClaim(ImpressionTrigger::Automatic, false); }
     void OnRewardClaimed(int stageIndex);
     void OnDataUpdate(const GlimraJourneyData& data);

@@ -258,6 +258,11 @@ TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
     game.Press("main_ui/buy_btn");
     CHECK_FALSE(Journey().currentData.isOptedIn);
     CHECK_FALSE(HubTest::Hub().IsUiOpenOrFading());
+
+    Journey().currentData.StartEvent(Journey().GetScheduleEndTimeUnix());  // he joined on an earlier day
+    game.Press("JourneyButton");
+    CHECK_FALSE(HubTest::Hub().IsUiOpenOrFading());
+    CHECK(game.Sees("Connect to the internet to take part", 1));
 }
 
 TEST_CASE("journey hub: the invitation comes also when a server tells the time only after the menu has opened") {
