@@ -1,5 +1,6 @@
 // What the player does counts for the missions of all seven days at once.
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
+#include "app/startup/ConstString.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -134,9 +135,11 @@ void WeeklyObjectivesManager::TrackDailyLogin() {
     Publish(changes);
 }
 
-// A phone keeps the game for days, so its start alone would miss most of them.
+// A phone keeps the game for days, so its start alone would miss most of them, and the first levels of a new week.
 void WeeklyObjectivesManager::OnPause(bool isPaused) {
-    if (!isPaused) TrackDailyLogin();
+    if (isPaused) return;
+    if (IsEventEnded() && Scenes::ActiveName() == ConstString::MAINMENU_SCENE) CheckCycleReset();
+    TrackDailyLogin();
 }
 
 // ---- what is heard
@@ -169,13 +172,15 @@ void WeeklyObjectivesManager::OnBoosterUsed(BoosterTypes booster) {
 
 // A level that was left without a result, also by a kill, breaks a row as a loss does.
 void WeeklyObjectivesManager::OnSceneLoaded(Scene* scene) {
-    const bool isMenu = scene->Name() == "MainMenu";
+    const bool isMenu = scene->Name() == ConstString::MAINMENU_SCENE;
     if (GameManager::IsQaReplay()) {
         if (isMenu) onDataUpdate(currentData);
         return;
     }
+    const bool isLevel = scene->Name() == ConstString::GAME_SCENE;
+    if (isLevel && IsEventEnded()) CheckCycleReset();  // the menu has stood open since last week
     const SavesTogether save;
-    if (scene->Name() == "SampleScene" && IsCounting()) {
+    if (isLevel && IsCounting()) {
         Preferences::SetInt(LevelInProgressKey, 1);
         Preferences::Save();
         LogInfo("[WeeklyObjectivesManager] Player entered level. Flag set.");

@@ -127,9 +127,9 @@ static void ShowWhereItComesFrom(const EventReward& reward) {
     for (EventRewardKind kind : EventRewardKinds) RewardFlight::Fly(kind, reward.Of(kind), button->object);
 }
 
-// Not before the remote settings, or nothing of it would be reported; nor while nobody can see it.
+// Not before the remote settings, or nothing of it would be reported; and on the menu, where it is seen.
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
-    if (!IsTableReady() || Scenes::ActiveName() == ConstString::INITIALIZER_SCENE ||
+    if (!IsTableReady() || Scenes::ActiveName() != ConstString::MAINMENU_SCENE ||
         InitializeManager::IsMenuStillCovered())
         return;
     PaidCoins paid;

@@ -64,6 +64,29 @@ TEST_CASE("a game that stays open counts each day for the weekly logins") {
     CHECK(game.Progress(7, 1) == 3);
 }
 
+TEST_CASE("a game that stays open counts the first level of a new week, and pays on the menu what the old one owes") {
+    WeeklyTest game;
+    game.Complete(1, 4);
+    const int coins = game.Coins();
+    game.SkipDays(7);
+    bool isBack = false;
+    SUBCASE("the player comes back to the menu") {
+        game.Do("pause");
+        game.Do("resume");
+        isBack = true;
+    }
+    SUBCASE("the player goes on with the next level") {}
+    CHECK(game.Data().participationCount == (isBack ? 2 : 1));
+    game.EnterLevel();
+    CHECK(game.Coins() == coins + (isBack ? 50 : 0));
+    game.Win();
+    CHECK(game.Progress(1, 3) == 1);
+    game.ReturnToMenu();
+    CHECK(game.RunUntil([&] { return game.Coins() == coins + 50; }, 3));
+    CHECK(game.Progress(1, 3) == 1);
+    CHECK(game.Data().participationCount == 2);
+}
+
 TEST_CASE("days before the player joins the weekly missions count, too") {
     WeeklyTest game(false);
     CHECK(game.Data().loginDates.size() == 1);
