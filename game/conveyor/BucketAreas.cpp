@@ -10,6 +10,7 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/level/LevelBase.h"
 #include "game/level/MetaLevel.h"
@@ -68,6 +69,7 @@ void BucketAreas::UpdateWaitingAreaPositions() {
     for (const Object* child : row->Children())
         if (child->IsActiveSelf()) width += child->LocalScale().x;
     float x = -0.5f * width - 0.5f;
+    if (width > 4 && StashBooster::IsActive()) x += 0.5f;       // the tray before them has no room else
     for (Object* child : row->Children()) {
         if (!child->IsActiveSelf()) continue;
         x += child->LocalScale().x;

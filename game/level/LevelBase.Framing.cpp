@@ -4,6 +4,7 @@
 #include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/boosters/StashBooster.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
@@ -53,7 +54,8 @@ void LevelBase::FitBoard(float aspect, float framedSize) {
     if (!first || !last) return;
     Object* camera = levelCamera->object;
     const Vector3 left = camera->PointToLocal(first->Position()), right = camera->PointToLocal(last->Position());
-    const float slots = BucketAreas::instance ? float(BucketAreas::instance->waitingAreas.size()) / 2 + SlotRim : 0;
+    const size_t places = BucketAreas::instance ? BucketAreas::instance->waitingAreas.size() : 0;
+    const float slots = float(places + StashBooster::IsActive()) / 2 + SlotRim;
     const float widest = std::max(std::max(std::abs(left.x), std::abs(right.x)) + CellAndWall, slots);
     const float bottom = right.y - CellBelow;
     const float bars = 2 * std::min(aspect, UsualAspect);

@@ -354,6 +354,18 @@ TEST_CASE("the stash makes room on the belt and hands its balls out as buckets c
     CHECK(UIManager::BoosterBar()->GetButton(Stash)->IsInteractable());
 }
 
+TEST_CASE("the stash stands beside the slots and within the display, however many slots there are") {
+    BoosterGame game("other_boosters", "R G\nbelt Oval B20 Y20");
+    game.Press(Stash);
+    for (int more = 0; more < 2; more++) {
+        REQUIRE(BoosterManager::instance->ApplyExtraSlotEffect(false));
+        game.Wait(2);
+    }
+    const Object* first = BucketAreas::instance->waitingAreas[0];
+    CHECK(FindFirst<StashBooster>()->Position().x < first->Position().x - 1.4f);
+    CHECK(Camera::Main()->WorldToViewport(first->Position() - Vector3(1.5f, 0, 0)).x > 0);
+}
+
 // ---- the shuffle
 
 TEST_CASE("a shuffle wants the colours that fill most buckets") {

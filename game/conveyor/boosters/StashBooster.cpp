@@ -21,7 +21,7 @@ TYPE_TABLE(StashBooster, Component, FIELD(ballParent), FIELD(pivot), FIELD(visua
 
 static PerRun<Ref<StashBooster>> present;
 
-static constexpr float OutOfView = -10, GatherSeconds = 0.2f;
+static constexpr float OutOfView = -10, BesideSlot = -1.5f, GatherSeconds = 0.2f;
 static constexpr int HeapSide = 5;
 
 bool StashBooster::IsActive() { return bool(present); }
@@ -37,18 +37,17 @@ Vector3 StashBooster::GetTargetWorldPosition(int ballID) const {
 
 // ---- it comes
 
-static float RestingX() { return BucketAreas::instance->waitingAreas.size() > 5 ? -1 : -1.5f; }
-
 void StashBooster::Initialize() {
     present = this;
     BusSystem::CallOnBoosterStarted(BoosterTypes::Stash);
     object->SetParent(BucketAreas::instance->waitingAreas[0]);
     object->SetLocalPosition({OutOfView, 0, 0});
+    MakeRoom();
     Arrive();
 }
 
 Routine StashBooster::Arrive() {
-    Tweens::LocalMoveX(object, RestingX(), 0.3f).SetEase(Ease::Linear);
+    Tweens::LocalMoveX(object, BesideSlot, 0.3f).SetEase(Ease::Linear);
     co_await Seconds(0.3f);
     Tweens::LocalRotate(pivot, {0, 0, -15}, 0.3f).SetEase(Ease::Flash);
     Tweens::LocalMoveY(pivot, 0.1f, 0.3f).SetRelative().SetEase(Ease::Flash);
@@ -163,7 +162,11 @@ void StashBooster::PlaceBallsInBucket(Bucket* targetBucket) {
     if (balls.size() < before) BoosterManager::DropPendingFail();  // the landing asked before these were promised
 }
 
-void StashBooster::MakeRoom() { Tweens::LocalMoveX(object, RestingX(), 0.5f); }
+// The row moves over; the camera draws back where that isn't enough.
+void StashBooster::MakeRoom() {
+    BucketAreas::instance->UpdateWaitingAreaPositions();
+    LevelBase::instance->ForceApplyCameraSettings();
+}
 
 // ---- it goes
 
@@ -177,5 +180,6 @@ void StashBooster::OnDestroy() {
     Listen(false);
     if (present != this) return;
     present = nullptr;
+    if (LevelBase::InPlay() && BucketAreas::instance) MakeRoom();
     BusSystem::CallOnBoosterEnded(BoosterTypes::Stash);
 }
