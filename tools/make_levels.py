@@ -21,7 +21,8 @@ GROUNDS = ["Default", "Green", "Yellow", "Pink", "Lilac", "Brown", "Purple", "Gr
 HARD_GROUNDS = {"Hard": "Hard", "VeryHard": "SuperHard"}
 LEVELS_A_PLAY = 32
 FIRST_IN_LOOP = 41
-BOOSTER_LESSONS = {"ExtraSlot": "Level_6", "MoveBlockedBucket": "Level_8", "FillABucket": "Level_11"}   # whenever it is unlocked
+BOOSTER_LESSONS = {"ExtraSlot": "Level_6", "MoveBlockedBucket": "Level_8", "FillABucket": "Level_11",
+    "Shuffle": "Shuffle_1", "Stash": "Stash_1", "Mania": "Mania_1"}     # whenever it is unlocked
 
 
 def check(levels, measured):
