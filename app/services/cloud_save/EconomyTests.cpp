@@ -315,6 +315,15 @@ TEST_CASE("who loses the phone's save before the account has heard of it keeps a
         loseSave();
         game.backend.Heal();
     }
+    SUBCASE("and spends more than was left before the account comes back") {
+        REQUIRE(game.SignInAndSave());
+        loseSave();
+        {
+            const UnsentPurchases::Grant grant;
+            game.Earn(1000);
+        }
+        game.Earn(-900);
+    }
     REQUIRE(game.SignInAndSave());
     CHECK(game.Coins() == 600);
     game.Earn(1);

@@ -44,8 +44,14 @@ void FreshInstall::Forget() {
     for (const char* key : {Key, EarlierKey, LossKey}) Preferences::DeleteKey(key);
 }
 
+// Without what nobody's account has got yet, which counts as bought since.
+static void RememberLeft(EconomySnapshot left) {
+    if (const auto bought = UnsentPurchases::Of({})) left.TakeAway(*bought);
+    Preferences::SetText(LossKey, ToJson(left));
+}
+
 void FreshInstall::NoteStartingGrants(EconomySnapshot now) {
-    if (Preferences::HasKey(LossKey)) Preferences::SetText(LossKey, ToJson(now));  // the account has had its own
+    if (Preferences::HasKey(LossKey)) RememberLeft(now);  // the account has had its own
     if (!IsRemembered()) return;
     if (const auto earlier = ReadPreference<EconomySnapshot>(EarlierKey)) now.TakeAway(*earlier);
     const EconomySnapshot before = Gifts();
@@ -82,14 +88,16 @@ void FreshInstall::NoteLoss() {
     EconomySnapshot left = LocalEconomy().CaptureLocalSnapshot(0, {});
     if (Preferences::GetInt(DataManager::MONEY_DATA, -1) < 0)
         left.coins = std::max(Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
-    Preferences::SetText(LossKey, ToJson(left));
+    RememberLeft(left);
 }
 
-EconomySnapshot FreshInstall::AddChangesSinceLoss(EconomySnapshot account, const Identity& identity) {
-    const auto left = ReadPreference<EconomySnapshot>(LossKey);
+EconomySnapshot FreshInstall::AddChangesSinceLoss(
+    EconomySnapshot account, const Identity& identity, const std::optional<EconomySnapshot>& bought) {
+    auto left = ReadPreference<EconomySnapshot>(LossKey);
     if (!left) return account;
-    EconomySnapshot now = LocalEconomy().CaptureLocalSnapshot(0, {});
-    if (const auto bought = UnsentPurchases::Of({})) now.TakeAway(*bought);  // which comes by itself
+    const EconomySnapshot now = LocalEconomy().CaptureLocalSnapshot(0, {});
+    if (bought) left->AddGains({}, *bought);
+    left->recovery = now.recovery;              // which only purchases change
     if (LocalEconomy::WasLastOwner(identity)) account.AddChanges(*left, now);
     else account.AddGains(*left, now);  // what was spent was another player's
     return account;

@@ -17,9 +17,10 @@ struct FreshInstall {
     static EconomySnapshot AddGains(EconomySnapshot account, const EconomySnapshot& local);
 
     // An installation whose owner's backup was lost begins anew with what is left: the account's record knows that
-    // better, but not what has changed since.
+    // better, but not what has changed since. What was bought meanwhile must be in the account already.
     static void NoteLoss();
-    static EconomySnapshot AddChangesSinceLoss(EconomySnapshot account, const Identity& identity);
+    static EconomySnapshot AddChangesSinceLoss(
+        EconomySnapshot account, const Identity& identity, const std::optional<EconomySnapshot>& bought);
 };
 
 }

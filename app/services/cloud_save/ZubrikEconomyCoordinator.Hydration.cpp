@@ -158,10 +158,11 @@ EconomySnapshot ZubrikEconomyCoordinator::AddGainsTo(EconomySnapshot account, co
         local.boundFields = FreshInstall::FieldsInUse();
         account = FreshInstall::AddGains(account, local.CaptureLocalSnapshot(0, {}));
         LocalEconomy::SetActiveRecoveryOwner(identity, true);
-    } else account = FreshInstall::AddChangesSinceLoss(account, identity);
+    }
+    const auto boughtSinceLoss = UnsentPurchases::Of({});
     LocalEconomy::HandOver(identity);
     if (const auto bought = UnsentPurchases::Of(identity)) account.AddGains({}, *bought);
-    return account;
+    return FreshInstall::AddChangesSinceLoss(account, identity, boughtSinceLoss);
 }
 
 void ZubrikEconomyCoordinator::ApplyRecord(
