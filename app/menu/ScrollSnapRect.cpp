@@ -91,7 +91,8 @@ void ScrollSnapRect::ShowBars() {
 
 void ScrollSnapRect::ShowTabs() {
     ShowBars();
-    for (BackKey* key : waysHome) key->SetEnabled(!IsAtHome());
+    for (BackKey* key : waysHome)
+        if (key) key->SetEnabled(!IsAtHome());
     for (int i = 0; i < int(pageSelectList.size()); i++) {
         const Object* tab = pageSelectList[size_t(i)];
         Object* rest = tab ? tab->Find("Rest") : nullptr;

@@ -84,8 +84,8 @@ void IAPManager::Reject(const Purchase& purchase, int uiVersion) {
     if (!_rejectedDeliveries.insert(IdentityOf(purchase)).second) return;
     LogWarning("[IAPManager] The receipt of {0} was refused; nothing is granted.", purchase.productId);
     Qa().SetResult("Receipt rejected - no reward; SDK delivery remains unacknowledged");
-    if (PendingOfferRewardKey(purchase.productId) == GetTransactionKey(purchase))
-        ClearParkedOffer();  // from the last run
+    const std::string key = GetTransactionKey(purchase);
+    if (!key.empty() && PendingOfferRewardKey(purchase.productId) == key) ClearParkedOffer();  // from the last run
     if (CanPresentPurchaseResult(purchase.productId, uiVersion))
         PresentFailure(purchase.productId, "Purchase validation failed.");
 }

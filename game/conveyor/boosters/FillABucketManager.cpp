@@ -96,7 +96,8 @@ static Routine ShowFill(LevelBase* level, Ref<Bucket> tapped, std::vector<LooseU
     const Ref<Tween> boxScaleTween =
         &Tweens::PunchScale(shown->squash, {0, 0.06f, 0}, 0.3f, 10, 0).SetDelay(1).SetLoops(-1);
     shown->SetShine(true);
-    WorldText::cover = shown->mainBoxRenderers[0];              // no label of the board shines through it
+    if (!shown->mainBoxRenderers.empty())
+        WorldText::cover = shown->mainBoxRenderers[0];          // no label of the board shines through it
 
     for (size_t j = 0; j < units.size(); j++) {
         const float wait = FirstUnitAt + UnitGap * float(j);
