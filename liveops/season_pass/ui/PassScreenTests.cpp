@@ -93,6 +93,10 @@ TEST_CASE("pass: tiles pay once, premium ones only when bought, and the extra li
     game.Press("Tier2/Premium");
     CHECK(UiTest::IsVisible("Tier2/Premium/Hint/Bubble"));
     CHECK(game.RunUntil("not visible \"Tier2/Premium/Hint/Bubble\"", 4.5f));
+    game.Press("Tier2/Premium");
+    game.Do("key Escape");
+    CHECK(game.RunUntil("not visible \"Tier2/Premium/Hint/Bubble\"", 1));
+    CHECK(UiTest::IsVisible("Tiers/Card/Close"));
     CHECK((UiTest::Find("Tier2/Free/Claimed")->IsActive() && !UiTest::Find("Tier2/Free/Claimable")->IsActive()));
     CHECK_FALSE(PassLayerSpawner::instance->TryClaimTier(3, false));
     CHECK(game.Coins() == before + 20);
