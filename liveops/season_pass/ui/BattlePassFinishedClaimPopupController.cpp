@@ -117,8 +117,7 @@ void ClaimPopup::PlayFloatingAnimationsForActiveSlots() {
             sum.type == PassRewardType::Coin ? sum.amount : 0);
         if (floating) {
             PassRewardDisplay::ShowIcons(floating, {sum});
-            Label* amount = floating->GetInChildren<Label>(true);
-            if (amount) amount->SetText(Ref(itemsContainer->Child(i)->GetInChildren<Label>(true))->text);
+            PassRewardDisplay::ShowAmounts(floating, {sum});
         }
         if (const auto kind = EventKindOf(sum.type))
             RewardFlight::Fly(*kind, sum.amount, GetIconRectForSlot(itemsContainer->Child(i))->object);
