@@ -3,6 +3,7 @@
 #include "engine/base/Content.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/Random.h"
+#include "engine/base/Text.h"
 #include "engine/platform/Files.h"
 #include "engine/scene/Object.h"
 #include "engine/ui/Button.h"
@@ -10,11 +11,13 @@
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/foundation/LiveOpsRewards.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/foundation/missions/QuestManager.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
+#include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/tournament/GlimraRushManager.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
@@ -38,6 +41,8 @@ CollectionBar::CollectionBarManager& Bar() { return **CollectionBar::CollectionB
 // Units that each event has paid. What a journey's stage brings is known only once its cards are turned: it counts as 1.
 std::map<std::string, int> paid;
 void Hear(const AnalyticsEvent& event) {
+    if (const std::string from = event.data["placement"].AsText(); Contains(from, "quest"))
+        paid["daily missions"] += event.data["nb_units"].AsInt();
     if (event.name != "live_ops_itemtransaction") return;
     const std::string name = event.context["name"].AsText();
     paid[name] += name == GlimraJourney::GlimraJourneyManager::LIVE_OPS_NAME ? 1 : event.context["nb_units"].AsInt();
@@ -83,10 +88,11 @@ public:
         Wait(random.Range(0.0f, 2.0f));
         NoteWhatIsOwed();
     }
-    // The player comes home, and claims what is offered until nothing is.
+    // The player comes home, and claims what is offered until nothing is. Each start offers one season of the pass.
     void Settle() {
         Vector2 point{0};
-        for (int visit = 0; visit < 9; visit++) {
+        const auto isSeasonOwed = &PassSeasonUnclaimedLedger::HasUnclaimedForClaimPopup;
+        for (int visit = 0; visit < 9 || (visit < 50 && isSeasonOwed()); visit++) {
             PassDays(visit < 4 ? 4 * Day : 0, 0);
             End();
             Do("remote everything_on");
@@ -133,6 +139,16 @@ private:
             JsonValue::Parse(R"({ "jsonLiveOpsRotation": { "isRotationEnabled": true, "glimraRaceDays": )" + days +
                              R"(, "glimraJourneyDays": ["Thursday", "Saturday", "Sunday"] } })"));
         records.Set("RemotePassv225", JsonValue::Parse(passes[random.Range(0, int(std::size(passes)))]));
+        JsonValue missions = records["RemoteQuest"]["QuestDataJson"];
+        missions.Set("QuestName", random.Range(0, 2) ? "Daily Mission" : "Weekend");
+        records.Set("RemoteQuest", JsonValue::Object({{"QuestDataJson", missions}}));
+        for (const char* status :
+            {"RemoteWeeklyObjectivesStatus", "RemoteCollectionBarStatus", "RemoteGlimraJourneyStatus"}) {
+            JsonValue record = records[status];
+            record.Set("isActive", random.Range(0, 3) > 0);
+            records.Set(status, record);
+        }
+        records.Set("RemoteGlimraRushAB", JsonValue::Object({{"isGroupB", random.Range(0, 3) > 0}}));
         records.Set("GlimraRaceConfig", JsonValue::Object({{"isActive", random.Range(0, 3) > 0}}));
         Files::Write(SaveFolder() + "/remote.json", records.ToText());
         Do("remote \"" + SaveFolder() + "/remote.json\"");
@@ -191,8 +207,21 @@ private:
             rank && rush.isFinishedPendingClaim)
             owed["glimra_rush"][Format("{0}/rank", Rush().ParticipateCount())] = UnitsOf(RewardOf(*rank));
         if (Week().currentData.isStarted) NoteWeek(Week().currentData);
+        NoteMissions();
         const int season = PassProgression::instance->LoadedSeasonIndex();
         if (season >= 0 && PassTimer::HasTakenPartIn(season)) tiers[season] = PassProgression::instance->CurrentTier();
+    }
+    void NoteMissions() {
+        const QuestManager& quests = **QuestManager::instance;
+        if (!quests.playerQuestData) return;
+        const QuestData& day = *quests.playerQuestData;
+        const auto note = [&](size_t place, const auto& goal) {
+            int& units = owed["daily missions"][Format("{0}/{1}/{2}", quests.QuestIDName, day.QuestIdDay, place)];
+            if (goal.IsCompleted() && units == 0)
+                for (const QuestReward& reward : goal.rewards) units += reward.rewardAmount;
+        };
+        for (size_t i = 0; i < day.Quests.size(); i++) note(i, day.Quests[i]);
+        note(day.Quests.size(), day.Streak);
     }
     void NoteWeek(const WeeklyObjectives::WeeklyObjectivesData& week) {
         const auto note = [&](const std::string& reward, const auto& row) {

@@ -21,7 +21,10 @@ static Callback<void(float)> AlongArc(Object* flying, Vector3 from, Vector3 to, 
 void IconFlight::Fly(
     Object* layer, const Object* from, const Object* to, int count, Callback<void(int)> onLanded) const {
     const Template* form = LoadAsset<Template>("UI/FlyingIcon");
-    if (!form) return;
+    if (!form) {                                // nothing flies, but somebody waits for it
+        for (int number = 1; number <= count; number++) onLanded(number);
+        return;
+    }
     const Vector3 start = layer->PointToLocal(from->Position()), end = layer->PointToLocal(to->Position());
     const auto landed = [onLanded, number = 0](Object* flown) mutable {
         flown->Destroy();
