@@ -97,7 +97,7 @@ EconomySnapshot FreshInstall::AddChangesSinceLoss(
     if (!left) return account;
     const EconomySnapshot now = LocalEconomy().CaptureLocalSnapshot(0, {});
     if (bought) left->AddGains({}, *bought);
-    left->recovery = now.recovery;              // which only purchases change
+    left->recovery = now.recovery;              // for that has come with what was bought
     if (LocalEconomy::WasLastOwner(identity)) account.AddChanges(*left, now);
     else account.AddGains(*left, now);  // what was spent was another player's
     return account;
