@@ -222,13 +222,13 @@ bool AdsManager::IsSceneTapped() {
 // One that is never heard of again would keep all later ads away, and who has asked for it waiting. A long ad stops the
 // game, so that no frame counts for more than a second.
 Routine AdsManager::GiveUpSilentVideo() {
-    constexpr float untilSeen = 3, fromTapToReport = 10;
-    float seconds = 0, mostSeconds = 120;
+    constexpr float untilSeen = 3, fromTapToReport = 10, untapped = 120;
+    float seconds = 0, mostSeconds = untapped;
     for (bool wasSeen = false; seconds < mostSeconds; seconds += std::min(Time::UnscaledDelta(), 1.0f)) {
-        wasSeen |= sdkFullscreenAdShowing || appLostFocusDuringAd;
+        const bool isSeen = sdkFullscreenAdShowing || appLostFocusDuringAd;
+        if (isSeen && !std::exchange(wasSeen, true)) mostSeconds = untapped;  // it comes late, after the tap
         if (seconds > untilSeen) CloseAdBreak();
-        if (seconds > untilSeen && wasSeen && IsSceneTapped())
-            mostSeconds = std::min(mostSeconds, seconds + fromTapToReport);
+        if (seconds > untilSeen && IsSceneTapped()) mostSeconds = std::min(mostSeconds, seconds + fromTapToReport);
         co_await NextFrame();
     }
     QueueAdCloseOnMainThread(false, true);

@@ -271,6 +271,25 @@ TEST_CASE("ads: an interstitial that has gone without a word holds nobody who ta
     CHECK_FALSE(game.Ads().IsAdPending());
 }
 
+TEST_CASE("ads: a video that never appears holds nobody who taps, and one that comes late is seen to its end") {
+    AdsTest game;
+    const auto ads = HandAds::Install();
+    for (const bool comesLate : {false, true}) {
+        game.Ads().ShowRewardedVideo(game.Answer(), "coins");
+        game.Wait(4);
+        UiTest::Tap(Display::Size() * 0.5f);
+        game.Wait(5);
+        AdShownEventAnalyticsInfo shown;
+        shown.adTag = "coins";
+        if (comesLate) RewardedEvents::Instance().onShowSuccess(shown);
+        game.Wait(6);
+        CHECK(game.Ads().IsAdPending() == comesLate);
+    }
+    ads->reports.at(1)(true);
+    game.Frame();
+    CHECK(game.answers == "-+");
+}
+
 TEST_CASE("ads: a screen that goes in the middle of an interstitial leads nowhere any more") {
     AdsTest game;
     StandIns::Ads().nextAnswer = Answer::Silent;
