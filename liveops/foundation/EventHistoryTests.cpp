@@ -107,8 +107,9 @@ public:
         for (const auto& [event, rewards] : owed) {
             int sum = 0;
             for (const auto& [key, units] : rewards) sum += units;
-            // A week that ended too early, by a clock that was ahead, begins anew.
-            if (event != "weekly_missions" || !hasWrongClock) CHECK_MESSAGE(sum == paid[event], event);
+            // A day or week that ended too early, by a clock that was ahead, begins anew.
+            if (event == "daily missions" && hasWrongClock) CHECK(paid[event] >= sum);
+            else if (event != "weekly_missions" || !hasWrongClock) CHECK_MESSAGE(sum == paid[event], event);
         }
         for (const auto& [season, tier] : tiers)
             if (season != PassTimer::instance->CurrentSeasonIndex()) CheckPass(season, tier);
