@@ -173,8 +173,11 @@ Task<WeeklyObjectivesData> Manager::WriteProgressAsync(
     auto fetching = FetchProgressAsync(storage, token);
     const WeeklyProgress remote = co_await fetching;
     ValidateSorvanScope(remote, written);
-    if (remote.instanceId != written.instanceId)
+    if (remote.instanceId != written.instanceId) {
+        sorvanProgressDirty = false;            // or no other week could be bound; that finds the device's copy
+        sorvanInstanceId.clear();
         throw InvalidOperationException("Server weekly instance changed; waiting for a new assignment.");
+    }
 
     auto loading = LoadSharedRecordsAsync(storage, written.userId, token);
     const Nakama::StorageObjects shared = co_await loading;

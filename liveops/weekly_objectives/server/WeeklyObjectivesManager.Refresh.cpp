@@ -164,8 +164,8 @@ Task<void> Manager::ResolveSorvanWeekAsync(std::string userId, CancellationToken
     SorvanAssignment week{{sorvanEnvironment, userId}, entry.containerId, entry.instanceId};
     if (!directory->TryGetTiming(week.containerId, week.timing) || !IsRunning(week.timing))
         co_return SetSorvanUnavailable("Running instance has no valid server timing");
-    if (sorvanConfigReady && SorvanContainerId != week.containerId)
-        SetSorvanUnavailable("New container config is loading");
+    if (sorvanConfigReady && !IsInForce(week.containerId, week.instanceId))
+        SetSorvanUnavailable("New container config is loading");        // what the old week owes is being written down
 
     Task<Nakama::StorageObjects> preloading;
     if (!IsInForce(week.containerId, week.instanceId) && SyncedStorage())

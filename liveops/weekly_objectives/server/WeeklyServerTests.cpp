@@ -358,6 +358,36 @@ TEST_CASE("weekly progress of two devices meets, and a change during a flush goe
     CHECK(game.Refresh() == "Ready");
 }
 
+TEST_CASE("the next week also begins where the last one has unsent progress, or is played while it is closed") {
+    ServerWeek game;
+    game.OweCoins();
+    const int coins = game.Coins();
+    SUBCASE("played on") {
+        game.backend.HoldAnswer(StandInStorage::put);
+        const auto refreshing = game.Week().RefreshSorvanConfigAsync();
+        game.RunUntilHeld();
+        game.Week().UpdateMissionProgress("WIN_LEVELS", 1);
+        game.backend.Release();
+        REQUIRE(Ends(refreshing));
+    }
+    SUBCASE("unsent, and another phone is in the next week") {
+        game.backend.Refuse(StandInStorage::get, StatusCode::PermissionDenied, "", 99);
+        game.Week().UpdateMissionProgress("WIN_LEVELS", 1);
+        game.Settle();
+        game.backend.Heal();
+        JsonValue record = game.Cloud(ProgressKey);
+        WeeklyObjectivesData next{.sorvanInstanceId = "week-2"};
+        record.Set("DataJson", ToJson(next));
+        record.Set("InstanceId", "week-2");
+        game.backend.Service<StandInStorage>().WriteAsOtherDevice(game.Api()->UserId(), ProgressKey, record);
+        game.Refresh();
+    }
+    CHECK(game.Refresh() == "Ready");
+    CHECK(game.Week().SorvanInstanceId() == "week-2");
+    game.Deliver();
+    CHECK(game.Coins() == coins + 500);
+}
+
 TEST_CASE("a weekly claim in a server's week pays once, and waits for a wallet that isn't there") {
     ServerWeek game;
     REQUIRE(game.Refresh() == "Ready");
