@@ -1,6 +1,7 @@
 // The pass on the server's seasons: the whole game, signed in to the stand-in server.
 #include "backend/standin/StandInAccounts.h"
 #include "backend/standin/StandInBattlePass.h"
+#include "backend/standin/StandInInstances.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/OfferPopupTime.h"
@@ -112,6 +113,8 @@ TEST_CASE("server pass: a season is played, follows the player to another device
     CHECK_FALSE(game.Claim(1));
     CHECK_FALSE(game.Claim(1, true));
 
+    auto& listed = game.Backend().Service<Nakama::StandInInstances>().state.timed;
+    listed.insert(listed.begin(), {"battle_pass", "pass", "season-1", game.Begin, int(28 * game.Day)});  // stays there
     game.SetClock(game.Begin + 28 * game.Day);
     REQUIRE(game.RunUntil("season 1", 5));
     CHECK(game.Shows("Finished"));

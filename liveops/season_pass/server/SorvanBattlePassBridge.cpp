@@ -33,10 +33,12 @@ std::array<Event<>*, 4> PlainEventsOf(IBattlePassService& service) {
     return {&service.onInitialized, &service.onActiveContainerReady, &service.onSynced, &service.onContainersChanged};
 }
 
-// Each container of the pass once, the timed ones first.
+// Each container of the pass once: with its running season, where the last one is still listed, too.
 BattlePassInstanceInfos CandidatesOf(const FeatureInstanceList& list) {
+    ContainerEntries entries = FeatureInstanceContainerFilter::Enumerate(list, BattlePassModule::DefaultFeatureId);
+    std::ranges::stable_partition(entries, [](const auto& entry) { return entry.stateKind == FeatureState::Running; });
     BattlePassInstanceInfos candidates;
-    for (const auto& entry : FeatureInstanceContainerFilter::Enumerate(list, BattlePassModule::DefaultFeatureId)) {
+    for (const auto& entry : entries) {
         const auto seen = std::ranges::find(candidates, entry.containerId, &BattlePassInstanceInfo::containerId);
         if (!entry.containerId.empty() && seen == candidates.end())
             candidates.push_back(

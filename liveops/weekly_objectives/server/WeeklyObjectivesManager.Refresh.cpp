@@ -165,7 +165,7 @@ Task<void> Manager::ResolveSorvanWeekAsync(std::string userId, CancellationToken
     if (!directory->TryGetTiming(week.containerId, week.timing) || !IsRunning(week.timing))
         co_return SetSorvanUnavailable("Running instance has no valid server timing");
     if (sorvanConfigReady && !IsInForce(week.containerId, week.instanceId))
-        SetSorvanUnavailable("New container config is loading");        // what the old week owes is being written down
+        SetSorvanUnavailable("New container config is loading");  // what the old week owes is being written down
 
     Task<Nakama::StorageObjects> preloading;
     if (!IsInForce(week.containerId, week.instanceId) && SyncedStorage())
@@ -179,7 +179,7 @@ Task<void> Manager::ResolveSorvanWeekAsync(std::string userId, CancellationToken
     week.version = configs.front().id;
     week.rawConfigJson = configs.front().value;
     {
-        const SavesTogether save;               // with a full disk the week goes on
+        const SavesTogether save;  // with a full disk the week goes on
         SetVerifiedWeeklyReceiptContext(userId, sorvanEnvironment, week.instanceId, week.timing);
         BindEarlierReceipts(week, *list, answeredAt);
     }
@@ -225,7 +225,7 @@ void Manager::SetSorvanUnavailable(const std::string& status) {
     LastLoadSourceDescription = "Sorvan (no active config)";
     if (!sorvanConfigReady && !config->isActive) return;
     sorvanConfigReady = false;
-    config = std::make_shared<WeeklyObjectivesConfig>(*config);         // the hub's own stays on
+    config = std::make_shared<WeeklyObjectivesConfig>(*config);  // the hub's own stays on
     config->isActive = false;
     SorvanContainerId = SorvanConfigVersion = "-";
     NotifySorvanConfigChanged();
