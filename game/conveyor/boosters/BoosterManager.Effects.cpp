@@ -73,7 +73,10 @@ bool BoosterManager::UseBooster(BoosterTypes type) {
     if (type == BoosterTypes::MoveBlockedBucket) ApplyMoveBlockedBucketEffect();  // these two are spent on their target
     else if (type == BoosterTypes::FillABucket) ApplyFillABucketEffect();
     else {
-        if (!ApplyBoosterEffect(type)) return false;
+        if (!ApplyBoosterEffect(type)) {
+            SoundManager::Play("FullArea");
+            return false;
+        }
         if (!GameManager::IsQaReplay()) {
             Spend(type);
             ReportItem(Catalogue().GetBoosterIAP(type), -1, 0, Catalogue().GetBoosterUsedPlacement(type));
@@ -85,16 +88,18 @@ bool BoosterManager::UseBooster(BoosterTypes type) {
     return true;
 }
 
+static bool RefuseFor(const char* reason) {
+    TosoPanel::Tell(reason);
+    return false;
+}
+
 bool BoosterManager::ApplyBoosterEffect(BoosterTypes type) {
     switch (type) {
         case BoosterTypes::ExtraSlot: return AddSlotOfBooster();
         case BoosterTypes::Shuffle: return ApplyShuffleBuckets();
-        case BoosterTypes::Mania: return ApplyManiaBooster();
+        case BoosterTypes::Mania: return ApplyManiaBooster() || RefuseFor("No matching balls!");
         case BoosterTypes::Stash:
-            if (StashBooster::IsActive()) return false;
-            if (ApplyStashBooster()) return true;
-            TosoPanel::Tell("There aren't glimra to stash");
-            return false;
+            return !StashBooster::IsActive() && (ApplyStashBooster() || RefuseFor("There aren't glimra to stash"));
         default: return false;
     }
 }

@@ -260,6 +260,20 @@ TEST_CASE("a fill takes balls from belt and arms, promises no place twice, and c
     }
 }
 
+TEST_CASE("a booster that finds no ball for the boxes in the slots says so, and costs nothing") {
+    for (const char* remote : {"built_in", "new_boosters", "other_boosters"}) {
+        CAPTURE(remote);
+        BoosterGame game(remote, "R G\nB B\nbelt Oval G40 B40");
+        game.Tap("0 0");
+        const BoosterTypes type = BoosterManager::Catalogue().GetBoosterIndex(Mania) < 0 ? FillABucket : Mania;
+        game.Press(type);
+        if (type == FillABucket) game.Tap("slot 0");
+        CHECK(game.Print("text Notices/Notice") == "No matching balls!");
+        CHECK(game.Is("heard FullArea 1"));
+        CHECK(Count(type) == 3);
+    }
+}
+
 TEST_CASE("a multi box is filled from the inside, and a continue or a rocket fills for free") {
     for (const char* remote : OldAndNew) {
         CAPTURE(remote);

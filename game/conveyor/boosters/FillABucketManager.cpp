@@ -19,6 +19,7 @@
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
+#include "game/flow/hud/TosoPanel.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
@@ -48,6 +49,14 @@ static std::vector<LooseUnit> BeginFill(Bucket* bucket) {
     return {};
 }
 
+// Nothing is spent; the player sees and hears it.
+static void Refuse(Bucket* bucket) {
+    bucket->PlayInvalidClickShakeFeedback();
+    SoundManager::Play("FullArea");
+    Haptics::Play(Haptic::Light);
+    if (bucket->CanCollectBalls()) TosoPanel::Tell("No matching balls!");
+}
+
 void FillABucketManager::FinishFill(bool consumeInventory, float shiftDelay) {
     DeactivateFillBoosterParticles();
     if (consumeInventory && BoosterManager::instance) BoosterManager::instance->DecreaseFillABucketCount();
@@ -67,6 +76,7 @@ void FillABucketManager::CheckAndUpdateTutorial() {
 void FillABucketManager::FillABucket(Bucket* bucketToFill, bool consumeInventory) {
     LogInfo("FillABucketManager: FillABucket çağrıldı");
     const std::vector<LooseUnit> units = BeginFill(bucketToFill);
+    if (units.empty() && bucketToFill && consumeInventory) Refuse(bucketToFill);
     if (units.empty()) return;
     for (const LooseUnit& unit : units) unit.FlyIn(JumpSeconds, LooseUnit::Arc(JumpPower));
     SoundManager::Play("Booster Use");
@@ -126,6 +136,7 @@ void FillABucketManager::FillABucketAnimation(Bucket* bucketToFill, bool consume
     LogInfo("FillABucketManager: FillABucketAnimation çağrıldı");
     if (bucketToFill && bucketToFill->isOnArea && bucketToFill->isMoving) return;       // it is on show already
     const std::vector<LooseUnit> units = BeginFill(bucketToFill);
+    if (units.empty() && bucketToFill && consumeInventory) Refuse(bucketToFill);
     if (units.empty()) return;
     ShowFill(LevelBase::instance, bucketToFill, units);
     FinishFill(consumeInventory, UnitGap * float(units.size()) + 1.7f);
