@@ -133,6 +133,8 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
         INFO(stuck);
         CHECK(choose((playable + stuck).c_str()) == builtIn);
     }
+    CHECK(choose(R"({"buckets":[{"row":1,"color":1,"isPinBucket":true,"pinBucketDirection":1}],)"
+                 R"("typeCreators":[{"BallTypes":1,"ballCount":20}]})") == builtIn);
     CHECK(choose((playable + R"("pins":[{"row":3,"direction":1,"pinNumber":1}]})").c_str()) != builtIn);
 
     StartLevel(game, "R\nbelt Oval R20\nbucket 65535 65535 { \"color\": \"Red\" }");  // forced: played without it

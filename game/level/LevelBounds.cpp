@@ -178,7 +178,7 @@ static std::string FindStuckElement(const LevelData& level) {
         return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
     };
     const auto needsNoOrb = [](const NumberBoxData& box) { return box.number < 1; };
-    // These two wait for a cell to empty. A rope or a send box may still get their bucket out.
+    // These wait for a cell to empty. A rope or a send box may still get their bucket out.
     const auto holdsForGood = [&](const auto& holder) {
         const Vector2Int cell(holder.row, holder.column);
         return !isEmpty(cell) && std::ranges::none_of(level.bucketConnections, [&](const BucketConnection& rope) {
@@ -191,12 +191,18 @@ static std::string FindStuckElement(const LevelData& level) {
         return holdsForGood(arrow) &&
                !IsOnBoard(Vector2Int(arrow.row, arrow.column) + ArrowBoxData::GetDelta(arrow.direction), board);
     };
+    const auto staysPinned = [&](const BucketData& data) {  // it watches the cell two steps ahead
+        const Vector2Int ahead = 2 * StepOf(data.pinBucketDirection);
+        return data.isPinBucket && ahead != Vector2Int(0, 0) && holdsForGood(data) &&
+               !IsOnBoard(Vector2Int(data.row, data.column) + ahead, board);
+    };
     const auto staysRed = [&](const LightData& light) {  // with its whole group
         return IsOnBoard({light.row, light.column}, board) && LightBlocker::LooksBeyond(light, board) &&
                std::ranges::any_of(level.lights,
                    [&](const LightData& other) { return other.groupId == light.groupId && holdsForGood(other); });
     };
     if (std::ranges::any_of(level.arrowBoxes, pointsBeyond)) return "arrowBoxes";
+    if (std::ranges::any_of(level.buckets, staysPinned)) return "buckets";
     if (std::ranges::any_of(level.lights, staysRed)) return "lights";
     if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
     if (std::ranges::any_of(level.numberBoxes, needsNoOrb)) return "numberBoxes";
