@@ -56,6 +56,8 @@ struct HttpTransfer {
         handle = curl.easy_init();
         curl.easy_setopt(handle, CURLOPT_URL, request.address.c_str());
         curl.easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+        if (StartsWithIgnoringCase(request.address, "https:"))  // and no redirect sends it on in the clear
+            curl.easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, "https");
         curl.easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
         curl.easy_setopt(handle, CURLOPT_MAXREDIRS, 10L);
         curl.easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
