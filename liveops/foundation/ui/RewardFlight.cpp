@@ -89,7 +89,9 @@ Object* RewardFlight::ShowAbove(Object* counter, float lower) {
     if (shown == above.end()) {
         Object* likeness = MakeLikeness(counter, object);
         likeness->SetAsFirstSibling();
-        likeness->AddComponent<CanvasGroup>()->alpha = 0;
+        auto* group = likeness->AddComponent<CanvasGroup>();
+        group->alpha = 0;
+        group->fadesAsOne = true;
         shown = above.insert(above.end(), {counter, likeness, lower});
         Follow(*shown);
     }
