@@ -11,7 +11,7 @@ PerRun<bool> MainMenu::shownQuestPanel;
 void MainMenu::QuestTimerUpdate() {
     if (!questButton) return;
     QuestManager* quests = QuestManager::instance;
-    if (!quests || !quests->IsQuestActive()) return questButton->SetPresentation(false);
+    if (!quests || !quests->IsQuestOnOffer()) return questButton->SetPresentation(false);
     if (quests->IsLockedByLevel()) {
         questButton->SetPresentation(true);
         return questButton->ShowLocked(quests->currentQuestData->lockedByLevel);

@@ -119,15 +119,22 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     SUBCASE("the timer") {
         FindFirst<QuestRewardUI>(true)->object->SetActive(true);  // yesterday's
         game.Wait(1.1f);
+        CHECK(Progress() == "0 0 | 0");
         CHECK(game.Is("text Mission1/Bar \"0/1\""));
         CHECK(game.RunUntil("not visible MissionsBonus/Card/Claim", 1));
     }
-    SUBCASE("a win before the timer") { game.EndLevel(true); }
+    SUBCASE("the timer, while the menu's buttons keep their places") {
+        game.Do("press Missions/Card/Close");
+        game.Do("until visible MissionsButton/Icon within 1");
+        game.Do("now 2039-01-06T23:59:58Z");
+        CHECK_FALSE(game.RunUntil("not visible MissionsButton/Icon", 3));
+    }
+    SUBCASE("a level that ends before the timer") {}
     SUBCASE("the next start") {
         game.Kill();
         game.OpenMenu();
+        CHECK(Progress() == "0 0 | 0");
     }
-    CHECK(Progress() == "0 0 | 0");
     game.EndLevel(true);
     CHECK(Progress() == "1 1 | 0");
     game.Do("now 2038-12-01T12:00:00Z");        // the clock was weeks ahead
@@ -148,6 +155,7 @@ TEST_CASE("what a mission has earned and nobody claimed by midnight is paid once
         if (place == "killed") game.Kill();
         if (place != "level") game.OpenMenu();
         CHECK_FALSE(game.Is("visible Missions/Card"));          // which would show yesterday's
+        if (place != "level") CHECK(game.RunUntil("visible \"Daily missions\"", 3));
         game.Wait(2);
         CHECK(game.Is("coins 570"));
         CHECK(Progress() == "0 0 | 0");
@@ -170,6 +178,8 @@ TEST_CASE(
         QuestManager::instance->InitCurrentQuest(ToJson(others));
         game.Wait(2);
     };
+    SUBCASE("in the same version") {}
+    SUBCASE("together with an update of the game") { Preferences::DeleteKey("DailyMissions.Due"); }
     wait();
     CHECK(game.Is("coins 500"));
     game.Do("now 2039-01-06T00:00:05Z");

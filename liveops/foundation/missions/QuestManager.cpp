@@ -72,7 +72,9 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     const std::optional<QuestData> saved = ParseOrNone<QuestData>(text);
     if (!saved) return CreateRecord();
     Resume(*saved);
-    if (IsDayOver() && CountDue(*saved) == 0) ResetDay();       // else the timer does, once all services are there
+    const bool isDue = CountDue(*saved) > 0;
+    NoteDue(QuestIDName, isDue);                // an older version of the game hasn't
+    if (IsDayOver() && !isDue) ResetDay();      // else the timer does, once all services are there
 }
 
 // The goals may have changed since: the progress goes over to them, place by place. What is saved stays, for the
@@ -146,11 +148,17 @@ bool QuestManager::UpdateAvailability() {
     return currentQuestData->IsQuestAvailable = currentQuestData->QuestID == hub->enableQuest.QuestID;
 }
 
-bool QuestManager::IsQuestActive() {
+bool QuestManager::IsQuestOnOffer() {
     if (!UpdateAvailability()) return false;
     const int64_t now = CurrentTimeStampUTCNow();
-    return now < currentQuestData->QuestEndDateInSeconds() && currentQuestData->QuestStartOfDayInSeconds() < now &&
-           now < currentQuestData->QuestEndOfDayInSeconds();
+    return now < currentQuestData->QuestEndDateInSeconds() && currentQuestData->QuestStartOfDayInSeconds() <= now &&
+           now <= currentQuestData->QuestEndOfDayInSeconds();
+}
+
+bool QuestManager::IsQuestActive() {
+    const int64_t now = CurrentTimeStampUTCNow();
+    return IsQuestOnOffer() && now != currentQuestData->QuestStartOfDayInSeconds() &&
+           now != currentQuestData->QuestEndOfDayInSeconds();
 }
 
 bool QuestManager::IsLockedByLevel() const {
@@ -168,10 +176,9 @@ void QuestManager::OnLevelComplete(bool isWin) {
     if (GameManager::IsQaReplay()) return;
     // They may be off only because the settings couldn't be fetched: what was reached and claimed today stays.
     if (!IsQuestActive()) return;
-    if (!playerQuestData || CurrentTimeStampUTCNow() >= playerQuestData->QuestIdDay) {
-        if (isWin) playerQuestData ? EndDay() : ResetDay();
-        return;
-    }
+    EndDay();                                   // the level may have run over midnight: it counts for the new day
+    if (!playerQuestData) CreateRecord();
+    if (IsDayOver()) return;
     if (!isWin) BreakStreak();
     else if (!IsLockedByLevel()) CountWin();
 }

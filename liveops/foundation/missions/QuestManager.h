@@ -11,7 +11,8 @@ public:
     static PerRun<Ref<QuestManager>> instance;
 
     void InitCurrentQuest(const std::string& questDataJson);    // throws for a text that is no QuestData
-    bool IsQuestActive();
+    bool IsQuestActive();                       // wins count
+    bool IsQuestOnOffer();                      // the same, and in the day's first and last second
     bool IsLockedByLevel() const;
     int ReturnToMainMenu() const;               // from this level on a win leads back to the menu
     int ClaimableCount() const;                 // missions and bonus of today

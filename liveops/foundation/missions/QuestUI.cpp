@@ -118,10 +118,19 @@ bool QuestUI::PayForDay(const QuestData& day) {
     if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
     const bool isInLevel = Scenes::ActiveName() == ConstString::GAME_SCENE;  // whose win counts for the new day
     if (!isInLevel && LatePrize::MustWait(MenuFeature::Missions)) return false;
-    Object* button = MainMenu::instance ? MainMenu::instance->questButton->object : nullptr;
-    for (int index = 0; index < int(day.Quests.size()); index++)
-        if (const Quest& mission = day.Quests[size_t(index)]; mission.IsDue()) PayMission(index, mission, button);
-    if (day.Streak.IsDue()) PayStreak(day.Streak, button);
+    Object* card = instance && instance->IsShowingOnMainMenu() ? instance->object : nullptr;
+    EventReward paid;
+    for (int index = 0; index < int(day.Quests.size()); index++) {
+        const Quest& mission = day.Quests[size_t(index)];
+        if (!mission.IsDue()) continue;
+        PayMission(index, mission, card);
+        paid.Add({.coins = CoinsOf(mission)});
+    }
+    if (day.Streak.IsDue()) {
+        PayStreak(day.Streak, card);
+        paid.Add(BonusOf(day.Streak));
+    }
+    LatePrize::Tell(MenuFeature::Missions, Texts::Find("UIs", "Daily missions"), paid);
     return true;
 }
 
