@@ -19,6 +19,9 @@
 namespace {
 constexpr const char* tag = "Tracker";
 constexpr int MAX_SUSPEND_SENDING_COUNT = 16;
+// After days without a network hundreds of files wait. All at once they would crowd a slow one until none got through
+// in time, and then begin anew.
+constexpr int MostFilesUnderWay = 6;
 
 // From any thread.
 void Report(const std::exception_ptr& error) {
@@ -68,7 +71,7 @@ private:
         const DateTime now = DateTime::UtcNow();
         for (const EventFiles::Closed& file : files->TakeClosed()) {
             if ((now - file.lastWrite).TotalDays() > lifeTimeInDays) DeleteFile(file.path);
-            else if (hasGateway) Guarded([&] { Send(file); });
+            else if (hasGateway && filesUnderWay < MostFilesUnderWay) Guarded([&] { Send(file); });
             else files->PutBack(file);
         }
     }
@@ -76,8 +79,10 @@ private:
     void Send(const EventFiles::Closed& file) {
         const std::vector<std::string> events = Split(Files::Read(file.path), "\n", true);
         if (events.empty()) return;
+        filesUnderWay++;
         AnalyticsApi::SendEvents(
             events, bundleId, [self = shared_from_this(), file, events](bool succeeded, std::optional<int> status) {
+                self->filesUnderWay--;
                 if (succeeded) {
                     self->suspendSending = 0;
                     DeleteFile(file.path);
@@ -102,6 +107,7 @@ private:
     const bool hasGateway;
     std::atomic<int> currentSendingCount = 0;   // ticks since the last pass
     std::atomic<int> suspendSending = 0;        // ticks that a pass waits for
+    std::atomic<int> filesUnderWay = 0;
 };
 
 struct Tracking {
