@@ -54,8 +54,10 @@ private:
         isOn = result.analyticsProvidersInitializedSuccessfully && !Files::SaveFolder().empty();
         if (!isOn) return;
         Tracker::Initialise(config, settings.proxyServer, settings.gatewayUrl);
-        if (Preferences::GetInt(installToldKey) == 0) {     // the first start may have ended before it came this far
+        // The first start may have ended before it came this far, and who refuses statistics may agree later.
+        if (Preferences::GetInt(installToldKey) == 0 && HasConsent()) {
             Track({.name = "app_install"});
+            Tracker::FlushPendingEvents();      // or the mark could outlive a crash, and the event not
             Preferences::SetInt(installToldKey, 1);
         }
         Track({.name = "app_open"});
@@ -83,8 +85,10 @@ private:
         else if (seconds > badFrameSeconds) frames.badFrames++;
     }
 
+    static bool HasConsent() { return Blackboard::Get("analyticsConsentGiven", false); }
+
     void Track(const AnalyticsEvent& event) const {
-        if (!isOn || !Blackboard::Get("analyticsConsentGiven", false)) return;
+        if (!isOn || !HasConsent()) return;
         const KelSessionInfo session{
             BoardText("sessionId"), Blackboard::Get("sessionLength", 0), Blackboard::Get("sessionCount", 0)};
         Tracker::TrackEvent(KelEvent::Create(event.name, BasicParameters(), session, event.data,

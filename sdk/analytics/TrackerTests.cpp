@@ -135,6 +135,17 @@ TEST_CASE("a failing gateway is asked ever more rarely; what it takes or rejects
     CHECK(sdk.batches.size() == 9);
 }
 
+TEST_CASE("what has gathered without a network leaves a few files at a time") {
+    TrackerTest sdk;
+    sdk.Track(20 * 50 - 2);
+    sdk.UseGateway();
+    sdk.Tick();
+    CHECK(sdk.batches.size() == 6);
+    for (int tick = 0; tick < 3; tick++) sdk.Tick();
+    CHECK(sdk.batches.size() == 20);
+    CHECK(sdk.LinesPerFile().empty());
+}
+
 TEST_CASE("a disk that fills up cuts no event in two, and takes those that had to wait") {
     TrackerTest sdk;
     {
@@ -219,7 +230,7 @@ TEST_CASE("a player who refuses statistics and ads leaves no events, and nobody 
     CHECK(DvkParamsBridge::GetDvkParamsAsync().Result().at("advertising_id") == "");
 }
 
-TEST_CASE("who left the first start at the privacy screen still counts as installed, once") {
+TEST_CASE("who left the first start at the privacy screen, or refused there, still counts as installed, once") {
     SdkTest sdk("everything_on", [] {
         StandIns::Privacy().region.mustAsk = true;
         StandIns::Privacy().seconds = 1;
@@ -231,6 +242,15 @@ TEST_CASE("who left the first start at the privacy screen still counts as instal
             events += Files::Read(Tracker::SaveFolder() + file.name);
         return Split(events, "\"app_install\"").size() - 1;
     };
+    SUBCASE("left") {}
+    SUBCASE("refused, and agreed later") {
+        StandIns::Privacy().answer = {};
+        sdk.Pass(2);
+        REQUIRE(Dravik::InitResult());
+        StandIns::Privacy().answer = {.ads = true, .analytics = true};
+        Dravik::ShowGDPRSettings();
+        sdk.Pass(2);
+    }
     CHECK(toldOfInstallation() == 0);
     for (int start = 2; start <= 3; start++) {
         sdk.KillAndRestart();

@@ -74,6 +74,7 @@ void ShowBonus(const Ref<Object>& row, const char* form) {
 }
 
 void ShowCount(const Ref<ProgressBar>& bar, const Ref<Label>& text, int count, int total, float seconds = 0) {
+    count = std::min(count, total);             // the publisher may have lowered the goal since
     bar->Set(total > 0 ? float(count) / float(total) : 0, seconds);
     text->SetText(Format("{0}/{1}", count, total));
 }
