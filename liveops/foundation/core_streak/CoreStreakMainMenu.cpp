@@ -14,10 +14,11 @@
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
+#include "liveops/foundation/ui/EventButton.h"
 #include <algorithm>
 #include <cstdlib>
 
-TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(unlockedObj), FIELD(onFireObj),
+TYPE_TABLE(CoreStreakMainMenu, Component, FIELD(lockedObj), FIELD(lock), FIELD(unlockedObj), FIELD(onFireObj),
     FIELD(onFireScaleLoop), FIELD(lowerTextObj), FIELD(rocketArea), FIELD(noRocketArea), FIELD(dotParent),
     FIELD(rocketCountText), FIELD(progressFiller), FIELD(mainParticle), FIELD(levelText), FIELD(normalDot),
     FIELD(rocketDot), FIELD(playBtnObj));
@@ -54,8 +55,11 @@ void CoreStreakMainMenu::Begin() {
     if (!Tweens::IsTweening(onFireScaleLoop))
         Tweens::Scale(onFireScaleLoop, 1.1f, 0.4f).SetEase(Ease::InOutSine).SetLoops(-1, Loop::Yoyo);
     Refresh();
-    if (!Config().IsUnlocked() || GameManager::instance->lastSceneName != "SampleScene") return;
-    AnimateProgress(1);
+    static PerRun<bool> wasLocked;              // as the player last saw it
+    const bool isLocked = !Config().IsUnlocked(), opensNow = std::exchange(*wasLocked, isLocked) && !isLocked;
+    if (isLocked || GameManager::instance->lastSceneName != "SampleScene") return;
+    if (opensNow) SpringOpen();
+    AnimateProgress(opensNow ? 2 : 1);
     CoreStreakConfig::prevProgress = CoreStreakConfig::Progress();  // a level left without a result changes nothing
     CoreStreakConfig::SetPause(false);
 }
@@ -73,6 +77,16 @@ bool CoreStreakMainMenu::ShowLock() {
     unlockedObj->SetActive(!isLocked);
     levelText->SetVariable(Config().unlockLevel);
     return isLocked;
+}
+
+void CoreStreakMainMenu::SpringOpen() {
+    lockedObj->SetActive(true);
+    unlockedObj->SetActive(false);
+    opening = &EventButton::SpringOff(lock, object).InsertCallback(1.2f, [this] {
+        lockedObj->SetActive(false);
+        Pop(unlockedObj, true, StepSeconds);
+        mainParticle->Restart();
+    });
 }
 
 void CoreStreakMainMenu::SetStreakDots() {
@@ -124,7 +138,9 @@ void CoreStreakMainMenu::AnimateProgress(float delay) {
     change = &steps.SetTarget(this);
 }
 
-void CoreStreakMainMenu::OnLateFrame() { MainMenuPopupCollision::HoldWhileCovered(change); }
+void CoreStreakMainMenu::OnLateFrame() {
+    for (Tween* movement : {opening.Get(), change.Get()}) MainMenuPopupCollision::HoldWhileCovered(movement);
+}
 
 void CoreStreakInfoPopup::OpenPopup() {
     Need<Popup>(this).Open();

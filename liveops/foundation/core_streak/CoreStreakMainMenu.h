@@ -16,7 +16,7 @@ public:
     void AnimateProgress(float delay);
 
     // Set in the template.
-    Ref<Object> lockedObj, unlockedObj;
+    Ref<Object> lockedObj, lock, unlockedObj;
     Ref<Object> onFireObj, onFireScaleLoop, lowerTextObj;
     Ref<Object> rocketArea, noRocketArea, dotParent;
     Ref<Label> rocketCountText;
@@ -32,9 +32,11 @@ protected:
 
 private:
     bool ShowLock();
+    void SpringOpen();
     void Show(int progress, float seconds);
 
     std::vector<Ref<Object>> marks;             // of the dots, seen when their step is reached
+    Ref<Tween> opening;                         // the lock springs off
     Ref<Tween> change;                          // that AnimateProgress plays
 };
 

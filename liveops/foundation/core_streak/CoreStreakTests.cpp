@@ -82,6 +82,21 @@ TEST_CASE("back from a level the plate plays what has changed, and bears any num
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("a streak that the player has left locked is seen opening") {
+    DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
+    Streak().unlockLevel = 31;
+    for (const bool isNew : {true, false}) {
+        game.Do("scene MainMenu");
+        game.Do("scene SampleScene");
+        game.EndLevel(true);
+        game.Do("scene MainMenu");
+        game.Wait(0.3f);
+        CHECK(game.Is("visible Streak/Locked/Level") == isNew);
+        CHECK(game.RunUntil("visible Streak/Open/Tag", 2));
+        CHECK_FALSE(game.Is("visible Streak/Locked/Level"));
+    }
+}
+
 TEST_CASE("a streak whose end was seen after the loss doesn't end once more in the menu") {
     DailyGame game(R"({ "RemoteEnableQuest": { "QuestID": 0 } })");
     Streak().SetProgress(7, true);

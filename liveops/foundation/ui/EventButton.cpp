@@ -57,7 +57,7 @@ static void Restyle(Plate& plate, std::string_view style) {
 void EventButton::Wear(int unlockLevel, bool isCalling, bool isPale) {
     if (std::exchange(lockedUntil, unlockLevel) != unlockLevel)
         if (auto* column = object->GetInParents<WidgetColumn>()) column->SortSoon();
-    if (!IsLocked() && !opening && wereLocked->erase(object->name) && IsVisible()) SpringOpen();
+    if (!IsLocked() && !opening && wereLocked->erase(object->name) && IsVisible()) opening = &SpringOff(lock, object);
     Restyle(*disc, IsLocked() ? "widget.locked" : "widget");
     Restyle(Need<Plate>(timerText), isPale ? "timer.locked" : "timer");
     icon->grey = IsLocked() ? 0.4f : 0;
@@ -72,17 +72,17 @@ void EventButton::OnDestroy() {
     if (IsLocked()) wereLocked->insert(object->name);
 }
 
-void EventButton::SpringOpen() {
-    Image* image = &Need<Image>(lock);
+Sequence& EventButton::SpringOff(Object* lock, Object* from) {
     Sequence& spring = Tweens::NewSequence();
-    spring.InsertCallback(0.7f, [this] {
+    spring.InsertCallback(0.7f, [from] {
         SoundManager::Play("Unlock");
-        Tweens::PunchScale(object, Vector3(0.25f), 0.5f, 3, 0.6f);
+        Tweens::PunchScale(from, Vector3(0.25f), 0.5f, 3, 0.6f);
     });
     spring.Insert(0.7f, Tweens::LocalJump(lock, lock->LocalPosition() + Vector3(50, -130, 0), 90, 1, 0.5f));
     spring.Insert(0.7f, Tweens::LocalRotate(lock, {0, 0, -70}, 0.5f));
-    spring.Insert(1, UiMoves::Fade(image, 0, 0.2f));
-    opening = &spring.SetTarget(lock).OnComplete([this] { lock->SetActive(false); });
+    spring.Insert(1, UiMoves::Fade(&Need<Image>(lock), 0, 0.2f));
+    spring.SetTarget(lock).OnComplete([lock] { lock->SetActive(false); });
+    return spring;
 }
 
 void EventButton::SetFill(float share, float seconds) {

@@ -3,6 +3,7 @@
 #include "engine/tween/Ease.h"
 
 class Plate;
+class Sequence;
 
 // The look of an event's button on the main menu, from the template Events/Button. The event's own widget stands on the
 // same object, hears its Button and says what to show; saying the same again changes nothing.
@@ -28,6 +29,9 @@ public:
     void SetBadgeText(std::string_view text);  // "!"; empty: none
     void Refuse(const std::string& notice);  // a tap while it is locked: it shakes, and the menu says why
 
+    // What the player has left locked is open now: in 0.7 s its lock jumps off.
+    static Sequence& SpringOff(Object* lock, Object* from);
+
     // Set in the template.
     Ref<Plate> disc, track, arc;
     Ref<Image> icon;
@@ -46,7 +50,6 @@ private:
     void Wear(int unlockLevel, bool isCalling, bool isPale);
     void ShowFill(float share);
     void AnimateNotificationObject();
-    void SpringOpen();
 
     Ref<Tween> opening;  // the lock springs off
     int lockedUntil = 0;
