@@ -73,13 +73,19 @@ Routine TutorialManager::Begin() {
     if (TutorialPanel* panel = Overlay()) panel->object->AddComponent<TutorialPanelDisableHandler>()->Initialize(this);
 }
 
+// On a tall display the belt lies lower: a text above it moves up, into the room below the coins.
+static Vector2 PlaceOfText(const TutorialPanel& panel, Vector2 place) {
+    const float spare = std::max(RectTransform::Of(panel.card)->ParentRect()->Size().y - Canvas::Height, 0.0f);
+    return place + Vector2(0, place.y > 0 ? 0.36f * spare : 0);
+}
+
 void TutorialManager::ShowCurrentStage() {
     TutorialPanel* panel = Overlay();
     if (panel && stages.empty()) panel->Active(false);
     if (!panel || !CurrentStage()) return;
     Stage& stage = stages[size_t(currentStageIndex)];
     panel->Active(true);
-    panel->Say(stage.instruction, Vector2(textPos));
+    panel->Say(stage.instruction, PlaceOfText(*panel, textPos));
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
     if (UIManager::BoosterBar()) UIManager::BoosterBar()->DisableAllButtons();      // also that of the stage before
