@@ -14,8 +14,8 @@ struct AdIncident;
 // The game's one way to full-screen ads: decides whether one may come, shows one at a time, and tells its end
 // once, on the main thread. PuzzleAnalytics adds it at its start, so there is none in the run's first frame.
 //
-// Once an ad is on screen only the SDK ends it: who must not wait for ever uses InterstitialFailsafeRunner,
-// or a time limit of its own.
+// Only the SDK ends an interstitial that is on the screen: who must not wait for ever uses InterstitialFailsafeRunner.
+// A video that is never heard of again is given up here.
 class AdsManager : public Component {
 public:
     static PerRun<Ref<AdsManager>> Instance;
