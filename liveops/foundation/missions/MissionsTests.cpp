@@ -155,7 +155,12 @@ TEST_CASE("what a mission has earned and nobody claimed by midnight is paid once
         if (place == "killed") game.Kill();
         if (place != "level") game.OpenMenu();
         CHECK_FALSE(game.Is("visible Missions/Card"));          // which would show yesterday's
-        if (place != "level") CHECK(game.RunUntil("visible \"Daily missions\"", 3));
+        if (place == "level") {
+            game.Wait(2);
+            CHECK(game.Is("coins 500"));
+            game.Do("scene MainMenu");
+        }
+        CHECK(game.RunUntil("visible \"Daily missions\"", 3));
         game.Wait(2);
         CHECK(game.Is("coins 570"));
         CHECK(Progress() == "0 0 | 0");

@@ -72,9 +72,8 @@ void QuestManager::InitCurrentQuest(const std::string& questDataJson) {
     const std::optional<QuestData> saved = ParseOrNone<QuestData>(text);
     if (!saved) return CreateRecord();
     Resume(*saved);
-    const bool isDue = CountDue(*saved) > 0;
-    NoteDue(QuestIDName, isDue);                // an older version of the game hasn't
-    if (IsDayOver() && !isDue) ResetDay();      // else the timer does, once all services are there
+    NoteDue(QuestIDName, CountDue(*saved) > 0);             // an older version of the game hasn't
+    EndDay();
 }
 
 // The goals may have changed since: the progress goes over to them, place by place. What is saved stays, for the
@@ -107,24 +106,33 @@ void QuestManager::ResetDay() {
     CreateRecord();
 }
 
-// What was reached and not claimed in time is paid all the same, as the day's own record has it: the goals may have
-// changed since.
 void QuestManager::EndDay() {
-    EndReplacedDays();
-    if (!playerQuestData || !IsDayOver()) return;
-    SavesTogether saves;
-    const auto day = ParseOrNone<QuestData>(Preferences::GetText(QuestIDName));
-    if (day && CountDue(*day) > 0 && !QuestUI::PayForDay(*day)) return;
-    ResetDay();
-    if (QuestUI::instance) QuestUI::instance->UpdateQuest();
+    if (playerQuestData && IsDayOver()) {
+        const SavesTogether saves;
+        KeepWhatIsDue();
+        ResetDay();
+        if (QuestUI::instance) QuestUI::instance->UpdateQuest();
+    }
+    PayForEarlierDays();
 }
 
-// The publisher may have put others in their place before the player came back.
-void QuestManager::EndReplacedDays() {
+// What was reached and not claimed in time is paid all the same, as the day's own record has it: the goals may have
+// changed since.
+void QuestManager::KeepWhatIsDue() const {
+    const std::string text = Preferences::GetText(QuestIDName);
+    const auto day = ParseOrNone<QuestData>(text);
+    if (!day || CountDue(*day) == 0) return;
+    const std::string key = Format("{0}/{1}", QuestIDName, day->QuestIdDay);
+    Preferences::SetText(key, text);
+    NoteDue(key, true);
+}
+
+// Also for missions in whose place the publisher has put others before the player came back.
+void QuestManager::PayForEarlierDays() const {
     for (const std::string& key : DueRecords()) {
         const auto day = ParseOrNone<QuestData>(Preferences::GetText(key));
         if (key == QuestIDName || (day && !IsOver(*day, *day))) continue;
-        SavesTogether saves;
+        const SavesTogether saves;
         if (day && !QuestUI::PayForDay(*day)) return;
         Preferences::DeleteKey(key);
         NoteDue(key, false);
@@ -178,7 +186,6 @@ void QuestManager::OnLevelComplete(bool isWin) {
     if (!IsQuestActive()) return;
     EndDay();                                   // the level may have run over midnight: it counts for the new day
     if (!playerQuestData) CreateRecord();
-    if (IsDayOver()) return;
     if (!isWin) BreakStreak();
     else if (!IsLockedByLevel()) CountWin();
 }

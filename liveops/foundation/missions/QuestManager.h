@@ -46,7 +46,8 @@ private:
     bool IsDayOver() const;
     void CreateRecord();
     void EndDay();
-    void EndReplacedDays();
+    void KeepWhatIsDue() const;
+    void PayForEarlierDays() const;
     void ResetDay();
     void Save() const;
     bool UpdateAvailability();

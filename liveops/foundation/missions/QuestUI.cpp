@@ -1,13 +1,11 @@
 #include "liveops/foundation/missions/QuestUI.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/ConstString.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
-#include "engine/scene/Scenes.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
@@ -117,8 +115,7 @@ void PayStreak(const Streak& streak, Object* from) {
 
 bool QuestUI::PayForDay(const QuestData& day) {
     if (!GameManager::instance || !EventPayment::CanPay(BonusOf(day.Streak))) return false;
-    const bool isInLevel = Scenes::ActiveName() == ConstString::GAME_SCENE;  // whose win counts for the new day
-    if (!isInLevel && LatePrize::MustWait(MenuFeature::Missions)) return false;
+    if (LatePrize::MustWait(MenuFeature::Missions)) return false;
     Object* card = instance && instance->IsShowingOnMainMenu() ? instance->object : nullptr;
     EventReward paid;
     for (int index = 0; index < int(day.Quests.size()); index++) {
