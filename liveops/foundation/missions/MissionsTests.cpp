@@ -95,6 +95,8 @@ TEST_CASE("more missions than the card has room for scroll to the one that waits
     QuestData goals = *QuestManager::instance->currentQuestData;
     goals.Quests.resize(9, goals.Quests[0]);
     QuestManager::instance->InitCurrentQuest(ToJson(goals));
+    game.Do("press MissionsButton");
+    CHECK(game.RunUntil("visible Mission1/Bar", 1));
     game.EndLevel(true);
     game.EndLevel(true);
     game.Do("scene MainMenu");

@@ -190,7 +190,9 @@ static void FitList(Object* rows, size_t count) {
     RectTransform* list = RectTransform::Of(rows);
     list->LayOut();
     const float inView = count > MostRows ? (MostRows - 0.5f) / float(count) : 1;
-    RectTransform::Of(rows->Parent())->SetHeight(list->Size().y * inView);
+    RectTransform* view = RectTransform::Of(rows->Parent());
+    view->SetHeight(list->Size().y * inView);
+    view->LayOut();                             // the list hangs at its top, from where it is scrolled
 }
 
 void QuestUI::InitializeTexts() {
