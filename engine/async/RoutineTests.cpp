@@ -184,6 +184,25 @@ TEST_CASE("who ends itself comes to its next wait and no further") {
     CHECK(task.IsCancelled());
 }
 
+static Task<void> AskAtTheEnd(Walker&, Walker* other, Task<int>* answer) {
+    struct AtEnd {
+        ~AtEnd() { *answer = other->Count(9); }
+        Walker* other;
+        Task<int>* answer;
+    } atEnd{other, answer};
+    co_await NextFrame();
+}
+
+TEST_CASE("a task that another one's clean-up starts ends with its component all the same") {
+    Task<int> answer;
+    WalkerRun run;
+    auto* late = Object::Create("late", run.walker->object)->AddComponent<Walker>();
+    const Task<void> asking = AskAtTheEnd(*late, run.walker, &answer);
+    run.walker->object->DestroyNow();
+    CHECK(answer.IsCancelled());
+    CHECK(Taken() == "~count ");
+}
+
 static Routine Flash(Component*, int& flashes) {
     while (true) {
         flashes++;

@@ -398,11 +398,20 @@ void SceneRuntime::End(std::span<Object* const> roots) {
         told.Each(&TellDestroyed);
         told.Each([](Component* component) { StopWork(component, false); });
     }
-    for (Object* root : ending) {
+    EndLives(ending);
+}
+
+// The clean-up of one's work may have started another's, which was stopped before.
+void SceneRuntime::EndLives(std::span<Object* const> roots) {
+    const std::vector<Object*>& ended = TheWorld().endedObjects;
+    const size_t first = ended.size();
+    for (Object* root : roots) {
         std::erase(root->Siblings(), root);
         root->parent = nullptr;
         EndLife(root);
     }
+    for (size_t i = first; i < ended.size(); i++)
+        for (size_t k = 0; k < ended[i]->components.size(); k++) StopWork(ended[i]->components[k], false);
 }
 
 void SceneRuntime::EndAlone(Component* component) {
@@ -411,6 +420,7 @@ void SceneRuntime::EndAlone(Component* component) {
     StopWork(component, false);
     std::erase(component->object->components, component);
     component->Living::EndLife();
+    StopWork(component, false);
     TheWorld().endedComponents.push_back(component);
 }
 
@@ -482,8 +492,7 @@ void SceneRuntime::Forget() {
             Told told;
             told.AddBelow(root, false);
             told.Each([](Component* component) { StopWork(component, false); });
-            std::erase(root->Siblings(), root);
-            EndLife(root);
+            EndLives({&root, 1});
         }
     FreeEnded();
 }

@@ -67,6 +67,7 @@ private:
     static void Start(Component* component);
     static void TellDestroyed(Component* component);
     static void EndAlone(Component* component);
+    static void EndLives(std::span<Object* const> roots);
     static void EndLife(Object* object);
     static void FreeEnded(size_t most = SIZE_MAX);          // objects
     static void JoinSteps(Component* component);
