@@ -500,6 +500,25 @@ TEST_CASE("the back key that meets a popup on its way out doesn't close it again
     CHECK(popup->IsOpen());
 }
 
+TEST_CASE("the back key takes back what came last, and leaves what stands beside it") {
+    InterfaceRun run;
+    Button* banner = MakeButton("CloseBanner", run.canvas, {.left = 0, .top = 0, .width = 200, .height = 200});
+    Button* menu = MakeButton("Menu", run.canvas, {.right = 0, .top = 0, .width = 200, .height = 200});
+    for (Button* button : {menu, banner}) {
+        button->object->SetActive(false);
+        button->object->AddComponent<BackKey>();
+        button->object->SetActive(true);
+        run.Frame(0.02f);
+    }
+    banner->onClick.Add(+[] { FindObject("CloseBanner")->SetActive(false); });
+    for (const int expected : {1, 2}) {
+        for (const bool isDown : {true, false}) InputSource::Key(KeyCode::Back, isDown);
+        run.Pass(0.1f);
+        CHECK(presses == expected);
+        CHECK_FALSE(banner->object->IsActive());
+    }
+}
+
 TEST_CASE("confetti falls over a popup, under what comes after it, and within the masks around it") {
     InterfaceRun run;
     Display::SetSize(270, 480);
