@@ -181,9 +181,12 @@ bool GlimraJourneyManager::IsPrizeWaiting() const {
 }
 
 void GlimraJourneyManager::CheckExpiration() {
+    if (!IsPrizeWaiting()) EndWhatIsOver();
+}
+
+void GlimraJourneyManager::EndWhatIsOver() {
     const int64_t now = CurrentTimeStampUTCNow();
     if (!IsScheduleReady() || !now) return;
-    if (IsPrizeWaiting()) return;
     if (IsRunOver()) {
         EndByTimeout();
         SaveData();

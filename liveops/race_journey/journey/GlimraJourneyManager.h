@@ -48,6 +48,7 @@ public:
     // When the present journey days have become more, a run that was joined in them lasts to their new end.
     static bool TryAlignActiveEventEndWithSchedule(
         GlimraJourneyData& data, const LiveOpsRotationConfig& rotation, int64_t trustedNowUnix);
+    void EndWhatIsOver();  // and pay what it owes, whatever else is on its way
     void ResetEventOnScheduleEnd();
 
     // ---- where it stands

@@ -1,10 +1,13 @@
+#include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Need.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/Texts.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/foundation/ui/EventButton.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/race_journey/journey/GlimraJourneyLocalization.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
 
@@ -33,6 +36,7 @@ private:
     void OnDataUpdate(const GlimraJourneyData&) { RefreshWidgetState(); }
     void OnTimerUpdate(int) { RefreshWidgetState(); }
     void OnButtonClicked();
+    Routine EndLastRunAndInvite();
 
     Ref<EventButton> look;
     Ref<Tween> pulse, clickTween;
@@ -102,10 +106,20 @@ void GlimraJourneyButton::OnButtonClicked() {
         clickTween = &Tweens::PunchScale(TargetOr(clickAnimationTarget), Vector3(0.1f), 0.2f, 4, 0.5f).SetUnscaled();
 
     const GlimraJourneyData& data = Journey().currentData;
-    if (data.HasUnclaimedMiniGameReward()) hub->OpenRewardClaim(ImpressionTrigger::Manual, true);
+    if (Journey().IsRunOver()) EndLastRunAndInvite();
+    else if (data.HasUnclaimedMiniGameReward()) hub->OpenRewardClaim(ImpressionTrigger::Manual, true);
     else if (data.HasPendingMiniGame()) hub->OpenMiniGame(ImpressionTrigger::Manual);
     else if (data.isOptedIn) hub->OpenTrack(false, nullptr, ImpressionTrigger::Manual);
     else hub->OpenStartPopup(ImpressionTrigger::Manual);
+}
+
+// No tick has noticed that its time is up, or its reward is waiting for another one to land.
+Routine GlimraJourneyButton::EndLastRunAndInvite() {
+    Journey().EndWhatIsOver();
+    while (RewardFlight::IsUnderWay()) co_await NextFrame();
+    GlimraJourneyMainPanel* hub = GlimraJourneyMainPanel::Find();
+    if (!hub || hub->IsUiOpenOrFading() || MainMenuPopupCollision::IsAnotherShowing(MenuFeature::Journey)) co_return;
+    hub->OpenStartPopup(ImpressionTrigger::Manual);
 }
 
 }

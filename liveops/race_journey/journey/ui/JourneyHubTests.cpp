@@ -3,6 +3,7 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/race_journey/journey/ui/GlimraJourneyMainPanel.h"
 #include "liveops/race_journey/journey/ui/MiniGamePanel.h"
 #include "liveops/race_journey/journey/ui/StageGateAnimator.h"
@@ -249,6 +250,24 @@ TEST_CASE("journey hub: what last week's run still owes is seen arriving, and on
     CHECK(game.Coins() > coins);
     CHECK(game.Showing() == "");
     CHECK(game.Sees("StartPopup", 3));
+}
+
+TEST_CASE("journey hub: who taps while another prize holds up last week's gets it at once, and is asked to join") {
+    HubTest game;
+    game.Data().hasSeenFeatureIntroPopup = true;        // it doesn't come by itself
+    game.Win(4);
+    const int coins = game.Coins();
+    game.EnterLevel();
+    game.SkipDays(7);
+    Scenes::Load("MainMenu");
+    REQUIRE(game.Sees("JourneyButton", 5));
+    RewardFlight::Fly(EventRewardKind::Coins, 7, FindObject("JourneyButton"));
+    game.Wait(0.8f);
+    game.Press("JourneyButton");
+    CHECK(game.Sees("Stage 1 Complete!", 0.1f));
+    CHECK(game.Coins() > coins);
+    CHECK(game.Showing() == "");
+    CHECK(game.Sees("StartPopup", 2));
 }
 
 TEST_CASE("journey hub: without a trusted clock nobody is led onto the track") {
