@@ -33,6 +33,7 @@ Task<void> LevelBase::CheckWinLater() {
     if (instance != this || !manager || LevelManager::instance != manager || wasReplay != GameManager::IsQaReplay())
         co_return;
     if (GameManager::instance && GameManager::instance->IsQaReplayFinished()) co_return;
+    // Those in a tunnel count once they are out: a badly made one may end at a wall, and the level must still be won.
     const bool isAnyLeft = std::any_of(
         buckets.begin(), buckets.end(), [](Bucket* bucket) { return bucket && bucket->object->IsActive(); });
     if (!isAnyLeft) manager->Success();

@@ -92,6 +92,17 @@ TEST_CASE("a tunnel sends its buckets out in their order, each when the exit has
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("what lies in a tunnel that can never open keeps nobody from winning") {
+    TestGame game;
+    StartLevel(game, R"(
+        G
+        .
+        belt Oval G20 R20
+        bucket 1 0 { "tunnelDirection": "Back", "nestedBallTypes": ["Red"] })");
+    game.Do("tap 0 0");
+    CHECK(game.RunUntil("won", 10));
+}
+
 TEST_CASE("a tunnel fills the cell that a carrier empties before the carrier behind does") {
     TestGame game;
     StartLevel(game, R"(
