@@ -62,6 +62,9 @@ TEST_CASE("lives and coins stay where they are on the way to the shop and back, 
     }
     game.Do("press Header/Life");
     CHECK(game.RunUntil("visible \"Popups/Lives/Card\"", 1));
+    game.Do("press TopBar/Coins");              // which stay bright beside the price, as on the home page
+    CHECK(game.RunUntil("visible Header/Coins", 1));
+    CHECK(game.Is("not visible \"Popups/Lives/Card\""));
 }
 
 TEST_CASE("the phone's way back leads home from another page, and presses nothing there") {

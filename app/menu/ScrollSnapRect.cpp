@@ -5,6 +5,7 @@
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "engine/ui/BackKey.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/ScrollView.h"
 #include "game/flow/SoundManager.h"
@@ -81,10 +82,18 @@ void ScrollSnapRect::KeepPageInView() {
     Need<ScrollView>(this).Show(pages[size_t(_currentPage)]);
 }
 
+// Above the dim of a card that sells for coins.
+static bool HoldsBrightCoins(const Object* bar) {
+    return bar && std::ranges::any_of(bar->Children(), [](const Object* counter) {
+        const auto* canvas = counter->Get<Canvas>();
+        return canvas && canvas->ownsOrder;
+    });
+}
+
 // Both look the same, and change places while the shop's page stands still: so nobody sees a counter move.
 void ScrollSnapRect::ShowBars() {
-    const bool isShopThere =
-        _currentPage == 0 && !pages.empty() && !Need<ScrollView>(this).IsDragging() && DistanceOf(pages[0]) < 1;
+    const bool isShopThere = _currentPage == 0 && !pages.empty() && !Need<ScrollView>(this).IsDragging() &&
+                             DistanceOf(pages[0]) < 1 && !HoldsBrightCoins(topBar);
     if (topBar) topBar->SetActive(!isShopThere);
     if (shopBar) shopBar->SetActive(isShopThere);
 }
