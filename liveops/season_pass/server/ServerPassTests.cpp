@@ -2,6 +2,7 @@
 #include "backend/standin/StandInAccounts.h"
 #include "backend/standin/StandInBattlePass.h"
 #include "backend/standin/StandInInstances.h"
+#include "engine/base/Random.h"
 #include "engine/platform/Preferences.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/OfferPopupTime.h"
@@ -157,8 +158,9 @@ TEST_CASE("server pass: a season that ends with no server in reach stays ended u
     game.Wait(1);
     CHECK(game.Timer().IsSeasonExpired());
     CHECK(game.Is("season 0"));
+    game.Backend().Refuse(Server::sync, Nakama::StatusCode::Unavailable, "", 2);
     game.Do("online");
-    CHECK(game.RunUntil("season 1", 61));
+    CHECK(game.RunUntil("season 1", 61 + 16));
     CHECK_FALSE(game.Timer().IsSeasonExpired());
     CHECK_FALSE(game.Shows("Finished"));
 }
@@ -276,6 +278,74 @@ TEST_CASE("server pass: one payment runs at a time, and one that is given up but
     givingUp.Cancel();
     CHECK_THROWS_AS(game.Await(paying), OperationCanceledException);
     CHECK(game.RunUntil([] { return Bridge::IsPremiumUnlocked(); }, 20));
+}
+
+// ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
+TEST_CASE("server pass: after any history the device and the server agree, and no tier was paid twice") {
+    int first = 1, last = 2;
+    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
+    for (int seed = first; seed <= last; seed++) {
+        CAPTURE(seed);
+        ServerPassGame game;
+        Nakama::StandInBackend& backend = game.Backend();
+        RandomStream random{uint64_t(seed)};
+        int season = 0;
+        std::set<std::tuple<int, int, bool>> paid;
+        const auto claim = [&](int tier, bool isPremium) {
+            PassCanvasController::instance->OpenShop(PassCanvasController::SeasonButtonSource);
+            PassLayerSpawner* tiers = PassLayerSpawner::instance;  // none while no season runs
+            if (tiers && tiers->TryClaimTier(tier, isPremium))
+                CHECK(paid.emplace(game.Timer().CurrentSeasonIndex(), tier, isPremium).second);
+        };
+        const auto reopen = [&] {
+            const int64_t now = game.Begin + season * 28 * game.Day + 3600;
+            game.End(true);
+            game.options.now = DateTime::FromUnixSeconds(now).ToText("yyyy-MM-ddTHH:mm:ss") + "Z";
+            game.Start();
+            PassServerMode::SwitchOn();
+            game.Arrive();
+        };
+        const auto disturb = [&](const char* method) {
+            switch (random.Range(0, 4)) {
+                case 0: return backend.Refuse(method, Nakama::StatusCode::Unavailable, "", random.Range(1, 4));
+                case 1: return backend.LoseAnswer(method);
+                case 2: return backend.Hold(method);
+                default: backend.HoldAnswer(method);
+            }
+        };
+        const char* methods[] = {Server::sync, Server::unlock, Nakama::StandInInstances::list};
+        for (int step = 0; step < 50; step++) {
+            const int choice = random.Range(0, 26);
+            if (choice < 5) game.Tokens().AddTokens(random.Range(1, 40));
+            else if (choice < 7) PassServerMode::CountWin(61, 1);
+            else if (choice < 12) claim(random.Range(1, 8), random.Range(0, 2));
+            else if (choice < 13) PassServerMode::TryBuyPremium();
+            else if (choice < 17) disturb(methods[random.Range(0, 3)]);
+            else if (choice < 19) backend.Release();
+            else if (choice < 20) game.Do(random.Range(0, 3) ? "online" : "offline");
+            else if (choice < 21 && season < 2) {
+                backend.Release();  // no call takes four weeks
+                game.Wait(1);
+                game.SetClock(game.Begin + ++season * 28 * game.Day + 60);
+            } else if (choice < 22) reopen();
+            else game.Wait(float(random.Range(0, 20)));
+        }
+        backend.Heal();
+        backend.Release();
+        game.Do("online");
+        game.Wait(130);
+        const std::string name = "season-" + std::to_string(season + 1);
+        REQUIRE(Bridge::ActiveBackendInstanceId() == name);
+        REQUIRE((Bridge::IsReady() && Bridge::IsSeasonOfTimer()));
+        auto onServer = game.OnServer(name.c_str());
+        CHECK(game.Tokens().TotalTokens() == onServer.balance["tokens"]);
+        for (const char* track : {"free", premium}) {
+            const auto load = track == premium ? &PassClaimSave::LoadPremiumClaimed : &PassClaimSave::LoadFreeClaimed;
+            const std::vector<int> claimed = load(game.Timer().CurrentSeasonIndex()).numbers;
+            CHECK(Tiers(claimed.begin(), claimed.end()) == onServer.claimed[track]);
+        }
+        CHECK(game.Premium().IsPurchased() == Bridge::IsPremiumUnlocked());
+    }
 }
 
 TEST_CASE("server pass: another account on the device gets neither the rewards again nor the premium track") {

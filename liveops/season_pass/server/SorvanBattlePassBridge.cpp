@@ -128,6 +128,7 @@ void Bridge::Tick() {
     BindReceiptsWhenDue();
     RetryClaimsWhenDue();
     RollOverWhenDue();
+    SyncNewContainerWhenDue();
     if (state->_snapshotDirty && IsReady()) {
         state->_snapshotDirty = false;
         ApplySnapshot();
@@ -165,6 +166,13 @@ void Bridge::RollOverWhenDue() {
     if (state->_lastKnownSeasonEndUtc && DateTime::UtcNow() >= *state->_lastKnownSeasonEndUtc &&
         !IsRunning(state->_rolloverTask) && TakeTurn(state->_nextRolloverRetryAt, RolloverRetrySeconds))
         state->_rolloverTask = RefreshAfterRolloverAsync();
+}
+
+// Whoever binds a container syncs it once. Nobody else would repeat that where it has failed.
+void Bridge::SyncNewContainerWhenDue() {
+    if (!HasContainer() || IsReady()) state->nextFirstSyncAt = Time::UnscaledNow() + ClaimSyncRetrySeconds;
+    else if (!IsSyncInProgress() && IsInternetReachable() && TakeTurn(state->nextFirstSyncAt, ClaimSyncRetrySeconds))
+        state->_syncTask = SyncAsync();
 }
 
 // ---- the sync

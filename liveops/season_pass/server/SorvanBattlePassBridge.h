@@ -146,7 +146,7 @@ private:
         Task<bool> _syncTask;
         bool _syncPending = false, _claimSyncPending = false, isServerBehind = false;
         std::string _claimSyncContainerId;
-        double _nextClaimSyncRetryAt = 0, nextTokenSyncAt = 0;
+        double _nextClaimSyncRetryAt = 0, nextTokenSyncAt = 0, nextFirstSyncAt = 0;
         SyncDiagnostics lastSync;
 
         Task<void> _rolloverTask;
@@ -180,6 +180,7 @@ private:
     static void RetryClaimsWhenDue();
     static void ReportTokensWhenDue();
     static void RollOverWhenDue();
+    static void SyncNewContainerWhenDue();
     static ServerPassData::Amounts BalanceToReport();
     static Task<bool> SyncOnceAsync();
     static bool FailSync(std::string error);
