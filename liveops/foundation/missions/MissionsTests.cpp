@@ -144,6 +144,32 @@ TEST_CASE("a new day starts from nothing, whoever notices it first") {
     CHECK(Progress() == "0 0 | 0");
 }
 
+TEST_CASE("a mission day may end after midnight, or leave the evening free") {
+    DailyGame game;
+    const auto open = [&](const char* start, const char* end) {
+        QuestData goals = *QuestManager::instance->currentQuestData;
+        goals.QuestStartTime = start;
+        goals.QuestEndTime = end;
+        QuestManager::instance->InitCurrentQuest(ToJson(goals));
+    };
+    game.Do("now 2039-01-06T01:00:00Z");
+    open("08:00:00", "07:59:59");
+    game.EndLevel(true);
+    CHECK(Progress() == "1 1 | 0");
+    CHECK(game.RunUntil("text MissionsButton/Timer \"6h 59m\"", 2));
+    game.Do("now 2039-01-06T08:00:05Z");
+    game.Wait(1.1f);
+    CHECK(Progress() == "0 0 | 0");
+    CHECK(game.Is("text MissionsButton/Timer \"23h 59m\""));
+
+    open("04:00:00", "07:00:00");
+    game.EndLevel(true);
+    CHECK(Progress() == "0 0 | 0");
+    CHECK(game.RunUntil("not visible MissionsButton/Icon", 2));
+    game.Do("now 2039-01-07T04:00:05Z");
+    CHECK(game.RunUntil("visible MissionsButton/Icon", 2));
+}
+
 TEST_CASE("what a mission has earned and nobody claimed by midnight is paid once, as soon as the game is open") {
     for (const std::string place : {"menu", "level", "next start", "killed"}) {
         CAPTURE(place);

@@ -87,6 +87,20 @@ void QuestManager::Resume(const QuestData& saved) {
     record.QuestIdDay = record.QuestEndOfStoredDayInSeconds();
 }
 
+namespace {
+struct MissionDay {
+    int64_t start, end;                         // Unix seconds
+};
+// The one that runs now, or the next. After midnight it may be that of the date before.
+MissionDay DayOf(const QuestData& goals) {
+    constexpr int64_t day = 86400;
+    const int64_t now = QuestData::TimeStampUTCNow(), start = goals.QuestStartOfDayInSeconds(),
+                  end = goals.QuestEndOfDayInSeconds();
+    const int64_t shift = now < start && now <= end - day ? -day : now > end ? day : 0;
+    return {start + shift, end + shift};
+}
+}
+
 // A day that lies far ahead was begun by a wrong clock; waiting for its end would shut the missions for as long.
 static bool IsOver(const QuestData& record, const QuestData& goals) {
     constexpr int64_t day = 86400;
@@ -96,7 +110,7 @@ bool QuestManager::IsDayOver() const { return IsOver(*playerQuestData, *currentQ
 
 void QuestManager::CreateRecord() {
     playerQuestData = currentQuestData;
-    playerQuestData->QuestIdDay = currentQuestData->QuestEndOfDayInSeconds();
+    playerQuestData->QuestIdDay = DayOf(*currentQuestData).end;
     Save();
 }
 
@@ -159,14 +173,13 @@ bool QuestManager::UpdateAvailability() {
 bool QuestManager::IsQuestOnOffer() {
     if (!UpdateAvailability()) return false;
     const int64_t now = CurrentTimeStampUTCNow();
-    return now < currentQuestData->QuestEndDateInSeconds() && currentQuestData->QuestStartOfDayInSeconds() <= now &&
-           now <= currentQuestData->QuestEndOfDayInSeconds();
+    return now < currentQuestData->QuestEndDateInSeconds() && DayOf(*currentQuestData).start <= now;
 }
 
 bool QuestManager::IsQuestActive() {
-    const int64_t now = CurrentTimeStampUTCNow();
-    return IsQuestOnOffer() && now != currentQuestData->QuestStartOfDayInSeconds() &&
-           now != currentQuestData->QuestEndOfDayInSeconds();
+    if (!IsQuestOnOffer()) return false;
+    const MissionDay day = DayOf(*currentQuestData);
+    return day.start < CurrentTimeStampUTCNow() && CurrentTimeStampUTCNow() < day.end;
 }
 
 bool QuestManager::IsLockedByLevel() const {
@@ -253,7 +266,7 @@ Routine QuestManager::Tick() {
 
 void QuestManager::CalculateTimer() {
     if (!currentQuestData) return;
-    endTimer = currentQuestData->QuestEndOfDayInSeconds();
+    endTimer = DayOf(*currentQuestData).end;
     currentTimer = CurrentTimeStampUTCNow();
     questTimer = endTimer - currentTimer;
     fullEndTime = DateTime::FromUnixSeconds(endTimer).ToText();
