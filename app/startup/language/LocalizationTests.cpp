@@ -18,6 +18,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Font.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Plate.h"
 #include "engine/ui/Texts.h"
 
 #include <algorithm>
@@ -183,6 +184,10 @@ TEST_CASE("the player picks a language in the popup, and finds the texts changed
     CHECK_FALSE(popup->IsActive());
     popup->SetActive(true);
     start.Frame(0.5f);
+    start.manager->ApplyRecoveredLanguage("de");            // the account's, while the card is open
+    for (const char* code : {"ja", "de"})
+        CHECK((popup->Find(Format("Card/Languages/{0}", code))->Get<Plate>()->style == "button.go") ==
+              (std::string(code) == "de"));
     popup->Find("Card/Close")->Get<Button>()->Click();
     start.Frame(0.5f);
     start.Frame(0.5f);

@@ -26,11 +26,14 @@ void LocalizationText::UpdateTextFont(std::string code) {
 
 void LanguageButton::OnWake() {
     if (Button* button = Get<Button>()) button->onClick.Add(this, &LanguageButton::Pick);
+    BusSystem::OnLocalizationChange->Add(this, &LanguageButton::ShowWhetherInUse);  // an account may bring another one
 }
 void LanguageButton::OnEnable() {
     const LocalizationManager* manager = LocalizationManager::Instance;
-    if (Plate* plate = Get<Plate>())
-        plate->SetStyle(manager && manager->CurrentLanguage() == code ? "button.go" : "button.neutral");
+    ShowWhetherInUse(manager ? manager->CurrentLanguage() : "");
+}
+void LanguageButton::ShowWhetherInUse(std::string language) {
+    if (Plate* plate = Get<Plate>()) plate->SetStyle(language == code ? "button.go" : "button.neutral");
 }
 void LanguageButton::Pick() {
     if (auto* popup = object->GetInParents<LocalizationUI>()) popup->SetLanguageOnClick(code);

@@ -21,6 +21,7 @@ protected:
 
 private:
     void Pick();
+    void ShowWhetherInUse(std::string language);
 };
 
 // The popup in which the player picks a language. Appears whenever its object is switched on.
