@@ -115,6 +115,23 @@ TEST_CASE("what is gained before the sign-in ends stays") {
     CHECK_FALSE(Economy().RecoveryNeedsManualReview());
 }
 
+TEST_CASE("what the player chooses on a new phone before its sign-in ends isn't undone by the account") {
+    CloudSaveTest game;
+    LocalizationManager::Instance->SetLanguage("de");
+    for (const bool isOn : {false, true}) DataManager::instance->SetMusic(isOn);
+    DataManager::instance->SetSound(false);
+    REQUIRE(game.SignInAndSave());
+    game.SwitchTo(1);
+    LocalizationManager::Instance->SetLanguage("fr");
+    DataManager::instance->SetMusic(false);
+    for (const int phone : {1, 0}) {
+        game.SwitchTo(phone);
+        REQUIRE(game.SignInAndSave());
+        CHECK(Texts::Selected() == "fr");
+        CHECK(Preferences::GetInt("music") + Preferences::GetInt("soundSFX") == 0);
+    }
+}
+
 static void Buy(CloudSaveTest& game, const char* productId) {
     const int before = game.Coins();
     REQUIRE(RunUntil([] { return IAPManager::Instance->IsInitialized(); }, 10));

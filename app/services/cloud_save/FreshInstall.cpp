@@ -4,6 +4,7 @@
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/SoundManager.h"
 #include <algorithm>
 
 namespace VroskTemplate::NakamaIntegration {
@@ -69,7 +70,10 @@ int FreshInstall::FieldsInUse() {
     all.boundFields = StarterBundlePurchased | InfiniteLivesExpiry | ChosenLanguageCode;
     const RecoveryState state = all.CaptureLocalSnapshot(0, {}).recovery;
     return state.starterBundle.value * StarterBundlePurchased |
-           (state.infiniteLivesExpiry.value > 0) * InfiniteLivesExpiry | state.language.isPresent * ChosenLanguageCode;
+           (state.infiniteLivesExpiry.value > 0) * InfiniteLivesExpiry | state.language.isPresent * ChosenLanguageCode |
+           Preferences::HasKey(SoundManager::SOUND_DATA) * SoundEnabled |  // stored once the player has touched them
+           Preferences::HasKey(SoundManager::MUSIC_DATA) * MusicEnabled |
+           Preferences::HasKey(DataManager::VIBRATION_DATA) * VibrationEnabled;
 }
 
 EconomySnapshot FreshInstall::AddGains(EconomySnapshot account, const EconomySnapshot& local) {

@@ -113,11 +113,10 @@ static RecoveryField<int64_t> AddEndlessLives(
 
 void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
     AddCounts(before, after, 0);
-    const RecoveryState& gained = after.recovery;
-    const RecoveryField<int64_t> lives = AddEndlessLives(recovery, before.recovery, gained);
-    if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(recovery, gained);
-    recovery.starterBundle.value |= gained.starterBundle.value;
-    recovery.infiniteLivesExpiry = lives;
+    RecoveryState gained = after.recovery;
+    gained.starterBundle.value |= recovery.starterBundle.value;
+    gained.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
+    if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(gained, recovery);
 }
 
 void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {

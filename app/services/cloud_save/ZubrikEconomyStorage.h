@@ -55,11 +55,11 @@ struct EconomySnapshot {
     RecoveryState recovery;
 
     bool IsValid() const;
-    // Adds what has grown from the one to the other, endless lives included, and the starter bundle.
+    // Adds what has grown from the one to the other, endless lives included, the starter bundle, and chosen settings.
     void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
     // The same with what has been spent, and with the settings that have changed.
     void AddChanges(const EconomySnapshot& before, const EconomySnapshot& after);
-    void TakeAway(const EconomySnapshot& gains);        // as added to an empty one
+    void TakeAway(const EconomySnapshot& gains);  // as added to an empty one
     bool operator==(const EconomySnapshot&) const = default;
 
 private:
@@ -81,7 +81,7 @@ public:
     bool IsUninitializedPlaceholder() const;
     CoinAccountingStatus CoinAccountingState() const { return economy.ledger.State(economy.coins); }
     bool RequiresAccountingNormalization() const;
-    EconomySnapshot ToSnapshot() const;         // with a ledger that can be carried on
+    EconomySnapshot ToSnapshot() const;  // with a ledger that can be carried on
     static ZubrikEconomyStorage FromSnapshot(
         const EconomySnapshot& snapshot, const std::string& environment, const std::string& userId);
     void CopyEconomyFields(const ZubrikEconomyStorage& source);

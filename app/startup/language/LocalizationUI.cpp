@@ -40,7 +40,7 @@ void LanguageButton::Pick() {
 }
 
 void LocalizationUI::OnEnable() {
-    UiMoves::PopIn(object);                     // its close button leaves the card clear and deaf
+    UiMoves::PopIn(object);  // its close button leaves the card clear and deaf
     if (CanvasGroup* group = Get<CanvasGroup>()) group->alpha = 0;
     Fade(1);
 }
