@@ -299,7 +299,7 @@ Task<void> StorageService::WriteStorageOwnerAsync(std::string userId) {
 }
 
 // The records go before the marker: a wipe that is cut off must not leave them without an owner. The instances go
-// first: when the files can't be deleted, nobody must be given one that is marked as deleted.
+// first, and their holders hear of it: when the files can't be deleted, nobody must be left with one that is marked.
 void StorageService::ClearPersistentData() {
     struct Invalidating {
         explicit Invalidating(int& depth) : depth(++depth) {}
@@ -321,13 +321,13 @@ void StorageService::ClearPersistentData() {
     conflictResolverInstance = nullptr;
     ClearPendingConflictNotifications();
     ClearCaches();
+    MainThread::Post([self = shared_from_this(), types] { self->onStorageInvalidated(types); });
     if (!localStoragePath.empty()) {
         for (const StorageObjectDefinition& definition : typeRegistry)
             compressedFileSystem->DeleteIfExists(GetLocalPath(definition.key));
         compressedFileSystem->DeleteDirectoryIfExists(localStoragePath, true);
         compressedFileSystem->CreateDirectory(localStoragePath);
     }
-    MainThread::Post([self = shared_from_this(), types] { self->onStorageInvalidated(types); });
 }
 
 void StorageService::ClearCaches() {

@@ -61,8 +61,10 @@ void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApi
         old->UnsubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
     api = service;
     service->SubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
-    DravikServices::WhenServiceRegistered<Nakama::IStorageService>(
-        [](const auto& storage) { storage->onSyncFailed.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageSyncFailed); });
+    DravikServices::WhenServiceRegistered<Nakama::IStorageService>([](const auto& storage) {
+        storage->onSyncFailed.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageSyncFailed);
+        storage->onStorageInvalidated.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageInvalidated);
+    });
     RegisterLocalEconomy();
 }
 
@@ -113,12 +115,18 @@ void ZubrikEconomyCoordinator::OnStorageSyncFailed(const std::exception_ptr&) {
     nextSync = Time::RealSinceStart() + SyncRetryDelay;
 }
 
+// A logout has dropped who listens for failures, and the next sign-in may fail at once.
+void ZubrikEconomyCoordinator::OnStorageInvalidated(const std::vector<const TypeInfo*>&) {
+    const Storage storage = FindStorage();
+    if (!storage) return;
+    storage->onSyncFailed.Remove(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);
+    storage->onSyncFailed.Add(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);
+}
+
 // A player who starts without a network is signed in all the same, but nobody else asks the storage again later.
 void ZubrikEconomyCoordinator::RetryStorageSync() {
     const Storage storage = FindStorage();
     if (!storage) return;
-    storage->onSyncFailed.Remove(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);
-    storage->onSyncFailed.Add(this, &ZubrikEconomyCoordinator::OnStorageSyncFailed);    // a logout drops it
     const auto network = DravikServices::TryGet<IConnectivityService>();
     const bool isOffline = network && network->CurrentState() != NetworkState::Connected;
     if (nextSync && isOffline) nextSync = 0;    // at once with the network

@@ -50,6 +50,7 @@ private:
     bool AllowOfflineLocalBackup() { return owner && AllowMatchingLocalBackup(*owner); }
     bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
     void OnStorageSyncFailed(const std::exception_ptr& error);
+    void OnStorageInvalidated(const std::vector<const TypeInfo*>& types);
     void RetryStorageSync();
     Task<void> SynchronizeStorageAsync(Storage storage);
     void NotifyIapEconomyReady();
