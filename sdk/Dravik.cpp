@@ -23,9 +23,9 @@
 namespace {
 constexpr double longestWait = 10;              // seconds for one answer at the start; then it goes on without
 PerRun<int> returns;                            // of the player, from another app
-// True for a moment only: the player may leave during the start, and return much later.
+// True for a moment only: the player may leave during the start, and return much later to an answer from before.
 constexpr const char* serverTimeRecord = "RemoteMavrinServerTime";
-constexpr double longestTrueTime = 5;           // seconds
+constexpr double longestTrueTime = 15;          // seconds since it was asked for
 constexpr const char* consentKey = "Dravik.Consent";        // 1: ads, 2: analytics
 constexpr const char* premiumKey = "Dravik.Premium";
 constexpr const char* recordsKey = "Dravik.RemoteRecords";
@@ -161,12 +161,12 @@ static Task<void> Start(std::shared_ptr<Sdk> sdk) {
     result.analyticsConsentGranted = consent.analytics;
     Publish(consent);
 
+    const double askedAt = DelayClock::Now();
     auto items = FetchItems(sdk);
     co_await items;
-    const double fetchedAt = DelayClock::Now();
     auto ads = StartAds(consent.ads);  // they have remote settings, too
     result.adsInitializedSuccessfully = co_await ads;
-    if (DelayClock::Now() - fetchedAt > longestTrueTime) sdk->items.erase(serverTimeRecord);
+    if (DelayClock::Now() - askedAt > longestTrueTime) sdk->items.erase(serverTimeRecord);
     result.analyticsProvidersInitializedSuccessfully = !result.isEmbargoCountry;
 
     sdk->initResult = result;

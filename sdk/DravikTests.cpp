@@ -36,6 +36,7 @@ public:
         co_await way;
         std::map<std::string, std::string> items;
         items["AdFrequencyConfiguration"] = R"({ "maxGamesBetweenInterstitialAds": 9 })";
+        items["RemoteMavrinServerTime"] = R"({ "serverTimeUnix": 1798272000 })";
         co_return items;
     }
 };
@@ -117,11 +118,18 @@ TEST_CASE("who leaves the game during its first start finds the remote settings 
         "everything_on", [] { DravikServices::Add<IRemoteConfiguration>(std::make_shared<SlowConfiguration>()); });
     game.Pass(1);
     game.run->Pause(true);
-    game.Pass(10);
+    double away = 10;
+    SUBCASE("soon") {}
+    SUBCASE("much later, when the time that the service told is long over") {
+        game.run->Frame(3600);                  // the phone has stood still
+        away = 0;
+    }
+    game.Pass(away);
     game.run->Pause(false);
     game.Pass(2);
     REQUIRE(Dravik::InitResult() != nullptr);
     CHECK(Dravik::GetItemOrDefault<AdFrequencyConfiguration>().maxGamesBetweenInterstitialAds == 9);
+    CHECK(OmbrelManager::GetItemsJson().contains("RemoteMavrinServerTime") == (away > 0));
 }
 
 TEST_CASE("the law's question is asked once, with the privacy events around it") {
