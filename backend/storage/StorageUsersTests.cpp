@@ -43,15 +43,21 @@ public:
         for (const AnyTask& call : calls) CHECK(Ends(call, 600));
         REQUIRE(ResultOf(game.api->InitializeAsync())->IsSuccess());
         if (!game.storage->IsSynced()) REQUIRE(Ends(game.storage->WaitUntilSyncedAsync(), 600));
-        game.Pass(1);                           // a last sign-in cancels what runs
-        const auto wallet = game.Load();
-        wallet->coins++;
-        game.Flush(wallet);
-        CHECK(game.cloud.users[game.api->UserId()].records["wallet"].data["coins"].AsInt() == wallet->coins);
+        while (!Save()) game.Pass(1);
         Look();
     }
 
 private:
+    bool Save() try {
+        const auto wallet = game.Load();
+        wallet->coins++;
+        game.Flush(wallet);
+        CHECK(game.cloud.users[game.api->UserId()].records["wallet"].data["coins"].AsInt() == wallet->coins);
+        return true;
+    } catch (const OperationCanceledException&) {  // by a last sign-in
+        return false;
+    }
+
     CancellationToken Patience() {
         return random.Range(0, 3) ? CancellationToken() : patience.emplace_back(random.Range(0.0f, 2.0f)).Token();
     }
