@@ -153,10 +153,13 @@ void TutorialManager::DisableAllHiddenBallOutlines() {
     if (BucketPathfinder::instance && !stages.empty()) BucketPathfinder::instance->UpdateAllBucketsPathfinding();
 }
 
-// ---- the hand
+// ---- the hand, and the text
 
 void TutorialManager::OnLateFrame() {
-    if (UIManager::IsTutorialShown()) UpdateHandPosition();
+    const TutorialPanel* panel = Overlay();
+    if (!UIManager::IsTutorialShown() || !panel) return;
+    RectTransform::Of(panel->card)->SetAnchoredPosition(PlaceOfText(*panel, textPos));
+    UpdateHandPosition();
 }
 
 WaitAreaAddButton* TutorialManager::AddSlotButton() {
