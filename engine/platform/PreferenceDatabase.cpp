@@ -57,7 +57,6 @@ sqlite3_stmt* Database::Prepare(const char* command) {
 // ---- opening and reading
 
 Rows Database::Open(bool mustWrite) {
-    if (const size_t slash = path.rfind('/'); slash != path.npos) Files::MakeFolder(path.substr(0, slash));
     FinishRenewal();
     std::optional<Rows> rows;
     try {
@@ -81,6 +80,7 @@ Rows Database::Open(bool mustWrite) {
 
 // The rows are there once all of them are read, also when it fails after that.
 void Database::Connect(std::optional<Rows>& rows) {
+    if (const size_t slash = path.rfind('/'); slash != path.npos) Files::MakeFolder(path.substr(0, slash));
     Check(sqlite3_open_v2(
         path.c_str(), &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr));
     sqlite3_busy_timeout(connection, lockWait);
@@ -115,6 +115,12 @@ void Database::Close() {
     put = remove = nullptr;
     connection = nullptr;
     wasLight = false;
+}
+
+bool Database::HasVanished() const {
+    int hasMoved = 0;
+    return connection && sqlite3_file_control(connection, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved) == SQLITE_OK &&
+           hasMoved;
 }
 
 bool Database::HasTable() {

@@ -25,6 +25,7 @@ public:
     // Gives all rows. Where it can be read but not written it stays closed, or fails if it must be.
     std::vector<Row> Open(bool mustWrite);
     bool IsOpen() const { return connection; }
+    bool HasVanished() const;  // the open file: deleted, or another one lies in its place
     void Close();
 
     void Write(const std::vector<RowView>& changes, bool isLight);  // all of them or none

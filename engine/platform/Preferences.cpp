@@ -91,7 +91,7 @@ struct PreferenceFile::State {
         wasSaveAsked = holds > 0;
         if (holds) return;
         const bool mustSync = database.WasWriteLight() && !isLight;
-        if (!changed.empty() || mustSync) try {
+        if (!changed.empty() || mustSync || database.HasVanished()) try {
                 SaveChanges(isLight);
             } catch (const UnauthorizedAccessException& error) {
                 throw IOException(error.Message());
@@ -106,21 +106,30 @@ struct PreferenceFile::State {
     void SaveChanges(bool isLight) {
         if (!database.path.empty()) {
             if (!database.IsOpen()) Reopen();
-            std::vector<PreferenceDatabase::RowView> rows;
-            for (const auto* entry : changed) rows.emplace_back(entry->first, &entry->second.value);
-            try {
-                database.Write(rows, isLight);
-            } catch (const IOException& error) {
-                if (!database.IsDamage(error)) throw;
-                LogError("[Preferences] {0}; the file is set aside and written anew", error.Message());
-                rows.clear();
-                for (const auto& [key, entry] : entries) rows.emplace_back(key, &entry.value);
-                database.Renew(rows);
-            }
+            if (database.HasVanished()) {
+                LogWarning("[Preferences] {0} has vanished and is written anew", database.path);
+                WriteAll();
+            } else try {
+                    WriteChanges(isLight);
+                } catch (const IOException& error) {
+                    if (!database.IsDamage(error)) throw;
+                    LogError("[Preferences] {0}; the file is set aside and written anew", error.Message());
+                    WriteAll();
+                }
         }
         for (auto* entry : changed) entry->second.isChanged = false;
         changed.clear();
         isFailureKnown = false;
+    }
+    void WriteChanges(bool isLight) {
+        std::vector<PreferenceDatabase::RowView> rows;
+        for (const auto* entry : changed) rows.emplace_back(entry->first, &entry->second.value);
+        database.Write(rows, isLight);
+    }
+    void WriteAll() {
+        std::vector<PreferenceDatabase::RowView> rows;
+        for (const auto& [key, entry] : entries) rows.emplace_back(key, &entry.value);
+        database.Renew(rows);
     }
 };
 

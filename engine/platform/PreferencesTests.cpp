@@ -103,6 +103,31 @@ TEST_CASE("a damaged file of preferences is set aside and the game goes on") {
                     : Files::Read(path + ".damaged1") == std::string(5000, '?')));
 }
 
+TEST_CASE("a save folder that vanishes while the game runs comes back with all that was in it") {
+    const TestFolder folder;
+    const std::string saves = folder.path + "/saves", path = saves + "/preferences.db";
+    const auto save = [&](PreferenceFile& file, int level) {
+        file.SetInt("level", level);
+        file.Save();
+    };
+    const LogWatch log;
+    bool isReplaced = false;
+    {
+        PreferenceFile file(path);
+        save(file, 7);
+        SUBCASE("deleted") { Files::DeleteFolder(saves); }
+        SUBCASE("replaced by an older one") {
+            Files::Move(saves, folder.path + "/moved");
+            PreferenceFile older(path);
+            save(older, 3);
+            isReplaced = true;
+        }
+        file.Save();                            // with nothing new, as at a pause
+    }
+    CHECK(PreferenceFile(path).GetInt("level") == 7);
+    if (isReplaced) CHECK(PreferenceFile(path + ".damaged1").GetInt("level") == 3);
+}
+
 TEST_CASE("a save that fails says so, and works once the cause is gone") {
     const TestFolder folder;
     Files::Write(folder.path + "/blocked", "a file where the folder should be");
