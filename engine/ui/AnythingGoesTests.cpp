@@ -80,6 +80,7 @@ public:
                 const Routine other = Any(ground->routines);
                 co_await other;
             }
+            if (wait < 4) CheckLife();          // the others may be over at once
             ActOrThrow();
         }
     }
@@ -101,6 +102,7 @@ public:
                 else if (wait == 4) co_await all;
                 else co_await first;
             }
+            if (wait == 0) CheckLife();
             ActOrThrow();
         }
         co_return 1;
@@ -136,6 +138,9 @@ private:
     void Go(Stage from, Stage to, const char* what) {
         if (std::exchange(stage, to) != from) ground->trouble = object->Path() + " was " + what + " out of turn";
         ActOrThrow();
+    }
+    void CheckLife() {
+        if (stage == Gone) ground->trouble = "something gone works on after a wait";
     }
     void Step() {
         if (stage != On || !hasStarted) ground->trouble = object->Path() + " was called while it doesn't run";
