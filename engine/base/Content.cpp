@@ -6,13 +6,14 @@
 
 namespace fs = std::filesystem;
 
-// In the working folder, else beside the program or above it.
+// In the working folder, else beside the program or above it. Other projects have a folder of that name, too, and so
+// have the tests and benchmarks of this one.
 static fs::path FindRoot() {
     std::error_code error;
-    if (fs::is_directory("content", error)) return "content";
+    if (fs::is_directory("content/fonts", error)) return "content";
     for (fs::path at = fs::read_symlink("/proc/self/exe", error).parent_path(); at.has_relative_path();
          at = at.parent_path())
-        if (fs::is_directory(at / "content", error)) return at / "content";
+        if (fs::is_directory(at / "content/fonts", error)) return at / "content";
     return "content";
 }
 
@@ -22,7 +23,8 @@ static std::vector<fs::path>& Folders() {
 }
 
 void Content::AddFolder(const std::string& path) {
-    if (std::find(Folders().begin(), Folders().end(), path) == Folders().end()) Folders().push_back(path);
+    const fs::path folder = Folders().front().parent_path() / path;
+    if (std::find(Folders().begin(), Folders().end(), folder) == Folders().end()) Folders().push_back(folder);
 }
 
 std::string Content::FullPath(std::string_view path) {
