@@ -49,6 +49,7 @@ FORWARD(const char*, SDL_GetError, (), (), Sdl)
 FORWARD(SDL_bool, SDL_SetHint, (const char* name, const char* value), (name, value), Sdl)
 FORWARD(void, SDL_free, (void* memory), (memory), Sdl)
 FORWARD(const char*, SDL_GetCurrentVideoDriver, (), (), Sdl)
+FORWARD(int, SDL_GetDisplayUsableBounds, (int display, SDL_Rect* bounds), (display, bounds), Sdl)
 FORWARD(SDL_Window*, SDL_CreateWindow, (const char* title, int x, int y, int width, int height, Uint32 flags),
     (title, x, y, width, height, flags), Sdl)
 FORWARD(void, SDL_DestroyWindow, (SDL_Window* window), (window), Sdl)

@@ -63,6 +63,15 @@ const RenderTexture& Gpu::Target() const {
 
 bool Gpu::OpenWindow(const std::string& title, int width, int height) { return Open(title, width, height, false); }
 
+// On a low display, as laptops have, the lower end of a phone's shape would lie outside.
+static void FitDisplay(int& width, int& height) {
+    constexpr int titleBar = 40;
+    SDL_Rect room{};
+    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.h >= height || room.h <= 2 * titleBar) return;
+    width = width * (room.h - titleBar) / height;
+    height = room.h - titleBar;
+}
+
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
     if (device) return device->hasDisplay || offscreen;
     // Asked for by name, because SDL would rather fail than choose its offscreen driver by itself.
@@ -76,6 +85,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
+    if (!offscreen) FitDisplay(width, height);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);

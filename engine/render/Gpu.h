@@ -56,7 +56,8 @@ class Gpu {
 public:
     static Gpu& Get();
 
-    bool OpenWindow(const std::string& title, int width, int height);   // false without a display
+    bool OpenWindow(
+        const std::string& title, int width, int height);   // smaller where it has no room; false: no display
 
     bool Begin();                               // into the window
     bool Begin(const RenderTexture& target);    // opens the device offscreen when there is none
