@@ -73,6 +73,7 @@ public:
         CheckMerges();
         for (int i = 0; i < 2; i++) {
             REQUIRE(game.Initialize().IsSuccess());
+            ResultOf(game.api->GetLinkedProvidersAsync());  // tells of a merge whose answer was lost
             const std::string user = game.api->UserId();
             const bool hasEmail = std::ranges::count(accounts.state.accounts[user].logins, "email",
                                       &StandInAccounts::Login::provider) > 0;
