@@ -1,7 +1,5 @@
 // Claims, and the journal of what past weeks still owe.
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
-#include "app/startup/ConstString.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
@@ -10,9 +8,9 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
-#include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/EventPayment.h"
+#include "liveops/foundation/LatePrize.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/weekly_objectives/ui/WeeklyObjectivesWidget.h"
@@ -127,11 +125,9 @@ static void ShowWhereItComesFrom(const EventReward& reward) {
     for (EventRewardKind kind : EventRewardKinds) RewardFlight::Fly(kind, reward.Of(kind), button->object);
 }
 
-// Not before the remote settings, or nothing of it would be reported; and on the menu, where it is seen.
+// Not before the remote settings, or nothing of it would be reported; and where it is seen.
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
-    if (!IsTableReady() || Scenes::ActiveName() != ConstString::MAINMENU_SCENE ||
-        InitializeManager::IsMenuStillCovered())
-        return;
+    if (!IsTableReady() || LatePrize::MustWait(MenuFeature::WeeklyObjectives)) return;
     PaidCoins paid;
     EventReward delivered;
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {

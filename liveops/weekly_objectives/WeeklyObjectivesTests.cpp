@@ -9,6 +9,7 @@
 #include "game/flow/DataManager.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
+#include "liveops/foundation/MainMenuPopupCollision.h"
 #include "liveops/weekly_objectives/WeeklyTest.h"
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"
@@ -70,9 +71,14 @@ TEST_CASE("a game that stays open counts the first level of a new week, and pays
     const int coins = game.Coins();
     game.SkipDays(7);
     bool isBack = false;
-    SUBCASE("the player comes back to the menu") {
+    SUBCASE("the player comes back to the menu, and closes a card there") {
+        MainMenuPopupCollision::PushTransientModal("a card");
         game.Do("pause");
         game.Do("resume");
+        game.Wait(1);
+        CHECK(game.Coins() == coins);
+        MainMenuPopupCollision::PopTransientModal();
+        game.Wait(0.1f);
         isBack = true;
     }
     SUBCASE("the player goes on with the next level") {}
@@ -311,7 +317,7 @@ TEST_CASE("a clock that is set back for a while takes nothing from the week that
     goTo(-30, "2025-12-01");
     goTo(-7, "2025-11-24");
     goTo(47, "2026-01-12");                     // its days went by meanwhile
-    CHECK(game.Coins() > coins);
+    CHECK(game.RunUntil([&] { return game.Coins() > coins; }, 3));
     CHECK(game.Sent("live_ops_eventcompleted") == 3);       // each of the three weeks, once
 }
 
