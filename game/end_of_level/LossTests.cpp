@@ -8,6 +8,7 @@
 #include "engine/ui/UiTest.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/input/RaycastController.h"
 #include "game/end_of_level/Blockers.h"
 #include "game/end_of_level/EGPController.h"
@@ -108,6 +109,15 @@ TEST_CASE("the first press on a button that has popped up after a loss counts") 
     game.Tap(4);
     REQUIRE(game.RunUntil("visible Pay", 30));
     game.Run({"press Pay", "wait 0.1", "expect coins 9100"});
+}
+
+TEST_CASE("a level that a tester ends amid a booster's show can be left at once after the loss") {
+    LossGame game(caged);
+    const InputHold show;
+    LevelManager::instance->FailWithoutSecondCheck(FailType::NoClickable);
+    game.AwaitOffers();
+    game.PressTwice("GiveUp");
+    game.Run({"press Card/Close", "until scene MainMenu within 3"});
 }
 
 TEST_CASE("after a loss going on costs 900, 1900, then 2900, once for two taps: a slot first, then filled boxes") {

@@ -8,6 +8,7 @@
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
+#include "engine/input/Input.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Popup.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -57,6 +58,7 @@ void UIManager::StartGame() {
 }
 
 void UIManager::EndGame(bool success) {
+    Input::SetInterfaceEnabled(true);  // rockets, or what a booster shows, may outlast the level
     for (Popup* popup : FindAll<Popup>())  // settings, or the question whether to leave
         if (popup->IsOpen()) popup->Close();
     if (shopPanelInGame) shopPanelInGame->ClosePanel();
