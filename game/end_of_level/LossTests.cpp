@@ -542,10 +542,13 @@ TEST_CASE("every end of the interstitial after a loss leads on; the first one is
 TEST_CASE("the end panel's own screens after a loss: a look at the board, coins, giving up, home") {
     LossGame game(crowded, 0, false);
     game.Lose();
-    Vector2 eye;
-    REQUIRE(UiTest::PointOf("Peek", eye));
+    Vector2 eye, pay;
+    REQUIRE((UiTest::PointOf("Peek", eye) && UiTest::PointOf("Pay", pay)));
     InputSource::PointerDown(0, eye);
     game.Run({"wait 0.5", "expect not visible Pay"});
+    InputSource::PointerDown(1, pay);           // the other thumb points at a box
+    InputSource::PointerUp(1, pay);
+    game.Run({"wait 0.5", "expect not visible CoinPurchase/Card"});
     InputSource::PointerUp(0, eye);
     game.Run({"wait 0.5", "press Pay", "wait 0.5", "press CoinPurchase/Card/Buy", "until coins 5000 within 8",
         "until not visible CoinPurchase/Card within 3"});

@@ -48,11 +48,12 @@ void PaymentRow::UpdateButtonRVStatus() {
 }
 
 void BoardPeek::FadeTo(float alpha) {
+    canvasGroup->interactable = alpha > 0;      // another finger on the board would press what can't be seen
     Tweens::Kill(this);
     UiMoves::Fade(canvasGroup, alpha, peekFadeDuration).SetUnscaled().SetTarget(this);
 }
 
 void BoardPeek::OnDisable() {
     Tweens::Kill(this);
-    if (canvasGroup) canvasGroup->alpha = 1;
+    if (canvasGroup) canvasGroup->alpha = canvasGroup->interactable = 1;
 }
