@@ -97,7 +97,8 @@ void EGPContinuePopup::Pulse(const Ref<Object>& target) {
 }
 
 void EGPContinuePopup::PulseBestPayment() {
-    Pulse(payments->buttonRV->IsActiveSelf() ? payments->buttonRV->Find("Text") : payments->coinCostText->object);
+    const bool hasVideo = payments->buttonRV->IsActiveSelf() && MavrinAdButtonController::CheckAdAvailability();
+    Pulse(hasVideo ? payments->buttonRV->Find("Text") : payments->coinCostText->object);
 }
 
 void EGPContinuePopup::OnClickContinueWithCoin() { controller->TryAddSpaceFromPopup(Id()); }
