@@ -721,6 +721,10 @@ public:
             game.accounts.newDevicesJoin = Player();
             REQUIRE(game.SignInAndSave());
             coins[Player()] = game.Coins();
+            BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1000);
+            slots[Player()] = Slots();
+            endlessUntil[Player()] = DateTime::UtcNow().UnixSeconds();
+            AddEndlessLives(100'000);           // more than the history lasts
             Earn(20000);
             REQUIRE(game.IsSaved());
         }
@@ -756,7 +760,10 @@ public:
         }
         for (const char* user : {"user-1", "user-2"}) {
             CAPTURE(std::string(user));
-            CHECK(game.Stored("zubrikeconomy", user)["Coins"].AsInt() == coins[user]);
+            const JsonValue& record = game.Stored("zubrikeconomy", user);
+            CHECK(record["Coins"].AsInt() == coins[user]);
+            CHECK(record["ExtraSlot"].AsInt() == slots[user]);
+            CHECK(std::abs(record["InfiniteLivesExpiryUnixSeconds"].AsInt64() - endlessUntil[user]) < 60);
         }
         CHECK(game.Coins() == coins[Player()]);
     }
@@ -768,10 +775,20 @@ private:
         const int before = game.Coins();
         game.Earn(amount);
         coins[Player()] += game.Coins() - before;
+        if (amount % 3 == 0) AddEndlessLives(7);
+        if (amount % 5) return;
+        const int had = Slots();
+        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, amount % 2 ? 2 : -1);
+        slots[Player()] += Slots() - had;
+    }
+    void AddEndlessLives(int minutes) {
+        LifeSystem::Instance->AddEndlessMinute(minutes);
+        endlessUntil[Player()] += minutes * 60;
     }
     void Buy() {
         const UnsentPurchases::Grant grant;
         Earn(1000);
+        AddEndlessLives(60);
     }
     void Kill() {
         const int before = game.Coins();
@@ -916,8 +933,8 @@ private:
     RandomStream chance;
     std::string players[2] = {"user-2", "user-1"};  // by device
     int device = 0, guests = 0;
-    std::map<std::string, int> coins;
-    std::map<std::string, int64_t> checkpoints;
+    std::map<std::string, int> coins, slots;
+    std::map<std::string, int64_t> endlessUntil, checkpoints;
     std::optional<LateSave> late;
 };
 }

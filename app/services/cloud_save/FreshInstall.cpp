@@ -45,6 +45,12 @@ void FreshInstall::Forget() {
     for (const char* key : {Key, EarlierKey, LossKey}) Preferences::DeleteKey(key);
 }
 
+static EconomySnapshot AllThatIsHere() {
+    LocalEconomy all;
+    all.boundFields = FreshInstall::FieldsInUse();
+    return all.CaptureLocalSnapshot(0, {});
+}
+
 // Without what nobody's account has got yet, which counts as bought since.
 static void RememberLeft(EconomySnapshot left) {
     if (const auto bought = UnsentPurchases::Of({})) left.TakeAway(*bought);
@@ -52,7 +58,7 @@ static void RememberLeft(EconomySnapshot left) {
 }
 
 void FreshInstall::NoteStartingGrants(EconomySnapshot now) {
-    if (Preferences::HasKey(LossKey)) RememberLeft(now);  // the account has had its own
+    if (Preferences::HasKey(LossKey)) RememberLeft(AllThatIsHere());  // the account has had its own
     if (!IsRemembered()) return;
     if (const auto earlier = ReadPreference<EconomySnapshot>(EarlierKey)) now.TakeAway(*earlier);
     const EconomySnapshot before = Gifts();
@@ -89,7 +95,7 @@ EconomySnapshot FreshInstall::AddGains(EconomySnapshot account, const EconomySna
 
 void FreshInstall::NoteLoss() {
     if (Preferences::HasKey(LossKey)) return;
-    EconomySnapshot left = LocalEconomy().CaptureLocalSnapshot(0, {});
+    EconomySnapshot left = AllThatIsHere();
     if (Preferences::GetInt(DataManager::MONEY_DATA, -1) < 0)
         left.coins = std::max(Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
     RememberLeft(left);
@@ -99,11 +105,13 @@ EconomySnapshot FreshInstall::AddChangesSinceLoss(
     EconomySnapshot account, const Identity& identity, const std::optional<EconomySnapshot>& bought) {
     auto left = ReadPreference<EconomySnapshot>(LossKey);
     if (!left) return account;
-    const EconomySnapshot now = LocalEconomy().CaptureLocalSnapshot(0, {});
+    EconomySnapshot now = AllThatIsHere();
     if (bought) left->AddGains({}, *bought);
-    left->recovery = now.recovery;              // for that has come with what was bought
     if (LocalEconomy::WasLastOwner(identity)) account.AddChanges(*left, now);
-    else account.AddGains(*left, now);  // what was spent was another player's
+    else {                                      // what was spent, and chosen, was another player's
+        left->recovery = now.recovery = {};
+        account.AddGains(*left, now);
+    }
     return account;
 }
 
