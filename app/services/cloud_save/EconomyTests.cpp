@@ -13,6 +13,7 @@
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/PlayerChanges.h"
 #include "game/flow/SettingsPanel.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
@@ -26,6 +27,7 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <set>
 
 using namespace VroskTemplate::NakamaIntegration;
 using Nakama::RunUntil;
@@ -723,8 +725,8 @@ public:
             coins[Player()] = game.Coins();
             BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1000);
             slots[Player()] = Slots();
-            endlessUntil[Player()] = DateTime::UtcNow().UnixSeconds();
-            AddEndlessLives(100'000);           // more than the history lasts
+            LifeSystem::Instance->AddEndlessMinute(100'000);        // more than the history lasts
+            endlessUntil[Player()] = EndlessUntil();
             Earn(20000);
             REQUIRE(game.IsSaved());
         }
@@ -763,7 +765,8 @@ public:
             const JsonValue& record = game.Stored("zubrikeconomy", user);
             CHECK(record["Coins"].AsInt() == coins[user]);
             CHECK(record["ExtraSlot"].AsInt() == slots[user]);
-            CHECK(std::abs(record["InfiniteLivesExpiryUnixSeconds"].AsInt64() - endlessUntil[user]) < 60);
+            CHECK(record["StarterBundlePurchased"].AsBool() == haveStarterBundle.contains(user));
+            CHECK(IsUntil(record["InfiniteLivesExpiryUnixSeconds"].AsInt64(), user));
         }
         CHECK(game.Coins() == coins[Player()]);
     }
@@ -771,24 +774,41 @@ public:
 private:
     std::string& Player() { return players[size_t(device)]; }
     StandInStorage::User& User() { return game.server.users[Player()]; }
-    void Earn(int amount) {
-        const int before = game.Coins();
+    static int64_t EndlessUntil() { return DateTime::UtcNow().UnixSeconds() + LifeSystem::Instance->RestOfTime(); }
+    // What a guest buys runs out at once, even where it comes after other endless lives in the end.
+    bool IsUntil(int64_t time, const std::string& user) { return std::abs(time - endlessUntil[user]) < 5 * 60; }
+    void Earn(int amount) { Earn(amount, Player()); }
+    void Earn(int amount, const std::string& owner) {
+        const int coinsBefore = game.Coins(), slotsBefore = Slots();
         game.Earn(amount);
-        coins[Player()] += game.Coins() - before;
-        if (amount % 3 == 0) AddEndlessLives(7);
-        if (amount % 5) return;
-        const int had = Slots();
-        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, amount % 2 ? 2 : -1);
-        slots[Player()] += Slots() - had;
+        coins[owner] += game.Coins() - coinsBefore;
+        if (amount % 3 == 0) LifeSystem::Instance->AddEndlessMinute(7);
+        if (amount % 3 == 0) endlessUntil[owner] += 7 * 60;
+        if (amount % 5 == 0) BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, amount % 2 ? 2 : -1);
+        slots[owner] += Slots() - slotsBefore;
     }
-    void AddEndlessLives(int minutes) {
-        LifeSystem::Instance->AddEndlessMinute(minutes);
-        endlessUntil[Player()] += minutes * 60;
+    void BuyPack() {
+        const SavesTogether saves;
+        const UnsentPurchases::Grant grant;
+        game.Earn(1000);
+        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 3);
+        LifeSystem::Instance->AddEndlessMinute(60);
+    }
+    void Owe(const std::string& owner, int packs) {
+        coins[owner] += packs * 1000;
+        slots[owner] += packs * 3;
+        endlessUntil[owner] += packs * 60 * 60;
     }
     void Buy() {
+        BuyPack();
+        Owe(Player(), 1);
+        if (chance.Range(0, 4)) return;
+        const SavesTogether saves;
         const UnsentPurchases::Grant grant;
-        Earn(1000);
-        AddEndlessLives(60);
+        for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()})
+            file->SetInt(IAPManager::FirstPurchaseDoneKey, 1);
+        PlayerChanges::Tell(PlayerValue::StarterBundle);
+        haveStarterBundle.insert(Player());
     }
     void Kill() {
         const int before = game.Coins();
@@ -881,6 +901,8 @@ private:
             JsonValue& record = game.Stored("zubrikeconomy", guest.c_str());
             record.Set("OwnerUserId", guest);
             coins[guest] = record["Coins"].AsInt();
+            slots[guest] = record["ExtraSlot"].AsInt();
+            endlessUntil[guest] = record["InfiniteLivesExpiryUnixSeconds"].AsInt64();
         }
         const bool isNew = guest.starts_with("guest") && guests % 2;  // has nothing that could come
         if (isNew) game.server.users[guest].records.clear();
@@ -889,18 +911,12 @@ private:
             if (answer && call.method == Nakama::StandInBackend::FullMethod(StandInStorage::get))
                 answer = Replace(*answer, "OwnerUserId", "OwnerNobody");
         });
-        int bought = 0;
+        int packs = 0;
         for (int step = chance.Range(2, 6); step > 0; step--) {
-            const int before = game.Coins();
             if (chance.Range(0, 3) == 0) {
-                const SavesTogether saves;
-                const UnsentPurchases::Grant grant;
-                game.Earn(1000);
-                bought += 1000;
-            } else {
-                game.Earn(chance.Range(-200, 300));
-                coins[Economy().Owner().value().userId] += game.Coins() - before;
-            }
+                BuyPack();
+                packs++;
+            } else Earn(chance.Range(-200, 300), Economy().Owner().value().userId);
             game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
             if (chance.Range(0, 3)) continue;
             Kill();
@@ -908,7 +924,7 @@ private:
         }
         game.Pass(5);
         const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2) && !isNew;
-        coins[isKnown || comesToHaveIt ? guest : player] += bought;
+        Owe(isKnown || comesToHaveIt ? guest : player, packs);
         game.backend.Heal();
         if (!comesToHaveIt) SignInAs(player);
         if (isKnown) Kill();  // until then it keeps to its own backup
@@ -916,6 +932,8 @@ private:
         WaitForEconomy();
         if (!Player().starts_with("guest")) return;
         CHECK(game.Coins() == coins[guest]);
+        CHECK(Slots() == slots[guest]);
+        CHECK(IsUntil(EndlessUntil(), guest));
         SignInAs(player);
         WaitForEconomy();
     }
@@ -935,6 +953,7 @@ private:
     int device = 0, guests = 0;
     std::map<std::string, int> coins, slots;
     std::map<std::string, int64_t> endlessUntil, checkpoints;
+    std::set<std::string> haveStarterBundle;
     std::optional<LateSave> late;
 };
 }

@@ -114,6 +114,7 @@ static RecoveryField<int64_t> AddEndlessLives(
 void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
     AddCounts(before, after, 0);
     RecoveryState gained = after.recovery;
+    if (gained.starterBundle == before.recovery.starterBundle) gained.starterBundle = {};
     gained.starterBundle.value |= recovery.starterBundle.value;
     gained.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
     if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(gained, recovery);
