@@ -572,6 +572,42 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
     CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
 }
 
+TEST_CASE("where two accounts become one, each phone has the coins of the one that the player kept") {
+    using namespace Nakama;
+    struct Player final : IAccountConflictResolver {
+        Task<AccountConflictChoice> ResolveAsync(AccountConflict, CancellationToken) override {
+            return Task<AccountConflictChoice>::FromResult(choice);
+        }
+        AccountConflictChoice choice = {};
+    };
+    const auto player = std::make_shared<Player>();
+    CloudSaveTest game;
+    int coins = 0;
+    for (int phone = 0; phone < 3; phone++) {
+        game.SwitchTo(phone);
+        game.accounts.newDevicesJoin = Format("user-{0}", phone + 1);
+        REQUIRE(game.SignInAndSave());
+        game.Earn(1000 * phone);
+        REQUIRE(game.IsSaved());
+        player->choice =
+            phone == 1 ? AccountConflictChoice::SwitchToIncomingAccount : AccountConflictChoice::KeepCurrentAccount;
+        if (player->choice == AccountConflictChoice::KeepCurrentAccount) coins = game.Coins();
+        ResultOf(NakamaPackage::ApiService()->LinkOrMergeEmailAccountAsync("ann@example.com", "secret", player));
+        game.Pass(5);
+        CHECK(game.Coins() == coins);
+        game.Earn(10);
+        coins += 10;
+        REQUIRE(game.IsSaved());
+    }
+    for (int phone = 0; phone < 3; phone++) {
+        game.SwitchTo(phone);
+        game.BeginSignIn();
+        REQUIRE(RunUntil([&] { return SignedInIdentity() && SignedInIdentity()->userId == "user-3"; }));
+        REQUIRE(game.IsSaved());
+        CHECK(game.Coins() == coins);
+    }
+}
+
 TEST_CASE("while a guest's coins can't be read, the phone's stay its player's, but a purchase goes with who pays") {
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());
@@ -747,6 +783,7 @@ public:
         else if (choice == 18) ChangePlayer();
         else if (choice == 19) MeetUnreadablePlayer();
         else if (choice == 20) LoseSave();
+        else if (choice == 21) Time::SetDeviceUtc(DateTime::UtcNow().AddHours(chance.Range(-100, 100)));
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
         if (late && chance.Range(0, 3) == 0) ArriveLate();
