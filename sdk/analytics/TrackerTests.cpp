@@ -54,11 +54,14 @@ struct TrackerTest : SdkTest {
         Tracker::Initialise({}, "", "https://gateway.test/events");
         AnalyticsApi::SetHttpClient([this](HttpRequest request, CancellationToken) {
             batches.push_back(JsonValue::Parse(request.body));
+            if (isSlow) return answers.emplace_back().Task();
             return Task<HttpResponse>::FromResult(HttpResponse{.status = status});
         });
     }
 
     int status = 200;
+    bool isSlow = false;                        // then the test answers
+    std::vector<TaskSource<HttpResponse>> answers;
     std::vector<JsonValue> batches;
 };
 }
@@ -139,9 +142,12 @@ TEST_CASE("what has gathered without a network leaves a few files at a time") {
     TrackerTest sdk;
     sdk.Track(20 * 50 - 2);
     sdk.UseGateway();
-    sdk.Tick();
-    CHECK(sdk.batches.size() == 6);
+    sdk.isSlow = true;
     for (int tick = 0; tick < 3; tick++) sdk.Tick();
+    CHECK(sdk.batches.size() == 6);
+    sdk.isSlow = false;
+    for (const TaskSource<HttpResponse>& answer : sdk.answers) answer.TrySetResult(HttpResponse{.status = 200});
+    for (int tick = 0; tick < 4; tick++) sdk.Tick();
     CHECK(sdk.batches.size() == 20);
     CHECK(sdk.LinesPerFile().empty());
 }
