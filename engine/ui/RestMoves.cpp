@@ -15,7 +15,7 @@ TYPE_TABLE(IdleMotion, Component, FIELD(height), FIELD(drift), FIELD(tilt), FIEL
 TYPE_TABLE(ConstantZRotation, Component, FIELD(degreesPerSecond), FIELD(space), FIELD(useUnscaledTime));
 
 void AnimationTextScaleUpDown::OnFrame() {
-    passed += Time::UnscaledDelta();
+    passed = std::fmod(passed + Time::UnscaledDelta(), duration);
     object->SetLocalScale(restScale * Lerp(1.0f, scaleFactor, 0.5f - 0.5f * std::cos(passed / duration * 2 * Pi)));
 }
 
