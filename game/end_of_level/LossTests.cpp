@@ -459,6 +459,8 @@ TEST_CASE("only a video that was watched lets a lost level go on") {
         game.Lose();
         StandIns::Ads().nextAnswer = answer;
         game.PressTwice("ButtonRV");
+        game.Do(
+            answer == Fails ? "expect visible \"No video right now.\"" : "expect not visible \"No video right now.\"");
         game.Wait(4);
         const bool isEarned = answer == Watched || answer == RewardedLate;
         game.Run({isEarned ? "expect slots 5" : "expect slots 4", "expect coins 10000"});

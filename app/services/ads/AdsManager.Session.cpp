@@ -11,6 +11,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/hud/TosoPanel.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "sdk/ads/AdEvents.h"
 #include "sdk/ads/AdQuality.h"
@@ -198,8 +199,10 @@ void AdsManager::CompleteAdCloseOnMainThread(bool success, bool forced, bool rew
     LogInfo("[AdRewardAudit] AdsManager invoking UI callback | success={0} | forced={1} | kind={2}", success, forced,
         EnumName(kind));
 
+    const bool didVideoCome = wasOnScreen || success || kind != PendingAdKind::RewardedVideo;
     const Callback<void(bool)> callback = EndSession();
     Guarded([=] { RestoreGameplayAfterAdClose(success, kind); });
+    if (!didVideoCome) TosoPanel::Tell("No video right now.");
     if (success && kind == PendingAdKind::RewardedVideo) Guarded(CountWatchedVideo);
     Guarded([&] { callback(success); });
 }
@@ -238,7 +241,7 @@ Routine AdsManager::GiveUpSilentVideo() {
 Callback<void(bool)> AdsManager::EndSession() {
     closeQueue->Close();
     adNativeShowInitiated = isWaitingForRewardGrace = false;
-    sdkFullscreenAdShowing = appLostFocusDuringAd = false;
+    sdkFullscreenAdShowing = appLostFocusDuringAd = wasOnScreen = false;
     Callback<void(bool)> callback = std::move(pendingAdCallback);
     StopAllAdFlowRoutines();
     HideAdLoadingOverlay();
@@ -285,7 +288,9 @@ void AdsManager::OnAdShowFailed(const AdShowFailedEventAnalyticsInfo& ad) { SetO
 
 void AdsManager::SetOnScreen(const AdEventAnalyticsInfo& ad, bool isOnScreen) {
     const std::string& ownTag = pendingAdKind == PendingAdKind::Interstitial ? lastFSType : pendingRewardedType;
-    if (adNativeShowInitiated && ad.adTag == ownTag) sdkFullscreenAdShowing = isOnScreen;
+    if (!adNativeShowInitiated || ad.adTag != ownTag) return;
+    sdkFullscreenAdShowing = isOnScreen;
+    wasOnScreen |= isOnScreen;
 }
 
 void AdsManager::OnAdBlocked(const AdIncident& incident) {

@@ -135,6 +135,7 @@ private:
     Callback<void(bool)> pendingAdCallback;
     bool adNativeShowInitiated = false;
     bool sdkFullscreenAdShowing = false, appLostFocusDuringAd = false;  // two signs that the ad is seen
+    bool wasOnScreen = false;  // by the SDK's word
     bool isWaitingForRewardGrace = false;
     bool hasFocus = true;
     Routine adBreakRoutine, adAvailabilityPollRoutine, mockAdWatchingRoutine, rewardGraceRoutine, silentVideoRoutine;
