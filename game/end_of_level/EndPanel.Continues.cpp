@@ -3,9 +3,11 @@
 #include "game/end_of_level/EndPanel.h"
 #include "app/services/ads/AdsManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/purchases/IAPManager.h"
 #include "app/services/shop_ui/ProductItemUI.h"
 #include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
+#include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Image.h"
@@ -344,10 +346,14 @@ void EndPanel::OnClickedOffer() {
 }
 
 void EndPanel::OnOfferResult(bool isSuccess, const std::string& iapProductIdOverride) {
-    const bool hasProduct = (failOffer && !failOffer->productID.empty()) || !iapProductIdOverride.empty();
-    if (!isSuccess || !hasProduct || std::exchange(isOneTimeFailButton, true)) return;
+    const bool isOnCard = failOffer && !failOffer->productID.empty();
+    const std::string& productId = isOnCard ? failOffer->productID : iapProductIdOverride;
+    if (!isSuccess || productId.empty() || std::exchange(isOneTimeFailButton, true)) return;
     if (GamePanel* hud = UIManager::Hud()) hud->SyncCoinHudWithGameState(true);
     CoinPanelPolishBinder::RefreshAllFromGameManagerInstant();
+    const auto bought = IAPManager::Instance ? IAPManager::Instance->GetProductReward(productId) : std::nullopt;
+    if (const int money = GameManager::instance ? GameManager::instance->money : 0; bought && bought->coinAmount > 0)
+        CoinPanelPolishBinder::QueueFlyCoinHudRange(AddCount(money, -bought->coinAmount), money);
 
     const BoosterManager* boosters = BoosterManager::instance;
     const ContinueKind kind =

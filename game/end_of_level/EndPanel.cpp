@@ -336,7 +336,8 @@ void EndPanel::SpawnCoinAndAnimate(Callback<void()> completion) {
         completion);
 }
 
-void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion) {
+void EndPanel::FlyCoins(
+    Ref<Object> start, Ref<Object> target, int count, bool closesCover, Callback<void()> completion) {
     const Callback<void()> finish = [completion, panel = Ref(this), isDone = false]() mutable {
         if (std::exchange(isDone, true) || !panel) return;
         CoinPanelPolishBinder::ForgetFlight();
@@ -346,7 +347,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
     if (count < 1 || !start || !target) return finish();
     Tweens::DelayedCall(2, finish).SetUnscaled();  // game time may stand still
     int from = 0, to = 0;
-    const bool hasRange = countsWin && CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
+    const bool hasRange = CoinPanelPolishBinder::TryConsumeFlyCoinHudRange(from, to);
     if (hasRange) {
         CoinPanelPolishBinder::SetFlyCoinHudAnimating(true);
         BusSystem::OnCoinSimulate(from);
@@ -357,7 +358,7 @@ void EndPanel::FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool c
             if (panel) panel->OnLandedCoin(landed, count, hasRange, from, to);
             if (landed < count) return;
             Tweens::DelayedCall(0.5f, finish);
-            if (countsWin && GameManager::instance)
+            if (closesCover && GameManager::instance)
                 GameManager::instance->CloseCover();  // the way leads to another scene
         });
 }

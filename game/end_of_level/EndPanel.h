@@ -147,7 +147,7 @@ private:
     void SetContinueButtonInteractable(bool isInteractable);
     void OnDoubled(bool wasSeen);
     void FlyCoinsThenGoOn();
-    void FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool countsWin, Callback<void()> completion);
+    void FlyCoins(Ref<Object> start, Ref<Object> target, int count, bool closesCover, Callback<void()> completion);
     void OnLandedCoin(int landed, int total, bool hasRange, int from, int to);
 
     // EndPanel.Ads.cpp
