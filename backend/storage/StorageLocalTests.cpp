@@ -155,7 +155,7 @@ TEST_CASE("a logout that can't delete the files leaves no record that nobody can
     game.files->unwritable = game.Path();
     ResultOf(game.api->LogoutAsync());
     CHECK(Contains(game.Problems(), "ShutdownAsync failed during logout"));
-    CHECK(before->IsDeleted());
+    CHECK((before->IsDeleted() && game.witness->Heard() == "1 invalidated"));
     game.files->unwritable.clear();
     SUBCASE("the same player comes back") {
         game.SignIn();
