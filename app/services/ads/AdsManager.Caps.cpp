@@ -4,6 +4,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
+#include <algorithm>
 
 namespace {
 constexpr const char* dateKey = "LastRVDate";
@@ -39,7 +40,8 @@ bool AdsManager::ShouldResetRVCounts() {
 
 void AdsManager::LoadRVCounts() {
     if (ShouldResetRVCounts()) return ResetRVCounts();
-    for (const auto& [key, count] : counters) this->*count = Preferences::GetInt(key);
+    constexpr int moreThanFitInADay = 10000;    // a damaged count mustn't overflow
+    for (const auto& [key, count] : counters) this->*count = std::clamp(Preferences::GetInt(key), 0, moreThanFitInADay);
 }
 
 static void SaveDate() {

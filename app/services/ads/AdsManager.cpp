@@ -44,7 +44,7 @@ void AdsManager::OnWake() {
     if (Instance) return;
     Instance = this;
     LoadInstallTime();
-    totalShownInterstitial = Preferences::GetInt(SHOWN_INTERS_KEY);
+    totalShownInterstitial = std::clamp(Preferences::GetInt(SHOWN_INTERS_KEY), 0, mostStoredInterstitials);
     ListenToSdk();
     LoadRVCounts();
 }
