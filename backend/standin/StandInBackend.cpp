@@ -2,6 +2,7 @@
 
 #include "backend/core/NakamaSettings.h"
 #include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Files.h"
@@ -57,6 +58,14 @@ void StandInBackend::Hold(const std::string& method) {
 void StandInBackend::HoldAnswer(const std::string& method) {
     std::lock_guard guard(lock);
     holds[FullMethod(method)] = true;
+}
+void StandInBackend::Disturb(const std::string& method, RandomStream& chance) {
+    switch (chance.Range(0, 4)) {
+        case 0: return Refuse(method, StatusCode::Unavailable, "", chance.Range(1, 4));
+        case 1: return LoseAnswer(method, chance.Range(1, 3));
+        case 2: return Hold(method);
+        default: return HoldAnswer(method);
+    }
 }
 void StandInBackend::SpoilAnswers(Spoiler newSpoiler) {
     std::lock_guard guard(lock);

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <set>
 
+class RandomStream;
+
 namespace Nakama {
 
 class StandInBackend;
@@ -94,6 +96,7 @@ public:
     void Hold(const std::string& method);  // calls of it wait, not yet carried out…
     void HoldAnswer(const std::string& method);  // …or carried out…
     void Release(const std::string& method = "");  // …until now; without a method, all
+    void Disturb(const std::string& method, RandomStream& chance);  // refuses, loses or holds some
     void Heal();  // forgets all of the above
     // Has the last word on each answer: it may change the status or the bytes, for all that a real server may send.
     using Spoiler = Callback<void(const ReceivedCall& call, RpcStatus& status, std::optional<std::string>& message)>;

@@ -92,6 +92,12 @@ protected:
         return cache.Stored().IsGone() ? nullptr : EntryOf(cache->dataByContainerId, containerId).value_or(nullptr);
     }
     void RequestFlush() const { cache.Stored().RequestFlush(); }
+    // Comes before each sync. It writes what a full disk has refused: until then a kill would let a reward be claimed
+    // again. Only a record that couldn't be read keeps the sync waiting, for the server may not know what it holds.
+    Task<void> CatchUpWithDisk() const {
+        auto catchingUp = cache.Stored().CatchUpAsync();
+        if (cache.Stored().IsUnread()) co_await catchingUp;
+    }
     // Until the record is read, a reward that was claimed before looks open. A flush reads it first.
     bool AreClaimsKnown() const {
         if (cache.Stored().IsUnread()) RequestFlush();

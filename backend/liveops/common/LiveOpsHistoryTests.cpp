@@ -2,8 +2,10 @@
 // seeds.
 #include "backend/liveops/battle_pass/BattlePassModule.h"
 #include "backend/liveops/daily_rewards/DailyRewardsModule.h"
+#include "backend/liveops/lava_quest/LavaQuestModule.h"
 #include "backend/standin/StandInBattlePass.h"
 #include "backend/standin/StandInDailyRewards.h"
+#include "backend/standin/StandInQuest.h"
 #include "engine/base/Random.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/LiveOpsTest.h"
@@ -19,7 +21,8 @@ public:
     }
     void Step() {
         const int choice = random.Range(0, 20);
-        if (choice < 3) Disturb(methods[size_t(random.Range(0, 2))]);
+        if (choice < 2) backend.Disturb(methods[size_t(random.Range(0, 2))], random);
+        else if (choice < 3) (random.Range(0, 2) ? quirks->epicFailures : quirks->answersWithoutData)++;
         else if (choice < 4) disk->unwritable = disk->unwritable.empty() ? "ContainerId" : "";
         else if (choice < 5) StandIns::SetOnline(random.Range(0, 3) > 0);
         else if (choice < 6) backend.Release();
@@ -28,35 +31,18 @@ public:
         else Act();
     }
     void Settle() {
-        backend.Heal();
-        backend.Release();
-        *quirks = {};
-        StandIns::SetOnline(true);
+        Heal();
         Leave();
         Ends(Sync());
         Check();
     }
 
 protected:
-    virtual void Act() = 0;
-    virtual AnyTask Sync() = 0;
-    virtual void Check() = 0;
-
-    RandomStream random;
-    const char* methods[2] = {};
-    StandInQuirks* quirks = nullptr;
-    std::vector<const char*> busyAtStart;       // the disk fails to read records with one of these texts
-
-private:
-    void Disturb(const char* method) {
-        switch (random.Range(0, 6)) {
-            case 0: return backend.Refuse(method, StatusCode::Unavailable, "", random.Range(1, 4));
-            case 1: return backend.LoseAnswer(method, random.Range(1, 3));
-            case 2: return backend.Hold(method);
-            case 3: return backend.HoldAnswer(method);
-            case 4: quirks->epicFailures++; return;
-            default: quirks->answersWithoutData++;
-        }
+    void Heal() {
+        backend.Heal();
+        backend.Release();
+        *quirks = {};
+        StandIns::SetOnline(true);
     }
     void Leave() {                              // once the disk has what happened
         disk->unwritable = "";
@@ -67,6 +53,14 @@ private:
         KillAndEnter();
         disk->unreadable = "";
     }
+    virtual void Act() = 0;
+    virtual AnyTask Sync() = 0;
+    virtual void Check() = 0;
+
+    RandomStream random;
+    const char* methods[2] = {};
+    StandInQuirks* quirks = nullptr;
+    std::vector<const char*> busyAtStart;       // the disk fails to read records with one of these texts
 };
 
 template <class History> void Live() {
@@ -221,3 +215,82 @@ private:
 }
 
 TEST_CASE("in any history of daily rewards, the game is told of each claimed step once") { Live<RewardsHistory>(); }
+
+// ---- The lava quest
+
+namespace {
+using namespace LavaQuest;
+
+class QuestHistory final : public LiveOpsHistory {
+    using State = StandInQuest::State;
+
+public:
+    explicit QuestHistory(int seed)
+        : LiveOpsHistory(seed, [] { LavaQuestSettingsAsset::Load()->autoInitializeOnAuth = true; }) {
+        methods[0] = sync.c_str();
+        methods[1] = start.c_str();
+        busyAtStart = {"DataByContainerId", "ContainerId"};
+        quirks = &server.quirks;
+        server.rules.maxFailures = 1;           // no start overtakes a resurrect
+        Restart();
+        Enter();
+    }
+    ~QuestHistory() override { End(); }
+
+private:
+    void OnStarted() override {
+        LiveOpsHistory::OnStarted();
+        quest = LavaQuestModule::Api();
+    }
+    void OnEnding() override {
+        quest = nullptr;
+        LiveOpsHistory::OnEnding();
+    }
+    void Claim() {
+        const LavaQuestClaimResult result = quest->Claim();
+        if (result.status == LavaQuestClaimStatus::Ok)
+            REQUIRE_MESSAGE(paid.insert(result.data->run->runId).second, "paid twice");
+    }
+
+    void Act() override {
+        const int choice = random.Range(0, 24);
+        if (quest->Containers().size() != 1) return Pass(1);
+        if (choice < 1) NextDay();
+        else if (choice < 5) quest->StartAsync().Forget();
+        else if (choice < 14) {
+            if (quest->LevelWin().status == LavaQuestLevelWinStatus::QuestComplete && IsKnown(*quest->CurrentData()->run))
+                won.insert(quest->CurrentData()->run->runId);
+        } else if (choice < 16) quest->LevelLose();
+        else if (choice < 17) quest->Resurrect();
+        else if (choice < 19) Claim();
+        else quest->SyncAllAsync().Forget();
+    }
+    // The server may have ended it, or begun another with an answer that was lost.
+    bool IsKnown(const LavaQuestRun& run) {
+        const int64_t cycle = backend.Now().UnixSeconds() / StandInQuest::cycleSeconds;
+        return Remote().state != State::NotJoined && Remote().id == run.runId && Remote().cycle == cycle;
+    }
+    void NextDay() {                            // what the server doesn't know of ends with the day
+        Heal();
+        Ends(Sync());
+        backend.clockOffset = TimeSpan::FromDays(++day);
+    }
+    AnyTask Sync() override { return quest->SyncAllAsync(); }
+    StandInQuest::Run& Remote() { return server.runs[api->UserId()].begin()->second; }
+    void Check() override {
+        Claim();
+        CHECK(std::ranges::includes(paid, won));
+        NextDay();
+        Leave();
+        CHECK(ResultOf(quest->StartAsync()).Value().status == LavaQuestStartStatus::Ok);
+    }
+
+    std::shared_ptr<ILavaQuestService> quest;
+    StandInQuest& server = backend.Service<StandInQuest>();
+    const std::string sync = StandInQuest::Method("Sync"), start = StandInQuest::Method("Start");
+    int day = 0;
+    std::set<int> won, paid;                    // runs
+};
+}
+
+TEST_CASE("in any history of a lava quest, each run that was won pays its prize once") { Live<QuestHistory>(); }

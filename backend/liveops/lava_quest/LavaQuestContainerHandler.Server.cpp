@@ -17,6 +17,8 @@ Handler::Pushed Handler::BuildLocalRunSnapshot() const {
 }
 
 Task<Handler::Outcome<LavaQuestSyncResult>> Handler::SyncAsync(CancellationToken token) {
+    auto catchingUp = CatchUpWithDisk();
+    co_await catchingUp;
     if (const auto refusal = Refusal(token)) co_return CachedDataOr(*refusal);
     LavaQuestRpcTrace::Log("SyncAsync ContainerId=" + containerId);
     const Pushed pushed = BuildLocalRunSnapshot();
@@ -57,7 +59,10 @@ bool Handler::ShouldDropLocalRunForStalePush(const Pushed& pushed) const {
 }
 
 void Handler::DropLocalRun() {
-    if (const DataPtr data = CurrentData()) data->run = nullptr;
+    if (const LavaQuestRunPtr run = CurrentRun()) {
+        droppedRunId = run->runId;
+        CurrentData()->run = nullptr;
+    }
     ClearCooldown();
     RequestFlush();
 }
@@ -95,10 +100,10 @@ void Handler::ApplyServerSnapshot(const DataPtr& data, bool updateTrustedTimeCyc
     Adopt(data, updateTrustedTimeCycleAnchor, updateTrustedTimeCycleAnchor);
 }
 
-// By a newer run, or by a resurrect.
+// By a newer run, by a resurrect, or by the run's end: an older answer would bring it back with its prize unclaimed.
 bool Handler::IsOvertaken(const LavaQuestRun& told) const {
     const LavaQuestRunPtr local = CurrentRun();
-    if (!local) return false;
+    if (!local) return told.runId == droppedRunId;
     if (told.runId < local->runId)
         Log().WarnFormat(
             "ApplyServerSnapshot on '{0}': ignoring stale snapshot RunId={1} ({2}) — local RunId={3} ({4}) is newer.",

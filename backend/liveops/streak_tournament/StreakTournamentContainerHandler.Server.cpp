@@ -18,6 +18,8 @@ StreakTournamentSyncInput Handler::BuildSyncInput() const {
 }
 
 Task<Handler::Outcome<StreakTournamentSyncResult>> Handler::SyncAsync(CancellationToken token) {
+    auto catchingUp = CatchUpWithDisk();
+    co_await catchingUp;
     if (const auto refusal = Refusal(token)) co_return CachedDataOr(*refusal);
     SyncResult result = SyncResult::FromOnlineRequired(CurrentData());
     if (IsOnline()) {
