@@ -258,7 +258,8 @@ private:
         if (choice < 1) NextDay();
         else if (choice < 5) quest->StartAsync().Forget();
         else if (choice < 14) {
-            if (quest->LevelWin().status == LavaQuestLevelWinStatus::QuestComplete && IsKnown(*quest->CurrentData()->run))
+            if (quest->LevelWin().status == LavaQuestLevelWinStatus::QuestComplete &&
+                IsKnown(*quest->CurrentData()->run))
                 won.insert(quest->CurrentData()->run->runId);
         } else if (choice < 16) quest->LevelLose();
         else if (choice < 17) quest->Resurrect();

@@ -101,7 +101,7 @@ private:
     Task<StartOutcome> StartUnlessBlocked(bool allowActiveRunForDebug, CancellationToken token);
     Task<StartOutcome> StartAsyncCoreAsync(CancellationToken token);
 
-    std::optional<int> droppedRunId;            // the last run that the server had ended
+    std::optional<int> droppedRunId;  // the last run that the server had ended
     bool warnedInferredQuestLengthFromCurve = false, warnedUnresolvableQuestLength = false;
     bool cooldownEstimateIsServerAuthoritative = false;
     bool postDefeatCooldownElapsedConfirmed = false;  // by a snapshot

@@ -305,14 +305,6 @@ TEST_CASE("server pass: after any history the device and the server agree, and n
             PassServerMode::SwitchOn();
             game.Arrive();
         };
-        const auto disturb = [&](const char* method) {
-            switch (random.Range(0, 4)) {
-                case 0: return backend.Refuse(method, Nakama::StatusCode::Unavailable, "", random.Range(1, 4));
-                case 1: return backend.LoseAnswer(method);
-                case 2: return backend.Hold(method);
-                default: backend.HoldAnswer(method);
-            }
-        };
         const char* methods[] = {Server::sync, Server::unlock, Nakama::StandInInstances::list};
         for (int step = 0; step < 50; step++) {
             const int choice = random.Range(0, 26);
@@ -320,7 +312,7 @@ TEST_CASE("server pass: after any history the device and the server agree, and n
             else if (choice < 7) PassServerMode::CountWin(61, 1);
             else if (choice < 12) claim(random.Range(1, 8), random.Range(0, 2));
             else if (choice < 13) PassServerMode::TryBuyPremium();
-            else if (choice < 17) disturb(methods[random.Range(0, 3)]);
+            else if (choice < 17) backend.Disturb(methods[random.Range(0, 3)], random);
             else if (choice < 19) backend.Release();
             else if (choice < 20) game.Do(random.Range(0, 3) ? "online" : "offline");
             else if (choice < 21 && season < 2) {

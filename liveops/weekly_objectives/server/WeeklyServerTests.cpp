@@ -6,6 +6,7 @@
 #include "backend/standin/StandInInstances.h"
 #include "backend/standin/StandInStorage.h"
 #include "engine/base/Json.h"
+#include "engine/base/Random.h"
 #include "engine/base/StoredJson.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
@@ -97,6 +98,15 @@ struct ServerWeek : AccountTest {
     }
     std::string CloudDelivery() { return Cloud(RewardsKey)["Rewards"][0]["Delivery"].AsText(); }
     size_t Writes() { return backend.Calls(StandInStorage::put).size(); }
+    static int CoinsInReview() {
+        int coins = 0;
+        const WeeklyJournal journal =
+            ReadJournal(Preferences::GetText("WeeklyObjectivesRewards.v1.Production." + Api()->UserId()));
+        for (const WeeklyPendingReward& reward : journal.rewards)
+            if (reward.delivery == Delivery::Delivering || reward.delivery == Delivery::NeedsReview)
+                coins += reward.coins;
+        return coins;
+    }
     void RunUntilHeld() {
         REQUIRE(RunUntil([&] { return backend.WaitingCalls() > 0; }, 5));
     }
@@ -482,4 +492,84 @@ TEST_CASE("with a full disk a server's week goes on, and what it owes waits") {
     game.Deliver();
     CHECK(game.Coins() == coins + 570);
     CHECK(game.Week().SorvanRewardReviewCount() == 0);
+}
+
+// ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
+TEST_CASE("after any history a server's weeks have paid each chest once") {
+    int first = 1, last = 4;
+    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
+    for (int seed = first; seed <= last; seed++) {
+        CAPTURE(seed);
+        ServerWeek game;
+        RandomStream random{uint64_t(seed)};
+        REQUIRE(game.Refresh() == "Ready");
+        game.backend.Service<StandInAccounts>().newDevicesJoin = game.Api()->UserId();
+        int paid = 0, coins = game.Coins(), device = 0, week = 1;
+        const auto countCoins = [&] { paid += game.Coins() - std::exchange(coins, game.Coins()); };
+        std::set<std::string> reached, claimed;
+        const char* methods[] = {
+            StandInStorage::get, StandInStorage::put, StandInInstances::list, StandInCustomFeatures::getConfigs};
+        const auto play = [&] {
+            WeeklyObjectivesManager& manager = game.Week();
+            if (!manager.HasVerifiedSorvanConfig()) return;
+            const std::string id = manager.SorvanInstanceId();
+            const int choice = random.Range(0, 4);
+            if (choice == 0) {
+                manager.JoinEvent();
+                manager.CompleteTutorial();
+                manager.currentData.totalTokens = 1000;
+                for (const int other : {1, 2, 4})
+                    if (!manager.IsMilestoneClaimed(other)) manager.currentData.claimedMilestones.push_back(other);
+                manager.SaveData();
+                reached.insert(id);
+            } else if (choice == 1 && manager.currentData.totalTokens >= 1000 && !manager.IsMilestoneClaimed(3)) {
+                const int before = game.Coins();
+                if (manager.ClaimChest(manager.config->milestones[2])) {
+                    CHECK(game.Coins() == before + 500);
+                    CHECK(claimed.insert(id).second);
+                }
+            } else {
+                manager.UpdateMissionProgress("WIN_LEVELS", 1);
+            }
+        };
+        const auto settle = [&] {
+            game.backend.Heal();
+            game.backend.Release();
+            game.Pass(13);                      // longer than any call may take
+            for (int tries = 0; tries < 4; tries++) game.Refresh();
+            CHECK(game.Week().SorvanConfigStatus == "Ready");
+            game.Deliver();
+        };
+        for (int step = 0; step < 60; step++) {
+            const int choice = random.Range(0, 24);
+            if (choice < 7) play();
+            else if (choice < 10) game.Week().RefreshSorvanConfigAsync().Forget();
+            else if (choice < 12) game.Week().DeliverPendingSorvanRewardsAsync().Forget();
+            else if (choice < 15) game.backend.Disturb(methods[random.Range(0, 4)], random);
+            else if (choice < 17) game.backend.Release();
+            else if (choice < 18) game.backend.Heal();
+            else if (choice < 19 && week < 4) game.Assign("week-" + std::to_string(++week));
+            else if (choice < 20) {
+                const bool isOther = random.Range(0, 3) == 0;
+                if (isOther) settle();              // what a device never sent another can't know
+                countCoins();
+                game.End(random.Range(0, 2));
+                game.backend.Release();
+                game.backend.Heal();
+                if (isOther) game.SwitchTo(device = 1 - device);
+                else game.Start();
+                game.Arrive();
+                coins = game.Coins();
+            } else game.Pass(random.Range(0, 15) * 0.2);
+        }
+        settle();
+        const std::string id = "week-" + std::to_string(week);
+        CHECK(game.Week().SorvanInstanceId() == id);
+        CHECK(game.Week().SorvanPendingRewardCount() == 0);
+        if (!claimed.contains(id)) reached.erase(id);
+        countCoins();
+        const int owed = 500 * int(reached.size());
+        CHECK(paid <= owed);
+        CHECK(paid + game.CoinsInReview() >= owed);  // what may have been paid is in review, too
+    }
 }
