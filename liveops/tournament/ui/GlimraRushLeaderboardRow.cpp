@@ -46,7 +46,8 @@ void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, i
     rewardButton->SetActive(showsReward && !RewardOfRank(rank).IsEmpty());
 }
 
-// The player's row is golden and the face blue; a bot's colour follows from its name.
+// The player's row is golden and the face blue; a bot's colour follows from its name. The first three rows shine in
+// the metal of their medals.
 void GlimraRushLeaderboardRow::WearLook(const std::string& name, bool isRealPlayer) {
     constexpr uint32_t colors[][2] = {{0x9AD4FF, 0x2F7DF0}, {0xFFB0D4, 0xE2458B}, {0xFFE68A, 0xF5A41A},
         {0xA8F09A, 0x35B84A}, {0xC9B2FF, 0x7C4AE6}, {0x8DE0F8, 0x0B7FA8}, {0xFFB45C, 0xC9550A}};
@@ -57,7 +58,11 @@ void GlimraRushLeaderboardRow::WearLook(const std::string& name, bool isRealPlay
     face->look.top = Color::Hex(color[0]);
     face->look.bottom = Color::Hex(color[1]);
     faceText->SetText(CutToUtf16(name, 1));
-    Need<Plate>(this).SetStyle(isRealPlayer ? "row.own" : "row");
+    Need<Plate>(this).SetStyle(isRealPlayer     ? "row.own"
+                               : shownRank == 1 ? "row.first"
+                               : shownRank == 2 ? "row.second"
+                               : shownRank == 3 ? "row.third"
+                                                : "row");
 }
 
 // ---- the bubble
