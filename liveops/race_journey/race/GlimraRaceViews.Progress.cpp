@@ -182,6 +182,8 @@ void Progress::PlayEntrance() {
     comeFrom(headerT->object, headerT->Size().y + 100, 0, 0.5f);
     for (Object* cloud : cloudParent->Children()) comeFrom(cloud, -Canvas::Height, 0.05f, 0.3f);
     for (Object* point : spawnedPaths) Need<GlimraRacePath>(point).Rise(entrance);
+    prizeText->object->SetLocalScale(0);  // until the chest has come
+    entrance.Insert(0.3f, Tweens::Scale(prizeText->object, 1, 0.25f).SetEase(Ease::OutBack));
     entrance.InsertCallback(0.1f, [] { SoundManager::Play("Popup", 0.9f); });
     entrance.SetTarget(this).OnComplete([this] {
         for (int i = 1; i < cloudParent->ChildCount(); i++) {

@@ -149,8 +149,11 @@ void PassCanvasController::OpenShopFromSeasonStartOnboarding() {
     if (IsFirstSeason()) shopInfoClosedOnboarding->ShowRootDuringPassShopIntroScroll();
 
     shopPanel->SetLocalScale(shopPanelScaleStart);
+    const Ref card = shopPanel->GetInChildren<CanvasGroup>(true);
+    card->alpha = 0;
     Sequence& show = Tweens::NewSequence();
     show.Append(Tweens::Scale(shopPanel, 1, scaleToNormalDuration).SetEase(Ease::OutCubic));
+    show.Join(UiMoves::Fade(card, 1, scaleToNormalDuration / 2));
     if (IsFirstSeason()) show.Append(UiMoves::Scroll(list, 1, scrollToTopDuration).SetEase(Ease::OutCubic));
     intro = &show.SetUnscaled().SetTarget(this).OnComplete([this] {
         ApplyDeferredTokens();
@@ -167,6 +170,7 @@ void PassCanvasController::CloseShop() {
         panel->SetActive(false);
     }
     shopPanel->SetLocalScale(1);
+    Ref(shopPanel->GetInChildren<CanvasGroup>(true))->alpha = 1;
     CloseRestoredSeasonStartOverlayIfUnowned();
 }
 

@@ -8,6 +8,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/ScrollView.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/flow/GameManager.h"
@@ -46,6 +47,7 @@ void SeasonStartOnboarding::OnWake() { startButton->onClick.Add(this, &SeasonSta
 
 void SeasonStartOnboarding::OnStartClicked() {
     MarkCompleteForCurrentSeason();
+    LeaveFadingLikeness(object, 0.15f);
     Hide();
     if (PassOnboardingManager::instance) PassOnboardingManager::instance->NotifySeasonStartOnboardingCompleted();
     if (PassCanvasController::instance) PassCanvasController::instance->OpenShopFromSeasonStartOnboarding();
