@@ -7,11 +7,15 @@
 #include "engine/ui/Interface.h"
 #include "engine/ui/Plate.h"
 
-TYPE_TABLE(Button, Component, FIELD(onClick), FIELD(interactable), FIELD(disabledStyle), METHOD(Click));
+TYPE_TABLE(
+    Button, Component, FIELD(onClick), FIELD(interactable), FIELD(settleSeconds), FIELD(disabledStyle), METHOD(Click));
 
 constinit PerRun<Event<Button*>> Button::onAnyClick;
 
-bool Button::CanBePressed() const { return interactable && IsActiveAndEnabled() && IsInteractable(object); }
+bool Button::IsSettling() const { return Time::UnscaledNow() < shownAt + double(settleSeconds); }
+bool Button::CanBePressed() const {
+    return interactable && IsActiveAndEnabled() && !IsSettling() && IsInteractable(object);
+}
 
 void Button::Click() {
     if (!CanBePressed()) return;
@@ -19,7 +23,10 @@ void Button::Click() {
     onClick();
 }
 
-void Button::OnEnable() { WearStyle(); }
+void Button::OnEnable() {
+    shownAt = Time::UnscaledNow();
+    WearStyle();
+}
 
 void Button::OnDisable() {
     finger = -1;

@@ -11,13 +11,17 @@ class Button : public Component {
 public:
     Event<> onClick;
     bool interactable = true;                   // false: takes the touch, does nothing, wears the disabled style
-    std::string disabledStyle = "button.off";   // of its plate; empty: no change
+    // In view before it can be pressed: for what costs something on a card that comes up by itself, where the finger
+    // may be on its way to what lay there before.
+    float settleSeconds = 0;
+    std::string disabledStyle = "button.off";  // of its plate; empty: no change
 
-    void Click();                               // as if pressed, when it can be
-    bool CanBePressed() const;                  // with all groups above
+    void Click();  // as if pressed, when it can be
+    bool CanBePressed() const;  // with all groups above
     bool IsPressed() const { return isDown; }
+    bool IsSettling() const;
 
-    static PerRun<Event<Button*>> onAnyClick;   // for sounds and haptics of all buttons
+    static PerRun<Event<Button*>> onAnyClick;  // for sounds and haptics of all buttons
 
 protected:
     void OnEnable() override;
@@ -33,8 +37,9 @@ private:
     void Press(bool down);
     void WearStyle();
 
-    std::string enabledStyle;                   // set while the plate looks disabled
+    double shownAt = 0;  // unscaled time
+    std::string enabledStyle;  // set while the plate looks disabled
     int finger = -1;
     bool isDown = false;
-    float pressFrom = 0, pressSeconds = -1;     // of the move under way; negative: none
+    float pressFrom = 0, pressSeconds = -1;  // of the move under way; negative: none
 };

@@ -92,6 +92,19 @@ struct LossGame : TestGame {
 
 }
 
+TEST_CASE("a tap that was meant for the board doesn't pay on the card that comes up under it") {
+    LossGame game;
+    game.Tap(4);
+    Vector2 price{0};
+    REQUIRE(game.RunUntil([&] { return UiTest::PointOf("Buttons/Pay", price); }, 30));
+    UiTest::Tap(price);
+    game.Wait(0.6f);
+    CHECK(GameManager::instance->money == 10000);
+    UiTest::Tap(price);
+    game.Wait(0.6f);
+    CHECK(GameManager::instance->money < 10000);
+}
+
 TEST_CASE("a slot that is bought while the row trembles leaves all slots in line") {
     LossGame game(hopeless);
     game.Lose();

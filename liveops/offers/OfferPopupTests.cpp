@@ -244,6 +244,7 @@ TEST_CASE("offers: a card that is on its way out sells nothing, and sells again 
     Shopper game;
     for (int times = 0; times < 2; times++) {
         game.Press("BronzeOffer");
+        game.Wait(0.6f);
         const auto* buy = UiTest::Find("BronzeKit/Card/Buy")->Get<Button>();
         REQUIRE(buy->CanBePressed());
         UiTest::Find("BronzeKit/Card/Close")->Get<Button>()->Click();

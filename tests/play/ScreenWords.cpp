@@ -5,6 +5,7 @@
 #include "engine/input/TypedText.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
+#include "engine/ui/Button.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
 #include "tests/play/PlayWords.h"
@@ -22,10 +23,18 @@ static bool PointInScene(const std::string& name, Vector2& point) {
     return true;
 }
 
+static bool IsSettling(const std::string& name) {
+    const Object* thing = UiTest::Find(name);
+    const Button* button = thing ? thing->GetInParents<Button>() : nullptr;
+    return button && button->IsSettling();
+}
+
 static Vector2 WaitForPoint(TestGame& game, const std::string& name) {
     Vector2 point{0};
-    if (!game.RunUntil([&] { return UiTest::PointOf(name, point) || PointInScene(name, point); }, patience))
-        throw PlayFailure(UiTest::WhatCovers(name));
+    const auto isThere = [&] {
+        return (UiTest::PointOf(name, point) && !IsSettling(name)) || PointInScene(name, point);
+    };
+    if (!game.RunUntil(isThere, patience)) throw PlayFailure(UiTest::WhatCovers(name));
     return point;
 }
 
