@@ -69,11 +69,7 @@ void EndPanel::OnWake() {
 void EndPanel::OnEnable() { InitializeManager::OnAfterRemoteBaseEconomyApplied->Add(this, &EndPanel::ShowFailOffers); }
 
 void EndPanel::OnStart() {
-    const InitializeManager* hub = InitializeManager::instance;
-    if (!hub || !doublicateCoinButton) return;
-    doublicateCoinButton->object->SetActive(AdsManager::MayOffer(hub->remoteValues.doubleRewardRV,
-        hub->remoteValues.doubleRewardRVStartLevel, &AdsManager::CanShowDoubleRewardRV));
-    if (!doublicateCoinButton->Get<MavrinAdButtonController>())
+    if (doublicateCoinButton && !doublicateCoinButton->Get<MavrinAdButtonController>())
         doublicateCoinButton->object->AddComponent<MavrinAdButtonController>();
 }
 
@@ -143,6 +139,9 @@ void EndPanel::Success() {
     if (doubleAmountText)
         doubleAmountText->SetText("<space=10><sprite=coin 68><space=8>" + ThousandsApart(AddCount(reward, reward)));
     if (UIManager::instance) UIManager::instance->DidWin = true;
+    if (const InitializeManager* hub = InitializeManager::instance; hub && doublicateCoinButton)
+        doublicateCoinButton->object->SetActive(AdsManager::MayOffer(hub->remoteValues.doubleRewardRV,
+            hub->remoteValues.doubleRewardRVStartLevel, &AdsManager::CanShowDoubleRewardRV));
     Show(success);
     wonAt = Time::UnscaledNow();
     Appear(0.5f);

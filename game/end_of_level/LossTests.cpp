@@ -482,6 +482,14 @@ TEST_CASE("only a video that was watched lets a lost level go on") {
     }
 }
 
+TEST_CASE("who has gone on with the last video of the day after a loss is offered none for the win") {
+    LossGame game;
+    game.Hub().remoteValues.totalRVCap = 1;
+    game.Lose();
+    game.Run({"press ButtonRV", "wait 3", "expect slots 5", "outcome win", "wait 1", "expect visible Continue",
+        "expect not visible \"Double it\""});
+}
+
 TEST_CASE("no press gets ahead of a video that is about to appear after a loss, or it would bring nothing") {
     LossGame game;
     game.Lose();
