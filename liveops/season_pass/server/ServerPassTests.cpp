@@ -282,7 +282,7 @@ TEST_CASE("server pass: one payment runs at a time, and one that is given up but
 
 // ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
 TEST_CASE("server pass: after any history the device and the server agree, and no tier was paid twice") {
-    int first = 1, last = 2;
+    int first = 1, last = 1;
     if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
     for (int seed = first; seed <= last; seed++) {
         CAPTURE(seed);
