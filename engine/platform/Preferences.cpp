@@ -107,6 +107,8 @@ struct PreferenceFile::State {
         if (!database.path.empty()) {
             if (!database.IsOpen()) Reopen();
             if (database.HasVanished()) {
+                if (!Files::IsAbsent(database.path) && !PreferenceFile::CanBeRead(database.path))
+                    throw IOException("Won't replace " + database.path + ": another copy of the game uses it");
                 LogWarning("[Preferences] {0} has vanished and is written anew", database.path);
                 WriteAll();
             } else try {

@@ -120,6 +120,7 @@ TEST_CASE("a save folder that vanishes while the game runs comes back with all t
             Files::Move(saves, folder.path + "/moved");
             PreferenceFile older(path);
             save(older, 3);
+            CHECK_THROWS_AS(file.Save(), IOException);  // a second copy of the game is still at it
             isReplaced = true;
         }
         file.Save();                            // with nothing new, as at a pause
