@@ -1,4 +1,5 @@
 // The game in a window. Without a display it runs all the same, unseen.
+#include "engine/base/Content.h"
 #include "engine/input/WindowEvents.h"
 #include "engine/platform/Files.h"
 #include "engine/render/Gpu.h"
@@ -11,20 +12,20 @@
 #include <thread>
 
 namespace {
-// Measures the frames and keeps them apart where the display doesn't.
+// Measures the frames and keeps them apart where the display doesn't. It is a little faster than any display of 60
+// pictures a second: else it would now and then come too late for one.
 class FrameLimiter {
 public:
-    explicit FrameLimiter(double shortestFrame) : shortestFrame(shortestFrame) {}
     float Next() {                              // seconds since the last call
-        std::this_thread::sleep_until(last + std::chrono::duration_cast<Clock::duration>(shortestFrame));
+        due = std::max(due + std::chrono::microseconds(16'400), Clock::now());
+        std::this_thread::sleep_until(due);
         const Clock::time_point now = Clock::now();
         return std::chrono::duration<float>(now - std::exchange(last, now)).count();
     }
 
 private:
     using Clock = std::chrono::steady_clock;
-    std::chrono::duration<double> shortestFrame;
-    Clock::time_point last = Clock::now();
+    Clock::time_point last = Clock::now(), due = last;
 };
 }
 
@@ -33,7 +34,7 @@ static bool Play(bool hasWindow) {
     Run game{RunOptions()};
     if (StandIns::AreComplete())
         StandIns::Privacy().asksPlayer = StandIns::Store().asksPlayer = StandIns::Ads().isOnScreen = hasWindow;
-    FrameLimiter frames(1.0 / 60);
+    FrameLimiter frames;
     while (!game.WantsToQuit()) {
         const bool wasAway = game.IsPaused();
         HandleWindowEvents(game);
@@ -49,7 +50,7 @@ int main() {
         std::fputs("Zubrik is already running. Two copies would overwrite each other's progress.\n", stderr);
         return 1;
     }
-    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960);
+    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960, LoadPicture(Content::FullPath("sprites/window-icon.png")));
     if (!hasWindow)
         std::fputs(
             "There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);

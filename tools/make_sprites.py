@@ -12,7 +12,7 @@ from io import BytesIO
 from pathlib import Path
 
 import numpy as np
-from PIL import Image
+from PIL import Image, ImageDraw
 
 ROOT = Path(__file__).resolve().parent.parent
 OUT = ROOT / "content/sprites"
@@ -133,6 +133,22 @@ def toys():
     return pictures
 
 
+def window_icon(draw):
+    """The menu's box full of balls, which reach over its back, but not over its front."""
+    box = draw["box-green"]().convert("RGBA")
+    box.putalpha(box.getchannel("A").point(lambda a: max(0, a - 155) * 255 // 100))     # without its shadow
+    balls = Image.new("RGBA", box.size)
+    for colour, x, y in [("lightblue", 72, 34), ("orange", 128, 26), ("pink", 182, 34), ("red", 94, 74),
+                         ("yellow", 152, 70), ("blue", 66, 112), ("pink", 124, 114), ("lightblue", 182, 108)]:
+        balls.alpha_composite(draw["ball-" + colour]().convert("RGBA").resize((68, 68)), (x - 34, y - 14))
+    seen = Image.new("L", box.size)
+    ImageDraw.Draw(seen).rounded_rectangle((57, 46, 199, 151), 22, fill=255)
+    ImageDraw.Draw(seen).rectangle((0, 0, 256, 84), fill=255)
+    balls.putalpha(Image.composite(balls.getchannel("A"), Image.new("L", box.size), seen))
+    box.alpha_composite(balls)
+    return box.crop((18, 8, 238, 228)).resize((128, 128))
+
+
 def recipes():
     """name -> a function that draws it."""
     draw, own = {}, cells("icons.svg")
@@ -188,6 +204,7 @@ def recipes():
     for name, photograph in toys().items():
         draw[name] = lambda photograph=photograph: photograph
     draw["rocket-grey"] = lambda: grey(draw["rocket"]())
+    draw["window-icon"] = lambda: window_icon(draw)
     return draw
 
 

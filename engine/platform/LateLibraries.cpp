@@ -52,6 +52,14 @@ FORWARD(const char*, SDL_GetCurrentVideoDriver, (), (), Sdl)
 FORWARD(int, SDL_GetDisplayUsableBounds, (int display, SDL_Rect* bounds), (display, bounds), Sdl)
 FORWARD(SDL_Window*, SDL_CreateWindow, (const char* title, int x, int y, int width, int height, Uint32 flags),
     (title, x, y, width, height, flags), Sdl)
+FORWARD(SDL_Surface*, SDL_CreateRGBSurfaceWithFormatFrom,
+    (void* pixels, int width, int height, int depth, int pitch, Uint32 format),
+    (pixels, width, height, depth, pitch, format), Sdl)
+FORWARD(void, SDL_FreeSurface, (SDL_Surface* surface), (surface), Sdl)
+FORWARD(void, SDL_SetWindowIcon, (SDL_Window* window, SDL_Surface* icon), (window, icon), Sdl)
+FORWARD(void, SDL_ShowWindow, (SDL_Window* window), (window), Sdl)
+FORWARD(int, SDL_GetWindowDisplayIndex, (SDL_Window* window), (window), Sdl)
+FORWARD(int, SDL_GetCurrentDisplayMode, (int display, SDL_DisplayMode* mode), (display, mode), Sdl)
 FORWARD(void, SDL_DestroyWindow, (SDL_Window* window), (window), Sdl)
 FORWARD(SDL_Window*, SDL_GetWindowFromID, (Uint32 id), (id), Sdl)
 FORWARD(void, SDL_GetWindowSize, (SDL_Window* window, int* width, int* height), (window, width, height), Sdl)

@@ -8,12 +8,14 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 struct Gpu::Device {
     SDL_Window* window = nullptr;
     SDL_GLContext context = nullptr;
     bool hasDisplay = false;
     bool isSlow = false;
+    bool isShown = false;
 
     struct Target {
         RenderTexture texture;  // none: the window
@@ -61,15 +63,33 @@ const RenderTexture& Gpu::Target() const {
     return IsDrawing() ? device->targets.back().texture : window;
 }
 
-bool Gpu::OpenWindow(const std::string& title, int width, int height) { return Open(title, width, height, false); }
+bool Gpu::OpenWindow(const std::string& title, int width, int height, const Pixels& icon) {
+    if (!Open(title, width, height, false)) return false;
+    if (icon.rgba.empty()) return true;
+    SDL_Surface* const surface = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<std::uint8_t*>(icon.rgba.data()),
+        icon.width, icon.height, 32, icon.width * 4, SDL_PIXELFORMAT_RGBA32);
+    SDL_SetWindowIcon(device->window, surface);  // copies it
+    SDL_FreeSurface(surface);
+    return true;
+}
 
-// On a low display, as laptops have, the lower end of a phone's shape would lie outside.
-static void FitDisplay(int& width, int& height) {
-    constexpr int titleBar = 40;
+// On a low display, as laptops have, the lower end of a phone's shape would lie outside; on a dense one the window would
+// be tiny. The processor alone can't draw more than what was asked for.
+static SDL_Rect PlaceWindow(int width, int height, bool isSlow) {
+    constexpr int titleBar = 40;                // systems differ; it comes on top
     SDL_Rect room{};
-    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.h >= height || room.h <= 2 * titleBar) return;
-    width = width * (room.h - titleBar) / height;
-    height = room.h - titleBar;
+    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.h <= 2 * titleBar)
+        return {SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height};
+    const int fitting = std::min(room.h - titleBar, isSlow ? height : std::max(height, room.h * 4 / 5));
+    width = width * fitting / height;
+    return {room.x + (room.w - width) / 2, room.y + (room.h - titleBar - fitting) / 2, width, fitting};
+}
+
+// The game makes 60 pictures a second, which a fast display shows for two or more of its own.
+static int RefreshesPerPicture(SDL_Window* window) {
+    SDL_DisplayMode mode{};
+    if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(window), &mode) != 0) return 1;
+    return std::clamp((mode.refresh_rate + 1) / 60, 1, 4);
 }
 
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
@@ -85,30 +105,31 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
-    if (!offscreen) FitDisplay(width, height);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-    const Uint32 flags =
-        SDL_WINDOW_OPENGL | (offscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN |  // until there is a picture
+                         (offscreen ? 0 : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     SDL_Window* window = nullptr;
     SDL_GLContext context = nullptr;
-    const auto open = [&](int samples) {
+    const auto open = [&](int samples, bool isSlow) {
+        SDL_Rect place{0, 0, width, height};
         if (!offscreen) {
             SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
             SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
             SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples ? 1 : 0);
             SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
+            place = PlaceWindow(width, height, isSlow);
         }
-        window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height, flags);
+        window = SDL_CreateWindow(title.c_str(), place.x, place.y, place.w, place.h, flags);
         context = window ? SDL_GL_CreateContext(window) : nullptr;
     };
-    open(4);
+    open(4, false);
     const bool isSlow = context && IsDrawnByProcessor();
     if (!offscreen && (isSlow || !context)) {   // only the scene is smoothed then (see SceneDrawing.cpp), or nothing
         if (context) SDL_GL_DeleteContext(context);
         if (window) SDL_DestroyWindow(window);
-        open(0);
+        open(0, isSlow);
     }
     if (!context) {
         std::fprintf(stderr, "OpenGL ES 3 is missing: %s\n", SDL_GetError());
@@ -118,7 +139,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
     }
     device = new Device{window, context, !offscreen, IsDrawnByProcessor()};
     if (device->isSlow && !offscreen) KeepMemoryForDrawing();
-    if (!offscreen) SDL_GL_SetSwapInterval(1);
+    if (!offscreen) SDL_GL_SetSwapInterval(RefreshesPerPicture(window));
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
     return true;
@@ -160,7 +181,9 @@ void Gpu::End() {
 }
 
 void Gpu::Show() {
-    if (device && device->hasDisplay) SDL_GL_SwapWindow(device->window);
+    if (!device || !device->hasDisplay) return;
+    if (!std::exchange(device->isShown, true)) SDL_ShowWindow(device->window);
+    SDL_GL_SwapWindow(device->window);
 }
 
 bool Gpu::IsDrawing() const { return device && !device->targets.empty(); }

@@ -56,8 +56,8 @@ class Gpu {
 public:
     static Gpu& Get();
 
-    bool OpenWindow(
-        const std::string& title, int width, int height);   // smaller where it has no room; false: no display
+    // Of this shape, as large as suits the display. It appears with the first picture. False: no display.
+    bool OpenWindow(const std::string& title, int width, int height, const Pixels& icon);
 
     bool Begin();                               // into the window
     bool Begin(const RenderTexture& target);    // opens the device offscreen when there is none

@@ -284,9 +284,12 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
 
     for (Vector2 mouse : {Vector2(540, 960), Vector2(540, 1900)}) {  // over the list, and beside it
         InputSource::PointerMove(0, mouse);
-        InputSource::Wheel(-2);
-        run.Frame(0.02f);
-        CHECK(scroll->VerticalPosition() == doctest::Approx(1 - 240.0 / 1380));
+        for (int turn = 0; turn < 2; turn++) {
+            InputSource::Wheel(-1);
+            run.Frame(0.02f);
+        }
+        run.Pass(0.3f);
+        CHECK(scroll->VerticalPosition() == doctest::Approx(1 - 400.0 / 1380));
     }
 }
 

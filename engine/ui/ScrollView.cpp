@@ -60,19 +60,23 @@ void ScrollView::SetPosition(Vector2 position) {
 void ScrollView::SetVerticalPosition(float position) { SetPosition({Position().x, position}); }
 void ScrollView::SetHorizontalPosition(float position) { SetPosition({position, Position().y}); }
 
+void ScrollView::SlideTo(Vector2 offset, float seconds) {
+    velocity = Vector2(0);
+    slideFrom = Offset();
+    slideTo = offset;
+    slideSeconds = seconds;
+    slidePassed = 0;
+    isSliding = seconds > 0;
+    if (!isSliding) SetOffset(offset);
+}
+
 void ScrollView::Show(const RectTransform* element, float seconds) {
     if (!content || !element) return;
     const Vector3 middle = element->object->PointToWorld({(Vector2(0.5f) - element->pivot) * element->Size(), 0});
     const Vector2 inContent = content->ToLocal(Vector2(middle)) - UpperLeft(*content, Vector2(1));
     const Vector2 half = Need<RectTransform>(this).Size() * 0.5f;
     const Vector2 goal = glm::clamp(Vector2(inContent.x, -inContent.y) - half, Vector2(0), Hidden());
-    velocity = Vector2(0);
-    slideFrom = Offset();
-    slideTo = goal;
-    slideSeconds = seconds;
-    slidePassed = 0;
-    isSliding = seconds > 0;
-    if (!isSliding) SetOffset(goal);
+    SlideTo(goal, seconds);
 }
 
 // The further beyond an end, the harder it pulls.
@@ -142,12 +146,12 @@ void ScrollView::OnLateFrame() {
     if (finger >= 0 && Input::PointersDown() == 0) LetGo();
     const float seconds = Time::UnscaledDelta();
     if (Input::WheelTurned() != 0 && finger < 0 && vertical && IsUnderPointer()) {
-        constexpr float step = 120;
-        StopMovement();
-        isSliding = false;
-        SetOffset(
-            glm::clamp(Offset() - Vector2(0, Input::WheelTurned() * step * scrollSensitivity), Vector2(0), Hidden()));
-    } else if (finger >= 0) {
+        constexpr float step = 200;
+        const Vector2 from = isSliding ? slideTo : Offset();  // quick turns add up
+        SlideTo(glm::clamp(from - Vector2(0, Input::WheelTurned() * step * scrollSensitivity), Vector2(0), Hidden()),
+            .2f);
+    }
+    if (finger >= 0) {
         const Vector2 offset = Offset();
         if (seconds > 0) velocity = glm::mix(velocity, (offset - lastOffset) / seconds, Clamp01(seconds * 10));
         lastOffset = offset;

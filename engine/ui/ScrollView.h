@@ -39,6 +39,7 @@ private:
     Vector2 Hidden() const;                     // how much larger the content is than the view
     Vector2 Offset() const;                     // of the content from its upper left place
     void SetOffset(Vector2 offset);
+    void SlideTo(Vector2 offset, float seconds);
     Vector2 Beyond(Vector2 offset) const;       // how far an offset leaves the ends
 
     ScrollView* OuterViewFor(const PointerEvent& event) const;
@@ -47,7 +48,7 @@ private:
     bool IsUnderPointer() const;
 
     Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
-    Vector2 slideFrom{0}, slideTo{0};           // of Show
+    Vector2 slideFrom{0}, slideTo{0};           // of Show and of a wheel
     float slideSeconds = 0, slidePassed = 0;
     bool isSliding = false;
     int finger = -1;
