@@ -50,7 +50,8 @@ int main() {
         std::fputs("Zubrik is already running. Two copies would overwrite each other's progress.\n", stderr);
         return 1;
     }
-    const bool hasWindow = Gpu::Get().OpenWindow("Zubrik", 540, 960, LoadPicture(Content::FullPath("sprites/window-icon.png")));
+    const bool hasWindow =
+        Gpu::Get().OpenWindow("Zubrik", 540, 960, LoadPicture(Content::FullPath("sprites/window-icon.png")));
     if (!hasWindow)
         std::fputs(
             "There is no display, so nobody will see the game. ./play --script FILE can photograph it.\n", stderr);

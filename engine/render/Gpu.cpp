@@ -76,7 +76,7 @@ bool Gpu::OpenWindow(const std::string& title, int width, int height, const Pixe
 // On a low display, as laptops have, the lower end of a phone's shape would lie outside; on a dense one the window would
 // be tiny. The processor alone can't draw more than what was asked for.
 static SDL_Rect PlaceWindow(int width, int height, bool isSlow) {
-    constexpr int titleBar = 40;                // systems differ; it comes on top
+    constexpr int titleBar = 40;  // systems differ; it comes on top
     SDL_Rect room{};
     if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.h <= 2 * titleBar)
         return {SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height};
@@ -126,7 +126,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
     };
     open(4, false);
     const bool isSlow = context && IsDrawnByProcessor();
-    if (!offscreen && (isSlow || !context)) {   // only the scene is smoothed then (see SceneDrawing.cpp), or nothing
+    if (!offscreen && (isSlow || !context)) {  // only the scene is smoothed then (see SceneDrawing.cpp), or nothing
         if (context) SDL_GL_DeleteContext(context);
         if (window) SDL_DestroyWindow(window);
         open(0, isSlow);

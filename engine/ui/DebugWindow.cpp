@@ -83,7 +83,8 @@ static void PassKeys(ImGuiIO& io) {
     io.KeyMap[ImGuiKey_LeftArrow] = int(KeyCode::Left);
     io.KeyMap[ImGuiKey_RightArrow] = int(KeyCode::Right);
     io.KeyMap[ImGuiKey_Tab] = int(KeyCode::Tab);
-    for (int key = 0; key < int(KeyCode::Count); key++) io.KeysDown[key] = Input::IsKeyDown(KeyCode(key));
+    for (int key = 0; key < int(KeyCode::Count); key++)  // a short press counts
+        io.KeysDown[key] = Input::IsKeyDown(KeyCode(key)) || Input::KeyWentDown(KeyCode(key));
     for (auto [shortcut, key] : {std::pair(ImGuiKey_A, KeyCode::A), {ImGuiKey_C, KeyCode::C}, {ImGuiKey_V, KeyCode::V},
              {ImGuiKey_X, KeyCode::X}})
         io.KeyMap[shortcut] = int(key);

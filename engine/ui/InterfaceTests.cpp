@@ -282,7 +282,8 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
     scroll->SetVerticalPosition(1);
     CHECK_FALSE(UiTest::Press("Row9"));
 
-    for (Vector2 mouse : {Vector2(540, 960), Vector2(540, 1900)}) {  // over the list, and beside it
+    for (Vector2 mouse : {Vector2(540, 960), Vector2(540, 1900)}) {  // over the list, and on the tab that opened it
+        scroll->SetVerticalPosition(1);
         InputSource::PointerMove(0, mouse);
         for (int turn = 0; turn < 2; turn++) {
             InputSource::Wheel(-1);

@@ -2,6 +2,7 @@
 
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
+#include "engine/platform/Display.h"
 #include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Ease.h"
@@ -131,13 +132,18 @@ void ScrollView::OnDisable() {
     isSliding = false;
 }
 
-// And no view within it that could take the wheel.
-bool ScrollView::IsUnderPointer() const {
-    const Object* top = Input::IsInterfaceEnabled() ? Input::ElementAt(Input::PointerPosition()) : nullptr;
+static const ScrollView* ListAt(Vector2 position) {
+    const Object* top = Input::IsInterfaceEnabled() ? Input::ElementAt(position) : nullptr;
     const ScrollView* view = top ? top->GetInParents<ScrollView>() : nullptr;
     while (view && !view->vertical)
         view = view->object->Parent() ? view->object->Parent()->GetInParents<ScrollView>() : nullptr;
-    return view == this;
+    return view;
+}
+
+// The list under the pointer, else that in the middle: who opened it by a tab still has the pointer there.
+bool ScrollView::TakesWheel() const {
+    const ScrollView* pointed = ListAt(Input::PointerPosition());
+    return (pointed ? pointed : ListAt(Display::Size() * 0.5f)) == this;
 }
 
 void ScrollView::OnLateFrame() {
@@ -145,11 +151,11 @@ void ScrollView::OnLateFrame() {
     // A drag's end never comes when the view that handed it over is gone, or follows a second finger by now.
     if (finger >= 0 && Input::PointersDown() == 0) LetGo();
     const float seconds = Time::UnscaledDelta();
-    if (Input::WheelTurned() != 0 && finger < 0 && vertical && IsUnderPointer()) {
+    if (Input::WheelTurned() != 0 && finger < 0 && vertical && TakesWheel()) {
         constexpr float step = 200;
         const Vector2 from = isSliding ? slideTo : Offset();  // quick turns add up
-        SlideTo(glm::clamp(from - Vector2(0, Input::WheelTurned() * step * scrollSensitivity), Vector2(0), Hidden()),
-            .2f);
+        SlideTo(
+            glm::clamp(from - Vector2(0, Input::WheelTurned() * step * scrollSensitivity), Vector2(0), Hidden()), .2f);
     }
     if (finger >= 0) {
         const Vector2 offset = Offset();

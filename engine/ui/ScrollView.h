@@ -45,7 +45,7 @@ private:
     ScrollView* OuterViewFor(const PointerEvent& event) const;
     void RunOn(float seconds);
     void LetGo();
-    bool IsUnderPointer() const;
+    bool TakesWheel() const;
 
     Vector2 velocity{0}, dragStart{0}, fingerStart{0}, lastOffset{0}, lastTold{-1e9f};
     Vector2 slideFrom{0}, slideTo{0};           // of Show and of a wheel
