@@ -105,6 +105,23 @@ TEST_CASE("a tap that was meant for the board doesn't pay on the card that comes
     CHECK(GameManager::instance->money < 10000);
 }
 
+TEST_CASE("a tap too many neither gives a blocked level up nor closes the last chance with the warning before it") {
+    LossGame game(caged);
+    const auto tapSoon = [&](const std::string& name) {
+        Vector2 point{0};
+        REQUIRE(game.RunUntil([&] { return UiTest::PointOf(name, point); }, 30));
+        UiTest::Tap(point);
+        game.Wait(0.6f);
+    };
+    LevelBase::instance->CheckFail();
+    tapSoon("GiveUp");
+    game.Do("expect visible Blocked/Card");
+    EGPController::Instance->OpenPopup(EGPPopupId::GlimraRacePopup);
+    game.Do("press RaceWarning/Card/Close");
+    tapSoon("LastChance/Card/Close");
+    game.Run({"expect visible LastChance/Card", "expect lives 5"});
+}
+
 TEST_CASE("a slot that is bought while the row trembles leaves all slots in line") {
     LossGame game(hopeless);
     game.Lose();
