@@ -37,11 +37,14 @@ static StorageObjectPtr TryDeserializeAndMergeResilient(const StorageObjectDefin
     return nullptr;
 }
 
+// Until a synchronisation completes, each one brings the override again. Counted each time, this copy would in the end
+// pass for newer than that of another device which got it, and the next one, meanwhile.
 static StorageObjectPtr TryMergeOverride(
     const StorageObjectDefinition& definition, const std::string& localJson, const OverrideObject& change) {
     const StorageObjectPtr merged =
         TryDeserializeAndMergeResilient(definition, localJson, change.data, "server override");
-    if (merged) merged->sequence++;
+    const bool isCounted = merged && change.recordSequence > 0 && merged->sequence >= change.recordSequence + 2;
+    if (merged) merged->sequence += isCounted ? 0 : 1;
     else CloudStorageLogger::Service().Warn("Could not deserialize server override for key " + definition.key);
     return merged;
 }

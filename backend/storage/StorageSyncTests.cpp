@@ -138,6 +138,24 @@ TEST_CASE("an override that can't be stored isn't acknowledged, and comes with t
     CHECK((game.Load()->gems == 3 && game.User().overrides.empty()));
 }
 
+TEST_CASE("however often an override comes again, a copy that another device wrote after it is the newer one") {
+    StorageTest game;
+    game.SignIn();
+    game.Save(10);
+    SUBCASE("for the master") {}
+    SUBCASE("for a device that becomes it") { game.User().master = "tablet"; }
+    game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}}));
+    game.backend.Refuse(StandInStorage::completeSync, StatusCode::Unavailable, "", 5);
+    for (int tries = 0; tries < 5; tries++) CHECK_THROWS(ResultOf(game.storage->EnsureSyncedAsync()));
+    CHECK(game.Load()->gems == 3);
+
+    game.User().records["wallet"].sequence++;   // the other device counts its own copy of the override, too
+    game.User().overrides.clear();
+    game.cloud.WriteAsOtherDevice("user-1", "wallet", JsonValue::Object({{"coins", 10}, {"gems", 4}}));
+    ResultOf(game.storage->EnsureSyncedAsync());
+    CHECK(game.Load()->gems == 4);
+}
+
 TEST_CASE("a device that can't store the server's copy never puts its own older one in that place") {
     StorageTest game;
     game.SignIn();

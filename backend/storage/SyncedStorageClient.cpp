@@ -66,6 +66,9 @@ static SynchronizeResult MapSynchronize(const wire::SyncedStorageSynchronizeResp
         result.objects = MapObjects(answer.device_becoming_master_data().objects());
         result.serverOverrides = MapOverrides(answer.device_becoming_master_data().server_overrides());
     }
+    for (auto& [key, change] : result.serverOverrides)
+        if (const auto record = result.metadata.find(key); record != result.metadata.end())
+            change.recordSequence = record->second.sequence;
     if (result.status == SynchronizeStatus::OtherDeviceSyncing &&
         answer.other_device_syncing_data().has_active_sync_data()) {
         const wire::ActiveSyncData& active = answer.other_device_syncing_data().active_sync_data();

@@ -22,6 +22,7 @@ struct OverrideObject {
     std::string key;
     std::string token;                          // goes back with the complete sync
     JsonValue data;
+    int64_t recordSequence = 0;                 // of the record as the server has it; 0: unknown
 };
 using RemoteObjects = std::map<std::string, SyncedStorageObject>;       // both by key
 using ServerOverrides = std::map<std::string, OverrideObject>;
