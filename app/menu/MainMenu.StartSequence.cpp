@@ -1,8 +1,8 @@
 // What greets the player as the menu opens, one thing after the other.
 #include "app/menu/MainMenu.h"
 #include "app/startup/InitializeManager.h"
-#include "engine/scene/Time.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/MenuTurn.h"
 
 namespace {
 
@@ -61,8 +61,7 @@ Routine MainMenu::DeferredOfferPopupPresentation() {
     const bool journeyLevelResultPresented = journey && journey->TryPresentPendingLevelResultImmediate();
     if (!journeyLevelResultPresented) {
         Check(MenuFeature::Pass);
-        const double passDeadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
-        while (Time::UnscaledNow() < passDeadline && IsPassBusy()) co_await NextFrame();
+        co_await Until(MenuTurn(&IsPassBusy));
     }
 
     Check(MenuFeature::Race);

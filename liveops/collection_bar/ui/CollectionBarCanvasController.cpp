@@ -13,6 +13,7 @@
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "liveops/collection_bar/ui/CollectionTokenGainFlyAnimation.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/MenuTurn.h"
 #include <algorithm>
 
 TYPE_TABLE(CollectionBar::CollectionBarCanvasController, Component, FIELD(rewardPopupController),
@@ -70,8 +71,7 @@ void CollectionBarCanvasController::CheckCollectionBar() {
 
 Routine CollectionBarCanvasController::CoDeferredCheckCollectionBarOnMainMenu() {
     co_await NextFrame();
-    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
-    while (Time::UnscaledNow() < deadline && IsMenuHeld()) co_await NextFrame();
+    co_await Until(MenuTurn(&IsMenuHeld));
     const RaisedFlag waited(_hasWaitedItsLongest);
     CheckCollectionBarInternal();
 }

@@ -5,7 +5,6 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
-#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
@@ -14,6 +13,7 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/MenuTurn.h"
 #include "liveops/race_journey/race/GlimraRaceViews.h"
 #include <algorithm>
 
@@ -122,8 +122,7 @@ void GlimraRaceMainPanel::CheckGlimraRace() {
 
 Routine GlimraRaceMainPanel::DeferredCheck() {
     co_await NextFrame();
-    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
-    while (MustWait() && Time::UnscaledNow() < deadline) co_await NextFrame();
+    co_await Until(MenuTurn(&MustWait));
     CheckGlimraRaceInternal();
 }
 

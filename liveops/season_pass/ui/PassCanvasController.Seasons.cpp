@@ -7,6 +7,7 @@
 #include "engine/scene/Need.h"
 #include "engine/scene/Time.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/MenuTurn.h"
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
@@ -78,8 +79,7 @@ Routine PassCanvasController::CoDeferredTryShowBattlePassPopupsMainMenu() {
     co_await NextFrame();
     const double menuWait = Time::RealSinceStart() + MostSecondsOfMenuWait;
     while (!MainMenu::instance && Time::RealSinceStart() < menuWait) co_await NextFrame();
-    const double deadline = Time::UnscaledNow() + Arbiter::MostSecondsOfWait;
-    while (OthersComeFirst() && Time::UnscaledNow() < deadline) co_await NextFrame();
+    co_await Until(MenuTurn(&OthersComeFirst));
     TryShowBattlePassPopupsOnMainMenu();
 }
 

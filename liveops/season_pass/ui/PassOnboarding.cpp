@@ -4,7 +4,6 @@
 #include "engine/base/TypeTable.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Need.h"
-#include "engine/scene/Time.h"
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
@@ -13,6 +12,7 @@
 #include "game/conveyor/boosters/BoosterIconsData.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/MainMenuPopupCollision.h"
+#include "liveops/foundation/MenuTurn.h"
 #include "liveops/season_pass/PassTimer.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
@@ -173,9 +173,7 @@ void PassOnboardingManager::TryShowShopOnboarding() { shopOnboarding->TryShowAft
 
 Routine PassOnboardingManager::TryAutoShowSeasonStartAfterDelay() {
     if (autoShowDelaySeconds > 0) co_await Seconds(autoShowDelaySeconds);
-    const double deadline = Time::UnscaledNow() + MainMenuPopupCollision::MostSecondsOfWait;
-    while (MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups() && Time::UnscaledNow() < deadline)
-        co_await NextFrame();
+    co_await Until(MenuTurn(&MainMenuPopupCollision::ShouldDeferBattlePassAndOtherMainMenuPopups));
     if (IsSeasonStartOnboardingComplete()) co_return;
     TryShowSeasonStartOnboarding();
     PassCanvasController::TryScheduleBattlePassChainIfMainMenu();
