@@ -20,18 +20,17 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
-#include "game/flow/coins/CoinAnimationUI.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
-#include "liveops/offers/ui/OfferRewardFlyAnimation.h"
+#include "liveops/foundation/ui/RewardFlight.h"
 #include <algorithm>
 
 TYPE_TABLE(DailyBonusRewardCell, Component, FIELD(tub), FIELD(lid), FIELD(selectedReward), FIELD(rewardText),
     FIELD(darkenImg), FIELD(frame), FIELD(particles), METHOD(OnClick));
 TYPE_TABLE(DailyBonusMainPanel, Component, FIELD(group), FIELD(rewardGroup), FIELD(segmentParent), FIELD(rewardIcon),
-    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), FIELD(flightLayer), FIELD(lifeTarget), METHOD(Close));
+    FIELD(rewardText), FIELD(particles), FIELD(balloonBtn), METHOD(Close));
 
 namespace {
 
@@ -48,7 +47,7 @@ constexpr Kind kinds[] = {{"l", "life", 0xFF5A73}, {"il", "infinite_lives", 0xFF
     {"b1", "booster1", 0x6DBBFF}, {"b2", "booster2", 0x6DBBFF}, {"b3", "booster3", 0x6DBBFF}};
 
 bool IsBooster(RewardTypes type) { return type >= RewardTypes::Booster1; }
-EventRewardKind KindOf(RewardTypes type) {  // of all but single lives, which no other event gives
+EventRewardKind KindOf(RewardTypes type) {  // single lives, which no other event gives, go with the endless ones
     if (IsBooster(type)) return BoosterRewardKind(int(type) - int(RewardTypes::Booster1));
     return type == RewardTypes::Coin ? EventRewardKind::Coins : EventRewardKind::EndlessLives;
 }
@@ -252,21 +251,10 @@ void DailyBonusMainPanel::FlyReward() {
     const int amount = std::exchange(lastRewardAmount, 0);
     if (amount < 1) return;
     flightEndsAt = Time::UnscaledNow() + FlightSeconds;
-    if (lastReward == RewardTypes::Coin)
-        return CoinAnimationUI::Instance->PlayRewardAnimation(segmentParent, nullptr, amount, nullptr, false);
-    if (IsBooster(lastReward)) {
-        const ProductReward reward{.extraSlotAmount = lastReward == RewardTypes::Booster1 ? amount : 0,
-            .moveBlockedBucketAmount = lastReward == RewardTypes::Booster2 ? amount : 0,
-            .fillABucketAmount = lastReward == RewardTypes::Booster3 ? amount : 0};
-        if (OfferRewardFlyAnimation* flight = OfferRewardFlyAnimation::Instance)
-            flight->Play(reward, RectTransform::Of(segmentParent), false);
-        return;
-    }
-    const IconFlight flight{.icon = IconOf(lastReward)};
-    flight.Fly(flightLayer, segmentParent, lifeTarget, 5, [target = lifeTarget](int landed) {
-        SoundManager::Play("Collect");
-        if (landed == 1) PulseCounter(target);
-    });
+    PaidCoins paid(lastReward == RewardTypes::Coin ? amount : 0);
+    RewardFlight::Fly(
+        KindOf(lastReward), amount, segmentParent, 0, lastReward == RewardTypes::Life ? IconOf(lastReward) : nullptr);
+    paid.CountAsTheyLand();
 }
 
 bool DailyBonusMainPanel::IsSeenOnMainMenu() const { return (IsOpen() && group->alpha > 0) || IsRewardFlying(); }

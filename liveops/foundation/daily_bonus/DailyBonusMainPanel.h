@@ -57,7 +57,6 @@ public:
     Ref<Label> rewardText;
     Ref<Particles> particles;
     Ref<DailyBonusButton> balloonBtn;
-    Ref<Object> flightLayer, lifeTarget;
 
 protected:
     void OnFrame() override;
