@@ -13,7 +13,7 @@ bool LatePrize::MustWait(MenuFeature event) {
 // The event's own screen tells of it in its own way.
 void LatePrize::Tell(MenuFeature event, const std::string& words, const EventReward& paid) {
     MainMenu* menu = MainMenu::instance;
-    if (!menu || MainMenuPopupCollision::IsShowing(event)) return;
+    if (!menu || paid.IsEmpty() || MainMenuPopupCollision::IsShowing(event)) return;
     menu->ShowInfoText(words);
     PaidCoins coins(paid.coins);
     for (EventRewardKind kind : EventRewardKinds) RewardFlight::Fly(kind, paid.Of(kind), menu->infoText->object);

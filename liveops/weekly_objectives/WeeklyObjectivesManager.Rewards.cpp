@@ -11,9 +11,7 @@
 #include "engine/scene/Time.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/LatePrize.h"
-#include "liveops/foundation/ui/EventButton.h"
-#include "liveops/foundation/ui/RewardFlight.h"
-#include "liveops/weekly_objectives/ui/WeeklyObjectivesWidget.h"
+#include "liveops/weekly_objectives/ui/WeeklyTexts.h"
 
 namespace WeeklyObjectives {
 
@@ -118,17 +116,9 @@ static std::string Describe(const WeeklyLocalPendingReward& entry) {
         entry.rewardType, entry.amount);
 }
 
-// The counters would rise for no reason that the player can see.
-static void ShowWhereItComesFrom(const EventReward& reward) {
-    const auto* button = FindFirst<WeeklyObjectivesWidget>();
-    if (!button || !EventButton::Of(button)->IsVisible()) return;
-    for (EventRewardKind kind : EventRewardKinds) RewardFlight::Fly(kind, reward.Of(kind), button->object);
-}
-
 // Not before the remote settings, or nothing of it would be reported; and where it is seen.
 void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
     if (!IsTableReady() || LatePrize::MustWait(MenuFeature::WeeklyObjectives)) return;
-    PaidCoins paid;
     EventReward delivered;
     for (WeeklyLocalPendingReward& entry : currentData.localPendingRewards) {
         if (entry.delivery != Pending || !IsLocalRewardReady(entry.rewardType)) continue;
@@ -144,8 +134,7 @@ void WeeklyObjectivesManager::TryDeliverLocalPendingRewards() {
             break;
         }
     }
-    ShowWhereItComesFrom(delivered);
-    paid.CountAsTheyLand();
+    LatePrize::Tell(MenuFeature::WeeklyObjectives, WeeklyText("Weekly_Missions", "Weekly missions"), delivered);
 }
 
 void WeeklyObjectivesManager::GrantLocalReward(const WeeklyLocalPendingReward& entry) {
