@@ -111,13 +111,17 @@ static RecoveryField<int64_t> AddEndlessLives(
                                                                 : after.infiniteLivesExpiry;
 }
 
+// What was bought comes on top of what the account has; a setting takes the place of the account's.
+static void AddRecovery(RecoveryState& account, const RecoveryState& before, RecoveryState after) {
+    if (after.starterBundle == before.starterBundle) after.starterBundle = {};
+    after.starterBundle.value |= account.starterBundle.value;
+    after.infiniteLivesExpiry = AddEndlessLives(account, before, after);
+    if (after.HasAny()) account = LocalEconomy::MergeRecoveryState(after, account);
+}
+
 void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
     AddCounts(before, after, 0);
-    RecoveryState gained = after.recovery;
-    if (gained.starterBundle == before.recovery.starterBundle) gained.starterBundle = {};
-    gained.starterBundle.value |= recovery.starterBundle.value;
-    gained.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
-    if (gained.HasAny()) recovery = LocalEconomy::MergeRecoveryState(gained, recovery);
+    AddRecovery(recovery, before.recovery, after.recovery);
 }
 
 void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {
@@ -126,14 +130,11 @@ void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySna
     const auto dropIfUnchanged = [&](auto field) {
         if (changed.*field == before.recovery.*field) changed.*field = {};
     };
-    dropIfUnchanged(&RecoveryState::starterBundle);
     dropIfUnchanged(&RecoveryState::language);
     dropIfUnchanged(&RecoveryState::sound);
     dropIfUnchanged(&RecoveryState::music);
     dropIfUnchanged(&RecoveryState::vibration);
-    changed.starterBundle.value |= recovery.starterBundle.value;
-    changed.infiniteLivesExpiry = AddEndlessLives(recovery, before.recovery, after.recovery);
-    if (changed.HasAny()) recovery = LocalEconomy::MergeRecoveryState(changed, recovery);
+    AddRecovery(recovery, before.recovery, changed);
 }
 
 void EconomySnapshot::TakeAway(const EconomySnapshot& gains) {

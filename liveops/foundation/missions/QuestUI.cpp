@@ -104,11 +104,12 @@ void PayMission(int index, const Quest& mission, Object* from) {
 void PayStreak(const Streak& streak, Object* from) {
     const EventReward bonus = BonusOf(streak);
     PayCoins(bonus.coins, from);
-    for (EventRewardKind kind : {EventRewardKind::Booster1, EventRewardKind::Booster2, EventRewardKind::Booster3})
-        if (bonus.Of(kind) > 0) EventPayment::Pay(kind, bonus.Of(kind));
     Report(ItemIAP::Coins, bonus.coins, Placement::quest_streak);
-    for (int place = 0; place < 3; place++)
-        Report(ItemIAP(int(ItemIAP::booster_1) + place), bonus.Of(BoosterRewardKind(place)), Placement::quest_streak);
+    for (int place = 0; place < 3; place++) {
+        const int amount = bonus.Of(BoosterRewardKind(place));
+        if (amount > 0) EventPayment::Pay(BoosterRewardKind(place), amount);
+        Report(ItemIAP(int(ItemIAP::booster_1) + place), amount, Placement::quest_streak);
+    }
 }
 
 }
