@@ -289,8 +289,9 @@ void Progress::ShowPrizePanel() {
         Object* ball = botsParent->Child(botsParent->ChildCount() - 1 - i);
         ball->SetActive(i < shown);
         const int row = i < 2 ? 0 : (i - 2) / inRow + 1, seat = i < 2 ? 0 : (i - 2) % inRow / 2;
-        const float x = row == 0 ? 125 : 34 + 58 * float(seat) + 8 * float(row % 2);
-        ball->SetLocalPosition({i % 2 ? x : -x, 38 * std::sqrt(float(row) * 1.6f) - 5 * float(seat), 0});
+        const float x = row == 0 ? 132 : 46 + 58 * float(seat) + 8 * float(row % 2),
+                    y = row == 0 ? 0 : 32 + 38 * std::sqrt(float(row) * 1.6f) - 10 * float(seat);
+        ball->SetLocalPosition({i % 2 ? x : -x, y, 0});
         Need<Image>(ball).sprite = Need<Image>(field->Child(i % field->ChildCount())).sprite;
         things.push_back(ball);
     }
