@@ -100,7 +100,14 @@ void ShopInfoClosedOnboarding::OnStepShown(int step) {
     Object* part = litParts.at(size_t(step));
     Need<StepOverlay>(this).Light(part);
     RectTransform::LayOutAll();
-    arrow->SetPosition(part->PointToWorld({0, Need<RectTransform>(part).Size().y / 2 + 100, 0}));
+    pointedAt = part;
+    OnLateFrame();
+}
+
+// The display may change its shape meanwhile.
+void ShopInfoClosedOnboarding::OnLateFrame() {
+    if (pointedAt)
+        arrow->SetPosition(pointedAt->PointToWorld({0, Need<RectTransform>(pointedAt).Size().y / 2 + 100, 0}));
 }
 
 void ShopInfoClosedOnboarding::OnTapToContinueClicked(int step) {

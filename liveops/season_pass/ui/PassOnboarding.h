@@ -59,12 +59,15 @@ public:
 
 protected:
     void OnWake() override;
+    void OnLateFrame() override;
 
 private:
     bool IsDue() const;
     void OnStepShown(int step);
     void OnTapToContinueClicked(int step);
     void Dismiss();
+
+    Ref<Object> pointedAt;
 };
 
 // Says which of the two is due. Stands above them, and lives with the menu.
