@@ -4,6 +4,7 @@
 #include "engine/base/Random.h"
 #include "engine/platform/Crypto.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/HistorySeeds.h"
 #include "tests/backend/SessionTest.h"
 #include <doctest/doctest.h>
 
@@ -146,10 +147,8 @@ private:
 }
 
 TEST_CASE("in any history of links and merges, accounts go together as a player chose, and the phone knows its own") {
-    int first = 1, last = 3;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
     size_t merges = 0;
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 3)) {
         CAPTURE(seed);
         AccountHistory history(seed);
         for (int step = 0; step < 200; step++) {
@@ -159,5 +158,5 @@ TEST_CASE("in any history of links and merges, accounts go together as a player 
         history.Settle();
         merges += history.Merges();
     }
-    CHECK(merges > 0);
+    if (!HasChosenSeeds()) CHECK(merges > 0);   // a single history may have none
 }

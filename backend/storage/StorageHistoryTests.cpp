@@ -1,6 +1,7 @@
 // Two devices and one server go through random histories. ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
 #include "backend/storage/StorageTest.h"
 #include "engine/base/Random.h"
+#include "tests/HistorySeeds.h"
 
 using namespace Nakama;
 using namespace StorageSamples;
@@ -165,9 +166,7 @@ private:
 }
 
 TEST_CASE("no balance appears that no device had, and what the server holds never goes back") {
-    int first = 1, last = 2;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 2)) {
         CAPTURE(seed);
         History history(seed);
         for (int step = 0; step < 1000; step++) {

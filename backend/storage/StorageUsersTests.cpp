@@ -1,6 +1,7 @@
 // Users come and go on one device while calls of all kinds overlap. ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
 #include "backend/storage/StorageTest.h"
 #include "engine/base/Random.h"
+#include "tests/HistorySeeds.h"
 #include <deque>
 
 using namespace Nakama;
@@ -139,9 +140,7 @@ private:
 }
 
 TEST_CASE("however calls overlap, no user's record reaches another, and who is signed in can save in the end") {
-    int first = 150, last = 151;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(150, 151)) {
         CAPTURE(seed);
         Household household(seed);
         for (int step = 0; step < 300; step++) {

@@ -23,6 +23,7 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "sdk/Dravik.h"
 #include "sdk/analytics/AnalyticsEvents.h"
+#include "tests/HistorySeeds.h"
 #include "tests/play/EventTest.h"
 #include <map>
 
@@ -258,9 +259,7 @@ private:
 }
 
 TEST_CASE("in any history of days each event pays what was won, once, however late it is fetched") {
-    int first = 1, last = 3;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 3)) {
         CAPTURE(seed);
         EventHistory history(seed);
         for (int step = 0; step < 80; step++) history.Step();

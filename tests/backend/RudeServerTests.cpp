@@ -9,6 +9,7 @@
 #include "backend/storage/StorageModule.h"
 #include "engine/base/Random.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/HistorySeeds.h"
 #include "tests/backend/LiveOpsTest.h"
 #include "tests/backend/RudeServer.h"
 #include <doctest/doctest.h>
@@ -96,9 +97,7 @@ static void DisturbServer(StandInBackend& server, RandomStream& chance) {
 }
 
 TEST_CASE("whatever a server answers, every call ends, no secret is logged, and a better server is used again") {
-    int first = 1, last = 3;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 3)) {
         CAPTURE(seed);
         RandomStream chance{uint64_t(seed)};
         LiveOpsTest game(&SwitchAllOn);

@@ -22,6 +22,7 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelManager.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/HistorySeeds.h"
 #include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
 #include <filesystem>
@@ -725,28 +726,30 @@ TEST_CASE("neither a clock that is set back nor a record that can't be used cost
 }
 
 TEST_CASE("a phone that is left open loses nothing of what the other one does meanwhile, and the other way round") {
-    const char* seed = std::getenv("ZUBRIK_HISTORIES");
-    RandomStream chance(seed ? std::strtoull(seed, nullptr, 10) : 7);
-    CloudSaveTest game;
-    REQUIRE(game.SignInAndSave());
-    int coins = game.Coins();
-    for (int step = 0; step < 100; step++) {
-        const int earned = chance.Range(-3, 20), others = chance.Range(-3, 20);
-        const int choice = chance.Range(0, 4);
-        if (choice == 0) game.backend.Hold(StandInStorage::put);        // the other one is quicker
-        if (choice < 3) game.Earn(earned);
-        if (choice < 2) game.Pass(chance.Range(0, 2) ? 0.3 : 5.0);
-        if (choice != 2) OtherPhoneEarns(game, others, chance.Range(1, 4));
-        game.backend.Release();
-        game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
-        coins += (choice < 3 ? earned : 0) + (choice != 2 ? others : 0);
+    for (const int seed : HistorySeeds(7, 7)) {
+        CAPTURE(seed);
+        RandomStream chance{uint64_t(seed)};
+        CloudSaveTest game;
+        REQUIRE(game.SignInAndSave());
+        int coins = game.Coins();
+        for (int step = 0; step < 100; step++) {
+            const int earned = chance.Range(-3, 20), others = chance.Range(-3, 20);
+            const int choice = chance.Range(0, 4);
+            if (choice == 0) game.backend.Hold(StandInStorage::put);        // the other one is quicker
+            if (choice < 3) game.Earn(earned);
+            if (choice < 2) game.Pass(chance.Range(0, 2) ? 0.3 : 5.0);
+            if (choice != 2) OtherPhoneEarns(game, others, chance.Range(1, 4));
+            game.backend.Release();
+            game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
+            coins += (choice < 3 ? earned : 0) + (choice != 2 ? others : 0);
+        }
+        game.Earn(1);
+        game.Pass(120);
+        CHECK(game.IsSaved());
+        CHECK(game.Coins() == coins + 1);
+        CHECK(game.Stored()["Coins"].AsInt() == coins + 1);
+        CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
     }
-    game.Earn(1);
-    game.Pass(120);
-    CHECK(game.IsSaved());
-    CHECK(game.Coins() == coins + 1);
-    CHECK(game.Stored()["Coins"].AsInt() == coins + 1);
-    CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
 }
 
 namespace {
@@ -997,9 +1000,7 @@ private:
 
 TEST_CASE(
     "in any history of two phones, nothing is lost or counted twice, and the server's checkpoint never goes back") {
-    int first = 7, last = 7;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(7, 7)) {
         CAPTURE(seed);
         EconomyHistory history{uint64_t(seed)};
         for (int step = 0; step < 250; step++) {

@@ -8,6 +8,7 @@
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "sdk/Dravik.h"
+#include "tests/HistorySeeds.h"
 #include "tests/play/DiskFaults.h"
 #include "tests/play/PurchaseTest.h"
 #include <cstdio>
@@ -115,9 +116,9 @@ private:
 }
 
 TEST_CASE("purchase: whatever happens, each payment brings what it was for, once") {
-    int first = 1, last = 2, paid = 0;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    int paid = 0;
+    for (const int seed : HistorySeeds(1, 2)) {
+        CAPTURE(seed);
         PurchaseHistory game(static_cast<uint64_t>(seed));
         for (int step = 0; step < 60; step++) game.Step();
         DiskFaults::End();
@@ -125,11 +126,10 @@ TEST_CASE("purchase: whatever happens, each payment brings what it was for, once
         StandInValidator::Get().answer = StandInValidator::Answer::Check;
         game.Return(true);
         game.Do("online");
-        CAPTURE(seed);
         CAPTURE(game.note);
         CHECK(game.Settle());
         CHECK(game.CoinsGained() == game.owed + game.OwedForSteps());
         paid += game.owed;
     }
-    CHECK(paid > 0);
+    if (!HasChosenSeeds()) CHECK(paid > 0);     // a single history may have none
 }

@@ -8,6 +8,7 @@
 #include "backend/standin/StandInQuest.h"
 #include "engine/base/Random.h"
 #include "sdk/standin/StandIns.h"
+#include "tests/HistorySeeds.h"
 #include "tests/backend/LiveOpsTest.h"
 #include <doctest/doctest.h>
 
@@ -64,9 +65,7 @@ protected:
 };
 
 template <class History> void Live() {
-    int first = 1, last = 3;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 3)) {
         CAPTURE(seed);
         History history(seed);
         for (int step = 0; step < 150; step++) history.Step();

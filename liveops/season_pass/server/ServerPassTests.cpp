@@ -12,6 +12,7 @@
 #include "liveops/season_pass/server/SorvanBattlePassBridge.h"
 #include "liveops/season_pass/ui/PassCanvasController.h"
 #include "liveops/season_pass/ui/PassLayerSpawner.h"
+#include "tests/HistorySeeds.h"
 #include "tests/play/PassGame.h"
 
 namespace {
@@ -282,9 +283,7 @@ TEST_CASE("server pass: one payment runs at a time, and one that is given up but
 
 // ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
 TEST_CASE("server pass: after any history the device and the server agree, and no tier was paid twice") {
-    int first = 1, last = 1;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 1)) {
         CAPTURE(seed);
         ServerPassGame game;
         Nakama::StandInBackend& backend = game.Backend();

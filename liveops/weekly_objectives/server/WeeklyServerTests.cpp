@@ -18,6 +18,7 @@
 #include "liveops/weekly_objectives/server/WeeklyObjectivesNakamaPackage.h"
 #include "liveops/weekly_objectives/server/WeeklyStorage.h"
 #include "sdk/DravikServices.h"
+#include "tests/HistorySeeds.h"
 #include "tests/backend/AccountTest.h"
 #include "tests/play/FullDisk.h"
 #include <doctest/doctest.h>
@@ -496,9 +497,7 @@ TEST_CASE("with a full disk a server's week goes on, and what it owes waits") {
 
 // ZUBRIK_HISTORIES=FIRST-LAST tries other seeds.
 TEST_CASE("after any history a server's weeks have paid each chest once") {
-    int first = 1, last = 4;
-    if (const char* seeds = std::getenv("ZUBRIK_HISTORIES")) std::sscanf(seeds, "%d-%d", &first, &last);
-    for (int seed = first; seed <= last; seed++) {
+    for (const int seed : HistorySeeds(1, 4)) {
         CAPTURE(seed);
         ServerWeek game;
         RandomStream random{uint64_t(seed)};
