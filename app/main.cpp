@@ -12,12 +12,13 @@
 #include <thread>
 
 namespace {
-// Measures the frames and keeps them apart where the display doesn't. It is a little faster than any display of 60
-// pictures a second: else it would now and then come too late for one.
+// Measures the frames and keeps them apart where the display doesn't. It is a little faster than the display: else it
+// would now and then come too late for a picture.
 class FrameLimiter {
 public:
     float Next() {                              // seconds since the last call
-        due = std::max(due + std::chrono::microseconds(16'400), Clock::now());
+        const std::chrono::duration<double> shortest(0.985 * Gpu::Get().pictureSeconds);
+        due = std::max(due + std::chrono::duration_cast<Clock::duration>(shortest), Clock::now());
         std::this_thread::sleep_until(due);
         const Clock::time_point now = Clock::now();
         return std::chrono::duration<float>(now - std::exchange(last, now)).count();

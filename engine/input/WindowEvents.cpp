@@ -7,7 +7,9 @@
 #include <SDL2/SDL.h>
 #include <algorithm>
 
-static KeyCode KeyOf(SDL_Keycode key) {
+// By what stands on the key; by its place where that is of another alphabet, or a digit only with Shift.
+static KeyCode KeyOf(const SDL_Keysym& pressed) {
+    const SDL_Keycode key = pressed.sym;
     const auto within = [&](SDL_Keycode first, SDL_Keycode last) { return key >= first && key <= last; };
     if (within(SDLK_a, SDLK_z)) return KeyCode(int(KeyCode::A) + key - SDLK_a);
     if (within(SDLK_0, SDLK_9)) return KeyCode(int(KeyCode::Digit0) + key - SDLK_0);
@@ -31,8 +33,14 @@ static KeyCode KeyOf(SDL_Keycode key) {
         case SDLK_RALT: return KeyCode::Alt;
         case SDLK_DELETE:
         case SDLK_BACKSPACE: return KeyCode::Delete;
-        default: return KeyCode::None;
+        default: break;
     }
+    const SDL_Scancode place = pressed.scancode;
+    if (key > 127 && place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z)
+        return KeyCode(int(KeyCode::A) + place - SDL_SCANCODE_A);
+    if (place >= SDL_SCANCODE_1 && place <= SDL_SCANCODE_0)
+        return KeyCode(int(KeyCode::Digit0) + (place - SDL_SCANCODE_1 + 1) % 10);
+    return KeyCode::None;
 }
 
 // From a window's share, y down, to the display's pixels, y up.
@@ -89,7 +97,7 @@ static void Handle(const SDL_Event& event, Run& run) {
             return;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
-            if (!event.key.repeat) InputSource::Key(KeyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+            if (!event.key.repeat) InputSource::Key(KeyOf(event.key.keysym), event.type == SDL_KEYDOWN);
             return;
         case SDL_TEXTINPUT: return TypedText::Add(event.text.text);
         case SDL_MOUSEBUTTONDOWN:

@@ -68,6 +68,30 @@ TEST_CASE("a minimised game goes on as soon as its player is back, however the s
     }
 }
 
+TEST_CASE("shortcuts work on keyboards of other countries") {
+    Run run({.firstScene = "", .isHeadless = true});
+    HandleWindowEvents(run);
+    const struct {
+        SDL_Scancode place;
+        SDL_Keycode letter;
+        KeyCode key;
+    } cases[] = {{SDL_SCANCODE_Q, SDLK_a, KeyCode::A}, {SDL_SCANCODE_A, 0x444, KeyCode::A},
+        {SDL_SCANCODE_1, SDLK_AMPERSAND, KeyCode::Digit1}, {SDL_SCANCODE_0, 0xe0, KeyCode::Digit0},
+        {SDL_SCANCODE_W, SDLK_COMMA, KeyCode::None}};
+    for (const auto& [place, letter, key] : cases) {
+        CAPTURE(place);
+        SDL_Event event{};
+        for (const Uint32 type : {SDL_KEYDOWN, SDL_KEYUP}) {
+            event.type = type;
+            event.key.keysym = {.scancode = place, .sym = letter, .mod = 0, .unused = 0};
+            SDL_PushEvent(&event);
+        }
+        HandleWindowEvents(run);
+        run.Frame(1.0f / 60);
+        CHECK(Input::KeyWentDown(key));
+    }
+}
+
 TEST_CASE("a mouse's wheel turns upwards whichever way the system counts") {
     Run run({.firstScene = "", .isHeadless = true});
     HandleWindowEvents(run);

@@ -85,17 +85,21 @@ static SDL_Rect PlaceWindow(int width, int height, bool isSlow) {
     return {room.x + (room.w - width) / 2, room.y + (room.h - titleBar - fitting) / 2, width, fitting};
 }
 
-// The game makes 60 pictures a second, which a fast display shows for two or more of its own.
-static int RefreshesPerPicture(SDL_Window* window) {
+// The game makes some 60 pictures a second: a fast display shows each for two or more of its own. Returns how long.
+static double KeepPace(SDL_Window* window) {
     SDL_DisplayMode mode{};
-    if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(window), &mode) != 0) return 1;
-    return std::clamp((mode.refresh_rate + 1) / 60, 1, 4);
+    SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(window), &mode);
+    const int refreshes = std::clamp((mode.refresh_rate + 1) / 60, 1, 4);
+    SDL_GL_SetSwapInterval(refreshes);
+    return mode.refresh_rate >= 50 ? double(refreshes) / mode.refresh_rate : 1.0 / 60;
 }
 
 bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) {
     if (device) return device->hasDisplay || offscreen;
     // Asked for by name, because SDL would rather fail than choose its offscreen driver by itself.
     if (offscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // whoever walks away finds the screen locked
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");  // else some desktops flicker at start and end
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         std::fprintf(stderr, "No %s: %s\n", offscreen ? "drawing device" : "display", SDL_GetError());
         return false;
@@ -139,7 +143,7 @@ bool Gpu::Open(const std::string& title, int width, int height, bool offscreen) 
     }
     device = new Device{window, context, !offscreen, IsDrawnByProcessor()};
     if (device->isSlow && !offscreen) KeepMemoryForDrawing();
-    if (!offscreen) SDL_GL_SetSwapInterval(RefreshesPerPicture(window));
+    if (!offscreen) pictureSeconds = KeepPace(window);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
     return true;

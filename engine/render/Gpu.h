@@ -81,6 +81,7 @@ public:
 
     const PixelArea* limit = nullptr;           // for whoever draws with no clip of its own, or clears
     int drawCalls = 0;          // since the process started
+    double pictureSeconds = 1.0 / 60;           // how long the display shows each picture
 
 private:
     Gpu() = default;
