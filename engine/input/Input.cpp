@@ -108,7 +108,8 @@ static void Move(Finger& finger, Vector2 position) {
     Object* under = Under(position);
     const PointerEvent event = finger.Event(delta, under);
     EnterAndExit(finger, under, event);
-    const float threshold = 14 * std::min(Display::Size().x / 1080, Display::Size().y / 1920);
+    // Who presses a button seldom holds quite still, and a mouse in a small window even less.
+    const float threshold = std::max(10.0f, 20 * std::min(Display::Size().x / 1080, Display::Size().y / 1920));
     if (finger.isDown && !finger.isDragging && glm::length(position - finger.pressPosition) > threshold) {
         finger.isDragging = true;
         if (finger.pressed) finger.dragged = SendUp(finger.pressed, PointerMessage::DragBegin, event);

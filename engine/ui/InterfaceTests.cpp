@@ -292,6 +292,14 @@ TEST_CASE("a finger on a list scrolls it and lets go of the button below") {
         run.Pass(0.3f);
         CHECK(scroll->VerticalPosition() == doctest::Approx(1 - 400.0 / 1380));
     }
+
+    InputSource::PointerDown(0, {540, 960});    // a hand that doesn't hold still presses all the same
+    run.Frame(0.02f);
+    InputSource::PointerMove(0, {548, 974});
+    run.Frame(0.02f);
+    InputSource::PointerUp(0, {548, 974});
+    run.Frame(0.02f);
+    CHECK(presses == 2);
 }
 
 TEST_CASE("pages that one finger swipes are let go with it, although another one drags the list on them") {
