@@ -163,7 +163,7 @@ Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(Pending
     if (answer.success)
         DailyRewardsLogger::Claims().InfoFormat(
             "Claimed track={0} step={1} container={2}", claim.trackId, claim.stepNum, containerId);
-    else RemovePendingClaim(claim);
+    else if (answer.data && !isReported) RemovePendingClaim(claim);  // else it may be claimed, and the game untold
     co_return answer;
 }
 
