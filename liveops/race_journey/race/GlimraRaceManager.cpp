@@ -86,9 +86,7 @@ void GlimraRaceManager::EndStartedRace() {
 
 // Who has reached the goal gets the prize, though there is no more time to fetch it. False: it must wait.
 bool GlimraRaceManager::TryPayWhatIsOwed() {
-    const GlimraRaceData& race = currentData;
-    const bool isOwed = race.isStarted && !race.isClaimed && TotalLevels() > 0 && race.completedLevels >= TotalLevels();
-    if (!isOwed || SharedRewardAmount() < 1) return true;
+    if (!currentData.isStarted || !CanClaim() || SharedRewardAmount() < 1) return true;
     if (LatePrize::MustWait(MenuFeature::Race)) return false;
     int coins = 0;
     if (!TryClaim(coins)) return GameManager::instance && !_isClaimInProgress;  // refused for good, by its receipt
