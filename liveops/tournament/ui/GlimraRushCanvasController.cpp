@@ -57,7 +57,7 @@ GlimraRushCanvasController* GlimraRushCanvasController::Find() {
 void GlimraRushCanvasController::OnStart() {
     if (!GlimraRushManager::instance) return;
     GlimraRushManager::instance->onDataUpdate.Add(this, &GlimraRushCanvasController::OnDataUpdate);
-    CheckAfterAFrame();
+    CheckGlimraRush();
 }
 
 void GlimraRushCanvasController::OnDisable() {
@@ -156,30 +156,16 @@ void GlimraRushCanvasController::OpenProgressRewardsPopup() { Begin(progressRewa
 
 // ---- by itself
 
-Routine GlimraRushCanvasController::CheckAfterAFrame() {
-    co_await NextFrame();
-    CheckGlimraRush();
-}
-
 void GlimraRushCanvasController::CheckGlimraRush() {
-    if (!GlimraRushManager::instance) return;
-    GlimraRushManager::instance->CheckAndStartNewSeason();
     check.Stop();
-    check = Arbiter::ShouldDeferGlimraRushOnMainMenu() ? DeferredCheck() : DelayedCheck();
+    if (GlimraRushManager::instance) check = PresentInTurn();
 }
 
 // The tutorial holds Play back, so it yields to a mere wish for ten seconds only; but never opens over a popup.
-Routine GlimraRushCanvasController::DeferredCheck() {
-    co_await NextFrame();
-    const double since = Time::UnscaledNow();
-    while (Arbiter::ShouldDeferGlimraRushOnMainMenu()) {
-        const double waited = Time::UnscaledNow() - since;
-        if (Gate::IsTutorialDue() ? waited >= MostSecondsOfTutorialWait && !Arbiter::HasActiveGlimraRushPopupBlocker()
-                                  : waited >= Arbiter::MostSecondsOfWait)
-            break;
-        co_await NextFrame();
-    }
-    if (!Arbiter::HasActiveGlimraRushPopupBlocker()) check = DelayedCheck();
+static bool IsItsTurn(double waited) {
+    if (!Arbiter::ShouldDeferGlimraRushOnMainMenu()) return true;
+    return Gate::IsTutorialDue() ? waited >= MostSecondsOfTutorialWait && !Arbiter::HasActiveGlimraRushPopupBlocker()
+                                 : waited >= Arbiter::MostSecondsOfWait;
 }
 
 static bool AreTokensFlying() {
@@ -195,11 +181,18 @@ static bool IsFinishedPopupDue() {
            !(rush->Sorvan && rush->Sorvan->QueuedLeaderboardClaim());
 }
 
-Routine GlimraRushCanvasController::DelayedCheck() {
+// The player sees what the win brought, or has opened something meanwhile.
+static bool IsMenuTaken() {
+    return AreTokensFlying() || Arbiter::HasActiveGlimraRushPopupBlocker() ||
+           Arbiter::IsAnotherShowing(MenuFeature::Rush);
+}
+
+Routine GlimraRushCanvasController::PresentInTurn() {
+    co_await NextFrame();
+    GlimraRushManager::instance->CheckAndStartNewSeason();
+    co_await Until([since = Time::UnscaledNow()] { return IsItsTurn(Time::UnscaledNow() - since); });
     co_await Seconds(0.8f);
-    while (!IsLeavingTheMenu() && (AreTokensFlying() || Arbiter::HasActiveGlimraRushPopupBlocker() ||
-                                      Arbiter::IsAnotherShowing(MenuFeature::Rush)))
-        co_await NextFrame();  // the player sees what the win brought, or has opened something meanwhile
+    co_await Until([] { return IsLeavingTheMenu() || !IsMenuTaken(); });
     const GlimraRushManager* rush = GlimraRushManager::instance;
     if (!rush || IsGlimraRushUiOpen()) co_return;
     if (IsLeavingTheMenu())

@@ -66,13 +66,11 @@ private:
     }
     void SyncInput();
     void OnDataUpdate(const GlimraRushData& data);
-    Routine CheckAfterAFrame();
-    Routine DeferredCheck();
-    Routine DelayedCheck();
+    Routine PresentInTurn();
     void StartHydrationWait();
     Routine WaitForTutorialState();
 
-    Routine check;  // deferred or delayed: a new one replaces it
+    Routine check;  // a new one replaces it
     Routine hydrationWait;
 };
 
