@@ -22,20 +22,21 @@ Task<Handler::Outcome<LavaQuestSyncResult>> Handler::SyncAsync(CancellationToken
     if (const auto refusal = Refusal(token)) co_return CachedDataOr(*refusal);
     LavaQuestRpcTrace::Log("SyncAsync ContainerId=" + containerId);
     const Pushed pushed = BuildLocalRunSnapshot();
+    const int dropsAtCall = dropCount;
     auto syncing = RetrySync<LavaQuestClientSyncResult>(
         [this, &pushed](CancellationToken own) { return parts.client->SyncAsync(containerId, pushed, own); }, token);
     const auto answer = co_await syncing;
     if (answer.IsFailure()) co_return CachedDataOr(answer.Error());
-    ApplyClientSyncResult(answer.Value(), pushed);
+    ApplyClientSyncResult(answer.Value(), pushed, dropsAtCall);
     if (const DataPtr data = CurrentData()) co_return LavaQuestSyncResult::FromServer(data);
     co_return Error<Code>(
         Code::RequestFailed, "Sync for container '" + containerId + "' completed without a usable snapshot.");
 }
 
-void Handler::ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, const Pushed& pushed) {
+void Handler::ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, const Pushed& pushed, int dropsAtCall) {
     using enum LavaQuestSyncStatus;
     if (IgnoresLate("server snapshot")) return;
-    if (answer.status == Ok) return ApplyAnswer(answer.data, true, pushed);
+    if (answer.status == Ok) return ApplyAnswer(answer.data, true, pushed, dropsAtCall);
     if (answer.status != StaleCycle && answer.status != StaleRunId) return WarnOfUnhandled(answer.status);
 
     if (ShouldDropLocalRunForStalePush(pushed)) {
@@ -47,7 +48,7 @@ void Handler::ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, con
             EnumName(answer.status), containerId, pushed->runId, EnumName(pushed->runStatus));
         if (!answer.data || !answer.data->run) return;
     }
-    ApplyAnswer(answer.data, false, pushed);
+    ApplyAnswer(answer.data, false, pushed, dropsAtCall);
 }
 
 // It stays when it was started, or resurrected, while the sync was away.
@@ -61,6 +62,7 @@ bool Handler::ShouldDropLocalRunForStalePush(const Pushed& pushed) const {
 void Handler::DropLocalRun() {
     if (const LavaQuestRunPtr run = CurrentRun()) {
         droppedRunId = run->runId;
+        dropCount++;
         CurrentData()->run = nullptr;
     }
     ClearCooldown();
@@ -83,9 +85,12 @@ static bool KeepLocalChanges(const LavaQuestRun& local, const LavaQuestLocalRunS
 }
 
 // An answer knows only what there was when its call left. A run that came after that has changed from its beginning.
-void Handler::ApplyAnswer(const DataPtr& data, bool isFresh, const Pushed& pushed) {
+// A call that left before a run's end would bring it back with its prize unclaimed; later ones may tell of a new run
+// with its number, where the server counts anew.
+void Handler::ApplyAnswer(const DataPtr& data, bool isFresh, const Pushed& pushed, int dropsAtCall) {
     if (!data || (data->run && IsOvertaken(*data->run))) return;
     const LavaQuestRunPtr local = CurrentRun();
+    if (!local && data->run && data->run->runId == droppedRunId && dropsAtCall != dropCount) return;
     const bool wasPushed = local && pushed && pushed->runId == local->runId;
     if (local && !wasPushed && !data->run) return;
     bool keepsState = false;
@@ -100,10 +105,10 @@ void Handler::ApplyServerSnapshot(const DataPtr& data, bool updateTrustedTimeCyc
     Adopt(data, updateTrustedTimeCycleAnchor, updateTrustedTimeCycleAnchor);
 }
 
-// By a newer run, by a resurrect, or by the run's end: an older answer would bring it back with its prize unclaimed.
+// By a newer run, or by a resurrect.
 bool Handler::IsOvertaken(const LavaQuestRun& told) const {
     const LavaQuestRunPtr local = CurrentRun();
-    if (!local) return told.runId == droppedRunId;
+    if (!local) return false;
     if (told.runId < local->runId)
         Log().WarnFormat(
             "ApplyServerSnapshot on '{0}': ignoring stale snapshot RunId={1} ({2}) — local RunId={3} ({4}) is newer.",
@@ -165,6 +170,7 @@ Task<Handler::StartOutcome> Handler::StartAsyncCoreAsync(CancellationToken token
         co_return LavaQuestStartResult{Status::OnlineRequired};
     }
     const Pushed before = BuildLocalRunSnapshot();
+    const int dropsAtCall = dropCount;
     auto starting = Retry<LavaQuestStartResult>(
         {"Start", "start"}, [this](CancellationToken own) { return parts.client->StartAsync(containerId, own); },
         token);
@@ -174,7 +180,7 @@ Task<Handler::StartOutcome> Handler::StartAsyncCoreAsync(CancellationToken token
     const LavaQuestStartResult& answer = outcome.Value();
     if (answer.status == Status::Ok) {
         Log().Info("Started new run for container '" + containerId + "'");
-        ApplyAnswer(answer.data, true, before);
+        ApplyAnswer(answer.data, true, before, dropsAtCall);
     } else if (answer.status == Status::Cooldown && answer.data && TryAdoptCooldown(*answer.data, CurrentRun(), true))
         RequestFlush();
     co_return outcome;

@@ -91,10 +91,10 @@ private:
     bool ShouldAdoptCooldownRemainder(TimeSpan remaining, bool fromStartRejection) const;
 
     Pushed BuildLocalRunSnapshot() const;
-    void ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, const Pushed& pushed);
+    void ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, const Pushed& pushed, int dropsAtCall);
     bool ShouldDropLocalRunForStalePush(const Pushed& pushed) const;
     void DropLocalRun();
-    void ApplyAnswer(const DataPtr& data, bool isFresh, const Pushed& pushed);
+    void ApplyAnswer(const DataPtr& data, bool isFresh, const Pushed& pushed, int dropsAtCall);
     bool IsOvertaken(const LavaQuestRun& told) const;
     void Adopt(const DataPtr& data, bool isFresh, bool followsCooldown);
     std::optional<LavaQuestStartResult> TryCreateClientStartBlockResult(bool allowActiveRunForDebug) const;
@@ -102,6 +102,7 @@ private:
     Task<StartOutcome> StartAsyncCoreAsync(CancellationToken token);
 
     std::optional<int> droppedRunId;  // the last run that the server had ended
+    int dropCount = 0;
     bool warnedInferredQuestLengthFromCurve = false, warnedUnresolvableQuestLength = false;
     bool cooldownEstimateIsServerAuthoritative = false;
     bool postDefeatCooldownElapsedConfirmed = false;  // by a snapshot

@@ -266,6 +266,10 @@ TEST_CASE("stale, empty and unknown answers about a quest") {
     CHECK(!game.Data().info->currentCycleTiming);
     CHECK(!game.Debug()->GetCooldownDebugInfo("a").trueLossAtUtc);
 
+    game.Remote().id--;                         // a server may count each day's runs anew
+    CHECK(game.StartRun() == StartStatus::Ok);
+    CHECK(game.Where() == "Active 0");
+
     game.backend.OnBytes(game.sync, [](const ReceivedCall&) { return std::string("\x18\x07"); });  // status 7
     ResultOf(game.Service()->BindContainerIds({"b"}));
     CHECK(ResultOf(game.Service()->SyncAllAsync()).Error().Message() == "Unknown LavaQuestSyncStatus value: 7.");
