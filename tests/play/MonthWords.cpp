@@ -85,7 +85,7 @@ private:
     int sincePress = 1000, together = 0;        // frames
 };
 
-// What has come of the events, by their names in the reports; it outlasts restarts.
+// What has come of the events, by their names in the reports, and of the levels; it outlasts restarts.
 std::map<std::string, int> lived;
 void Remember(const AnalyticsEvent& event) {
     if (!event.name.starts_with("live_ops_") && event.name != "Endless_Step_Claimed") return;
@@ -293,8 +293,10 @@ private:
             return LetPass(1.5f);
         }
         for (int losses = 0; game.Is("playing");) {
-            if (isWon || losses == 3) LevelManager::instance->Success();
-            else {
+            if (isWon || losses == 3) {
+                LevelManager::instance->Success();
+                lived["levels won"]++;
+            } else {
                 losses++;
                 constexpr FailType types[] = {FailType::NoSpace, FailType::NoClickable};
                 LevelManager::instance->OnFail(types[chance.Range(0, 2)]);
