@@ -186,7 +186,7 @@ Task<ClaimAllResult> DailyRewardContainerHandler::SendClaimAllAsync(Cancellation
     if (answer.data) {
         DailyRewardsLogger::Claims().InfoFormat(
             "Claimed all pending rewards for container={0} (reward keys: {1})", containerId, answer.rewards.size());
-        ClearAllPendingClaimsForContainer();
+        ClearAllPendingClaimsForContainer(*answer.data);
     } else DailyRewardsLogger::Claims().Warn("ClaimAllPendingRewards returned no data for container=" + containerId);
     co_return answer;
 }
@@ -270,10 +270,11 @@ void DailyRewardContainerHandler::RemovePendingClaim(const PendingClaim& claim) 
     if (std::erase(pendingCache->claims, claim)) pendingCache.Stored().RequestFlush();
 }
 
-void DailyRewardContainerHandler::ClearAllPendingClaimsForContainer() {
+void DailyRewardContainerHandler::ClearAllPendingClaimsForContainer(const DailyRewardData& unreported) {
     if (IsReplaced()) return;
-    if (std::erase_if(
-            pendingCache->claims, [this](const PendingClaim& claim) { return claim.containerId == containerId; }))
+    if (std::erase_if(pendingCache->claims, [&](const PendingClaim& claim) {
+            return claim.containerId == containerId && !ShowsClaimed(unreported, claim.trackId, claim.stepNum);
+        }))
         pendingCache.Stored().RequestFlush();
 }
 

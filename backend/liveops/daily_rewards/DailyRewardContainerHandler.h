@@ -31,7 +31,7 @@ public:
 
     void ProcessDataUpdate(DailyRewardDataPtr newData);
     Error<DailyRewardError> NotInitializedError() const;
-    void ClearAllPendingClaimsForContainer();
+    void ClearAllPendingClaimsForContainer(const DailyRewardData& unreported = {});  // those claimed in it stay
     void DebugClearLocalCache();
     void DebugClearLocalCacheIncludingPendingClaims();
     void Shutdown();

@@ -136,6 +136,8 @@ TEST_CASE("a claim stays in the journal until its outcome is seen, and is report
         CHECK(game.Claim(2).IsFailure());
         CHECK(game.Heard() == "");
         game.disk->unreadable = "";
+        SUBCASE("") {}
+        SUBCASE("and then all rewards are claimed at once") { ResultOf(game.rewards->ClaimAllPendingRewardsAsync()); }
     }
     game.Pass(0.1);
     game.KillAndEnter();
