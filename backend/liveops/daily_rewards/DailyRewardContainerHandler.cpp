@@ -163,7 +163,8 @@ Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(Pending
     if (answer.success)
         DailyRewardsLogger::Claims().InfoFormat(
             "Claimed track={0} step={1} container={2}", claim.trackId, claim.stepNum, containerId);
-    else if (answer.data && !isReported) RemovePendingClaim(claim);  // else it may be claimed, and the game untold
+    else if (answer.data && !ShowsClaimed(*answer.data, claim.trackId, claim.stepNum))
+        RemovePendingClaim(claim);  // else it is or may be claimed, and the game untold
     co_return answer;
 }
 

@@ -189,9 +189,12 @@ TEST_CASE("the answer to a replaced container is reported by its successor") {
     game.backend.HoldAnswer(game.server.claim);
     const auto claiming = game.rewards->ClaimAsync("free", 1);
     REQUIRE(game.WaitsAtServer());
+    const auto again = game.rewards->ClaimAsync("free", 1);
+    REQUIRE(game.WaitsAtServer(2));
     game.Bind({"daily"});
     game.backend.Release();
     CHECK(ResultOf(claiming).Value().success);
+    CHECK_FALSE(ResultOf(again).Value().success);
     CHECK(game.Pending() == 1);
     game.Sync();
     CHECK((game.Heard() == "claimed 1" && game.Pending() == 0));
