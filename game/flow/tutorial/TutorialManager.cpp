@@ -92,21 +92,25 @@ void TutorialManager::ShowCurrentStage() {
     if (const Callback<void()> onStart = std::exchange(stage.onStageStart, nullptr)) onStart();
 }
 
-// Each stage ends in one of two ways; the other one only leaves a line in the log.
-static void CompleteStageBy(bool isBooster, TutorialManager& lesson, const Stage* stage) {
-    constexpr const char *calls[] = {"CompleteStageOnBucketClick", "CompleteStageOnBoosterUse"},
-                         *ways[] = {"bucket click", "booster use"};
-    const int index = lesson.currentStageIndex;
-    LogInfo("{0} called. Current stage: {1}, Total stages: {2}", calls[isBooster], index, lesson.stages.size());
-    if (!stage) return LogInfo("No more stages to complete");
-    if (stage->completeOnBoosterUse != isBooster)
-        return LogInfo("Stage {0} requires {1}, not {2}", index, ways[!isBooster], ways[isBooster]);
-    LogInfo("Completing stage {0} with {1}", index, ways[isBooster]);
-    lesson.NextStage();
+void TutorialManager::CompleteStageOnBucketClick() {
+    LogInfo(
+        "CompleteStageOnBucketClick called. Current stage: {0}, Total stages: {1}", currentStageIndex, stages.size());
+    if (!CurrentStage()) return LogInfo("No more stages to complete");
+    if (CurrentStage()->completeOnBoosterUse)
+        return LogInfo("Stage {0} requires booster use, not bucket click", currentStageIndex);
+    LogInfo("Completing stage {0} with bucket click", currentStageIndex);
+    NextStage();
 }
 
-void TutorialManager::CompleteStageOnBucketClick() { CompleteStageBy(false, *this, CurrentStage()); }
-void TutorialManager::CompleteStageOnBoosterUse() { CompleteStageBy(true, *this, CurrentStage()); }
+void TutorialManager::CompleteStageOnBoosterUse() {
+    LogInfo(
+        "CompleteStageOnBoosterUse called. Current stage: {0}, Total stages: {1}", currentStageIndex, stages.size());
+    if (!CurrentStage()) return LogInfo("No more stages to complete");
+    if (!CurrentStage()->completeOnBoosterUse)
+        return LogInfo("Stage {0} requires bucket click, not booster use", currentStageIndex);
+    LogInfo("Completing stage {0} with booster use", currentStageIndex);
+    NextStage();
+}
 
 void TutorialManager::CompleteStage() {
     if (int(stages.size()) == currentStageIndex + 1) NextStage();
