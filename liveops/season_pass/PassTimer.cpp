@@ -261,6 +261,10 @@ void PassTimer::UpdateSeasonState(bool isFirstUnlock, bool suppressSeasonAdvance
     isSeasonKnown = true;
     {
         SavesTogether together;
+        // A clock that was ahead may have let the player into a season that then passed without them.
+        for (int season = previous + 1; hasRolledOver && season < currentSeasonIndex; season++)
+            if (PassSeasonUnclaimedLedger::HasStoredUnclaimed(season))
+                PassSeasonUnclaimedLedger::KeepForClaimPopup(season);
         if (hasRolledOver) CloseSeason(previous, !suppressSeasonAdvancedEvent);
         PassStore::SetInt(LastSeasonKey, currentSeasonIndex);
         SaveOrLog();

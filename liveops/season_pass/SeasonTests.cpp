@@ -212,6 +212,22 @@ TEST_CASE("pass: a season that owes nothing doesn't hide what an earlier one doe
     CHECK(Ledger::HasUnclaimedForClaimPopup());
 }
 
+TEST_CASE("pass: what was won in a season that a wrong clock began, and that then passed unplayed, stays owed") {
+    PassGame game;
+    const auto goTo = [&](int day) {
+        game.SetClock(Begin + day * Day);
+        game.Timer().UpdateSeasonState();
+        return game.Timer().CurrentSeasonIndex();
+    };
+    const int ahead = goTo(20);
+    game.Tokens().AddTokens(40);
+    REQUIRE(goTo(1) < ahead);
+    REQUIRE(goTo(50) > ahead);
+    while (Ledger::PendingEndClaimSeason() >= 0 && Ledger::PendingEndClaimSeason() != ahead)
+        Ledger::OnClaimPopupCompletedForSeason(Ledger::PendingEndClaimSeason());
+    CHECK(Ledger::PendingEndClaimSeason() == ahead);
+}
+
 TEST_CASE("pass: a season that the settings make longer goes on, with its tokens and the paid track") {
     PassGame game(R"("firstDuration": 1, "duration": 1)");
     game.SetClock(Begin + 3 * Day + Day / 2);
