@@ -324,6 +324,7 @@ TEST_CASE("server pass: after any history the device and the server agree, and n
         backend.Heal();
         backend.Release();
         game.Do("online");
+        if (!Bridge::HasContainer()) reopen();  // a season is looked up once after each sign-in
         game.Wait(130);
         const std::string name = "season-" + std::to_string(season + 1);
         REQUIRE(Bridge::ActiveBackendInstanceId() == name);
