@@ -13,13 +13,15 @@
 namespace {
 // What the player has of all that a video can bring.
 struct Wealth {
-    int lives = 0, videosPaid = 0;
+    int lives = 0, videosPaid = 0;  // the latter begin anew each day
+    bool isLevelOver = false;
     std::string lastReports;
 
     static Wealth Now() {
         const AdsManager* ads = AdsManager::Instance.Get();
         const LifeSystem* service = LifeSystem::Instance.Get();
-        return {service ? service->GetCurrentLives() : 0, ads ? ads->TotalShownRVCount() : 0, Ledger::Entries(3)};
+        return {service ? service->GetCurrentLives() : 0, ads ? ads->TotalShownRVCount() : 0,
+            LevelManager::instance && LevelManager::instance->IsGameEnded(), Ledger::Entries(3)};
     }
     bool operator==(const Wealth&) const = default;
 };
