@@ -1,11 +1,12 @@
 #define DOCTEST_CONFIG_IMPLEMENT
 #include "engine/base/Content.h"
 #include "engine/base/Log.h"
+#include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
 int main(int count, char** words) {
-    const LogHandler log = CurrentLogHandler();             // the game's everyday lines would hide what fails
-    SetLogHandler([log](const LogEntry& entry) {
+    const LogHandler log = EachWarningOnce(CurrentLogHandler());
+    SetLogHandler([log](const LogEntry& entry) {            // the game's everyday lines would hide what fails
         if (entry.level >= LogLevel::Warning) log(entry);
     });
     Content::AddFolder("tests/content");        // before any test has read texts: they are kept for the process

@@ -197,15 +197,26 @@ bool WaitUntilTrue(TestGame& game, const PlayWords& condition, float seconds, st
 }
 
 void TestGame::Do(std::string_view line) {
-    PlayWords words(line);
-    DoWords(*this, words);
+    try {
+        PlayWords words(line);
+        DoWords(*this, words);
+    } catch (PlayFailure& failure) {
+        failure.NameLine(line);
+        throw;
+    } catch (const Exception&) {
+        throw Exception(std::string(line) + ": " + Describe(std::current_exception()), std::current_exception());
+    }
 }
-bool TestGame::Is(std::string_view condition) {
+PlayAnswer TestGame::Is(std::string_view condition) {
     PlayWords words(condition);
-    return IsTrue(*this, words, nullptr);
+    PlayAnswer answer;
+    answer.isTrue = IsTrue(*this, words, &answer.found);
+    return answer;
 }
-bool TestGame::RunUntil(std::string_view condition, float seconds) {
-    return WaitUntilTrue(*this, PlayWords(condition), seconds);
+PlayAnswer TestGame::RunUntil(std::string_view condition, float seconds) {
+    PlayAnswer answer;
+    answer.isTrue = WaitUntilTrue(*this, PlayWords(condition), seconds, &answer.found);
+    return answer;
 }
 std::string TestGame::Print(std::string_view subject) {
     PlayWords words(subject);

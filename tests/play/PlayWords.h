@@ -13,7 +13,12 @@
 #include <concepts>
 
 // Why a word couldn't do its work.
-EXCEPTION_TYPE(PlayFailure, Exception)
+class PlayFailure : public Exception {
+public:
+    using Exception::Exception;
+    const char* TypeName() const override { return "PlayFailure"; }
+    void NameLine(std::string_view line) { message = std::string(line) + ": " + message; }
+};
 EXCEPTION_TYPE(WrongWords, PlayFailure)         // it was told the wrong way
 EXCEPTION_TYPE(UnmetExpectation, PlayFailure)   // the play goes on after it, and fails in the end
 

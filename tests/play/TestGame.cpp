@@ -14,11 +14,27 @@
 #include <algorithm>
 #include <bit>
 #include <mutex>
+#include <ostream>
+#include <set>
 
 static struct {
     std::mutex lock;                            // workers log too
     std::string lines;
 } errors;
+
+std::ostream& operator<<(std::ostream& out, const PlayAnswer& answer) { return out << answer.found; }
+
+LogHandler EachWarningOnce(LogHandler next) {
+    return [next = std::move(next)](const LogEntry& entry) {
+        static std::mutex lock;                 // workers log too
+        static std::set<std::string> shown;
+        if (entry.level == LogLevel::Warning) {
+            std::lock_guard guard(lock);
+            if (!shown.insert(entry.Text()).second) return;
+        }
+        next(entry);
+    };
+}
 
 // What a test wants done before the game begins. The device is ready then, for its hook has a lower order.
 static Callback<void()> preparation;
@@ -125,12 +141,12 @@ void TestGame::Frame() {
     if (run->WantsToQuit()) Restart();
 }
 
-bool TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
+PlayAnswer TestGame::RunUntil(const Callback<bool()>& condition, float seconds) {
     for (auto frames = int64_t(seconds / frameSeconds + 0.5f); !condition(); frames--) {
-        if (frames <= 0) return false;
+        if (frames <= 0) return {false, Format("not within {0} s", seconds)};
         Frame();
     }
-    return true;
+    return {true, "yes"};
 }
 void TestGame::Wait(float seconds) {
     RunUntil([] { return false; }, seconds);

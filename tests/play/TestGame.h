@@ -3,6 +3,7 @@
 #include "engine/base/Exceptions.h"
 #include "engine/platform/TestFolder.h"
 #include "engine/scene/Run.h"
+#include <iosfwd>
 #include <memory>
 
 namespace Nakama {
@@ -21,6 +22,18 @@ struct TestGameOptions {
     Callback<void()> prepare;  // at the first start, when preferences can be set and the game hasn't begun
     std::shared_ptr<Nakama::StandInBackend> server;  // to sign in to; none: the game plays offline
 };
+
+// Whether a condition holds, and what was found. A CHECK that fails shows the latter: "CHECK( 4499 )".
+struct PlayAnswer {
+    bool isTrue = false;
+    std::string found;
+    operator bool() const { return isTrue; }
+    PlayAnswer operator!() const { return {!isTrue, found}; }
+};
+std::ostream& operator<<(std::ostream& out, const PlayAnswer& answer);
+
+// A log handler that hands each different warning on once, and all other lines as they come.
+LogHandler EachWarningOnce(LogHandler next);
 
 // The whole game without a display, as tests and plays use it: it starts, time passes as told, and a player
 // taps, looks, leaves and comes back. Its saved data lie in a folder of its own that goes with it.
@@ -48,12 +61,12 @@ public:
     bool hangsNowAndThen = false;               // as a phone does that has other things to do
     void Frame();
     void Wait(float seconds);
-    bool RunUntil(const Callback<bool()>& condition, float seconds);  // false when the time is over before
-    bool RunUntil(std::string_view condition, float seconds);
+    PlayAnswer RunUntil(const Callback<bool()>& condition, float seconds);  // false when the time is over before
+    PlayAnswer RunUntil(std::string_view condition, float seconds);
 
     // Any word and condition of plays, see PlayWords.h. They throw PlayFailure when the word can't do its work.
-    void Do(std::string_view line);
-    bool Is(std::string_view condition);
+    void Do(std::string_view line);  // which the failure names
+    PlayAnswer Is(std::string_view condition);
     std::string Print(std::string_view subject);
 
     // A number for all that is in the scenes: names, poses, what is switched on. Equal games have equal ones.

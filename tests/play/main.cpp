@@ -26,6 +26,7 @@ int main(int count, char** words) {
     if (what == "--bench") return RunBenches(count > 2 ? words[2] : "");
     if (what.starts_with("--disk")) return RunDiskTrials({words + 1, words + count});
     if (what == "--script" && count > 2) {
+        SetLogHandler(EachWarningOnce(CurrentLogHandler()));
         bool allCameTrue = true;
         for (int i = 2; i < count; i++)
             allCameTrue &=
