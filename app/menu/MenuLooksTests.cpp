@@ -1,11 +1,11 @@
 // The menu's second look, and what hangs over its tabs.
 #include "app/menu/MainMenu.h"
-#include "app/menu/PlayButtonAnchor.h"
+#include "app/menu/RemotePolishUIVariantSwitcher.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "app/services/ads/AdsManager.h"
 #include "engine/platform/Preferences.h"
-#include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Run.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/RectTransform.h"
@@ -66,17 +66,16 @@ TEST_CASE("counters and timers don't tremble while their digits change") {
     }
 }
 
-TEST_CASE("an anchored Play button stands the higher, the wider the camera looks") {
-    TestGame game({.scene = ""});
-    game.Frame();
-    const std::pair<float, float> heights[] = {{40, 450}, {60, 525}, {80, 600}};
-    for (const auto& [degrees, height] : heights) {
-        auto* camera = Object::Create("Camera")->AddComponent<Camera>();
-        camera->fieldOfView = degrees;
-        auto* button = Object::Create("Play")->AddComponent<RectTransform>();
-        button->object->AddComponent<PlayButtonAnchor>()->mainCamera = camera;
-        game.Frame();
-        game.Frame();
-        CHECK(button->AnchoredPosition().y == doctest::Approx(height));
+TEST_CASE("without remote settings a list of looks shows its own choice") {
+    for (const bool isSecond : {false, true}) {
+        Run run({.firstScene = "", .isHeadless = true});
+        auto* list = Object::Create()->AddComponent<RemotePolishUIVariantSwitcherList>();
+        Object *first = Object::Create(), *second = Object::Create();
+        list->activeWhenControl = {first};
+        list->activeWhenGroupB = {second};
+        list->fallbackIsGroupB = isSecond;
+        run.Frame(0.1f);
+        CHECK(second->IsActive() == isSecond);
+        CHECK(first->IsActive() != isSecond);
     }
 }

@@ -1,5 +1,6 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/DontDestroyOnLoadScope.h"
 #include "engine/scene/Run.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
@@ -146,6 +147,22 @@ TEST_CASE("a scene load ends the old scene, wakes the new one, tells it and star
     CHECK_FALSE(first);
     run.Frame(0.001f);
     CHECK(FindAll<OnlyOne>().size() == 1);
+}
+
+TEST_CASE("a scope keeps the root of its object across scenes, or its object alone") {
+    EmptyRun run;
+    Scenes::Define("Next", [] {});
+    const Ref<Object> root = Object::Create("Root"), parent = Object::Create("Parent"),
+                      child = Object::Create("Child", parent);
+    Object::Create("Service", root)->AddComponent<DontDestroyOnLoadScope>();
+    child->SetActive(false);
+    child->AddComponent<DontDestroyOnLoadScope>()->useRoot = false;
+    child->SetActive(true);
+    Scenes::Load("Next");
+    run.Frame(0.1f);
+    CHECK(root);
+    CHECK(child);
+    CHECK_FALSE(parent);
 }
 
 TEST_CASE("a wake may ask for another scene, and an enable may switch its own object off") {

@@ -396,6 +396,15 @@ TEST_CASE("a text that is already shown follows each of its settings") {
     CHECK(label->ContentSize(whole * 0.6f).y < lines);
 }
 
+TEST_CASE("a text takes its number by the name of its variable") {
+    InterfaceRun run;
+    auto* label = Object::Create()->AddComponent<Label>();
+    auto* text = label->object->AddComponent<LocalizedText>();
+    text->fallback = "Beat {amount} levels";
+    text->UpdateInteger("amount", 7);
+    CHECK(label->text == "Beat 7 levels");
+}
+
 TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     InterfaceRun run;
     Object* popup = LoadAsset<Template>("UI/Popup")->Create(run.canvas);

@@ -1,4 +1,4 @@
-#include "app/menu/belt/MainMenuAnimationBalls.h"
+#include "game/in_no_scene/MainMenuAnimationBalls.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Particles.h"
 #include "engine/tween/Animator.h"

@@ -1,22 +1,20 @@
-#include "app/menu/RemotePolishUIVariantSwitcher.h"
-#include "app/startup/ColorFilter.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
 #include "engine/scene/Assets.h"
-#include "engine/scene/DontDestroyOnLoadScope.h"
 #include "engine/scene/Run.h"
-#include "engine/scene/Scenes.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Image.h"
-#include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/SpriteRenderer.h"
-#include "engine/ui/Texts.h"
-#include "game/flow/Cutouts.h"
-#include "game/flow/DelayManager.h"
-#include "game/flow/InputManager.h"
-#include "game/flow/ScreenAdapters.h"
-#include "game/flow/Widgets.h"
+#include "game/in_no_scene/ColorFilter.h"
+#include "game/in_no_scene/Cutouts.h"
+#include "game/in_no_scene/DelayManager.h"
+#include "game/in_no_scene/InputManager.h"
+#include "game/in_no_scene/PlayButtonAnchor.h"
+#include "game/in_no_scene/ScreenAdapters.h"
+#include "game/in_no_scene/Widgets.h"
+#include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
 namespace {
@@ -26,22 +24,6 @@ struct Stage : Run {
         while (count-- > 0) Frame(0.1f);
     }
 };
-}
-
-TEST_CASE("a scope keeps the root of its object across scenes, or its object alone") {
-    Stage stage;
-    Scenes::Define("Next", [] {});
-    const Ref<Object> root = Object::Create("Root"), parent = Object::Create("Parent"),
-                      child = Object::Create("Child", parent);
-    Object::Create("Service", root)->AddComponent<DontDestroyOnLoadScope>();
-    child->SetActive(false);
-    child->AddComponent<DontDestroyOnLoadScope>()->useRoot = false;
-    child->SetActive(true);
-    Scenes::Load("Next");
-    stage.Frames(1);
-    CHECK(root);
-    CHECK(child);
-    CHECK_FALSE(parent);
 }
 
 TEST_CASE("of two delays of a kind the later one counts, and a callback may ask for the next") {
@@ -85,15 +67,6 @@ TEST_CASE("adapters follow a notch and a tablet") {
     stage.Frames(1);
     CHECK(card->anchorMax == Vector2(1, 0.75f));
     CHECK(card->object->LocalScale().x == 0.68f);
-}
-
-TEST_CASE("a text takes its number by the name of its variable") {
-    Stage stage;
-    auto* label = Object::Create()->AddComponent<Label>();
-    auto* text = label->object->AddComponent<LocalizedText>();
-    text->fallback = "Beat {amount} levels";
-    text->UpdateInteger("amount", 7);
-    CHECK(label->text == "Beat 7 levels");
 }
 
 TEST_CASE("a picture that is cut out or dissolved tells its cell, and the part of its sprite that is seen") {
@@ -152,20 +125,6 @@ TEST_CASE("a filter tints a picture and leaves it as clear as it was") {
     CHECK(picture->color == Color{0.5f, 0.5f, 0, 0.4f});
 }
 
-TEST_CASE("without remote settings a list of looks shows its own choice") {
-    for (const bool isSecond : {false, true}) {
-        Stage stage;
-        auto* list = Object::Create()->AddComponent<RemotePolishUIVariantSwitcherList>();
-        Object *first = Object::Create(), *second = Object::Create();
-        list->activeWhenControl = {first};
-        list->activeWhenGroupB = {second};
-        list->fallbackIsGroupB = isSecond;
-        stage.Frames(1);
-        CHECK(second->IsActive() == isSecond);
-        CHECK(first->IsActive() != isSecond);
-    }
-}
-
 TEST_CASE("a held finger steers by what it moved in a frame, and lets go") {
     Stage stage;
     Object* canvas = Object::Create("Canvas");
@@ -185,4 +144,19 @@ TEST_CASE("a held finger steers by what it moved in a frame, and lets go") {
     InputSource::PointerUp(0, middle);
     stage.Frames(1);
     CHECK(steering->input == Vector2(0));
+}
+
+TEST_CASE("an anchored Play button stands the higher, the wider the camera looks") {
+    TestGame game({.scene = ""});
+    game.Frame();
+    const std::pair<float, float> heights[] = {{40, 450}, {60, 525}, {80, 600}};
+    for (const auto& [degrees, height] : heights) {
+        auto* camera = Object::Create("Camera")->AddComponent<Camera>();
+        camera->fieldOfView = degrees;
+        auto* button = Object::Create("Play")->AddComponent<RectTransform>();
+        button->object->AddComponent<PlayButtonAnchor>()->mainCamera = camera;
+        game.Frame();
+        game.Frame();
+        CHECK(button->AnchoredPosition().y == doctest::Approx(height));
+    }
 }

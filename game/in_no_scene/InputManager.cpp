@@ -1,4 +1,4 @@
-#include "game/flow/InputManager.h"
+#include "game/in_no_scene/InputManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
 #include "engine/input/PointerEvent.h"

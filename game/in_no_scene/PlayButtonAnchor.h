@@ -2,6 +2,7 @@
 #include "engine/async/Routine.h"
 #include "engine/scene/Component.h"
 
+// In no scene: app/menu/LevelLadder.h brings its first box to the Play button instead.
 // Puts the Play button where the menu's camera shows the first box: the wider it looks, the higher.
 class PlayButtonAnchor : public Component {
 public:

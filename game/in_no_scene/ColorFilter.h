@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/scene/Component.h"
 
+// In no scene: pictures have their colours in the scene files.
 // Tints a picture as it starts; it stays as clear as it was.
 class ColorFilter : public Component {
 public:

@@ -1,4 +1,4 @@
-#include "game/flow/DelayManager.h"
+#include "game/in_no_scene/DelayManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 

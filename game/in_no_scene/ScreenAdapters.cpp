@@ -1,4 +1,4 @@
-#include "game/flow/ScreenAdapters.h"
+#include "game/in_no_scene/ScreenAdapters.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Display.h"
 #include "engine/ui/RectTransform.h"

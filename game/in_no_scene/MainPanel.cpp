@@ -1,4 +1,4 @@
-#include "game/flow/MainPanel.h"
+#include "game/in_no_scene/MainPanel.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Label.h"
 #include "game/flow/DataManager.h"

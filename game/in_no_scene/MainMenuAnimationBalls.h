@@ -5,6 +5,7 @@
 class Animator;
 class Particles;
 
+// In no scene: what is seen after Play is app/menu/MainMenuFakeBallAnimation.h.
 // A show for a menu's box: a row of balls comes in along a path, then jumps into the box in batches while the rest
 // move up. It can run again once it is over.
 class MainMenuAnimationBalls : public Component {

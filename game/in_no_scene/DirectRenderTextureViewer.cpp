@@ -1,4 +1,4 @@
-#include "game/flow/DirectRenderTextureViewer.h"
+#include "game/in_no_scene/DirectRenderTextureViewer.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"

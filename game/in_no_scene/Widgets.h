@@ -2,7 +2,8 @@
 #include "engine/tween/Ease.h"
 #include "engine/ui/Layouts.h"
 
-// Small moves and layouts that scene files put on their objects.
+// Small moves and layouts that a scene file could put on its objects; none does. Those in use are in engine/ui:
+// RestMoves.h, UiMoves.h and Layouts.h.
 
 // Up to five children share its length; fewer are larger.
 class CenteredScalableLayoutGroup : public LayoutGroup {

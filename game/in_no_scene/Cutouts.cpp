@@ -1,4 +1,4 @@
-#include "game/flow/Cutouts.h"
+#include "game/in_no_scene/Cutouts.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/SpriteRenderer.h"

@@ -1,4 +1,4 @@
-#include "app/menu/PlayButtonAnchor.h"
+#include "game/in_no_scene/PlayButtonAnchor.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Need.h"

@@ -1,4 +1,4 @@
-#include "app/startup/ColorFilter.h"
+#include "game/in_no_scene/ColorFilter.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"
 

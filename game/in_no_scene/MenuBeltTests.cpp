@@ -1,8 +1,8 @@
 // The two shows with a belt, each in a small scene of its own.
-#include "app/menu/belt/MainConveyorArms.h"
-#include "app/menu/belt/MainMenuAnimationBalls.h"
 #include "engine/physics/Physics.h"
 #include "engine/spline/Spline.h"
+#include "game/in_no_scene/MainConveyorArms.h"
+#include "game/in_no_scene/MainMenuAnimationBalls.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 #include <glm/geometric.hpp>

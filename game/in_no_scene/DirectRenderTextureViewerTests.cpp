@@ -1,5 +1,5 @@
 #include "engine/ui/Image.h"
-#include "game/flow/DirectRenderTextureViewer.h"
+#include "game/in_no_scene/DirectRenderTextureViewer.h"
 #include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 

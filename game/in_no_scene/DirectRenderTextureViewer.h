@@ -4,6 +4,7 @@
 #include "engine/ui/Sprite.h"
 #include <memory>
 
+// In no scene: pictures of cameras are shown by engine/ui/CameraPicture.h.
 // Shows what a camera has drawn in the image of its object, and can make one colour of it clear. A picture that it
 // has made goes when the next one is shown.
 class DirectRenderTextureViewer : public Component {

@@ -2,6 +2,7 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
+// In no scene: components wait with CallLater or a Routine.
 // Calls back once after some seconds, and once after some frames; a new request takes the place of the waiting one
 // of its kind. One for the run.
 class DelayManager : public Component {

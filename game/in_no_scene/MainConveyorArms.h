@@ -1,3 +1,4 @@
+// In no scene: what is seen after Play is app/menu/MainMenuFakeBallAnimation.h.
 // Another way into the level, for a menu that has a small belt beside its box: the balls run along and drop in. A
 // scene chooses it by letting its Play button call MainConveyorArms::Animation.
 #pragma once

@@ -2,6 +2,7 @@
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
+// In no scene: fingers are read by engine/input/Input.h, taps on the board by game/conveyor/input.
 // Turns a finger that is held on its object into a steering value for each frame. The first one is the instance.
 class InputManager : public Component {
 public:

@@ -1,4 +1,4 @@
-#include "game/flow/Widgets.h"
+#include "game/in_no_scene/Widgets.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
@@ -9,7 +9,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
-#include "game/flow/Cutouts.h"
+#include "game/in_no_scene/Cutouts.h"
 #include <algorithm>
 
 // In no scene: kept for screens that want it.

@@ -1,4 +1,4 @@
-#include "app/menu/belt/MainConveyorArms.h"
+#include "game/in_no_scene/MainConveyorArms.h"
 #include "app/menu/MainMenu.h"
 #include "app/menu/ScrollSnapRect.h"
 #include "engine/base/TypeTable.h"

@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/scene/Component.h"
 
+// In no scene, and none of the game's own shaders asks for it.
 // What a picture tells a shader that cuts it out or dissolves it, beside its colours and its place in the sprite.
-// Scene files put these on pictures; none of the game's own shaders asks.
 
 // The cell that an image belongs to.
 class ImageCutoutCellProperty : public Component {

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/scene/Component.h"
 
+// In no scene: engine/ui/Canvas.h keeps screens clear of notches, and to a column on tablets.
 // For a canvas that fills the display; all others keep to a safe column by themselves.
 
 // Anchors rectangles to the part of the display that is clear of notches, and follows it.

@@ -1,4 +1,4 @@
-#include "game/flow/CameraManager.h"
+#include "game/in_no_scene/CameraManager.h"
 #include "engine/base/TypeTable.h"
 
 // In no scene: kept for screens that want it.
