@@ -4,6 +4,7 @@
 - A type of one .cpp outside `namespace {}`: the next one of that name would be such a case.
 - A word or condition of plays that is registered twice.
 - A component that neither content nor code creates. Where that is meant, say why above its table: `// In no scene: …`
+- A sound that the code plays and `content/scenes/Initializer/sounds.json` doesn't have: it would stay silent.
 """
 import re
 import sys
@@ -66,10 +67,20 @@ def component_problems(sources):
                 yield f"{name}: nothing creates {component}; if that is meant, write `// In no scene: WHY` above its table"
 
 
+def sound_problems(sources):
+    listed = (ROOT / "content/scenes/Initializer/sounds.json").read_text()
+    known = set(re.findall(r'"([^"]+)"', re.search(r'"soundsList": \[(.*?)\]', listed, re.S)[1].lower()))
+    for name, text in sources.items():
+        for call in re.findall(r"(?:SoundManager::Play|SpawnOrb)\(([^;]*);", text):
+            for sound in re.findall(r'"([^"]*)"', call):
+                if sound.lower() not in known:
+                    yield f"{name}: there is no sound \"{sound}\" in content/scenes/Initializer/sounds.json"
+
+
 def main():
     paths = sorted(path for folder in FOLDERS for path in (ROOT / folder).rglob("*") if path.suffix in (".h", ".cpp"))
     sources = {str(path.relative_to(ROOT)): path.read_text() for path in paths}
-    problems = [*type_problems(sources), *word_problems(sources), *component_problems(sources)]
+    problems = [*type_problems(sources), *word_problems(sources), *component_problems(sources), *sound_problems(sources)]
     print("\n".join(problems))
     return bool(problems)
 

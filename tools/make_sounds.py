@@ -4,10 +4,15 @@
 Wants the Debian packages python3-numpy and vorbis-tools.
 Use: tools/make_sounds.py [name ...]     (no name: all of them; prints length, peak, loudness and leading silence)
 """
-import subprocess, sys, wave
+import shutil, subprocess, sys, wave
 from pathlib import Path
 
-import numpy as np
+try:
+    import numpy as np
+except ImportError:
+    np = None
+if not np or not shutil.which("oggenc"):
+    sys.exit("tools/make_sounds.py needs two packages: apt-get install python3-numpy vorbis-tools")
 
 OUT = Path(__file__).resolve().parent.parent / "content/sounds"
 RATE = 44100

@@ -89,7 +89,7 @@ void InitializeManager::ChooseLevelSource() {
     }
 }
 
-// ---- one level
+// ---- one level, for whoever asks by number; what is played is chosen in GameManager.LevelChoice.cpp
 
 // Levels past the list come again in a fixed random order, without the first ones and those that teach.
 static int DrawLevel(int level, const std::vector<CatalogueLevel>& levels, int count) {

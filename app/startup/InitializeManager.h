@@ -123,33 +123,34 @@ public:
     void FillLevelLocallyA() { FillLevelsFrom(levelConfigA); }
     void FillLevelLocallyB() { FillLevelsFrom(levelConfigB); }
     void FillLevelLocally(int configId);        // place in levelConfigs
-    // Number from 1; past the list the same number always draws the same level.
+    // Number from 1; past the list the same number always draws the same level. Nothing in the game asks here: what is
+    // played is chosen in GameManager.LevelChoice.cpp.
     const LevelData* GetLevelData(int level);
     LevelData* GetOrCreateDefaultLevelDataAsset() const { return defaultLevelDataGamePlay.get(); }
     void FromToRandomLevelJson(const std::string& json);
-    std::string ReturnJson() const;             // of the random levels
-    void RemoveLevelFromCash(int) {}            // there is no such cache …
-    void SaveCashRandomLevelFirstTime() {}      // … and nothing to put into it
+    std::string ReturnJson() const;  // of the random levels
+    void RemoveLevelFromCash(int) {}  // there is no such cache …
+    void SaveCashRandomLevelFirstTime() {}  // … and nothing to put into it
 
     // Whether holding the screen speeds up the belts, and why.
     bool IsConveyorHoldFeatureActive() const;
     bool ResolveChangeConveyorSpeedOnTapEnabled(std::string& diagnosticDetail) const;
 
-    static void ApplyLogFilter();               // in players' runs; once is enough
-    void CallFaderMainMenu();                   // covers the way to the main menu
-    static bool IsMenuStillCovered();           // so that what comes up there would hardly be seen coming
+    static void ApplyLogFilter();  // in players' runs; once is enough
+    void CallFaderMainMenu();  // covers the way to the main menu
+    static bool IsMenuStillCovered();  // so that what comes up there would hardly be seen coming
     double ElapsedStartupSeconds() const;
     void ShowStartupError(const std::string& message);
-    void CopyStartupReport();                   // to the clipboard
+    void CopyStartupReport();  // to the clipboard
     bool LogAutoOfferPopupDiagnostics() const { return logAutoOfferPopupDiagnostics; }
 
     // ---- set in the scene file
-    bool isDebuggerActive = false;              // testers' switches count, and every log line passes
+    bool isDebuggerActive = false;  // testers' switches count, and every log line passes
     bool logOfferRemoteDiagnostics = false, logAutoOfferPopupDiagnostics = false;
     std::vector<const LevelConfig*> levelConfigs;
     const LevelConfig* levelConfigA = nullptr;
     const LevelConfig* levelConfigB = nullptr;
-    std::unique_ptr<LevelData> defaultLevelDataGamePlay;        // levels that come as text are written into this one
+    std::unique_ptr<LevelData> defaultLevelDataGamePlay;  // levels that come as text are written into this one
     const LevelData* debugLevelData = nullptr;  // always played when set
     const DifficultyOrder* difficultyOrder = nullptr;
     const BoosterIconsData* boosterIcons = nullptr;
@@ -157,8 +158,8 @@ public:
     Ref<Object> startupErrorPanel;
     Ref<Label> startupErrorStatusText;
     Ref<Button> copyStartupReportButton;
-    Ref<Canvas> canvasUI;                       // what covers the way …
-    Ref<CanvasGroup> canvasGroup;               // … and how much
+    Ref<Canvas> canvasUI;  // what covers the way …
+    Ref<CanvasGroup> canvasGroup;  // … and how much
 
     InitializeManager();
     ~InitializeManager() override;
@@ -215,7 +216,7 @@ private:
     void ChooseLevelSource();
     void FillLevelsFrom(const LevelConfig* catalogue);
     bool TryFillLevelsFrom(const LevelConfig* catalogue);
-    int FindLevelConfig(const std::string& name) const;         // its place, or −1
+    int FindLevelConfig(const std::string& name) const;  // its place, or −1
 
     bool isBoosterRewardedConfigReady = false, isWeeklyConfigReady = false;
     bool nonAbConfigCacheDirty = false;
@@ -225,9 +226,9 @@ private:
     bool loadedLocally = false;
 
     double startupBeganRealtime = 0;
-    double remoteReadyElapsed = 0;              // seconds until the SDK called back; 0: not yet
+    double remoteReadyElapsed = 0;  // seconds until the SDK called back; 0: not yet
     bool startupTimedOut = false, startupCallbackStarted = false, startupSceneArrived = false;
     bool startupFailedBeforeCallback = false, startupFailedAfterCallback = false;
     bool startupPrivacyOpen = false, startupAppPaused = false;
-    bool skipStartupWaitTick = false;           // the first one after a pause measures the pause
+    bool skipStartupWaitTick = false;  // the first one after a pause measures the pause
 };

@@ -1,10 +1,7 @@
 #include "game/flow/UIManager.h"
-#include "app/services/ads/AdsManager.h"
-#include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/purchases/PurchasePopups.h"
 #include "app/services/shop_ui/ShopPanelInGame.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -13,18 +10,14 @@
 #include "engine/ui/Popup.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
-#include "game/flow/GameManager.h"
 #include "game/flow/coins/CoinPanelPolishBinder.h"
 #include "game/flow/coins/CoinPurchasePopup.h"
 #include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/lives/LifePanelInGame.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/in_no_scene/MainPanel.h"
 #include "game/level/LevelManager.h"
-#include "liveops/foundation/core_streak/CoreStreakConfig.h"
-#include "liveops/race_journey/race/GlimraRaceManager.h"
 #include "sdk/PlatformUtils.h"
 
 TYPE_TABLE(UIManager, Component, FIELD(gamePanel), OPTIONAL_FIELD(mainPanel), FIELD(endPanel), FIELD(shopPanelInGame),
@@ -80,45 +73,6 @@ Routine UIManager::WaitDelayThenShowUI(bool success) {
 void UIManager::ShowResult(bool success) {
     if (success) endPanel->Success();
     else endPanel->Fail(failType);
-}
-
-// ---- the price of a loss
-
-void UIManager::TellEventsOfLoss() {
-    if (!std::exchange(_levelCompleteLoseSentForCurrentFailFlow, true)) BusSystem::CallOnLevelComplete(false);
-}
-
-void UIManager::TellAnalyticsOfLoss() {
-    if (PuzzleAnalytics::Instance && !std::exchange(_gameFinishSentForCurrentFailFlow, true))
-        PuzzleAnalytics::Instance->OnGameFinish();
-}
-
-void UIManager::PayLifeForAttempt() {
-    if (std::exchange(_failLifeDeductedForCurrentFlow, true) || !LifeSystem::Instance) return;
-    if (!std::exchange(isUsed, false)) LifeSystem::Instance->UseLife();  // else the pause has paid for it
-}
-
-void UIManager::OnPause(bool paused) {
-    if (GameManager::IsQaReplay()) return;
-    LifeSystem* lives = LifeSystem::Instance;
-    if (!lives || DidWin) return;
-    GlimraRace::GlimraRaceManager* race = GlimraRace::GlimraRaceManager::instance;
-    if (paused) {
-        if (AdsManager::Instance && AdsManager::Instance->ShouldSuppressLifeLossOnPause()) return;
-        CoreStreakConfig::SetPause(true);
-        if (race) race->SetPause(true);
-        if (isUsed || _failLifeDeductedForCurrentFlow || !lives->HasLives() || lives->IsEndlessLives()) return;
-        LogInfo("<color=red>Application quitting, using a life.</color>");
-        isUsed = true;
-        lives->UseLife();
-        return;
-    }
-    if (race) race->SetPause(false);
-    CoreStreakConfig::SetPause(false);
-    if (std::exchange(isUsed, false)) {
-        LogInfo("<color=green>Application back add life.</color>");
-        lives->ReturnLives(1);
-    }
 }
 
 // ---- what lies over the level

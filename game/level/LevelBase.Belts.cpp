@@ -1,22 +1,18 @@
-// What LevelBase gives the belts: their points, the balls of the side arms, and their speed.
+// What LevelBase gives the belts: their points, and the balls of the side arms.
 #include "game/level/LevelBase.h"
-#include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
 #include "engine/spline/Spline.h"
-#include "engine/tween/Tween.h"
 #include "game/conveyor/ArmsFollower.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/CustomSplineFollower.h"
-#include "game/flow/GameManager.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "game/level/MetaLevel.h"
-#include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include <algorithm>
 
 static const LevelData* Level() { return LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr; }
@@ -143,99 +139,6 @@ void LevelBase::SpawnArmsBalls(
                 sign->SetLocalEuler({90, 0, 0});
             }
         }
-}
-
-// ---- speed
-
-void LevelBase::ApplySpeedsToConveyor(Conveyor* belt) {
-    if (!belt) return;
-    belt->_conveyorSpeed = conveyorSpeed;
-    belt->ApplyFollowerSpeedToSplinePoints(followerSpeed);
-}
-
-void LevelBase::ApplySpeedsToKnownConveyors() {
-    const auto isListed = [this](const Conveyor* belt) {
-        return std::any_of(conveyors.begin(), conveyors.end(), [belt](Conveyor* each) { return each == belt; });
-    };
-    for (Conveyor* belt : conveyors) ApplySpeedsToConveyor(belt);
-    if (!isListed(conveyor)) ApplySpeedsToConveyor(conveyor);
-    Conveyor* main = Conveyor::instance;
-    if (main != conveyor && !isListed(main)) ApplySpeedsToConveyor(main);
-}
-
-void LevelBase::KillConveyorSpeedTweens() {
-    for (Ref<Tween>* tween : {&conveyorSpeedTween, &followerSpeedTween}) {
-        if (*tween) (*tween)->Kill();
-        *tween = nullptr;
-    }
-}
-
-void LevelBase::TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed) {
-    KillConveyorSpeedTweens();
-    followerSpeedTween = &Tweens::To(
-        [this] { return followerSpeed; }, [this](float speed) { followerSpeed = speed; }, newFollowerSpeed, 0.3f)
-                              .LinkTo(object);
-    conveyorSpeedTween = &Tweens::To(
-        [this] { return conveyorSpeed; }, [this](float speed) { conveyorSpeed = speed; }, newConveyorSpeed, 0.3f)
-                              .LinkTo(object)
-                              .OnUpdate([this] { ApplySpeedsToKnownConveyors(); });
-}
-
-void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
-    if (IsEndConveyorSpeedLocked()) return;
-    if (isUiSpeedBoostActive) {  // which is as fast
-        x2SpeedActive = isDouble;
-        return KillConveyorSpeedTweens();
-    }
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (isDouble == x2SpeedActive || !hub) return;
-    x2SpeedActive = isDouble;
-    const float fast = hub->remoteConveyor.conveyorSpeedOnTap;
-    if (isDouble) TweenSpeeds(fast, fast);
-    else TweenSpeeds(hub->remoteInGameSetting.conveyorSpeed, hub->remoteInGameSetting.followerSpeed);
-}
-
-void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
-    if (IsEndConveyorSpeedLocked()) {
-        if (boosted == isUiSpeedBoostActive) return;
-        isUiSpeedBoostActive = boosted;
-        return ApplyFinishSpeedBoost();
-    }
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (!hub) return;
-    KillConveyorSpeedTweens();
-    isUiSpeedBoostActive = boosted;
-    const bool isFast = boosted || x2SpeedActive;
-    conveyorSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.conveyorSpeed;
-    followerSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.followerSpeed;
-    std::vector<Conveyor*> known{conveyor, Conveyor::instance};
-    for (Conveyor* belt : conveyors) known.push_back(belt);
-    if (conveyors.empty())  // the level hasn't begun
-        for (Conveyor* belt : FindAll<Conveyor>()) known.push_back(belt);
-    for (auto belt = known.begin(); belt != known.end(); ++belt) {
-        if (!*belt || std::find(known.begin(), belt, *belt) != belt) continue;
-        (*belt)->PrepareConveyorPointsForSpeedApply();
-        ApplySpeedsToConveyor(*belt);
-    }
-}
-
-void LevelBase::ApplySavedConveyorUiBoostIfNeeded() {
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    const GameManager* game = GameManager::instance.Get();
-    if (IsEndConveyorSpeedLocked() || !hub || !game ||
-        !hub->remoteConveyor.IsConveyorSpeedOfferFeatureUnlocked(&hub->remoteConveyorOffer, game->level))
-        return;
-    if (!hub->remoteConveyorOffer.isOfferActive || ConveyorSpeedOfferProduct::IsPurchased())
-        ApplyConveyorSpeedBoostFromUi(ConveyorSpeedOfferProduct::SpeedBoostOn());
-}
-
-void LevelBase::ApplyFinishSpeedBoost() {
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    const float boost = isUiSpeedBoostActive ? 1.2f : 1;
-    x2SpeedActive = true;
-    _finishConveyorSpeed = boost * (hub ? hub->remoteConveyor.conveyorSpeedOnTap : conveyorSpeed);
-    _finishFollowerSpeed = boost * (hub ? hub->remoteConveyor.conveyorSpeedOnTap : followerSpeed);
-    TweenSpeeds(_finishConveyorSpeed, _finishFollowerSpeed);
 }
 
 // ---- moving and standing

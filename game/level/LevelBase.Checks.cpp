@@ -64,17 +64,6 @@ void LevelBase::ReevaluateAllBoxingBoxTriggers() {
     });
 }
 
-void LevelBase::DecreaseBombBuckets(Bucket* excluded) {
-    bool explodes = false;
-    ForEach(buckets, [&](Bucket* bucket) {
-        if (!bucket->bomb.isBomb || bucket->bomb.isExploding || bucket == excluded) return;
-        bucket->bomb.bombCount--;
-        bucket->bomb.SetBombCount();
-        explodes = explodes || bucket->bomb.bombCount < 1;
-    });
-    if (explodes) Explode();                    // one for all that are due
-}
-
 void LevelBase::DecreaseIceBuckets() {
     ForEach(buckets, [](Bucket* bucket) {
         if (!bucket->ice.isIce) return;

@@ -59,12 +59,6 @@ Task<Outcome<T>> DailyRewardContainerHandler::FetchAsync(const char* operation, 
     co_return outcome;
 }
 
-static bool ShowsClaimed(const DailyRewardData& data, const std::string& trackId, int stepNum) {
-    const DailyRewardTrack* track = data.FindTrack(trackId);
-    const DailyRewardTrackGoal* goal = track ? track->FindGoal(stepNum) : nullptr;
-    return goal && goal->IsClaimed();
-}
-
 // A claim that overtook the answer is still open in it. Applied as it is, it would have the next data report that claim
 // again.
 DailyRewardDataPtr DailyRewardContainerHandler::KeepClaimsMadeMeanwhile(
@@ -143,14 +137,14 @@ Task<Outcome<DailyRewardClaimResult>> DailyRewardContainerHandler::ClaimAsync(
 }
 
 Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(PendingClaim claim, CancellationToken token) {
-    bool isReported = ShowsClaimed(*currentData, claim.trackId, claim.stepNum);
+    bool isReported = currentData->ShowsClaimed(claim.trackId, claim.stepNum);
     if (isReported) {  // only the server knows whether the track has begun a new round since
         const size_t claimsBefore = reportedClaims.size();
         auto asking = client->SyncAsync(containerId, token);
         const DailyRewardDataPtr answer = co_await asking;
         const DailyRewardDataPtr latest = KeepClaimsMadeMeanwhile(claimsBefore, answer);
         ProcessDataUpdate(latest);
-        isReported = !latest || ShowsClaimed(*latest, claim.trackId, claim.stepNum);
+        isReported = !latest || latest->ShowsClaimed(claim.trackId, claim.stepNum);
     }
     // A step that was reported already needs no entry: if this call failed, the next data would report it again.
     if (!isReported) pendingCache->Add(claim);
@@ -163,7 +157,7 @@ Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(Pending
     if (answer.success)
         DailyRewardsLogger::Claims().InfoFormat(
             "Claimed track={0} step={1} container={2}", claim.trackId, claim.stepNum, containerId);
-    else if (answer.data && !ShowsClaimed(*answer.data, claim.trackId, claim.stepNum))
+    else if (answer.data && !answer.data->ShowsClaimed(claim.trackId, claim.stepNum))
         RemovePendingClaim(claim);  // else it is or may be claimed, and the game untold
     co_return answer;
 }
@@ -243,40 +237,6 @@ void DailyRewardContainerHandler::UpdateTrack(const DailyRewardTrack& newTrack, 
         if (before != Claimed && goal.status == Claimed) ReportClaimed(newTrack.trackId, goal);
     }
     if (newTrack.IsComplete() && !(oldTrack && oldTrack->IsComplete())) onTrackCompleted(newTrack.trackId);
-}
-
-// ---- The journal
-
-void DailyRewardContainerHandler::ReportClaimed(const std::string& trackId, const DailyRewardTrackGoal& goal) {
-    if (isShutDown) return;  // by a subscriber of this very update
-    reportedClaims.push_back({containerId, trackId, goal.stepNum});
-    onGoalClaimed(trackId, goal);
-    RemovePendingClaim({containerId, trackId, goal.stepNum});
-}
-
-void DailyRewardContainerHandler::RecoverPendingClaims(const DailyRewardData& newData) {
-    const std::vector<PendingClaim> claims = pendingCache->claims;
-    for (const PendingClaim& claim : claims) {
-        const DailyRewardTrack* track = claim.containerId == containerId ? newData.FindTrack(claim.trackId) : nullptr;
-        const DailyRewardTrackGoal* goal = track ? track->FindGoal(claim.stepNum) : nullptr;
-        if (!goal || !goal->IsClaimed()) continue;
-        DailyRewardsLogger::Claims().InfoFormat(
-            "Recovering pending reward: container={0} track={1} step={2}", containerId, claim.trackId, claim.stepNum);
-        ReportClaimed(claim.trackId, *goal);
-    }
-}
-
-void DailyRewardContainerHandler::RemovePendingClaim(const PendingClaim& claim) {
-    if (pendingCache.Stored().IsUnread()) pendingCache->settled.push_back(claim);
-    if (std::erase(pendingCache->claims, claim)) pendingCache.Stored().RequestFlush();
-}
-
-void DailyRewardContainerHandler::ClearAllPendingClaimsForContainer(const DailyRewardData& unreported) {
-    if (IsReplaced()) return;
-    if (std::erase_if(pendingCache->claims, [&](const PendingClaim& claim) {
-            return claim.containerId == containerId && !ShowsClaimed(unreported, claim.trackId, claim.stepNum);
-        }))
-        pendingCache.Stored().RequestFlush();
 }
 
 // ---- Ends

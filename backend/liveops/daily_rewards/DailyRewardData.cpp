@@ -20,6 +20,12 @@ const DailyRewardTrack* DailyRewardData::FindTrack(const std::string& trackId) c
     return found == tracks.end() ? nullptr : &*found;
 }
 
+bool DailyRewardData::ShowsClaimed(const std::string& trackId, int stepNum) const {
+    const DailyRewardTrack* track = FindTrack(trackId);
+    const DailyRewardTrackGoal* goal = track ? track->FindGoal(stepNum) : nullptr;
+    return goal && goal->IsClaimed();
+}
+
 static std::string FormatMessage(const std::string& trackId, const std::vector<std::string>& containerIds) {
     if (containerIds.size() < 2) throw ArgumentException("At least two container IDs are required.", "containerIds");
     return Format(

@@ -44,6 +44,7 @@ struct DailyRewardData {
     std::optional<DailyRewardStreakData> streak;
     std::vector<DailyRewardTrack> tracks;
     const DailyRewardTrack* FindTrack(const std::string& trackId) const;  // or none
+    bool ShowsClaimed(const std::string& trackId, int stepNum) const;
 };
 using DailyRewardDataPtr = std::shared_ptr<const DailyRewardData>;
 

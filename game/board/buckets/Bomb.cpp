@@ -52,7 +52,19 @@ void Bomb::DecreaseCount() {
     bucket->SetAroundBuckets();
 }
 
-// ---- the explosion, which the level carries out
+// ---- the countdown and the explosion, which the level carries out
+
+void LevelBase::DecreaseBombBuckets(Bucket* excluded) {
+    bool explodes = false;
+    for (size_t i = 0; i < buckets.size(); i++) {
+        Bucket* bucket = buckets[i];
+        if (!bucket || !bucket->bomb.isBomb || bucket->bomb.isExploding || bucket == excluded) continue;
+        bucket->bomb.bombCount--;
+        bucket->bomb.SetBombCount();
+        explodes = explodes || bucket->bomb.bombCount < 1;
+    }
+    if (explodes) Explode();                    // one for all that are due
+}
 
 void LevelBase::Explode() {
     isExplosionActive = true;

@@ -13,7 +13,7 @@ struct Bomb {
     void Initialize(Bucket* newBucket) { bucket = newBucket; }
     void SetBombCount();  // refreshes the label: white, red from 3 on
     void DefuseBomb();
-    void DecreaseCount();  // LevelBase counts by itself and doesn't call this
+    void DecreaseCount();  // nothing calls it: LevelBase::DecreaseBombBuckets counts down
 
 private:
     Bucket* bucket = nullptr;

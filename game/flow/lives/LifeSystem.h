@@ -27,7 +27,7 @@ public:
     int RestOfTime() const;                     // seconds of endless lives
     int player_Lives() const;                   // as stored
 
-    void UseLife();
+    void UseLife();                             // UIManager.LostLife.cpp says when
     void AddLives(int amount);
     void ReturnLives(int amount);               // that a pause had taken: nothing was won, so no hearts fly
     void RefillLives();

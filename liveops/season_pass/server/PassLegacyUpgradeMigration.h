@@ -5,8 +5,8 @@
 
 namespace GlimraPass {
 
-// The rules by which an older install's pass would move to the server's season. The move itself is switched off: a
-// season that is under way is taken over as it stands (PassTimer::BindSorvanInstance). Times are Unix seconds.
+// Switched off: PassTimer::BindSorvanInstance takes a season that is under way over as it stands. These are the rules
+// by which an older install's pass would move to the server's season. Times are Unix seconds.
 class PassLegacyUpgradeMigration {
 public:
     using Tiers = std::set<int>;
