@@ -82,6 +82,15 @@ TEST_CASE("conditions compare the value of their subject") {
     }
 }
 
+TEST_CASE("a failed check shows what was found, and a word that fails names its line") {
+    TestGame game(field);
+    CHECK(doctest::toString(game.Is("scene Shop")) == "Field");
+    CHECK(doctest::toString(!game.Is("scene Field")) == "Field");
+    CHECK(doctest::toString(game.RunUntil("scene Shop", 0.1f)) == "Field");
+    CHECK(doctest::toString(game.RunUntil([] { return false; }, 0.1f)) == "not within 0.1 s");
+    CHECK_THROWS_WITH(game.Do("wait long"), "wait long: \"long\" should be a number (wait SECONDS)");
+}
+
 TEST_CASE("a player who leaves finds what was saved; a killed game saves nothing on its way out") {
     TestGame game(field);
     CHECK(game.RunUntil("metres 2", 10));
