@@ -128,14 +128,26 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
     for (const char* stuck :
         {R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":0,"y":0}]}]})",
             R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})", R"("numberBoxes":[{"row":0,"column":0}]})",
-            R"("arrowBoxes":[{"row":1,"direction":2}]})", R"("lights":[{"row":1,"watchMask":2}]})",
+            R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":3,"y":0}]}]})",
+            R"("arrowBoxes":[{"row":1,"direction":2}]})", R"("arrowBoxes":[{"row":1,"direction":0}]})",
+            R"("lights":[{"row":1,"watchMask":2}]})", R"("lights":[{"row":1,"watchMask":1}]})",
+            R"("elevators":[{"positions":[{"x":0,"y":0}],"width":1}]})",
+            R"("elevators":[{"positions":[{"x":1,"y":0}]}]})",
+            R"("elevators":[{"positions":[{"x":1,"y":0},{"x":1,"y":1}]}]})",
             R"("conveyorPointsCount":25,"leftConveyorPointsCount":9,"leftTypeCreators":[{"BallTypes":1,"ballCount":9}]})"}) {
         INFO(stuck);
         CHECK(choose((playable + stuck).c_str()) == builtIn);
     }
-    CHECK(choose(R"({"buckets":[{"row":1,"color":1,"isPinBucket":true,"pinBucketDirection":1}],)"
-                 R"("typeCreators":[{"BallTypes":1,"ballCount":20}]})") == builtIn);
+    const auto chooseBuckets = [&](const std::string& buckets) {
+        return choose((R"({"typeCreators":[{"BallTypes":1,"ballCount":20}],"buckets":[)" + buckets + "}").c_str());
+    };
+    CHECK(chooseBuckets(R"({"row":1,"color":1,"isPinBucket":true,"pinBucketDirection":1}])") == builtIn);
+    CHECK(chooseBuckets(R"({"row":2,"color":1,"isPinBucket":true,"pinBucketDirection":1}])") == builtIn);
+
     CHECK(choose((playable + R"("pins":[{"row":3,"direction":1,"pinNumber":1}]})").c_str()) != builtIn);
+    CHECK(chooseBuckets(R"({},{"color":1},null])") != builtIn);             // two of them place nothing
+    CHECK(chooseBuckets(R"({"color":1,"isSendBoxTarget":true,"sendBoxTargetId":3},)"
+                        R"({"column":1,"color":1,"isSendBox":true,"sendBoxId":3}],"arrowBoxes":[{}])") != builtIn);
 
     StartLevel(game, "R\nbelt Oval R20\nbucket 65535 65535 { \"color\": \"Red\" }");  // forced: played without it
     game.Do("tap 0 0");

@@ -18,7 +18,7 @@ void PlayAll(const std::vector<Case>& cases) {
     for (const Case& each : cases) {
         INFO(each.promise);
         StartLevel(game, each.level);
-        const MoveWatch moves;
+        MoveWatch moves;
         for (const std::string& step : Split(each.steps, "; ")) {
             INFO(step);
             CHECK_NOTHROW(game.Do(step));
@@ -155,30 +155,48 @@ TEST_CASE("a block closes its cell before any other element finds it open") {
     });
 }
 
-TEST_CASE("what holds or waits copes with what moves buckets") {
+TEST_CASE("a bucket that a mover takes away is no longer held by what stayed behind") {
+    const std::string board = R"(R B G
+               Y O P
+               belt Oval R20 B20 G20 Y20 O20 P20
+               )",
+                      carrier = board + R"(carriers { "row": 0, "column": 1, "direction": "Left" }
+               )",
+                      loop = board + R"(directions { "row": 0, "column": 0, "direction": "Right" }
+               directions { "row": 0, "column": 1, "direction": "Left" }
+               )",
+                      pushed = "expect not free 0 1; tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0",
+                      turned = "expect not free 0 1; tap 0 2; wait 1; expect cell 0 0 blue; expect free 0 0";
     PlayAll({
-        {"a bucket that a carrier took from under a bar is free once the bar has gone, and the level is not lost",
-            R"(. R G
-               . B .
-               belt OvalRightArm B20
-               carriers { "row": 1, "column": 1, "direction": "Forward" }
-               candyBoxes { "row": 1, "column": 2, "direction": "Left", "candyNumber": 2 }
-               right R20 G20)",
-            "tap 0 1; wait 1; expect cell 0 1 blue; tap 0 2; wait 8; expect cell 1 2 empty; expect free 0 1; expect not lost"},
-        {"a bucket that a carrier took from beside a compass is free",
+        {"by a cage", carrier + R"(cages { "row": 0, "column": 1 })", pushed},
+        {"by a light", carrier + R"(lights { "row": 0, "column": 1, "watchMask": 2 })", pushed},
+        {"by a neighbour's pin", carrier + R"(bucket 1 1 { "isPinBucket": true, "pinBucketDirection": "Forward" })",
+            pushed + "; expect not free 1 1"},
+        {"by its own pin, which lets go of the others, too",
+            carrier + R"(bucket 0 1 { "isPinBucket": true, "pinBucketDirection": "Forward" })",
+            pushed + "; expect free 1 1"},
+        {"by a chain", loop + R"(chains { "positions": [{ "x": 0, "y": 1 }, { "x": 1, "y": 1 }] })",
+            turned + "; expect not free 1 1"},
+        {"by a curtain", loop + R"(curtains { "positions": [{ "x": 0, "y": 1 }], "count": 3 })", turned},
+        {"by a compass",
             R"(R B G
                Y . O
                belt Oval R20 B20 G20 Y20 O20
                carriers { "row": 0, "column": 1, "direction": "Left" }
                compasses { "row": 1, "column": 1, "direction": "Forward" })",
             "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
-        {"a bucket that a carrier took out of a cage is free",
-            R"(R B G
-               Y O P
-               belt Oval R20 B20 G20 Y20 O20 P20
-               carriers { "row": 0, "column": 1, "direction": "Left" }
-               cages { "row": 0, "column": 1 })",
-            "tap 0 0; wait 1; expect cell 0 0 blue; expect free 0 0"},
+        {"by a bar",
+            R"(. R G
+               . B .
+               belt Oval R20 B20 G20
+               carriers { "row": 1, "column": 1, "direction": "Forward" }
+               candyBoxes { "row": 1, "column": 2, "direction": "Left", "candyNumber": 2 })",
+            "tap 0 1; wait 1; expect cell 0 1 blue; expect free 0 1"},
+    });
+}
+
+TEST_CASE("what holds or waits copes with what moves buckets") {
+    PlayAll({
         {"a glove throws nothing below a box, also where a rope has emptied a cell there",
             R"(R G B
                Y O .

@@ -17,6 +17,7 @@ void Grid::AssignBucket(Bucket* newBucket) {
 }
 
 void Grid::SetBucket(Bucket* newBucket) {
+    if (newBucket->grid && newBucket->grid != this) newBucket->TellHoldersOfNewCell();  // before others take hold
     AssignBucket(newBucket);
     newBucket->grid = this;
     newBucket->SetGridPosition(row, column);

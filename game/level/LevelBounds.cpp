@@ -2,7 +2,6 @@
 #include "engine/base/Exceptions.h"
 #include "engine/base/Json.h"
 #include "engine/base/Text.h"
-#include "game/board/obstacles/LightBlocker.h"
 #include "game/level/LevelData.h"
 #include <algorithm>
 #include <array>
@@ -69,8 +68,8 @@ struct Trimmer {
     // The first one has its cell; one more upon it could never leave.
     void Buckets(std::vector<BucketData>& buckets) {
         std::set<std::pair<int, int>> taken;
-        if (std::erase_if(
-                buckets, [&](const BucketData& data) { return !taken.emplace(data.row, data.column).second; }))
+        if (std::erase_if(buckets,
+                [&](const BucketData& data) { return IsPlaced(data) && !taken.emplace(data.row, data.column).second; }))
             faults.push_back("buckets");
     }
 
@@ -153,69 +152,13 @@ static bool HasBalls(const LevelData& level) {
         [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
 }
 
-bool IsOnBoard(Vector2Int cell, Vector2Int board) {
-    return std::min(cell.x, cell.y) >= 0 && cell.x < board.x && cell.y < board.y;
-}
-
-// An element that would never let go of what it holds, so that the level couldn't be won. Empty: none.
-static std::string FindStuckElement(const LevelData& level) {
-    std::set<std::pair<int, int>> buckets;
-    for (const BucketData& data : level.buckets)
-        if (IsPlaced(data) && data.tunnelDirection == TunnelDirection::None) buckets.emplace(data.row, data.column);
-    const auto isEmpty = [&](Vector2Int cell) { return !buckets.contains({cell.x, cell.y}); };
-    const Vector2Int board = level.GetLevelDimensions();
-
-    // A link breaks when the bucket that it is tied to leaves.
-    const auto isTiedToNothing = [&](const ChainBoxData& ring) {
-        const Vector2Int middle(ring.ringRow, ring.ringColumn);
-        return !isEmpty(middle) && std::ranges::any_of(ring.linkedPositions, [&](Vector2Int cell) {
-            const Vector2Int away = glm::abs(cell - middle);
-            return std::max(away.x, away.y) == 1 && IsOnBoard(cell, board) && isEmpty(cell);
-        });
-    };
-    // These two open when they have counted down to 0.
-    const auto neverOpens = [&](const CurtainData& curtain) {
-        return curtain.isActive && curtain.count < 1 && !std::ranges::all_of(curtain.positions, isEmpty);
-    };
-    const auto needsNoOrb = [](const NumberBoxData& box) { return box.number < 1; };
-    // These wait for a cell to empty. A rope or a send box may still get their bucket out.
-    const auto holdsForGood = [&](const auto& holder) {
-        const Vector2Int cell(holder.row, holder.column);
-        return !isEmpty(cell) && std::ranges::none_of(level.bucketConnections, [&](const BucketConnection& rope) {
-            return cell == Vector2Int(rope.fromRow, rope.fromColumn) || cell == Vector2Int(rope.toRow, rope.toColumn);
-        }) && std::ranges::none_of(level.buckets, [&](const BucketData& bucket) {
-            return bucket.isSendBox && cell == Vector2Int(bucket.row, bucket.column);
-        });
-    };
-    const auto pointsBeyond = [&](const ArrowBoxData& arrow) {
-        return holdsForGood(arrow) &&
-               !IsOnBoard(Vector2Int(arrow.row, arrow.column) + ArrowBoxData::GetDelta(arrow.direction), board);
-    };
-    const auto staysPinned = [&](const BucketData& data) {  // it watches the cell two steps ahead
-        const Vector2Int ahead = 2 * StepOf(data.pinBucketDirection);
-        return data.isPinBucket && ahead != Vector2Int(0, 0) && holdsForGood(data) &&
-               !IsOnBoard(Vector2Int(data.row, data.column) + ahead, board);
-    };
-    const auto staysRed = [&](const LightData& light) {  // with its whole group
-        return IsOnBoard({light.row, light.column}, board) && LightBlocker::LooksBeyond(light, board) &&
-               std::ranges::any_of(level.lights,
-                   [&](const LightData& other) { return other.groupId == light.groupId && holdsForGood(other); });
-    };
-    if (std::ranges::any_of(level.arrowBoxes, pointsBeyond)) return "arrowBoxes";
-    if (std::ranges::any_of(level.buckets, staysPinned)) return "buckets";
-    if (std::ranges::any_of(level.lights, staysRed)) return "lights";
-    if (std::ranges::any_of(level.chainBoxes, isTiedToNothing)) return "chainBoxes";
-    if (std::ranges::any_of(level.numberBoxes, needsNoOrb)) return "numberBoxes";
-    return std::ranges::any_of(level.curtains, neverOpens) ? "curtains" : "";
-}
-
 // The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
 static std::string FindFaults(const LevelData& level) {
     LevelData copy = level;
     const std::string faults = LevelBounds::LeaveOutFaults(copy);
     if (!faults.empty()) return faults;
     if (copy.buckets.empty()) return "buckets";
-    return HasBalls(copy) ? FindStuckElement(copy) : "typeCreators";
+    return HasBalls(copy) ? LevelBounds::FindStuckElement(copy) : "typeCreators";
 }
 
 void LevelBounds::Read(const std::string& text, LevelData& record) {

@@ -1,12 +1,10 @@
 #pragma once
-#include "engine/base/Math.h"
 #include <string>
 
 struct BucketData;
 struct LevelData;
 
 bool IsPlaced(const BucketData& data);          // a bucket or a tunnel stands there
-bool IsOnBoard(Vector2Int cell, Vector2Int board);  // which has so many rows and columns
 
 // What a level may ask for. Records also come from remote configuration, and the builder trusts them: one number out
 // of all measure would take the memory or the time of the whole game.
@@ -19,4 +17,6 @@ public:
     // Fills the record from remote text. Throws where it can't be read or played; the record is spoilt then.
     static void Read(const std::string& text, LevelData& record);
     static std::string LeaveOutFaults(LevelData& level);  // those out of bounds; what remains can be built
+    // The list of an element that would never let go of a bucket, so that the level couldn't be won. Empty: none.
+    static std::string FindStuckElement(const LevelData& level);
 };

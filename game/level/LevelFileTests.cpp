@@ -3,6 +3,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "game/level/DifficultyOrder.h"
+#include "game/level/LevelBounds.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
 #include "tests/play/MixedBoard.h"
@@ -30,7 +31,7 @@ static int CountBalls(const std::vector<TypeCreator>& runs, std::map<BallTypes, 
 }
 
 // Otherwise the belt never reports that it is ready, or a bucket never gets full.
-TEST_CASE("every authored level fills its belts to the last point and each bucket to the rim") {
+TEST_CASE("every authored level fills its belts to the last point and each bucket to the rim, and lets go of all") {
     Run run({.firstScene = "", .isHeadless = true});
     const std::vector<const LevelData*> levels = AuthoredLevels();
     REQUIRE(levels.size() >= 10);
@@ -41,6 +42,7 @@ TEST_CASE("every authored level fills its belts to the last point and each bucke
         CHECK(CountBalls(level->leftTypeCreators, balls) == level->leftConveyorPointsCount);
         CHECK(CountBalls(level->rightTypeCreators, balls) == level->rightConveyorPointsCount);
         CHECK(balls == BallsFor(*level));
+        CHECK(LevelBounds::FindStuckElement(*level) == "");
     }
 }
 

@@ -52,8 +52,8 @@ TEST_CASE("slots that continues have added stay on the display") {
 }
 
 TEST_CASE("a level with an unknown belt, or one whose balls don't add up, can be played all the same") {
-    for (const char* belt : {"belt Snake_3 R20 B20", "belt Oval R20 B20\nconveyorPointsCount 60",
-             "belt Oval R20 B30\nconveyorPointsCount 45"}) {
+    for (const char* belt : {"belt Snake_3 R20 B20", "belt RightArm R20 B20",
+             "belt Oval R20 B20\nconveyorPointsCount 60", "belt Oval R20 B30\nconveyorPointsCount 45"}) {
         CAPTURE(belt);
         TestGame game;
         StartLevel(game, "R B\n" + std::string(belt));

@@ -17,6 +17,7 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
+#include <algorithm>
 
 using Stages = std::vector<VroskTemplate::TutorialStage>;
 
@@ -57,11 +58,22 @@ static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes typ
     };
 }
 
+// Else nothing could be tapped, and the stage would never end.
+static bool CanBeFollowed(const TutorialStage& stage, const LevelBase& levelBase) {
+    return stage.completeOnBoosterUse || stage.targetButton != targetButton::None ||
+           std::ranges::any_of(stage.clickableBuckets, [&](Vector2Int cell) {
+               const Grid* grid = levelBase.GridAt(cell.x, cell.y);
+               return grid && grid->bucket();
+           });
+}
+
 // Levels are the same for all players, bars aren't. A stage whose booster this player can't press shows the one that
 // the level unlocks instead, and is the last; without such a booster there is no tutorial.
-static Stages StagesOf(const LevelData& levelData, int level) {
+static Stages StagesOf(const LevelData& levelData, const LevelBase& levelBase, int level) {
     Stages stages;
     for (const TutorialStage& from : levelData.tutorialStages) {
+        const bool isHoldLesson = level == 2 && &from == &levelData.tutorialStages.back();  // a held finger ends it
+        if (!isHoldLesson && !CanBeFollowed(from, levelBase)) continue;
         stages.push_back(
             {from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets});
         if (from.targetButton == targetButton::None) continue;
@@ -112,5 +124,5 @@ void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelDat
     }
     // The second level teaches to hold the screen, where that does something.
     if (game->level != 2 || InitializeManager::instance->IsConveyorHoldFeatureActive())
-        tutorial->stages = StagesOf(levelData, game->level);
+        tutorial->stages = StagesOf(levelData, *levelBase, game->level);
 }

@@ -16,6 +16,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/ElevatorBase.h"
 #include "game/conveyor/Conveyor.h"
+#include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/input/RaycastController.h"
 #include "game/end_of_level/EndPanel.h"
@@ -189,17 +190,20 @@ static std::string PlainConveyorFor(const LevelData& levelData) {
 }
 
 void LevelManager::PlaceConveyor(LevelBase* levelBase, const LevelData& levelData, const MetaLevelColor* theme) {
-    const std::string folder = UsesNewArt() ? "Conveyors_New/" : "Conveyors/";
-    const auto* prefab = levelData.conveyorName.empty()
-                             ? nullptr
-                             : LoadAsset<Template>(folder + ConveyorTemplateName(levelData.conveyorName));
-    // Without a belt the level would never begin.
-    if (!prefab) prefab = LoadAsset<Template>(folder + PlainConveyorFor(levelData));
-    if (!prefab) return;
-    Object* belt = prefab->Create(levelBase->object);
-    belt->name = "Conveyor";
-    auto* conveyor = belt->Get<Conveyor>();
-    if (!conveyor || !theme) return;
+    const auto create = [&](const std::string& name) -> Conveyor* {
+        const auto* prefab =
+            name.empty() ? nullptr : LoadAsset<Template>((UsesNewArt() ? "Conveyors_New/" : "Conveyors/") + name);
+        Object* belt = prefab ? prefab->Create(levelBase->object) : nullptr;
+        auto* conveyor = belt ? belt->Get<Conveyor>() : nullptr;
+        if (conveyor && !dynamic_cast<ConveyorArms*>(conveyor)) return conveyor;
+        if (belt) belt->DestroyNow();           // an arm alone
+        return nullptr;
+    };
+    Conveyor* conveyor = create(ConveyorTemplateName(levelData.conveyorName));
+    if (!conveyor) conveyor = create(PlainConveyorFor(levelData));  // without a belt the level would never begin
+    if (!conveyor) return;
+    conveyor->object->name = "Conveyor";
+    if (!theme) return;
     conveyor->ChangeWallMaterials(theme->ConveyorCornerMaterial);
     conveyor->ChangeShadowMaterials(theme->ConveyorShadowMaterial);
 }

@@ -163,7 +163,7 @@ static void TapAnywhere(TestGame& game, bool isWise) {
 PLAY_WORD(random, "TAPS [wisely] # taps boxes by chance; wisely: those that the belt has balls for") {
     const ErrorWatch errors(game);
     FollowTutorial(game);
-    const MoveWatch moves;
+    MoveWatch moves;
     const UnitWatch units;
     RestingLooks looks;
     const int tapCount = words.Count();

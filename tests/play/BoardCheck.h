@@ -1,6 +1,8 @@
 #pragma once
+#include "engine/base/Math.h"
 #include "game/fwd.h"
 #include "tests/play/PlayWords.h"
+#include <map>
 
 // What must be true of every board after every frame, however it is played: each bucket stands in one
 // place only, and a cell and its bucket know each other.
@@ -25,20 +27,22 @@ private:
 };
 
 // Follows the moves of a level from now on. Expect waits a moment for the board to come to rest, and then holds it to
-// this: who may be tapped is up to date, blocks and cages close their cells, the elements have heard of each move once,
-// no rope has torn, and every colour has the places for its balls.
+// this: who may be tapped is up to date, what is held stands where its holder is, blocks and cages close their cells, the
+// elements have heard of each move once, no rope has torn, and every colour has the places for its balls.
 class MoveWatch : public Living {
 public:
     MoveWatch();
-    void Expect(TestGame& game) const;
+    void Expect(TestGame& game);
 
 private:
     void OnMoveDone() { movesDone++; }
     void OnLaunch(Bucket* bucket);
-    std::string FindBreach() const;
+    std::string FindBreach();
+    std::string FindHeldFromAfar();
 
     std::vector<std::pair<Ref<Bucket>, Ref<Bucket>>> ropes;
     std::vector<std::pair<Ref<Bucket>, int>> launched;  // with the frame
+    std::map<std::pair<const IBucketBlocker*, const Bucket*>, Vector3> holds;  // the way from one to the other
     std::vector<int> spareAtFirst;
     int movesDone = 0, movesMade = 0;
     int sendBoxes = 0;  // what they send off is no move

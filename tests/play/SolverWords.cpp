@@ -61,7 +61,7 @@ PLAY_WORD(solve, "within SECONDS [or lose] # wins the level") {
     if (!LevelBase::instance) throw PlayFailure("no level is played");
     const ErrorWatch errors(game);
     FollowTutorial(game);
-    const MoveWatch moves;
+    MoveWatch moves;
     float lostFor = 0, movingFor = 0;
     for (float time = 0; time < seconds; time += 0.25f) {
         const LevelManager* manager = LevelManager::instance.Get();

@@ -35,9 +35,7 @@ void Bucket::SetClickabe(bool clickable) {
 
 void Bucket::BlockByFeature(IBucketBlocker* featureClass) {
     const bool wasFree = !isBlocedFromAFeature();
-    if (std::any_of(blockedByFeatures.begin(), blockedByFeatures.end(),
-            [=](IBucketBlocker* holder) { return holder == featureClass; }))
-        return;
+    if (IsHeldBy(featureClass)) return;
     blockedByFeatures.push_back(featureClass);
     if (wasFree) onBlockedByFeature.Raise(true);
 }
@@ -45,6 +43,17 @@ void Bucket::BlockByFeature(IBucketBlocker* featureClass) {
 void Bucket::ReleaseByFeature(IBucketBlocker* featureClass) {
     std::erase_if(blockedByFeatures, [=](IBucketBlocker* holder) { return !holder || holder == featureClass; });
     if (blockedByFeatures.empty()) onBlockedByFeature.Raise(false);
+}
+
+bool Bucket::IsHeldBy(const IBucketBlocker* holder) const {
+    return std::ranges::any_of(blockedByFeatures, [=](const IBucketBlocker* each) { return each == holder; });
+}
+
+void IBucketBlocker::OnTakenAway(Bucket* bucket) { bucket->ReleaseByFeature(this); }
+
+void Bucket::TellHoldersOfNewCell() {
+    for (IBucketBlocker* holder : std::vector(blockedByFeatures))           // they leave the list
+        if (holder) holder->OnTakenAway(this);
 }
 
 // A holder that was destroyed without letting go holds nothing.

@@ -45,6 +45,8 @@ public:
     bool BlockedFromShuffle() const;
     void BlockByFeature(IBucketBlocker* featureClass);          // twice counts once
     void ReleaseByFeature(IBucketBlocker* featureClass);
+    void TellHoldersOfNewCell();                // a mover has brought it there
+    bool IsHeldBy(const IBucketBlocker* holder) const;
     const std::vector<Ref<IBucketBlocker>>& BlockedByFeatures() const { return blockedByFeatures; }
     Event<bool> onBlockedByFeature;             // true: the first holder came, false: the last one left
     void SetClicked();                          // a tap that the input let through

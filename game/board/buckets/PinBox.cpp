@@ -49,6 +49,17 @@ void PinBox::Initialize(Bucket* newBucket) {
 void PinBox::OnListeningGridBucketChanged(Grid* grid, Bucket*) {
     if (grid->bucket()) return;
     grid->onBucketChanged.Remove(this, &PinBox::OnListeningGridBucketChanged);
+    SlideOut();
+}
+
+// A mover that takes its own bucket along pulls the pin out of the others.
+void PinBox::OnTakenAway(Bucket* taken) {
+    if (taken == bucket) SlideOut();
+    else taken->ReleaseByFeature(this);
+}
+
+void PinBox::SlideOut() {
+    if (isSlidingOut || !bucket->IsHeldBy(this)) return;        // or it is out
     isSlidingOut = true;
     if (!pinT || !pinHolderT) return OnPinReleased();
     Tweens::LocalMoveX(pinT, -1.5f, 0.3f).SetRelative().SetEase(Ease::OutQuart);

@@ -20,9 +20,11 @@ struct PinBox : Living, IBucketBlocker {
     void MovingToArea();
     bool BlockMoveABucket() const override { return true; }
     bool IsAboutToRelease() const override { return isSlidingOut; }
+    void OnTakenAway(Bucket* taken) override;
 
 private:
     void OnListeningGridBucketChanged(Grid* grid, Bucket* previousBucket);
+    void SlideOut();
     void OnPinReleased();
 
     Bucket* bucket = nullptr;

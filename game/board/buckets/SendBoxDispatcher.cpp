@@ -26,6 +26,7 @@ static constexpr float WAITING_MARKER_BOB_HEIGHT = 0.15f, WAITING_MARKER_BOB_DUR
 namespace {
 struct TargetBlocker : Living, IBucketBlocker {
     bool BlockMoveABucket() const override { return true; }
+    void OnTakenAway(Bucket*) override {}       // its mark goes along
 };
 
 struct Target {

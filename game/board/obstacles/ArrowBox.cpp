@@ -28,8 +28,10 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
     _hostGrid = hostGrid;
     if (!hostGrid) return LogError("ArrowBox requires a host grid.");
     _hostBucket = hostGrid->bucket();
-    if (_hostBucket) _hostBucket->BlockByFeature(this);
-    else LogWarning("ArrowBox at ({0}, {1}) has no bucket on its grid cell.", data.row, data.column);
+    if (_hostBucket) {
+        _hostBucket->BlockByFeature(this);
+        _bucketPose = _hostBucket->object->PoseVersion();
+    } else LogWarning("ArrowBox at ({0}, {1}) has no bucket on its grid cell.", data.row, data.column);
     Visual()->SetLocalEuler({0, YawOf(data.direction), 0});
 
     LevelBase* level = LevelBase::instance;
@@ -41,7 +43,6 @@ void ArrowBox::Initialize(const ArrowBoxData& data, Grid* hostGrid) {
     _targetGrid = target;
     target->onBucketChanged.Add(this, &ArrowBox::OnTargetBucketChanged);
     level->onMoveDone.Add(this, &ArrowBox::OnMoveDone);
-    if (_hostBucket) _bucketPose = _hostBucket->object->PoseVersion();
     RefreshTargetWatch();
 }
 
@@ -51,9 +52,10 @@ void ArrowBox::OnLateFrame() {
     RefreshTargetWatch();                       // a light may have opened the cell after the last move
     if (_resolved || !_hostBucket.WasSet()) return;
     if (!_hostBucket || _hostBucket->area) return Resolve();
-    if (!_targetGrid || _hostBucket->object->PoseVersion() == _bucketPose) return;
+    if (_hostBucket->object->PoseVersion() == _bucketPose) return;
     _bucketPose = _hostBucket->object->PoseVersion();
     object->SetPosition(_hostBucket->Position());
+    if (!_targetGrid) return;
     const Vector3 way = _targetGrid->Position() - _hostBucket->Position();
     if (std::abs(way.x) + std::abs(way.z) > 0.1f)
         Visual()->SetLocalEuler({0, glm::degrees(std::atan2(-way.x, -way.z)), 0});

@@ -12,6 +12,7 @@ public:
     void ForceReleaseAndDestroy();              // at once; may be called twice
     Grid* HostGrid() const { return _hostGrid; }
     bool BlockMoveABucket() const override { return true; }
+    void OnTakenAway(Bucket*) override {}       // the arrow goes along
 
     Ref<Object> visualRoot;                     // the arrow, which turns and shrinks; set by the template
 

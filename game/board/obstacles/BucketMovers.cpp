@@ -62,30 +62,22 @@ bool Contains(const std::vector<Ref<Bucket>>& buckets, const Bucket* bucket) {
     return std::any_of(buckets.begin(), buckets.end(), [bucket](const Bucket* each) { return each == bucket; });
 }
 
-bool IsOnLift(const Bucket* bucket) {
-    const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<ElevatorBase>(level->elevators,
-                        [bucket](const ElevatorBase* lift) { return Contains(lift->underBuckets, bucket); });
-}
-
-bool IsBehindCurtain(const Bucket* bucket) {
-    const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) {
-        return curtain->isActive && Contains(curtain->curtainBuckets, bucket);
+template <class Holder, class Test> static bool IsHeldByAny(const Bucket* bucket, Test test) {
+    return std::ranges::any_of(bucket->BlockedByFeatures(), [test](const IBucketBlocker* each) {
+        const auto* holder = dynamic_cast<const Holder*>(each);
+        return holder && test(*holder);
     });
 }
-
-bool IsInChain(const Bucket* bucket) {
-    const LevelBase* level = LevelBase::instance.Get();
-    return level && AnyOn<ChainBase>(level->chains,
-                        [bucket](const ChainBase* chain) { return Contains(chain->chainBuckets, bucket); });
+template <class Holder> static bool IsHeldByAny(const Bucket* bucket) {
+    return IsHeldByAny<Holder>(bucket, [](const Holder&) { return true; });
 }
 
-bool IsUnderBox(const Bucket* bucket) {
-    const auto& holders = bucket->BlockedByFeatures();
-    return std::any_of(holders.begin(), holders.end(),
-        [](const IBucketBlocker* holder) { return dynamic_cast<const CoveringBox*>(holder); });
+bool IsOnLift(const Bucket* bucket) { return IsHeldByAny<ElevatorBase>(bucket); }
+bool IsBehindCurtain(const Bucket* bucket) {
+    return IsHeldByAny<Curtain>(bucket, [](const Curtain& curtain) { return curtain.isActive; });
 }
+bool IsInChain(const Bucket* bucket) { return IsHeldByAny<ChainBase>(bucket); }
+bool IsUnderBox(const Bucket* bucket) { return IsHeldByAny<CoveringBox>(bucket); }
 
 bool IsHeldInPlace(const Bucket* bucket) {
     const LevelBase* level = LevelBase::instance.Get();
@@ -93,11 +85,7 @@ bool IsHeldInPlace(const Bucket* bucket) {
     if (IsOnLift(bucket) || IsUnderBox(bucket)) return true;
     for (const BoosterBlock* block : level->boosterBlocks)
         if (block && block->isBlockedByPin && Contains(block->detectedBuckets, bucket)) return true;
-    if (AnyOn<Curtain>(level->curtains, [bucket](const Curtain* curtain) {
-            return curtain->count > 0 && Contains(curtain->curtainBuckets, bucket);
-        }))
-        return true;
-    return IsInChain(bucket);
+    return IsHeldByAny<Curtain>(bucket, [](const Curtain& curtain) { return curtain.count > 0; }) || IsInChain(bucket);
 }
 
 bool IsClosedToMovers(const Grid* cell) {

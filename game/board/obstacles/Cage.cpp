@@ -71,11 +71,10 @@ void Cage::ReleaseBucket() {
     blockedBucket = nullptr;
 }
 
-// After a move a carrier may take the held one out of the cage, and bring it back. An awaited one is held at once.
+// An awaited one is held at once, as is one that a carrier has taken out of the cage and brings back.
 void Cage::OnBucketChanged(Grid* grid, Bucket*) {
-    if (grid != currentGrid) return;
-    if (blockedBucket && grid->bucket() != blockedBucket) blockedBucket->ReleaseByFeature(this);
-    else if (grid->bucket()) BlockBucketOnGrid(grid);
+    if (grid == currentGrid && grid->bucket() && (!blockedBucket || grid->bucket() == blockedBucket))
+        BlockBucketOnGrid(grid);
 }
 
 // A glove reserves more cells than it has buckets for.

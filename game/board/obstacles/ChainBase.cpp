@@ -74,8 +74,10 @@ void ChainBase::Build(const ChainData& data, LevelBase* levelBase) {
 void ChainBase::FindAndAddChainBuckets(Corners ends, const LevelBase& level) {
     const auto isBetween = [](int value, int a, int b) { return value >= std::min(a, b) && value <= std::max(a, b); };
     for (Bucket* bucket : level.buckets)
-        if (isBetween(bucket->row, ends.from.x, ends.to.x) && isBetween(bucket->column, ends.from.y, ends.to.y))
+        if (isBetween(bucket->row, ends.from.x, ends.to.x) && isBetween(bucket->column, ends.from.y, ends.to.y)) {
             chainBuckets.push_back(bucket);
+            bucket->BlockByFeature(this);
+        }
 }
 
 void ChainBase::SpawnLockInChainGroup() {
@@ -135,11 +137,12 @@ void ChainBase::SpawnChainGridInGroup(Corners ends, float spacing) {
 
 // ---- what it holds
 
-// A rope pulls even a chained bucket into a slot. A chain that holds none any more falls without its key.
+// A rope pulls even a chained bucket into a slot, and a loop may take it to another cell. A chain that holds none any
+// more falls without its key.
 void ChainBase::ForgetBucketsThatLeft() {
     const size_t left = std::erase_if(chainBuckets, [this](Bucket* bucket) {
         if (bucket && bucket->area) bucket->ReleaseByFeature(this);
-        return !bucket || bucket->area;
+        return !bucket || !bucket->IsHeldBy(this);
     });
     if (!left || !chainBuckets.empty() || isOpening) return;
     if (Object* lock = object->Find("ChainLock_" + object->name)) lock->SetActive(false);
@@ -150,7 +153,6 @@ void ChainBase::DisableChainBuckets() {
     ForgetBucketsThatLeft();
     for (Bucket* bucket : chainBuckets) {
         bucket->SetClickabe(false);
-        bucket->BlockByFeature(this);
         if (bucket->boxCover) bucket->boxCover->SetActive(false);
     }
 }

@@ -14,6 +14,7 @@ public:
     Bucket* RingBucket() const { return _bucket; }
     Object* ChainAnchor() const { return chainAnchor ? chainAnchor.Get() : object; }
     bool BlockMoveABucket() const override { return true; }
+    void OnTakenAway(Bucket*) override {}       // the ring goes along
 
     Ref<Object> chainAnchor;                    // set by the template
 

@@ -66,7 +66,7 @@ void Compass::SwitchState() {
 }
 
 void Compass::OnGridBucketChanged(Grid* grid, Bucket* previousBucket) {
-    if (previousBucket) previousBucket->ReleaseByFeature(this);
+    if (previousBucket && previousBucket->grid == grid) previousBucket->ReleaseByFeature(this);  // into a slot
     if (grid != checkGrids[int(currentDirection)] && grid->bucket()) grid->bucket()->BlockByFeature(this);
 }
 

@@ -26,8 +26,7 @@ TYPE_TABLE(
 
 // ---- placement
 
-// A record without a size covers what its cells cover.
-static Vector2Int SizeOf(const ElevatorData& data) {
+Vector2Int ElevatorBase::SizeOf(const ElevatorData& data) {
     if (data.width >= 1 && data.height >= 1) return {data.width, data.height};
     Vector2Int first = data.positions[0], last = first;
     for (Vector2Int cell : data.positions) {
@@ -83,7 +82,7 @@ void LevelManager::SpawnElevators(LevelBase* levelBase, const LevelData& levelDa
                 placed->name);
             continue;
         }
-        const Vector2Int size = SizeOf(data);
+        const Vector2Int size = ElevatorBase::SizeOf(data);
         elevator->SetElevatorSize(size.x, size.y);
         elevator->bucketColor = data.newBucketColor;
         FindAndAddElevatorBuckets(*elevator, data, *levelBase);

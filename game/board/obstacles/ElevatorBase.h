@@ -3,6 +3,8 @@
 #include "game/board/obstacles/IBucketBlocker.h"
 #include "game/fwd.h"
 
+struct ElevatorData;
+
 // A lift under a few cells: when all of them are empty, the buckets that wait below rise into them together.
 // Placed by the level builder; gone once it has risen.
 class ElevatorBase : public Component, public IBucketBlocker {
@@ -13,6 +15,7 @@ public:
     void StoreOriginalBucketData();             // where the buckets stand that are there at the start
     bool BlockMoveABucket() const override { return true; }
     bool IsRising() const { return isRising; }
+    static Vector2Int SizeOf(const ElevatorData& data);  // that of its cells, where the record has none
     static bool KeepsOut(const char* element, const LevelData& level, Vector2Int cell);  // what never leaves its cell
 
     int width = 2, height = 1;  // cells across and deep

@@ -12,7 +12,6 @@
 #include "game/board/obstacles/LightGroupCoordinator.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
-#include "game/level/LevelBounds.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include <algorithm>
@@ -33,11 +32,12 @@ int LightBlocker::NormalizeWatchMask(int watchMask, int watchRowDelta, int watch
     return 8;
 }
 
-bool LightBlocker::LooksBeyond(const LightData& data, Vector2Int board) {
+std::vector<Vector2Int> LightBlocker::WatchedCells(const LightData& data) {
     const int mask = NormalizeWatchMask(data.watchMask, data.watchRowDelta, data.watchColumnDelta);
-    return std::ranges::any_of(neighbours, [&](const auto& neighbour) {
-        return mask & neighbour.bit && !IsOnBoard(Vector2Int(data.row, data.column) + neighbour.step, board);
-    });
+    std::vector<Vector2Int> cells;
+    for (const auto& neighbour : neighbours)
+        if (mask & neighbour.bit) cells.push_back(Vector2Int(data.row, data.column) + neighbour.step);
+    return cells;
 }
 
 void LightBlocker::Initialize(int groupId, int watchMask, int watchRowDelta, int watchColumnDelta, Grid* grid) {
@@ -55,13 +55,14 @@ void LightBlocker::Initialize(int groupId, int watchMask, int watchRowDelta, int
         }
         grid->isWall = false;
     }
-    if (stand) stand->SetActive(!_blockedBucket);
+    ShowStand();
     ShowWatchedCells();
     Phase = LightBlockPhase::BlockingRed;
     _visualFx->SnapToPhase(Phase);
     LightGroupCoordinator::Register(this, groupId);
     if (!LevelBase::instance || !grid) return;
     LevelBase::instance->onMoveDone.Add(this, &LightBlocker::OnMoveDoneRefresh);
+    grid->onBucketChanged.Add(this, &LightBlocker::OnOwnCellChanged);
     for (const auto& neighbour : neighbours)
         if (Grid * cell; _watchMask & neighbour.bit &&
                          LevelBase::instance->TryGetGrid(Vector2Int(grid->row, grid->column) + neighbour.step, cell))
@@ -78,6 +79,11 @@ void LightBlocker::ResolveVisualReferences() {
     _visualFx = Get<LightBlockerVisualTransitions>();
     if (!_visualFx) _visualFx = object->AddComponent<LightBlockerVisualTransitions>();
     _visualFx->Bind(redVisual, yellowVisual, greenVisual);
+}
+
+// It stands on the lid of a bucket, or on the ground once a mover has taken that away.
+void LightBlocker::ShowStand() {
+    if (stand) stand->SetActive(!_occupiedGrid || !_occupiedGrid->bucket());
 }
 
 // A mark at each watched cell, in the colour of the group.

@@ -15,10 +15,10 @@ public:
     // All lights of the level are placed before the first one looks at its neighbours.
     void Initialize(int groupId, int watchMask, int watchRowDelta, int watchColumnDelta, Grid* grid);
     void OnMoveDoneRefresh();
-    static bool LooksBeyond(const LightData& data, Vector2Int board);  // rows, columns; then it stays red for good
-    static void NotifyBlockingRedWatchesMayHaveChanged();       // whoever frees a cell without a move
-    void BeginGreenResolve();                   // its whole group is yellow
-    void ForceReleaseAndDestroy();              // at once; may be called twice
+    static std::vector<Vector2Int> WatchedCells(const LightData& data);  // (row, column); some may be off the board
+    static void NotifyBlockingRedWatchesMayHaveChanged();  // whoever frees a cell without a move
+    void BeginGreenResolve();  // its whole group is yellow
+    void ForceReleaseAndDestroy();  // at once; may be called twice
     bool BlockMoveABucket() const override { return true; }
 
     LightBlockPhase Phase = LightBlockPhase::BlockingRed;
@@ -30,9 +30,11 @@ private:
     friend struct TypeTableOf<LightBlocker>;
     static int NormalizeWatchMask(int watchMask, int watchRowDelta, int watchColumnDelta);
     void ResolveVisualReferences();
+    void ShowStand();
     void ShowWatchedCells();
     bool IsWatchCellClear() const;
     bool IsNeighborCellClear(Vector2Int step) const;
+    void OnOwnCellChanged(Grid*, Bucket*) { ShowStand(); }
     void OnWatchedCellChanged(Grid* cell, Bucket* previousBucket);
     Routine LookAgainAtEndOfFrame();
     void PlaySquashThenDestroy();
@@ -42,7 +44,7 @@ private:
 
     // Set by the template, or found below "ModelHolder".
     Ref<Object> visualScaleRoot, redVisual, yellowVisual, greenVisual;
-    Ref<Object> stand;                          // on a cell without a bucket; set by the template
+    Ref<Object> stand;  // on a cell without a bucket; set by the template
     Ref<Object> watchMarks;  // one towards each neighbour: front, back, right, left; set by the template
     Ref<LightBlockerVisualTransitions> _visualFx;
     int _groupId = 0;

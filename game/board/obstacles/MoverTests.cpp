@@ -1,4 +1,5 @@
 // Elements that move buckets by themselves: carriers, tunnels, direction loops, rainbow sliders and lifts.
+#include "engine/base/Format.h"
 #include "engine/base/Text.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
@@ -44,6 +45,25 @@ TEST_CASE("a line of carriers brings its buckets on, one cell each, as soon as t
     game.Do("tap 0 1");                         // beside the line: nothing changes there
     CHECK(BoardAfter(game, 1) == "G . / Y O / . O / . O");
     CHECK(game.Errors() == "");
+}
+
+TEST_CASE("a push shows the hidden buckets on all sides of the cell that it has left") {
+    const std::pair<const char*, Vector2Int> ways[] = {
+        {"Forward", {0, 1}}, {"Back", {2, 1}}, {"Left", {1, 0}}, {"Right", {1, 2}}};
+    for (const auto& [way, ahead] : ways) {
+        INFO(way);
+        TestGame game;
+        std::string text =
+            "O R O\nR B R\nO R O\nbelt Oval W20\ncarriers { \"row\": 1, \"column\": 1, \"direction\": \"" +
+            std::string(way) + "\" }";
+        for (const auto& [other, side] : ways)
+            if (side != ahead) text += Format("\nbucket {0} {1} {{ \"isHidden\": true }}", side.x, side.y);
+        StartLevel(game, text);
+        LevelBase::instance->GridAt(ahead.x, ahead.y)->AssignBucket(nullptr);
+        LevelBase::instance->CheckAllCarriersForMovement();
+        game.Wait(1);
+        for (const auto& [other, side] : ways) CHECK_FALSE(BucketAt(side.x, side.y)->hidden.isHidden);
+    }
 }
 
 TEST_CASE("carriers never push two buckets to one cell, nor through walls or to one another for ever") {

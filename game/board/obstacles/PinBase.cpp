@@ -116,6 +116,13 @@ void PinBase::AnimatePinBeforeDeactivate() {
     slide.LinkTo(object).OnComplete([self = Ref<PinBase>(this)] { self->Retracted(); });
 }
 
+// Where two pins cross, the second one opens the cell.
+static bool IsUnderPin(const LevelBase& level, const Grid* cell) {
+    return AnyOn<PinBase>(level.pins, [cell](const PinBase* pin) {
+        return pin->object->IsActive() && std::ranges::find(pin->pinPartGrids, cell) != pin->pinPartGrids.end();
+    });
+}
+
 void PinBase::Retracted() {
     isSlidingOut = false;
     SoundManager::Play("PinOut");
@@ -127,14 +134,12 @@ void PinBase::Retracted() {
             if (Grid * cell; LevelBase::instance && LevelBase::instance->TryGetGrid(block->Position(), cell))
                 block->BreakWhenTaken(cell);
         }
-    for (Grid* cell : pinPartGrids)
-        if (cell) cell->isWall = false;
-    for (Bucket* bucket : blockedBuckets)
-        if (bucket && !(bucket->isOnArea && bucket->isMoving)) bucket->SetAroundBuckets();
     object->SetActive(false);
     object->SetLocalScale(1);
     LevelBase* level = LevelBase::InPlay();
     if (!level) return;
+    for (Grid* cell : pinPartGrids)
+        if (cell && !IsUnderPin(*level, cell)) cell->isWall = false;
     LookAtBoardAgain();                         // distant buckets may have a way through the opened cells
     level->CheckAllCarriersForMovement();
     level->ReevaluateAllBoxingBoxTriggers();

@@ -71,6 +71,26 @@ TEST_CASE("blocks without a free side stay until a neighbour leaves, and then br
     CHECK_FALSE(IsWhole(pin.boosterBlocks[1]));
 }
 
+TEST_CASE("where two pins cross, the second one to slide out opens the cell") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B O
+        Y . . P
+        K L . R
+        G B O P
+        belt Oval W20
+        pins { "row": 1, "column": 1, "direction": "Right", "pinNumber": 1 }
+        pins { "row": 2, "column": 2, "direction": "Forward", "pinNumber": 1 })");
+    const Grid* crossing = LevelBase::instance->GridAt(1, 2);
+    game.Do("tap 0 0");
+    game.Do("tap 1 0");
+    game.Wait(1);
+    CHECK(crossing->isWall);
+    LevelBase::instance->GridAt(3, 2)->AssignBucket(nullptr);
+    game.Wait(1);
+    CHECK(crossing->IsEmpty());
+}
+
 TEST_CASE("a pin through three buckets holds them until the one at its point has left") {
     struct Case {
         std::string board, target;

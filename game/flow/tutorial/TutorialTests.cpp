@@ -17,6 +17,7 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelManager.h"
+#include "tests/play/BoardWords.h"
 #include "tests/play/BoosterWords.h"
 #include <array>
 #include <doctest/doctest.h>
@@ -144,6 +145,23 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     game.Kill();
     Reach(game, 8);
     CHECK(game.Is("not tutorial"));
+    CHECK(game.Is("free 0 0"));
+}
+
+TEST_CASE("a stage that names no box is left out, for nothing could be tapped then") {
+    TestGame game;
+    const std::string board = R"(
+        R B
+        belt Oval R20 B20
+        hasTutorial true
+        tutorialStages { "instruction": "Tap the red box!" })";
+    StartLevel(game, board);
+    CHECK(game.Is("free 0 0"));
+    StartLevel(game, board + R"(
+        tutorialStages { "instruction": "Tap the red box!", "clickableBuckets": [[3, 0]] }
+        tutorialStages { "instruction": "Tap a box!", "clickableBuckets": [[0, 1]] })");
+    CHECK(game.Is("not free 0 0"));
+    game.Do("tap 0 1");
     CHECK(game.Is("free 0 0"));
 }
 
