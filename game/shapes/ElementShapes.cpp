@@ -189,21 +189,22 @@ static NamedMesh cage("cage", [](MeshBuilder& mesh) {
         for (const float z : {-.437f, .437f}) bars.push_back({x, z});
     for (const Vector2& bar : bars)
         mesh.Add(Tube({{bar.x, .05f, bar.y}, {bar.x, .66f, bar.y}}, .030f, {.sides = 7, .roundEnds = false}));
-    for (const float z : {-.25f, 0.0f, .25f}) {                         // the domed top
-        Points bow;
-        for (int k = 0; k <= 12; ++k) {
-            const float x = -.495f + .99f * float(k) / 12;
-            bow.push_back({x, .66f + .15f * std::sqrt(std::max(0.0f, 1 - x * x / (.495f * .495f))), z});
-        }
-        mesh.Add(Tube(bow, .030f, {.sides = 7, .roundEnds = false}));
+    Points bow;                                 // the top, open enough to show the colour of what is caught
+    for (int k = 0; k <= 12; ++k) {
+        const float x = -.495f + .99f * float(k) / 12;
+        bow.push_back({x, .66f + .15f * std::sqrt(std::max(0.0f, 1 - x * x / (.495f * .495f))), 0});
     }
-    mesh.materials[0] = Material(0x5f6fa8, 0x333d72, 1.2f);
+    mesh.Add(Tube(bow, .034f, {.sides = 7, .roundEnds = false}));
+    mesh.materials[0] = Material(0x56659f, 0x333d72, .5f);
 });
 static NamedMesh cageArrow("cage arrow", [](MeshBuilder& mesh) {        // at 0 .81 0; points away from the player
-    mesh.Add(Cylinder(.30f, .05f, .025f).Wear(whiteDisc));
-    mesh.Add(Plate({{0, -.21f}, {.19f, .02f}, {.08f, .02f}, {.08f, .19f}, {-.08f, .19f}, {-.08f, .02f}, {-.19f, .02f}},
-                 .05f, .018f),
-        0, .045f, 0);
+    mesh.Add(Cylinder(.235f, .04f, .02f).Wear(whiteDisc));
+    mesh.Add(Cylinder(.20f, .06f, .02f));
+    mesh.Add(Plate({{0, -.15f}, {.135f, .01f}, {.055f, .01f}, {.055f, .135f}, {-.055f, .135f}, {-.055f, .01f},
+                       {-.135f, .01f}},
+                 .04f, .014f)
+                 .Wear(whiteDisc),
+        0, .05f, 0);
     mesh.materials[0] = Material(0x2f78f2, -1, .3f);
 });
 static NamedMesh pathMark("path mark", [](MeshBuilder& mesh) {          // four corners round a cell

@@ -158,6 +158,14 @@ void SendBox::CoverNeighbours() {
     }
 }
 
+// It ends where the board does, instead of hanging over the wall.
+int SendBox::LidLength() const {
+    const Vector2Int own(bucket->row, bucket->column), step = StepOf(direction);
+    int length = COVER_LENGTH;
+    for (Grid* cell; length > 1 && (!Board().TryGetGrid(own + step * length, cell) || cell->isWall);) length--;
+    return length;
+}
+
 void SendBox::SpawnVisual() {
     if (!visualPrefab) return;
     Object* look = Need(visualPrefab).Create(bucket->object);
@@ -166,7 +174,7 @@ void SendBox::SpawnVisual() {
     const LevelManager* manager = LevelManager::instance.Get();
     const bool isAcross = direction == PinDirection::Right || direction == PinDirection::Left;
     const float spacing = !manager ? 2 : isAcross ? manager->GridSpacing().y : manager->GridSpacing().x;
-    visual->Setup(direction, spacing, COVER_LENGTH, id);
+    visual->Setup(direction, spacing, LidLength(), id);
 }
 
 // ---- the bucket leaves: the lid goes a little later

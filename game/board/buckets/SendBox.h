@@ -27,6 +27,7 @@ struct SendBox : Living, IBucketBlocker {
 private:
     std::string GetHostConflict() const;  // why the bucket can't be a send box; empty if it can
     void CoverNeighbours();
+    int LidLength() const;
     void SpawnVisual();
     void ReleaseCovered();
     void Uncover();

@@ -1,4 +1,5 @@
 // Send boxes: what their lids hold, and the targets that they send.
+#include "engine/render/MeshRenderer.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/buckets/SendBoxVisual.h"
 #include "game/level/Grid.h"
@@ -41,6 +42,26 @@ TEST_CASE("a hand that leaves frees what lies under its lid and sends its target
     CHECK(game.Is("cell 1 2 empty"));           // no rope holds it to the one that was sent
     CHECK(FindAll<SendBoxVisual>().empty());
     CHECK(game.Errors() == "");
+}
+
+TEST_CASE("the lid of a hand ends where the board does") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B Y O
+        P K R G O
+        . B . Y O
+        belt Oval W20
+        bucket 0 0 { "isSendBox": true, "sendBoxDirection": "Back" }
+        bucket 0 1 { "isSendBox": true, "sendBoxDirection": "Back" }
+        bucket 1 3 { "isSendBox": true, "sendBoxDirection": "Right" })");
+    std::vector<float> lengths;
+    for (Object* child : LevelBase::instance->bucketParent->Children())
+        if (Object* lid = child->Find("Lid"); lid && lid->Get<MeshRenderer>())
+            lengths.push_back(lid->Get<MeshRenderer>()->LocalBounds().Size().z * lid->LocalScale().z);
+    REQUIRE(lengths.size() == 3);
+    CHECK(lengths[0] < 1.1f);
+    CHECK(lengths[1] > 1.6f);
+    CHECK(lengths[2] < 1.1f);
 }
 
 TEST_CASE("a target for which there is no slot goes as soon as one is free") {
