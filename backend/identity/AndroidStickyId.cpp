@@ -108,7 +108,15 @@ bool AndroidBackedUpGuidStorage::Delete() {
     if (!bridge->Remove(StickyIdKey))
         return FailWith(
             "[AndroidBackedUpGuidStorage] Sticky id NOT deleted: SharedPreferences.commit() returned false.");
+    SaveMigratedId("");
     return true;
+}
+
+void AndroidBackedUpGuidStorage::SaveMigratedId(const std::string& id) {
+    if (LoadMigratedId() == id || !IsReady()) return;
+    const bool isSaved = id.empty() ? bridge->Remove(MigratedIdKey) : bridge->PutString(MigratedIdKey, id);
+    if (!isSaved)
+        Log().Warn("[AndroidBackedUpGuidStorage] That the sticky id is migrated could not be saved beside it.");
 }
 
 // ---- The legacy id

@@ -20,7 +20,8 @@ private:
 // Keeps the sticky id in preferences that the platform's backup restores.
 class AndroidBackedUpGuidStorage final : public IStickyIdStorage {
 public:
-    static constexpr const char *PrefsName = "mavrin_identity", *StickyIdKey = "identity.stickyid";
+    static constexpr const char *PrefsName = "mavrin_identity", *StickyIdKey = "identity.stickyid",
+                                *MigratedIdKey = "identity.migrated_to";
     static constexpr int FlagAllowBackup = 32768;
     static std::optional<bool> BackupAllowedByManifest();  // none until it was read
 
@@ -29,6 +30,8 @@ public:
     std::string Load() override;
     bool Save(const std::string& id) override;
     bool Delete() override;
+    std::string LoadMigratedId() override { return IsReady() ? bridge->GetString(MigratedIdKey) : ""; }
+    void SaveMigratedId(const std::string& id) override;
 
 private:
     bool IsOnMainThread();

@@ -40,9 +40,13 @@ void StickyIdDeviceMigrator::SetLegacyDeviceId(const std::string& deviceId) {
 }
 
 // Completion holds for one device id: a rotated one opens the migration again.
+bool StickyIdDeviceMigrator::IsRecordedAsComplete() const {
+    const std::string deviceId = DeviceId();
+    return !deviceId.empty() && (MigratedTo() == deviceId || identityService->GetMigratedStickyId() == deviceId);
+}
+
 bool StickyIdDeviceMigrator::IsMigrationComplete() const {
-    const std::string migratedTo = MigratedTo();
-    return (!migratedTo.empty() && migratedTo == DeviceId()) || GetLegacyDeviceId().empty();
+    return IsRecordedAsComplete() || GetLegacyDeviceId().empty();
 }
 
 void StickyIdDeviceMigrator::SetMigrationComplete(bool complete) {
@@ -50,6 +54,7 @@ void StickyIdDeviceMigrator::SetMigrationComplete(bool complete) {
     if (complete && deviceId.empty())
         return Log().Warn(
             "Sticky-id transition: cannot record completion, the current sticky id is not available yet.");
+    identityService->SetMigratedStickyId(deviceId);
     SetOrDelete(MigratedStickyIdKey, deviceId);
     if (complete) Preferences::DeleteKey(TransitionArmedKey);
     SaveOrLog();
@@ -73,6 +78,7 @@ bool StickyIdDeviceMigrator::IsDerivedTransitionPending() const {
 }
 
 void StickyIdDeviceMigrator::NoteLaunch(bool hasStoredSession) {
+    if (IsRecordedAsComplete()) return SetMigrationComplete(true);  // in both places, one of which may have been lost
     if (!IsDerivedTransitionPending()) return;
     const std::string deviceId = DeviceId();
     if (TransitionArmedFor() == deviceId) {

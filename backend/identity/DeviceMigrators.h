@@ -11,7 +11,8 @@ class IIdentityService;
 class IDeviceMigrator : public ILegacyDeviceMigrator {};
 
 // The built-in transition from the id of the hardware to the backed-up one. It never merges accounts. All
-// it knows stands in the preferences, saved at each change; so does the unlink of the old id that follows.
+// it knows stands in the preferences, saved at each change; so does the unlink of the old id that follows. That it
+// is over also stands beside the sticky id: who lost the preferences would else be signed in with the old id.
 class StickyIdDeviceMigrator final : public IDeviceMigrator {
 public:
     static constexpr const char *MigratedStickyIdKey = "nakama.sticky_id.migrated_to",
@@ -50,6 +51,7 @@ public:
 
 private:
     std::string DeviceId() const;
+    bool IsRecordedAsComplete() const;
     bool IsDerivedTransitionPending() const;
 
     std::shared_ptr<IIdentityService> identityService;

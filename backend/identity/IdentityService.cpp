@@ -178,6 +178,9 @@ void IdentityService::ResetStickyId() {
             "[IdentityService] ResetStickyId: the persisted sticky id could NOT be deleted; the previous id will be loaded again on the next call.");
 }
 
+std::string IdentityService::GetMigratedStickyId() { return stickyIdWrapper->GetMigratedId(); }
+void IdentityService::SetMigratedStickyId(const std::string& id) { stickyIdWrapper->SetMigratedId(id); }
+
 // ---- The platform's user
 
 Task<UserAuthInfoResult> IdentityService::GetUserAuthInfoAsync(CancellationToken token) {

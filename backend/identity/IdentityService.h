@@ -25,6 +25,9 @@ public:
     virtual void ClearInstallationId() = 0;     // at a change of account and at logout
     virtual void ResetLocalData() {}            // all ids
     virtual void ResetStickyId() {}
+    // For which sticky id the change from older ids is over. Stands beside it, and so outlives the preferences.
+    virtual std::string GetMigratedStickyId() { return ""; }
+    virtual void SetMigratedStickyId(const std::string&) {}
 
     // The user of the primary provider; empty when nobody is signed in.
     virtual std::string GetCachedUserId() = 0;
@@ -72,6 +75,8 @@ public:
     void ClearInstallationId() override;
     void ResetLocalData() override;
     void ResetStickyId() override;
+    std::string GetMigratedStickyId() override;
+    void SetMigratedStickyId(const std::string& id) override;
 
     std::string GetCachedUserId() override { return userAuthProvider->GetCachedUserId(); }
     std::string GetCachedToken() override { return userAuthProvider->GetCachedToken(); }

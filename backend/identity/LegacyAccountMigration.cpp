@@ -209,9 +209,27 @@ Task<Decision> LegacyAccountMigration::CarryOut(LegacyMigrationChoice choice, Ac
             active->userId, legacy->userId);
         co_return Decision::Finish(legacy);
     }
+    if (attempt.conflictReason == LegacyAccountConflictReason::LegacyAccountNotActive && IsBuiltInDriving()) {
+        auto link = LinkIdOfNobodyAsync(accountClient, active->userId, token);
+        co_await link;
+    }
     Log().Info(
         "Legacy account migration declined by the migrator; nothing merged or linked. The conflict is raised again on the next launch.");
     co_return Decision::Done(Report(Aborted));
+}
+
+// The device got a new id while it was signed in, because the store of the old one was damaged. Without a link the
+// new id would lead to an empty account once the session has ended.
+Task<void> LegacyAccountMigration::LinkIdOfNobodyAsync(
+    AccountClient accountClient, std::string userId, CancellationToken token) {
+    try {
+        auto link = accountClient->LinkDeviceAsync(attempt.deviceId, token);
+        co_await link;
+        Log().InfoFormat("Device id '{0}' was on no account; linked to the signed-in account '{1}'.",
+            Shown(attempt.deviceId), userId);
+    } catch (...) {
+        if (!HasStatus(std::current_exception(), StatusCode::AlreadyExists)) throw;
+    }
 }
 
 // ---- Second half: the present id goes onto that account
@@ -247,7 +265,7 @@ Task<LegacyMigrationResult> LegacyAccountMigration::LinkVerifyAndReportAsync(
         co_return LogAndReport(
             Migrated, "Legacy account migration complete: device id '" + id + "' linked and verified.");
     if (HasStatus(linkFailure, StatusCode::AlreadyExists)) {
-        auto absorb = AbsorbDeviceIdOwnerAsync(accountClient, deviceId, UserIdOf(account), linkFailure, token);
+        auto absorb = AbsorbDeviceIdOwnerAsync(accountClient, deviceId, account, linkFailure, token);
         co_return co_await absorb;
     }
     if (linkFailure)
@@ -260,10 +278,17 @@ Task<LegacyMigrationResult> LegacyAccountMigration::LinkVerifyAndReportAsync(
         "Device id not present on the account after linking.");
 }
 
+// Accounts of older builds are older than whatever belongs to a present id. A younger one was made by the sign-in
+// with the old id, maybe at an earlier start.
+static bool IsYounger(const Account& account, const Account& owner) {
+    const auto created = DescribeSide("", false, account).createdAt, before = DescribeSide("", false, owner).createdAt;
+    return created && before && *created > *before;
+}
+
 // Frees the id by merging the account that owns it into the signed-in one.
 Task<LegacyMigrationResult> LegacyAccountMigration::AbsorbDeviceIdOwnerAsync(AccountClient accountClient,
-    std::string deviceId, std::string survivingUserId, std::exception_ptr linkFailure, CancellationToken token) {
-    const std::string id = Shown(deviceId);
+    std::string deviceId, Account surviving, std::exception_ptr linkFailure, CancellationToken token) {
+    const std::string id = Shown(deviceId), survivingUserId = UserIdOf(surviving);
     if (survivingUserId.empty())
         co_return ReportOwnerOutOfReach(id,
             "the surviving account's user id is unknown, so the merge cannot be verified. Retrying on the next launch.",
@@ -293,6 +318,17 @@ Task<LegacyMigrationResult> LegacyAccountMigration::AbsorbDeviceIdOwnerAsync(Acc
                 Migrated, "Legacy account migration complete: device id '" + id + "' verified on the account.");
         co_return Report(
             BlockedByDeviceIdOwner, "Device id '" + id + "' could not be verified and is reported as owned elsewhere.");
+    }
+
+    auto fetchOwner = accountClient->GetAccountAsync(token, owner->token);
+    const Account& ownerAccount = co_await fetchOwner;
+    if (IsYounger(surviving, ownerAccount)) {
+        Log().WarnFormat(
+            "Device id '{0}' is owned by account '{1}', which is older than '{2}'; returning to it, nothing merged.",
+            id, owner->userId, survivingUserId);
+        sessionToReturnTo = owner;
+        co_return Report(
+            BlockedByDeviceIdOwner, "Device id '" + id + "' is owned by an older account; the session returns to it.");
     }
 
     Log().WarnFormat(
@@ -374,10 +410,13 @@ LegacyMigrationResult LegacyAccountMigration::ReportOwnerOutOfReach(
 
 // ---- Unlinking the old id, which other devices may share
 
-void LegacyAccountMigration::NotePendingUnlinkForBuiltIn() {
+bool LegacyAccountMigration::IsBuiltInDriving() {
     const auto* chain = dynamic_cast<const ChainedLegacyDeviceMigrator*>(&Migrator());
-    const IDeviceMigrator* driver = chain ? chain->Active() : &Migrator();
-    if (driver == builtInMigrator.get() && LegacyDeviceId() != DeviceId())
+    return (chain ? chain->Active() : &Migrator()) == builtInMigrator.get();
+}
+
+void LegacyAccountMigration::NotePendingUnlinkForBuiltIn() {
+    if (IsBuiltInDriving() && LegacyDeviceId() != DeviceId())
         builtInMigrator->NotePendingUnlink(LegacyDeviceId(), server->UserId());
 }
 

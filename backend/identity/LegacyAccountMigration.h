@@ -55,6 +55,9 @@ public:
     Task<SessionPtr> AuthenticateAsync(std::shared_ptr<INakamaApiClient> client, CancellationToken token);
     Task<LegacyMigrationDecision> ResolveAsync(SessionPtr currentSession, CancellationToken token);
     Task<LegacyMigrationResult> FinishAsync(CancellationToken token);  // links the present id to the installed account
+    // After FinishAsync: of the player's own account, where the installed one turned out to be new; to be installed
+    // and resolved in its turn. Or none.
+    SessionPtr TakeSessionToReturnTo() { return std::exchange(sessionToReturnTo, nullptr); }
     Task<void> EnsureLegacyStickyIdUnlinkedAsync(CancellationToken token);
 
 private:
@@ -73,7 +76,8 @@ private:
     Task<LegacyMigrationResult> LinkVerifyAndReportAsync(
         AccountClient accountClient, std::string deviceId, CancellationToken token);
     Task<LegacyMigrationResult> AbsorbDeviceIdOwnerAsync(AccountClient accountClient, std::string deviceId,
-        std::string survivingUserId, std::exception_ptr linkFailure, CancellationToken token);
+        Account surviving, std::exception_ptr linkFailure, CancellationToken token);
+    Task<void> LinkIdOfNobodyAsync(AccountClient accountClient, std::string userId, CancellationToken token);
     Task<void> Unlink(std::string legacyId, CancellationToken token);
 
     LegacyMigrationResult Report(LegacyMigrationResult result, std::string failureMessage = "");
@@ -84,6 +88,7 @@ private:
     LegacyMigrationResult ReportOwnerOutOfReach(const std::string& shownId, const char* why, const char* inShort);
     LegacyMigrationResult ReportAbsorbed(const Account& merged, const std::string& deviceId,
         const std::string& survivingUserId, const std::exception_ptr& linkFailure);
+    bool IsBuiltInDriving();
     void NotePendingUnlinkForBuiltIn();
     void NoteUnlinkDidNotStick(const std::string& shownId, const std::string& userId, UnlinkDeviceStatus status);
     void NoteLegacyIdAbsent(const std::string& shownId, const std::string& userId);
@@ -96,6 +101,7 @@ private:
     std::shared_ptr<IDeviceMigrator> migrator;  // composed at its first use
     std::optional<std::string> legacyDeviceId;  // read at its first use; empty when there is none
     bool migrationVerified = false;
+    SessionPtr sessionToReturnTo;
     LegacyMigrationDiagnostics attempt;  // what is known of the running one
     std::shared_ptr<const LegacyMigrationDiagnostics> lastAttempt;
 };

@@ -146,6 +146,7 @@ TEST_CASE("the built-in transition never merges: an account without the old id i
                   (hasCurrent ? LegacyAccountConflictReason::DeviceIdOwnedByAnotherAccount
                               : LegacyAccountConflictReason::LegacyAccountNotActive));
             CHECK(game.Owner(game.legacy) == other);
+            CHECK(game.Owner(game.current) == own);  // an id of nobody's would lead to an empty account one day
             CHECK(game.Launch(own) == NotNeeded);
         }
     }

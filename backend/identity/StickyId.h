@@ -26,6 +26,9 @@ public:
     virtual std::string Load() = 0;             // blank when it has none
     virtual bool Save(const std::string& id) = 0;  // true when it will last
     virtual bool Delete() = 0;
+    // The id for which the change from older ones is over; lost only together with the id itself.
+    virtual std::string LoadMigratedId() { return ""; }
+    virtual void SaveMigratedId(const std::string&) {}
 };
 
 // One id: the stored one, else the provider's, which it tries to store.
@@ -36,6 +39,7 @@ public:
     std::string GetOrCreate(bool* persisted = nullptr);
     bool IsReady() { return storage->IsReady(); }
     bool Reset();                               // false when the stored id stays
+    IStickyIdStorage& Storage() { return *storage; }
 
 private:
     std::shared_ptr<IStickyIdProvider> provider;
@@ -78,6 +82,8 @@ public:
     std::string GetLegacy(bool* persisted = nullptr);
     Task<std::string> GetAsync(float timeoutSeconds, CancellationToken token = {});  // fails with TimeoutException
     bool IsReady() { return service && service->IsReady(); }
+    std::string GetMigratedId() { return service->Storage().LoadMigratedId(); }
+    void SetMigratedId(const std::string& id) { service->Storage().SaveMigratedId(id); }
     bool Reset();                               // true when both stores let go
 
 private:

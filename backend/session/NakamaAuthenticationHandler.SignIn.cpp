@@ -198,6 +198,12 @@ Task<SessionPtr> NakamaAuthenticationHandler::ResolveLegacyMigrationAsync(
     if (decision.shouldFinish) {
         auto finished = legacyMigration->FinishAsync(token);
         co_await finished;
+        if (const SessionPtr own = legacyMigration->TakeSessionToReturnTo()) {
+            token.ThrowIfCancelled();
+            ReplaceSession(own);
+            auto resolved = ResolveLegacyMigrationAsync(own, token);
+            co_return co_await resolved;
+        }
     }
     co_return decision.survivingSession ? decision.survivingSession : provisional;
 }

@@ -5,6 +5,7 @@
 #include "backend/session/NakamaAutoAuthSuppress.h"
 #include "backend/standin/StandInAccounts.h"
 #include "engine/async/DelayClock.h"
+#include "engine/platform/Files.h"
 #include "nakama.pb.h"
 #include "sdk/standin/StandIns.h"
 #include "tests/backend/SessionTest.h"
@@ -131,6 +132,53 @@ TEST_CASE("stored tokens go only when the server has rejected these very ones") 
     game.backend.Release();
     CHECK(ResultOf(start)->result == NakamaInitResult::ConnectionFailed);
     CHECK(game.Stored(Handler::RefreshTokenKey) == expected);
+}
+
+// Only the device's ids lead back to the account then; the one of older builds, which nobody uses any more, must not
+// be taken for it.
+TEST_CASE("who lost a file of the game keeps the account, also when the stored session has ended") {
+    SessionTest game;
+    game.backend.tokenSeconds = 60;  // so that each start has to ask
+    const std::string user = game.SignIn(), ids = game.SaveFolder() + "/backup/mavrin_identity.json";
+    game.Pass(2);  // an account made afterwards is younger
+    game.End();
+    const auto losePreferences = [&] { REQUIRE(Files::Delete(game.SaveFolder() + "/preferences.db")); };
+    bool isOldIdAsked = true;  // which makes an account that nobody needs
+    SUBCASE("preferences") {
+        losePreferences();
+        isOldIdAsked = false;
+    }
+    SUBCASE("preferences, after an older build") {
+        losePreferences();
+        JsonValue stored = JsonValue::Parse(Files::Read(ids));
+        stored.Set("identity.migrated_to", "");
+        Files::Write(ids, stored.ToText());
+        SUBCASE("") {}
+        SUBCASE("killed when the old id was signed in") {
+            game.backend.RevokeTokens(StandInBackend::TokenUse::Any);
+            game.Start();
+            game.backend.Hold("AccountService/LinkDevice");
+            const auto start = game.api->InitializeAsync();
+            REQUIRE(game.WaitsAtServer());
+            game.backend.Release();
+            game.End(true);
+        }
+    }
+    SUBCASE("ids, while the session was good") {
+        Files::Write(ids, "{");
+        game.Start();
+        CHECK(game.SignIn() == user);
+        game.End();
+    }
+    game.backend.RevokeTokens(StandInBackend::TokenUse::Any);
+    for (int start = 0; start < 2; start++) {
+        game.Start();
+        CHECK(game.Initialize().userId == user);
+        const auto& accounts = game.backend.Service<StandInAccounts>().state.accounts;
+        CHECK(accounts.contains(user));
+        CHECK((accounts.size() > 1) == isOldIdAsked);
+        game.End();
+    }
 }
 
 TEST_CASE("tokens of two players, left by a kill between the writes, don't make one session") {
