@@ -386,6 +386,9 @@ class ISessionRecovery {
 public:
     virtual ~ISessionRecovery() = default;
     virtual Task<SessionPtr> EnsureFreshSessionAsync(CancellationToken token = {}) = 0;
+    // The one that was installed since a refused token was sent; none while it is the same, or being renewed. Renewing
+    // once more would end it, where a server drops the old token.
+    virtual SessionPtr SessionAfter(const std::string& /*refusedToken*/) const { return nullptr; }
     NamedEvent<const std::string& /*reason*/> onSessionRecoveryFailed{"OnSessionRecoveryFailed"};
 
     static constexpr std::string_view CleanupFailedReason =

@@ -55,6 +55,11 @@ Task<SessionPtr> NakamaAuthenticationHandler::EnsureFreshSessionAsync(Cancellati
     return AwaitShared(flight->completion.Task(), std::move(token));
 }
 
+SessionPtr NakamaAuthenticationHandler::SessionAfter(const std::string& refusedToken) const {
+    const bool isAnother = IsUserAuthenticated() && session->token != refusedToken;
+    return isAnother && !IsRunning(recoveryTask) ? session : nullptr;
+}
+
 // A flight doesn't run inside a listener to the failure of the one before.
 Task<void> NakamaAuthenticationHandler::PostRecoveryStart(Flight flight) {
     const double postedAt = DelayClock::Now();

@@ -109,6 +109,7 @@ public:
 
     // One recovery serves all who ask while it runs; it gives a session or none. The token ends only this wait.
     Task<SessionPtr> EnsureFreshSessionAsync(CancellationToken token = {}) override;
+    SessionPtr SessionAfter(const std::string& refusedToken) const override;
     // Runs startReplay with the session's token if that session is installed; true when it still is afterwards.
     bool TryStartSessionReplay(
         const SessionPtr& expectedSession, const SessionRecoveryInterceptor::ReplayStart& startReplay);

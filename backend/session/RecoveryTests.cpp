@@ -104,6 +104,22 @@ TEST_CASE("ten calls with a broken token cause one refresh and ten replays") {
     CHECK(game.Problems() == "");
 }
 
+TEST_CASE("a call that is refused only after the refresh takes the new token, and causes no second refresh") {
+    RecoveryTest game;
+    game.backend.Hold("SessionRefresh");
+    const auto first = game.Call();
+    REQUIRE(game.WaitsAtServer());
+    game.backend.Hold(game.method);
+    const auto second = game.Call();
+    REQUIRE(game.WaitsAtServer(2));
+    game.backend.Release("SessionRefresh");
+    REQUIRE(RunUntil([&] { return game.Count(game.method) == 3; }));  // the first one goes out again
+    game.backend.Release();
+    CHECK(ResultOf(first).user->id == "user-1");
+    CHECK(ResultOf(second).user->id == "user-1");
+    CHECK(game.Count("SessionRefresh") == 1);
+}
+
 TEST_CASE("a rejected refresh goes on to the device's sign-in; any other failure doesn't") {
     RecoveryTest game;
     const std::string refreshToken = game.Stored(Handler::RefreshTokenKey);

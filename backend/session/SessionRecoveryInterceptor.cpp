@@ -15,7 +15,7 @@ using Replay = SessionReplayDebugResult;
 struct SessionRecoveryInterceptor::CallState {
     UnaryCall request;  // with the token of the lifetime
     CallStage next;
-    std::string callerUserId;
+    std::string callerUserId, sentToken;
     std::optional<double> deadline;  // by the DelayClock; the replay has the same
     CancellationSource lifetime;
     AsyncUnaryCall first;
@@ -105,11 +105,12 @@ NakamaMetadata SessionRecoveryInterceptor::ReplaceReplayHeaders(
 
 AsyncUnaryCall SessionRecoveryInterceptor::AsyncUnary(UnaryCall request, const CallStage& next) {
     const std::shared_ptr<ISessionProvider> player = sessionProvider.lock();
-    if (!player || !ShouldRecover(request.method, request.headers, player->AuthToken().value_or("")))
-        return next(std::move(request));
+    const std::string token = player ? player->AuthToken().value_or("") : "";
+    if (!ShouldRecover(request.method, request.headers, token)) return next(std::move(request));
 
     const Call call = std::make_shared<CallState>();
     call->callerUserId = player->UserId();
+    call->sentToken = token;
     call->lifetime = CancellationSource{request.token};
     if (request.timeoutSeconds) call->deadline = DelayClock::Now() + *request.timeoutSeconds;
     call->request = std::move(request);
@@ -159,8 +160,11 @@ Task<bool> SessionRecoveryInterceptor::RecoverAndReplayAsync(Call call) {
         const std::shared_ptr<ISessionRecovery> recovery = sessionRecovery.lock();
         const std::shared_ptr<ISessionProvider> player = sessionProvider.lock();
         if (recovery && player && player->IsAuthenticated()) {  // a refusal that comes after a logout signs nobody in
-            auto fresh = recovery->EnsureFreshSessionAsync(wait.Token());
-            recovered = co_await fresh;
+            recovered = recovery->SessionAfter(call->sentToken);
+            if (!recovered) {
+                auto fresh = recovery->EnsureFreshSessionAsync(wait.Token());
+                recovered = co_await fresh;
+            }
         }
     } catch (const OperationCanceledException&) {
         co_return call->GiveUp(Replay::Skipped, "Recovery wait was cancelled or timed out.");
