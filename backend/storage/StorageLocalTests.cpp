@@ -55,6 +55,23 @@ TEST_CASE("a record is saved without a network, shared by all, and written only 
     CHECK(game.Load()->sequence == game.User().records["wallet"].sequence + 1);
 }
 
+TEST_CASE("what only this device needs is on the disk at once, though the server hasn't answered the last save") {
+    StorageTest game;
+    game.SignIn();
+    const auto wallet = game.Load();
+    const auto diary = game.Load<Diary>();
+    game.backend.Hold(StandInStorage::put);
+    wallet->coins = 5;
+    const auto saving = game.storage->Flush(wallet);
+    REQUIRE(game.WaitsAtServer());
+    diary->days = 3;
+    CHECK(game.Flush(diary) == SuccessLocalOnly);
+    CHECK_FALSE(saving.IsCompleted());
+    game.backend.Release();
+    game.Kill();
+    CHECK(game.Load<Diary>()->days == 3);
+}
+
 TEST_CASE("a file that is missing, blank or corrupt gives the server's copy or a default, an unreadable one fails") {
     StorageTest game([](CloudStorageSettings& settings) { settings.enableObjectCache = false; });
     const Callback<void(const char*)> damages[] = {

@@ -38,6 +38,11 @@ Task<FlushResult> StorageService::FlushMany(Records objects, CancellationToken t
 
 Task<FlushResult> StorageService::FlushManySingleBatchAsync(
     Records objects, CancellationToken token, DirtyVersions dirtyVersionsAtStart) {
+    if (CanWriteAtOnce(objects)) {
+        const Task<FlushResult> writing = WriteAtOnceAsync(objects, dirtyVersionsAtStart, token);
+        writingAtOnce = WhenAll(WhenAny(writingAtOnce), WhenAny(writing));
+        return writing;
+    }
     const auto flush = [=, this, userId = apiService->UserId()](CancellationToken own) {
         ThrowIfUserIsNot(userId);
         return FlushInternalWithResult(objects, dirtyVersionsAtStart, own);
@@ -76,6 +81,29 @@ FlushResult StorageService::MergeFlushResults(const std::optional<FlushResult>& 
         }
     };
     return current && severity(current->status) >= severity(next.status) ? *current : next;
+}
+
+// ---- Past the lock
+
+// Not while it isn't settled whose files they are: then a wipe may be due first.
+bool StorageService::CanWriteAtOnce(const Records& objects) const {
+    const std::string userId = apiService->UserId();
+    return rwLock && objectCacheEnabled && draining.IsCompleted() &&
+           (IsBlank(userId) || userId == ownershipVerifiedUserId) &&
+           std::ranges::all_of(objects, [this](const StorageObjectPtr& record) {
+               return GetDefinitionByType(StorageTypeOf(*record))->localOnly;
+           });
+}
+
+Task<FlushResult> StorageService::WriteAtOnceAsync(
+    Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token) {
+    const double start = DelayClock::Now();
+    FlushOperation operation{objects, token, BackOff(0, 0, 0)};
+    auto pass = FlushPassAsync(&operation);
+    const FlushResult result = co_await pass;
+    RecordFlushMetrics(operation, MillisecondsSince(start));
+    ClearDirtyForSuccessfulFlush(objects, dirtyVersionsAtStart, result.status);
+    co_return result;
 }
 
 // ---- Inside the lock
@@ -184,10 +212,11 @@ Task<StorageService::SaveSkip> StorageService::SaveLocalAsync(
     const std::string& key = definition->key;
     const auto skipped = [&](SaveSkip skip, const char* layer) {
         Log().InfoFormat("Skipping save for {0} as object has not changed ({1})", key, layer);
-        (*serializationCache)[key] = localJson;
+        if (serializationCache) (*serializationCache)[key] = localJson;
         return skip;
     };
-    if ((*serializationCache)[key] == localJson) co_return skipped(SaveSkip::OperationCache, "operation cache");
+    if (serializationCache && (*serializationCache)[key] == localJson)
+        co_return skipped(SaveSkip::OperationCache, "operation cache");
     std::string knownHash;
     const bool isFileKnown = jsonHashCache.TryGet(key, knownHash);
     if (knownHash == StorageAncestorHash::ComputeJsonHash(localJson))

@@ -190,6 +190,11 @@ Task<void> StorageService::WriteFile(Definition definition, std::string localJso
     if (localStoragePath.empty()) throw IOException("This run has no folder to save in.");
     const std::string& key = definition->key;
     jsonHashCache.Evict(key);
+    // Where the folder has vanished while the game runs, nobody must find the new files without their owner.
+    if (!IsBlank(ownershipVerifiedUserId) && !HasFile(localStoragePath + ownerMarker)) {
+        auto marking = WriteStorageOwnerAsync(ownershipVerifiedUserId);
+        co_await marking;
+    }
     auto writing = compressedFileSystem->WriteTextAsync(
         GetLocalPath(key), localJson, settings->compression, definition->encryption, token);
     co_await writing;
@@ -242,11 +247,19 @@ Task<void> StorageService::InvalidatePreviousUserDataAsync(CancellationToken tok
 Task<void> StorageService::InvalidatePreviousUserInternalAsync() {
     const std::string previous = Preferences::GetText(userIdKey), current = apiService->UserId();
     if (!IsBlank(previous) && !IsBlank(current) && previous != current) {
-        ClearPersistentData();
+        auto wiping = WipeAsync();
+        co_await wiping;
         Preferences::DeleteKey(userIdKey);
         SaveOrLog();
     }
-    return EnsureLocalDataOwnedByCurrentUserAsync();
+    auto owned = EnsureLocalDataOwnedByCurrentUserAsync();
+    co_await owned;
+}
+
+Task<void> StorageService::WipeAsync() {
+    auto written = WhenAny(writingAtOnce);
+    co_await written;
+    ClearPersistentData();
 }
 
 Task<void> StorageService::EnsureLocalDataOwnedByCurrentUserAsync() {
@@ -257,7 +270,8 @@ Task<void> StorageService::EnsureLocalDataOwnedByCurrentUserAsync() {
     if (!IsBlank(owner) && owner != userId) {
         Log().Warn(
             "Local storage owner mismatch detected; wiping residual data before access under the current user (CWE-459).");
-        ClearPersistentData();
+        auto wiping = WipeAsync();
+        co_await wiping;
     }
     if (owner != userId) {
         auto writing = WriteStorageOwnerAsync(userId);
@@ -380,7 +394,8 @@ Task<void> StorageService::FinishShutdownAsync(Task<void> drained, bool clearDat
     co_await ended;
     if (!clearData) co_return;
     Log().Info("Clearing data during shutdown...");
-    ClearPersistentData();
+    auto wiping = WipeAsync();
+    co_await wiping;
 }
 
 void StorageService::Dispose() {

@@ -31,7 +31,8 @@ struct LoadResult {
 };
 
 // The synced storage; StorageModule makes the one of a run. All its work goes through one executor, readers together
-// and writers alone, waits and second tries included. Private tasks run inside it and never call public ones.
+// and writers alone, waits and second tries included; only the files of records that never leave this device are
+// written past it, for its holder may be waiting for the server. Private tasks run inside it and never call public ones.
 // Definitions are passed by pointer: they stay where they are for as long as the service lives.
 class StorageService final : public IStorageService, public std::enable_shared_from_this<StorageService> {
 public:
@@ -42,7 +43,7 @@ public:
         std::shared_ptr<IConnectivityService> connectivityService);
 
     static constexpr int MaxFlushBatchSize = 30;
-    static constexpr const char* userIdKey = "nakama.storage.userId";       // of the last completed synchronisation
+    static constexpr const char* userIdKey = "nakama.storage.userId";  // of the last completed synchronisation
 
     // After a sign-in, before anything is loaded: wipes what another user has left.
     Task<void> InvalidatePreviousUserDataAsync(CancellationToken token = {});
@@ -99,7 +100,7 @@ private:
     static std::exception_ptr Caught();
     static bool IsJsonError(const std::exception_ptr& error);
     static bool IsDiskError(const std::exception_ptr& error);
-    static int MillisecondsSince(double start);             // of the DelayClock
+    static int MillisecondsSince(double start);  // of the DelayClock
 
     void RegisterType(const StorageObjectDefinition& definition);
     void RegisterUserType(const UserObjectDefinition& definition);
@@ -107,7 +108,7 @@ private:
     Definition GetDefinitionByKey(const std::string& key) const;
     Definition GetDefinitionByType(StorageType type) const;
     Definitions GetDefinitionsByType(const StorageTypes& types) const;
-    static std::vector<std::string> KeysOf(const Definitions& definitions);         // each once
+    static std::vector<std::string> KeysOf(const Definitions& definitions);  // each once
     std::string InstallationId() const;
     ISyncedStorageClient& GetClient() const;
     ISyncedStorageClient& GetOwnersClient() const;
@@ -157,6 +158,7 @@ private:
     Task<std::string> ReadStorageOwnerAsync();
     Task<void> WriteStorageOwnerAsync(std::string userId);
     void ClearPersistentData();
+    Task<void> WipeAsync();
     void ClearCaches();
     Task<void> DeleteInternalAsync(Definition definition, CancellationToken token);
     Task<void> FinishShutdownAsync(Task<void> drained, bool clearData);
@@ -195,6 +197,8 @@ private:
     Task<FlushResult> FlushManyInBatchesAsync(
         Records objects, CancellationToken token, DirtyVersions dirtyVersionsAtStart = {});
     Task<FlushResult> FlushThenDrainAsync(Task<FlushResult> writeTask);
+    bool CanWriteAtOnce(const Records& objects) const;
+    Task<FlushResult> WriteAtOnceAsync(Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token);
     Task<FlushResult> FlushInternalWithResult(
         Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token);
     Task<FlushResult> FlushPassAsync(FlushOperation* operation);
@@ -310,6 +314,7 @@ private:
 
     Executor rwLock;  // none after a shutdown
     Task<void> draining = Task<void>::FromResult();  // the end of the executors before it, and of their wipe
+    Task<void> writingAtOnce = Task<void>::FromResult();  // outside the lock; a wipe waits for it
     int shutdownCount = 0;
     bool disposed = false;
     std::vector<TaskSource<SyncWaitResult>> syncWaiters;
