@@ -6,6 +6,7 @@
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
+#include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Label.h"
@@ -542,6 +543,28 @@ TEST_CASE("a phone whose saves were wiped takes its account's economy back, and 
     }
 }
 
+TEST_CASE("who loses the whole save while the game runs keeps the coins, with the account that the phone then makes") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.Earn(700);
+    REQUIRE(game.IsSaved());
+    std::filesystem::remove_all(game.SaveFolder());
+    game.Earn(5);
+    game.Pass(1);
+    game.End();
+    SUBCASE("with all that the game has written anew") {}
+    SUBCASE("killed before it had written the preferences") {
+        REQUIRE(std::filesystem::remove(game.SaveFolder() + "/preferences.db"));
+    }
+    game.accounts.newDevicesJoin = "user-2";
+    for (const int phone : {0, 0, 1}) {
+        game.SwitchTo(phone);
+        REQUIRE(game.SignInAndSave());
+        CHECK(SignedInIdentity()->userId == "user-2");
+        CHECK(game.Coins() == 1205);
+    }
+}
+
 TEST_CASE("two accounts on one phone keep what is theirs") {
     CloudSaveTest game;
     game.accounts.newDevicesJoin = "user-2";
@@ -573,14 +596,43 @@ TEST_CASE("two accounts on one phone keep what is theirs") {
     CHECK(game.Stored("zubrikeconomy", "user-2")["Coins"].AsInt() == 2501);
 }
 
+namespace {
+struct Player final : Nakama::IAccountConflictResolver {
+    using Choice = Nakama::AccountConflictChoice;
+    explicit Player(Choice choice = {}) : choice(choice) {}
+    Task<Choice> ResolveAsync(Nakama::AccountConflict, CancellationToken) override {
+        return Task<Choice>::FromResult(choice);
+    }
+    Choice choice;
+};
+}
+
+TEST_CASE("who changes to an account that has never saved takes the coins along, and they count once") {
+    using namespace Nakama;
+    CloudSaveTest game;
+    for (const int phone : {0, 1}) {
+        game.SwitchTo(phone);
+        REQUIRE(game.SignInAndSave());
+        game.Earn(1000);
+        REQUIRE(game.IsSaved());
+    }
+    const std::string other = "user-2";
+    game.accounts.Link(other, {"email", "ann@example.com"});
+    game.accounts.state.accounts[other].passwordHash = Crypto::Hex(Crypto::Sha256("secret"));
+    ResultOf(NakamaPackage::ApiService()->LinkOrMergeEmailAccountAsync(
+        "ann@example.com", "secret", std::make_shared<Player>(AccountConflictChoice::SwitchToIncomingAccount)));
+    for (const int phone : {1, 0, 2}) {
+        game.SwitchTo(phone);
+        game.accounts.newDevicesJoin = other;
+        game.BeginSignIn();
+        REQUIRE(RunUntil([&] { return SignedInIdentity() && SignedInIdentity()->userId == other; }));
+        REQUIRE(game.IsSaved());
+        CHECK(game.Coins() == 2500);
+    }
+}
+
 TEST_CASE("where two accounts become one, each phone has the coins of the one that the player kept") {
     using namespace Nakama;
-    struct Player final : IAccountConflictResolver {
-        Task<AccountConflictChoice> ResolveAsync(AccountConflict, CancellationToken) override {
-            return Task<AccountConflictChoice>::FromResult(choice);
-        }
-        AccountConflictChoice choice = {};
-    };
     const auto player = std::make_shared<Player>();
     CloudSaveTest game;
     int coins = 0;

@@ -144,6 +144,20 @@ bool LocalEconomy::WasLastOwner(const Identity& identity) {
     return Preferences::Backup().GetText(HadOwnerKey) == identity.AccountHash();
 }
 
+static constexpr const char* LoggedOutKey = "ZubrikEconomy.LoggedOut";  // there, too
+
+bool LocalEconomy::IsOrphaned(const Identity& signedIn) {
+    return !Preferences::Backup().GetText(HadOwnerKey).empty() && !WasLastOwner(signedIn) &&
+           !Preferences::Backup().HasKey(LoggedOutKey);
+}
+
+void LocalEconomy::SetLoggedOut(bool isLoggedOut) {
+    if (Preferences::Backup().HasKey(LoggedOutKey) == isLoggedOut) return;
+    if (isLoggedOut) Preferences::Backup().SetInt(LoggedOutKey, 1);
+    else Preferences::Backup().DeleteKey(LoggedOutKey);
+    SaveOrLog(Preferences::Backup());
+}
+
 void LocalEconomy::NoteOwner(const Identity& identity) {
     if (WasLastOwner(identity)) return;
     Preferences::Backup().SetText(HadOwnerKey, identity.AccountHash());

@@ -44,6 +44,10 @@ public:
     static bool HasEverHadOwner();  // also when the preferences were lost since, and the backup with them
     static bool WasLastOwner(const Identity& identity);
     static void NoteOwner(const Identity& identity);
+    // The account of the last owner is out of reach: the phone has lost its ids and made itself another one, or the
+    // player has merged it into another one. Who logs out leaves it on purpose, and comes back.
+    static bool IsOrphaned(const Identity& signedIn);
+    static void SetLoggedOut(bool isLoggedOut);
     static void WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot);
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();

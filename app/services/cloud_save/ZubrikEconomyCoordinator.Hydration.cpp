@@ -27,9 +27,10 @@ static bool IsAbsent(const std::shared_ptr<ZubrikEconomyStorage>& record) {
     return !record || record->IsUninitializedPlaceholder();
 }
 static bool HasBackupKey() { return Preferences::HasKey(LocalEconomy::LocalBackupKey); }
-// What the device holds without a backup is a new player's, or that of its last owner, who has lost the preferences.
+// What the device holds without a backup is a new player's, or that of its last owner, who has lost the preferences,
+// and maybe the way into the account, too.
 static bool IsOwnedBy(const Identity& identity) {
-    return FreshInstall::IsRemembered() || LocalEconomy::WasLastOwner(identity);
+    return FreshInstall::IsRemembered() || LocalEconomy::WasLastOwner(identity) || LocalEconomy::IsOrphaned(identity);
 }
 
 void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
@@ -37,6 +38,7 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     if (!storage || !IsCurrentIdentity(identity)) return;
     // Until this account's own economy comes, what is here stays its owner's, settings included.
     if (!owner || owner == identity) local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
+    if (owner == identity) LocalEconomy::SetLoggedOut(false);
     if (active && active != identity) {
         readComplete = missingSnapshot = std::nullopt;
         retry.Reset();
@@ -49,7 +51,7 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
 
 void ZubrikEconomyCoordinator::TrySeedMissingSnapshotForFreshPlayer(const Identity& identity) {
     const Storage storage = FindSyncedStorage();
-    if (storage && !isHydrating && (!HasBackupKey() || VerifiedBackup(identity)))
+    if (storage && !isHydrating && (!HasBackupKey() || VerifiedBackup(identity) || LocalEconomy::IsOrphaned(identity)))
         SeedWhenReadyAsync(identity, storage).Forget();
 }
 
@@ -94,7 +96,7 @@ bool ZubrikEconomyCoordinator::DecideWithoutRecord(const Identity& identity) {
     if (const auto backup = VerifiedBackup(identity)) {
         isLedgerFromNewerGame = backup->ledger.IsUnsupported();
         OpenGate(identity, false);              // the seed comes with the next retry
-    } else if (HasBackupKey()) {
+    } else if (HasBackupKey() && !LocalEconomy::IsOrphaned(identity)) {
         retry.Fail();
         LogError("[NakamaEconomy] Local economy marker does not match this account; startup remains gated.");
     } else if (!IsOwnedBy(identity)) {
@@ -215,18 +217,28 @@ Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Stora
     }
 }
 
-Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token) {
-    if (!HasBackupKey()) {
-        // The backup comes before the write, so that what changes on the way is newer than the record.
-        SavesTogether saves;
-        local.boundFields = FreshInstall::FieldsInUse();
-        EconomySnapshot first = local.CaptureLocalSnapshot(localRevision + 1, identity);
-        first.ledger = LocalEconomy::ApplyCoinAccounting({}, first.coins, identity);
-        // Should another phone begin the record, all but the gifts belongs on top of it.
-        KnownRecord{FreshInstall::Gifts(), FreshInstall::Gifts()}.Remember(identity);
-        Adopt(identity, first);
-        saves.Commit();
+// The backup comes before the write, so that what changes on the way is newer than the record.
+void ZubrikEconomyCoordinator::BindToNewAccount(const Identity& identity) {
+    SavesTogether saves;
+    // Should another phone begin the record, all but the gifts belongs on top of it. Of an economy that had another
+    // account, only what that hadn't been sent: the other phone may have brought the rest.
+    EconomySnapshot contained = FreshInstall::Gifts();
+    if (LocalEconomy::IsOrphaned(identity)) {
+        const auto past = owner ? KnownRecord::Of(*owner) : std::nullopt;
+        contained = past ? past->sent : local.CaptureLocalSnapshot(0, {});
+        LogWarning("[NakamaEconomy] The account of this economy is out of reach; the new one takes it over.");
+        LocalEconomy::HandOver(identity);
     }
+    local.boundFields = FreshInstall::FieldsInUse();
+    EconomySnapshot first = local.CaptureLocalSnapshot(localRevision + 1, identity);
+    first.ledger = LocalEconomy::ApplyCoinAccounting({}, first.coins, identity);
+    KnownRecord{contained, contained}.Remember(identity);
+    Adopt(identity, first);
+    saves.Commit();
+}
+
+Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token) {
+    if (!HasBackupKey() || LocalEconomy::IsOrphaned(identity)) BindToNewAccount(identity);
     std::optional<EconomySnapshot> snapshot = VerifiedBackup(identity);
     if (!snapshot) {
         retry.Fail();
@@ -238,7 +250,7 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
         isLedgerFromNewerGame = true;
         co_return OpenGate(identity, true);
     }
-    if (snapshot->ledger == CoinLedger()) {      // the backup is older than the ledger
+    if (snapshot->ledger == CoinLedger()) {  // the backup is older than the ledger
         snapshot->ledger = LocalEconomy::ApplyCoinAccounting({}, snapshot->coins, identity);
         LocalEconomy::WriteLocalBackup(identity, *snapshot);
     }

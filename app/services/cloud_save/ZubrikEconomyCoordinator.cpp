@@ -61,6 +61,7 @@ void ZubrikEconomyCoordinator::OnApiServiceRegistered(std::shared_ptr<INakamaApi
         old->UnsubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
     api = service;
     service->SubscribeOnInitCompleted(this, &ZubrikEconomyCoordinator::OnNakamaInitializationCompleted);
+    service->onLogout.Add(this, &ZubrikEconomyCoordinator::OnLogout);
     DravikServices::WhenServiceRegistered<Nakama::IStorageService>([](const auto& storage) {
         storage->onSyncFailed.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageSyncFailed);
         storage->onStorageInvalidated.Add(&Get(), &ZubrikEconomyCoordinator::OnStorageInvalidated);
@@ -95,6 +96,11 @@ void ZubrikEconomyCoordinator::OnInitializationFailed() {
     else  // so begins every new player without a network
         LogWarning(
             "[NakamaEconomy] No verified local snapshot exists and Nakama initialization failed; startup remains gated.");
+}
+
+Task<void> ZubrikEconomyCoordinator::OnLogout() {
+    LocalEconomy::SetLoggedOut(true);
+    return Task<void>::FromResult();
 }
 
 void ZubrikEconomyCoordinator::RegisterLocalEconomy() {
@@ -200,6 +206,7 @@ void ZubrikEconomyCoordinator::BlockCoinAccountingCloudWrites() {
 void ZubrikEconomyCoordinator::Adopt(const Identity& identity, const EconomySnapshot& snapshot) {
     owner = identity;
     localRevision = snapshot.checkpoint;
+    LocalEconomy::SetLoggedOut(false);
     FreshInstall::Forget();
     LocalEconomy::WriteLocalBackup(identity, snapshot);
 }

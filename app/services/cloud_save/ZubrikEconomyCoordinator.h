@@ -46,6 +46,7 @@ private:
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
     void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
     void OnInitializationFailed();
+    Task<void> OnLogout();
     bool AllowMatchingLocalBackup(const Identity& identity);  // false: there is none, and the gate stays as it is
     bool AllowOfflineLocalBackup() { return owner && AllowMatchingLocalBackup(*owner); }
     bool IsCurrentIdentity(const Identity& identity) const { return SignedInIdentity() == identity; }
@@ -70,6 +71,7 @@ private:
     Task<void> SeedWhenReadyAsync(Identity identity, Storage storage);
     Task<void> SeedAndConfirmAsync(Identity identity, Storage storage, CancellationToken token);
     bool DecideWithoutRecord(const Identity& identity);
+    void BindToNewAccount(const Identity& identity);
     void LeaveUnbound(const Identity& identity, const char* reason);
     void DecideOnInvalidRecord(const Identity& identity);
     void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
