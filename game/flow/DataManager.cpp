@@ -60,18 +60,23 @@ static int LoadHigher(const char* key) {
     return std::max(1, value);
 }
 
-// A stored balance always wins over the backup's; what is no number of coins counts as missing.
-static int LoadMoney() {
-    int money = Preferences::GetInt(DataManager::MONEY_DATA, -1);
-    if (money >= 0) return money;
-    if (ReadBackup(DataManager::MONEY_DATA, money)) Preferences::SetInt(DataManager::MONEY_DATA, money);
+// A stored balance wins over the backup's, unless the preferences are an older state, from before an evening's coins.
+// What is no number of coins counts as missing.
+static int LoadMoney(bool isOldState) {
+    int money = Preferences::GetInt(DataManager::MONEY_DATA, -1), backup = -1;
+    if (money < 0 || isOldState) ReadBackup(DataManager::MONEY_DATA, backup);
+    if (money >= backup && money >= 0) return money;
+    money = backup;
+    if (money >= 0) Preferences::SetInt(DataManager::MONEY_DATA, money);
     else Preferences::DeleteKey(DataManager::MONEY_DATA);
     return std::max(0, money);
 }
 
 void DataManager::Load() {
+    const int levelBefore = Preferences::GetInt(LEVEL_DATA, 1), moneyBefore = Preferences::GetInt(MONEY_DATA, -1);
     level = LoadHigher(LEVEL_DATA);
-    money = LoadMoney();
+    money = LoadMoney(level > levelBefore);
+    if (moneyBefore >= 0 && money != moneyBefore) PlayerChanges::Tell(PlayerValue::Coins, moneyBefore, money);
     LoadNonLoopLevel();
     vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;
     Haptics::SetEnabled(vibration);

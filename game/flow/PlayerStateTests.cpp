@@ -33,12 +33,12 @@ TEST_CASE("after a loss of the preferences the second file gives progress and co
     struct Case {
         int level, backupLevel, money, backupMoney, expectedLevel, expectedMoney;
     };
-    for (const Case& c :
-        std::initializer_list<Case>{{40, 55, 0, 900, 55, 0},  // coins that are there always count, even none
-            {55, 40, -1, 900, 55, 900}, {-1, 12, -1, 70, 12, 70},  // all lost
-            {-1, -1, -1, -1, 1, 0},  // a new player
-            {0, -1, 5, -1, 1, 5}, {INT_MAX, 64, 5, 5, 64, 5},  // damaged
-            {64, INT_MAX, 5, 5, 64, 5}}) {
+    for (const Case& c : std::initializer_list<Case>{{55, 55, 0, 900, 55, 0},  // coins that are there count, even none
+             {40, 55, 300, 900, 55, 900}, {40, 55, 900, 300, 55, 900},  // an older state has come back
+             {55, 40, -1, 900, 55, 900}, {-1, 12, -1, 70, 12, 70},  // all lost
+             {-1, -1, -1, -1, 1, 0},  // a new player
+             {0, -1, 5, -1, 1, 5}, {INT_MAX, 64, 5, 5, 64, 5},  // damaged
+             {64, INT_MAX, 5, 5, 64, 5}}) {
         Services services;
         Store(Preferences::File(), "level", c.level);
         Store(Preferences::File(), "money", c.money);
@@ -232,7 +232,7 @@ TEST_CASE("lives come back over a night offline") {
         CAPTURE(c.lateSeconds);
         Services services;
         Preferences::SetInt("lives", c.lives);
-        SetDeviceZone([](int64_t) { return 3 * 3600; });        // and the player has flown meanwhile
+        SetDeviceZone([](int64_t) { return 3 * 3600; });  // and the player has flown meanwhile
         Preferences::SetText("nextLifeTime", DateTime::Now().AddSeconds(-c.lateSeconds).ToText());
         SetDeviceZone([](int64_t) { return -5 * 3600; });
         auto& lives = services.Add<LifeSystem>();
@@ -300,7 +300,7 @@ TEST_CASE("endless lives are full, add up, and end") {
     CHECK(lives.GetTimeToNextLife() == "30m 0s");
 
     while (lives.HasLives()) lives.UseLife();
-    Time::SetDeviceUtc(now);                    // they are back with the clock, and full again
+    Time::SetDeviceUtc(now);  // they are back with the clock, and full again
     services.run.Frame(1);
     CHECK(lives.IsEndlessLives());
     CHECK(lives.IsMaxLives());
