@@ -1,5 +1,6 @@
 #include "sdk/DravikServices.h"
 
+#include "engine/async/MainThread.h"
 #include "engine/base/Exceptions.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
@@ -12,23 +13,40 @@ namespace {
 struct Registrations {
     std::unordered_map<const std::type_info*, std::shared_ptr<void>> services;
     std::vector<std::pair<const std::type_info*, Callback<void(const std::shared_ptr<void>&)>>> waiting;
-    ~Registrations() {
-        auto last = std::move(services);        // a service may still look for others when it goes
-        services.clear();
-    }
+    static Registrations& Get();                // within the lock
+};
+struct EndOfRun {
+    ~EndOfRun();
 };
 }
-static PerRun<Registrations> registrations;
 static std::mutex lock;
+static PerRun<EndOfRun> endOfRun;               // the main thread's alone
+
+Registrations& Registrations::Get() {
+    static Registrations& registrations = *new Registrations;  // never destroyed: other threads ask until the very end
+    if (MainThread::IsCurrent()) endOfRun.Get();
+    return registrations;
+}
+
+// The services go after the lock, for one may still look for others when it goes, and even add some.
+EndOfRun::~EndOfRun() {
+    for (bool isEmpty = false; !isEmpty;) {
+        Registrations last;
+        std::lock_guard guard(lock);
+        std::swap(last, Registrations::Get());
+        isEmpty = last.services.empty() && last.waiting.empty();
+    }
+}
 
 void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void> service) {
     if (!service) throw ArgumentNullException("service");
     std::vector<Waiting> callbacks;
-    std::shared_ptr<void> replaced;             // goes after the lock
+    std::shared_ptr<void> replaced;  // goes after the lock
     {
         std::lock_guard guard(lock);
-        replaced = std::exchange(registrations->services[&type], service);
-        std::erase_if(registrations->waiting, [&](auto& entry) {
+        Registrations& registrations = Registrations::Get();
+        replaced = std::exchange(registrations.services[&type], service);
+        std::erase_if(registrations.waiting, [&](auto& entry) {
             if (entry.first != &type) return false;
             callbacks.push_back(std::move(entry.second));
             return true;
@@ -45,8 +63,9 @@ void DravikServices::AddService(const std::type_info& type, std::shared_ptr<void
 
 std::shared_ptr<void> DravikServices::FindService(const std::type_info& type) {
     std::lock_guard guard(lock);
-    auto found = registrations->services.find(&type);
-    return found == registrations->services.end() ? nullptr : found->second;
+    const Registrations& registrations = Registrations::Get();
+    const auto found = registrations.services.find(&type);
+    return found == registrations.services.end() ? nullptr : found->second;
 }
 
 std::shared_ptr<void> DravikServices::GetService(const std::type_info& type) {
@@ -55,12 +74,13 @@ std::shared_ptr<void> DravikServices::GetService(const std::type_info& type) {
 }
 
 bool DravikServices::RemoveService(const std::type_info& type) {
-    std::shared_ptr<void> removed;              // goes after the lock
+    std::shared_ptr<void> removed;  // goes after the lock
     std::lock_guard guard(lock);
-    auto found = registrations->services.find(&type);
-    if (found == registrations->services.end()) return false;
+    Registrations& registrations = Registrations::Get();
+    const auto found = registrations.services.find(&type);
+    if (found == registrations.services.end()) return false;
     removed = std::move(found->second);
-    registrations->services.erase(found);
+    registrations.services.erase(found);
     return true;
 }
 
@@ -68,9 +88,10 @@ void DravikServices::WhenRegistered(const std::type_info& type, Waiting callback
     std::shared_ptr<void> service;
     {
         std::lock_guard guard(lock);
-        auto found = registrations->services.find(&type);
-        if (found == registrations->services.end()) {
-            registrations->waiting.emplace_back(&type, std::move(callback));
+        Registrations& registrations = Registrations::Get();
+        const auto found = registrations.services.find(&type);
+        if (found == registrations.services.end()) {
+            registrations.waiting.emplace_back(&type, std::move(callback));
             return;
         }
         service = found->second;
