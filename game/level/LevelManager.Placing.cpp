@@ -56,14 +56,15 @@ static void PlaceInnerBucket(Bucket* bucket, const std::string& folder) {
         bucket->multiBox.bucket = prefab->CreateAs<Bucket>(holder);
 }
 
+// Counts below none, as a published level may have them, would run on for ever.
 static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::string& folder) {
     bucket->ballType = data.color;
     bucket->hidden.isHidden = data.isHidden;
     bucket->ice.isIce = data.isIce;
-    bucket->ice.iceCount = data.iceCount;
+    bucket->ice.iceCount = std::max(data.iceCount, 0);
     bucket->ice.SetIceCount();
     bucket->crate.isCrate = data.isCrate;
-    bucket->crate.crateCount = data.crateCount;
+    bucket->crate.crateCount = std::max(data.crateCount, 0);
     bucket->crate.SetCrateCount();
     bucket->bomb.isBomb = data.isBomb && data.bombCount > 0;  // else it would be about to go off for ever
     bucket->bomb.bombCount = data.bombCount;
@@ -73,7 +74,7 @@ static void CopyModifiers(Bucket* bucket, const BucketData& data, const std::str
     lock.isMultipleLock = data.isMultipleLock;
     lock.lockColor = data.isMultipleLock ? data.multipleLockColor : data.lockColor;
     if (data.isMultipleLock) {
-        lock.count = data.multipleLockCount;
+        lock.count = std::max(data.multipleLockCount, 0);
         PlaceMultipleLock(bucket, folder);
     }
     lock.SetLockColor();

@@ -47,6 +47,18 @@ TEST_CASE("every ball wears ice down, every launch knocks on crates, every tap b
     CHECK(game.Is("free 0 2"));
 }
 
+TEST_CASE("ice and crates of a published level whose counts are below none give way at once") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G B
+        belt Oval R20
+        bucket 0 1 { "isIce": true, "iceCount": -2147483648 }
+        bucket 0 2 { "isCrate": true, "crateCount": -2147483648 })");
+    game.Do("tap 0 0");
+    CHECK_FALSE(BucketAt(0, 2).crate.isCrate);
+    CHECK(game.RunUntil([] { return !BucketAt(0, 1).ice.isIce; }, 10));
+}
+
 TEST_CASE("a bomb that nobody carries away ends the level") {
     TestGame game;
     StartLevel(game, "R G\nB Y\nbelt Oval R20 G20 B20 Y20\nbucket 1 1 { \"isBomb\": true, \"bombCount\": 1 }");
