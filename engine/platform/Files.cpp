@@ -140,7 +140,11 @@ void Files::MakeFolder(const std::string& path) {
     if (path.empty() || FolderExists(path)) return;
     const std::string above = FolderOf(path);
     if (above != path) MakeFolder(above);
-    if (mkdir(path.c_str(), 0700) != 0 && !FolderExists(path)) Fail("make the folder", path);
+    if (mkdir(path.c_str(), 0700) == 0) return;
+    const int error = errno;
+    if (FolderExists(path)) return;             // another thread was quicker
+    errno = error;
+    Fail("make the folder", path);
 }
 
 std::vector<FileInfo> Files::List(const std::string& folder) {

@@ -40,4 +40,6 @@ TEST_CASE("denied access is told apart from other failures") {
     Files::Write(folder.path + "/file", "x");
     CHECK_THROWS_AS(Files::Write(folder.path + "/file/below", "x"), IOException);
     CHECK_THROWS_AS(Files::Append("/proc/sys/kernel/ostype", "x"), UnauthorizedAccessException);
+    const ReadOnlyFolder readOnly;
+    CHECK_THROWS_AS(Files::MakeFolder(readOnly.path + "/new"), UnauthorizedAccessException);
 }

@@ -143,7 +143,8 @@ TEST_CASE("a save that fails says so, and works once the cause is gone") {
     }
     CHECK(PreferenceFile(folder.path + "/blocked/preferences.db").GetInt("level") == 3);
 
-    PreferenceFile forbidden("/sys/zubrik/preferences.db");
+    const ReadOnlyFolder readOnly;
+    PreferenceFile forbidden(readOnly.path + "/new/preferences.db");
     forbidden.SetInt("level", 3);
     CHECK_THROWS_AS(forbidden.Save(), IOException);
 }
