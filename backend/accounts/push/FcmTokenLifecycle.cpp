@@ -6,7 +6,7 @@
 
 namespace Nakama {
 
-static constexpr double MostSecondsOfWaitAtLogout = 5;
+static constexpr double MostSecondsOfWaitAtLogout = 2;  // of the five that all who prepare it have
 
 static LogCategory& Log() { return NakamaLogger::Fcm(); }
 static void Trace(const std::string& line) { FcmVerboseLoggingPrefs::Enabled() ? Log().Warn(line) : Log().Info(line); }
@@ -84,9 +84,9 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
     const RaisedFlag running(isSending);
     while (std::exchange(sendRequested, false) && CanSend()) {
         const std::string sent = pendingToken;
-        const CancellationSource limit(SendTimeout.TotalSeconds());
+        updating = CancellationSource(SendTimeout.TotalSeconds());
         try {
-            auto update = client->UpdateToken(sent, platform, limit.Token());
+            auto update = client->UpdateToken(sent, platform, updating.Token());
             co_await update;
             if (pendingToken == sent && !sendRequested) pendingToken.clear();
             Trace("FCM token updated on server");
@@ -98,6 +98,8 @@ Task<void> FcmTokenLifecycle::RunSendLoop() {
 }
 
 void FcmTokenLifecycle::OnSendFailed(const std::exception_ptr& error) {
+    if (ErrorAs<OperationCanceledException>(error) && !isAuthenticated)
+        return Log().Info("FCM token update given up at the logout");
     if (ErrorAs<OperationCanceledException>(error))
         return Log().InfoFormat(
             "FCM token update timed out after {0:0.###}s; will retry on next trigger", SendTimeout.TotalSeconds());
@@ -125,6 +127,7 @@ Task<void> FcmTokenLifecycle::OnPreLogout(CancellationToken token) {
     if (isSending) {                            // an update that arrives after the deletion would undo it
         auto arrived = WhenAny(sending, Delay(MostSecondsOfWaitAtLogout, token));
         co_await arrived;
+        updating.Cancel();
     }
     try {
         auto deletion = client->DeleteToken(token);

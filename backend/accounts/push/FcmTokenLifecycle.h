@@ -48,6 +48,7 @@ private:
     std::string lastToken, pendingToken;        // the latter is empty once the server has it
     bool sendRequested = false, isSending = false;
     Task<void> sending;                         // the last run of the loop; it never fails
+    CancellationSource updating;                // of its last call
     bool isAuthenticated = false, disposed = false;
     bool serverFcmUnsupported = false;          // it has no push service: no further call in this run
 };

@@ -60,7 +60,8 @@ TEST_CASE("an update of the push token that is on its way at the logout can't un
     const auto logout = game.api->LogoutAsync();
     game.Pass(0.5);
     CHECK(game.Count(deleteCall) == 0);
-    game.backend.Release();
+    SUBCASE("and arrives") { game.backend.Release(); }
+    SUBCASE("and hangs") {}
     ResultOf(logout);
     CHECK(game.Count(deleteCall) == 1);
 }
