@@ -10,6 +10,7 @@
 #include "game/level/LevelData.h"
 #include "sdk/standin/StandInRemote.h"
 #include "tests/play/BoardWords.h"
+#include "tests/play/Ledger.h"
 #include <climits>
 #include <doctest/doctest.h>
 
@@ -20,6 +21,7 @@ struct Veteran : TestGame {
         REQUIRE(ReachesMenu());
         DataManager::instance->SetMoney(9000);
         DataManager::instance->SetLevel(80);
+        Ledger::StartAnew();
         End();
     }
     bool ReachesMenu() {
@@ -47,6 +49,7 @@ TEST_CASE("a start that can't open the save says so, waits, and goes on with all
     REQUIRE(game.ReachesMenu());
     CHECK(game.Is("level 80"));
     CHECK(game.Is("coins 9000"));
+    if (blocked == game.File("preferences.db-wal")) CHECK(game.Is("ledger balanced"));
 }
 
 TEST_CASE("while nothing can be saved a tutorial ends, and levels are won, lost and tried again") {

@@ -79,6 +79,7 @@ private:
         }
         screen->CopyToClipboard("Signed in as", [api] { return api->UserId(); });
         Value("Linked", [api] { return LinkedMethods(api->GetCachedLinkedProviders()); });
+        AskForLinkedMethods(api).Forget("Linked sign-in methods");
         screen->Label("Last answer", [this] { return answer; });
 
         screen->OpenFoldout("Another way in", true);
@@ -109,6 +110,13 @@ private:
         });
         Action("Say that I'm in the lobby",
             [=, this] { Show(presence->PingNowAsync(PresenceStatus::InLobby)).Forget("Ping"); });
+    }
+
+    // A new run knows them only once it has asked.
+    Task<void> AskForLinkedMethods(std::shared_ptr<INakamaApiService> api) {
+        auto asked = api->GetLinkedProvidersAsync();
+        co_await asked;
+        screen->RefreshWidgets();
     }
 
     template <class T> Task<void> Show(Task<T> call) {

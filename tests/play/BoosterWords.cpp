@@ -68,11 +68,21 @@ void FollowTutorial(TestGame& game) {
         Tap(game, TutorialManager::OfLevel()->TapOnDisplay());
         game.Wait(0.6f);
     }
+    FollowSpeedLesson(game);
+}
+
+static bool IsSpeedLessonShown() { return UIManager::Hud() && UIManager::Hud()->isConveyorSpeedUpTutorialOpen; }
+
+void FollowSpeedLesson(TestGame& game) {
+    for (int presses = 0; presses < 2 && IsSpeedLessonShown(); presses++) {
+        game.Do("press Buttons/Toggle");
+        game.Wait(0.3f);
+    }
 }
 
 PLAY_WORD(follow, "# does what the tutorial's hand shows") {
     FollowTutorial(game);
-    if (UIManager::IsTutorialShown()) throw PlayFailure("the tutorial doesn't end");
+    if (UIManager::IsTutorialShown() || IsSpeedLessonShown()) throw PlayFailure("the tutorial doesn't end");
 }
 PLAY_CONDITION(tutorial, "# whether one is shown") { return UIManager::IsTutorialShown(); }
 

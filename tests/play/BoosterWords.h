@@ -4,6 +4,7 @@
 
 void PressBooster(TestGame& game, BoosterTypes type);           // with a finger, whatever lies over its button
 void FollowTutorial(TestGame& game);            // taps where the hand shows as long as that may help
+void FollowSpeedLesson(TestGame& game);         // the same for the hand at the button of the faster belt
 bool MaybeUseBooster(TestGame& game);           // now and then one of those that the player has, on any target
 void LetBoostersFinish(TestGame& game);         // no choice is left open, and the input is back
 

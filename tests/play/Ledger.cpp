@@ -164,8 +164,10 @@ int64_t DeliveredPurchases() {
 
 // Before the game has read it: where the preferences were lost or damaged, the backup counts.
 int64_t StoredMoney() {
+    PreferenceFile& backup = Preferences::Backup();
     const int money = Preferences::GetInt(DataManager::MONEY_DATA, -1);
-    return std::max(money >= 0 ? money : Preferences::Backup().GetInt(DataManager::MONEY_DATA), 0);
+    const bool isOldState = backup.GetInt(DataManager::LEVEL_DATA) > Preferences::GetInt(DataManager::LEVEL_DATA, 1);
+    return std::max({money, money < 0 || isOldState ? backup.GetInt(DataManager::MONEY_DATA) : 0, 0});
 }
 
 // What the next start will find.
@@ -214,8 +216,14 @@ void OnPlayerChanged(PlayerValue value, int, int) {
 
 // ---- from start to start
 
+// Then the run only waits for its save, and the books wait, too.
+bool IsSaveUnread() {
+    return Preferences::File().IsUnread() || (Preferences::File().IsEmpty() && Preferences::Backup().IsUnread());
+}
+
 // What was saved before the last run ended, or was killed, is all there.
 StartupHook open(StartupPhase::Earliest, -1000, "the ledger opens", [] {
+    if (IsSaveUnread()) return;
     const std::string& folder = Run::Current()->Options().saveFolder;
     for (auto& [other, books] : allBooks) books.wasAway |= other != folder;
     Books& books = Mine();
@@ -227,6 +235,7 @@ StartupHook open(StartupPhase::Earliest, -1000, "the ledger opens", [] {
 
 // What a test has prepared is a gift.
 StartupHook listen(StartupPhase::Earliest, -998, "the ledger listens", [] {
+    if (IsSaveUnread()) return;
     Books& books = Mine();
     books.owed = Owned();
     if (!books.isOpen) {
@@ -258,6 +267,7 @@ void TakeOver(const Account& account) {
 }
 
 FrameStep follow(FramePhase::LastRemoval, 1000, "the ledger follows the account", [] {
+    if (Preferences::IsSaveOutOfReach()) return;
     using VroskTemplate::NakamaIntegration::ZubrikEconomyCoordinator;
     Books& books = Mine();
     if (LifeSystem::Instance)
@@ -290,7 +300,7 @@ std::string Ledger::Entries(int count) {
 }
 
 std::string Ledger::Problems() {
-    if (isClosed) return "balanced";
+    if (isClosed || Preferences::IsSaveOutOfReach()) return "balanced";
     std::string problems = Mine().problems + Differences(Owned(), Mine().owed);
     if (Mine().purchases > DeliveredPurchases()) problems += "\na purchase was delivered twice";
     return problems.empty() ? "balanced" : problems.substr(1) + "\nthe last reports:\n" + Entries(12);

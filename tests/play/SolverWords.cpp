@@ -70,6 +70,7 @@ PLAY_WORD(solve, "within SECONDS [or lose] # wins the level") {
         errors.ExpectNone();
         ExpectNoneLost();
         moves.Expect(game);
+        FollowSpeedLesson(game);  // it begins some time after the level's own tutorial
         if (manager->isSuccess) return game.Wait(0.3f);  // the player looks first
         lostFor = manager->isFailed ? lostFor + 0.25f : 0;  // a loss is looked at once more after 2 s
         if (lostFor > 3 && mayLose) return ExpectTrueEnd(game);

@@ -77,6 +77,13 @@ TEST_CASE("faster belt: the hand has it switched on and off once, also over two 
     CHECK_FALSE(game.IsBoardBlocked());
 }
 
+TEST_CASE("faster belt: whoever wins a level in a play does what this hand shows, too") {
+    SpeedTest game;
+    game.Enter(forFree);
+    REQUIRE(game.IsBoardBlocked());
+    game.Do("solve within 300");
+}
+
 TEST_CASE("faster belt: paid late or restored in the middle of a level, its button comes at once") {
     SpeedTest game;
     game.Enter(forSale);
