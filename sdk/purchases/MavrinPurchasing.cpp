@@ -352,6 +352,11 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
 
 bool MavrinPurchasing::IsPaidFor(const std::string& productId) { return TheModule()->IsPaidFor(productId); }
 
+bool MavrinPurchasing::IsPutOff(const std::string& productId) {
+    const std::shared_ptr<Module> module = TheModule();
+    return module->store && std::ranges::count(module->store->PutOff(), productId) > 0;
+}
+
 void MavrinPurchasing::SendPending(IPurchaseListener& listener) {
     const std::shared_ptr<Module> module = TheModule();
     if (!module->store) return;

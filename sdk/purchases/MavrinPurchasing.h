@@ -31,6 +31,7 @@ public:
     static void RemoveListener(Ref<IIAPListener> listener);
     static void Purchase(const Dravik::IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> validator);
     static bool IsPaidFor(const std::string& productId);  // and not granted yet
+    static bool IsPutOff(const std::string& productId);  // the player may still pay for it, as far as the store knows
     static void SendPending(IPurchaseListener& listener);
     static void Restore(Callback<void(bool, const std::string&)> callback);
     static bool HasOngoingSubscription();
@@ -46,10 +47,10 @@ public:
 // The SDK's own records of purchases; they survive restarts.
 struct Transaction {
     std::string id;
-    Dravik::IAP::Bundle bundle;                 // what the purchase was started with
+    Dravik::IAP::Bundle bundle;  // what the purchase was started with
 };
 struct TransactionUtility {
-    static std::optional<Transaction> Get(const std::string& productId);       // none when there is no valid one
+    static std::optional<Transaction> Get(const std::string& productId);  // none when there is no valid one
     // Of the last one, also after its end; empty when there was none.
     static std::string GetId(const std::string& productId);
 };

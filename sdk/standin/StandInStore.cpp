@@ -88,6 +88,7 @@ Task<void> StandInStore::Serve(std::shared_ptr<StandInStore> self, std::string p
     else if (answer == Answer::Decline) fail(MavrinPurchaseFailureReason::PaymentDeclined, "The card was declined.");
     else if (answer == Answer::Defer) {
         self->deferred.push_back(productId);
+        self->Write();
         self->onDeferred(productId);
     }
 }
@@ -114,7 +115,10 @@ void StandInStore::TakeMoney(const std::string& productId) {
 }
 
 void StandInStore::PayDeferred() {
-    for (const std::string& productId : std::exchange(deferred, {})) TakeMoney(productId);
+    for (const std::string& productId : std::exchange(deferred, {}))
+        if (!std::ranges::any_of(
+                sales, [&](const Sale& sale) { return sale.isForGood && sale.purchase.productId == productId; }))
+            TakeMoney(productId);
 }
 
 bool StandInStore::HasSold(
@@ -166,9 +170,11 @@ void StandInStore::Read() {
         if (text.empty()) return;
         const JsonValue books = JsonValue::Parse(text);
         for (const JsonValue& json : books.Items())
-            sales.push_back({{json["productId"].AsText(), json["transactionId"].AsText(), json["token"].AsText(),
-                                 json["receipt"].AsText()},
-                json["isConfirmed"].AsBool(), json["isForGood"].AsBool()});
+            if (json["isPutOff"].AsBool()) deferred.push_back(json["productId"].AsText());
+            else
+                sales.push_back({{json["productId"].AsText(), json["transactionId"].AsText(), json["token"].AsText(),
+                                     json["receipt"].AsText()},
+                    json["isConfirmed"].AsBool(), json["isForGood"].AsBool()});
     } catch (const Exception& error) {
         CoreLogger::Core().Warn(std::string("The store's books can't be read: ") + error.what());
         if (dynamic_cast<const FormatException*>(&error)) SetAside();
@@ -191,6 +197,8 @@ void StandInStore::Write() const {
         books.Add(JsonValue::Object(
             {{"productId", purchase.productId}, {"transactionId", purchase.transactionId}, {"token", purchase.token},
                 {"receipt", purchase.receipt}, {"isConfirmed", isConfirmed}, {"isForGood", isForGood}}));
+    for (const std::string& productId : deferred)
+        books.Add(JsonValue::Object({{"productId", productId}, {"isPutOff", true}}));
     try {
         Files::Write(path, books.ToText(true));
     } catch (const Exception& error) {

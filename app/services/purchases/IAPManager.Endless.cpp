@@ -20,6 +20,7 @@
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
 #include "sdk/Dravik.h"
+#include "sdk/purchases/MavrinPurchasing.h"
 
 using namespace Zubrik::LiveOpsRewards;
 using Intents = EndlessOfferPurchaseIntentStore;
@@ -53,7 +54,8 @@ void IAPManager::RearmAbandonedEndlessIntent() {
         LiveOpsRewardReceiptStore::Load(EndlessOfferStateStore::GetRewardScope(intent.eventId, intent.stepIndex));
     if (receipt && !LiveOpsRewardDelivery::CanBegin(&*receipt)) return;  // paid once more, it would bring nothing
     Intents::ForgetPayment(intent.transactionKey);
-    Intents::AllowSameIntentRetry(intent.productId);
+    if (intent.isPutOff || MavrinPurchasing::IsPutOff(intent.productId)) Intents::NotePutOff(intent.productId);
+    else Intents::AllowSameIntentRetry(intent.productId);
 }
 
 // ---- taking a step
@@ -213,6 +215,6 @@ bool IAPManager::DeliverEndlessStep(const std::string& eventId, int stepIndex, c
         }
     }
     TrackEndlessStepClaim(eventId, stepIndex, price);
-    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(transactionKey));
+    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(transactionKey), transactionKey);
     return CompleteEndlessStepCursor(eventId, stepIndex);
 }

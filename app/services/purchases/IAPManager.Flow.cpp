@@ -39,13 +39,14 @@ static void ShowNotice(const char* text) {
     else LogError("[IAPManager] There is no popup to tell of a failed purchase.");
 }
 static void ShowPurchaseFailed() { ShowNotice(IAPManager::PurchaseFailedText); }
+void IAPManager::TellPaymentPending() { ShowNotice(PaymentPendingText); }
 
 // A payment that the store has put off can keep it busy for hours. Behind the spinner nobody presses anything.
 bool IAPManager::RefuseWhileBusy() const {
     OfferRewardFlyAnimation::LandNow();
     if (!IsPurchaseBusy()) return false;
     const auto* loading = FindFirst<IAPLoadingPopup>();
-    if (!loading || !loading->IsShowing()) ShowNotice(PaymentPendingText);
+    if (!loading || !loading->IsShowing()) TellPaymentPending();
     return true;
 }
 
@@ -126,7 +127,7 @@ Routine IAPManager::FailsafePurchaseTimeout(std::string productId, int requestNu
     RaiseResult(productId, false);
     if (_activePurchaseProductId == productId) _activePurchaseProductId.clear();
     _purchaseUiVersion++;
-    if (MavrinPurchasing::IsPaidFor(productId)) ShowNotice(PaymentPendingText);  // its receipt is still being checked
+    if (MavrinPurchasing::IsPaidFor(productId)) TellPaymentPending();  // its receipt is still being checked
     else ShowFailUI("Satın alma zaman aşımına uğradı. Lütfen tekrar deneyin.");
     OfferIapContext::ClearAttempt();
     ScheduleVerifiedPurchaseReplay();  // the money may be taken, and only the store's word of it lost
@@ -157,6 +158,7 @@ void IAPManager::OnPurchaseFailure(
 }
 
 void IAPManager::OnPurchaseDeferred(const ProductReceivedInfo& purchase) {
+    EndlessOfferPurchaseIntentStore::NotePutOff(purchase.productId);  // also when nobody waits any more
     if (purchase.productId != _activePurchaseProductId) return;
     HideLoadingUI();
     purchaseFailsafeRoutine.Stop();

@@ -51,6 +51,7 @@ public:
     bool IsInitialized();  // the store is ready
     bool IsPurchaseBusy() const;
     bool RefuseWhileBusy() const;  // the same, for a press that would buy something: the player is told
+    static void TellPaymentPending();
     // True when it went to the store. Each outcome comes as an event; only a refusal while busy raises none.
     bool BuyProduct(std::string productId);
     void RestorePurchases();
@@ -208,7 +209,7 @@ private:
     Routine ReplayNextFrame();
     std::set<std::string>& GetRewardedTransactionIds();
     bool MarkTransactionRewardFulfilled(const std::string& key);
-    static void UpdatePurchaseMissionAfterFulfillment(bool isNewlyFulfilled);
+    static void UpdatePurchaseMissionAfterFulfillment(bool isNewlyFulfilled, const std::string& key);
 
     // Paid offers that wait for the player's claim: IAPManager.Offers.cpp.
     static void ParkOffer(const std::string& productId, const std::string& key);

@@ -189,6 +189,8 @@ void EndlessOfferPanel::RefreshSubtitle() {
     Label* shown = isComplete && _completionLabel ? _completionLabel : _subtitle;
     Offers::SetActive(_completionLabel, _completionLabel == shown);
     Offers::SetActive(_subtitle, _subtitle == shown);
+    if (!isComplete && !_statusKey && IsCurrentStepWaiting())  // its tile takes no taps
+        return shown->SetText(Texts::Find("UIs", IAPManager::PaymentPendingText));
     shown->SetText(Words::Get(isComplete ? Words::AllClaimedKey : _statusKey ? _statusKey : usualKey));
 }
 

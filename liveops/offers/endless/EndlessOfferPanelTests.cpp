@@ -106,7 +106,7 @@ TEST_CASE("endless offer: opened again for a purchase that timed out, it follows
 
     SUBCASE("cancelled: the step is for sale again") {
         game.Open();
-        CHECK(!game.Tile(0)._actionButton->interactable);
+        CHECK((!game.Tile(0)._actionButton->interactable && game.Sees("A payment is still pending.")));
         StandIns::Store().onFailed(OfferIapIds::Endless1, MavrinPurchaseFailureReason::UserCancelled, "");
         REQUIRE(game.RunUntil([&] { return game.Tile(0)._actionButton->interactable; }, 1.1f));
         game.TakeStep();

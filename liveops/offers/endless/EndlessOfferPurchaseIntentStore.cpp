@@ -8,7 +8,8 @@
 #include "liveops/offers/OfferIapIds.h"
 
 RECORD_TABLE(Zubrik::LiveOpsRewards::EndlessOfferPurchaseIntent, FIELD(eventId), FIELD(stepIndex), FIELD(productId),
-    FIELD(rewardSnapshot), FIELD(startUnix), FIELD(endUnix), FIELD(transactionKey), FIELD(retryAllowed));
+    FIELD(rewardSnapshot), FIELD(startUnix), FIELD(endUnix), FIELD(transactionKey), FIELD(retryAllowed),
+    FIELD(isPutOff));
 
 namespace Zubrik::LiveOpsRewards {
 
@@ -72,13 +73,17 @@ bool Store::TryBeginSameIntentRetry(const Intent& expected) {
     return TryWriteToDisk(intent);
 }
 
-void Store::AllowSameIntentRetry(const std::string& productId) {
+static void NoteAnswer(const std::string& productId, bool isPutOff) {
     Intent intent;
-    if (!TryLoad(intent) || !intent.transactionKey.empty() || intent.productId != productId) return;
-    intent.retryAllowed = true;
+    if (!Store::TryLoad(intent) || !intent.transactionKey.empty() || intent.productId != productId) return;
+    intent.retryAllowed = !isPutOff;
+    intent.isPutOff = isPutOff;
     Write(intent);
     SaveOrLog();
 }
+
+void Store::AllowSameIntentRetry(const std::string& productId) { NoteAnswer(productId, false); }
+void Store::NotePutOff(const std::string& productId) { NoteAnswer(productId, true); }
 
 bool Store::TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent) {
     Intent stored;
@@ -87,6 +92,7 @@ bool Store::TryBindTransaction(const std::string& productId, const std::string& 
         return false;
     if (!stored.transactionKey.empty() && stored.transactionKey != transactionKey) return false;
     stored.transactionKey = transactionKey;
+    stored.isPutOff = false;
     Write(stored);
     Preferences::Save();
     intent = stored;
@@ -113,7 +119,8 @@ static std::string LapsedKey(const std::string& productId) { return "EndlessOffe
 
 void Store::SetAsideIfLapsed(int64_t nowUnix) {
     Intent intent;
-    if (!TryLoad(intent) || !intent.retryAllowed || !intent.transactionKey.empty() || nowUnix < intent.endUnix) return;
+    if (!TryLoad(intent) || !intent.transactionKey.empty() || nowUnix < intent.endUnix) return;
+    if (!intent.retryAllowed && !intent.isPutOff) return;
     Preferences::DeleteKey(SaveKey);
     Write(intent, LapsedKey(intent.productId));
     SaveOrLog();

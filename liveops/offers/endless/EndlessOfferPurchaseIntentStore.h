@@ -13,6 +13,7 @@ struct EndlessOfferPurchaseIntent {
     int64_t startUnix = 0, endUnix = 0;
     std::string transactionKey;  // empty until a verified payment is bound to it
     bool retryAllowed = false;  // it may go to the store once more
+    bool isPutOff = false;  // the player pays later, somewhere else, or never
 };
 
 // Keeps the one intent, from before the store is asked until the step is delivered. One that can't be read stays, and
@@ -28,12 +29,13 @@ public:
     static bool TrySave(const Intent& intent);  // only into the empty place
     static bool TryBeginSameIntentRetry(const Intent& expected);
     static void AllowSameIntentRetry(const std::string& productId);
+    static void NotePutOff(const std::string& productId);  // until then it must not be sold again
     static bool TryBindTransaction(const std::string& productId, const std::string& transactionKey, Intent& intent);
     static void ForgetPayment(const std::string& transactionKey);  // its money went back; the next call saves it
     static bool Remove(const std::string& transactionKey);
 
-    // An intent that the player gave up on makes room once its window has closed. It is kept aside, by product, for a
-    // payment that comes in late after all.
+    // An intent that the player gave up on or pays later makes room once its window has closed. It is kept aside, by
+    // product, for a payment that comes in late after all.
     static void SetAsideIfLapsed(int64_t nowUnix);
     static bool TryLoadLapsed(const std::string& productId, Intent& intent);
     static void RemoveLapsed(const std::string& productId);

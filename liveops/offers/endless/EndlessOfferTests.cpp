@@ -146,6 +146,14 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
         game.ComeBack();
         CHECK(game.BuyStep());
     }
+    SUBCASE("put off, killed, and paid for later") {
+        game.Do("payment defer");
+        CHECK(game.BuyStep());
+        game.Wait(1);
+        game.ComeBack();
+        CHECK_FALSE(game.BuyStep());
+        StandIns::Store().PayDeferred();
+    }
     SUBCASE("killed after paying") {
         CHECK((game.BuyStep() && game.RunUntil("unconfirmed 1", 1)));
         game.ComeBack();
@@ -177,22 +185,28 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
 }
 
 TEST_CASE(
-    "endless offer: a step that was given up doesn't block the next chain, and still comes when it is paid late") {
-    EndlessTest game;
-    game.ReachPaidStep();
-    CHECK(game.BuyStep());
-    game.ComeBack(3);
-    CHECK(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
-
-    const LogWatch log;
-    for (int payments = 0; payments < 2; payments++) {  // the second one fits no intent
-        StandIns::Store().Buy(OfferIapIds::Endless1);
+    "endless offer: a step that was given up or put off doesn't block the next chain, and still comes when paid late") {
+    for (const char* answer : {"silent", "defer"}) {
+        CAPTURE(answer);
+        EndlessTest game;
+        game.ReachPaidStep();
+        game.Do("payment " + std::string(answer));
+        CHECK(game.BuyStep());
         game.Wait(1);
-        CHECK(game.CoinsGained() == 50 + 50 + 1000);
+        game.ComeBack(3);
+        CHECK(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
+
+        const LogWatch log;
+        StandIns::Store().PayDeferred();
+        for (int payments = 0; payments < 2; payments++) {  // the last one fits no intent
+            if (game.CoinsGained() < 1000 || payments) StandIns::Store().Buy(OfferIapIds::Endless1);
+            game.Wait(1);
+            CHECK(game.CoinsGained() == 50 + 50 + 1000);
+        }
+        CHECK(game.Cursor() == 1);
+        CHECK(log.Has("quarantined"));
+        CHECK((game.Is("unconfirmed 1") && !game.Is("purchasing")));
     }
-    CHECK(game.Cursor() == 1);
-    CHECK(log.Has("quarantined"));
-    CHECK((game.Is("unconfirmed 1") && !game.Is("purchasing")));
 }
 
 TEST_CASE("endless offer: an intent takes one payment and no second") {

@@ -226,6 +226,7 @@ void OfferMainMenuButton::OnButtonClicked() {
         return LogWarning(
             "[OfferMainMenuButton] Tıklandı ama requestedKind None (controller ve remote code kontrol edilmeli).");
     if (const IAPManager* store = IAPManager::Instance; store && store->RefuseWhileBusy()) return;
+    if (Offers::IsPurchaseOpen()) return IAPManager::TellPaymentPending();
     if (!MayOpen(kind, *config)) return;
 
     OfferIapContext::SetOpenSourceRect(RectTransform::Of(visibilityRoot));
