@@ -66,13 +66,13 @@ void EndPanel::ShowRewardedVideoWithFailsafe(Callback<void(bool)> completion, co
         placement);
 }
 
-// It also frees the screen when the ad has ended without a word for this panel.
+// It also frees the screen when the ad has ended without a word for this panel. One that is seen may take its time.
 Routine EndPanel::WatchRewardedVideo() {
     const float timeout = *AdsManager::debugOverrideAvailabilityCheck ? 20 : 120;
     float elapsed = 0;
     do {
         co_await UnscaledSeconds(0.5f);
-        elapsed += 0.5f;
+        if (AdsManager::Instance && !AdsManager::Instance->IsAdSeen()) elapsed += 0.5f;
     } while (IsAdPending() && elapsed < timeout);
     if (IsAdPending()) LogWarning("[EndPanel] Rewarded failsafe: forcing callback after ad timeout.");
     DeliverRewardedResult(false);

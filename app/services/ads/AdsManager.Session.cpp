@@ -16,6 +16,7 @@
 #include "sdk/ads/AdEvents.h"
 #include "sdk/ads/AdQuality.h"
 #include <algorithm>
+#include <limits>
 
 namespace {
 constexpr int AD_LOAD_TIMEOUT_SECONDS = 60;
@@ -45,9 +46,7 @@ bool AdsManager::IsInterstitialPending() const {
     return adNativeShowInitiated && pendingAdKind == PendingAdKind::Interstitial;
 }
 
-bool AdsManager::IsInterstitialActuallyShowing() const {
-    return IsInterstitialPending() && (sdkFullscreenAdShowing || appLostFocusDuringAd);
-}
+bool AdsManager::IsInterstitialActuallyShowing() const { return IsInterstitialPending() && IsAdSeen(); }
 
 bool AdsManager::ShouldSuppressLifeLossOnPause() const {
     return IsAdPending() || Time::RealSinceStart() - lastAdClosedTime < lifeLossGraceSeconds;
@@ -222,14 +221,15 @@ bool AdsManager::IsSceneTapped() {
     });
 }
 
-// One that is never heard of again would keep all later ads away, and who has asked for it waiting. A long ad stops the
-// game, so that no frame counts for more than a second.
+// One that is never heard of again would keep all later ads away, and who has asked for it waiting. While it is seen it
+// may take as long as the player likes: only a tap tells that it has gone. A long ad stops the game, so that no frame
+// counts for more than a second.
 Routine AdsManager::GiveUpSilentVideo() {
-    constexpr float untilSeen = 3, fromTapToReport = 10, untapped = 120;
-    float seconds = 0, mostSeconds = untapped;
-    for (bool wasSeen = false; seconds < mostSeconds; seconds += std::min(Time::UnscaledDelta(), 1.0f)) {
-        const bool isSeen = sdkFullscreenAdShowing || appLostFocusDuringAd;
-        if (isSeen && !std::exchange(wasSeen, true)) mostSeconds = untapped;  // it comes late, after the tap
+    constexpr float untilSeen = 3, fromTapToReport = 10, unseen = 120, never = std::numeric_limits<float>::infinity();
+    float seconds = 0, mostSeconds = unseen;
+    for (bool isSeen = false; seconds < mostSeconds; seconds += std::min(Time::UnscaledDelta(), 1.0f)) {
+        const bool wasSeen = std::exchange(isSeen, IsAdSeen());
+        if (isSeen != wasSeen) mostSeconds = isSeen ? never : seconds + unseen;
         if (seconds > untilSeen) CloseAdBreak();
         if (seconds > untilSeen && IsSceneTapped()) mostSeconds = std::min(mostSeconds, seconds + fromTapToReport);
         co_await NextFrame();

@@ -58,6 +58,7 @@ public:
     // ---- the ad under way: AdsManager.Session.cpp
     bool IsAdPending() const;  // from the request to its end
     bool IsInterstitialPending() const;         // launched, and not yet over
+    bool IsAdSeen() const { return sdkFullscreenAdShowing || appLostFocusDuringAd; }
     bool IsInterstitialActuallyShowing() const;
     bool ShouldSuppressLifeLossOnPause() const;  // the player left for an ad
     bool HasFocus() const { return hasFocus; }

@@ -190,13 +190,14 @@ TEST_CASE("ads: a network that breaks when it should show its ad ends the wait, 
     CHECK(game.done == "-");
 }
 
-TEST_CASE("ads: a video that never reports back keeps the next one away for two minutes, not for good") {
+TEST_CASE("ads: a video that is never heard of again keeps the next one away until a tap shows that it has gone") {
     AdsTest game;
     StandIns::Ads().nextAnswer = Answer::Silent;
     game.Ads().ShowRewardedVideo(game.Answer(), "coins");
-    game.Wait(100);
+    game.Wait(200);
     CHECK(game.Ads().IsAdPending());
-    REQUIRE(game.RunUntilAdIsOver(30));
+    UiTest::Tap(Display::Size() * 0.5f);
+    REQUIRE(game.RunUntilAdIsOver(11));
     CHECK(game.answers == "-");
     StandIns::Ads().nextAnswer = Answer::Watched;
     game.Ads().ShowRewardedVideo(game.Answer(), "coins");
