@@ -20,7 +20,6 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
-#include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/EventPayment.h"
 #include "liveops/foundation/daily_bonus/DailyBonusButton.h"
 #include "liveops/foundation/daily_bonus/DailyBonusConfig.h"
@@ -43,17 +42,13 @@ struct Kind {
     const char* reportedAs;
     uint32_t sparks;
 };
-constexpr Kind kinds[] = {{"l", "life", 0xFF5A73}, {"il", "infinite_lives", 0xFF5A73}, {"c", "coins", 0xFFC233},
-    {"b1", "booster1", 0x6DBBFF}, {"b2", "booster2", 0x6DBBFF}, {"b3", "booster3", 0x6DBBFF}};
+constexpr Kind kinds[] = {{"il", "infinite_lives", 0xFF5A73}, {"c", "coins", 0xFFC233}, {"b1", "booster1", 0x6DBBFF},
+    {"b2", "booster2", 0x6DBBFF}, {"b3", "booster3", 0x6DBBFF}};
 
 bool IsBooster(RewardTypes type) { return type >= RewardTypes::Booster1; }
-EventRewardKind KindOf(RewardTypes type) {  // single lives, which no other event gives, go with the endless ones
+EventRewardKind KindOf(RewardTypes type) {
     if (IsBooster(type)) return BoosterRewardKind(int(type) - int(RewardTypes::Booster1));
     return type == RewardTypes::Coin ? EventRewardKind::Coins : EventRewardKind::EndlessLives;
-}
-
-const Sprite* IconOf(RewardTypes type) {
-    return type == RewardTypes::Life ? LoadAsset<Sprite>("heart") : EventRewardIcon(KindOf(type));
 }
 
 std::string TextOf(RewardTypes type, const std::string& amount) {
@@ -75,7 +70,8 @@ PuzzleAnalytics::LOGeneral GeneralContext() {
 // ---- one box
 
 bool DailyBonusRewardCell::SetReward(DailyBonusMainPanel* panel, const std::string& code) {
-    const std::vector<std::string> parts = Split(code, "_");
+    std::vector<std::string> parts = Split(code, "_");
+    if (!parts.empty() && parts[0] == "l") parts[0] = "il";  // the old name; its boxes say minutes, too
     const Kind* kind =
         parts.size() < 2 ? std::end(kinds) : std::ranges::find(kinds, std::string_view(parts[0]), &Kind::prefix);
     if (kind == std::end(kinds)) {
@@ -88,7 +84,7 @@ bool DailyBonusRewardCell::SetReward(DailyBonusMainPanel* panel, const std::stri
     }
     mainPanel = panel;
     rewardType = RewardTypes(kind - kinds);
-    selectedReward->sprite = IconOf(rewardType);
+    selectedReward->sprite = EventRewardIcon(KindOf(rewardType));
     rewardText->SetText(TextOf(rewardType, parts[1]));
     return true;
 }
@@ -112,9 +108,7 @@ void DailyBonusRewardCell::OnClick() {
 }
 
 void DailyBonusRewardCell::Grant() const {
-    if (rewardAmount <= 0) return;
-    if (rewardType == RewardTypes::Life) LifeSystem::Instance->AddLives(rewardAmount);
-    else EventPayment::Pay(KindOf(rewardType), rewardAmount);
+    if (rewardAmount > 0) EventPayment::Pay(KindOf(rewardType), rewardAmount);
 }
 
 void DailyBonusRewardCell::Reveal() {
@@ -219,7 +213,7 @@ void DailyBonusMainPanel::OnRewardChosen(
             .SetUnscaled()
             .SetTarget(this);
 
-    rewardIcon->sprite = IconOf(rewardType);
+    rewardIcon->sprite = EventRewardIcon(KindOf(rewardType));
     rewardText->SetText(rewardType == RewardTypes::Coin ? "+" + amountText : amountText);
     rewardGroup->alpha = 0;
     rewardGroup->interactable = false;          // a double tap on its box doesn't close it unseen
@@ -252,8 +246,7 @@ void DailyBonusMainPanel::FlyReward() {
     if (amount < 1) return;
     flightEndsAt = Time::UnscaledNow() + FlightSeconds;
     PaidCoins paid(lastReward == RewardTypes::Coin ? amount : 0);
-    RewardFlight::Fly(
-        KindOf(lastReward), amount, segmentParent, 0, lastReward == RewardTypes::Life ? IconOf(lastReward) : nullptr);
+    RewardFlight::Fly(KindOf(lastReward), amount, segmentParent);
     paid.CountAsTheyLand();
 }
 

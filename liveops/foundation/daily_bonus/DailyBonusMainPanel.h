@@ -7,7 +7,7 @@ class DailyBonusMainPanel;
 class Particles;
 class Plate;
 
-enum class RewardTypes : int32_t { Life, InfiniteLife, Coin, Booster1, Booster2, Booster3 };
+enum class RewardTypes : int32_t { InfiniteLife, Coin, Booster1, Booster2, Booster3 };
 
 // One of the closed boxes of the daily bonus; the picked one pays. From the template Menu/BonusBox.
 class DailyBonusRewardCell : public Component {
@@ -18,7 +18,7 @@ public:
     void Darken();
     void DisableInteraction();
 
-    RewardTypes rewardType = RewardTypes::Life;
+    RewardTypes rewardType = RewardTypes::InfiniteLife;
     int rewardAmount = 0;
 
     // Set in the template.
@@ -68,7 +68,7 @@ private:
     bool IsRewardFlying() const;
 
     std::vector<Ref<DailyBonusRewardCell>> cells;
-    RewardTypes lastReward = RewardTypes::Life;
+    RewardTypes lastReward = RewardTypes::InfiniteLife;
     int lastRewardAmount = 0;
     double flightEndsAt = 0;
     bool isAwaited = false;  // open, but not to be seen yet

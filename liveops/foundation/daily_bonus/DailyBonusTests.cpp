@@ -87,17 +87,9 @@ TEST_CASE("each kind of box gives what it says, and a code that names nothing is
         DailyBonusConfig::DEBUG_ClearPrizeTaken();
         box->OnClick();
     }
-    CHECK(LifeSystem::Instance->RestOfTime() == 1800);
+    CHECK(LifeSystem::Instance->RestOfTime() == 1860);
     CHECK(BoosterManager::instance->GetBoosterCount(BoosterTypes::MoveBlockedBucket) == pickers + 2);
     CHECK(game.Is("coins 500"));
-}
-
-TEST_CASE("a box of lives gives as many as it says") {
-    DailyGame game(R"({ "DailyBonusConfig": { "isEnabled": true, "rewards": ["l_2"] } })");
-    LifeSystem::Instance->QaSetExactLives(1);
-    WaitForTheBoxes(game);
-    game.Do("press Box1");
-    CHECK(game.Is("lives 3"));
 }
 
 TEST_CASE("a bonus without boxes isn't offered") {

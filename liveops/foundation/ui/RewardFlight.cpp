@@ -36,7 +36,7 @@ static Object* CardToClose(const Object* popups) {
     return nullptr;
 }
 
-void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, float lower, const Sprite* icon) {
+void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, float lower) {
     RewardFlight* self = Instance;
     if (!self || !self->IsActiveAndEnabled() || !from || amount <= 0) return;
     const bool isCoin = kind == EventRewardKind::Coins, isLife = kind == EventRewardKind::EndlessLives;
@@ -47,7 +47,7 @@ void RewardFlight::Fly(EventRewardKind kind, int amount, const Object* from, flo
     const int icons = std::min(amount, isCoin ? 7 : 3);
     self->flying += icons;
     if (isCoin) self->flyingCoins += icons;
-    const IconFlight flight{.icon = isCoin || icon ? icon : EventRewardIcon(kind),
+    const IconFlight flight{.icon = isCoin ? nullptr : EventRewardIcon(kind),
         .coinBounceDuration = 0.2f,
         .coinFadeInDuration = 0.1f,
         .coinScaleEnd = 0.7f,

@@ -11,9 +11,8 @@ class RewardFlight : public Component {
 public:
     static PerRun<Ref<RewardFlight>> Instance;
 
-    // On a page with a head of its own the counter is seen so many pixels lower. Without an icon the kind's own flies.
-    static void Fly(
-        EventRewardKind kind, int amount, const Object* from, float lower = 0, const Sprite* icon = nullptr);
+    // On a page with a head of its own the counter is seen so many pixels lower.
+    static void Fly(EventRewardKind kind, int amount, const Object* from, float lower = 0);
     static bool IsUnderWay() { return Instance && Instance->flying > 0; }
 
     // Set in the scene file.
