@@ -2,6 +2,7 @@
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/remote/BoosterRecords.h"
+#include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
@@ -10,6 +11,7 @@
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
+#include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
 
 namespace WeeklyObjectives {
 
@@ -115,8 +117,16 @@ void WeeklyObjectivesManager::UpdateMissionProgressToAbsolute(std::string_view m
 }
 
 void WeeklyObjectivesManager::ResetWinStreakMissions() {
+    if (IsServerBacked()) return LogSorvanLevel(false, WeeklyObjectivesSorvanState::LeftLevel);
     Changes changes;
     BreakWinRows(changes);
+    Publish(changes);
+}
+
+void WeeklyObjectivesManager::CountPurchase(const std::string& transactionKey) {
+    if (IsServerBacked()) return LogSorvanPurchase(transactionKey);
+    Changes changes;
+    Advance(MissionKinds::Purchase, 1, changes);
     Publish(changes);
 }
 
@@ -154,6 +164,7 @@ void WeeklyObjectivesManager::OnLevelComplete(bool isSuccess) {
     const LevelData* level = LevelManager::instance ? LevelManager::instance->selectedLevel : nullptr;
     const auto difficulty =
         level ? LevelData::Difficulty(LevelManager::DifficultyOf(*level, LevelManager::calculatedLevel())) : Easy;
+    if (IsServerBacked()) return LogSorvanLevel(isSuccess, EnumName(difficulty));
     Changes changes;
     for (Kinds kinds : KindsAdvancedBy(isSuccess, difficulty == Hard, difficulty == VeryHard))
         Advance(kinds, 1, changes);

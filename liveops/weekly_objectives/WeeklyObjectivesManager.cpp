@@ -209,6 +209,10 @@ bool WeeklyObjectivesManager::ReturnToLeftWeek() {
     found->participationCount = currentData.participationCount;
     currentData = std::move(*found);
     cycleStartUtc = *ParseCycleStart(currentData.cycleStartDateStr);
+    if (!currentData.isStarted && currentData.hasSeenTutorial && !IsEventEnded()) {  // they have joined meanwhile
+        currentData.isStarted = true;
+        currentData.participationCount++;
+    }
     weeks.erase(found);
     Preferences::SetText(LeftWeeksKey, ToJson(weeks));
     TakeTable();

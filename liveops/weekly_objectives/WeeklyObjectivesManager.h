@@ -70,6 +70,7 @@ public:
     void ResetMissionProgress() { currentData.ResetProgress(); }
     void InitializeMissionProgress();
     void ResetWinStreakMissions();
+    void CountPurchase(const std::string& transactionKey);
     void TrackDailyLogin();
     bool IsMilestoneClaimed(int milestoneIndex) const { return currentData.HasClaimed(milestoneIndex); }
     int CountClaimableMissions(int dayIndex) const;
@@ -118,6 +119,9 @@ public:
     Task<void> FlushSorvanProgressAsync();
     bool TrySaveSorvanReceiptState();
     void NotifyLevelOutcomeMissionsChanged(bool won, std::string_view difficulty);
+    // Into the week's log, in which the levels and purchases of several devices add up.
+    void LogSorvanLevel(bool won, const std::string& difficulty);
+    void LogSorvanPurchase(const std::string& transactionKey);
 
     // Rewards
     WeeklyPendingReward NewSorvanClaimReward(const std::string& id) const;

@@ -154,7 +154,9 @@ TEST_CASE("each thing that the player does advances its weekly missions and no o
         {[&] { win(VeryHard); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 WIN_VERY_HARD:1 "},
         {[&] { win(Hard, true); }, "PLAY X LEVELS:1 WIN_LEVELS:1 WIN_ROW:1 "},
         {[&] { game.Lose(); }, "PLAY X LEVELS:1 "},
+        {[&] { use(BoosterTypes::ExtraSlot); }, "USE_BOOSTERS:1 USE_ADD_SLOT:1 "},
         {[&] { use(BoosterTypes::MoveBlockedBucket); }, "USE_BOOSTERS:1 USE X BOOSTER 2:1 "},
+        {[&] { use(BoosterTypes::FillABucket); }, "USE_BOOSTERS:1 USE_FILL_BOX:1 "},
         {[&] { use(BoosterTypes::Shuffle); }, "USE_BOOSTERS:1 "},
         {[&] { DataManager::instance->SetMoney(game.Coins() + 500); }, "EARN_COINS:100 "},
         {[&] { DataManager::instance->SetMoney(game.Coins() - 30); }, "SPEND X COINS:30 "},
@@ -163,8 +165,9 @@ TEST_CASE("each thing that the player does advances its weekly missions and no o
     };
     std::vector<WeeklyMissionConfigData>& missions = game.Week().config->days[6].missions;
     missions.clear();
-    for (const char* type : {"PLAY X LEVELS", "WIN_LEVELS", "win_levels", "WIN_ROW", "WIN_HARD_LEVELS", "WIN_VERY_HARD",
-             "USE_BOOSTERS", "USE_ADD_SLOT", "USE X BOOSTER 2", "EARN_COINS", "SPEND X COINS", "WATCH_RV"})
+    for (const char* type :
+        {"PLAY X LEVELS", "WIN_LEVELS", "win_levels", "WIN_ROW", "WIN_HARD_LEVELS", "WIN_VERY_HARD", "USE_BOOSTERS",
+            "USE_ADD_SLOT", "USE X BOOSTER 2", "USE_FILL_BOX", "EARN_COINS", "SPEND X COINS", "WATCH_RV"})
         missions.push_back({int(missions.size()) + 1, type, 100});
     SaveCounter saves;
     game.Week().onDataUpdate.Add(&saves, &SaveCounter::OnSaved);
@@ -319,6 +322,22 @@ TEST_CASE("a clock that is set back for a while takes nothing from the week that
     goTo(47, "2026-01-12");                     // its days went by meanwhile
     CHECK(game.RunUntil([&] { return game.Coins() > coins; }, 3));
     CHECK(game.Sent("live_ops_eventcompleted") == 3);       // each of the three weeks, once
+}
+
+TEST_CASE("who joins the missions while the clock is wrong takes part in the right week, too") {
+    WeeklyTest game(false);
+    const auto goTo = [&](int days) {
+        game.SkipDays(days);
+        game.Reopen();
+    };
+    game.Week().UpdateMissionProgress("EARN_COINS", 10);
+    const int earned = game.Progress(1, 2);
+    goTo(-7);
+    game.Week().JoinEvent();
+    game.Week().CompleteTutorial();
+    goTo(7);
+    CHECK((game.Data().isStarted && game.Progress(1, 2) == earned));
+    CHECK(game.Sent("live_ops_eventjoined") == 1);
 }
 
 TEST_CASE("a damaged week is set aside") {

@@ -150,7 +150,7 @@ IAPManager::Outcome IAPManager::DecideGrant(const Purchase& purchase, const Vali
             productId, purchase.transactionID);
         return Outcome::Waiting;
     }
-    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key));
+    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key), key);
     if (!key.empty() && PendingOfferRewardKey(productId) == key) ClearParkedOffer();
     if (presentUi) SoundManager::Play("Success");
     if (presentUi && productId != ProductCatalogue::ConveyorSpeed) ShowSuccessUI();  // that one has its lesson
@@ -203,9 +203,8 @@ bool IAPManager::MarkTransactionRewardFulfilled(const std::string& key) {
     return true;
 }
 
-void IAPManager::UpdatePurchaseMissionAfterFulfillment(bool isNewlyFulfilled) {
-    WeeklyObjectives::WeeklyObjectivesManager* missions = WeeklyObjectives::WeeklyObjectivesManager::instance;
-    if (!isNewlyFulfilled || !missions) return;
-    missions->UpdateMissionProgress("MAKE_PURCHASE", 1);
-    missions->UpdateMissionProgress("MAKE A PURCHASE", 1);
+void IAPManager::UpdatePurchaseMissionAfterFulfillment(bool isNewlyFulfilled, const std::string& key) {
+    if (WeeklyObjectives::WeeklyObjectivesManager* missions = WeeklyObjectives::WeeklyObjectivesManager::instance;
+        missions && isNewlyFulfilled)
+        missions->CountPurchase(key);
 }

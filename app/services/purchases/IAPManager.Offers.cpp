@@ -79,7 +79,7 @@ bool IAPManager::CompletePendingOfferReward(const std::string& productId) {
     const std::string key = PendingOfferRewardKey(productId);
     SavesTogether saves;
     if (!GrantProduct(productId)) return false;
-    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key));
+    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key), key);
     std::erase_if(_verifiedUndelivered, [&](const auto& waiting) {
         return waiting.second.productId == productId && GetTransactionKey(waiting.second) == key;
     });

@@ -65,7 +65,7 @@ bool IAPManager::TrySettleRestoration(const Purchase& purchase, const Validation
             productId, EnumName(purchase.productType), purchase.transactionID);
         return false;
     }
-    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key) && verdict.has_value());
+    UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key) && verdict.has_value(), key);
     return true;
 }
 

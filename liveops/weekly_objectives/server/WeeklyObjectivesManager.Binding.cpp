@@ -3,8 +3,10 @@
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
+#include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/server/SorvanBinding.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
 
@@ -222,6 +224,28 @@ void Manager::NotifyLevelOutcomeMissionsChanged(bool won, std::string_view diffi
         for (const WeeklyMissionConfigData& mission : day.missions)
             if (IsOneOf(mission.type, MissionKinds::Row) ||
                 WeeklyObjectivesSorvanState::IsAdvancedBy(mission.type, won, difficulty))
+                OnMissionProgressChanged->Raise(day.dayIndex, mission.missionIndex);
+}
+
+void Manager::LogSorvanLevel(bool won, const std::string& difficulty) {
+    if (!IsCounting()) return;
+    int64_t ticks = OfferPopupTime::UtcNow().Ticks();  // of whole seconds
+    for (const LevelOutcomeReceiptData& earlier : currentData.levelOutcomeReceipts)
+        ticks = std::max(ticks, earlier.occurredUtcTicks + 1);
+    WeeklyObjectivesSorvanState::ApplyLevelOutcome(currentData, *config, won, difficulty, Crypto::NewGuid(), ticks);
+    const SavesTogether save;
+    SaveData();
+    NotifyLevelOutcomeMissionsChanged(won, difficulty);
+}
+
+void Manager::LogSorvanPurchase(const std::string& transactionKey) {
+    if (!IsCounting() || !WeeklyObjectivesSorvanState::ApplyPurchaseTransaction(currentData, *config, transactionKey))
+        return;
+    const SavesTogether save;
+    SaveData();
+    for (const WeeklyDayConfigData& day : config->days)
+        for (const WeeklyMissionConfigData& mission : day.missions)
+            if (IsOneOf(mission.type, MissionKinds::Purchase))
                 OnMissionProgressChanged->Raise(day.dayIndex, mission.missionIndex);
 }
 

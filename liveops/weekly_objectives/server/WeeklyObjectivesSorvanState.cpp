@@ -130,8 +130,9 @@ void ResetStreakMissions(Week& week, const Table& table) {
 }
 
 void ApplyOutcomeToProgress(Week& week, const Table& table, const LevelOutcomeReceiptData& outcome) {
-    for (Kinds kinds : KindsAdvancedBy(outcome.won, outcome.difficulty == "Hard", outcome.difficulty == "VeryHard"))
-        IncrementMissions(week, table, kinds);
+    if (outcome.difficulty != LeftLevel)
+        for (Kinds kinds : KindsAdvancedBy(outcome.won, outcome.difficulty == "Hard", outcome.difficulty == "VeryHard"))
+            IncrementMissions(week, table, kinds);
     if (!outcome.won) ResetStreakMissions(week, table);
 }
 
@@ -192,8 +193,9 @@ void ReconcileTokens(Week& week, const Table& table) {
 }
 
 bool IsAdvancedBy(std::string_view type, bool won, std::string_view difficulty) {
-    return std::ranges::any_of(KindsAdvancedBy(won, difficulty == "Hard", difficulty == "VeryHard"),
-        [&](Kinds kinds) { return IsOneOf(type, kinds); });
+    return difficulty != LeftLevel &&
+           std::ranges::any_of(KindsAdvancedBy(won, difficulty == "Hard", difficulty == "VeryHard"),
+               [&](Kinds kinds) { return IsOneOf(type, kinds); });
 }
 
 bool IsLevelOutcomeMission(std::string_view type) {

@@ -15,6 +15,8 @@ Week Merge(
     const Week* cloud, const Week* local, const std::string& instanceId, const DateTime& startUtc, const Table* table);
 void ReconcileTokens(Week& week, const Table& table);       // never fewer than its claimed missions pay
 
+inline constexpr const char* LeftLevel = "Left";  // in place of its difficulty: no result, it only breaks a row
+
 // False: it has no id, or has counted already.
 bool ApplyLevelOutcome(Week& week, const Table& table, bool won, const std::string& difficulty,
     const std::string& attemptId, int64_t utcTicks);

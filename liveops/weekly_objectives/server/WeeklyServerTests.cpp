@@ -1,4 +1,5 @@
 // The weekly missions as a server runs them: the whole game, the real account and storage, the stand-in server.
+#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "backend/core/NakamaApi.h"
 #include "backend/standin/StandInAccounts.h"
@@ -16,6 +17,7 @@
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include "liveops/weekly_objectives/server/WeeklyObjectivesNakamaPackage.h"
+#include "liveops/weekly_objectives/server/WeeklyObjectivesSorvanState.h"
 #include "liveops/weekly_objectives/server/WeeklyStorage.h"
 #include "sdk/DravikServices.h"
 #include "tests/HistorySeeds.h"
@@ -367,6 +369,43 @@ TEST_CASE("weekly progress of two devices meets, and a change during a flush goe
     CHECK(game.Progress(1, 5) == 90);
     CHECK(game.CloudWeek().missionProgress[2].currentProgress == 2);
     CHECK(game.Refresh() == "Ready");
+}
+
+TEST_CASE("in a server's week the wins and purchases of two phones add up, and a lost or left level breaks a row") {
+    ServerWeek game;
+    game.Week().JoinEvent();
+    REQUIRE(game.Refresh() == "Ready");
+    const auto win = [&](int times) {
+        while (times-- > 0) {
+            BusSystem::CallOnLevelComplete(true);
+            game.Pass(0.1);
+        }
+    };
+    win(3);
+    game.Settle();
+    WeeklyObjectivesData other = game.CloudWeek();  // goes on there
+    using namespace WeeklyObjectivesSorvanState;
+    ApplyLevelOutcome(other, *game.Week().config, true, "Easy", "of the other phone", OfferPopupTime::UtcNow().Ticks());
+    JsonValue record = game.Cloud(ProgressKey);
+    record.Set("DataJson", ToJson(other));
+    game.backend.Service<StandInStorage>().WriteAsOtherDevice(game.Api()->UserId(), ProgressKey, record);
+
+    game.Pass(1.1);
+    SUBCASE("lost") { BusSystem::CallOnLevelComplete(false); }
+    SUBCASE("left") {
+        Preferences::SetInt(WeeklyObjectivesManager::LevelInProgressKey, 1);
+        Scenes::Load("MainMenu");
+    }
+    game.Pass(1);
+    win(1);
+    game.Week().CountPurchase("one");
+    game.Week().CountPurchase("one");
+    game.Settle();
+    game.Refresh();
+    game.Refresh();
+    CHECK(game.Week().SorvanProgressStatus.starts_with("Cloud confirmed"));
+    CHECK(game.Progress(1, 3) == 5);
+    CHECK(game.Progress(3, 2) == 1);
 }
 
 TEST_CASE("the next week also begins where the last one has unsent progress, or is played while it is closed") {
