@@ -169,7 +169,7 @@ void Conveyor::PlaceHiddenMark(size_t pointIndex) {
     mark->SetLocalPosition({0, 0.25f, 0});
 }
 
-// ---- speed
+// ---- speed: LevelBase.BeltSpeed.cpp decides on it, and holding the screen doubles it here
 
 void Conveyor::ApplyFollowerSpeedToSplinePoints(float speed) {
     const float effective = GetEffectiveFollowerSpeed(speed);

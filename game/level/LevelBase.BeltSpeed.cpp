@@ -1,4 +1,10 @@
-// How fast the belts run.
+// How fast the belts run. SpeedOfBelts decides it, and the first of these that holds wins:
+// 1. its end: no box is left on the board. Then it is the fast speed, and a fifth more with the bought boost.
+// 2. bought (isUiSpeedBoostActive), or doubled (x2SpeedActive): the fast speed. Doubled is a belt on which a box beside
+//    it finds its colour.
+// 3. else the usual speed.
+// Both speeds are remote settings. conveyorSpeed and followerSpeed go there, and the belts get theirs from these two.
+// One that is held (Conveyor::SetSpeedBoostActive) runs twice as fast as they say.
 #include "game/level/LevelBase.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/tween/Tween.h"
@@ -6,6 +12,19 @@
 #include "game/flow/GameManager.h"
 #include "liveops/offers/conveyor_speed/ConveyorSpeedOfferProduct.h"
 #include <algorithm>
+
+// ---- what is decided
+
+LevelBase::BeltSpeed LevelBase::SpeedOfBelts(bool isAtItsEnd) const {
+    const float boost = isAtItsEnd && isUiSpeedBoostActive ? 1.2f : 1;
+    const InitializeManager* hub = InitializeManager::instance.Get();
+    if (!hub) return {boost * conveyorSpeed, boost * followerSpeed};
+    const float fast = boost * hub->remoteConveyor.conveyorSpeedOnTap;
+    if (isAtItsEnd || isUiSpeedBoostActive || x2SpeedActive) return {fast, fast};
+    return {hub->remoteInGameSetting.conveyorSpeed, hub->remoteInGameSetting.followerSpeed};
+}
+
+// ---- how it reaches the belts
 
 void LevelBase::ApplySpeedsToConveyor(Conveyor* belt) {
     if (!belt) return;
@@ -30,16 +49,18 @@ void LevelBase::KillConveyorSpeedTweens() {
     }
 }
 
-void LevelBase::TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed) {
+void LevelBase::TweenSpeeds(BeltSpeed speed) {
     KillConveyorSpeedTweens();
-    followerSpeedTween = &Tweens::To(
-        [this] { return followerSpeed; }, [this](float speed) { followerSpeed = speed; }, newFollowerSpeed, 0.3f)
-                              .LinkTo(object);
-    conveyorSpeedTween = &Tweens::To(
-        [this] { return conveyorSpeed; }, [this](float speed) { conveyorSpeed = speed; }, newConveyorSpeed, 0.3f)
-                              .LinkTo(object)
-                              .OnUpdate([this] { ApplySpeedsToKnownConveyors(); });
+    followerSpeedTween =
+        &Tweens::To([this] { return followerSpeed; }, [this](float now) { followerSpeed = now; }, speed.ofPoints, 0.3f)
+             .LinkTo(object);
+    conveyorSpeedTween =
+        &Tweens::To([this] { return conveyorSpeed; }, [this](float now) { conveyorSpeed = now; }, speed.ofPattern, 0.3f)
+             .LinkTo(object)
+             .OnUpdate([this] { ApplySpeedsToKnownConveyors(); });
 }
+
+// ---- what changes it
 
 void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
     if (IsEndConveyorSpeedLocked()) return;
@@ -47,12 +68,9 @@ void LevelBase::SetDoubleConveyorSpeed(bool isDouble) {
         x2SpeedActive = isDouble;
         return KillConveyorSpeedTweens();
     }
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (isDouble == x2SpeedActive || !hub) return;
+    if (isDouble == x2SpeedActive || !InitializeManager::instance) return;
     x2SpeedActive = isDouble;
-    const float fast = hub->remoteConveyor.conveyorSpeedOnTap;
-    if (isDouble) TweenSpeeds(fast, fast);
-    else TweenSpeeds(hub->remoteInGameSetting.conveyorSpeed, hub->remoteInGameSetting.followerSpeed);
+    TweenSpeeds(SpeedOfBelts(false));
 }
 
 void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
@@ -61,13 +79,12 @@ void LevelBase::ApplyConveyorSpeedBoostFromUi(bool boosted) {
         isUiSpeedBoostActive = boosted;
         return ApplyFinishSpeedBoost();
     }
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    if (!hub) return;
+    if (!InitializeManager::instance) return;
     KillConveyorSpeedTweens();
     isUiSpeedBoostActive = boosted;
-    const bool isFast = boosted || x2SpeedActive;
-    conveyorSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.conveyorSpeed;
-    followerSpeed = isFast ? hub->remoteConveyor.conveyorSpeedOnTap : hub->remoteInGameSetting.followerSpeed;
+    const BeltSpeed speed = SpeedOfBelts(false);
+    conveyorSpeed = speed.ofPattern;
+    followerSpeed = speed.ofPoints;
     std::vector<Conveyor*> known{conveyor, Conveyor::instance};
     for (Conveyor* belt : conveyors) known.push_back(belt);
     if (conveyors.empty())  // the level hasn't begun
@@ -90,10 +107,9 @@ void LevelBase::ApplySavedConveyorUiBoostIfNeeded() {
 }
 
 void LevelBase::ApplyFinishSpeedBoost() {
-    const InitializeManager* hub = InitializeManager::instance.Get();
-    const float boost = isUiSpeedBoostActive ? 1.2f : 1;
     x2SpeedActive = true;
-    _finishConveyorSpeed = boost * (hub ? hub->remoteConveyor.conveyorSpeedOnTap : conveyorSpeed);
-    _finishFollowerSpeed = boost * (hub ? hub->remoteConveyor.conveyorSpeedOnTap : followerSpeed);
-    TweenSpeeds(_finishConveyorSpeed, _finishFollowerSpeed);
+    const BeltSpeed speed = SpeedOfBelts(true);
+    _finishConveyorSpeed = speed.ofPattern;
+    _finishFollowerSpeed = speed.ofPoints;
+    TweenSpeeds(speed);
 }

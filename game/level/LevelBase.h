@@ -84,7 +84,7 @@ public:
     std::vector<Ref<ConveyorArms>> conveyorArms;
     std::vector<Ref<ArmsFollower>> armsFollowers;
     std::vector<Ref<Ball>> ballsOnScene;  // in the order they were switched on; balls keep it themselves
-    float conveyorSpeed = 0;  // of the belts' pattern
+    float conveyorSpeed = 0;  // of the belts' pattern; LevelBase.BeltSpeed.cpp decides on both
     float followerSpeed = 0;  // of the points, units a second
     bool x2SpeedActive = false;  // a bucket can take what is on the belt
     bool isUiSpeedBoostActive = false;  // the bought boost
@@ -143,7 +143,11 @@ private:
     void FitBoard(float aspect, float framedSize);
     void ApplyCameraSettings();
     void CreatePlaceholderBuckets();
-    void TweenSpeeds(float newConveyorSpeed, float newFollowerSpeed);
+    struct BeltSpeed {
+        float ofPattern = 0, ofPoints = 0;
+    };
+    BeltSpeed SpeedOfBelts(bool isAtItsEnd) const;
+    void TweenSpeeds(BeltSpeed speed);
 
     std::vector<Ref<Grid>> grids;  // row by row
     int rowCount = 0, columnCount = 0;
