@@ -188,10 +188,10 @@ static NamedMesh numberDial("number dial", [](MeshBuilder& mesh) {      // at y 
     mesh.Add(Loft(.78f, .78f, .78f,
         {{0, 0}, {0, .09f, .04f}, {.06f, .11f, .03f}, {.28f, .11f, .02f}, {.31f, .05f, .01f, .8f}, {.5f, .05f}},
         {.steps = 12, .cap = true}));
-    const Material colors[] = {Material(0xfa2e45, 0xb60a40, 1, 0xff9d98), Material(0xfb6f05, 0xc93a06, 1, 0xffb87a),
-        Material(0xffe008, 0xf5a200, 1, 0xfff8a8), Material(0x2db85f, 0x06825a, 1, 0x96eb9e),
-        Material(0x36b9f6, 0x127fd6, 1, 0xaee8ff), Material(0x1a78ff, 0x0a3fc8, 1, 0x86beff),
-        Material(0x8010e6, 0x4c08aa, 1, 0xc893ff), Material(0xff84ae, 0xe04486, 1, 0xffc9dc)};
+    const Material colors[] = {Material(0xf7353f, 0xbd1a34, 1, 0xff9d95), Material(0xff8d00, 0xce5600, 1, 0xffc77b),
+        Material(0xffef0a, 0xfbae00, 1, 0xfcfeae), Material(0x3cdb80, 0x1b9c74, 1, 0x9efab0),
+        Material(0x4dcaff, 0x1490e0, 1, 0xb3efff), Material(0x3c7fff, 0x2c55da, 1, 0x8dc1ff),
+        Material(0x7900ca, 0x440090, 1, 0xc78bf4), Material(0xff7db7, 0xe03495, 1, 0xfcc8e0)};
     for (int k = 0; k < 8; ++k) {
         const float angle = float(k) / 8 * 2 * Pi;
         mesh.Add(Ball(.115f, {}, 16, 10).Wear(colors[k]),
