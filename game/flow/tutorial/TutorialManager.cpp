@@ -212,12 +212,15 @@ Vector2 TutorialManager::HandOffset(const Stage& stage) const {
 
 void TutorialManager::UpdateHandPosition() {
     const Stage* stage = CurrentStage();
-    const TutorialPanel* panel = Overlay();
+    TutorialPanel* panel = Overlay();
     if (!stage || !panel || !Camera::Main()) return;
     const Vector2 target = panel->hand->ParentRect()->ToLocal(TargetOnDisplay(*stage));
-    panel->circleVisual->SetAnchoredPosition(
-        stage->cell ? panel->hand->ParentRect()->ToLocal(TopOnDisplay(stage->cell->Position() + stage->ringOffset))
-                    : target);
+    const bool isOnButton = stage->button && !PointsAtAddSlotButton();
+    panel->RingOn(isOnButton ? stage->button.Get() : nullptr);
+    if (!isOnButton)
+        panel->circleVisual->SetAnchoredPosition(
+            stage->cell ? panel->hand->ParentRect()->ToLocal(TopOnDisplay(stage->cell->Position() + stage->ringOffset))
+                        : target);
     panel->hand->SetAnchoredPosition(target + HandOffset(*stage));
     panel->hand->object->SetLocalEuler(PointsAtAddSlotButton() ? Upright : stage->handRotation);
 }

@@ -26,6 +26,14 @@ void TutorialPanel::Say(std::string_view key, Vector2 place) {
     if (card->IsActiveSelf()) UiMoves::PopIn(card);
 }
 
+void TutorialPanel::RingOn(Object* newHolder) {
+    Object *ring = circleVisual->object, *holder = newHolder ? newHolder : object;
+    if (ring->Parent() == holder) return;
+    ring->SetParent(holder, false);
+    circleVisual->SetAnchoredPosition({0, 0});
+    if (holder == object) ring->SetAsFirstSibling();            // below the hand
+}
+
 // First the level's cover lifts, then the text comes, then the hand.
 Routine TutorialPanel::Enter() {
     for (Object* part : {card.Get(), hand->object, circleVisual->object}) part->SetActive(false);
@@ -44,6 +52,7 @@ void TutorialPanel::OnEnable() {
 void TutorialPanel::OnDisable() {
     Panel::OnDisable();
     if (!LevelBase::InPlay()) return;
+    RingOn(nullptr);
     if (card->IsActiveSelf()) UiMoves::PopOut(card);
     if (LevelBase::instance->Get<TutorialManager>()) BusSystem::CallTutorialDone();
 }

@@ -19,6 +19,7 @@ protected:
 class TutorialPanel : public Panel {
 public:
     void Say(std::string_view key, Vector2 place);              // a text, and the middle of its card
+    void RingOn(Object* newHolder);             // a button, whose count lies above the ring; none: the panel itself
 
     Ref<Object> card;  // beside the panel, for it leaves a little later; set in the scene file
     Ref<Label> instruction;  // on the card
