@@ -110,7 +110,7 @@ EFFECTS = {
     "BucketClose": (-3, lambda: mix((0, 1, wood(330, .028)), (.012, .5, wood(494, .02)), (.01, .5, marimba("G4", .07)))),
     "FullArea": (-2, lambda: mix((0, 1, wood(262, .035)), (0, .5, bubble(300, 250, .09)), (.1, .8, wood(220, .045)),
                                  (.1, .5, bubble(260, 196, .12)))),
-    "BucketDestroy": (-1, lambda: room(mix((0, .8, bubble(260, 780, .09)), *[(s + .03, v, n) for s, v, n in
+    "BucketDestroy": (-4, lambda: room(mix((0, .8, bubble(260, 780, .09)), *[(s + .03, v, n) for s, v, n in
                                                                           run("C5 G5 E6", .045, levels=[.9, .8, .45])]))),
     "Collect Coin": (-3, lambda: room(mix(*run("A5 D6", .06, bell, [.7, 1], decay=.09)), .08)),
     "Booster Use": (0, lambda: room(mix(*run("C5 E5 G5 C6", .055, levels=[.8, .8, .9, 1]), (.165, .25, bell("G6", .15))))),
@@ -121,7 +121,7 @@ EFFECTS = {
     "LockDisapear": (-2, lambda: room(mix((0, .9, bubble(420, 1050, .18)), (.12, .4, bell("A5", .1)), (.17, .3, bell("E6", .1))))),
     "Chain": (-2, lambda: room(mix(*[(i * .038 + .006 * (i % 2), .9 - .1 * i, wood(f, .02))
                                      for i, f in enumerate([880, 1175, 784, 1047, 880, 659])]), .1)),
-    "BoxingBox": (0, lambda: mix((0, .7, spring(240, 420, .3)), (.05, 1, bubble(240, 110, .14)), (.05, .35, noise(.1, 150, 1200, decay=.03)))),
+    "BoxingBox": (-3, lambda: mix((0, .7, spring(240, 420, .3)), (.05, 1, bubble(240, 110, .14)), (.05, .35, noise(.1, 150, 1200, decay=.03)))),
     "Success": (1, lambda: room(mix(*run("C5 E5 G5", .1, levels=[.8, .8, .85], decay=.2),
                                     *[(.32 + .012 * i, v, marimba(n, .35)) for i, (n, v) in
                                       enumerate([("C5", .6), ("G5", .7), ("C6", .9), ("E6", .6)])],

@@ -5,7 +5,7 @@
 #include "engine/tween/Ease.h"
 #include "engine/ui/RectTransform.h"
 
-TYPE_TABLE(ProgressBar, Component, FIELD(value));
+TYPE_TABLE(ProgressBar, Component, FIELD(value), FIELD(covered));
 
 void ProgressBar::Set(float newValue, float newSeconds) {
     from = shown < 0 ? value : shown;
@@ -23,8 +23,8 @@ void ProgressBar::OnLateFrame() {
     const RectTransform* own = RectTransform::Of(object);
     if (!rect || !own) return;
     constexpr float edge = 5;
-    const float height = own->Size().y - 2 * edge,
-                width = now > 0 ? std::max(height, (own->Size().x - 2 * edge) * now) : 0;
+    const float height = own->Size().y - 2 * edge, length = own->Size().x - 2 * edge - (now < 1 ? covered : 0),
+                width = now > 0 ? std::max(height, length * now) : 0;
     if (now == shown && rect->Size().x == width) return;
     shown = now;
     fill->SetActive(width > 0);

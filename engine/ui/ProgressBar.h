@@ -6,6 +6,7 @@
 class ProgressBar : public Component {
 public:
     float value = 0;  // 0 … 1
+    float covered = 0;  // pixels at its end that something lies on: only a full bar runs on behind that
     void Set(float newValue, float seconds = 0);  // moves there in that time; 0: at once
 
 protected:

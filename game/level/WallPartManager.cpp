@@ -15,7 +15,7 @@ TYPE_TABLE(WallDestroyer, Component);
 
 PerRun<Ref<WallPartManager>> WallPartManager::Instance;
 
-static constexpr int Margin = 11, LastRow = 16;  // of the wall beside and behind the board: more than any display shows
+static constexpr int Beside = 20, Behind = 11, LastRow = 16;  // how far the wall goes on: more than any display shows
 
 void WallPartManager::OnWake() { Instance = this; }
 // The cell is looked up at once, for the board moves a little before the wall is built.
@@ -35,18 +35,18 @@ void WallPartManager::FillGrid() {
                (cell->isWall && !cell->bucket() && std::find(hidden.begin(), hidden.end(), cell) == hidden.end());
     };
     const Vector3 corner = board->GridAt(0, 0)->Position();
-    partRows = std::max(board->RowCount() + Margin, LastRow) + 2;
-    partColumns = board->ColumnCount() + 2 * Margin + 3;
+    partRows = std::max(board->RowCount() + Behind, LastRow) + 2;
+    partColumns = board->ColumnCount() + 2 * Beside + 3;
     wallParts.clear();
     wallParts.reserve(size_t(partRows * partColumns));
     for (int row = 0; row < partRows; row++)
-        for (int column = -Margin - 1; column < partColumns - Margin - 1; column++)
+        for (int column = -Beside - 1; column < partColumns - Beside - 1; column++)
             wallParts.push_back({row, column, isWall(board->GridAt(row, column)),
                 corner + CellSize * Vector3(float(column), 0, -float(row))});
 }
 
 const WallPart* WallPartManager::GetWallPartTransformAt(int gridX, int gridY) const {
-    const int column = gridY + Margin + 1;
+    const int column = gridY + Beside + 1;
     if (gridX < 0 || gridX >= partRows || column < 0 || column >= partColumns) return nullptr;
     return &wallParts[size_t(gridX * partColumns + column)];
 }
@@ -77,7 +77,7 @@ Routine WallPartManager::Build(Ref<LevelBase> levelBase) {
     wall->SetPosition(corner);
     auto* renderer = wall->AddComponent<MeshRenderer>();
     renderer->SetMesh(Walls(
-        0, std::max(rows + Margin, LastRow), -Margin, columns + Margin,
+        0, std::max(rows + Behind, LastRow), -Beside, columns + Beside,
         [](const void* self, int row, int column) {
             return static_cast<const WallPartManager*>(self)->IsWall(row, column);
         },

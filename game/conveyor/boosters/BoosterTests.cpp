@@ -1,6 +1,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/CanvasGroup.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
@@ -12,6 +13,7 @@
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "tests/play/BoardWords.h"
@@ -272,6 +274,17 @@ TEST_CASE("a booster that finds no ball for the boxes in the slots says so, and 
         CHECK(game.Is("heard FullArea 1"));
         CHECK(Count(type) == 3);
     }
+}
+
+TEST_CASE("the choice of a box to fill ends when the last one clears, and the button fades") {
+    BoosterGame game("built_in", "R G\nbelt Oval R20 G20");
+    game.Tap("0 0");
+    game.Press(FillABucket);
+    CHECK(UIManager::Hud()->isFillABucketPanelOpen);
+    REQUIRE(game.RunUntil("slot 0 empty", 30));
+    game.Wait(0.3f);
+    CHECK_FALSE(UIManager::Hud()->isFillABucketPanelOpen);
+    CHECK(UIManager::BoosterBar()->GetButton(FillABucket)->fadeGroup->alpha < 1);
 }
 
 TEST_CASE("a multi box is filled from the inside, and a continue or a rocket fills for free") {

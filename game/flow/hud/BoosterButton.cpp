@@ -66,6 +66,7 @@ void BoosterButton::SetChosen(bool chosen) {
     isChosen = chosen;
     const char* style = lockedObj->IsActiveSelf() ? "booster.locked" : isChosen ? "booster.chosen" : "booster";
     if (auto* disc = btn->Get<Plate>(); disc->style != style) disc->SetStyle(style);
+    SetFade(btn->interactable || isChosen);
 }
 
 void BoosterButton::SetCoinAdd(bool isActive) { coinAdd->SetActive(isActive); }

@@ -122,6 +122,7 @@ void BoosterPanel::CheckAreaBuckets() {
     if (!BucketAreas::instance || UIManager::IsTutorialShown()) return;
     const bool hasBucket = !SlotBuckets().empty();
     for (BoosterTypes type : {FillABucket, Mania}) SetInteractable(type, hasBucket);
+    if (GamePanel* hud = UIManager::Hud(); hud && !hasBucket) hud->CloseFillABucketPanel();  // the last target has gone
 }
 
 void BoosterPanel::UpdateExtraSlotButtonState() {

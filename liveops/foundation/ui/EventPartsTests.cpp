@@ -5,9 +5,11 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Button.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Likeness.h"
+#include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/ui/EventButton.h"
@@ -106,6 +108,26 @@ TEST_CASE("flying tokens count up to the whole gain, also when the flight is cut
     game.Wait(2);
     CHECK(heard == "10 done");
     CHECK(flight->object->ChildCount() == 1);
+}
+
+TEST_CASE("what a win brought for several events stands side by side") {
+    Menu game;
+    std::vector<TokenFlight*> flights;
+    for (const char* amount : {"+1", "+100", "3"}) {
+        flights.push_back(game.Add<TokenFlight>("Events/TokenFlight", "Canvas"));
+        flights.back()->targetPosition = FindObject("TopBar/Lives");
+        flights.back()->levelNumber = FindObject("MainPanel/CurrentLevel");
+        flights.back()->Play({.tokens = 1, .icons = 1, .text = amount});
+    }
+    game.Wait(0.6f);
+    float end = 0;
+    for (const TokenFlight* flight : flights) {
+        const float middle = RectTransform::Of(flight->textAmount->object)->OnDisplay().x / Canvas::Scale(),
+                    width = flight->textAmount->ContentSize(Canvas::Width).x;
+        CHECK(middle - width / 2 > end);
+        end = middle + width / 2;
+    }
+    CHECK(end < Canvas::Width);
 }
 
 TEST_CASE("an overlay takes a tap only when its hint stands, covers the menu, and ends after its last step") {

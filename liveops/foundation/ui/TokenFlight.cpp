@@ -5,6 +5,8 @@
 #include "engine/render/Particles.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
@@ -14,11 +16,12 @@
 #include <algorithm>
 #include <cmath>
 
-TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FIELD(targetPosition), FIELD(textAmount),
-    OPTIONAL_FIELD(shineAnimationCaller), OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration),
-    FIELD(spawnStaggerDelay), FIELD(arcHeight), FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration),
-    FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration), FIELD(textScaleUpDuration), FIELD(textHoldDuration),
-    FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration), FIELD(easeType), FIELD(hapticOnLand));
+TYPE_TABLE(TokenFlight, Component, FIELD(iconTemplate), FIELD(icon), OPTIONAL_FIELD(targetPosition),
+    OPTIONAL_FIELD(levelNumber), FIELD(textAmount), FIELD(tokenImage), OPTIONAL_FIELD(shineAnimationCaller),
+    OPTIONAL_FIELD(landParticle), FIELD(startDelay), FIELD(jumpDuration), FIELD(spawnStaggerDelay), FIELD(arcHeight),
+    FIELD(spawnCircleRadius), FIELD(iconScaleUpDuration), FIELD(iconMoveUpAmount), FIELD(iconMoveUpDuration),
+    FIELD(textScaleUpDuration), FIELD(textHoldDuration), FIELD(textMoveUpAmount), FIELD(textMoveUpAndFadeDuration),
+    FIELD(easeType), FIELD(hapticOnLand));
 
 void TokenFlight::WhenMenuIsClear(Callback<void()> call) {
     whenClear = std::move(call);
@@ -48,6 +51,7 @@ void TokenFlight::Play(TokenGain newGain) {
     if (isPlaying) return;
     gain = std::move(newGain);
     isPlaying = true;
+    textAmount->SetText(gain.text);
     if (!targetPosition || !object->IsActive()) return CompleteImmediately();
     flight = Fly();
 }
@@ -66,17 +70,34 @@ Routine TokenFlight::Fly() {
     End();
 }
 
+// Side by side with what the last win has brought for other events, over the next level's box.
+void TokenFlight::TakePlaceInRow() {
+    constexpr float gap = 50, aboveNumber = 208;
+    float row = -gap, place = 0;
+    for (const TokenFlight* each : FindAll<TokenFlight>()) {
+        if (!each->isPlaying) continue;
+        const float width = std::max(each->textAmount->ContentSize(Canvas::Width).x, 110.0f);  // of its picture
+        if (each == this) place = row + gap + width / 2;
+        row += gap + width;
+    }
+    if (!levelNumber) return;
+    const Object* panel = levelNumber->Parent();
+    object->SetPosition(panel->PointToWorld(levelNumber->LocalPosition() + Vector3(place - row / 2, aboveNumber, 0)));
+}
+
 void TokenFlight::ShowAmount() {
+    TakePlaceInRow();
     Object* amount = textAmount->object;
-    textAmount->SetText(gain.text);
-    textAmount->SetAlpha(1);
+    tokenImage->sprite = icon;
+    const Ref<CanvasGroup> group = amount->Get<CanvasGroup>();
+    group->alpha = 1;
     amount->SetActive(true);
     amount->SetLocalPosition(Vector3(0));
     amount->SetLocalScale(0);
     Sequence& show = Tweens::NewSequence();
     show.Append(Tweens::Scale(amount, 1, textScaleUpDuration).SetEase(Ease::OutBack)).AppendInterval(textHoldDuration);
     show.Append(Tweens::LocalMoveY(amount, textMoveUpAmount, textMoveUpAndFadeDuration).SetEase(easeType));
-    show.Join(UiMoves::Fade(textAmount, 0, textMoveUpAndFadeDuration)).SetUnscaled().SetTarget(this);
+    show.Join(UiMoves::Fade(group, 0, textMoveUpAndFadeDuration)).SetUnscaled().SetTarget(this);
 }
 
 void TokenFlight::Launch(int landsOn) {

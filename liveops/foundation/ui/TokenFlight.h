@@ -16,7 +16,7 @@ struct TokenGain {
     Callback<void()> onDone;                    // once, whatever ends it
 };
 
-// Tokens won in a level arrive at their event's button: the amount pops up where this object stands, then icons pop out
+// Tokens won in a level arrive at their event's button: the amount pops up over the next level's box, then icons pop out
 // around it and jump to the target one by one. From the template Events/TokenFlight; it goes by unscaled time.
 class TokenFlight : public Component {
 public:
@@ -32,7 +32,9 @@ public:
     const Template* iconTemplate = nullptr;  // of one token, at the size at which it flies
     const Sprite* icon = nullptr;
     Ref<Object> targetPosition;
+    Ref<Object> levelNumber;  // on the next box
     Ref<Label> textAmount;
+    Ref<Image> tokenImage;  // above it, and moves with it
     Ref<ShineAnimationCaller> shineAnimationCaller;  // of the button, which hops at each landing
     Ref<Particles> landParticle;  // the same
     float startDelay = 0.3f, jumpDuration = 0.45f, spawnStaggerDelay = 0.1f;
@@ -50,6 +52,7 @@ private:
     bool IsMenuTaken() const;
     Routine Fly();
     Routine WaitForTheMenu();
+    void TakePlaceInRow();
     void ShowAmount();
     void Launch(int landsOn);
     void Land(Object* flown, int landsOn);
