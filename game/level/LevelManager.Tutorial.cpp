@@ -7,6 +7,8 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/BucketPathfinder.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
@@ -58,12 +60,14 @@ static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes typ
     };
 }
 
-// Else nothing could be tapped, and the stage would never end.
-static bool CanBeFollowed(const TutorialStage& stage, const LevelBase& levelBase) {
+// Else nothing could be tapped, and the stage would never end. Later ones may name a box that comes free first.
+static bool CanBeFollowed(const TutorialStage& stage, const LevelBase& levelBase, bool isFirst) {
+    const BucketPathfinder& pathfinder = **BucketPathfinder::instance;
     return stage.completeOnBoosterUse || stage.targetButton != targetButton::None ||
            std::ranges::any_of(stage.clickableBuckets, [&](Vector2Int cell) {
                const Grid* grid = levelBase.GridAt(cell.x, cell.y);
-               return grid && grid->bucket();
+               const Bucket* bucket = grid ? grid->bucket() : nullptr;
+               return bucket && (!isFirst || (!bucket->hidden.isHidden && pathfinder.CanReachRowZero(bucket)));
            });
 }
 
@@ -73,7 +77,7 @@ static Stages StagesOf(const LevelData& levelData, const LevelBase& levelBase, i
     Stages stages;
     for (const TutorialStage& from : levelData.tutorialStages) {
         const bool isHoldLesson = level == 2 && &from == &levelData.tutorialStages.back();  // a held finger ends it
-        if (!isHoldLesson && !CanBeFollowed(from, levelBase)) continue;
+        if (!isHoldLesson && !CanBeFollowed(from, levelBase, stages.empty())) continue;
         stages.push_back(
             {from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets});
         if (from.targetButton == targetButton::None) continue;

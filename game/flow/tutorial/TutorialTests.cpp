@@ -148,17 +148,19 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     CHECK(game.Is("free 0 0"));
 }
 
-TEST_CASE("a stage that names no box is left out, for nothing could be tapped then") {
+TEST_CASE("a stage that names no box which can be tapped is left out, for nothing could be tapped then") {
     TestGame game;
     const std::string board = R"(
         R B
-        belt Oval R20 B20
+        G Y
+        belt Oval R20 B20 G20 Y20
         hasTutorial true
         tutorialStages { "instruction": "Tap the red box!" })";
     StartLevel(game, board);
     CHECK(game.Is("free 0 0"));
     StartLevel(game, board + R"(
         tutorialStages { "instruction": "Tap the red box!", "clickableBuckets": [[3, 0]] }
+        tutorialStages { "instruction": "Tap the red box!", "clickableBuckets": [[1, 0]] }
         tutorialStages { "instruction": "Tap a box!", "clickableBuckets": [[0, 1]] })");
     CHECK(game.Is("not free 0 0"));
     game.Do("tap 0 1");
