@@ -13,12 +13,11 @@ import textwrap
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
+import looks
 import measures
 import recipes
 
 CONTENT = measures.ROOT / "content"
-GROUNDS = ["Default", "Green", "Yellow", "Pink", "Lilac", "Brown", "Purple", "Grey", "Dark"]    # ten levels each
-HARD_GROUNDS = {"Hard": "Hard", "VeryHard": "SuperHard"}
 LEVELS_A_PLAY = 32
 FIRST_IN_LOOP = 41
 BOOSTER_LESSONS = {"ExtraSlot": "Level_6", "MoveBlockedBucket": "Level_8", "FillABucket": "Level_11",
@@ -37,23 +36,11 @@ def check(levels, measured):
                 yield f"{level.name} has {abs(spare)} {colour} balls too {'many' if spare > 0 else 'few'}"
 
 
-def camera_for(rows):
-    """A small board stands in the middle of the free height: the camera moves along its own upward axis."""
-    shift = 0.33 * (5 - rows)
-    return [0, round(11.44 + 0.643 * shift, 2), round(-7.51 + 0.766 * shift, 2)]
-
-
 def write_levels(levels, measured):
     for old in (CONTENT / "levels").glob("*.json"):
         old.unlink()
     for level in levels:
-        more = {}
-        if level.place:
-            difficulty = measured[level.name].difficulty
-            ground = HARD_GROUNDS.get(difficulty, GROUNDS[(level.place - 1) // 10 % len(GROUNDS)])
-            more = dict(difficulty=difficulty, groundColor=ground)
-        if len(level.board) < 5 and level.place:
-            more["cameraPosition"] = camera_for(len(level.board))
+        more = looks.look_of(level, measured[level.name].difficulty) if level.place else {}
         (CONTENT / "levels" / f"{level.name}.json").write_text(drawings.file_text(level, **more))
 
 
@@ -68,7 +55,7 @@ def loop_of(campaign, difficulty_of):
     """The mixed levels in another order, with the same rise and fall."""
     mixed = [level for level in campaign if level.name.startswith("Mixed_") and level.place >= FIRST_IN_LOOP]
     shuffled = random.Random(1).sample(mixed, len(mixed))
-    stock = {kind: [level for level in shuffled if difficulty_of(level) == kind] for kind in measures.MOST_WINS}
+    stock = {kind: [level for level in shuffled if difficulty_of(level) == kind] for kind in measures.DIFFICULTIES}
     return [stock[difficulty_of(level)].pop() for level in mixed]
 
 

@@ -1,34 +1,46 @@
 #!/usr/bin/env python3
-"""Measures levels of the campaign with the game itself: run it after changing a drawing, then tools/make_levels.py.
+"""Measures levels of the campaign: each of the people in tests/play/PeopleWords.cpp plays them, by other chance than in the search.
+Then run tools/make_levels.py, and tools/check_campaign.py tells how the campaign fares.
 
-Use: tools/measure_levels.py [NAME...]      all of them when none is named
+Use: tools/measure_levels.py [--jobs N] [--anew] [NAME...]      all that lack a measure when none is named; --anew: all
 """
+import argparse
 import os
 import sys
-from concurrent.futures import ThreadPoolExecutor
+from concurrent.futures import ThreadPoolExecutor, as_completed
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
 import measures
 
+FIRST_SEED = 1000
+
 
 def measure(level, known):
-    taps = known.taps if known and measures.wins_with(level, "taps " + known.taps) else None
+    """The stored solution stays while it wins."""
     try:
-        taps = taps or measures.play(level, "record")[-1].removeprefix("taps ")
-        result = measures.play_blindly(level, measures.Measure(patient_wins=measures.patient_wins(level), taps=taps))
+        games = measures.games([level], FIRST_SEED, average=20, careless=10, planner=10, rule=1)[0]
+        taps = known.taps if known and measures.wins_with(level, "taps " + known.taps) else measures.solution(level, games)
     except measures.PlayFailed as failure:
         raise SystemExit(f"{level.name}: {failure}")
-    print(f"{level.place:3} {level.name}: {result.wins} of {result.games} blind games won, {result.difficulty}", flush=True)
-    return level.name, result
+    return level, measures.measure_of(games, taps)
 
 
 def main():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("names", nargs="*")
+    parser.add_argument("--jobs", type=int, default=os.cpu_count())
+    parser.add_argument("--anew", action="store_true")
+    options = parser.parse_args()
     known = measures.read()
-    levels = [level for level in drawings.read_all() if (level.name in sys.argv if sys.argv[1:] else level.place)]
-    with ThreadPoolExecutor(os.cpu_count()) as pool:
-        results = dict(pool.map(lambda level: measure(level, known.get(level.name)), levels))
-    measures.write({**measures.read(), **results})
+    due = [level for level in drawings.read_all() if (level.name in options.names if options.names else
+                                                      level.place and (options.anew or level.name not in known))]
+    with ThreadPoolExecutor(options.jobs) as pool:
+        for job in as_completed([pool.submit(measure, level, known.get(level.name)) for level in due]):
+            level, result = job.result()
+            with measures.alone():
+                measures.write({**measures.read(), level.name: result})
+            print(f"{level.place:3} {level.name}: {result}", flush=True)
 
 
 main()

@@ -20,10 +20,12 @@ class Drawing:
     hidden: list = field(default_factory=list)      # runs of the last arm, counted from its end
     buckets: list = field(default_factory=list)     # (cell, record)
     fields: dict = field(default_factory=dict)
+    idea: str = ""                                  # in a player's words
+    want: str = ""                                  # how hard an idea is to become
 
     def text(self):
-        lines = [f"level {self.name} {self.place}", *(" ".join(row) for row in self.board), f"belt {self.belt} {self.points}",
-                 "balls " + " ".join(f"{letter}{count}" for letter, count in self.runs)]
+        lines = [f"level {self.name} {self.place}", *([f"# {self.idea}"] if self.idea else []), *(" ".join(row) for row in self.board),
+                 f"belt {self.belt} {self.points}", "balls " + " ".join(f"{letter}{count}" for letter, count in self.runs)]
         lines += ["hidden " + " ".join(map(str, self.hidden))] if self.hidden else []
         lines += [f"bucket {row} {column} {spaced(record)}" for (row, column), record in self.buckets]
         for key, value in self.fields.items():
@@ -37,7 +39,11 @@ def spaced(value):
 
 
 def read_line(level, word, rest):
-    if len(word) == 1:
+    if word[0] == "#":
+        level.idea = level.idea or (rest if not level.board else "")
+    elif word == "want":
+        level.want = rest
+    elif len(word) == 1:
         level.board.append("".join([word, *rest.split()]))
     elif word == "way":
         level.runs = [(letter, BALLS // 2) for group in rest.split() for _ in range(2) for letter in group]
@@ -56,17 +62,17 @@ def read_line(level, word, rest):
         level.fields[word] = value
 
 
-def read(path):
+def read(path, **defaults):
     levels = []
     for number, line in enumerate(path.read_text().splitlines(), 1):
         word, _, rest = line.strip().partition(" ")
         try:
             if word == "level":
                 name, *place = rest.split()
-                levels.append(Drawing(name, *map(int, place)))
-            elif word and word[0] != "#":
+                levels.append(Drawing(name, *map(int, place), **defaults))
+            elif word and (levels or word[0] != "#"):
                 read_line(levels[-1], word, rest)
-        except ValueError as error:
+        except (ValueError, IndexError) as error:
             raise SystemExit(f"{path}:{number}: {error}")
     return levels
 

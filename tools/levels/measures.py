@@ -1,8 +1,10 @@
-"""Lets the game play a level, and keeps what came of it in Measured.tsv."""
+"""Lets the game play a level as different people would, and keeps what came of it in Measured.tsv."""
+import fcntl
 import os
 import subprocess
 import tempfile
-from dataclasses import dataclass
+from contextlib import contextmanager
+from dataclasses import dataclass, field
 from pathlib import Path
 
 import drawings
@@ -10,35 +12,82 @@ import drawings
 ROOT = drawings.FOLDER.parent.parent
 FILE = drawings.FOLDER / "Measured.tsv"
 PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
-GAMES, MORE_GAMES = 40, 80          # the latter where none of the former was won
-# The most blind wins of 40 for each difficulty. They lie well below the promised 60 %, 25 % and 5 %, so that other
-# seeds keep the promise too.
-MOST_WINS = {"VeryHard": 0, "Hard": 0, "Medium": 5, "Easy": 17}
+PLAYERS = ["average", "careless", "planner", "rule"]        # what each does: tests/play/PeopleWords.cpp
+# The share of games that the average player wins, from the hardest level on.
+DIFFICULTIES = {"VeryHard": 0, "Hard": 0.35, "Medium": 0.7, "Easy": 0.93}
+
+
+@dataclass
+class Game:
+    won: bool
+    seconds: float
+    wait: float                     # the longest time in which no tap was worth it
+    in_vain: float                  # boxes that stood in the slots in vain, on average
+    taps: str
 
 
 @dataclass
 class Measure:
-    wins: int = 0                   # of a player who taps blindly
-    games: int = 0
-    patient_wins: bool = True       # one who takes the best colour without looking ahead
+    won: dict = field(default_factory=lambda: dict.fromkeys(PLAYERS, 0))
+    games: dict = field(default_factory=lambda: dict.fromkeys(PLAYERS, 0))
+    seconds: int = 0                # of a won game
+    wait: int = 0
     taps: str = ""                  # a solution
+
+    def share(self, player):
+        return self.won[player] / max(self.games[player], 1)
+
+    def __str__(self):
+        shares = ", ".join(f"{player} {100 * self.share(player):.0f} %" for player in PLAYERS)
+        return f"{self.difficulty}; {shares}; {self.seconds} s, longest wait {self.wait} s"
 
     @property
     def difficulty(self):
-        if self.wins == 0:
-            return "Hard" if self.patient_wins else "VeryHard"
-        return "Medium" if self.wins <= MOST_WINS["Medium"] else "Easy"
+        return [name for name, least in DIFFICULTIES.items() if self.share("average") >= least][-1]
+
+
+def middle(values):
+    return round(sorted(values)[len(values) // 2]) if values else 0
+
+
+def measure_of(games, taps):
+    """`games` maps each player to those that he played."""
+    won = [game for player in ("average", "planner") for game in games[player] if game.won]
+    return Measure({player: sum(game.won for game in games[player]) for player in PLAYERS},
+                   {player: len(games[player]) for player in PLAYERS},
+                   middle([game.seconds for game in won]), middle([game.wait for game in won]), taps)
+
+
+# ---- the file
+
+HEADING = "\t".join(["level", *PLAYERS, "seconds", "wait", "a solution"])
 
 
 def read():
-    rows = [line.split("\t") for line in FILE.read_text().splitlines()[1:]] if FILE.exists() else []
-    return {name: Measure(int(wins), int(games), patient == "wins", taps) for name, wins, games, patient, taps in rows}
+    known = {}
+    for line in FILE.read_text().splitlines()[1:] if FILE.exists() else []:
+        name, *shares, seconds, wait, taps = line.split("\t")
+        counts = {player: tuple(map(int, share.split("/"))) for player, share in zip(PLAYERS, shares)}
+        known[name] = Measure({player: won for player, (won, _) in counts.items()}, {player: games for player, (_, games) in counts.items()},
+                              int(seconds), int(wait), taps)
+    return known
 
 
 def write(measures):
-    rows = [f"{name}\t{m.wins}\t{m.games}\t{'wins' if m.patient_wins else 'loses'}\t{m.taps}\n" for name, m in sorted(measures.items())]
-    FILE.write_text("level\tblind wins\tof games\tpatient player\ta solution\n" + "".join(rows))
+    rows = ["\t".join([name, *(f"{m.won[player]}/{m.games[player]}" for player in PLAYERS), str(m.seconds), str(m.wait), m.taps])
+            for name, m in sorted(measures.items())]
+    FILE.write_text("\n".join([HEADING, *rows]) + "\n")
 
+
+@contextmanager
+def alone():
+    """While it lasts, no other tool writes into this folder."""
+    with open(drawings.FOLDER / "README.md") as file:
+        fcntl.flock(file, fcntl.LOCK_EX)
+        yield
+
+
+# ---- plays
 
 def start(level, seed=1):
     """The lines of a play that begin a level, as a player meets it who has seen its tutorial."""
@@ -51,11 +100,17 @@ class PlayFailed(Exception):
 
 def play(level, lines, seeds=(1,)):
     """What the game prints when it plays these lines on the level, once for each seed."""
+    return run([level], "".join(start("0.json", seed) + lines + "\n" for seed in seeds))
+
+
+def run(levels, script):
+    """Each level is a file, named by its number."""
     with tempfile.TemporaryDirectory() as folder:
-        (Path(folder) / "level.json").write_text(drawings.file_text(level))
-        script = Path(folder) / "level.play"
-        script.write_text("".join(start("level.json", seed) + lines + "\n" for seed in seeds))
-        result = subprocess.run([PROGRAM, "--script", script], capture_output=True, text=True, cwd=ROOT)
+        for number, level in enumerate(levels):
+            (Path(folder) / f"{number}.json").write_text(drawings.file_text(level))
+        file = Path(folder) / "level.play"
+        file.write_text(script)
+        result = subprocess.run([PROGRAM, "--script", file], capture_output=True, text=True, cwd=ROOT)
     if result.returncode:
         raise PlayFailed(result.stderr[result.stderr.find("level.play:"):])
     return result.stdout.splitlines()
@@ -69,14 +124,27 @@ def wins_with(level, lines):
         return False
 
 
-def patient_wins(level):
-    return wins_with(level, "solve within 400")
+def games(levels, first_seed=1, **counts):
+    """For each level so many games of each named player."""
+    plan = [(at, player, first_seed + game) for at in range(len(levels)) for player, count in counts.items() for game in range(count)]
+    # Every win leads to the next place, whose lesson is over, too. No streak of wins: it would send rockets into the next board.
+    script = start("0.json") + "".join(f"set Passed{place} 0\n" for place in range(2, len(plan) + 2)) + "".join(
+        f"set CoreStreakProgress 0\nseed {seed}\nlevel {at}.json\n{player}\n" for at, player, seed in plan)
+    lines = [line for line in run(levels, script) if line.startswith(("won ", "lost "))]
+    results = [{player: [] for player in PLAYERS} for _ in levels]
+    for (at, player, _), line in zip(plan, lines, strict=True):
+        end, seconds, wait, in_vain, *taps = line.split()
+        results[at][player].append(Game(end == "won", float(seconds), float(wait), float(in_vain), " ".join(taps)))
+    return results
 
 
-def play_blindly(level, measure, is_settled=lambda measure: False):
-    """Adds to the measure until it has all its games, or until more of them can't change the verdict."""
-    while measure.games < (GAMES if measure.wins else MORE_GAMES) and not is_settled(measure):
-        seeds = range(measure.games + 1, measure.games + 9)
-        measure.wins += play(level, "random 400\nprint won", seeds).count("yes")
-        measure.games += len(seeds)
-    return measure
+def solution(level, games):
+    """Taps of a won game that win also when each waits for the board to rest."""
+    won = [game for player in ("planner", "average", "careless") for game in games[player] if game.won]
+    for game in sorted(won, key=lambda game: game.wait)[:8]:
+        try:
+            play(level, f"taps {game.taps}\nexpect won")
+            return game.taps
+        except PlayFailed as failure:
+            problem = failure
+    raise PlayFailed(f"no taps are known that win it: {problem if won else 'nobody won'}")

@@ -1,0 +1,141 @@
+// Players as people are, to measure how hard a level is for them. They look four times a second, tap in their own
+// time, use no boosters, and know only what can be seen.
+#include "engine/base/Format.h"
+#include "engine/base/Random.h"
+#include "engine/platform/Display.h"
+#include "engine/render/Camera.h"
+#include "game/board/buckets/Bucket.h"
+#include "game/conveyor/Ball.h"
+#include "game/conveyor/Conveyor.h"
+#include "game/level/LevelBase.h"
+#include "game/level/LevelManager.h"
+#include "tests/play/BoardCheck.h"
+#include "tests/play/BoosterWords.h"
+#include <algorithm>
+#include <array>
+#include <cstdio>
+
+namespace {
+constexpr float RowsPerBox = 20;
+
+struct Habits {
+    float errors = 0;                           // the share of taps that go to any free box
+    float patience = 1;                         // rows of a colour that must lie ready while another box still fills
+    bool looksAhead = false;                    // at the arms, and at what a tap sets free
+};
+
+class Person {
+public:
+    Person(TestGame& game, const Habits& habits) : game(game), habits(habits) {}
+
+    // Prints how it ended, after how many seconds, the longest time in which no tap was worth it, how many boxes stood
+    // in the slots in vain on average, and the taps.
+    void Play() {
+        constexpr float look = 0.25f, betweenTaps = 0.7f, longest = 600;
+        const LevelManager& manager = **LevelManager::instance;
+        float time = 0, sinceTap = betweenTaps, lostFor = 0, wait = 0, longestWait = 0;
+        int looks = 0, inVain = 0;
+        for (; time < longest && !manager.isSuccess && lostFor <= 3; time += look) {  // a loss is looked at once more
+            lostFor = manager.isFailed ? lostFor + look : 0;
+            const Bucket* next = sinceTap >= betweenTaps && !manager.isFailed ? Choose() : nullptr;
+            if (next) {
+                const std::string cell = Format(" {0},{1}", next->row, next->column);
+                game.Do(Format("tap {0} {1}", next->row, next->column));
+                if (next->area) taps += cell;  // what moves just then doesn't heed a finger
+                sinceTap = wait = 0;
+            }
+            game.Wait(look);
+            sinceTap += look;
+            if (!FreeBoxes().empty()) wait += look;
+            longestWait = std::max(longestWait, wait);
+            looks++;
+            inVain += BoxesInVain();
+        }
+        std::puts(Format("{0} {1} {2} {3}{4}", manager.isSuccess ? "won" : "lost", time, longestWait,
+            float(inVain) / float(std::max(looks, 1)), taps)
+                      .c_str());
+    }
+
+private:
+    static std::vector<const Bucket*> FreeBoxes() {
+        std::vector<const Bucket*> free;
+        for (const Bucket* box : LevelBase::instance->buckets)
+            if (box && !box->area && box->object->IsActive() && box->isClickabe() && box->CanMoveToArea())
+                free.push_back(box);
+        return free;
+    }
+
+    static int BoxesInVain() {
+        const std::vector<Ref<Bucket>>& boxes = LevelBase::instance->buckets;
+        return int(std::count_if(boxes.begin(), boxes.end(), [](const Bucket* box) {
+            return box && box->isOnArea && box->CanCollectBalls() && !Conveyor::HasMatchingBalls(box);
+        }));
+    }
+
+    const Bucket* Choose() {
+        const std::vector<const Bucket*> free = FreeBoxes();
+        if (free.empty()) return nullptr;
+        LookAtArms();
+        const auto isWorse = [this](const Bucket* box, const Bucket* other) { return Worth(*box) < Worth(*other); };
+        const Bucket* best = *std::max_element(free.begin(), free.end(), isWorse);
+        const LevelBase& level = **LevelBase::instance;
+        if (IsBeltAtWork(level) && float(SpareRows(level, best->FillBallType())) < habits.patience) return nullptr;
+        return Random::Value() < habits.errors ? free[size_t(Random::Range(0, int(free.size())))] : best;
+    }
+
+    void LookAtArms() {
+        onArms = {};
+        if (!habits.looksAhead) return;
+        for (const Conveyor* belt : LevelBase::instance->conveyors)
+            for (const Ball* ball : belt->conveyorBalls)
+                if (ball && belt != LevelBase::instance->conveyor && !ball->isFake && !ball->isHidden &&
+                    IsInView(*ball))
+                    onArms[size_t(ball->ballType)]++;
+    }
+    static bool IsInView(const Ball& ball) {
+        const Vector2 point(Camera::Main()->WorldToScreen(ball.Position())), size = Display::Size();
+        return point.x >= 0 && point.y >= 0 && point.x <= size.x && point.y <= size.y;
+    }
+
+    // How much of a colour is to be had: what lies on the belt now, and a little for what comes.
+    float Supply(const Bucket& box) const {
+        const BallTypes colour = box.FillBallType();
+        return float(SpareRows(**LevelBase::instance, colour)) + 0.2f * onArms[size_t(colour)];
+    }
+
+    float Worth(const Bucket& box) const {
+        if (box.bomb.isBomb && box.bomb.bombCount <= 2) return 1000;  // everybody sees that it can't wait
+        if (!habits.looksAhead) return Supply(box);
+        float setFree = 0;
+        for (const Bucket* other : Bucket::GetAdjacentBuckets(box.grid))
+            if (other && !other->area && !other->isClickabe() && !other->hidden.isHidden &&
+                !other->isBlocedFromAFeature())
+                setFree = std::max(setFree, std::min(Supply(*other), 3 * RowsPerBox));
+        return Supply(box) + 0.7f * setFree;
+    }
+
+    TestGame& game;
+    Habits habits;
+    std::array<float, size_t(BallTypes::Hidden) + 1> onArms{};  // balls in view, by colour
+    std::string taps;
+};
+
+void PlayAs(TestGame& game, const Habits& habits) {
+    if (!LevelBase::instance || !LevelManager::instance) throw PlayFailure("no level is played");
+    FollowTutorial(game);
+    Person(game, habits).Play();
+}
+}
+
+PLAY_WORD(rule, "# plays a level: taps the free box of whose colour the belt has most, and prints how it went") {
+    PlayAs(game, {});
+}
+PLAY_WORD(average, "# the same, but waits until half a box can be filled, and one tap in ten goes anywhere") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2});
+}
+PLAY_WORD(careless, "# as average, but one tap in four goes anywhere") {
+    PlayAs(game, {.errors = 0.25f, .patience = RowsPerBox / 2});
+}
+PLAY_WORD(planner, "# as average, but looks at the arms, too, and at what a tap sets free") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .looksAhead = true});
+}
