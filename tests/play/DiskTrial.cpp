@@ -35,7 +35,8 @@ DiskPlayer::DiskPlayer(const std::string& folder) : payments(folder + "/payments
     for (const std::string& productId : Split(Files::Read(payments), "\n", true)) paid.insert(productId);
     const std::string books = Files::Read(SaveFolder() + "/store.json");
     const JsonValue sales = JsonValue::Parse(books.empty() ? "[]" : books);
-    for (const JsonValue& sale : sales.Items()) NotePayment(sale["productId"].AsText());
+    for (const JsonValue& sale : sales.Items())
+        if (!sale["isPutOff"].AsBool()) NotePayment(sale["productId"].AsText());
 }
 
 void DiskPlayer::NotePayment(const std::string& productId) {

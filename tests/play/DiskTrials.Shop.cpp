@@ -36,6 +36,10 @@ static void BeAnOldGame(DiskPlayer&) {
 DISK_TRIAL(update, .remote = "everything_on", .level = 16, .play = &BuyAtOnce, .prepare = &BeAnOldGame,
     .isOnline = true, .wasOnline = false);
 
+static bool PressFirstTile(DiskPlayer& player) {
+    return player.Press(FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name + "/Take");
+}
+
 // Two free steps, a paid one, and a free one again.
 static void TakeEndlessSteps(DiskPlayer& player, int steps) {
     const auto step = [] { return EndlessOfferStateStore::Peek() ? EndlessOfferStateStore::Peek()->nextStepIndex : 0; };
@@ -43,8 +47,7 @@ static void TakeEndlessSteps(DiskPlayer& player, int steps) {
     player.Press("EndlessOffer", 3);
     for (int tries = 0; step() < steps && tries < 2 * steps; tries++) {
         const int before = step();
-        const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
-        if (!player.Press(first + "/Take")) player.Press("EndlessOffer");
+        if (!PressFirstTile(player)) player.Press("EndlessOffer");
         player.RunUntil([&] { return step() > before; }, 5);
         player.Wait(2);
     }
@@ -61,16 +64,25 @@ static void TakeFreeSteps(DiskPlayer& player) {
 static void BuyTheLastSecond(DiskPlayer& player) {
     StandIns::Store().answerSeconds = 10;
     player.Do("servertime");
-    if (DateTime::UtcNow().Day() == 7 && player.Press("EndlessOffer", 3)) {
-        const std::string first = FindFirst<EndlessOfferPanel>(true)->_tiles[0]->object->name;
-        player.Press(first + "/Take");
-    }
+    if (DateTime::UtcNow().Day() == 7 && player.Press("EndlessOffer", 3)) PressFirstTile(player);
     player.Wait(15);
     if (!player.HasPaid("endless_offer1_zubrik")) player.Buy("coin1_zubrik");  // too late: the shop has as many coins
     player.RunUntil("unconfirmed 0", 5);
 }
 DISK_TRIAL(endless_end, .remote = "everything_on", .level = 26, .play = &BuyTheLastSecond, .prepare = &TakeFreeSteps,
     .now = "2026-01-07T23:59:50Z", .preparedAt = "2026-01-07T08:00:00Z");
+
+// Put off by the store, and paid for when the game may have been started anew.
+static void PayLater(DiskPlayer& player) {
+    player.Do("servertime");
+    player.Do("payment defer");
+    if (!player.HasPaid("endless_offer1_zubrik") && player.Press("EndlessOffer", 3)) PressFirstTile(player);
+    player.Wait(2);
+    StandIns::Store().PayDeferred();
+    player.RunUntil("unconfirmed 0", 5);
+}
+DISK_TRIAL(put_off, .remote = "everything_on", .level = 26, .play = &PayLater, .prepare = &TakeFreeSteps,
+    .now = "2026-01-07T09:00:00Z", .preparedAt = "2026-01-07T08:00:00Z");
 
 // An offer that waits for its claim, and a bundle that is more than its coins.
 static void BuyAndClaim(DiskPlayer& player) {
