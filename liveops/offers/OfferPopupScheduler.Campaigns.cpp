@@ -1,4 +1,5 @@
 #include "liveops/offers/OfferPopupScheduler.h"
+#include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
@@ -96,12 +97,19 @@ static bool IsTimeLeftToBuy(const OfferPopupConfig* config, OfferPopupKind kind)
            (timer > 0 ? std::min<int64_t>(enough, timer / 2) : enough);
 }
 
+// Its next step is paid for later, if ever, and until then there is nothing to take.
+static bool IsEndlessOfferWaiting() {
+    IAPManager* store = IAPManager::Instance;
+    return store && store->HasPendingEndlessPurchase() && !store->CanRetryEndlessPurchase();
+}
+
 int OfferPopupScheduler::ActiveCampaignMask(const OfferPopupConfig* config) {
     int mask = 0;
     const auto add = [&](OfferPopupKind kind) {
         if (IsTimeLeftToBuy(config, kind)) mask |= OfferBit(int(kind));
     };
-    if (Campaigns::IsCampaignActive(OfferCampaignTrack::Endless)) add(OfferPopupKind::Endless);
+    if (Campaigns::IsCampaignActive(OfferCampaignTrack::Endless) && !IsEndlessOfferWaiting())
+        add(OfferPopupKind::Endless);
     for (OfferPopupKind kind : ScheduledKinds)
         if (IsKindEligibleForAutoPopup(config, kind)) add(kind);
     return mask;

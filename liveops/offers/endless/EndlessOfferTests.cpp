@@ -5,6 +5,7 @@
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupConfig.h"
+#include "liveops/offers/OfferPopupScheduler.h"
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
@@ -147,11 +148,17 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
         CHECK(game.BuyStep());
     }
     SUBCASE("put off, killed, and paid for later") {
+        const auto mayPopUp = [&] {
+            return (OfferPopupScheduler::ActiveCampaignMask(&game.Config()) & OfferBit(int(OfferPopupKind::Endless))) !=
+                   0;
+        };
+        CHECK(mayPopUp());
         game.Do("payment defer");
         CHECK(game.BuyStep());
         game.Wait(1);
         game.ComeBack();
         CHECK_FALSE(game.BuyStep());
+        CHECK_FALSE(mayPopUp());
         StandIns::Store().PayDeferred();
     }
     SUBCASE("killed after paying") {
