@@ -2,7 +2,9 @@
 
 #include "engine/base/Exceptions.h"
 #include "engine/base/PerRun.h"
+#include <atomic>
 #include <doctest/doctest.h>
+#include <thread>
 
 namespace {
 struct IGreeter {
@@ -57,4 +59,19 @@ TEST_CASE("services end with the run of the game") {
     DravikServices::Add<IGreeter>(std::make_shared<Greeter>(1));
     BeginNewRun();
     CHECK_FALSE(DravikServices::IsRegistered<IGreeter>());
+}
+
+// As an ad network does, in the instant in which the player quits.
+TEST_CASE("another thread may look services up while the run ends") {
+    std::atomic<bool> isOver = false;
+    std::jthread network([&] {
+        while (!isOver)
+            if (const auto greeter = DravikServices::TryGet<IGreeter>()) greeter->Greet();
+    });
+    for (int run = 0; run < 10000; run++) {
+        DravikServices::Add<IGreeter>(std::make_shared<Greeter>(run));
+        BeginNewRun();
+        if (DravikServices::IsRegistered<IGreeter>()) FAIL("a service has outlived its run");
+    }
+    isOver = true;
 }

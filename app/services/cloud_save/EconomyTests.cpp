@@ -824,7 +824,7 @@ public:
     }
 
     void Step() {
-        const int choice = chance.Range(0, 26);
+        const int choice = chance.Range(0, 27);
         if (choice < 9) Earn(chance.Range(-200, 300));
         else if (choice == 9) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 10) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
@@ -838,7 +838,8 @@ public:
         else if (choice == 18) ChangePlayer();
         else if (choice == 19) MeetUnreadablePlayer();
         else if (choice == 20) LoseSave();
-        else if (choice == 21) Time::SetDeviceUtc(DateTime::UtcNow().AddHours(chance.Range(-100, 100)));
+        else if (choice == 21) LoseIds();
+        else if (choice == 22) Time::SetDeviceUtc(DateTime::UtcNow().AddHours(chance.Range(-100, 100)));
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
         if (late && chance.Range(0, 3) == 0) ArriveLate();
@@ -919,6 +920,25 @@ private:
         Kill();
         for (int step = 0; step < 3; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
         REQUIRE(game.SignInAndSave());
+    }
+    // The phone makes itself another account, which has all that the old one had.
+    void LoseIds() {
+        game.backend.Heal();
+        SignIn();
+        WaitForEconomy();
+        REQUIRE(game.IsSaved());
+        const std::string before = Player();
+        std::filesystem::remove_all(game.SaveFolder());
+        game.End();
+        game.accounts.newDevicesJoin = Player() = Format("anew-{0}", ++guests);
+        coins[Player()] = coins[before];
+        slots[Player()] = slots[before];
+        endlessUntil[Player()] = endlessUntil[before];
+        if (haveStarterBundle.contains(before)) haveStarterBundle.insert(Player());
+        game.Start();
+        for (int step = 0; step < 2; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
+        SignIn();
+        WaitForEconomy();
     }
     // The network delivers it when the next run has long begun.
     void KillWhileASaveIsUnderWay() {

@@ -227,6 +227,9 @@ void ZubrikEconomyCoordinator::BindToNewAccount(const Identity& identity) {
         const auto past = owner ? KnownRecord::Of(*owner) : std::nullopt;
         contained = past ? past->sent : local.CaptureLocalSnapshot(0, {});
         LogWarning("[NakamaEconomy] The account of this economy is out of reach; the new one takes it over.");
+        // Should the old one ever come back, it has what its record says, and nothing that is the new one's now.
+        if (owner) UnsentPurchases::Forget(*owner);
+        Preferences::DeleteKey(LocalEconomy::LocalBackupKey);
         LocalEconomy::HandOver(identity);
     }
     local.boundFields = FreshInstall::FieldsInUse();
