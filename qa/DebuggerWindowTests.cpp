@@ -46,7 +46,8 @@ TEST_CASE("four fingers open the debugger, and what lies under it feels nothing"
         }
     };
     escape();
-    CHECK((Debugger::IsOpen() && !Debugger::Shown()));
+    CHECK(Debugger::IsOpen());
+    CHECK_FALSE(Debugger::Shown());
     escape();
     CHECK_FALSE(Debugger::IsOpen());
     for (int i = 0; i < 3; i++) run.Frame(0.02f);

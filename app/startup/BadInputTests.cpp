@@ -83,7 +83,8 @@ TEST_CASE("whatever becomes of the saved files, one of the two databases is enou
                     if (!file.isFolder && file.name != spared)
                         damages[kind](game.SaveFolder() + "/" + folder + file.name);
             CHECK(game.ReachesMenu());
-            CHECK((game.Is("level 80") && game.Is("coins 9000")));
+            CHECK(game.Is("level 80"));
+            CHECK(game.Is("coins 9000"));
         }
 }
 

@@ -289,7 +289,8 @@ TEST_CASE("past the main levels the same number always gives the same level, nev
         const LevelData* drawn = hub.GetLevelData(number);
         CHECK(drawn == hub.GetLevelData(number));
         CHECK(drawn - levels.data() >= 20);
-        CHECK((!drawn->hasTutorial && drawn->lesson.empty()));
+        CHECK_FALSE(drawn->hasTutorial);
+        CHECK(drawn->lesson.empty());
     }
     hub.remoteLevelsList.levels[1] = {
         "L9", 1, R"({"hasTutorial":true,"buckets":[{"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})"};

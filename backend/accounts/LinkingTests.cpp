@@ -234,7 +234,8 @@ TEST_CASE("two links that end together are both noted") {
     LinkingTest game;
     const auto google = game.linking->LinkAccountAsync(Type::GooglePlayGames),
                email = game.linking->LinkEmailAccountAsync("ann@example.com", "secret");
-    CHECK((ResultOf(google) == Success && ResultOf(email) == Success));
+    CHECK(ResultOf(google) == Success);
+    CHECK(ResultOf(email) == Success);
     CHECK(game.Known().size() == 2);
     game.Kill();
     game.Open();

@@ -172,7 +172,8 @@ TEST_CASE("a logout that can't delete the files leaves no record that nobody can
     game.files->unwritable = game.Path();
     ResultOf(game.api->LogoutAsync());
     CHECK(Contains(game.Problems(), "ShutdownAsync failed during logout"));
-    CHECK((before->IsDeleted() && game.witness->Heard() == "1 invalidated"));
+    CHECK(before->IsDeleted());
+    CHECK(game.witness->Heard() == "1 invalidated");
     game.files->unwritable.clear();
     SUBCASE("the same player comes back") {
         game.SignIn();
@@ -292,7 +293,9 @@ TEST_CASE("the server's copies are read beside the shared instance, or in its pl
     const auto shared = game.Load();
     shared->coins = 99;
     const auto copy = ResultOf(game.storage->GetObjectsAsync(wallet)).Get<Wallet>();
-    CHECK((copy->coins == 5 && copy->sequence == shared->sequence && copy->ancestorHash == shared->ancestorHash));
+    CHECK(copy->coins == 5);
+    CHECK(copy->sequence == shared->sequence);
+    CHECK(copy->ancestorHash == shared->ancestorHash);
     CHECK(game.Load() == shared);
     const auto kept = ResultOf(game.storage->GetObjectsAsync(wallet, true)).Get<Wallet>();
     CHECK(game.Load() == kept);
@@ -300,7 +303,9 @@ TEST_CASE("the server's copies are read beside the shared instance, or in its pl
     game.cloud.WriteAsOtherDevice("bob", "wallet", game.Coins(8));
     const auto bobs =
         ResultOf(game.storage->GetRemoteObjectsAsync(game.backend.MakeToken("bob", 60), wallet)).Get<Wallet>();
-    CHECK((bobs->coins == 8 && bobs->sequence == 0 && !bobs->ancestorHash));
+    CHECK(bobs->coins == 8);
+    CHECK(bobs->sequence == 0);
+    CHECK_FALSE(bobs->ancestorHash);
     CHECK_FALSE(ResultOf(game.storage->GetUserObjectAsync<Wallet>("bob")));
     game.cloud.publicReadKeys = {"wallet"};
     game.cloud.WriteAsOtherDevice("eve", "wallet", JsonValue::Object({{"coins", "plenty"}}));

@@ -81,7 +81,8 @@ TEST_CASE("what was played before the first sign-in isn't lost to a record that 
     game.Save(5);
     game.SignIn();
     CHECK(game.witness->Heard() == "");
-    CHECK((game.Load()->coins == 5 && game.CloudCoins() == 5));
+    CHECK(game.Load()->coins == 5);
+    CHECK(game.CloudCoins() == 5);
 }
 
 TEST_CASE("an override reaches the shared instance and the server, and is acknowledged") {
@@ -95,7 +96,8 @@ TEST_CASE("an override reaches the shared instance and the server, and is acknow
     SUBCASE("of the master") {}
     SUBCASE("of a device that becomes it") { game.User().master = "tablet"; }
     CHECK(game.Save(11) == SuccessAfterSync);
-    CHECK((wallet->coins == 11 && wallet->gems == 3));
+    CHECK(wallet->coins == 11);
+    CHECK(wallet->gems == 3);
     CHECK(game.Load<Diary>()->days == 2);
     CHECK(game.User().overrides.empty());
     CHECK(game.User().records["wallet"].data == JsonValue::Parse(R"({"coins":11.0,"gems":3.0})"));
@@ -119,9 +121,11 @@ TEST_CASE("an override of a record that this device has lost comes on top of the
         CHECK(game.SignIn() == SyncWaitResult::Failed);
     }
     CHECK(game.SignIn() == SyncWaitResult::Synced);
-    CHECK((game.Load()->coins == 10 && game.Load()->gems == 3));
+    CHECK(game.Load()->coins == 10);
+    CHECK(game.Load()->gems == 3);
     CHECK(game.Save(11) == Success);
-    CHECK((game.CloudCoins() == 11 && game.Load()->gems == 3));
+    CHECK(game.CloudCoins() == 11);
+    CHECK(game.Load()->gems == 3);
 }
 
 TEST_CASE("an override that can't be stored isn't acknowledged, and comes with the next synchronisation") {
@@ -135,7 +139,8 @@ TEST_CASE("an override that can't be stored isn't acknowledged, and comes with t
     CHECK_THROWS_AS(ResultOf(game.storage->ReSynchronizeAsync()), IOException);
     game.files->unwritable.clear();
     ResultOf(game.storage->SynchronizeAsync());
-    CHECK((game.Load()->gems == 3 && game.User().overrides.empty()));
+    CHECK(game.Load()->gems == 3);
+    CHECK(game.User().overrides.empty());
 }
 
 TEST_CASE("however often an override comes again, a copy that another device wrote after it is the newer one") {
@@ -235,10 +240,12 @@ TEST_CASE("decisions of flushes that follow each other are told once each, in th
     wallet->coins = 2;
     values->SetInt("mine", 2);
     auto first = game.storage->Flush(wallet), second = game.storage->Flush(values);
-    CHECK((ResultOf(first).status == Skipped && ResultOf(second).status == Skipped));
+    CHECK(ResultOf(first).status == Skipped);
+    CHECK(ResultOf(second).status == Skipped);
     REQUIRE(RunUntil([&] { return game.witness->heard.size() == 2; }, 5));
     CHECK(game.witness->Heard() == "UseRemote wallet, UseRemote kvstore");
-    CHECK((wallet->coins == 7 && values->GetInt("theirs") == 1));
+    CHECK(wallet->coins == 7);
+    CHECK(values->GetInt("theirs") == 1);
 }
 
 TEST_CASE("a flush is not called saved until the server has it") {
@@ -331,7 +338,8 @@ TEST_CASE("a refused record takes the server's newer copy, and a default never r
     game.Save(11);
     CHECK(game.Flush(stale) == Skipped);
     CHECK(game.witness->lastReason == "AncestorFastForward");
-    CHECK((stale->coins == 11 && game.CloudCoins() == 11));
+    CHECK(stale->coins == 11);
+    CHECK(game.CloudCoins() == 11);
 }
 
 TEST_CASE("a flush gives up on a server that refuses every sequence") {
@@ -379,10 +387,12 @@ TEST_CASE("what the game earns while a synchronisation writes a file comes on to
     SUBCASE("with a gift") { game.cloud.AddOverride("user-1", "wallet", JsonValue::Object({{"gems", 3}})); }
     const int gems = game.User().overrides.empty() ? 0 : 3;
     ResultOf(game.storage->ReSynchronizeAsync());
-    CHECK((wallet->coins == expected && wallet->gems == gems));
+    CHECK(wallet->coins == expected);
+    CHECK(wallet->gems == gems);
     CHECK(game.storage->IsDirty<Wallet>());
     ResultOf(game.storage->FlushDirtyNow());
-    CHECK((game.CloudCoins() == expected && wallet->gems == gems));
+    CHECK(game.CloudCoins() == expected);
+    CHECK(wallet->gems == gems);
 }
 
 TEST_CASE("a shutdown wins over a synchronisation, and its waiters wait for the next") {
@@ -407,7 +417,8 @@ TEST_CASE("a shutdown wins over a synchronisation, and its waiters wait for the 
     waiting = game.storage->WaitUntilSyncedAsync();
     ResultOf(game.storage->ShutdownAsync(true));
     game.Pass(1);
-    CHECK((waiting.IsCancelled() && again.IsCancelled()));
+    CHECK(waiting.IsCancelled());
+    CHECK(again.IsCancelled());
     CHECK_FALSE(game.storage->IsSynced());
 }
 
@@ -437,8 +448,10 @@ TEST_CASE("a flush that another user's sign-in overtakes never reaches that user
     game.backend.RevokeTokens(StandInBackend::TokenUse::Any);
     auto retried = game.storage->Flush(wallet), queued = game.storage->Flush(std::make_shared<Wallet>(*wallet));
     game.Pass(2);
-    CHECK((game.api->UserId() == "user-2" && game.storage->IsSynced()));
-    CHECK((retried.IsCancelled() && queued.IsCancelled()));
+    CHECK(game.api->UserId() == "user-2");
+    CHECK(game.storage->IsSynced());
+    CHECK(retried.IsCancelled());
+    CHECK(queued.IsCancelled());
     CHECK(game.Load()->coins == 0);
     CHECK(game.cloud.users["user-2"].records["wallet"].data["coins"].AsInt() == 0);
 }

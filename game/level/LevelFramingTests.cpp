@@ -47,7 +47,8 @@ TEST_CASE("slots that continues have added stay on the display") {
     game.Wait(1);
     for (const Object* slot : BucketAreas::instance->waitingAreas) {
         const float x = Camera::Main()->WorldToViewport(slot->Position()).x;
-        CHECK((x > 0.05f && x < 0.95f));
+        CHECK(x > 0.05f);
+        CHECK(x < 0.95f);
     }
 }
 
@@ -75,9 +76,12 @@ TEST_CASE("a wall stands round the board and on its empty cells, and makes room 
     game.Frame();
     const WallPartManager& walls = **WallPartManager::Instance;
     const auto stands = [&](int row, int column) { return walls.GetWallPartTransformAt(row, column)->isActive; };
-    CHECK((stands(0, -1) && stands(0, 3) && stands(3, 1)));     // round the board
+    CHECK(stands(0, -1));     // round the board
+    CHECK(stands(0, 3));
+    CHECK(stands(3, 1));
     CHECK(stands(1, 1));
-    CHECK((!stands(0, 0) && !stands(2, 1)));
+    CHECK_FALSE(stands(0, 0));
+    CHECK_FALSE(stands(2, 1));
     CHECK(!walls.GetWallPartTransformAt(-1, 0));                // the way to the slots
     CHECK(walls.CheckNeighbours(*walls.GetWallPartTransformAt(0, 3)));
     CHECK(!walls.CheckNeighbours(*walls.GetWallPartTransformAt(5, 1)));

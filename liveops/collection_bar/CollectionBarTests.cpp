@@ -186,7 +186,8 @@ TEST_CASE("a milestone of the collection bar pays once") {
         game.Wait(1.1f);
         CHECK(game.Data().runId == run);
         const CollectionBarRewardData older = game.Bar().RewardLeftBehind();
-        CHECK((older.coins == all.coins && older.runId != run));
+        CHECK(older.coins == all.coins);
+        CHECK(older.runId != run);
     }
     const bool isSameRun = game.Data().tokens == 45;
     CHECK(game.Bar().ClaimRewardPopup(all));

@@ -71,11 +71,15 @@ TEST_CASE("the journal of levels keeps only what an event may still count") {
     const auto isKept = [](const char* attempt) {
         return Contains(Preferences::GetText(Store::StorageKey), Format(R"("attemptId":"{0}")", attempt));
     };
-    CHECK((isKept("unproven") && isKept("counted")));
+    CHECK(isKept("unproven"));
+    CHECK(isKept("counted"));
     game.Kill();
     game.Frame();
     Store::RecordLevelOutcome("next", true, 9, "Easy");
-    CHECK((isKept("open") && isKept("next") && !isKept("unproven") && !isKept("counted")));
+    CHECK(isKept("open"));
+    CHECK(isKept("next"));
+    CHECK_FALSE(isKept("unproven"));
+    CHECK_FALSE(isKept("counted"));
     CHECK(Pending(Pass) == "open");
 }
 

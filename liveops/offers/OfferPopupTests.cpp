@@ -58,7 +58,8 @@ TEST_CASE("offers: a level's offer waits while the menu is taken, and then pops 
     MainMenuPopupCollision::PushTransientModal("test");
     game.Return();
     game.Wait(2);
-    CHECK((Scheduler::HasPendingLevelReturn() && !game.Panels().IsAnyPanelOpen()));
+    CHECK(Scheduler::HasPendingLevelReturn());
+    CHECK_FALSE(game.Panels().IsAnyPanelOpen());
     CHECK(game.Logged(" BLOCKED attempt=1 blocker=TransientModal:test") == 1);
 
     MainMenuPopupCollision::PopTransientModal();
@@ -67,7 +68,8 @@ TEST_CASE("offers: a level's offer waits while the menu is taken, and then pops 
     CHECK(game.Logged(" SHOWN attempt=1") == 1);
     game.Press("Card/Close");
     game.Wait(2);
-    CHECK((game.Sees("PlayButton") && game.Is("sent offer_shown 1")));
+    CHECK(game.Sees("PlayButton"));
+    CHECK(game.Is("sent offer_shown 1"));
     game.Kill();
     game.Arrive();
     CHECK(!Scheduler::HasPendingLevelReturn());
@@ -98,7 +100,8 @@ TEST_CASE(
     game.Panels().bronzeGlimraKitPanel = game.Panels().silverGlimraKitPanel = nullptr;
     Scheduler::State().RecordResult(true);
     game.Wait(1.2f);
-    CHECK((Scheduler::HasPendingLevelReturn() && game.Is("sent offer_shown 0")));
+    CHECK(Scheduler::HasPendingLevelReturn());
+    CHECK(game.Is("sent offer_shown 0"));
     CHECK(game.Logged("accepted=False") == 1);
 }
 
@@ -117,7 +120,8 @@ TEST_CASE("offers: campaigns start, move and end with the calendar; a timed one 
     game.Config().offerRules = {{.offerCode = 1, .unlockLevel = 31, .timerDurationSec = 600}};
     game.GoTo("07");
     game.Wait(0.5f);
-    CHECK((!Campaigns::IsCampaignActive(Track::BuyAll) && !Campaigns::IsCampaignActive(Track::PoHigh)));
+    CHECK_FALSE(Campaigns::IsCampaignActive(Track::BuyAll));
+    CHECK_FALSE(Campaigns::IsCampaignActive(Track::PoHigh));
     GameManager::instance->level = 31;
     Scheduler::EnsureScheduledCampaigns(&game.Config());
     CHECK(Campaigns::GetRemainingSeconds(Track::BuyAll) == 600);
@@ -155,7 +159,8 @@ TEST_CASE("offers: a developer's scene brings campaigns of its own, with their m
     campaigns->poHighEndUtcUnixSeconds = Campaigns::UnixNow() + 60;
     scene->SetActive(true);
     CHECK(Campaigns::GetCampaignId(Track::PoHigh) == "local_dev_po3_v1");
-    CHECK((Campaigns::IsCampaignActive(Track::PoHigh) && !Campaigns::IsCampaignActive(Track::BuyAll)));
+    CHECK(Campaigns::IsCampaignActive(Track::PoHigh));
+    CHECK_FALSE(Campaigns::IsCampaignActive(Track::BuyAll));
     CHECK(icon->IsActive());
     Campaigns::ClearCampaign(Track::PoHigh);
     CHECK(!icon->IsActive());
@@ -181,7 +186,8 @@ TEST_CASE("offers: at midnight the open card closes, and the old button is gone 
     game.Press("SilverOffer");
     const Object *silver = UiTest::Find("SilverOffer"), *gold = UiTest::Find("GoldOffer");
     game.GoTo("06");
-    CHECK((silver->IsActive() && !gold->IsActive()));
+    CHECK(silver->IsActive());
+    CHECK_FALSE(gold->IsActive());
     REQUIRE(game.RunUntil([&] { return gold->IsActive(); }, 1));
     CHECK(!silver->IsActive());
     CHECK(game.Sees("PlayButton", 1));
@@ -193,7 +199,8 @@ TEST_CASE("offers: one that begins at midnight appears in a resting menu, though
     Shopper game;
     game.Do("servertime 2026-01-10T23:59:50Z");
     game.Wait(5);
-    CHECK((game.Sees("BuyAllOffer") && !game.Sees("GoldOffer")));
+    CHECK(game.Sees("BuyAllOffer"));
+    CHECK_FALSE(game.Sees("GoldOffer"));
     CHECK(game.Sees("GoldOffer", 7));
 }
 
@@ -235,7 +242,8 @@ TEST_CASE("offers: a paid kit is granted exactly once, whatever becomes of its f
 
         game.Press("BronzeOffer");
         game.Press("BronzeKit/Card/Buy");
-        CHECK((!game.Is("purchasing") && UiTest::Find("BronzeKit/Card/Buy/Tick")->IsActive()));
+        CHECK_FALSE(game.Is("purchasing"));
+        CHECK(UiTest::Find("BronzeKit/Card/Buy/Tick")->IsActive());
         CHECK(game.Errors() == "");
     }
 }
@@ -249,7 +257,8 @@ TEST_CASE("offers: a card that is on its way out sells nothing, and sells again 
         REQUIRE(buy->CanBePressed());
         UiTest::Find("BronzeKit/Card/Close")->Get<Button>()->Click();
         game.Wait(0.1f);
-        CHECK((buy->IsActiveAndEnabled() && !buy->CanBePressed()));
+        CHECK(buy->IsActiveAndEnabled());
+        CHECK_FALSE(buy->CanBePressed());
         game.Wait(1);
     }
 }
@@ -305,7 +314,8 @@ TEST_CASE("offers: the coin counter only goes up during a flight and ends on the
         int last = shown();
         CHECK(last == before);
         CHECK(!game.RunUntil([&] { return std::exchange(last, shown()) > shown(); }, 3.5f));
-        CHECK((last == before + 250 && game.Coins() == last));
+        CHECK(last == before + 250);
+        CHECK(game.Coins() == last);
     }
 }
 

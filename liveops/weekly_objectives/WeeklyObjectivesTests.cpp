@@ -336,7 +336,8 @@ TEST_CASE("who joins the missions while the clock is wrong takes part in the rig
     game.Week().JoinEvent();
     game.Week().CompleteTutorial();
     goTo(7);
-    CHECK((game.Data().isStarted && game.Progress(1, 2) == earned));
+    CHECK(game.Data().isStarted);
+    CHECK(game.Progress(1, 2) == earned);
     CHECK(game.Sent("live_ops_eventjoined") == 1);
 }
 

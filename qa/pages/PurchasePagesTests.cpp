@@ -44,6 +44,8 @@ TEST_CASE("testers can press everything on the pages of purchases, offers and ol
     for (const std::string page : {"IAP QA (P05 / X04 / G03)", "Offer Popups", "QA Bug Tests"})
         game.Do("debug all \"" + page + "\" 3");
     game.Wait(0.5f);
-    CHECK((game.Is("level 3271") && game.Is("lives 2") && game.Panels().IsAnyPanelOpen()));
+    CHECK(game.Is("level 3271"));
+    CHECK(game.Is("lives 2"));
+    CHECK(game.Panels().IsAnyPanelOpen());
     CHECK(game.Errors() == "");
 }

@@ -35,7 +35,8 @@ struct Tester : TestGame {
 TEST_CASE("testers raise the level anywhere, and lower it only in the menu") {
     Tester game;
     game.Type("Level", " 25 ");
-    CHECK((GameManager::instance->level == 25 && DataManager::instance->nonLoopLevel == 25));
+    CHECK(GameManager::instance->level == 25);
+    CHECK(DataManager::instance->nonLoopLevel == 25);
     for (const char* nonsense : {"0", "ten", "", "99999999999"}) {
         game.Type("Level", nonsense);
         CHECK(game.Status() == "Inactive | Enter a valid level number (1 or higher).");
@@ -147,7 +148,8 @@ TEST_CASE("each icon of the debugger has its picture, and an unknown one leaves 
         CHECK(screen.image);
     }
     CustomDebuggerIcons::Apply(screen, "unknown");
-    CHECK((!screen.image && screen.imageColor.g == 0.4f));
+    CHECK_FALSE(screen.image);
+    CHECK(screen.imageColor.g == 0.4f);
 }
 
 TEST_CASE("one switch lets testers move the clock of all events, also over a restart") {

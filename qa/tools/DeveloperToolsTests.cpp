@@ -48,13 +48,15 @@ TEST_CASE("the developers' tools outlive their scene once, and no key acts until
     game.Visit("MainMenu");
     BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 7);
     for (const char* key : {"key L", "key Digit1", "key C"}) game.Do(key);
-    CHECK((game.Is("level 1") && game.Is("lives 5")));
+    CHECK(game.Is("level 1"));
+    CHECK(game.Is("lives 5"));
 
     REQUIRE(Debugger::Press("Developer Tools/Keyboard shortcuts"));
     Debugger::Close();
     game.Frame();
     for (const char* key : {"key L", "key L", "key K", "key Digit1", "key Y"}) game.Do(key);
-    CHECK((game.Is("level 2") && game.Is("lives 4")));
+    CHECK(game.Is("level 2"));
+    CHECK(game.Is("lives 4"));
     CHECK(DataManager::instance->level == 3);
     CHECK(BoosterManager::instance->GetBoosterCount(BoosterTypes::ExtraSlot) == 0);
 }
@@ -71,13 +73,16 @@ TEST_CASE("the test panel goes to a typed level, refuses nonsense, and wins only
     for (const char* line :
         {"key Delete", "type 25", "press LevelSelectButton", "press WinButton", "press PreviousLevelButton"})
         game.Do(line);
-    CHECK((game.Is("level 24") && game.Is("scene MainMenu") && !panel.isLevelSelectPanelOpen));
+    CHECK(game.Is("level 24"));
+    CHECK(game.Is("scene MainMenu"));
+    CHECK_FALSE(panel.isLevelSelectPanelOpen);
 
     game.Visit("SampleScene");
     game.Do("press NextLevelButton");
     REQUIRE(game.RunUntil("playing", 10));
     game.Do("press WinButton");
-    CHECK((game.Is("won") && game.Is("level 26")));
+    CHECK(game.Is("won"));
+    CHECK(game.Is("level 26"));
 }
 
 TEST_CASE("the two board tools explain a frozen bucket each in its way, and an empty board harms neither") {

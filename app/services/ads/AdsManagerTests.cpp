@@ -321,7 +321,8 @@ TEST_CASE("ads: daily caps count each kind and all together, outlive a restart a
     const auto isOffered = [&](int startLevel) {
         return AdsManager::MayOffer(true, startLevel, &AdsManager::CanShowExtraLifeRV);
     };
-    CHECK((isOffered(GameManager::instance->level) && !isOffered(GameManager::instance->level + 1)));
+    CHECK(isOffered(GameManager::instance->level));
+    CHECK_FALSE(isOffered(GameManager::instance->level + 1));
     game.Ads().shownExtraLifeRVCount = 2;
     CHECK_FALSE(game.Ads().CanShowExtraLifeRV());
     CHECK(game.Ads().CanShowDoubleRewardRV());
@@ -383,13 +384,17 @@ TEST_CASE("ads: a video's button follows the ads, spins its own circle and repor
     MavrinAdButtonController::AttachToAdButtons(owner);
     CHECK(popup->GetAllInChildren<MavrinAdButtonController>().size() == 1);
     CHECK(game.Print("reported rv_trigger rewarded_type") == "WatchLifeRewardAds");
-    CHECK((button->interactable && !circle->IsActive() && othersCircle->IsActive()));
+    CHECK(button->interactable);
+    CHECK_FALSE(circle->IsActive());
+    CHECK(othersCircle->IsActive());
 
     game.Ads().ShowRewardedVideo(nullptr, "life");
     game.Wait(0.1f);
-    CHECK((!button->interactable && circle->IsActive()));
+    CHECK_FALSE(button->interactable);
+    CHECK(circle->IsActive());
     game.Wait(2);
-    CHECK((button->interactable && !circle->IsActive()));
+    CHECK(button->interactable);
+    CHECK_FALSE(circle->IsActive());
     StandIns::Ads().SetHasAds(false);
     CHECK_FALSE(button->interactable);
 }

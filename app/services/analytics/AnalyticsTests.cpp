@@ -41,7 +41,9 @@ TEST_CASE("analytics: a level is won when no move is left, and the best streak o
     }
     const JsonValue context = game.events.back().context;
     CHECK(context["current_win_streak"] == 0);
-    CHECK((context["booster_2"] == 2 && context["booster_3"] == 3 && context["life_balance"] == 5));
+    CHECK(context["booster_2"] == 2);
+    CHECK(context["booster_3"] == 3);
+    CHECK(context["life_balance"] == 5);
     CHECK(context["level_funnel"] == "20260105 - v1.4.0 - Mavrin Formula");
     CHECK((context.Find("stage_number") && context["stage_number"].IsNull()));
     game.Kill();

@@ -65,7 +65,8 @@ TEST_CASE("purchase: killed at any moment, the player gets what was paid for onc
         CHECK(game.CoinsGained() == paid * 8000);
         CHECK(game.BoostersAt(2) == boosters + hasPaid * 4);
     }
-    CHECK((paid > 3 && paid < 9));
+    CHECK(paid > 3);
+    CHECK(paid < 9);
 }
 
 TEST_CASE("purchase: a disk that fills up during the payment keeps the purchase with the store until there is room") {
@@ -74,7 +75,8 @@ TEST_CASE("purchase: a disk that fills up during the payment keeps the purchase 
     SUBCASE("and the game goes on") {}
     SUBCASE("and the game is killed") { isKilled = true; }
     StandInValidator::Get().answerSeconds = 1;
-    REQUIRE((game.Store().BuyProduct("coin1_zubrik") && game.RunUntil("unconfirmed 1", 2)));
+    REQUIRE(game.Store().BuyProduct("coin1_zubrik"));
+    REQUIRE(game.RunUntil("unconfirmed 1", 2));
     {
         const FullDisk disk;
         game.Wait(3);
@@ -133,7 +135,8 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         game.Do("payment cancel");
         CHECK(game.Buy("coin1_zubrik"));
         CHECK(game.Told() == "no ");
-        CHECK((ShowsError() && !ShowsLoading()));
+        CHECK(ShowsError());
+        CHECK_FALSE(ShowsLoading());
         CHECK(game.RunUntil([] { return !ShowsError(); }, 2.1f));
         CHECK(IAPManager::QaLastCallbackResult() == "Failure callback - UserCancelled");
         CHECK(game.CoinsGained() == 0);
@@ -142,7 +145,8 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         game.Do("payment defer");
         game.Do("purchase coin1_zubrik");
         game.Wait(26);
-        CHECK((game.Is("purchasing") && !ShowsLoading()));
+        CHECK(game.Is("purchasing"));
+        CHECK_FALSE(ShowsLoading());
         StandIns::Store().PayDeferred();
         CHECK(game.Settle());
         CHECK(game.Told() == "yes ");
@@ -169,7 +173,8 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         game.Do("validator pending");
         CHECK(game.Store().BuyProduct("coin1_zubrik"));
         game.Wait(26);
-        CHECK((game.Told() == "no " && game.Is("visible \"A payment is still pending.\"")));
+        CHECK(game.Told() == "no ");
+        CHECK(game.Is("visible \"A payment is still pending.\""));
         game.Do("validator check");
         CHECK(game.Settle());
         CHECK(game.CoinsGained() == 1000);
@@ -179,7 +184,8 @@ TEST_CASE("purchase: a payment that fails, is put off or gets no answer") {
         CHECK(game.Store().BuyProduct("coin1_zubrik"));
         game.Wait(25.5f);
         CHECK(game.Told() == "no ");
-        CHECK((ShowsError() && !game.Is("purchasing")));
+        CHECK(ShowsError());
+        CHECK_FALSE(game.Is("purchasing"));
         game.Wait(1.5f);
         CHECK(game.Told() == "");
         CHECK(game.CoinsGained() == 1000);
@@ -230,7 +236,8 @@ TEST_CASE("purchase: a grant is all or nothing, and what could never be made isn
         game.Do("purchase smallbundle_zubrik");
         game.Wait(1);
         CHECK(game.Told() == "no ");
-        CHECK((game.CoinsGained() == 0 && game.Is("purchasing")));
+        CHECK(game.CoinsGained() == 0);
+        CHECK(game.Is("purchasing"));
         LifeSystem::Instance = lives;
         game.Store().RetryPendingPurchasesAfterEconomyHydration();
         CHECK(game.Settle());
@@ -245,9 +252,11 @@ TEST_CASE("purchase: a grant is all or nothing, and what could never be made isn
             {"productId": "coin2_zubrik", "coinAmount": 6}, {"productId": "happyhour_zubrik", "grantsNoAds": true}]})");
         CHECK_FALSE(game.Store().BuyProduct("coin1_zubrik"));       // it brings nothing
         CHECK(game.Is("unconfirmed 0"));
-        CHECK((game.Buy("new_coin2_zubrik") && game.Buy("happyhour_zubrik")));
+        CHECK(game.Buy("new_coin2_zubrik"));
+        CHECK(game.Buy("happyhour_zubrik"));
         CHECK(game.Told() == "no yes yes ");
-        CHECK((game.CoinsGained() == 5 && IAPManager::NoAds()));
+        CHECK(game.CoinsGained() == 5);
+        CHECK(IAPManager::NoAds());
         CHECK(game.Buy(ProductCatalogue::NoAdsPopup));              // without its bundle it is still no ads
         CHECK(game.Told() == "yes ");
     }
@@ -269,7 +278,9 @@ TEST_CASE("purchase: a paid offer waits for its claim, and comes once whatever h
     Dravik::SendPendingPurchases(game.Store());
     CHECK(game.Told() == "offer:yes no ");
     SUBCASE("claimed, twice") {
-        CHECK((game.CoinsGained() == 0 && game.Is("purchasing") && game.Is("unconfirmed 1")));
+        CHECK(game.CoinsGained() == 0);
+        CHECK(game.Is("purchasing"));
+        CHECK(game.Is("unconfirmed 1"));
         game.Store().GrantPendingOfferProductIfAny();
         game.Store().GrantPendingOfferProductIfAny();
     }
@@ -296,7 +307,8 @@ TEST_CASE("purchase: an offer that was paid back or refused before its claim doe
 
 TEST_CASE("purchase: after a new installation what was bought for good comes back, without its coins") {
     PurchaseTest game;
-    REQUIRE((game.Buy("noadspopup_zubrik") && game.Buy(ProductCatalogue::ConveyorSpeed)));
+    REQUIRE(game.Buy("noadspopup_zubrik"));
+    REQUIRE(game.Buy(ProductCatalogue::ConveyorSpeed));
     game.End();
     for (const char* part : {"", "-wal", "-shm"}) Files::Delete(game.SaveFolder() + "/preferences.db" + part);
     game.Start();

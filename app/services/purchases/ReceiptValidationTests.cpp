@@ -76,7 +76,8 @@ TEST_CASE("receipts: all who ask share one validation, which goes on until it is
     answer = failure;
     game.Wait(10);
     CHECK(askedAt == std::vector{0, 1, 5, 14, 24, 34});
-    CHECK((first.Result().status == failure && second.Result().status == failure));
+    CHECK(first.Result().status == failure);
+    CHECK(second.Result().status == failure);
     answer = success;
     CHECK(validator->ValidateStrictAsync(Paid()).Result().status == failure);
     CHECK(validator->ValidateStrictAsync(Paid("T2")).Result().status == success);

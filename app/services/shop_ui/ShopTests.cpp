@@ -49,13 +49,15 @@ TEST_CASE("shop: each layout sells its own products, and the new starter bundle 
     game.Do("press LayoutA/Starter/Buy");
     REQUIRE(game.Settle());
     CHECK(IAPManager::QaLastRequestedProductId() == "starterpack_zubrik");
-    CHECK((game.Has("LayoutA/Starter") && !game.Has("LayoutB")));
+    CHECK(game.Has("LayoutA/Starter"));
+    CHECK_FALSE(game.Has("LayoutB"));
 
     // Its coin packs lie far down.
     CHECK_FALSE(UiTest::IsVisible("LayoutA/Coins/Coin5/Buy"));
     FindFirst<ShopPanel>()->Scroller(0);
     game.Wait(0.5f);
-    CHECK((UiTest::IsVisible("LayoutA/Coins/Coin2/Buy") && UiTest::IsVisible("LayoutA/Coins/Coin5/Buy")));
+    CHECK(UiTest::IsVisible("LayoutA/Coins/Coin2/Buy"));
+    CHECK(UiTest::IsVisible("LayoutA/Coins/Coin5/Buy"));
 }
 
 TEST_CASE("shop: no ads is offered to who has seen an ad and can see more") {
@@ -113,12 +115,14 @@ TEST_CASE("shop: opened without a network, it gets its prices when the store com
     game.OpenShop();
     game.Do("press LayoutB/Coins/Coin1/Buy");
     CHECK(game.Told() == "no ");
-    CHECK((game.Has("LayoutB/Coins/Coin1/Buy/Loading") && !game.IsBlocked()));
+    CHECK(game.Has("LayoutB/Coins/Coin1/Buy/Loading"));
+    CHECK_FALSE(game.IsBlocked());
     game.Do("online");
     game.Wait(2.1f);
     CHECK_FALSE(game.Has("LayoutB/Coins/Coin1/Buy/Loading"));
     game.Do("press LayoutB/Coins/Coin1/Buy");
-    CHECK((game.Settle() && game.CoinsGained() == 1000));
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 1000);
 }
 
 TEST_CASE("shop: cards tell what their product brings") {
@@ -162,16 +166,21 @@ TEST_CASE("shop: on iOS a missing price is asked for five times, or until it com
     display->priceText = display->object->AddComponent<Label>();
     display->productId = "unlisted";
     game.Wait(2.9f);
-    CHECK((display->priceText->text == "Yükleniyor..." && !log.Has("Retrying price load")));
+    CHECK(display->priceText->text == "Yükleniyor...");
+    CHECK_FALSE(log.Has("Retrying price load"));
     game.Wait(9.8f);
-    CHECK((log.Has("unlisted (Attempt 5/5)") && !log.Has("Failed to load price")));
+    CHECK(log.Has("unlisted (Attempt 5/5)"));
+    CHECK_FALSE(log.Has("Failed to load price"));
     game.Wait(1.8f);
-    CHECK((log.Has("Failed to load price for unlisted after 5 attempts") && log.Has("Updating prices")));
+    CHECK(log.Has("Failed to load price for unlisted after 5 attempts"));
+    CHECK(log.Has("Updating prices"));
 
     display->SetProductId("late");
     game.Store().OnPriceUpdated("other", {});
     game.Wait(2.1f);
     game.Store().OnPriceUpdated("late", {});
     game.Wait(2.1f);
-    CHECK((log.Has("late (Attempt 2/5)") && !log.Has("late (Attempt 3/5)") && display->IsPriceLoaded()));
+    CHECK(log.Has("late (Attempt 2/5)"));
+    CHECK_FALSE(log.Has("late (Attempt 3/5)"));
+    CHECK(display->IsPriceLoaded());
 }

@@ -131,7 +131,8 @@ TEST_CASE("a claim without the server outlives a kill, is never taken back, and 
     game.Heard();
     game.KillAndEnter();
     CHECK(game.Heard() == "C, B, R, I");
-    CHECK((game.IsClaimed(1) && game.OnServer().claimed["free"].empty()));
+    CHECK(game.IsClaimed(1));
+    CHECK(game.OnServer().claimed["free"].empty());
 
     game.backend.HoldAnswer(game.server.sync);
     const auto syncing = game.pass->SyncAsync();
@@ -245,7 +246,8 @@ TEST_CASE("a second tap pays nothing, during the payment, while the unlock is ow
         const auto second = game.pass->TryUnlockTrackAsync(premium, "pass_product");
         game.Pass(0.1);
         store.TrySetResult(true);
-        CHECK((ResultOf(first).Value().success && ResultOf(second).Value().success));
+        CHECK(ResultOf(first).Value().success);
+        CHECK(ResultOf(second).Value().success);
     }
     SUBCASE("while it is owed") {
         game.server.epicFailures = 1;
@@ -331,7 +333,8 @@ TEST_CASE("a payment of the last season is announced once and stays until the ga
     game.Heard();
     game.KillAndEnter();
     CHECK(Contains(game.Heard(), "discarded season-1"));
-    CHECK((!game.IsOpen() && !game.IsClaimed(1)));
+    CHECK_FALSE(game.IsOpen());
+    CHECK_FALSE(game.IsClaimed(1));
     game.KillAndEnter();
     CHECK_FALSE(Contains(game.Heard(), "discarded"));
     const auto owed = ResultOf(game.pass->GetDiscardedPaidUnlocksAsync());
@@ -383,10 +386,12 @@ TEST_CASE("a bind drops what names nothing, fills in known instances, and change
     const BattlePassContainerPtr first = game.pass->GetContainer("pass");
     game.Heard();
     game.Bind({{"pass", " "}, {"pass", "other"}, {"", "x"}, {"new", ""}});
-    CHECK((game.Heard() == "" && game.pass->GetContainer("pass") == first));
+    CHECK(game.Heard() == "");
+    CHECK(game.pass->GetContainer("pass") == first);
     game.Bind({{"b", std::nullopt}, {"pass", ""}});
     CHECK(game.Bound() == "b=b pass=season-1");
-    CHECK((game.pass->IsInitialized() && !first->CurrentData()));
+    CHECK(game.pass->IsInitialized());
+    CHECK_FALSE(first->CurrentData());
     game.Bind({{"b", "b"}});
     CHECK(game.pass->ActiveContainerId() == "");
     CHECK_THROWS_AS(game.pass->ClaimReward("free", 1), InvalidOperationException);
@@ -403,7 +408,8 @@ TEST_CASE("a sync of all containers goes on after one that fails") {
     CHECK(ResultOf(game.pass->SyncAllAsync()).Error().Message() ==
           "Server returned an epic failure for the Battle Pass request.");
     const BattlePassSyncAllResult partly = ResultOf(game.pass->SyncAllAsync()).Value();
-    CHECK((partly.status == BattlePassSyncAllStatus::PartialFailure && partly.FailedContainerId() == "a"));
+    CHECK(partly.status == BattlePassSyncAllStatus::PartialFailure);
+    CHECK(partly.FailedContainerId() == "a");
     CHECK(game.Heard() == "I, R, S");
 
     game.Bind({{"b", "b"}, {"a", "a"}});
@@ -565,7 +571,8 @@ TEST_CASE("testers change the pass on both sides, or on the device alone") {
     game.Sync();
     CHECK(game.IsClaimed(2));
     CHECK(ResultOf(debug->ResetAsync()).IsSuccess());
-    CHECK((!game.IsClaimed(2) && !game.IsOpen()));
+    CHECK_FALSE(game.IsClaimed(2));
+    CHECK_FALSE(game.IsOpen());
     game.server.epicFailures = 1;
     CHECK(ResultOf(debug->SetTokensAsync({{"tokens", 7}})).Value()->balance.at("tokens") == 7);
     CHECK(game.OnServer().balance.empty());

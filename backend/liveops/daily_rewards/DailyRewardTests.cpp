@@ -70,7 +70,9 @@ TEST_CASE("a streak grows day by day, stops after a gap, and is resurrected or f
     RewardsTest game;
     CHECK(game.Claim(1).Error().Code() == DailyRewardError::NotReady);
     game.Enter();
-    CHECK((game.Heard() == "" && game.syncs == 1 && game.Problems() == ""));
+    CHECK(game.Heard() == "");
+    CHECK(game.syncs == 1);
+    CHECK(game.Problems() == "");
     game.backend.tokenSeconds = 99 * 86400;
     const auto comeOnDay = [&](int day) {
         game.backend.clockOffset = TimeSpan::FromDays(day - 1);
@@ -125,7 +127,8 @@ TEST_CASE("a claim stays in the journal until its outcome is seen, and is report
     CHECK(game.Pending() == 0);
     game.backend.LoseAnswer(game.server.claim);
     CHECK(game.Claim(1).Error().Code() == DailyRewardError::RequestFailed);
-    CHECK((game.Pending() == 1 && game.Heard() == ""));
+    CHECK(game.Pending() == 1);
+    CHECK(game.Heard() == "");
     SUBCASE("with the old data") {}
     SUBCASE("without") { Ends(game.debug->ClearLocalCacheAsync("daily")); }
     SUBCASE("though the journal can't be read at first") {
@@ -145,7 +148,8 @@ TEST_CASE("a claim stays in the journal until its outcome is seen, and is report
     game.backend.LoseAnswer(game.server.claim);
     game.Claim(1);
     game.KillAndEnter();
-    CHECK((game.Pending() == 0 && game.Heard() == ""));
+    CHECK(game.Pending() == 0);
+    CHECK(game.Heard() == "");
 }
 
 TEST_CASE("a claim in a track's next round is reported, though the game still shows the last one") {
@@ -197,7 +201,8 @@ TEST_CASE("the answer to a replaced container is reported by its successor") {
     CHECK_FALSE(ResultOf(again).Value().success);
     CHECK(game.Pending() == 1);
     game.Sync();
-    CHECK((game.Heard() == "claimed 1" && game.Pending() == 0));
+    CHECK(game.Heard() == "claimed 1");
+    CHECK(game.Pending() == 0);
 }
 
 TEST_CASE("an answer from before a claim doesn't have it reported a second time") {
@@ -249,13 +254,15 @@ TEST_CASE("a sync is tried twice without data and once with, and never takes the
     RewardsTest game;
     game.server.epicFailures = 2;
     game.Enter();
-    CHECK((game.Count(game.server.sync) == 2 && !game.rewards->IsInitialized()));
+    CHECK(game.Count(game.server.sync) == 2);
+    CHECK_FALSE(game.rewards->IsInitialized());
     game.server.answersWithoutData = 1;
     CHECK(game.Sync().Value());
     const DailyRewardDataPtr data = game.rewards->CurrentData();
     game.server.answersWithoutData = 1;
     CHECK(game.Sync().Value());
-    CHECK((game.Count(game.server.sync) == 5 && game.rewards->CurrentData() == data));
+    CHECK(game.Count(game.server.sync) == 5);
+    CHECK(game.rewards->CurrentData() == data);
 
     game.Kill();
     game.Bind({"daily"});
@@ -312,7 +319,8 @@ TEST_CASE("two players in turn each have their own rewards, and a sync that outl
     game.BecomePlayer("bob@example.com", false);
     CHECK_FALSE(game.IsClaimed(1));
     game.BecomePlayer("ada@example.com");
-    CHECK((game.IsClaimed(1) && game.Heard() == "claimed 1"));
+    CHECK(game.IsClaimed(1));
+    CHECK(game.Heard() == "claimed 1");
 
     game.backend.HoldAnswer(game.server.sync);
     const auto syncing = game.rewards->SyncAllAsync();
@@ -321,7 +329,8 @@ TEST_CASE("two players in turn each have their own rewards, and a sync that outl
     game.syncs = 0;
     game.backend.Release();
     CHECK((ResultOf(syncing).IsSuccess() && !syncing.Result().Value()));
-    CHECK((game.syncs == 0 && game.rewards->Containers().empty()));
+    CHECK(game.syncs == 0);
+    CHECK(game.rewards->Containers().empty());
 }
 
 TEST_CASE("the periodic sync runs as one loop, through failures, until the shutdown") {
@@ -334,7 +343,8 @@ TEST_CASE("the periodic sync runs as one loop, through failures, until the shutd
     CHECK(game.Count(game.server.sync) == 1 + 2);
     ResultOf(DailyRewardsModule::Shutdown());
     game.Bind({"daily"});
-    CHECK((!game.rewards->IsPeriodicSyncActive() && game.rewards->Containers().empty()));
+    CHECK_FALSE(game.rewards->IsPeriodicSyncActive());
+    CHECK(game.rewards->Containers().empty());
 }
 
 TEST_CASE("a new day begins at the end of the cycle, or of one of those that follow it") {

@@ -66,7 +66,8 @@ TEST_CASE("a run goes on after a refused claim and a failed grant, and says what
     CHECK(result->notFoundGiftIds == Ids{"gone"});
 
     CHECK(ResultOf(inbox->RetryGrantFailuresAsync(result, game.wallet)).IsSuccess());
-    CHECK((Numbers(result->grantedGifts) == "34" && Numbers(result->grantFailures) == "2"));
+    CHECK(Numbers(result->grantedGifts) == "34");
+    CHECK(Numbers(result->grantFailures) == "2");
     game.wallet->failsAt = "";
     CHECK(Numbers(game.Recover().grantedGifts) == "2");
     CHECK(ResultOf(inbox->ClaimAllPendingAndGrantAsync(game.wallet)).Value()->IsFullSuccess());
@@ -99,7 +100,8 @@ TEST_CASE("a run of gifts ends when another player signs in, and grants that pla
     game.BecomePlayer("bob@example.com", false);
     game.backend.Release();
     const GiftClaimResultPtr result = ResultOf(run).Value();
-    CHECK((Numbers(result->grantFailures) == "1" && Numbers(result->unprocessedGifts) == "23"));
+    CHECK(Numbers(result->grantFailures) == "1");
+    CHECK(Numbers(result->unprocessedGifts) == "23");
     CHECK(ResultOf(inbox->RetryGrantFailuresAsync(result, game.wallet)).Value()->wasCancelled);
     CHECK(game.wallet->coins == 0);
     game.BecomePlayer("ada@example.com");
@@ -146,7 +148,8 @@ TEST_CASE("when it is switched on, the inbox is announced after a sign-in, but n
     GiftsModule::SetAutoFetchPendingGiftsOnAuth(true);
     game.SignIn();
     REQUIRE(RunUntil([&] { return game.announced.size() == 1; }));
-    CHECK((game.announced[0].at(0).type == GiftType::WebStore && game.announced[0][0].bundleSku == "starter"));
+    CHECK(game.announced[0].at(0).type == GiftType::WebStore);
+    CHECK(game.announced[0][0].bundleSku == "starter");
 
     game.backend.HoldAnswer(game.server.pending);
     const auto fetching = GiftsModule::FetchPendingGiftsAfterAuthAsync();

@@ -103,7 +103,9 @@ TEST_CASE("a container's times count from the arrival of the list, and its runni
     CHECK(running.state == FeatureState::Running);
     CHECK((running.endUtc - running.startUtc).TotalSeconds() == 7200);
     CHECK(running.remaining.TotalSeconds() == doctest::Approx(3590).epsilon(0.0005));
-    CHECK((running.HasStarted() && !running.HasEnded() && !later.HasStarted()));
+    CHECK(running.HasStarted());
+    CHECK_FALSE(running.HasEnded());
+    CHECK_FALSE(later.HasStarted());
     CHECK(game.Timing("pass").startUtc.AddSeconds(2).ToText("yyyyMMdd HH:mm") == "20260105 00:00");
     CHECK_FALSE(game.Timing("daily").isValid);
 }

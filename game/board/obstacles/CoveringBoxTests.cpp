@@ -23,7 +23,10 @@ TEST_CASE("three buckets that leave its sides break a crate over four cells") {
         belt Oval R20 G20 B20 Y20
         boxCrates { "row": 1, "column": 0 })");
     const auto isHeld = [](int row, int column) { return BucketAt(row, column)->isBlocedFromAFeature(); };
-    CHECK((isHeld(1, 0) && isHeld(1, 1) && isHeld(2, 0) && isHeld(2, 1)));
+    CHECK(isHeld(1, 0));
+    CHECK(isHeld(1, 1));
+    CHECK(isHeld(2, 0));
+    CHECK(isHeld(2, 1));
     game.Do("tap 0 2");                         // only touches its corner
     game.Do("tap 0 0");
     game.Do("tap 0 1");
@@ -31,7 +34,10 @@ TEST_CASE("three buckets that leave its sides break a crate over four cells") {
     LevelBase::instance->GridAt(2, 2)->AssignBucket(nullptr);   // carried off: no hit
     CHECK(isHeld(1, 0));
     game.Do("tap 1 2");
-    CHECK((!isHeld(1, 0) && !isHeld(1, 1) && !isHeld(2, 0) && !isHeld(2, 1)));
+    CHECK_FALSE(isHeld(1, 0));
+    CHECK_FALSE(isHeld(1, 1));
+    CHECK_FALSE(isHeld(2, 0));
+    CHECK_FALSE(isHeld(2, 1));
     CHECK_FALSE(IsClosedToMovers(LevelBase::instance->GridAt(1, 0)));
     CHECK(game.Is("free 1 0"));
     game.Wait(3);

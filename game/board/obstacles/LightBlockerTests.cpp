@@ -112,7 +112,8 @@ TEST_CASE("a light that goes leaves its cell closed if a block has risen there")
     game.Do("tap 0 0");
     game.Wait(2);
     CHECK(LevelBase::instance->lightBlockers.empty());
-    CHECK((cell->isBarrier && !cell->canAcceptBucket));
+    CHECK(cell->isBarrier);
+    CHECK_FALSE(cell->canAcceptBucket);
     CHECK(game.Errors() == "");
 }
 

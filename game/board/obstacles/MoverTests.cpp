@@ -223,7 +223,8 @@ TEST_CASE("rings can be taken off the board while they tumble, and leave no clos
     CHECK(LevelBase::instance->rainbowMoves.empty());
     for (int column = 0; column < 5; column++) {
         const Grid* cell = LevelBase::instance->GridAt(0, column);
-        CHECK((cell->canAcceptBucket && !cell->isBarrier));
+        CHECK(cell->canAcceptBucket);
+        CHECK_FALSE(cell->isBarrier);
     }
     CHECK(game.Errors() == "");
 }

@@ -32,7 +32,8 @@ TEST_CASE("wins fill the missions; once all are claimed they fill the streak, wh
     game.EndLevel(true);
     game.EndLevel(true);
     CHECK(Progress() == "1 2 | 0");
-    CHECK((quests.ClaimQuest(0) && quests.ClaimQuest(1)));
+    CHECK(quests.ClaimQuest(0));
+    CHECK(quests.ClaimQuest(1));
     game.EndLevel(true);
     CHECK(Progress() == "1* 2* | 1");
     game.EndLevel(false);

@@ -56,23 +56,28 @@ TEST_CASE("endless offer: all 26 steps are taken on the belt, then it celebrates
     }
     CHECK(game.Coins() == owed);
     game.Wait(2.3f);
-    CHECK((game.Sees("Endless/Done") && game.Is("sent Endless_Offer_Impression 1")));
+    CHECK(game.Sees("Endless/Done"));
+    CHECK(game.Is("sent Endless_Offer_Impression 1"));
     CHECK(game.Sees("PlayButton", 1));
-    CHECK((!game.Sees("EndlessOffer") && game.Errors() == ""));
+    CHECK_FALSE(game.Sees("EndlessOffer"));
+    CHECK(game.Errors() == "");
 }
 
 TEST_CASE("endless offer: only the first tile takes taps, none during a slide, and a jump of two is shown at once") {
     ChainScreen game;
     game.Panel().HandleTileSelected(1);
-    CHECK((game.Cursor() == 0 && !game.Tile(1)._actionButton->interactable));
+    CHECK(game.Cursor() == 0);
+    CHECK_FALSE(game.Tile(1)._actionButton->interactable);
     const Vector3 home = game.Tile(0).Position();
     game.Tap(0);
     game.Wait(1);
     game.Panel().HandleTileSelected(1);
-    CHECK((game.Cursor() == 1 && game.Panel().IsSliding()));
+    CHECK(game.Cursor() == 1);
+    CHECK(game.Panel().IsSliding());
 
     REQUIRE(IAPManager::Instance->TryClaimEndlessFreeStep(Chain::Peek()->eventId, 1));
-    CHECK((!game.Panel().IsSliding() && glm::distance(game.Tile(0).Position(), home) < 0.01f));
+    CHECK_FALSE(game.Panel().IsSliding());
+    CHECK(glm::distance(game.Tile(0).Position(), home) < 0.01f);
     CHECK(game.Tile(0)._singleRewardAmount->text == "1\u00A0000");
     CHECK(game.Tile(0)._singleRewardAmount->Rect()->IsInsideOfRectUI(game.Tile(0)._rewardContent));
 }
@@ -91,7 +96,8 @@ TEST_CASE("endless offer: closed in mid-slide it opens in order, and a failed pa
     game.Open();
     const int before = game.Coins();
     game.TakeStep();
-    CHECK((game.Coins() == before + 1000 && game.Is("sent Endless_Offer_Impression 3")));
+    CHECK(game.Coins() == before + 1000);
+    CHECK(game.Is("sent Endless_Offer_Impression 3"));
 }
 
 TEST_CASE("endless offer: opened again for a purchase that timed out, it follows the store's late answer") {
@@ -106,7 +112,8 @@ TEST_CASE("endless offer: opened again for a purchase that timed out, it follows
 
     SUBCASE("cancelled: the step is for sale again") {
         game.Open();
-        CHECK((!game.Tile(0)._actionButton->interactable && game.Sees("A payment is still pending.")));
+        CHECK_FALSE(game.Tile(0)._actionButton->interactable);
+        CHECK(game.Sees("A payment is still pending."));
         StandIns::Store().onFailed(OfferIapIds::Endless1, MavrinPurchaseFailureReason::UserCancelled, "");
         REQUIRE(game.RunUntil([&] { return game.Tile(0)._actionButton->interactable; }, 1.1f));
         game.TakeStep();
@@ -118,7 +125,8 @@ TEST_CASE("endless offer: opened again for a purchase that timed out, it follows
         REQUIRE(OfferPopupManager::Instance->Show(
             OfferPopupKind::Endless, &game.Config(), OfferPopupShowSource::ManualMainMenu));
         game.Wait(1);
-        CHECK((game.Sees("Endless/Close") && !game.Tile(0)._actionButton->interactable));
+        CHECK(game.Sees("Endless/Close"));
+        CHECK_FALSE(game.Tile(0)._actionButton->interactable);
         StandIns::Store().Buy(OfferIapIds::Endless1);
         CHECK(game.Sees("PlayButton", 3));
     }

@@ -114,12 +114,16 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
     game.ReachPaidStep();
     SUBCASE("cancelled, then bought") {
         game.Do("payment cancel");
-        CHECK((game.BuyStep() && game.Settle() && game.Store().CanRetryEndlessPurchase() && game.BuyStep()));
+        CHECK(game.BuyStep());
+        CHECK(game.Settle());
+        CHECK(game.Store().CanRetryEndlessPurchase());
+        CHECK(game.BuyStep());
     }
     SUBCASE("cancelled after the time-out") {
         game.Do("payment cancel");
         StandIns::Store().answerSeconds = 26;
-        CHECK((game.BuyStep() && !game.Settle()));
+        CHECK(game.BuyStep());
+        CHECK_FALSE(game.Settle());
         game.Wait(10.5f);
         CHECK_FALSE(game.BuyStep());
         StandIns::Store().answerSeconds = 0.1;
@@ -162,13 +166,15 @@ TEST_CASE("endless offer: a paid step comes once, however its purchase goes") {
         StandIns::Store().PayDeferred();
     }
     SUBCASE("killed after paying") {
-        CHECK((game.BuyStep() && game.RunUntil("unconfirmed 1", 1)));
+        CHECK(game.BuyStep());
+        CHECK(game.RunUntil("unconfirmed 1", 1));
         game.ComeBack();
         CHECK_FALSE(game.BuyStep());
     }
     SUBCASE("paid back before it could be delivered, then bought") {
         Intents::Intent bound;
-        CHECK((game.BuyStep() && Intents::TryBindTransaction(OfferIapIds::Endless1, "refunded", bound)));
+        CHECK(game.BuyStep());
+        CHECK(Intents::TryBindTransaction(OfferIapIds::Endless1, "refunded", bound));
         game.End(true);
         Files::Write(game.SaveFolder() + "/store.json", "[]");
         game.Arrive();
@@ -212,7 +218,8 @@ TEST_CASE(
         }
         CHECK(game.Cursor() == 1);
         CHECK(log.Has("quarantined"));
-        CHECK((game.Is("unconfirmed 1") && !game.Is("purchasing")));
+        CHECK(game.Is("unconfirmed 1"));
+        CHECK_FALSE(game.Is("purchasing"));
     }
 }
 
@@ -220,11 +227,15 @@ TEST_CASE("endless offer: an intent takes one payment and no second") {
     TestGame game({.scene = ""});
     Intents::Intent intent{.eventId = "e", .productId = OfferIapIds::Endless1, .rewardSnapshot = "{}", .endUnix = 1},
         bound;
-    CHECK((Intents::TrySave(intent) && !Intents::TrySave(intent) && !Intents::TryBeginSameIntentRetry(intent)));
+    CHECK(Intents::TrySave(intent));
+    CHECK_FALSE(Intents::TrySave(intent));
+    CHECK_FALSE(Intents::TryBeginSameIntentRetry(intent));
     CHECK_FALSE(Intents::TryBindTransaction(OfferIapIds::Endless2, "A", bound));
     CHECK(Intents::TryBindTransaction(OfferIapIds::Endless1, "A", bound));
     CHECK_FALSE(Intents::TryBindTransaction(OfferIapIds::Endless1, "B", bound));
     Intents::AllowSameIntentRetry(OfferIapIds::Endless1);
     CHECK_FALSE(Intents::TryBeginSameIntentRetry(intent));
-    CHECK((!Intents::Remove("B") && Intents::Remove("A") && !Intents::HasPending()));
+    CHECK_FALSE(Intents::Remove("B"));
+    CHECK(Intents::Remove("A"));
+    CHECK_FALSE(Intents::HasPending());
 }

@@ -56,7 +56,8 @@ TEST_CASE("offer buttons: how they come, and when they can be pressed") {
     show(false);
     CHECK(!bronze.object->IsActive());
     show(true);
-    CHECK((bronze.object->IsActive() && bronze.button->interactable));
+    CHECK(bronze.object->IsActive());
+    CHECK(bronze.button->interactable);
     bronze.OnButtonClicked();
     game.Wait(0.1f);
     CHECK(bronze.object->LocalScale().x < 0.95f);  // it gives way under the finger all the same
@@ -114,10 +115,14 @@ TEST_CASE("offer canvas: each look of the menu shows its own panels, and the sha
         CHECK(!canvas.IsAnyPanelOpen());
         InitializeManager::instance->remotePolishUI.isGroupB = isGroupB;
         canvas.OpenBronzeGlimraKit();
-        CHECK((newKit->IsActive() == isGroupB && oldKit->IsActive() != isGroupB));
-        CHECK((canvas.IsAnyPanelOpen() && !canvas.bronzeGlimraKitPanel->IsActiveSelf()));
+        CHECK(newKit->IsActive() == isGroupB);
+        CHECK(oldKit->IsActive() != isGroupB);
+        CHECK(canvas.IsAnyPanelOpen());
+        CHECK_FALSE(canvas.bronzeGlimraKitPanel->IsActiveSelf());
         canvas.OpenSilverGlimraKit();
-        CHECK((canvas.silverGlimraKitPanel->IsActive() && !oldKit->IsActiveSelf() && !newKit->IsActiveSelf()));
+        CHECK(canvas.silverGlimraKitPanel->IsActive());
+        CHECK_FALSE(oldKit->IsActiveSelf());
+        CHECK_FALSE(newKit->IsActiveSelf());
     }
 }
 

@@ -257,7 +257,8 @@ TEST_CASE("race: the prize is paid once, wherever its claim was cut off") {
     Race().TryClaim(paid);
     CHECK(!Race().TryClaim(paid));
     Data().isClaimed = false;  // its receipt still knows
-    CHECK((!Race().TryClaim(paid) && paid == 0));
+    CHECK_FALSE(Race().TryClaim(paid));
+    CHECK(paid == 0);
     game.Reopen();
     game.Wait(1.1f);
     CHECK(game.Coins() == coins + share);

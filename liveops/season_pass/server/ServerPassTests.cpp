@@ -328,7 +328,8 @@ TEST_CASE("server pass: after any history the device and the server agree, and n
         game.Wait(130);
         const std::string name = "season-" + std::to_string(season + 1);
         REQUIRE(Bridge::ActiveBackendInstanceId() == name);
-        REQUIRE((Bridge::IsReady() && Bridge::IsSeasonOfTimer()));
+        REQUIRE(Bridge::IsReady());
+        REQUIRE(Bridge::IsSeasonOfTimer());
         auto onServer = game.OnServer(name.c_str());
         CHECK(game.Tokens().TotalTokens() == onServer.balance["tokens"]);
         for (const char* track : {"free", premium}) {

@@ -97,7 +97,8 @@ TEST_CASE("pass: tiles pay once, premium ones only when bought, and the extra li
     game.Do("key Escape");
     CHECK(game.RunUntil("not visible \"Tier2/Premium/Hint/Bubble\"", 1));
     CHECK(UiTest::IsVisible("Tiers/Card/Close"));
-    CHECK((UiTest::Find("Tier2/Free/Claimed")->IsActive() && !UiTest::Find("Tier2/Free/Claimable")->IsActive()));
+    CHECK(UiTest::Find("Tier2/Free/Claimed")->IsActive());
+    CHECK_FALSE(UiTest::Find("Tier2/Free/Claimable")->IsActive());
     CHECK_FALSE(PassLayerSpawner::instance->TryClaimTier(3, false));
     CHECK(game.Coins() == before + 20);
 

@@ -78,7 +78,8 @@ TEST_CASE("in a full tournament journal old settled rewards make room, and no ph
     const RushRewards shorter = RushRewardJournal::Merge(full, RushRewards{Milestone(Pending, "", 1000)}, settled);
     CHECK(shorter.size() == 500);
     CHECK(std::ranges::count_if(shorter, &Record::IsPending) == 2);
-    CHECK((settled.Has(Milestone(Pending, "", 0).Id()) && !settled.Has(Milestone(Pending, "", 999).Id())));
+    CHECK(settled.Has(Milestone(Pending, "", 0).Id()));
+    CHECK_FALSE(settled.Has(Milestone(Pending, "", 999).Id()));
     CHECK(MergeAll(shorter, {Milestone(Pending, "", 0)}, settled).size() == 500);
 }
 

@@ -67,7 +67,8 @@ TEST_CASE("the ad network is set up once with the stored switches, and beside a 
     REQUIRE(Debugger::Press("YELT Debugger/Copy SDK Info"));
     CHECK_FALSE(Device::Clipboard().empty());
     std::string delay;
-    CHECK((Debugger::TextOf("ContextSDK Debugger/Delay", delay) && delay == "150 ms"));
+    CHECK(Debugger::TextOf("ContextSDK Debugger/Delay", delay));
+    CHECK(delay == "150 ms");
 
     sdk.Restart();
     sdk.Settle();
@@ -200,7 +201,9 @@ TEST_CASE("signals tell of games, campaign and each ad once, from its load to it
           R"("is_clicked":1,"is_skipped":0,"promoted_app_id":"com.other"})");
     CHECK(sent["last_x_session_desc"].Count() == 1);
     CHECK(sent["rev_gen"]["rv"].AsDouble() == 1);
-    CHECK((sent["game_count"] == 1 && sent["game_count_success"] == 1 && sent["play_time"] == 7));
+    CHECK(sent["game_count"] == 1);
+    CHECK(sent["game_count_success"] == 1);
+    CHECK(sent["play_time"] == 7);
     CHECK(sent["perf_metrics"]["terrible_frames"] == 1);
     CHECK(sent["contextsdk_signals"].ToText() == "{}");
     CHECK(sent["mmp_id"] == "the attribution's id");
