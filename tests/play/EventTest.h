@@ -59,9 +59,6 @@ struct EventTest : TestGame {
     static int Coins() { return GameManager::instance->money; }
     int Sent(const std::string& event) { return std::stoi(Print("sent " + event)); }
     void Press(const std::string& name) { Do("press \"" + name + "\""); }
-    bool Sees(const std::string& name, float within = 0) {
-        const std::string condition = "visible \"" + name + "\"";
-        return Is(condition) || RunUntil(condition, within);
-    }
+    PlayAnswer Sees(const std::string& name, float within = 0) { return RunUntil("visible \"" + name + "\"", within); }
     std::string TextOf(const std::string& name) { return Print("text \"" + name + "\""); }
 };

@@ -31,10 +31,7 @@ struct OfferTest : TestGame {
         Wait(0.4f);                             // until it has come to rest
         Do("press \"" + name + "\"");
     }
-    bool Sees(const std::string& name, float within = 0) {
-        const std::string condition = "visible \"" + name + "\"";
-        return Is(condition) || RunUntil(condition, within);
-    }
+    PlayAnswer Sees(const std::string& name, float within = 0) { return RunUntil("visible \"" + name + "\"", within); }
     std::string TextOf(const std::string& name) { return Print("text \"" + name + "\""); }
 
     static OfferPopupConfig& Config() { return *InitializeManager::instance->offerPopupConfig; }

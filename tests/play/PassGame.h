@@ -45,7 +45,7 @@ struct PassGame : TestGame {
         Do("press \"" + name + "\"");
         Wait(0.5f);
     }
-    bool Shows(const std::string& popup, float within = 1) {
+    PlayAnswer Shows(const std::string& popup, float within = 1) {
         return RunUntil("visible \"Pass/" + popup + "/Card/Title\"", within);
     }
 

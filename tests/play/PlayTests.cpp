@@ -89,6 +89,7 @@ TEST_CASE("a failed check shows what was found, and a word that fails names its 
     CHECK(doctest::toString(game.RunUntil("scene Shop", 0.1f)) == "Field");
     CHECK(doctest::toString(game.RunUntil([] { return false; }, 0.1f)) == "not within 0.1 s");
     CHECK_THROWS_WITH(game.Do("wait long"), "wait long: \"long\" should be a number (wait SECONDS)");
+    CHECK(doctest::toString(game.Is("visible Nowhere")) == "no: there is no such object");
 }
 
 TEST_CASE("a player who leaves finds what was saved; a killed game saves nothing on its way out") {

@@ -171,9 +171,9 @@ static bool Fits(const std::string& value, PlayWords& words) {
 
 bool IsTrue(TestGame& game, PlayWords& words, std::string* value) {
     const bool wanted = !words.Accept("not");
-    const std::string found = AskWords(game, words).text;
-    if (value) *value = found;
-    const bool fits = Fits(found, words);
+    const PlayValue found = AskWords(game, words);
+    if (value) *value = found.reason.empty() ? found.text : found.text + ": " + found.reason;
+    const bool fits = Fits(found.text, words);
     words.ExpectEnd();
     return fits == wanted;
 }

@@ -62,7 +62,13 @@ struct PlayValue {
     PlayValue(float number) : text(NumberText(number)) {}
     PlayValue(std::string text) : text(std::move(text)) {}
     PlayValue(const char* text) : text(text) {}
+    static PlayValue YesUnless(std::string hindrance) {
+        PlayValue value(hindrance.empty());
+        value.reason = std::move(hindrance);
+        return value;
+    }
     std::string text;
+    std::string reason;                         // of a "no", for messages
 };
 
 enum class PlayStart : uint8_t { Before, Running };         // whether the game must run when the word does its work

@@ -83,7 +83,7 @@ PLAY_WORD(type, "\"TEXT\" # types into the field that was pressed") {
 }
 
 PLAY_CONDITION(visible, "\"NAME\" # whether it is seen and nothing covers it") {
-    return UiTest::IsVisible(words.Text());
+    return PlayValue::YesUnless(UiTest::WhatCovers(words.Text()));
 }
 PLAY_CONDITION(text, "\"NAME\" # what stands on it") { return UiTest::TextOf(words.Text()); }
 
