@@ -848,6 +848,10 @@ public:
 
     void Settle() {
         game.backend.Heal();
+        for (const int phone : {0, 1}) {
+            game.SwitchTo(device = phone);
+            if (Player().starts_with("anew")) ChangePlayer(), ChangePlayer();  // each phone has been both players'
+        }
         for (int visit = 0; visit < 6; visit++) {
             game.SwitchTo(device = visit % 2);
             if (visit % 3 == 2) ChangePlayer();
