@@ -41,7 +41,7 @@ Routine MainMenu::DeferredOfferPopupPresentation() {
     {
         const StartGate gate;
         while (InitializeManager::IsMenuStillCovered()) co_await NextFrame();
-        while (Arbiter::HasDailyBonusMainMenuPriority() || Arbiter::IsNextLevelOnItsWay()) co_await NextFrame();
+        while (Arbiter::HasDailyBonusMainMenuPriority() || Arbiter::IsMenuCatchingUp()) co_await NextFrame();
         const IMainMenuFeature* journey = JourneyThatComesFirst();
         const bool isInAHurry = journey && journey->HasPendingLevelResultPresentation();
         co_await NextFrame();

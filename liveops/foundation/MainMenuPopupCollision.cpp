@@ -5,6 +5,7 @@
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/tween/Tween.h"
+#include "liveops/foundation/ui/EventButton.h"
 #include "liveops/offers/OfferPopupConfig.h"
 #include <algorithm>
 
@@ -110,16 +111,17 @@ bool MainMenuPopupCollision::ShouldDeferTokenGainFlyAnimationsOnMainMenu() {
     return Claims(MenuFeature::Race) || Claims(MenuFeature::Journey);
 }
 
-bool MainMenuPopupCollision::IsNextLevelOnItsWay() {
-    const LevelLadder* ladder = MainMenu::instance ? MainMenu::instance->ladder.Get() : nullptr;
+bool MainMenuPopupCollision::IsMenuCatchingUp() {
     const IMainMenuFeature* journey = Find(MenuFeature::Journey);
-    return ladder && ladder->IsAdvancing() && !(journey && journey->HasPendingLevelResultPresentation());
+    if (journey && journey->HasPendingLevelResultPresentation()) return false;
+    const LevelLadder* ladder = MainMenu::instance ? MainMenu::instance->ladder.Get() : nullptr;
+    return (ladder && ladder->IsAdvancing()) || EventButton::IsAnySpringingOff();
 }
 
 std::string MainMenuPopupCollision::TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config) {
     if (IsShowing(MenuFeature::DailyBonus)) return "DailyBonus(active)";
     if (Wants(MenuFeature::DailyBonus)) return "DailyBonus(pending)";
-    if (IsNextLevelOnItsWay()) return "Ladder(moving)";
+    if (IsMenuCatchingUp()) return "Menu(catching up)";
     return TryGetActivePresentationBlockReasonForLiveOps(config);
 }
 

@@ -47,7 +47,8 @@ public:
     static std::string TryGetPresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static std::string TryGetActivePresentationBlockReasonForLiveOps(const OfferPopupConfig* config);
     static const OfferPopupConfig* GetOfferCfg();
-    static bool IsNextLevelOnItsWay();  // after a win; the player sees it come before a card covers it
+    // After a win the next level comes, and locks spring off: the player sees that before a card covers it.
+    static bool IsMenuCatchingUp();
     // Called each frame: a movement of the menu itself stands still while something covers it.
     static void HoldWhileCovered(Tween* movement);
 

@@ -166,7 +166,7 @@ TEST_CASE("offers: a developer's scene brings campaigns of its own, with their m
     CHECK(!icon->IsActive());
 }
 
-TEST_CASE("offers: the shop's tab has its mark while the player can open one") {
+TEST_CASE("offers: the first button has a mark while the player can open one") {
     Shopper game;
     const struct {
         int level;
@@ -177,7 +177,7 @@ TEST_CASE("offers: the shop's tab has its mark while the player can open one") {
         game.Config().offersEnabled = areOffersOn;          // the campaign is still stored
         game.Return();
         game.Wait(1);
-        CHECK((FindObject("OfferMark/Icon") != nullptr) == (level == 20 && areOffersOn));
+        CHECK(game.Sees("RightWidgets/SilverOffer/OfferMark") == (level == 20 && areOffersOn));
     }
 }
 

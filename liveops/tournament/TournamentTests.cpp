@@ -287,6 +287,43 @@ TEST_CASE("tournament: the finished popup has the player's row among the best th
     }
 }
 
+TEST_CASE("tournament: the finished popup tells what each of its ranks has brought") {
+    Tournament game;
+    Data().leaderboard.assign(30, {.name = "Bot"});
+    Data().leaderboard[11].isRealPlayer = true;
+    Popups().OpenFinishedPopup();
+    game.Wait(1);
+    for (const char* row : {"First", "You"}) {
+        game.Press(std::string("Finished/Card/Rows/") + row + "/Gift");
+        CHECK(game.Sees(std::string("Finished/Card/Rows/") + row + "/RankReward/Things", 1));
+    }
+}
+
+TEST_CASE("tournament: a ladder of any length says what each stair is worth, and stands in the middle") {
+    Tournament game;
+    Popups().OpenMainPopup(ImpressionTrigger::Automatic);
+    game.Wait(1);
+    auto* ladder = FindFirst<GlimraRushLadder>();
+    const auto stairs = [&](std::vector<int> multipliers, int step) {
+        Rush().config.multipliers = std::move(multipliers);
+        ladder->Light(step);
+        std::string shown;
+        float left = 10000, right = -10000;
+        for (Object* stair : ladder->multiplierHighlights) {
+            if (!stair->IsActive()) continue;
+            shown += stair->GetInChildren<Label>()->text + " ";
+            left = std::min(left, stair->LocalPosition().x);
+            right = std::max(right, stair->LocalPosition().x);
+        }
+        CHECK(std::abs(left + right) < 8);
+        return shown;
+    };
+    CHECK(stairs({1, 5, 10, 20, 100}, 4) == "x1 x5 x10 x20 x100 ");
+    CHECK(stairs({1, 2, 3, 4, 5, 6, 7}, 2) == "x1 x2 x3 x4 x5 ");
+    CHECK(stairs({1, 2, 3, 4, 5, 6, 7}, 6) == "x1 x2 x3 x4 x7 ");
+    CHECK(stairs({1, 2, 3}, 2) == "x1 x2 x3 ");
+}
+
 TEST_CASE("tournament: places read as the language has them") {
     Tournament game;
     const auto places = [] {

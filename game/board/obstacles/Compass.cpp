@@ -10,6 +10,7 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
+#include <algorithm>
 
 TYPE_TABLE(Compass, Component, FIELD(movePart), FIELD(indicators), FIELD(activeColor), FIELD(disabledColor));
 
@@ -68,6 +69,10 @@ void Compass::SwitchState() {
 void Compass::OnGridBucketChanged(Grid* grid, Bucket* previousBucket) {
     if (previousBucket && previousBucket->grid == grid) previousBucket->ReleaseByFeature(this);  // into a slot
     if (grid != checkGrids[int(currentDirection)] && grid->bucket()) grid->bucket()->BlockByFeature(this);
+}
+
+bool Compass::IsBeside(const Grid* cell) const {
+    return cell && std::ranges::any_of(checkGrids, [=](const Grid* each) { return each == cell; });
 }
 
 void Compass::ReleaseGridBlockImmediate() {

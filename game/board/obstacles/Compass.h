@@ -18,6 +18,7 @@ public:
     CompassData::Direction NextDirection(CompassData::Direction direction) const;
     float AngleFromDirection(CompassData::Direction direction) const;       // degrees round the vertical axis
     bool BlockMoveABucket() const override { return false; }
+    bool IsBeside(const Grid* cell) const;      // holds what stands there, now or later
 
     CompassData::Direction currentDirection = CompassData::Direction::Forward;
 

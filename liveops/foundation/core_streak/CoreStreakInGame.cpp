@@ -12,6 +12,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/LightBlocker.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -36,17 +37,30 @@ TYPE_TABLE(CoreStreakInGame, Component, FIELD(rocketPrefab), FIELD(group), FIELD
 
 static bool StandsOnItsCell(const Bucket* bucket) { return bucket->grid && bucket->grid->bucket() == bucket; }
 
-// Plain buckets that the player couldn't take yet. None where a compass is: its needle turns with the player's moves,
-// and with a bucket less it may stop where it frees nobody.
-static std::vector<Bucket*> Candidates(const LevelBase& level) {
+// A needle turns with each bucket that goes, so one beside a compass may have to wait for three others.
+static void SpareForCompasses(const LevelBase& level, std::vector<Bucket*>& targets) {
+    const auto isHeld = [&](const Bucket* bucket) {
+        return std::ranges::any_of(
+            level.compasses, [=](const Compass* each) { return each && each->IsBeside(bucket->grid); });
+    };
+    int spare = 0;
+    for (const Bucket* bucket : level.buckets)
+        if (bucket && bucket->object->IsActive() && StandsOnItsCell(bucket)) spare += isHeld(bucket) ? -3 : 1;
+    std::erase_if(targets, isHeld);
+    targets.resize(size_t(std::clamp(spare, 0, int(targets.size()))));
+}
+
+// Plain buckets that the player couldn't take yet, in any order.
+static std::vector<Bucket*> Targets(const LevelBase& level) {
     std::vector<Bucket*> found;
-    if (!level.compasses.empty()) return found;
     for (Bucket* bucket : level.buckets)
         if (bucket && bucket->row != 0 && bucket->object->IsActive() && StandsOnItsCell(bucket) &&
             !bucket->isClickabe() && bucket->canMovedByBooster() && !bucket->HasAnyFeature())
             found.push_back(bucket);
     for (const ObstacleBlocker* obstacle : level.obstacles)
         if (obstacle) std::erase(found, obstacle->TrackedBucket());
+    Random::Shuffle(found);
+    if (!level.compasses.empty()) SpareForCompasses(level, found);
     return found;
 }
 
@@ -97,7 +111,10 @@ void CoreStreakRocket::FaceTheWay(Quaternion view) {
     visuals->SetLocalEuler({0, 0, std::atan2(-seen.x, seen.y) * 180 / Pi});
 }
 
+// A compass turns with it, too: the last box finds the needle as if the player had taken this one.
 static void CountMove() {
+    for (Compass* compass : LevelBase::instance->compasses)
+        if (compass) compass->SwitchState();
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (!analytics) return;
     analytics->AddMovesUsed(1);
@@ -176,10 +193,9 @@ Routine CoreStreakInGame::Fire(Ref<LevelBase> level, int rockets) {
 
 void CoreStreakInGame::Launch(LevelBase* level, int rockets) {
     level->UpdateAllBucketsAroundCheck();
-    std::vector<Bucket*> targets = Candidates(*level);
+    const std::vector<Bucket*> targets = Targets(*level);
     const Camera* camera = Camera::Main();
     if (targets.empty() || !camera) return;
-    Random::Shuffle(targets);
     rocketCount = std::min(rockets, int(targets.size()));
     const float bannerSeconds = ShowBanner(rocketCount);
     bucketPoses.clear();

@@ -82,11 +82,13 @@ bool CoreStreakMainMenu::ShowLock() {
 void CoreStreakMainMenu::SpringOpen() {
     lockedObj->SetActive(true);
     unlockedObj->SetActive(false);
-    opening = &EventButton::SpringOff(lock, object).InsertCallback(1.2f, [this] {
+    Sequence& spring = EventButton::SpringOff(lock, object);
+    spring.InsertCallback(1.2f, [this] {
         lockedObj->SetActive(false);
         Pop(unlockedObj, true, StepSeconds);
         mainParticle->Restart();
     });
+    opening = &spring.AppendInterval(2 * StepSeconds);  // what opened is seen
 }
 
 void CoreStreakMainMenu::SetStreakDots() {

@@ -92,6 +92,8 @@ TEST_CASE("a streak that the player has left locked is seen opening") {
         game.Do("scene MainMenu");
         game.Wait(0.3f);
         CHECK(game.Is("visible Streak/Locked/Level") == isNew);
+        game.Wait(0.9f);                        // the next level has come, and the lock is on its way
+        CHECK(MainMenuPopupCollision::IsAutoOfferMainMenuSequentialGateActive() == isNew);
         CHECK(game.RunUntil("visible Streak/Open/Tag", 2));
         CHECK_FALSE(game.Is("visible Streak/Locked/Level"));
     }
@@ -139,15 +141,22 @@ TEST_CASE("an element's lesson comes before the rockets, which could use it up, 
     game.Do("solve within 200");
 }
 
-TEST_CASE("rockets spare a level with a compass, whose needle needs all moves to come round") {
-    DailyGame game;
-    Streak().rocketsPerStep = {1, 1, 1};
-    Streak().SetProgress(1, true);
-    game.Do("level Compass_1");
-    REQUIRE(game.RunUntil("tutorial", 1));
-    game.Do("follow");
-    CHECK(!game.RunUntil([] { return IsFiring(); }, 8));
-    game.Do("solve within 200");
+TEST_CASE("rockets leave a compass the boxes that turn its needle: all of a small board") {
+    for (const char* level : {"Compass_1", "Mixed_231", "Mixed_233", "Mixed_247"}) {
+        CAPTURE(level);
+        const bool isSmall = level == std::string("Compass_1");
+        DailyGame game;
+        Streak().rocketsPerStep = {1, 1, 1};
+        Streak().SetProgress(1, true);
+        game.Do(std::string("level ") + level);
+        if (isSmall) game.Do("follow");
+        const int before = Buckets(game);
+        CHECK(game.RunUntil([] { return IsFiring(); }, 8) != isSmall);
+        game.RunUntil([] { return !InputHold::IsHeld(); }, 20);
+        game.Wait(4);
+        CHECK(Buckets(game) == before - (isSmall ? 0 : 3));
+        game.Do("solve within 200");
+    }
 }
 
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {

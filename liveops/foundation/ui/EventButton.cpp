@@ -19,6 +19,14 @@
 // By name: those that were locked as the player left the menu. One that has opened since is greeted there.
 static PerRun<std::set<std::string, std::less<>>> wereLocked;
 
+namespace {
+struct Unlocking {
+    Ref<Object> from;
+    Ref<Tween> spring;
+};
+PerRun<std::vector<Unlocking>> unlockings;
+}
+
 TYPE_TABLE(EventButton, Component, FIELD(disc), FIELD(track), FIELD(arc), FIELD(icon), FIELD(lock), FIELD(timerText),
     FIELD(callText), FIELD(badgeText), FIELD(animateNotificationOpenClose), FIELD(notificationOpenDuration),
     FIELD(notificationCloseDuration), FIELD(notificationOpenEase), FIELD(notificationCloseEase));
@@ -82,7 +90,14 @@ Sequence& EventButton::SpringOff(Object* lock, Object* from) {
     spring.Insert(0.7f, Tweens::LocalRotate(lock, {0, 0, -70}, 0.5f));
     spring.Insert(1, UiMoves::Fade(&Need<Image>(lock), 0, 0.2f));
     spring.SetTarget(lock).OnComplete([lock] { lock->SetActive(false); });
+    unlockings->push_back({from, &spring});
     return spring;
+}
+
+// One on an object that was switched off may never go on.
+bool EventButton::IsAnySpringingOff() {
+    std::erase_if(*unlockings, [](const Unlocking& each) { return !each.from || !each.spring; });
+    return std::ranges::any_of(*unlockings, [](const Unlocking& each) { return each.from->IsActive(); });
 }
 
 void EventButton::SetFill(float share, float seconds) {

@@ -31,6 +31,7 @@ public:
 
     // What the player has left locked is open now: in 0.7 s its lock jumps off.
     static Sequence& SpringOff(Object* lock, Object* from);
+    static bool IsAnySpringingOff();
 
     // Set in the template.
     Ref<Plate> disc, track, arc;

@@ -6,8 +6,9 @@
 #include "liveops/offers/OfferPopupStateStore.h"
 #include "liveops/offers/OfferSurroundings.h"
 #include "liveops/offers/endless/EndlessOfferStateStore.h"
+#include <algorithm>
 
-TYPE_TABLE(OfferPopupHudWidget, Component, FIELD(iconRoot), FIELD(requirePurchaseToShow));
+TYPE_TABLE(OfferPopupHudWidget, Component, FIELD(iconRoot), FIELD(buttons), FIELD(requirePurchaseToShow));
 
 void OfferPopupHudWidget::OnEnable() {
     Listen(true);
@@ -35,5 +36,8 @@ void OfferPopupHudWidget::Refresh() {
         isShown = OfferPopupStateStore::IsCampaignActive(track) && CanBeOpened(track) &&
                   (!requirePurchaseToShow || OfferPopupStateStore::HasAnyPurchaseInTrack(track));
     }
+    const auto first =
+        std::ranges::find_if(buttons, [](const Object* button) { return button && button->IsActiveSelf(); });
+    if (iconRoot && first != buttons.end()) iconRoot->SetParent(*first, false);
     Offers::SetActive(iconRoot, isShown);
 }

@@ -25,33 +25,44 @@ static const GlimraRushManager* JoinedRush() {
 
 // ---- the light
 
-int GlimraRushLadder::StepOf(int index) const {
-    return std::max(0, std::min(index, int(multiplierHighlights.size()) - 1));
+int GlimraRushLadder::StairOf(int step) const {
+    return std::max(0, std::min(step, int(multiplierHighlights.size()) - 1));
 }
 
-void GlimraRushLadder::Light(int step) {
-    const GlimraRushManager* rush = GlimraRushManager::instance;
-    const int litStep = StepOf(step);
+void GlimraRushLadder::Light(int step, int highest) {
+    const int litStair = StairOf(step), last = int(multiplierHighlights.size()) - 1;
     Tweens::Kill(this);
-    for (int i = 0; i < int(multiplierHighlights.size()); i++) {
-        Object* stair = multiplierHighlights[size_t(i)];
-        if (rush) {
-            stair->SetActive(i <= rush->GetMaxMultiplierIndex());
-            const bool isLast = i + 1 == int(multiplierHighlights.size());  // and stands for all that follow
-            const int index = isLast ? std::max(i, rush->currentData.currentMultiplierIndex) : i;
-            for (Label* label : stair->GetAllInChildren<Label>(true))
-                label->SetText("x" + std::to_string(rush->GetMultiplierValue(index)));
-        }
+    if (const GlimraRushManager* rush = GlimraRushManager::instance) {
+        PutInTheMiddle(std::min(last, rush->GetMaxMultiplierIndex()) + 1);
+        for (int i = 0; i <= last; i++)
+            for (Label* label : multiplierHighlights[size_t(i)]->GetAllInChildren<Label>(true))
+                label->SetText("x" + std::to_string(rush->GetMultiplierValue(i < last ? i : std::max(i, highest))));
+    }
+    for (int i = 0; i <= last; i++) {
         const Ref<Object> light = LightOf(i);
-        light->SetActive(i == litStep);
+        light->SetActive(i == litStair);
         light->SetLocalScale(1);
         Need<CanvasGroup>(light).alpha = 1;
-        if (i == litStep) stair->SetAsLastSibling();
+        if (i == litStair) multiplierHighlights[size_t(i)]->SetAsLastSibling();
     }
 }
 
-void GlimraRushLadder::MoveLight(int from, int to) {
-    Light(from);
+void GlimraRushLadder::PutInTheMiddle(int stairs) {
+    const auto rect = [this](int stair) -> RectTransform& {
+        return Need<RectTransform>(multiplierHighlights[size_t(stair)]);
+    };
+    const int all = int(multiplierHighlights.size());
+    const float apart = all > 1 ? rect(1).left - rect(0).left : 0;
+    for (int i = 0; i < all; i++) {
+        multiplierHighlights[size_t(i)]->SetActive(i < stairs);
+        rect(i).left = apart * (float(i) + float(all - stairs) / 2);
+        rect(i).Place();
+    }
+}
+
+void GlimraRushLadder::MoveLight(int fromStep, int toStep) {
+    Light(fromStep, std::max(fromStep, toStep));
+    const int from = StairOf(fromStep), to = StairOf(toStep);
     if (from == to) return;
     multiplierHighlights[size_t(to)]->SetAsLastSibling();
     const Ref<Object> old = LightOf(from), next = LightOf(to);
@@ -80,9 +91,9 @@ void GlimraRushSuccessMultiplier::SetupAndPlay() {
     glimraRushIcon->SetActive(isShown);
     if (!isShown) return;
     MakeRoom();
-    const int from = StepOf(rush->LastActiveMultiplierIndexBeforeWin),
-              to = StepOf(rush->currentData.currentMultiplierIndex);
-    MoveLight(from, to);
+    const int fromStep = rush->LastActiveMultiplierIndexBeforeWin, toStep = rush->currentData.currentMultiplierIndex,
+              from = StairOf(fromStep), to = StairOf(toStep);
+    MoveLight(fromStep, toStep);
     Tweens::Kill(glimraRushIcon);
     glimraRushIcon->SetLocalPosition(IconPlace(from));
     glimraRushIcon->SetLocalScale(iconTargetScale);
@@ -99,29 +110,29 @@ void GlimraRushSuccessMultiplier::MakeRoom() {
 }
 
 // The middle of a stair's upper edge.
-Vector3 GlimraRushSuccessMultiplier::IconPlace(int step) const {
+Vector3 GlimraRushSuccessMultiplier::IconPlace(int stair) const {
     Vector3 corners[4];
-    Need<RectTransform>(multiplierHighlights[size_t(step)]).WorldCorners(corners);
+    Need<RectTransform>(multiplierHighlights[size_t(stair)]).WorldCorners(corners);
     return glimraRushIcon->Parent()->PointToLocal((corners[1] + corners[2]) / 2.0f) +
            Vector3(0, iconPositionYOffset, 0);
 }
 
 // It gives way under its own weight, and is up again. The higher the stair, the higher the tone.
-void GlimraRushSuccessMultiplier::LandOn(Sequence& hop, float at, int step) {
+void GlimraRushSuccessMultiplier::LandOn(Sequence& hop, float at, int stair) {
     const Vector3 rest(iconTargetScale);
     hop.InsertCallback(startDelay, [] { SoundManager::Play("BucketMove"); });
-    hop.InsertCallback(at, [step] { SoundManager::Play("Collect", 1 + 0.1f * float(step)); });
+    hop.InsertCallback(at, [stair] { SoundManager::Play("Collect", 1 + 0.1f * float(stair)); });
     hop.Insert(at, Tweens::Scale(glimraRushIcon, rest * Vector3(1.18f, 0.78f, 1), 0.08f));
     hop.Insert(at + 0.08f, Tweens::Scale(glimraRushIcon, rest, 0.3f).SetEase(Ease::OutBack));
 }
 
-void GlimraRushSuccessMultiplier::JumpTo(int step) {
+void GlimraRushSuccessMultiplier::JumpTo(int stair) {
     const float half = jumpDuration / 2;
     Sequence& hop = Tweens::NewSequence();
-    hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(step), jumpPower, 1, jumpDuration));
+    hop.Insert(startDelay, Tweens::LocalJump(glimraRushIcon, IconPlace(stair), jumpPower, 1, jumpDuration));
     hop.Insert(startDelay, Tweens::Scale(glimraRushIcon, 1.3f * iconTargetScale, half));
     hop.Insert(startDelay + half, Tweens::Scale(glimraRushIcon, iconTargetScale, half).SetEase(Ease::InQuad));
-    LandOn(hop, startDelay + jumpDuration, step);
+    LandOn(hop, startDelay + jumpDuration, stair);
     hop.SetUnscaled().SetTarget(glimraRushIcon);
 }
 
@@ -144,7 +155,7 @@ void GlimraRushFailMultiplier::SetupAndPlay() {
     frame->SetActive(rush != nullptr);
     if (!rush) return;
     const int index = rush->currentData.currentMultiplierIndex;
-    MoveLight(StepOf(index > 0 ? index : rush->LastActiveMultiplierIndexBeforeReset), 0);
+    MoveLight(index > 0 ? index : rush->LastActiveMultiplierIndexBeforeReset, 0);
 }
 
 }

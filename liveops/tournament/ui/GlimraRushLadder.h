@@ -6,21 +6,24 @@ class Sequence;
 
 namespace GlimraRush {
 
-// The stairs of the win streak, x1 to x100, of which one is lit. From the template Rush/Ladder.
+// The stairs of the win streak, x1 to x100, of which one is lit. A longer streak has its end on the last stair. From the
+// template Rush/Ladder.
 class GlimraRushLadder : public Component {
 public:
-    void Light(int step);  // at once; beyond the last stair, that one
+    void Light(int step) { Light(step, step); }  // at once
 
     std::vector<Ref<Object>> multiplierHighlights;  // the stairs, lowest first; "bg_image_current" is the light of each
     float startDelay = 0.8f, fadeDuration = 0.4f, scaleDuration = 0.5f;
     Ease scaleEase = Ease::OutBack;
 
 protected:
-    void MoveLight(int from, int to);
-    int StepOf(int index) const;
+    void MoveLight(int fromStep, int toStep);
+    int StairOf(int step) const;
 
 private:
-    Ref<Object> LightOf(int step) const { return multiplierHighlights[size_t(step)]->Find("bg_image_current"); }
+    void Light(int step, int highest);  // which the last stair stands for, if that is beyond it
+    void PutInTheMiddle(int stairs);
+    Ref<Object> LightOf(int stair) const { return multiplierHighlights[size_t(stair)]->Find("bg_image_current"); }
 };
 
 // On the win screen of a player who takes part: the light moves up, and the trophy hops onto it.
@@ -34,11 +37,11 @@ public:
     float offscreenLeftOffset = -800, iconTargetScale = 1, iconPositionYOffset = 0;
 
 private:
-    Vector3 IconPlace(int step) const;
+    Vector3 IconPlace(int stair) const;
     void MakeRoom();
-    void JumpTo(int step);
+    void JumpTo(int stair);
     void JumpIn();
-    void LandOn(Sequence& hop, float at, int step);
+    void LandOn(Sequence& hop, float at, int stair);
 
     bool hasRoom = false;
 };

@@ -14,8 +14,8 @@
 
 TYPE_TABLE(GlimraRush::GlimraRushLeaderboardRow, Component, FIELD(rankText), FIELD(nameText), FIELD(scoreText),
     FIELD(faceText), FIELD(rankMedalImage), FIELD(goldMedalSprite), FIELD(silverMedalSprite), FIELD(bronzeMedalSprite),
-    FIELD(rewardButton), FIELD(showsReward), FIELD(autoCloseDuration), FIELD(viewportTopThresholdOffset),
-    FIELD(targetScale), METHOD(OnRewardButtonClicked));
+    FIELD(rewardButton), FIELD(autoCloseDuration), FIELD(viewportTopThresholdOffset), FIELD(targetScale),
+    METHOD(OnRewardButtonClicked));
 
 namespace GlimraRush {
 
@@ -43,7 +43,7 @@ void GlimraRushLeaderboardRow::SetData(int rank, const std::string& givenName, i
     nameText->SetText(WithoutMarks(name));
     scoreText->SetText("<sprite=star 50><space=8>" + std::to_string(score));
     WearLook(name, isRealPlayer);
-    rewardButton->SetActive(showsReward && !RewardOfRank(rank).IsEmpty());
+    rewardButton->SetActive(!RewardOfRank(rank).IsEmpty());
 }
 
 // The player's row is golden and the face blue; a bot's colour follows from its name. The first three rows shine in

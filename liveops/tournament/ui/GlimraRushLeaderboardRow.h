@@ -22,7 +22,6 @@ public:
     Ref<Image> rankMedalImage;
     const Sprite *goldMedalSprite = nullptr, *silverMedalSprite = nullptr, *bronzeMedalSprite = nullptr;
     Ref<Object> rewardButton;
-    bool showsReward = true;
     float autoCloseDuration = 5;  // seconds
     float viewportTopThresholdOffset = 100, targetScale = 1.61f;
 
