@@ -14,12 +14,13 @@ enum class PlayerValue : uint8_t {
     Language,
     Sound,
     Music,
-    Vibration
+    Vibration,
+    OlderState  // no value: all of them have fallen back, and coins and level were mended
 };
 
 // Every store tells here of a change that it has just written; whoever keeps a copy elsewhere listens.
 //     PlayerChanges::Tell(PlayerValue::Coins, before, money);
 struct PlayerChanges {
-    static inline PerRun<Event<PlayerValue, int, int>> onChanged;       // before and after, of numbers; else 0
+    static inline PerRun<Event<PlayerValue, int, int>> onChanged;  // before and after, of numbers; else 0
     static void Tell(PlayerValue value, int before = 0, int after = 0) { onChanged->Raise(value, before, after); }
 };

@@ -543,6 +543,38 @@ TEST_CASE("a phone whose saves were wiped takes its account's economy back, and 
     }
 }
 
+TEST_CASE("an evening's coins come back once where the phone's preferences fall back to an older state") {
+    CloudSaveTest game;
+    bool isBeforeSignIn = false, isAnotherPhoneAhead = false, isSaved = true;
+    SUBCASE("before the account has heard of them") { isSaved = false; }
+    SUBCASE("while the account has them") {}
+    SUBCASE("while another phone has earned since") { isAnotherPhoneAhead = true; }
+    SUBCASE("from before the first sign-in") { isBeforeSignIn = true; }
+    if (!isBeforeSignIn) REQUIRE(game.SignInAndSave());
+    game.End();
+    const std::string file = game.SaveFolder() + "/preferences.db", older = file + ".older";
+    std::filesystem::copy_file(file, older);
+    game.Start();
+    if (!isSaved) game.Earn(600);
+    else {
+        REQUIRE(game.SignInAndSave());
+        game.Earn(500);
+        REQUIRE(game.IsSaved());
+        game.Earn(100);
+        REQUIRE(game.IsSaved());
+    }
+    DataManager::instance->SaveLevelProgression(9);
+    game.End();
+    std::filesystem::rename(older, file);
+    if (isAnotherPhoneAhead) OtherPhoneEarns(game, 30);
+    game.Start();
+    CHECK(game.Coins() == 1100);
+    game.Earn(5);
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == (isAnotherPhoneAhead ? 1135 : 1105));
+    CHECK(game.Stored()["Coins"].AsInt() == game.Coins());
+}
+
 TEST_CASE("who loses the whole save while the game runs keeps the coins, with the account that the phone then makes") {
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());

@@ -23,6 +23,7 @@ EconomySnapshot FreshInstall::Gifts() {
 
 void FreshInstall::Detect() {
     if (LocalEconomy::HasEverHadOwner()) {
+        if (IsRemembered()) Forget();  // the preferences have fallen back to before the first sign-in
         if (const auto backup = LocalEconomy::ReadLocalBackup())
             LocalEconomy::NoteOwner(backup->owner);  // which earlier games didn't
         return;
@@ -91,6 +92,10 @@ EconomySnapshot FreshInstall::AddGains(EconomySnapshot account, const EconomySna
     account.hasReceivedStartingCoins |= local.hasReceivedStartingCoins;
     account.AddGains(gifts, local);
     return account;
+}
+
+void FreshInstall::NoteOlderState() {
+    if (Preferences::HasKey(LossKey)) RememberLeft(AllThatIsHere());
 }
 
 void FreshInstall::NoteLoss() {

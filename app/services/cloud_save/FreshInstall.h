@@ -19,6 +19,7 @@ struct FreshInstall {
     // An installation whose owner's backup was lost begins anew with what is left: the account's record knows that
     // better, but not what has changed since. What was bought meanwhile must be in the account already.
     static void NoteLoss();
+    static void NoteOlderState();  // the same once more, with the coins that have been mended since
     static EconomySnapshot AddChangesSinceLoss(
         EconomySnapshot account, const Identity& identity, const std::optional<EconomySnapshot>& bought);
 };

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 RECORD_TABLE(VroskTemplate::NakamaIntegration::KnownRecord, FIELD(seen), FIELD(sent), FIELD(sequence), FIELD(unheard),
-    FIELD(device), FIELD(lastWrites));
+    FIELD(device), FIELD(lastWrites), FIELD(mended));
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -21,6 +21,7 @@ void KnownRecord::See(const ZubrikEconomyStorage& record) {
     seen = record.economy;
     sequence = record.sequence;
     lastWrites = record.lastWrites;
+    mended.reset();
 }
 
 void KnownRecord::NoteUnheard(const EconomySnapshot& snapshot) {
@@ -46,7 +47,7 @@ bool KnownRecord::IsOwn(const ZubrikEconomyStorage& record) const {
     if (record.economy == seen || record.economy == sent || std::ranges::count(unheard, record.economy) > 0)
         return true;
     const int64_t last = LastWriteIn(record.lastWrites);
-    return last == record.economy.checkpoint && last > LastWriteIn(lastWrites) && !FindSent(last);
+    return !mended && last == record.economy.checkpoint && last > LastWriteIn(lastWrites) && !FindSent(last);
 }
 
 // The number alone can't tell, for a damaged answer may have brought a lower one than the record has.
@@ -65,6 +66,7 @@ const EconomySnapshot& KnownRecord::ContainedIn(const ZubrikEconomyStorage& reco
     const int64_t last = LastWriteIn(record.lastWrites);
     if (last <= LastWriteIn(lastWrites)) return seen;
     if (const EconomySnapshot* arrived = FindSent(last)) return *arrived;
+    if (mended) return *mended;  // a write that it has forgotten
     return unheard.empty() ? sent : unheard.front();        // the next one after it
 }
 

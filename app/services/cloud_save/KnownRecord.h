@@ -14,6 +14,7 @@ struct KnownRecord {
     std::vector<EconomySnapshot> unheard;       // sent earlier, since the last write that was confirmed
     std::string device;                         // what this one is called in the record
     std::map<std::string, int64_t> lastWrites;  // of the one seen
+    std::optional<EconomySnapshot> mended;  // what was left when the preferences had fallen back to an older state
 
     static std::optional<KnownRecord> Of(const Identity& owner);
     void Remember(const Identity& owner) const;  // the caller saves
@@ -23,7 +24,7 @@ struct KnownRecord {
     bool IsOldAnswer(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && IsOld(record); }
     // What another device's record has of this one's economy: a write may have been lost on its way.
     const EconomySnapshot& ContainedIn(const ZubrikEconomyStorage& record) const;
-    void Sign(ZubrikEconomyStorage& record) const;      // as the write of this device
+    void Sign(ZubrikEconomyStorage& record) const;  // as the write of this device
 
 private:
     bool IsOwn(const ZubrikEconomyStorage& record) const;

@@ -1,6 +1,7 @@
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 
 #include "app/services/cloud_save/FreshInstall.h"
+#include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/startup/InitializeManager.h"
@@ -164,6 +165,7 @@ void ZubrikEconomyCoordinator::OnPlayerChanged(PlayerValue value, int before, in
         case PlayerValue::Sound: return NotifyLocalRecoveryStateChanged(SoundEnabled);
         case PlayerValue::Music: return NotifyLocalRecoveryStateChanged(MusicEnabled);
         case PlayerValue::Vibration: return NotifyLocalRecoveryStateChanged(VibrationEnabled);
+        case PlayerValue::OlderState: return NoteOlderState();
     }
     NotifyLocalEconomyChanged();
 }
@@ -178,6 +180,15 @@ void ZubrikEconomyCoordinator::NotifyLocalRecoveryStateChanged(RecoveryPreferenc
     local.boundFields |= changedField;
     LocalEconomy::SetActiveRecoveryOwner(*owner, true);
     NotifyLocalEconomyChanged();
+}
+
+// The account may have had since what the device no longer knows of, the mended coins included.
+void ZubrikEconomyCoordinator::NoteOlderState() {
+    FreshInstall::NoteOlderState();
+    std::optional<KnownRecord> known = owner ? KnownRecord::Of(*owner) : std::nullopt;
+    if (!known) return;
+    known->mended = local.CaptureLocalSnapshot(localRevision, *owner);
+    known->Remember(*owner);
 }
 
 void ZubrikEconomyCoordinator::NotifyLocalEconomyChanged() {

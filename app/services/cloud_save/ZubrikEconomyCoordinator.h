@@ -43,6 +43,7 @@ private:
     static constexpr double RequestTimeout = 20, SyncRetryDelay = 120, Debounce = 0.2;  // seconds
 
     void OnPlayerChanged(PlayerValue value, int before, int after);
+    void NoteOlderState();
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
     void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
     void OnInitializationFailed();
