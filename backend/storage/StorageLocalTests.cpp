@@ -69,7 +69,16 @@ TEST_CASE("what only this device needs is on the disk at once, though the server
     CHECK_FALSE(saving.IsCompleted());
     game.backend.Release();
     game.Kill();
-    CHECK(game.Load<Diary>()->days == 3);
+    const auto again = game.Load<Diary>();
+    CHECK(again->days == 3);
+    std::vector<Task<FlushResult>> flushes;
+    for (const int days : {4, 3, 4}) {       // in one instant: the last one counts
+        again->days = days;
+        flushes.push_back(game.storage->Flush(again));
+    }
+    for (const auto& flush : flushes) ResultOf(flush);
+    game.Kill();
+    CHECK(game.Load<Diary>()->days == 4);
 }
 
 TEST_CASE("a file that is missing, blank or corrupt gives the server's copy or a default, an unreadable one fails") {
