@@ -98,7 +98,7 @@ bool StorageService::CanWriteAtOnce(const Records& objects) const {
 Task<FlushResult> StorageService::WriteAtOnceAsync(
     Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token) {
     const double start = DelayClock::Now();
-    auto earlier = WhenAny(writingAtOnce);      // else this one might find on the disk what they are about to replace
+    auto earlier = WhenAny(writingAtOnce);  // else this one might find on the disk what they are about to replace
     co_await earlier;
     FlushOperation operation{objects, token, BackOff(0, 0, 0)};
     auto pass = FlushPassAsync(&operation);

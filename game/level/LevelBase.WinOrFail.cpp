@@ -9,6 +9,7 @@
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
+#include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
@@ -126,6 +127,17 @@ static bool IsAnyGoing(const LevelBase& level) {
     });
 }
 
+// Rockets took moves from the player that a needle may need to come round: it turns on until it frees a bucket.
+static bool TurnAnyCompassOn(const LevelBase& level) {
+    return std::any_of(level.compasses.begin(), level.compasses.end(), [&](Compass* compass) {
+        for (int turns = 0; compass && compass->missesMoves && turns < 4; turns++) {
+            compass->SwitchState();
+            if (IsAnyGoing(level)) return true;
+        }
+        return false;
+    });
+}
+
 void LevelBase::CheckFail() {
     if (!Conveyor::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress()) return;
     if (InitializeManager::instance && InitializeManager::instance->remoteConveyor.changeSpeedOnBucket) {
@@ -155,7 +167,7 @@ void LevelBase::CheckFail() {
     }
     if (OpenAnyChest(*this) || SendWaitingTarget(*this)) return;
     ReleaseLastToggles();  // something may have closed the last way after the last move
-    if (IsAnyGoing(*this)) return;
+    if (IsAnyGoing(*this) || TurnAnyCompassOn(*this)) return;
     LevelManager::instance->Fail(WhatIsMissing());
 }
 

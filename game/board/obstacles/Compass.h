@@ -18,9 +18,10 @@ public:
     CompassData::Direction NextDirection(CompassData::Direction direction) const;
     float AngleFromDirection(CompassData::Direction direction) const;       // degrees round the vertical axis
     bool BlockMoveABucket() const override { return false; }
-    bool IsBeside(const Grid* cell) const;      // holds what stands there, now or later
+    bool IsBeside(const Grid* cell) const;      // holds what stands there, unless it points at it
 
     CompassData::Direction currentDirection = CompassData::Direction::Forward;
+    bool missesMoves = false;                   // rockets took buckets that would have turned it
 
 protected:
     void OnDestroy() override;

@@ -37,17 +37,9 @@ TYPE_TABLE(CoreStreakInGame, Component, FIELD(rocketPrefab), FIELD(group), FIELD
 
 static bool StandsOnItsCell(const Bucket* bucket) { return bucket->grid && bucket->grid->bucket() == bucket; }
 
-// A needle turns with each bucket that goes, so one beside a compass may have to wait for three others.
-static void SpareForCompasses(const LevelBase& level, std::vector<Bucket*>& targets) {
-    const auto isHeld = [&](const Bucket* bucket) {
-        return std::ranges::any_of(
-            level.compasses, [=](const Compass* each) { return each && each->IsBeside(bucket->grid); });
-    };
-    int spare = 0;
-    for (const Bucket* bucket : level.buckets)
-        if (bucket && bucket->object->IsActive() && StandsOnItsCell(bucket)) spare += isHeld(bucket) ? -3 : 1;
-    std::erase_if(targets, isHeld);
-    targets.resize(size_t(std::clamp(spare, 0, int(targets.size()))));
+static bool IsBesideCompass(const LevelBase& level, const Bucket* bucket) {
+    return std::ranges::any_of(
+        level.compasses, [=](const Compass* compass) { return compass && compass->IsBeside(bucket->grid); });
 }
 
 // Plain buckets that the player couldn't take yet, in any order.
@@ -55,12 +47,12 @@ static std::vector<Bucket*> Targets(const LevelBase& level) {
     std::vector<Bucket*> found;
     for (Bucket* bucket : level.buckets)
         if (bucket && bucket->row != 0 && bucket->object->IsActive() && StandsOnItsCell(bucket) &&
-            !bucket->isClickabe() && bucket->canMovedByBooster() && !bucket->HasAnyFeature())
+            !bucket->isClickabe() && bucket->canMovedByBooster() && !bucket->HasAnyFeature() &&
+            !IsBesideCompass(level, bucket))
             found.push_back(bucket);
     for (const ObstacleBlocker* obstacle : level.obstacles)
         if (obstacle) std::erase(found, obstacle->TrackedBucket());
     Random::Shuffle(found);
-    if (!level.compasses.empty()) SpareForCompasses(level, found);
     return found;
 }
 
@@ -111,10 +103,9 @@ void CoreStreakRocket::FaceTheWay(Quaternion view) {
     visuals->SetLocalEuler({0, 0, std::atan2(-seen.x, seen.y) * 180 / Pi});
 }
 
-// A compass turns with it, too: the last box finds the needle as if the player had taken this one.
 static void CountMove() {
     for (Compass* compass : LevelBase::instance->compasses)
-        if (compass) compass->SwitchState();
+        if (compass) compass->missesMoves = true;
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (!analytics) return;
     analytics->AddMovesUsed(1);

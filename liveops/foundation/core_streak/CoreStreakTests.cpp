@@ -8,6 +8,7 @@
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
 #include "liveops/foundation/core_streak/CoreStreakInGame.h"
 #include "liveops/foundation/core_streak/CoreStreakMainMenu.h"
+#include "tests/play/BoardWords.h"
 #include "tests/play/DailyGame.h"
 #include <doctest/doctest.h>
 
@@ -141,22 +142,27 @@ TEST_CASE("an element's lesson comes before the rockets, which could use it up, 
     game.Do("solve within 200");
 }
 
-TEST_CASE("rockets leave a compass the boxes that turn its needle: all of a small board") {
-    for (const char* level : {"Compass_1", "Mixed_231", "Mixed_233", "Mixed_247"}) {
-        CAPTURE(level);
-        const bool isSmall = level == std::string("Compass_1");
-        DailyGame game;
-        Streak().rocketsPerStep = {1, 1, 1};
-        Streak().SetProgress(1, true);
-        game.Do(std::string("level ") + level);
-        if (isSmall) game.Do("follow");
-        const int before = Buckets(game);
-        CHECK(game.RunUntil([] { return IsFiring(); }, 8) != isSmall);
-        game.RunUntil([] { return !InputHold::IsHeld(); }, 20);
-        game.Wait(4);
-        CHECK(Buckets(game) == before - (isSmall ? 0 : 3));
-        game.Do("solve within 200");
+TEST_CASE("rockets cost no level with a compass: its needle turns on where it would free nobody any more") {
+    DailyGame game;
+    Streak().rocketsPerStep = {1, 1, 1};
+    Streak().SetProgress(1, true);
+    StartLevel(game, R"(
+        R G R
+        Y . B
+        G O P
+        belt Oval R40 G20 Y20 B20 O20 G20 P20
+        compasses { "row": 1, "column": 1, "direction": "Forward" })");
+    REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
+    REQUIRE(game.RunUntil([] { return !InputHold::IsHeld(); }, 20));
+    CHECK((game.Is("cell 2 0 empty") && game.Is("cell 2 2 empty") && game.Is("not cell 2 1 empty")));
+    for (const std::string cell : {"0 1", "0 0", "0 2", "1 0"}) {  // then it points where nobody is
+        CAPTURE(cell);
+        REQUIRE(game.RunUntil("free " + cell, 20));
+        game.Wait(1);
+        game.Do("tap " + cell);
+        REQUIRE(game.RunUntil("cell " + cell + " empty", 2));
     }
+    game.Do("solve within 200");
 }
 
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
