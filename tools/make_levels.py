@@ -13,9 +13,9 @@ import textwrap
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
+import elements
 import looks
 import measures
-import recipes
 
 CONTENT = measures.ROOT / "content"
 LEVELS_A_PLAY = 32
@@ -52,8 +52,8 @@ def write_settings(file, comment, **record):
 
 
 def loop_of(campaign, difficulty_of):
-    """The mixed levels in another order, with the same rise and fall."""
-    mixed = [level for level in campaign if level.name.startswith("Mixed_") and level.place >= FIRST_IN_LOOP]
+    """The levels that teach nothing, in another order, with the same rise and fall."""
+    mixed = [level for level in campaign if level.place >= FIRST_IN_LOOP and not {"lesson", "hasTutorial"} & set(level.fields)]
     shuffled = random.Random(1).sample(mixed, len(mixed))
     stock = {kind: [level for level in shuffled if difficulty_of(level) == kind] for kind in measures.DIFFICULTIES}
     return [stock[difficulty_of(level)].pop() for level in mixed]
@@ -72,7 +72,7 @@ def write_order(campaign, measured):
 
 
 def write_announcements(campaign):
-    lessons = [level.place for level in campaign if level.name.removesuffix("_1") in recipes.RECIPES]
+    lessons = [level.place for level in campaign if elements.taught_by(level)]
     for file in (CONTENT / "remote").glob("*.json"):
         file.write_text(re.sub(r'"featureLevels": \[.*?\]', f'"featureLevels": {lessons}', file.read_text()))
 

@@ -6,6 +6,7 @@ Use: tools/search_levels.py [--jobs N] [--watch] [NAME...]     named ideas are s
      then run tools/make_levels.py
 """
 import argparse
+import dataclasses
 import os
 import pickle
 import random
@@ -25,8 +26,8 @@ BELTS = ["OvalTwoArms", "BoxTwoArms", "HexTwoArms", "FanTwoArms"]
 POINTS = [80, 80, 80, 70, 60, 50]       # the fewer balls lie on the belt, the harder it is
 # The shares of games that each player is to win. The middle of each range is what the campaign promises for all levels of a kind.
 WISHES = {"Easy": dict(average=(0.95, 1), careless=(0.85, 1), planner=(0.95, 1)),
-          "Medium": dict(average=(0.7, 0.9), planner=(0.9, 1)),
-          "Hard": dict(average=(0.38, 0.67), planner=(0.86, 1), rule=(0, 0.5)),
+          "Medium": dict(average=(0.7, 0.925), planner=(0.9, 1)),
+          "Hard": dict(average=(0.33, 0.67), planner=(0.86, 1)),
           "VeryHard": dict(average=(0.08, 0.32), planner=(0.72, 1), rule=(0, 0.5))}
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
 LONGEST_WAIT = 7            # seconds
@@ -128,6 +129,20 @@ def variant(parent, chance):
     return Deal(parent.level, runs)
 
 
+def between(easy, hard):
+    """Deals on the way from one to the other: each band of a colour moves from its turn there to its turn here."""
+    def turns(deal):
+        seen = {}
+        for at, (letter, _) in enumerate(deal.level.runs):
+            seen.setdefault(letter, []).append(at)
+        return seen
+
+    first, last = turns(easy), turns(hard)
+    for part in (0.2, 0.4, 0.6, 0.8):
+        bands = sorted((at + part * (other - at), letter) for letter in first for at, other in zip(first[letter], last[letter]))
+        yield Deal(easy.level, [(letter, 10) for _, letter in bands])
+
+
 class Search:
     """What goes on for one idea, in rounds, so that a stubborn one doesn't keep the others waiting."""
 
@@ -137,15 +152,27 @@ class Search:
         try:
             known = pickle.loads((STATE / idea.name).read_bytes())
             known.is_running = False
-            return known if known.idea == idea else Search(idea)
+            if known.is_for(idea):
+                known.__dict__ = {**Search(idea).__dict__, **known.__dict__, "idea": idea}
+                return known
         except (OSError, EOFError, AttributeError, pickle.UnpicklingError):
-            return Search(idea)
+            pass
+        return Search(idea)
+
+    def is_for(self, idea):
+        """Its place and its words may have changed."""
+        return dataclasses.replace(self.idea, place=0, idea="") == dataclasses.replace(idea, place=0, idea="")
 
     def __init__(self, idea):
         self.idea, self.want = idea, idea.want or "Medium"
         self.chance = random.Random(idea.text())
         self.best, self.rounds, self.tries, self.problem = None, 0, 0, ""
+        self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
         self.is_running = False
+
+    def distance(self):
+        """What is nearly found comes first, but nothing waits for ever."""
+        return (self.best.misfit(self.want) if self.best else 0) + 0.15 * self.rounds
 
     def round(self, seconds):
         """The level and its measure, once it is found."""
@@ -154,7 +181,7 @@ class Search:
         self.tries = 0
         while time.monotonic() < end:
             try:
-                if found := self.step():
+                if found := self.confirm(self.best) if self.best and self.best.misfit(self.want) <= 0.03 else self.step():
                     return found
             except (measures.PlayFailed, ValueError, IndexError, KeyError) as failure:
                 self.problem = " ".join(str(failure).split())[:200] or type(failure).__name__
@@ -166,15 +193,37 @@ class Search:
 
     def step(self):
         """Tries some deals; a good one gets more games, and must then be better than the best so far."""
-        goes_on = self.best and self.best.misfit(self.want) < 0.5 and self.chance.random() < 0.7
-        deals = [variant(self.best, self.chance) for _ in range(5)] if goes_on else deals_of(self.idea, self.want, self.chance)
+        line = None
+        if self.bracket:
+            deals = list(between(*self.bracket))
+            line = [self.bracket[0], *deals, self.bracket[1]]
+        elif self.best and self.best.misfit(self.want) < 0.5 and self.chance.random() < 0.5:
+            deals = [variant(self.best, self.chance) for _ in range(5)]
+        else:
+            line = deals = deals_of(self.idea, self.want, self.chance)
         self.tries += len(deals)
         if "rule" in WISHES[self.want]:         # one game tells enough of that player, who never errs
             play(deals, rule=1)
-            if not (deals := [deal for deal in deals if not deal.share("rule")]):
-                return None
-        play(deals, average=4, planner=2)
-        best = min(deals, key=lambda deal: deal.misfit(self.want))
+            deals = [deal for deal in deals if not deal.share("rule")]
+        if deals:
+            play(deals, average=4, planner=2)
+        if line:
+            self.narrow(line)
+        return self.judge(min(deals, key=lambda deal: deal.misfit(self.want))) if deals else None
+
+    def narrow(self, line):
+        """Looks for two neighbours between which it turns from too easy to too hard."""
+        least, most = WISHES[self.want]["average"]
+
+        def side(deal):
+            return 1 if not deal.games["average"] or deal.share("average") > most else -1 if deal.share("average") < least else 0
+
+        self.narrowings = self.narrowings + 1 if self.bracket else 0
+        found = [(one, other) if side(one) > 0 else (other, one) for one, other in zip(line, line[1:]) if side(one) * side(other) < 0]
+        found = [pair for pair in found if pair[0].level.runs != pair[1].level.runs]
+        self.bracket = self.chance.choice(found) if found and self.narrowings < 4 else None
+
+    def judge(self, best):
         limit = self.best.misfit(self.want) if self.best else 2
         if best.misfit(self.want) > limit + 0.1:
             return None
@@ -182,7 +231,7 @@ class Search:
         if best.misfit(self.want) >= limit:
             return None
         self.best = best
-        return self.confirm(best) if best.misfit(self.want) <= 0.03 else None
+        return None
 
     def confirm(self, found):
         """Plays on until the figures are sure."""
@@ -192,7 +241,11 @@ class Search:
         play([found], average=16, planner=7, careless=10)
         if found.misfit(self.want) > 0.02:
             return None
-        taps = measures.solution(found.level, found.games)
+        try:
+            taps = measures.solution(found.level, found.games)
+        except measures.PlayFailed:
+            self.best = None
+            raise
         print(f"{self}: found in round {self.rounds}", flush=True)
         return found.level, measures.measure_of(found.games, taps)
 
@@ -206,13 +259,14 @@ class Search:
 
 def keep(level, measure):
     with measures.alone():
-        wanted = {idea.name: idea for idea in ideas.read()[0]}
+        wanted, problems = ideas.read()
+        wanted = {idea.name: idea for idea in wanted}
         levels = {each.name: each for each in drawings.read(CAMPAIGN)}
         levels[level.name] = level
         for name, each in list(levels.items()):
             if idea := wanted.get(name):
                 each.place, each.idea = idea.place, idea.idea
-            else:
+            elif not problems:                  # a file that can't be read just now keeps its levels
                 del levels[name]
         CAMPAIGN.write_text(HEADING + "\n".join(each.text() for each in sorted(levels.values(), key=lambda each: each.place)))
         measures.write({**measures.read(), level.name: measure})
@@ -228,7 +282,7 @@ def main():
     anew = set(options.names)
 
     def due():
-        """Unfinished searches, the least tried first. An idea that has changed begins anew."""
+        """Unfinished searches. An idea that has changed begins anew."""
         levels = {level.name: level for level in drawings.read(CAMPAIGN)}
         wanted, problems = ideas.read()
         for problem in set(problems) - told:
@@ -240,7 +294,7 @@ def main():
             if not anew and idea.name in levels and ideas.is_of(levels[idea.name], idea):
                 continue
             known = searches.get(idea.name)
-            if not known or known.idea != idea:
+            if not known or not known.is_for(idea):
                 searches[idea.name] = Search.of(idea)
             if not searches[idea.name].is_running:
                 yield searches[idea.name]
@@ -261,7 +315,7 @@ def main():
         running = []
         while True:
             running = [job for job in running if not job.done()]
-            while len(running) < options.jobs and (waiting := sorted(due(), key=lambda search: (search.rounds, search.idea.place))):
+            while len(running) < options.jobs and (waiting := sorted(due(), key=Search.distance)):
                 waiting[0].is_running = True
                 running.append(pool.submit(work, waiting[0]))
             if not running and not options.watch:

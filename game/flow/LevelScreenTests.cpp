@@ -103,8 +103,8 @@ TEST_CASE("coins fly after a win and after a loss that pays, in both variants of
         InitializeManager::instance->remotePolishUI.isGroupB = isGroupB;
         InitializeManager::instance->baseEconomy.levelLoseCoin = 5;
         for (const char* step : {"tap 0 0", "until visible Continue within 30", "wait 1"}) game.Do(step);
-        // Level 2 of 13.
-        CHECK(UiTest::Find("NewFeature/Filled")->Get<Image>()->fillAmount == doctest::Approx(2.0 / 13));
+        // Level 2 of the 10 up to the first lesson.
+        CHECK(UiTest::Find("NewFeature/Filled")->Get<Image>()->fillAmount == doctest::Approx(0.2));
         game.Do("press Continue");
         game.Wait(3);
         CHECK(game.Is("heard \"Collect Coin\" 4"));
