@@ -856,7 +856,7 @@ public:
     }
 
     void Step() {
-        const int choice = chance.Range(0, 27);
+        const int choice = chance.Range(0, 28);
         if (choice < 9) Earn(chance.Range(-200, 300));
         else if (choice == 9) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
         else if (choice == 10) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
@@ -871,6 +871,7 @@ public:
         else if (choice == 19) MeetUnreadablePlayer();
         else if (choice == 20) LoseSave();
         else if (choice == 21) LoseIds();
+        else if (choice == 23) FallBack();
         else if (choice == 22) Time::SetDeviceUtc(DateTime::UtcNow().AddHours(chance.Range(-100, 100)));
         else game.BeginSignIn();
         game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
@@ -956,6 +957,33 @@ private:
         Kill();
         for (int step = 0; step < 3; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
         REQUIRE(game.SignInAndSave());
+    }
+    // A damaged file takes the preferences back to an older state, from before coins that the account may have or not.
+    void FallBack() {
+        game.backend.Heal();
+        SignIn();
+        WaitForEconomy();
+        REQUIRE(game.IsSaved());
+        game.End();
+        const std::string file = game.SaveFolder() + "/preferences.db", older = file + ".older";
+        std::filesystem::copy_file(file, older);
+        game.Start();
+        const auto earn = [&](int amount) {
+            game.Earn(amount);
+            coins[Player()] += amount;
+        };
+        const bool isSaved = chance.Range(0, 2) == 0;
+        if (isSaved) SignIn(), WaitForEconomy();
+        for (int step = chance.Range(1, 4); step > 0; step--) earn(chance.Range(1, 300));
+        if (isSaved) REQUIRE(game.IsSaved());
+        DataManager::instance->SaveLevelProgression(DataManager::instance->level + 1);
+        game.End();
+        std::filesystem::rename(older, file);
+        if (chance.Range(0, 2)) OtherPhoneEarns();
+        game.Start();
+        earn(chance.Range(1, 300));
+        SignIn();
+        WaitForEconomy();
     }
     // The phone makes itself another account, which has all that the old one had.
     void LoseIds() {

@@ -2,6 +2,8 @@
 
 #include "app/services/cloud_save/StoredText.h"
 #include "engine/base/TypeTable.h"
+#include "engine/platform/Crypto.h"
+#include "engine/platform/SaveOrLog.h"
 #include <algorithm>
 
 RECORD_TABLE(VroskTemplate::NakamaIntegration::KnownRecord, FIELD(seen), FIELD(sent), FIELD(sequence), FIELD(unheard),
@@ -22,6 +24,21 @@ void KnownRecord::See(const ZubrikEconomyStorage& record) {
     sequence = record.sequence;
     lastWrites = record.lastWrites;
     mended.reset();
+}
+
+static std::string DeviceKeyOf(const Identity& owner) { return "ZubrikEconomy.Device." + owner.AccountHash(); }
+
+void KnownRecord::NameDevice(const Identity& owner) {
+    device = Preferences::Backup().GetText(DeviceKeyOf(owner));
+    if (!device.empty()) return;
+    device = Crypto::NewGuid().substr(0, 8);
+    Preferences::Backup().SetText(DeviceKeyOf(owner), device);
+    SaveOrLog(Preferences::Backup());
+}
+
+void KnownRecord::NoteOlderState(const Identity& owner, const EconomySnapshot& now) {
+    if (device.empty()) device = Preferences::Backup().GetText(DeviceKeyOf(owner));
+    mended = now;
 }
 
 void KnownRecord::NoteUnheard(const EconomySnapshot& snapshot) {
@@ -65,8 +82,8 @@ const EconomySnapshot& KnownRecord::ContainedIn(const ZubrikEconomyStorage& reco
     if (record.lastWrites.empty()) return record.economy == seen ? seen : sent;     // by a game that doesn't tell
     const int64_t last = LastWriteIn(record.lastWrites);
     if (last <= LastWriteIn(lastWrites)) return seen;
+    if (mended && last >= mended->checkpoint) return *mended;   // a write that this device has forgotten
     if (const EconomySnapshot* arrived = FindSent(last)) return *arrived;
-    if (mended) return *mended;  // a write that it has forgotten
     return unheard.empty() ? sent : unheard.front();        // the next one after it
 }
 

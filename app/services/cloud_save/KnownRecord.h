@@ -19,6 +19,8 @@ struct KnownRecord {
     static std::optional<KnownRecord> Of(const Identity& owner);
     void Remember(const Identity& owner) const;  // the caller saves
     void See(const ZubrikEconomyStorage& record);
+    void NameDevice(const Identity& owner);     // anew, unless the preferences have forgotten its name
+    void NoteOlderState(const Identity& owner, const EconomySnapshot& now);
     void NoteUnheard(const EconomySnapshot& snapshot);
     bool IsOthers(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && !IsOld(record); }
     bool IsOldAnswer(const ZubrikEconomyStorage& record) const { return !IsOwn(record) && IsOld(record); }

@@ -3,7 +3,6 @@
 #include "app/services/cloud_save/KnownRecord.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/base/Log.h"
-#include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 
 namespace VroskTemplate::NakamaIntegration {
@@ -80,7 +79,7 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     KnownRecord known = before.value_or(KnownRecord{snapshot, snapshot});
     if (known.sent != known.seen) known.NoteUnheard(known.sent);
     if (!isFirst && !isOldAnswer) known.See(*candidate);
-    if (known.device.empty()) known.device = Crypto::NewGuid().substr(0, 8);
+    if (known.device.empty()) known.NameDevice(identity);
     known.sent = snapshot;
     known.Remember(identity);
     UnsentPurchases::Forget(identity);          // in one save with what tells that they are in the record

@@ -187,7 +187,7 @@ void ZubrikEconomyCoordinator::NoteOlderState() {
     FreshInstall::NoteOlderState();
     std::optional<KnownRecord> known = owner ? KnownRecord::Of(*owner) : std::nullopt;
     if (!known) return;
-    known->mended = local.CaptureLocalSnapshot(localRevision, *owner);
+    known->NoteOlderState(*owner, local.CaptureLocalSnapshot(localRevision, *owner));
     known->Remember(*owner);
 }
 
