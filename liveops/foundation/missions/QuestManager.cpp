@@ -136,7 +136,8 @@ void QuestManager::KeepWhatIsDue() const {
     const std::string text = Preferences::GetText(QuestIDName);
     const auto day = ParseOrNone<QuestData>(text);
     if (!day || CountDue(*day) == 0) return;
-    const std::string key = Format("{0}/{1}", QuestIDName, day->QuestIdDay);
+    std::string key = Format("{0}/{1}", QuestIDName, day->QuestIdDay);
+    while (Preferences::HasKey(key) && Preferences::GetText(key) != text) key += "+";  // a wrong clock brought it twice
     Preferences::SetText(key, text);
     NoteDue(key, true);
 }
@@ -197,7 +198,7 @@ void QuestManager::OnLevelComplete(bool isWin) {
     if (GameManager::IsQaReplay()) return;
     // They may be off only because the settings couldn't be fetched: what was reached and claimed today stays.
     if (!IsQuestActive()) return;
-    EndDay();                                   // the level may have run over midnight: it counts for the new day
+    EndDay();  // the level may have run over midnight: it counts for the new day
     if (!playerQuestData) CreateRecord();
     if (!isWin) BreakStreak();
     else if (!IsLockedByLevel()) CountWin();
