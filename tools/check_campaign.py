@@ -28,13 +28,6 @@ def levels_of(with_ideas):
     return sorted(known.values(), key=lambda level: level.place)
 
 
-def outline(level):
-    """The cells that hold a box; a board that only lies elsewhere has the same one."""
-    cells = ideas.cells_of(level)
-    top, left = min(r for r, _ in cells), min(c for _, c in cells)
-    return frozenset((r - top, c - left) for r, c in cells)
-
-
 def percent(values):
     values = list(values)
     return f"{100 * sum(values) / len(values):.0f} %" if values else "-"
@@ -63,7 +56,7 @@ def complaints(levels):
             pairs[pair].append(level.place)
             if len(pairs[pair]) > 3:
                 yield f"{level.place} {level.name}: {' and '.join(pair)} meet for the {len(pairs[pair])}th time"
-        shape = outline(level)
+        shape = ideas.outline(level)
         if level.place - last_outline.get(shape, -SAME_OUTLINE) < SAME_OUTLINE:
             yield f"{level.place} {level.name}: the outline of {last_outline[shape]}"
         last_outline[shape] = level.place
@@ -92,7 +85,7 @@ def table(levels, measured):
     print("three hard ones in a row:", [place for place in hard if {place + 1, place + 2} <= set(hard)] or "never")
     sizes = collections.Counter(ideas.boxes(level) for level in levels if level.place > 11 and not elements.taught_by(level))
     print("boxes:", " ".join(f"{size}x{count}" for size, count in sorted(sizes.items())))
-    print("outlines:", len({outline(level) for level in levels}))
+    print("outlines:", len({ideas.outline(level) for level in levels}))
     for name, values in (("a won game, seconds", [(measure.seconds, level.place) for level, measure in known]),
                          ("longest wait, seconds", [(measure.wait, level.place) for level, measure in known])):
         values.sort()

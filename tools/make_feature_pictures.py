@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Photographs each element in its lesson, for the bar of the win screen that announces it. Wants python3-pil.
+"""Photographs each element for the bar of the win screen that announces it: in its lesson, or on the small board NAME_0 where
+that is a giant. Wants python3-pil.
 
 Use: tools/make_feature_pictures.py      after tools/make_levels.py
 """
@@ -13,8 +14,9 @@ from PIL import Image, ImageDraw
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
+import elements
+import looks
 import measures
-import recipes
 
 FOLDER = measures.ROOT / "content" / "sprites" / "features"
 PIXELS = 960 / 6.2                  # of a unit, on a display of 1080 x 1920
@@ -28,7 +30,7 @@ VIEWS = {"Candy": (1, 1.2, 2.6), "Chain": (0.7, 1, 2.4), "Counter": (1.5, 1.5, 2
 
 
 def view_of(level):
-    if view := VIEWS.get(level.name.removesuffix("_1")):
+    if view := VIEWS.get(level.name[:-2]):
         return view
     records = [record for value in level.fields.values() if isinstance(value, list) for record in value if isinstance(record, dict)]
     row, column = level.buckets[0][0] if level.buckets else (records[0]["row"], records[0]["column"])
@@ -38,7 +40,7 @@ def view_of(level):
 def cut_out(photo, level):
     row, column, width = view_of(level)
     record = (measures.ROOT / "content" / "levels" / f"{level.name}.json").read_text()
-    _, camera_y, camera_z = json.loads(record[record.index("{"):])["cameraPosition"]
+    _, camera_y, camera_z = json.loads(record[record.index("{"):]).get("cameraPosition", looks.camera_for(5))
     x = 540 + PIXELS * 1.1 * (column - (len(level.board[0]) - 1) / 2)
     y = 960 - PIXELS * (0.643 * (0.45 - camera_y) + 0.766 * (2.25 - 1.1 * row - camera_z) - ROOM_FOR_ARMS)
     half = PIXELS * width / 2
@@ -52,14 +54,15 @@ def cut_out(photo, level):
 
 
 def main():
-    lessons = [level for level in drawings.read_all() if level.place and level.name.removesuffix("_1") in recipes.RECIPES]
+    boards = {level.name: level for level in drawings.read_all()}
+    shown = {name: boards.get(f"{element}_0", level) for name, level in boards.items() if (element := elements.taught_by(level))}
     FOLDER.mkdir(exist_ok=True)
     with tempfile.TemporaryDirectory() as folder:
         with open(f"{folder}/photos.play", "w") as play:
-            play.writelines(measures.start(level.name) + f"wait 2\nphoto {level.name}.png 1080x1920\n" for level in lessons)
+            play.writelines(measures.start(level.name) + f"wait 2\nphoto {name}.png 1080x1920\n" for name, level in shown.items())
         subprocess.run([measures.PROGRAM, "--script", play.name], check=True, cwd=measures.ROOT)
-        for level in lessons:
-            cut_out(Image.open(f"{folder}/{level.name}.png"), level).save(FOLDER / f"{level.name}.png", optimize=True)
+        for name, level in shown.items():
+            cut_out(Image.open(f"{folder}/{name}.png"), level).save(FOLDER / f"{name}.png", optimize=True)
 
 
 main()

@@ -19,7 +19,7 @@ FIRST_SEED = 1000
 def measure(level, known):
     """The stored solution stays while it wins."""
     try:
-        games = measures.games([level], FIRST_SEED, average=20, careless=10, planner=10, rule=1)[0]
+        games = measures.games([level], FIRST_SEED, average=40, careless=20, planner=20, rule=1)[0]
         taps = known.taps if known and measures.wins_with(level, "taps " + known.taps) else measures.solution(level, games)
     except measures.PlayFailed as failure:
         raise SystemExit(f"{level.name}: {failure}")

@@ -51,6 +51,13 @@ def changed(value, change):
     return change(value) if is_open(value) or value in LETTERS else value
 
 
+def outline(level):
+    """The cells that hold a box; a board that only lies elsewhere has the same one."""
+    cells = cells_of(level)
+    top, left = min(r for r, _ in cells), min(c for _, c in cells)
+    return frozenset((r - top, c - left) for r, c in cells)
+
+
 def boxes(level):
     """How many the player clears."""
     return len(cells_of(level)) + sum(len(record.get("nestedBallTypes", [])) + len(record.get("bucketColors", [])) + ("multiboxColor" in record)

@@ -14,7 +14,7 @@ FILE = drawings.FOLDER / "Measured.tsv"
 PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
 PLAYERS = ["average", "careless", "planner", "rule"]        # what each does: tests/play/PeopleWords.cpp
 # The share of games that the average player wins, from the hardest level on.
-DIFFICULTIES = {"VeryHard": 0, "Hard": 0.35, "Medium": 0.7, "Easy": 0.93}
+DIFFICULTIES = {"VeryHard": 0, "Hard": 0.3, "Medium": 0.67, "Easy": 0.93}
 
 
 @dataclass
