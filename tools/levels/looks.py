@@ -1,6 +1,6 @@
 """What a level looks like beyond its board: its ground and where the camera stands."""
 
-GROUNDS = ["Default", "Green", "Yellow", "Pink", "Lilac", "Brown", "Purple", "Grey", "Dark"]
+GROUNDS = ["Default", "Green", "Lilac", "Dark", "Pink", "Yellow", "Purple", "Grey", "Brown"]
 LEVELS_A_GROUND = 7
 HARD_GROUNDS = ["SuperHard", "Lilac", "Green", "Hard", "Dark", "Yellow", "Purple", "Default", "Pink", "Brown", "Grey"]
 
