@@ -1,4 +1,3 @@
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Assets.h"
@@ -14,6 +13,7 @@
 #include "game/conveyor/ConveyorArmsChecker.h"
 #include "game/conveyor/ConveyorValidator.h"
 #include "game/conveyor/CustomSplineFollower.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "game/level/QuestionMark.h"

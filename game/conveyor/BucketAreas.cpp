@@ -1,5 +1,4 @@
 #include "game/conveyor/BucketAreas.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -12,6 +11,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/StashBooster.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/LevelBase.h"
 #include "game/level/MetaLevel.h"
 #include "game/level/ResourcePaths.h"

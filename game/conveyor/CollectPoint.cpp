@@ -1,5 +1,4 @@
 #include "game/conveyor/CollectPoint.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -13,6 +12,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"

@@ -1,5 +1,4 @@
 #include "game/conveyor/Conveyor.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -11,6 +10,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/CustomSplineFollower.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
 #include "game/shapes/BoardShapes.h"

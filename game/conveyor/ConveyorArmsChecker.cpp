@@ -1,11 +1,11 @@
 #include "game/conveyor/ConveyorArmsChecker.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Tween.h"
 #include "game/conveyor/ArmsFollower.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/ConveyorArms.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
 #include <cmath>

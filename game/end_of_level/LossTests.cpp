@@ -1,6 +1,5 @@
 // From a lost level back into it, to another try or to the menu, through the buttons that a player presses.
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/input/Input.h"
 #include "engine/ui/Button.h"
@@ -14,6 +13,7 @@
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EGPDebug.h"
 #include "game/end_of_level/EndPanel.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"

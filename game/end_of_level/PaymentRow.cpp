@@ -1,6 +1,5 @@
 #include "game/end_of_level/PaymentRow.h"
 #include "app/services/ads/RVLayoutSetup.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Need.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "game/end_of_level/EndPanel.h"
 #include <algorithm>
 

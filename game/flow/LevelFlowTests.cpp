@@ -1,5 +1,4 @@
 // From the start of a level to what comes after it.
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Preferences.h"
@@ -15,6 +14,7 @@
 #include "engine/ui/UiTest.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EndPanel.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/Panel.h"
 #include "game/flow/UIManager.h"

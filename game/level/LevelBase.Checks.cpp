@@ -57,25 +57,6 @@ void LevelBase::CheckAllDirectionsForMovement() {
     });
 }
 
-void LevelBase::ReevaluateAllBoxingBoxTriggers() {
-    if (boxingBoxes.empty()) return;
-    ForEach(buckets, [](Bucket* bucket) {
-        if (!bucket->isOnArea && !bucket->isMoving) bucket->CheckAndTriggerNearbyBoxingBoxes();
-    });
-}
-
-void LevelBase::DecreaseIceBuckets() {
-    ForEach(buckets, [](Bucket* bucket) {
-        if (!bucket->ice.isIce) return;
-        bucket->ice.DecreaseCount();
-        if (bucket->ice.iceCount > 0) return;
-        bucket->ice.isIce = false;
-        if (bucket->ice.iceRenderer) bucket->ice.iceRenderer->SetActive(false);
-        if (bucket->hidden.isHidden && bucket->hidden.hiddenRenderer) bucket->hidden.hiddenRenderer->SetActive(true);
-        bucket->CountHeldBalls();
-    });
-}
-
 void LevelBase::BucketMoved() {
     isPlayerNext = false;
     onMoveDone.Raise();

@@ -11,6 +11,7 @@
 #include "game/board/obstacles/ChainBase.h"
 #include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/Curtain.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -20,7 +21,6 @@
 #include "game/level/FailType.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 
 // ---- won?

@@ -1,5 +1,4 @@
 #include "game/level/LevelBase.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/EnumName.h"
@@ -11,9 +10,11 @@
 #include "game/board/buckets/SendBoxDispatcher.h"
 #include "game/board/obstacles/BoosterBlock.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/ArmsFollower.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/CustomSplineFollower.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/ScriptableManager.h"
@@ -21,7 +22,6 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 #include <glm/geometric.hpp>
 

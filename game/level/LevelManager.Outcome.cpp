@@ -1,7 +1,6 @@
 // How LevelManager ends a level. A loss must still be true after two seconds, for balls may be on their way.
 #include "game/level/LevelManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Task.h"
 #include "engine/base/Random.h"
@@ -11,6 +10,7 @@
 #include "engine/tween/Tween.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/WorldText.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"

@@ -7,11 +7,11 @@
 #include "engine/scene/ObjectFiles.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelBounds.h"
 #include "game/level/LevelData.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 #include <map>
 

@@ -1,6 +1,5 @@
 #include "game/level/MovingBucket.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Haptics.h"
 #include "engine/scene/Assets.h"
@@ -9,14 +8,15 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 #include <glm/gtx/norm.hpp>
 

@@ -1,9 +1,9 @@
 // The manager's life, its record, and the runs of the calendar.
 #include "liveops/collection_bar/CollectionBarManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/SaveOrLog.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/collection_bar/CollectionBarAnalytics.h"
 #include "liveops/foundation/OfferPopupTime.h"

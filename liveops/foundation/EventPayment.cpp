@@ -1,7 +1,7 @@
 #include "liveops/foundation/EventPayment.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/AddCount.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/lives/LifeSystem.h"

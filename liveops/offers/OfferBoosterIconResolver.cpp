@@ -1,7 +1,7 @@
 #include "liveops/offers/OfferBoosterIconResolver.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 
 const Sprite* OfferBoosterIconResolver::Resolve(int slot, const Sprite* fallback) {
     const InitializeManager* hub = InitializeManager::instance;

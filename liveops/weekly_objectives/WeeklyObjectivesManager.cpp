@@ -1,6 +1,5 @@
 // The record and its week.
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"
 #include "engine/base/Log.h"
@@ -8,6 +7,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/StoredRecord.h"

@@ -1,5 +1,5 @@
-#include "app/startup/BusSystem.h"
 #include "engine/base/Format.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/collection_bar/ui/CollectionBarWidget.h"
 #include "liveops/foundation/OfferPopupTime.h"

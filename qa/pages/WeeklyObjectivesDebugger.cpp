@@ -1,6 +1,6 @@
-#include "app/startup/BusSystem.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"

@@ -1,10 +1,10 @@
 // What the ledger doesn't see: a level that is lost or left costs one life, a won one none, and a video that was
 // watched to its end brings something. A broken promise is logged as an error, on which plays and wanderers fail.
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/scene/FrameSteps.h"
 #include "engine/scene/Run.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "game/level/LevelManager.h"
 #include "sdk/ads/AdEvents.h"

@@ -1,6 +1,5 @@
 // Boosters and tutorials in plays.
 #include "tests/play/BoosterWords.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
@@ -14,6 +13,7 @@
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/StashBooster.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"

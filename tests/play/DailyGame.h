@@ -1,7 +1,7 @@
 #pragma once
-#include "app/startup/BusSystem.h"
 #include "engine/base/JsonValue.h"
 #include "engine/platform/Files.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "tests/play/TestGame.h"
 

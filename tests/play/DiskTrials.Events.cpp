@@ -1,6 +1,6 @@
 // What the live events owe: each alone, and all of them in one go.
-#include "app/startup/BusSystem.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/BusSystem.h"
 #include "liveops/collection_bar/CollectionBarManager.h"
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
 #include "liveops/race_journey/race/GlimraRaceManager.h"

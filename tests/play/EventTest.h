@@ -1,9 +1,9 @@
 #pragma once
 #include "app/menu/MainMenu.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/DateTime.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Time.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "tests/play/TestGame.h"
 #include "tests/play/UnsavedEvents.h"

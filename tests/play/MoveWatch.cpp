@@ -1,4 +1,3 @@
-#include "app/startup/BusSystem.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
@@ -10,6 +9,7 @@
 #include "game/board/obstacles/Compass.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
 #include "game/conveyor/Ball.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"

@@ -1,9 +1,9 @@
 #include "app/services/ads/AdsManager.h"
 #include "app/startup/InitializeManager.h"
-#include "app/startup/PersistentDateTimeUtility.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/PersistentDateTimeUtility.h"
 #include <algorithm>
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "sdk/standin/StandInAds.h"
 #include "sdk/standin/StandIns.h"

@@ -1,9 +1,9 @@
 #include "app/services/ads/InterstitialFailsafeRunner.h"
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Time.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
 

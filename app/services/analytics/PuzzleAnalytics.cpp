@@ -1,6 +1,5 @@
 #include "app/services/analytics/PuzzleAnalytics.h"
 #include "app/services/ads/AdsManager.h"
-#include "app/startup/PersistentDateTimeUtility.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/Log.h"
@@ -9,6 +8,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/PersistentDateTimeUtility.h"
 #include "game/flow/lives/LifeSystem.h"
 #include <algorithm>
 

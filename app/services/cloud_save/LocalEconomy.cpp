@@ -2,10 +2,10 @@
 
 #include "app/services/cloud_save/StoredText.h"
 #include "app/services/cloud_save/UnsentPurchases.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"

@@ -1,10 +1,10 @@
 #include "app/services/shop_ui/HeaderShopUI.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
 

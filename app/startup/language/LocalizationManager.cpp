@@ -1,6 +1,5 @@
 #include "app/startup/language/LocalizationManager.h"
 
-#include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
@@ -11,6 +10,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/PlayerChanges.h"
 
 RECORD_TABLE(MaterialPreset, FIELD(postfix), FIELD(enMat), FIELD(krMat), FIELD(jpMat));

@@ -1,6 +1,5 @@
 #include "app/startup/language/LocalizationUI.h"
 
-#include "app/startup/BusSystem.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 
 // In no scene: labels are bound by LocalizedText; this is for those that code makes.

@@ -1,5 +1,4 @@
 #include "game/board/buckets/Area.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
@@ -9,6 +8,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/Conveyor.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/LevelBase.h"

@@ -1,10 +1,10 @@
 #include "game/board/buckets/AvailableBox.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Animator.h"
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/LevelBase.h"
 
 RECORD_TABLE(AvailableBox, FIELD(jumpAnimParent), FIELD(availableGO));

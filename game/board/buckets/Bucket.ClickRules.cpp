@@ -1,6 +1,5 @@
 // Who may take a bucket from the board, and what a tap on it does.
 #include "game/board/buckets/Bucket.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
@@ -13,6 +12,7 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"

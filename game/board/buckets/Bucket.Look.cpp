@@ -12,7 +12,6 @@
 #include "game/board/buckets/Area.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/ScriptableManager.h"
-#include "game/level/FXPoolManager.h"
 #include "game/level/MetaLevel.h"
 #include <glm/gtc/quaternion.hpp>
 
@@ -59,45 +58,6 @@ void Bucket::ChangeBucketColor(const Material* material, bool updateCover) {
 void Bucket::UpdateBucketColor() {
     if (mainBoxRenderers.empty()) return LogLine(LogLevel::Warning, this, "WUT");
     if (const MetaLevel* theme = MetaLevel::InUse()) ChangeBucketColor(theme->BucketMaterial(ballType), true);
-}
-
-static MeshRenderer* BodyOf(const Bucket* bucket) {
-    if (Object* half = bucket->halfBox.isHalf ? bucket->halfBox.ActiveHalf() : nullptr)
-        return half->GetInChildren<MeshRenderer>(true);
-    return bucket->mainBoxRenderers.empty() ? nullptr : bucket->mainBoxRenderers[0].Get();
-}
-
-// Two buckets may swap their colours on the way, so the present one is asked for each time.
-static void FadeToOwnColor(Ref<Bucket> bucket, Ref<MeshRenderer> body) {
-    if (!MetaLevel::InUse() || !body->SharedMaterial()) return;
-    const Material secret = *body->SharedMaterial();
-    bucket->UpdateBucketColor();
-    Tweens::Value(0, 1, 0.3f,
-        [=](float part) {
-            const Material* own = MetaLevel::InUse()->BucketMaterial(bucket->ballType);
-            if (!own) return;
-            Material& now = body->OwnMaterial();
-            now.color = Lerp(secret.color, own->color, part);
-            now.shade = Lerp(secret.shade, own->shade, part);
-            now.light = Lerp(secret.light, own->light, part);
-        })
-        .LinkTo(body->object)                     // not its target: the lid of a half box opens meanwhile
-        .OnComplete([bucket] {
-            bucket->UpdateBucketColor();
-            bucket->SetAroundBuckets();
-        });
-}
-
-void Bucket::RevealHiddenBucket() {
-    if (!hidden.isHidden) return;
-    hidden.isHidden = false;
-    Show(hidden.hiddenRenderer, false);
-    if (!multiBox.bucket) SetLidMesh("opening lid");
-    if (MeshRenderer* body = BodyOf(this)) {
-        FXPoolManager::PlayFX("particles/HiddenUnlock", body->Position());
-        FadeToOwnColor(this, body);
-    }
-    if (rope.connectedBucket) rope.connectedBucket->RevealHiddenBucket();
 }
 
 // ---- the lid

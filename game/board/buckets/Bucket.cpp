@@ -1,5 +1,4 @@
 #include "game/board/buckets/Bucket.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -11,10 +10,9 @@
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/BucketValidator.h"
-#include "game/board/obstacles/BoxingBox.h"
-#include "game/board/obstacles/Curtain.h"
 #include "game/conveyor/Ball.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameDatas.h"
 #include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
@@ -245,46 +243,6 @@ void Bucket::DestroyBucket(Vector3 scaleBefore) {
     object->Destroy();
 }
 
-// ---- what the whole board feels
-
-void Bucket::DecreaseCurtainCount() {
-    LevelBase* level = LevelBase::instance.Get();
-    if (!level) return LogInfo("LevelBase.instance veya curtains null!");
-    LogInfo("LevelBase.instance.curtains count: {0}", level->curtains.size());
-    for (size_t i = 0; i < level->curtains.size(); i++) {
-        Object* hanging = level->curtains[i];
-        Curtain* curtain = hanging && hanging->IsActive() ? hanging->Get<Curtain>() : nullptr;
-        if (!curtain) continue;
-        LogInfo("Curtain script bulundu, count azaltılıyor...");
-        curtain->DecreaseCount();
-    }
-}
-
-void Bucket::DecreaseCrateCount() {
-    LevelBase* level = LevelBase::instance.Get();
-    if (!level) return;
-    for (size_t i = 0; i < level->buckets.size(); i++) {
-        Bucket* bucket = level->buckets[i];
-        if (!bucket || !bucket->crate.isCrate) continue;
-        LogInfo("Crate bulundu, count azaltılıyor...");
-        bucket->crate.DecreaseCount();
-        bucket->CountHeldBalls();
-    }
-}
-
-void Bucket::CheckAndTriggerNearbyBoxingBoxes() { CheckAndTriggerNearbyBoxingBoxes(object->Position()); }
-
-void Bucket::CheckAndTriggerNearbyBoxingBoxes(Vector3 position) {
-    LevelBase* level = LevelBase::instance.Get();
-    if (!level) return;
-    const GameDatas& settings = ScriptableManager::Settings();
-    const float reach = std::max(settings.bucketRowSpacing, settings.bucketColumnSpacing) + 0.1f;
-    for (size_t i = 0; i < level->boxingBoxes.size(); i++) {
-        BoxingBox* box = level->boxingBoxes[i];
-        if (box && !box->IsTriggered() && glm::distance(box->Position(), position) <= reach) box->TriggerBoxingBox();
-    }
-}
-
 // ---- neighbours
 
 std::vector<Bucket*> Bucket::GetAdjacentBuckets(const Grid* cell) {
@@ -309,29 +267,4 @@ std::vector<Bucket*> Bucket::GetAdjacentBucketsByRays() const {
         if (auto* bucket = hit.collider->Get<Bucket>()) adjacent.push_back(bucket);
     }
     return adjacent;
-}
-
-void Bucket::CheckAndRevealHiddenBuckets() {
-    std::vector<Ref<Bucket>> revealed;
-    for (Bucket* bucket : GetAdjacentBucketsByRays()) {
-        if (!bucket->hidden.isHidden) continue;
-        bucket->RevealHiddenBucket();
-        revealed.push_back(bucket);
-    }
-    if (!revealed.empty()) UpdateBucketsAfterReveal(revealed);
-}
-
-Routine Bucket::UpdateBucketsAfterReveal(std::vector<Ref<Bucket>> revealed) {
-    co_await Seconds(0.1f);
-    std::vector<Bucket*> concerned;
-    const auto add = [&](Bucket* bucket) {
-        if (std::find(concerned.begin(), concerned.end(), bucket) == concerned.end()) concerned.push_back(bucket);
-    };
-    for (Bucket* bucket : revealed)
-        if (bucket) {
-            add(bucket);
-            for (Bucket* neighbour : bucket->GetAdjacentBucketsByRays()) add(neighbour);
-        }
-    for (Bucket* neighbour : GetAdjacentBucketsByRays()) add(neighbour);
-    for (Bucket* bucket : concerned) bucket->SetAroundBuckets();
 }

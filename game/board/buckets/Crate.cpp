@@ -1,9 +1,11 @@
 #include "game/board/buckets/Crate.h"
+#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
+#include "game/level/LevelBase.h"
 #include <algorithm>
 
 RECORD_TABLE(Crate, FIELD(crateRenderer), FIELD(crateCountText), FIELD(crateMeshes));
@@ -44,4 +46,16 @@ void Crate::DecreaseCount() {
     SoundManager::Play("CrateBreak");
     if (crateRenderer) crateRenderer->SetActive(false);
     bucket->SetAroundBuckets();
+}
+
+void Bucket::DecreaseCrateCount() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    for (size_t i = 0; i < level->buckets.size(); i++) {
+        Bucket* bucket = level->buckets[i];
+        if (!bucket || !bucket->crate.isCrate) continue;
+        LogInfo("Crate bulundu, count azaltılıyor...");
+        bucket->crate.DecreaseCount();
+        bucket->CountHeldBalls();
+    }
 }

@@ -4,6 +4,7 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/FXPoolManager.h"
+#include "game/level/LevelBase.h"
 
 RECORD_TABLE(Ice, FIELD(iceRenderer), FIELD(iceCountText));
 
@@ -20,4 +21,11 @@ void Ice::DecreaseCount() {
     SoundManager::Play("IceBreak");
     if (iceRenderer) iceRenderer->SetActive(false);
     bucket->SetAroundBuckets();
+    if (bucket->hidden.isHidden && bucket->hidden.hiddenRenderer) bucket->hidden.hiddenRenderer->SetActive(true);
+    bucket->CountHeldBalls();
+}
+
+void LevelBase::DecreaseIceBuckets() {
+    for (size_t i = 0; i < buckets.size(); i++)         // the list may grow meanwhile
+        if (Bucket* bucket = buckets[i]; bucket && bucket->ice.isIce) bucket->ice.DecreaseCount();
 }

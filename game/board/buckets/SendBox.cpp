@@ -14,10 +14,10 @@
 #include "game/board/obstacles/Direction.h"
 #include "game/board/obstacles/ElevatorBase.h"
 #include "game/board/obstacles/PinBase.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 
 RECORD_TABLE(

@@ -1,5 +1,4 @@
 #include "game/board/buckets/SendBoxDispatcher.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/PerRun.h"
 #include "engine/render/MeshRenderer.h"
@@ -10,6 +9,7 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/buckets/SendBoxVisual.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/MovingBucket.h"

@@ -7,6 +7,8 @@
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/flow/GameDatas.h"
+#include "game/flow/ScriptableManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
@@ -48,6 +50,26 @@ void BoxingBox::TriggerBoxingBox() {
     if (cells.empty()) return;
     isTriggered = true;
     OpenBoxLidAndLaunchBalls(cells);
+}
+
+void Bucket::CheckAndTriggerNearbyBoxingBoxes() { CheckAndTriggerNearbyBoxingBoxes(object->Position()); }
+
+void Bucket::CheckAndTriggerNearbyBoxingBoxes(Vector3 position) {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return;
+    const GameDatas& settings = ScriptableManager::Settings();
+    const float reach = std::max(settings.bucketRowSpacing, settings.bucketColumnSpacing) + 0.1f;
+    for (size_t i = 0; i < level->boxingBoxes.size(); i++) {
+        BoxingBox* box = level->boxingBoxes[i];
+        if (box && !box->IsTriggered() && glm::distance(box->Position(), position) <= reach) box->TriggerBoxingBox();
+    }
+}
+
+void LevelBase::ReevaluateAllBoxingBoxTriggers() {
+    if (boxingBoxes.empty()) return;
+    for (size_t i = 0; i < buckets.size(); i++)
+        if (Bucket* bucket = buckets[i]; bucket && !bucket->isOnArea && !bucket->isMoving)
+            bucket->CheckAndTriggerNearbyBoxingBoxes();
 }
 
 std::vector<Ref<Grid>> BoxingBox::GetAvailablePositionsAround() {

@@ -13,9 +13,9 @@
 #include "game/board/obstacles/LightBlocker.h"
 #include "game/board/obstacles/PinBase.h"
 #include "game/board/obstacles/RainbowMove.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 #include <glm/gtx/norm.hpp>
 

@@ -1,5 +1,4 @@
 #include "game/board/obstacles/Cage.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Format.h"
 #include "engine/base/Log.h"
@@ -10,6 +9,7 @@
 #include "engine/tween/Tween.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/Grid.h"

@@ -1,7 +1,7 @@
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
-#include "game/level/Tunnel.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 

@@ -9,12 +9,12 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/FXPoolManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 #include <glm/geometric.hpp>
 

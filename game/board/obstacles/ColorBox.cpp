@@ -1,5 +1,4 @@
 #include "game/board/obstacles/ColorBox.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/TypeTable.h"
 #include "engine/render/MeshRenderer.h"
@@ -11,6 +10,7 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/JellyWobble.h"
 #include "game/board/obstacles/ObstacleBlocker.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"

@@ -1,6 +1,7 @@
 #include "game/board/obstacles/Curtain.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Format.h"
+#include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/ObjectFiles.h"
@@ -117,6 +118,19 @@ void Curtain::DecreaseCount() {
     Tweens::Scale(disc, disc->LocalScale() * 1.1f, 0.15f).SetLoops(2, Loop::Yoyo);
     FXPoolManager::PlayFX("particles/DecreaseCurtainCount", disc->Position() - Vector3(0, 0, 0.1f));
     if (count < 1) StartCurtainOpeningAnimation();
+}
+
+void Bucket::DecreaseCurtainCount() {
+    LevelBase* level = LevelBase::instance.Get();
+    if (!level) return LogInfo("LevelBase.instance veya curtains null!");
+    LogInfo("LevelBase.instance.curtains count: {0}", level->curtains.size());
+    for (size_t i = 0; i < level->curtains.size(); i++) {
+        Object* hanging = level->curtains[i];
+        Curtain* curtain = hanging && hanging->IsActive() ? hanging->Get<Curtain>() : nullptr;
+        if (!curtain) continue;
+        LogInfo("Curtain script bulundu, count azaltılıyor...");
+        curtain->DecreaseCount();
+    }
 }
 
 void Curtain::StartCurtainOpeningAnimation() {

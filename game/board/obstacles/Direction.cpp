@@ -10,11 +10,11 @@
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
 #include "game/board/obstacles/Carrier.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 
 TYPE_TABLE(Direction, Component, FIELD(visualObj));

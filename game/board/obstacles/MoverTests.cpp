@@ -7,9 +7,9 @@
 #include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/ElevatorBase.h"
 #include "game/board/obstacles/RainbowMove.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
-#include "game/level/Tunnel.h"
 #include "tests/play/BoardWords.h"
 #include <doctest/doctest.h>
 

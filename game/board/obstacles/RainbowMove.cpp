@@ -1,5 +1,4 @@
 #include "game/board/obstacles/RainbowMove.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Format.h"
 #include "engine/base/Log.h"
@@ -14,6 +13,7 @@
 #include "game/board/obstacles/Carrier.h"
 #include "game/board/obstacles/Direction.h"
 #include "game/board/obstacles/LightBlocker.h"
+#include "game/flow/BusSystem.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"

@@ -1,7 +1,6 @@
 // The booster that takes a blocked bucket off the board: with a jump, or with a claw.
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Haptics.h"
@@ -17,11 +16,13 @@
 #include "game/board/obstacles/BoosterBlock.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/BucketPathfinder.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/PickerBooster.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
@@ -33,7 +34,6 @@
 #include "game/level/MetaLevel.h"
 #include "game/level/MovingBucket.h"
 #include "game/level/ResourcePaths.h"
-#include "game/level/Tunnel.h"
 #include <glm/geometric.hpp>
 
 namespace {

@@ -1,5 +1,4 @@
 #include "game/conveyor/boosters/StashBooster.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Random.h"
 #include "engine/base/TypeTable.h"
@@ -13,6 +12,7 @@
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/LooseUnit.h"
 #include "game/conveyor/boosters/ManiaBooster.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>

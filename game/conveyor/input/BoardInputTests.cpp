@@ -1,4 +1,3 @@
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/input/Input.h"
 #include "engine/platform/Haptics.h"
@@ -11,6 +10,7 @@
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
 #include "game/conveyor/input/RaycastController.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/level/Grid.h"

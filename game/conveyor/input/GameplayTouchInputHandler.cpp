@@ -1,5 +1,4 @@
 #include "game/conveyor/input/GameplayTouchInputHandler.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/Image.h"
 #include "game/conveyor/Conveyor.h"
 #include "game/conveyor/input/RaycastController.h"
+#include "game/flow/BusSystem.h"
 
 TYPE_TABLE(GameplayTouchInputHandler, Component);
 

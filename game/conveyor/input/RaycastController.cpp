@@ -1,6 +1,5 @@
 #include "game/conveyor/input/RaycastController.h"
 #include "app/services/purchases/PurchasePopups.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/input/Input.h"
@@ -13,9 +12,11 @@
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/Carrier.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/end_of_level/EGPController.h"
 #include "game/end_of_level/EndPanel.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
 #include "game/flow/hud/BoosterPanel.h"
@@ -24,7 +25,6 @@
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelManager.h"
-#include "game/level/Tunnel.h"
 #include <algorithm>
 
 TYPE_TABLE(RaycastController, Component, METHOD(SetInput));

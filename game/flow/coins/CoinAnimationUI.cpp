@@ -1,7 +1,7 @@
 #include "game/flow/coins/CoinAnimationUI.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/TypeTable.h"
 #include "engine/tween/Tween.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"

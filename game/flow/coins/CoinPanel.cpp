@@ -1,10 +1,10 @@
 #include "game/flow/coins/CoinPanel.h"
-#include "app/startup/BusSystem.h"
 #include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 
 TYPE_TABLE(CoinPanel, Component, FIELD(coinText), FIELD(coinIcon));

@@ -1,5 +1,4 @@
 #include "game/flow/hud/BoosterTargetPanel.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Button.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/UIManager.h"
 
 #define BANNER_FIELDS                                                                                   \

@@ -1,5 +1,4 @@
 #include "game/flow/hud/HighlightBoosterPanel.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Time.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
+#include "game/flow/BusSystem.h"
 #include <algorithm>
 
 TYPE_TABLE(HighlightBoosterPanel, Component, FIELD(arrowImage), FIELD(lockedObject), FIELD(boosterButton),

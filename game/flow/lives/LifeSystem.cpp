@@ -1,6 +1,5 @@
 #include "game/flow/lives/LifeSystem.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/startup/PersistentDateTimeUtility.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
@@ -8,6 +7,7 @@
 #include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
+#include "game/flow/PersistentDateTimeUtility.h"
 #include "game/flow/PlayerChanges.h"
 #include "liveops/season_pass/PassTimer.h"
 #include <algorithm>

@@ -1,5 +1,4 @@
 #include "game/flow/tutorial/TutorialPanel.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/async/Routine.h"
 #include "engine/base/TypeTable.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/tutorial/TutorialManager.h"
 #include "game/level/LevelBase.h"
 

@@ -1,10 +1,10 @@
 #include "liveops/foundation/core_streak/CoreStreakConfig.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include <algorithm>
 

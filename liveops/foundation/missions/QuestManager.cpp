@@ -1,6 +1,5 @@
 #include "liveops/foundation/missions/QuestManager.h"
 #include "app/menu/MainMenu.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/DateTime.h"
@@ -11,6 +10,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/missions/QuestUI.h"
 #include <algorithm>

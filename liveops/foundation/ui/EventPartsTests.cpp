@@ -1,6 +1,5 @@
 // What all events share, as it stands in the menu.
 #include "app/menu/MainMenu.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
@@ -11,6 +10,7 @@
 #include "engine/ui/Likeness.h"
 #include "engine/ui/RectTransform.h"
 #include "engine/ui/UiTest.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/ui/EventButton.h"
 #include "liveops/foundation/ui/EventReward.h"

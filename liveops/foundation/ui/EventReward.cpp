@@ -1,10 +1,10 @@
 #include "liveops/foundation/ui/EventReward.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/AddCount.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Sprite.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 
 static constexpr int EventReward::*AmountOfKind[] = {&EventReward::coins, &EventReward::lifeMinutes,
     &EventReward::booster1, &EventReward::booster2, &EventReward::booster3};

@@ -1,11 +1,11 @@
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Assets.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Likeness.h"
 #include "engine/ui/UiMoves.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 
 TYPE_TABLE(GlimraPass::PassClaimFloatingReward, Component, FIELD(spawnScaleMultiplier), FIELD(moveUpAmount),
     FIELD(duration), FIELD(moveEase), FIELD(container));

@@ -1,5 +1,4 @@
 #include "liveops/offers/endless/EndlessOfferPanel.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
@@ -7,6 +6,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/offers/OfferIapIds.h"

@@ -1,10 +1,10 @@
 // The journey's life, its save and its days.
 #include "liveops/race_journey/journey/GlimraJourneyManager.h"
-#include "app/startup/BusSystem.h"
 #include "app/startup/ConstString.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/platform/SaveOrLog.h"
 #include "engine/scene/Scenes.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/GameManager.h"
 #include "liveops/foundation/LatePrize.h"
 #include "liveops/foundation/LiveOpsScheduleManager.h"

@@ -1,5 +1,4 @@
 #include "liveops/season_pass/ui/BattlePassFinishedClaimPopupController.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
@@ -8,6 +7,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include "liveops/foundation/ui/RewardFlight.h"

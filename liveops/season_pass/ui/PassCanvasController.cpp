@@ -1,5 +1,4 @@
 #include "liveops/season_pass/ui/PassCanvasController.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/base/TypeTable.h"
@@ -12,6 +11,7 @@
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
 #include "engine/ui/UiMoves.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/ui/PopupScaleAnimation.h"
 #include "liveops/season_pass/GlimraPassLiveOpsAnalytics.h"

@@ -1,5 +1,4 @@
 #include "liveops/season_pass/ui/PassItem.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "engine/base/TypeTable.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Assets.h"
@@ -8,6 +7,7 @@
 #include "engine/ui/Button.h"
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Graphic.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include "liveops/foundation/ui/RewardFlight.h"

@@ -1,5 +1,4 @@
 #include "liveops/season_pass/ui/PassRewardTypeSprites.h"
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Format.h"
 #include "engine/base/TypeTable.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/Label.h"
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterIconsData.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "liveops/foundation/ui/EventReward.h"
 #include <algorithm>
 

@@ -1,7 +1,6 @@
 // The tournament on the real services and the stand-in server: 5 tokens a win, times 1, 2, 3; a milestone every 10
 // tokens with 50, 100, … coins; 600 coins divided by the rank.
 #include "app/services/cloud_save/CloudSaveTest.h"
-#include "app/startup/BusSystem.h"
 #include "backend/core/ScriptedCalls.h"
 #include "backend/liveops/streak_tournament/StreakTournamentModule.h"
 #include "backend/standin/StandInTournament.h"
@@ -9,6 +8,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/ui/Label.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/OfferPopupTime.h"
 #include "liveops/foundation/ui/GiftBox.h"

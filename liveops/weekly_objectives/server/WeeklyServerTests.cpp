@@ -1,5 +1,4 @@
 // The weekly missions as a server runs them: the whole game, the real account and storage, the stand-in server.
-#include "app/startup/BusSystem.h"
 #include "app/startup/InitializeManager.h"
 #include "backend/core/NakamaApi.h"
 #include "backend/standin/StandInAccounts.h"
@@ -12,6 +11,7 @@
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Scenes.h"
+#include "game/flow/BusSystem.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/lives/LifeSystem.h"
 #include "liveops/foundation/OfferPopupTime.h"

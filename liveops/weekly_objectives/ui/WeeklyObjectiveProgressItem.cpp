@@ -1,5 +1,4 @@
 #include "liveops/weekly_objectives/ui/WeeklyObjectiveProgressItem.h"
-#include "app/startup/BusSystem.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"
 #include "engine/scene/Need.h"
@@ -10,6 +9,7 @@
 #include "engine/ui/Plate.h"
 #include "engine/ui/ProgressBar.h"
 #include "engine/ui/RectTransform.h"
+#include "game/flow/BusSystem.h"
 #include "liveops/foundation/ui/PassClaimFloatingReward.h"
 #include "liveops/foundation/ui/RewardFlight.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"

@@ -1,4 +1,4 @@
-#include "app/startup/BusSystem.h"
+#include "game/flow/BusSystem.h"
 #include "liveops/offers/OfferPopupScheduler.h"
 
 PerRun<Event<Callback<void()>>> BusSystem::OnCoinAnimation;

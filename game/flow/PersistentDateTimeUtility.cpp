@@ -1,4 +1,4 @@
-#include "app/startup/PersistentDateTimeUtility.h"
+#include "game/flow/PersistentDateTimeUtility.h"
 
 #include "engine/base/Text.h"
 #include "engine/platform/Device.h"

@@ -1,4 +1,4 @@
-#include "game/level/Tunnel.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "engine/async/Routine.h"
 #include "engine/base/Log.h"
 #include "engine/base/TypeTable.h"

@@ -1,4 +1,4 @@
-#include "app/startup/ExtraSlotIconOverrideUtility.h"
+#include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Assets.h"

@@ -1,4 +1,4 @@
-#include "app/startup/PassPackUpdater.h"
+#include "app/services/shop_ui/PassPackUpdater.h"
 #include "app/startup/InitializeManager.h"
 #include "engine/base/TypeTable.h"
 #include "engine/ui/Image.h"

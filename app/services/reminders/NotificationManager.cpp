@@ -1,4 +1,4 @@
-#include "app/startup/NotificationManager.h"
+#include "app/services/reminders/NotificationManager.h"
 
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/async/Routine.h"
