@@ -67,15 +67,26 @@ TEST_CASE("a tap on the card for lives moves no box below it") {
     CHECK(game.Is("slot 0 empty"));
 }
 
-TEST_CASE("added lives are heard; the one that a pause takes and gives back isn't") {
+// Those on the card for lives: "+++--" for three of five.
+static std::string ShownHearts() {
+    std::string hearts;
+    for (const Object* heart : UiTest::Find("Hearts")->Children())
+        if (heart->IsActive()) hearts += heart->Get<Image>()->sprite->name == "heart" ? '+' : '-';
+    return hearts;
+}
+
+TEST_CASE(
+    "the card for lives shows them as hearts; added ones are heard; the one that a pause takes and gives back isn't") {
     TestGame game;
     for (const char* step : {"set lives 3", "set money 5000"}) game.Do(step);
     StartLevel(game, twoTaps);
     for (const char* step : {"press Top/Coins/Plus", "wait 1", "press Shop/Header/Life", "wait 1", "pause", "resume"})
         game.Do(step);
+    CHECK(ShownHearts() == "+++--");
     CHECK(game.Is("heard Collect 0"));
     game.Do("press Refill/Buy");
     CHECK(game.RunUntil("heard Collect 1", 1));
+    CHECK(ShownHearts() == "+++++");
 }
 
 TEST_CASE("the phone's way back closes the card on top, and nothing below it; without any it leads to the settings") {

@@ -155,6 +155,7 @@ TEST_CASE("the level to play comes from the main list, then from the loop") {
     const std::vector<std::string> table{"a2", "6", "x", "999", "a2147483647"};
     const std::vector<std::string>& builtIn = LoadAsset<RandomLevel>("LoopLevels")->levels;
     for (const Case& c : std::initializer_list<Case>{{"main list", 3, 3, false, "L3", 3, false},
+             {"the last of the main list", 12, 12, false, "L12", 12, false},
              {"the list has grown since", 9, 5, false, "L5", 5, false},
              {"remote loop, extra level", 13, 13, true, "X3", 3, true},
              {"remote loop, main level", 14, 13, true, "L6", 6, true},

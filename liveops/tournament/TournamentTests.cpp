@@ -218,6 +218,13 @@ TEST_CASE("tournament: what its button says") {
     for (const auto& [facts, remaining, expected] : cases) CHECK_MESSAGE(state(facts, remaining) == expected, facts);
     for (const auto& [tokens, icons] : {std::pair(1, 1), {5, 3}, {10, 4}, {20, 6}, {100, 15}})
         CHECK(GlimraRushTokenGainFlyAnimation::IconCount(tokens) == icons);
+
+    EventTest game("tournament", 30);
+    for (const auto& [unlockLevel, text] : {std::pair(31, "Lv. 31"), {30, "Join"}}) {
+        Rush().config.unlockLevel = unlockLevel;
+        game.Wait(1.1f);
+        CHECK(game.TextOf("RushButton/Timer") + game.TextOf("RushButton/Call") == text);
+    }
 }
 
 TEST_CASE("tournament: the tutorial holds Play back, waits ten seconds for a wish and for good for a popup") {

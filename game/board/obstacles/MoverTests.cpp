@@ -47,6 +47,28 @@ TEST_CASE("a line of carriers brings its buckets on, one cell each, as soon as t
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("a belt that brings a bucket on takes along what holds it") {
+    const std::pair<const char*, const char*> holders[] = {
+        {"a ring", R"(chainBoxes { "ringRow": 1, "ringColumn": 0, "linkedPositions": [{ "x": 1, "y": 1 }] })"},
+        {"the hand that will send it", R"(bucket 1 0 { "isSendBoxTarget": true, "sendBoxTargetId": 3 }
+            bucket 1 1 { "isSendBox": true, "sendBoxId": 3, "sendBoxDirection": "Right" })"},
+        {"an arrow", R"(arrowBoxes { "row": 1, "column": 0, "direction": "Right" })"},
+    };
+    for (const auto& [holder, element] : holders) {
+        CAPTURE(holder);
+        TestGame game;
+        StartLevel(game, R"(
+            R O
+            B O
+            belt Oval W20
+            carriers { "row": 1, "column": 0, "direction": "Forward" }
+            )" + std::string(element));
+        game.Do("tap 0 0");
+        CHECK(BoardAfter(game, 0.6f) == "B O / . O");
+        CHECK(game.Is("not free 0 0"));
+    }
+}
+
 TEST_CASE("a push shows the hidden buckets on all sides of the cell that it has left") {
     const std::pair<const char*, Vector2Int> ways[] = {
         {"Forward", {0, 1}}, {"Back", {2, 1}}, {"Left", {1, 0}}, {"Right", {1, 2}}};

@@ -106,6 +106,7 @@ TEST_CASE("an arrow hints at a booster when the player hesitates with one slot l
     game.Do("tap 0 1");
     CHECK_FALSE(game.RunUntil(hints, 5));
     game.Do("tap 0 2");
+    CHECK_MESSAGE(!game.RunUntil(hints, 2), "the hint comes before the player hesitates");
     CHECK(game.RunUntil(hints, 5));
     game.Do("press SettingsButton");
     CHECK_FALSE(game.RunUntil(hints, 5));

@@ -95,6 +95,7 @@ TEST_CASE("a weekly mission is claimed on its day or later, and the counter wait
     CHECK(game.TextOf("Page1/Mission5/Bar/Text") == "50/250");
     CHECK(game.TextOf("Chests/Total") == "0");
     CHECK(game.RunUntil("text Chests/Total 50", 1));
+    CHECK_MESSAGE(game.Sees("Day1/Mark"), "no mark on a day with one mission to claim");
 
     game.Press("Page1/Mission1/Done/Claim");    // closed while these fly
     game.Screens().CloseAllPopups();
@@ -152,6 +153,9 @@ TEST_CASE("a closed weekly chest tells what it holds, and a tab starts the week 
     WeeklyScreen game;
     game.SetTokens(325);
     game.Open();
+    CHECK(game.TextOf("Chest2/Missing/Text") == "175");
+    CHECK_MESSAGE(
+        !game.Sees("Chest3/Missing/Text"), "a chest that isn't next says ", game.TextOf("Chest3/Missing/Text"));
     game.Press("Chest2");
     game.Press("Chest3");
     game.SetTokens(330);                        // tokens that land meanwhile
