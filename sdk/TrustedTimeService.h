@@ -65,7 +65,6 @@ public:
     bool DebugOverrideDateTime() const { return debugOverrideDateTime; }
     void SetDebugOverrideDateTime(bool on);
     void DebugAddTime(TimeSpan span);
-    void DebugAddHours(double hours) { DebugAddTime(TimeSpan::FromHours(hours)); }
     void DebugResetTime();
     bool DebugUsed() const { return debugUsed; }
 

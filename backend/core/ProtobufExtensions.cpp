@@ -55,7 +55,8 @@ JsonValue ProtobufExtensions::JObjectFromStruct(const Struct& data) {
     std::map<std::string_view, const Value*> fields;
     for (const auto& [name, value] : data.fields()) fields[name] = &value;
     JsonValue object = JsonValue::Object();
-    for (const auto& [name, value] : fields) object.Set(name, JTokenFromValue(*value));
+    for (const auto& [name, value] : fields)
+        object.ChangeMembers().push_back({std::string(name), JTokenFromValue(*value)});
     return object;
 }
 

@@ -22,7 +22,6 @@ public:
     float HorizontalPosition() const { return Position().x; }
     void SetHorizontalPosition(float position);
     Vector2 Velocity() const { return velocity; }           // pixels a second
-    void SetVelocity(Vector2 newVelocity) { velocity = newVelocity; }
     void StopMovement() { velocity = Vector2(0); }
     bool IsDragging() const { return finger >= 0; }
     void Show(const RectTransform* element, float seconds = 0);     // scrolls until it is in view

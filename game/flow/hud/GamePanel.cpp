@@ -54,16 +54,17 @@ int GamePanel::GetDisplayedLevel() {
 
 // ---- coins
 
+static EndPanel* End() { return UIManager::instance ? UIManager::instance->endPanel : nullptr; }
+
 // Coins of a win are counted when they fly; after giving up, the counter stays as it is once, unless lives are on sale.
 bool GamePanel::MayShowCoins() {
-    EndPanel* end = UIManager::instance ? UIManager::instance->endPanel : nullptr;
-    if (!end) return true;
-    if (end->IsSuccessResultScreenActive()) return false;
-    return !std::exchange(end->giveUp, false) || end->IsRefillLivesUIOpen();
+    const EndPanel* end = End();
+    return !end || (!end->IsSuccessResultScreenActive() && (!end->giveUp || end->IsRefillLivesUIOpen()));
 }
 
 void GamePanel::SyncCoinHudWithGameState(bool ignoreEndPanel) {
     if (ignoreEndPanel || MayShowCoins()) UpdateMoneyText();
+    if (!ignoreEndPanel && End()) End()->giveUp = false;  // only one count is passed over
 }
 
 void GamePanel::UpdateMoneyText() {

@@ -42,7 +42,8 @@ struct Kind {
     const char* reportedAs;
     uint32_t sparks;
 };
-constexpr Kind kinds[] = {{"il", "infinite_lives", 0xFF5A73}, {"c", "coins", 0xFFC233}, {"b1", "booster1", 0x6DBBFF},
+constexpr Kind kinds[] = {{"l", "infinite_lives", 0xFF5A73},  // the old name; its boxes say minutes, too
+    {"il", "infinite_lives", 0xFF5A73}, {"c", "coins", 0xFFC233}, {"b1", "booster1", 0x6DBBFF},
     {"b2", "booster2", 0x6DBBFF}, {"b3", "booster3", 0x6DBBFF}};
 
 bool IsBooster(RewardTypes type) { return type >= RewardTypes::Booster1; }
@@ -70,8 +71,7 @@ PuzzleAnalytics::LOGeneral GeneralContext() {
 // ---- one box
 
 bool DailyBonusRewardCell::SetReward(DailyBonusMainPanel* panel, const std::string& code) {
-    std::vector<std::string> parts = Split(code, "_");
-    if (!parts.empty() && parts[0] == "l") parts[0] = "il";  // the old name; its boxes say minutes, too
+    const std::vector<std::string> parts = Split(code, "_");
     const Kind* kind =
         parts.size() < 2 ? std::end(kinds) : std::ranges::find(kinds, std::string_view(parts[0]), &Kind::prefix);
     if (kind == std::end(kinds)) {

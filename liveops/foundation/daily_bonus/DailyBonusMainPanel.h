@@ -7,7 +7,7 @@ class DailyBonusMainPanel;
 class Particles;
 class Plate;
 
-enum class RewardTypes : int32_t { InfiniteLife, Coin, Booster1, Booster2, Booster3 };
+enum class RewardTypes : int32_t { Life, InfiniteLife, Coin, Booster1, Booster2, Booster3 };
 
 // One of the closed boxes of the daily bonus; the picked one pays. From the template Menu/BonusBox.
 class DailyBonusRewardCell : public Component {
