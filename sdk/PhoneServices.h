@@ -62,8 +62,8 @@ public:
     virtual Task<std::vector<StoreProduct>> Connect() = 0;  // fails when the store can't be reached
     virtual void Buy(const std::string& productId) = 0;  // the events tell what becomes of it
     virtual std::vector<StorePurchase> Unconfirmed() = 0;  // also those of earlier runs
-    // Products that are to be paid later, also those of earlier runs, where the store can tell.
-    virtual std::vector<std::string> PutOff() { return {}; }
+    // Products that are to be paid later, also those of earlier runs; none where the store can't tell.
+    virtual std::optional<std::vector<std::string>> PutOff() { return std::nullopt; }
     virtual void Confirm(const std::string& transactionId) = 0;  // the reward was granted; it isn't offered again
     virtual Task<std::vector<StorePurchase>> Restore() = 0;  // what the player owns for good
     virtual std::optional<StorePurchase> LastPurchase(const std::string& productId) = 0;  // that the store still knows

@@ -120,6 +120,20 @@ TEST_CASE("a call that is refused only after the refresh takes the new token, an
     CHECK(game.Count("SessionRefresh") == 1);
 }
 
+TEST_CASE("a call that is refused only after a refresh goes out again, though the newer session has ended, too") {
+    RecoveryTest game;
+    game.backend.Hold(game.method);
+    const auto slow = game.Call();
+    REQUIRE(game.WaitsAtServer());
+    ResultOf(DravikServices::Get<ISessionRecovery>()->EnsureFreshSessionAsync({}));
+    game.backend.RevokeTokens();                // as a server does that was started anew
+    game.backend.Release();
+    CHECK(ResultOf(slow).user->id == "user-1");
+    CHECK(game.Count(game.method) == 3);
+    CHECK(game.Count("SessionRefresh") == 2);
+    CHECK(game.Snapshot().lastReplayResult == Replay::Succeeded);
+}
+
 TEST_CASE("a rejected refresh goes on to the device's sign-in; any other failure doesn't") {
     RecoveryTest game;
     const std::string refreshToken = game.Stored(Handler::RefreshTokenKey);

@@ -15,15 +15,18 @@ using Replay = SessionReplayDebugResult;
 struct SessionRecoveryInterceptor::CallState {
     UnaryCall request;  // with the token of the lifetime
     CallStage next;
-    std::string callerUserId, sentToken;
+    std::string callerUserId;
+    std::string sentToken;  // by the last try
     std::optional<double> deadline;  // by the DelayClock; the replay has the same
     CancellationSource lifetime;
     AsyncUnaryCall first;
     std::optional<AsyncUnaryCall> replay, outcome;
     TaskSource<NakamaMetadata> headers;
     Report report;
+    bool hasRecovered = false;  // it had the session renewed for itself
     bool isDisposed = false;
 
+    const AsyncUnaryCall& LastTry() const { return replay ? *replay : first; }
     const AsyncUnaryCall& OutcomeCall() const {
         if (!outcome) throw InvalidOperationException("Status can only be accessed once the call has finished.");
         return *outcome;
@@ -132,27 +135,29 @@ static Task<void> PublishHeadersAsync(Task<NakamaMetadata> from, TaskSource<Naka
 Task<std::shared_ptr<const Message>> SessionRecoveryInterceptor::ExecuteAsync(Call call) {
     auto answered = WhenEnded(call->first.response);
     co_await answered;
-    if (HasStatus(call->first.response.Error(), StatusCode::Unauthenticated)) {
+    // A newer session that was there already may have ended, too.
+    while (!call->hasRecovered && HasStatus(call->LastTry().response.Error(), StatusCode::Unauthenticated)) {
         auto replaying = RecoverAndReplayAsync(call);
         const bool isReplayed = co_await replaying;
-        if (isReplayed) {
-            answered = WhenEnded(call->replay->response);
-            co_await answered;
-            const std::exception_ptr error = call->replay->response.Error();
-            if (!error) call->ReportReplay(Replay::Succeeded);
-            else if (GrpcCallCancellation::IsCancellation(error))
-                call->ReportReplay(Replay::Skipped, "Replay was cancelled.");
-            else call->ReportReplay(Replay::Failed, MessageOf(error));
-        }
+        if (!isReplayed) break;
+        answered = WhenEnded(call->replay->response);
+        co_await answered;
     }
-    call->outcome = call->replay ? *call->replay : call->first;
+    if (call->replay) {
+        const std::exception_ptr error = call->replay->response.Error();
+        if (!error) call->ReportReplay(Replay::Succeeded);
+        else if (GrpcCallCancellation::IsCancellation(error))
+            call->ReportReplay(Replay::Skipped, "Replay was cancelled.");
+        else call->ReportReplay(Replay::Failed, MessageOf(error));
+    }
+    call->outcome = call->LastTry();
     PublishHeadersAsync(call->outcome->responseHeaders, call->headers).Forget();
     co_return call->outcome->response.Result();
 }
 
 // True when a replay is under way.
 Task<bool> SessionRecoveryInterceptor::RecoverAndReplayAsync(Call call) {
-    call->report = BeginReplayReport(call->request.method);
+    if (!call->report) call->report = BeginReplayReport(call->request.method);
     call->ReportReplay(Replay::WaitingForRecovery);
     SessionPtr recovered;
     try {
@@ -162,6 +167,7 @@ Task<bool> SessionRecoveryInterceptor::RecoverAndReplayAsync(Call call) {
         if (recovery && player && player->IsAuthenticated()) {  // a refusal that comes after a logout signs nobody in
             recovered = recovery->SessionAfter(call->sentToken);
             if (!recovered) {
+                call->hasRecovered = true;
                 auto fresh = recovery->EnsureFreshSessionAsync(wait.Token());
                 recovered = co_await fresh;
             }
@@ -196,11 +202,13 @@ bool SessionRecoveryInterceptor::StartReplay(CallState& call, const SessionPtr& 
     const auto start = [this, &call](const std::string& token) {
         call.request.token.ThrowIfCancelled();
         call.ReportReplay(Replay::Replaying);
+        call.sentToken = token;
         UnaryCall again = call.request;
         again.headers = ReplaceReplayHeaders(call.request.headers, token, getSentAt());
         if (call.deadline) again.timeoutSeconds = std::max(0.0, *call.deadline - DelayClock::Now());
         call.replay = call.next(std::move(again));
     };
+    call.replay.reset();
     try {
         if (!tryStartReplay(recovered, start) || !call.replay)
             return call.GiveUp(Replay::Abandoned, "The recovered session changed while replay started.");

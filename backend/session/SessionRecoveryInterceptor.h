@@ -5,8 +5,9 @@
 namespace Nakama {
 
 // Hides an expired session from the typed clients. A call that carried the installed session's token and is
-// refused as Unauthenticated waits for the shared recovery, unless that has ended since, and goes out once more if the
-// player is still the same. The caller sees one call: the replay's end, or else the first call's own error.
+// refused as Unauthenticated waits for the shared recovery and goes out once more if the player is still the same. Where
+// the session was renewed since it was sent, it first tries that one. The caller sees one call: the last replay's end, or
+// else the first call's own error.
 class SessionRecoveryInterceptor final : public IInterceptor,
                                          public std::enable_shared_from_this<SessionRecoveryInterceptor> {
 public:

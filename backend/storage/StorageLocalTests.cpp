@@ -81,6 +81,27 @@ TEST_CASE("what only this device needs is on the disk at once, though the server
     CHECK(game.Load<Diary>()->days == 4);
 }
 
+TEST_CASE("what only this device needs is read at once, though the server hangs, and all share one instance") {
+    StorageTest game;
+    game.SignIn();
+    game.Load<Diary>()->days = 3;
+    game.Flush(game.Load<Diary>());
+    game.Restart();
+    game.SignIn();
+    const auto wallet = game.Load();
+    wallet->coins = 5;
+    game.backend.Hold(StandInStorage::put);
+    const auto saving = game.storage->Flush(wallet);
+    REQUIRE(game.WaitsAtServer());
+    const auto first = game.storage->LoadAsync<Diary>(), second = game.storage->LoadAsync<Diary>();
+    const auto both = game.storage->LoadsAsync({StorageTypeOf<Wallet>(), StorageTypeOf<Diary>()});
+    CHECK(ResultOf(first)->days == 3);
+    CHECK(ResultOf(second) == ResultOf(first));
+    CHECK_FALSE(saving.IsCompleted());
+    game.backend.Release();
+    CHECK(ResultOf(both).Get<Diary>() == ResultOf(first));
+}
+
 TEST_CASE("a file that is missing, blank or corrupt gives the server's copy or a default, an unreadable one fails") {
     StorageTest game([](CloudStorageSettings& settings) { settings.enableObjectCache = false; });
     const Callback<void(const char*)> damages[] = {

@@ -38,11 +38,12 @@ Task<FlushResult> StorageService::FlushMany(Records objects, CancellationToken t
 
 Task<FlushResult> StorageService::FlushManySingleBatchAsync(
     Records objects, CancellationToken token, DirtyVersions dirtyVersionsAtStart) {
-    if (CanWriteAtOnce(objects)) {
-        const Task<FlushResult> writing = WriteAtOnceAsync(objects, dirtyVersionsAtStart, token);
-        writingAtOnce = WhenAll(WhenAny(writingAtOnce), WhenAny(writing));
-        return writing;
-    }
+    const bool staysHere = std::ranges::all_of(objects, [this](const StorageObjectPtr& record) {
+        return GetDefinitionByType(StorageTypeOf(*record))->localOnly;
+    });
+    if (staysHere && CanPassLock())
+        return AtOnce(
+            [=, this](CancellationToken own) { return WriteAtOnceAsync(objects, dirtyVersionsAtStart, own); }, token);
     const auto flush = [=, this, userId = apiService->UserId()](CancellationToken own) {
         ThrowIfUserIsNot(userId);
         return FlushInternalWithResult(objects, dirtyVersionsAtStart, own);
@@ -83,23 +84,9 @@ FlushResult StorageService::MergeFlushResults(const std::optional<FlushResult>& 
     return current && severity(current->status) >= severity(next.status) ? *current : next;
 }
 
-// ---- Past the lock
-
-// Not while it isn't settled whose files they are: then a wipe may be due first.
-bool StorageService::CanWriteAtOnce(const Records& objects) const {
-    const std::string userId = apiService->UserId();
-    return rwLock && objectCacheEnabled && draining.IsCompleted() &&
-           (IsBlank(userId) || userId == ownershipVerifiedUserId) &&
-           std::ranges::all_of(objects, [this](const StorageObjectPtr& record) {
-               return GetDefinitionByType(StorageTypeOf(*record))->localOnly;
-           });
-}
-
 Task<FlushResult> StorageService::WriteAtOnceAsync(
     Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token) {
     const double start = DelayClock::Now();
-    auto earlier = WhenAny(writingAtOnce);  // else this one might find on the disk what they are about to replace
-    co_await earlier;
     FlushOperation operation{objects, token, BackOff(0, 0, 0)};
     auto pass = FlushPassAsync(&operation);
     const FlushResult result = co_await pass;

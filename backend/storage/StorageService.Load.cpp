@@ -22,24 +22,33 @@ bool StorageService::IsLoaded(StorageType type) const {
 Task<StorageObjectPtr> StorageService::LoadAsync(StorageType type, CancellationToken token) {
     CheckType(type);
     const Definition definition = GetDefinitionByType(type);
+    if (definition->localOnly && CanPassLock())
+        return AtOnce(
+            [this, definition](CancellationToken own) { return LoadSharedAsync(definition, own); }, std::move(token));
     return Write(
-        [this, definition](CancellationToken own) { return LoadSharedAsync(definition, own); }, std::move(token));
+        [this, definition](CancellationToken own) { return LoadOwnedAsync(definition, own); }, std::move(token));
+}
+
+Task<StorageObjectPtr> StorageService::LoadOwnedAsync(Definition definition, CancellationToken token) {
+    auto owned = EnsureLocalDataOwnedByCurrentUserAsync();
+    co_await owned;
+    auto loading = LoadSharedAsync(definition, token);
+    co_return co_await loading;
 }
 
 Task<StorageObjectPtr> StorageService::LoadSharedAsync(Definition definition, CancellationToken token) {
-    auto owned = EnsureLocalDataOwnedByCurrentUserAsync();
-    co_await owned;
     if (const StorageObjectPtr shared = Cached(definition->type)) co_return shared;
     objectCache[definition->type] = nullptr;
     try {
         auto loading = LoadAsyncInternalWithResult(definition, token);
         const LoadResult result = co_await loading;
         if (!result.object) throw InvalidOperationException(result.errorMessage);
+        if (const StorageObjectPtr shared = Cached(definition->type)) co_return shared;  // of work beside this one
         objectCache.erase(definition->type);
         Cache(result.object);
         co_return result.object;
     } catch (...) {
-        objectCache.erase(definition->type);
+        if (!Cached(definition->type)) objectCache.erase(definition->type);
         Log().ErrorFormat("Failed to load object {0}: {1}", definition->type->name, MessageOf(Caught()));
         throw;
     }
@@ -163,6 +172,7 @@ Task<StorageObjects> StorageService::LoadBatchAsync(Definitions definitions, Can
     }
     token.ThrowIfCancelled();
     for (auto& [type, record] : records) {
+        if (const StorageObjectPtr shared = Cached(type)) record = shared;  // of work beside this one
         if (!record) record = CreateDefault(type);
         Cache(record);
     }

@@ -157,6 +157,13 @@ void StorageService::RecreateRwLockIfShutDown() {
     Log().Info("ReaderWriterLockExecutor recreated after shutdown");
 }
 
+// Not while it isn't settled whose files they are: then a wipe may be due first.
+bool StorageService::CanPassLock() const {
+    const std::string userId = apiService->UserId();
+    return rwLock && objectCacheEnabled && draining.IsCompleted() &&
+           (IsBlank(userId) || userId == ownershipVerifiedUserId);
+}
+
 // What runs is cancelled. The writers of a later executor wait for its end, so that two never write at once.
 Task<void> StorageService::DetachRwLock() {
     onSynced.isLatched = false;
@@ -257,8 +264,8 @@ Task<void> StorageService::InvalidatePreviousUserInternalAsync() {
 }
 
 Task<void> StorageService::WipeAsync() {
-    auto written = WhenAny(writingAtOnce);
-    co_await written;
+    auto ended = WhenAny(atOnce);
+    co_await ended;
     ClearPersistentData();
 }
 
@@ -362,6 +369,8 @@ Task<void> StorageService::DeleteAsync(StorageType type, CancellationToken token
 }
 
 Task<void> StorageService::DeleteInternalAsync(Definition definition, CancellationToken token) {
+    auto ended = WhenAny(atOnce);
+    co_await ended;
     if (const StorageObjectPtr record = Cached(definition->type)) record->SetAsDeleted();
     objectCache.erase(definition->type);
     dirtyTypes.erase(definition->type);

@@ -127,6 +127,14 @@ private:
     template <class Action> auto Read(Action action, CancellationToken token) {
         return Outcome(AcquireRwLock()->ExecuteReadAsync(std::move(action), std::move(token)));
     }
+    // Past the lock, for what only this device needs: the lock's holder may be waiting for a server that hangs. One after
+    // the other, or a write might find on the disk what the one before it is about to replace.
+    bool CanPassLock() const;
+    template <class Action> auto AtOnce(Action action, CancellationToken token) {
+        auto work = Outcome(After(atOnce, std::move(action), std::move(token)));
+        atOnce = WhenAll(WhenAny(atOnce), WhenAny(work));
+        return work;
+    }
     template <class Action>
     static std::invoke_result_t<Action, CancellationToken> After(
         Task<void> earlier, Action action, CancellationToken token) {
@@ -165,6 +173,7 @@ private:
 
     // ---- StorageService.Load.cpp
 
+    Task<StorageObjectPtr> LoadOwnedAsync(Definition definition, CancellationToken token);
     Task<StorageObjectPtr> LoadSharedAsync(Definition definition, CancellationToken token);
     Task<LoadResult> LoadAsyncInternalWithResult(Definition definition, CancellationToken token, bool tryRemote = true);
     Task<LoadResult> LoadLocalAsync(Definition definition, double start, CancellationToken token);
@@ -197,7 +206,6 @@ private:
     Task<FlushResult> FlushManyInBatchesAsync(
         Records objects, CancellationToken token, DirtyVersions dirtyVersionsAtStart = {});
     Task<FlushResult> FlushThenDrainAsync(Task<FlushResult> writeTask);
-    bool CanWriteAtOnce(const Records& objects) const;
     Task<FlushResult> WriteAtOnceAsync(Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token);
     Task<FlushResult> FlushInternalWithResult(
         Records objects, DirtyVersions dirtyVersionsAtStart, CancellationToken token);
@@ -314,7 +322,7 @@ private:
 
     Executor rwLock;  // none after a shutdown
     Task<void> draining = Task<void>::FromResult();  // the end of the executors before it, and of their wipe
-    Task<void> writingAtOnce = Task<void>::FromResult();  // outside the lock; a wipe waits for it
+    Task<void> atOnce = Task<void>::FromResult();  // the end of all work past the lock
     int shutdownCount = 0;
     bool disposed = false;
     std::vector<TaskSource<SyncWaitResult>> syncWaiters;

@@ -151,6 +151,11 @@ void PreferenceFile::DeleteAll() {
     state->Read();
     for (const auto& [key, entry] : state->entries) state->Set(key, {});
 }
+void PreferenceFile::TakeFrom(PreferenceFile& other, std::string_view prefix) {
+    other.state->Read();
+    for (const auto& [key, entry] : other.state->entries)
+        if (key.starts_with(prefix) && entry.value.index()) state->Set(key, entry.value);
+}
 bool PreferenceFile::IsEmpty() {
     state->Read();
     return std::none_of(

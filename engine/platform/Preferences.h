@@ -23,6 +23,7 @@ public:
     bool HasKey(std::string_view key);
     void DeleteKey(std::string_view key);
     void DeleteAll();
+    void TakeFrom(PreferenceFile& other, std::string_view prefix);  // all values whose keys begin so
     bool IsEmpty();
     bool IsUnread();  // it is there, but locked or out of reach: every value reads as missing
     static bool CanBeRead(std::string path);  // at this moment; waits for no lock

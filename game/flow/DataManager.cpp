@@ -8,6 +8,7 @@
 #include "game/flow/GameManager.h"
 #include "game/flow/PlayerChanges.h"
 #include "game/flow/SoundManager.h"
+#include "liveops/season_pass/PassSaves.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
 #include <algorithm>
 
@@ -78,6 +79,7 @@ void DataManager::Load() {
     money = LoadMoney(level > levelBefore);
     if (moneyBefore >= 0 && money != moneyBefore) PlayerChanges::Tell(PlayerValue::Coins, moneyBefore, money);
     if (level > levelBefore) PlayerChanges::Tell(PlayerValue::OlderState);
+    GlimraPass::PassStore::TakeBack(level > levelBefore);
     LoadNonLoopLevel();
     vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;
     Haptics::SetEnabled(vibration);

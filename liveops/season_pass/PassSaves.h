@@ -5,11 +5,13 @@
 namespace GlimraPass {
 
 // The one door through which the pass reads and writes its preferences. All of them belong to the device, whoever is
-// signed in. Nothing here saves by itself.
+// signed in. Nothing here saves by itself. What is saved also goes into the second file, so that a season that was paid
+// for outlives the preferences, with what was won and claimed in it.
 class PassEnvironmentSaveScope {
 public:
     static constexpr const char* CurrentIdentity = "local";
     static void Initialize() {}
+    static void TakeBack(bool isOldState);  // at the start: the preferences are lost, or those of an earlier day
     static bool IsIdentityBound() { return true; }
     static bool CanUsePassState() { return true; }
     static bool TryBindCurrentIdentity() { return true; }

@@ -1,8 +1,13 @@
 // The model of the pass: seasons, tokens, the premium track and what is owed.
+#include "app/services/purchases/IAPManager.h"
 #include "engine/platform/Preferences.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/flow/lives/LifeSystem.h"
 #include "liveops/season_pass/PassFinishedRewardDelivery.h"
 #include "liveops/season_pass/PassSeasonUnclaimedLedger.h"
+#include "liveops/season_pass/ui/PassLayerSpawner.h"
+#include "sdk/standin/StandInStore.h"
+#include "sdk/standin/StandIns.h"
 #include "tests/play/PassGame.h"
 #include "tests/play/TimeServer.h"
 
@@ -156,6 +161,62 @@ TEST_CASE("pass: a purchase waits until there is a season, and belongs to that o
     CHECK_FALSE(game.Premium().IsPurchased());
     CHECK(PassPurchaseManager::GetPurchasedForSeason(0));
     CHECK(game.Print("reported live_ops_eventcompleted final_track_status") == "Premium");
+}
+
+TEST_CASE("pass: while its payment is put off it isn't sold again") {
+    PassGame game;
+    game.Do("payment defer");
+    game.Do("purchase glimrapass_zubrik");
+    game.Wait(1);
+    game.ComeBack();
+    CHECK_FALSE(IAPManager::Instance->BuyProduct("glimrapass_zubrik"));
+    game.Wait(1);
+    CHECK(game.Is("visible \"A payment is still pending.\""));
+    StandIns::Store().PayDeferred();
+    CHECK(game.RunUntil("premium", 5));
+    CHECK(game.RunUntil("unconfirmed 0", 5));
+}
+
+TEST_CASE("pass: a second payment for one season stays with the store, and buys the next one") {
+    PassGame game;
+    game.Do("purchase glimrapass_zubrik");
+    REQUIRE(game.RunUntil("premium", 5));
+    REQUIRE(game.RunUntil("unconfirmed 0", 5));
+    StandIns::Store().Buy("glimrapass_zubrik");  // as one that was put off comes late, where the store lists none
+    game.Wait(3);
+    CHECK(game.Is("unconfirmed 1"));
+    CHECK_FALSE(game.Is("purchasing"));
+    game.ComeBackOnDay(15);
+    CHECK(game.RunUntil("premium", 5));
+    CHECK(game.RunUntil("unconfirmed 0", 5));
+}
+
+TEST_CASE("pass: a season that was paid for outlives the preferences, with what was won and claimed in it") {
+    PassGame game;
+    game.Do("purchase glimrapass_zubrik");
+    REQUIRE(game.RunUntil("premium", 5));
+    game.Tokens().AddTokens(40);
+    game.Press("PassButton");
+    CHECK(PassLayerSpawner::instance->TryClaimTier(1, true));
+    CHECK(PassLayerSpawner::instance->TryClaimTier(2, false));
+    const int coins = game.Coins();
+    SUBCASE("which are lost") {
+        game.End(true);
+        for (const char* part : {"", "-wal", "-shm"}) Files::Delete(game.SaveFolder() + "/preferences.db" + part);
+    }
+    SUBCASE("which are of an earlier day") {
+        Preferences::DeleteKey("GlimraPass_PremiumPurchased_0");
+        Preferences::Save();
+        game.End(true);
+    }
+    game.Arrive();
+    CHECK(game.Is("premium"));
+    CHECK(game.Tokens().TotalTokens() == 40);
+    CHECK(LifeSystem::Instance->GetMaxLives() == PassPurchaseManager::PremiumLives);
+    CHECK(game.Coins() == coins);
+    game.Press("PassButton");
+    CHECK_FALSE(PassLayerSpawner::instance->TryClaimTier(2, false));
+    CHECK(PassLayerSpawner::instance->TryClaimTier(2, true));
 }
 
 TEST_CASE("pass: a tier is paid once for each season and track, and a grant that broke off never again") {

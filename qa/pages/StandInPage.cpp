@@ -35,6 +35,7 @@ public:
                 screen.RefreshWidgets();
             });
         screen.Button("Pay what was put off", [] { StandIns::Store().PayDeferred(); });
+        screen.Button("Call off what was put off", [] { StandIns::Store().CallOffDeferred(); });
     }
 };
 DebuggerPage<StandInPage> page;

@@ -352,9 +352,11 @@ void MavrinPurchasing::Purchase(const Bundle& bundle, std::shared_ptr<IPurchaseV
 
 bool MavrinPurchasing::IsPaidFor(const std::string& productId) { return TheModule()->IsPaidFor(productId); }
 
-bool MavrinPurchasing::IsPutOff(const std::string& productId) {
+std::optional<bool> MavrinPurchasing::IsPutOff(const std::string& productId) {
     const std::shared_ptr<Module> module = TheModule();
-    return module->store && std::ranges::count(module->store->PutOff(), productId) > 0;
+    const auto putOff = module->store ? module->store->PutOff() : std::nullopt;
+    if (!putOff) return std::nullopt;
+    return std::ranges::count(*putOff, productId) > 0;
 }
 
 void MavrinPurchasing::SendPending(IPurchaseListener& listener) {

@@ -31,7 +31,7 @@ public:
     static void RemoveListener(Ref<IIAPListener> listener);
     static void Purchase(const Dravik::IAP::Bundle& bundle, std::shared_ptr<IPurchaseValidator> validator);
     static bool IsPaidFor(const std::string& productId);  // and not granted yet
-    static bool IsPutOff(const std::string& productId);  // the player may still pay for it, as far as the store knows
+    static std::optional<bool> IsPutOff(const std::string& productId);  // the player may still pay; none: nobody knows
     static void SendPending(IPurchaseListener& listener);
     static void Restore(Callback<void(bool, const std::string&)> callback);
     static bool HasOngoingSubscription();

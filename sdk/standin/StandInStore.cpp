@@ -121,6 +121,13 @@ void StandInStore::PayDeferred() {
             TakeMoney(productId);
 }
 
+void StandInStore::CallOffDeferred(bool tells) {
+    const std::vector<std::string> calledOff = std::exchange(deferred, {});
+    Write();
+    for (const std::string& productId : calledOff)
+        if (tells) onFailed(productId, MavrinPurchaseFailureReason::UserCancelled, "The player didn't pay in time.");
+}
+
 bool StandInStore::HasSold(
     const std::string& productId, const std::string& transactionId, const std::string& token) const {
     for (const Sale& sale : sales)

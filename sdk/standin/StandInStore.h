@@ -16,12 +16,13 @@ public:
     bool isReachable = true;
     bool asksPlayer = false;                    // on a card, whether to pay
     void PayDeferred();                         // the player pays what was put off, also in earlier runs
+    void CallOffDeferred(bool tells = true);  // or never will; a real store often says nothing of it
     bool HasSold(const std::string& productId, const std::string& transactionId, const std::string& token) const;
 
     Task<std::vector<StoreProduct>> Connect() override;
     void Buy(const std::string& productId) override;
     std::vector<StorePurchase> Unconfirmed() override;
-    std::vector<std::string> PutOff() override { return deferred; }
+    std::optional<std::vector<std::string>> PutOff() override { return deferred; }
     void Confirm(const std::string& transactionId) override;
     Task<std::vector<StorePurchase>> Restore() override;
     std::optional<StorePurchase> LastPurchase(const std::string& productId) override;

@@ -169,6 +169,7 @@ Routine IAPManager::ReplayNextFrame() {
     for (const auto& [identity, purchase] : waiting) TryDeliverVerifiedPurchase(purchase, false);
     Dravik::SendPendingPurchases(*this);
     ForgetRefundedOffer();
+    NoticeCalledOffPayment();
     RearmAbandonedEndlessIntent();
 }
 

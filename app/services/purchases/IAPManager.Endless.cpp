@@ -45,16 +45,16 @@ bool IAPManager::CanRetryEndlessPurchase() {
     return !IsPurchaseBusy() && Intents::TryLoad(intent) && intent.retryAllowed && intent.transactionKey.empty();
 }
 
-// The game was closed at the payment sheet, or the store has paid back what wasn't delivered in time: it has offered
-// all that it holds, and this step isn't among it.
+// The game was closed at the payment sheet, or the store has paid back what wasn't delivered in time, or the player never
+// paid what was put off: the store has offered all that it holds, and this step isn't among it.
 void IAPManager::RearmAbandonedEndlessIntent() {
     Intent intent;
-    if (_endlessPurchaseDispatched || !Intents::TryLoad(intent) || _reportedProducts.contains(intent.productId)) return;
+    if (_endlessPurchaseDispatched || !Intents::TryLoad(intent) || MavrinPurchasing::IsPaidFor(intent.productId)) return;
     const auto receipt =
         LiveOpsRewardReceiptStore::Load(EndlessOfferStateStore::GetRewardScope(intent.eventId, intent.stepIndex));
     if (receipt && !LiveOpsRewardDelivery::CanBegin(&*receipt)) return;  // paid once more, it would bring nothing
     Intents::ForgetPayment(intent.transactionKey);
-    if (intent.isPutOff || MavrinPurchasing::IsPutOff(intent.productId)) Intents::NotePutOff(intent.productId);
+    if (MavrinPurchasing::IsPutOff(intent.productId).value_or(intent.isPutOff)) Intents::NotePutOff(intent.productId);
     else Intents::AllowSameIntentRetry(intent.productId);
 }
 
@@ -121,15 +121,18 @@ bool IAPManager::TryDeliverValidatedEndlessPurchase(const Purchase& purchase) {
     if (Intent intent; Intents::TryBindTransaction(productId, key, intent)) {
         if (!DeliverIntent(intent, purchase)) return false;
         Intents::Remove(key);
-    } else if (!Intents::IsQuarantined(productId, key) && Intents::TryLoadLapsed(productId, intent)) {
-        if (!DeliverIntent(intent, purchase)) return false;
-        Intents::RemoveLapsed(productId);
-    } else {
-        if (Intents::QuarantineUnmatchedTransaction(productId, key))
-            LogWarning("[IAPManager] Unmatched Endless transaction quarantined; it remains unacknowledged for review.");
-        return false;
+        return true;
     }
-    return true;
+    const std::vector<Intent> lapsed =
+        Intents::IsQuarantined(productId, key) ? std::vector<Intent>() : Intents::Lapsed(productId);
+    for (const Intent& intent : lapsed)
+        if (DeliverIntent(intent, purchase)) {
+            Intents::RemoveLapsed(intent);
+            return true;
+        }
+    if (lapsed.empty() && Intents::QuarantineUnmatchedTransaction(productId, key))
+        LogWarning("[IAPManager] Unmatched Endless transaction quarantined; it remains unacknowledged for review.");
+    return false;
 }
 
 // The player gets what was offered, also when that event has ended since.

@@ -57,6 +57,10 @@ bool IAPManager::BuyProduct(std::string productId) {
         Qa().Refuse("Not sent - an earlier purchase is still pending verification");
         return false;
     }
+    if (productId == ProductCatalogue::SeasonPass && MavrinPurchasing::IsPutOff(productId) == true) {
+        TellPaymentPending();
+        return Refuse(productId, "Not sent - its payment was put off, and a second one would bring nothing");
+    }
     Qa().BeginRequest(productId);
     if (PuzzleAnalytics::Instance) PuzzleAnalytics::Instance->MarkUserAsPayerOnce();
     LogInfo("[IAPManager] BuyProduct {0}", productId);
@@ -165,6 +169,20 @@ void IAPManager::OnPurchaseDeferred(const ProductReceivedInfo& purchase) {
     Qa().SetResult("Purchase deferred - awaiting store payment; intent remains pending");
     TosoPanel::Tell(PaymentPendingText);
     OnPurchaseDeferredByStore();
+}
+
+// Not every store says that the player has let the time for a payment pass: it only lists it no longer.
+void IAPManager::NoticeCalledOffPayment() {
+    const std::string productId = _activePurchaseProductId;
+    const bool isPutOff = !productId.empty() && !purchaseFailsafeRoutine;
+    if (isPutOff && !MavrinPurchasing::IsPaidFor(productId) && MavrinPurchasing::IsPutOff(productId) == false)
+        OnPurchaseFailure(
+            MavrinPurchaseFailureReason::UserCancelled, {.productId = productId}, "The payment was called off.");
+}
+
+// Perhaps from paying, in another app.
+void IAPManager::OnPause(bool isPaused) {
+    if (!isPaused) ScheduleVerifiedPurchaseReplay();
 }
 
 // ---- what the player sees

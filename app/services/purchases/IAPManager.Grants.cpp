@@ -212,7 +212,8 @@ void IAPManager::ApplyNoAdsFromIapOffer() {
     if (MainMenu::instance) BesideTheGrant([] { MainMenu::instance->RefreshNoAdsOffer(); });
 }
 
-// ---- the season pass. Without a running season it stays pending: stored for another one, the payment would be lost.
+// ---- the season pass. Without a running season it stays pending: stored for another one, the payment would be lost. So
+// does a second payment for one season, until the store pays it back or the next season takes it.
 
 static int KnownSeason() {
     const GlimraPass::PassTimer* timer = GlimraPass::PassTimer::instance.Get();
@@ -222,6 +223,11 @@ static int KnownSeason() {
 bool IAPManager::GrantSeasonPass() {
     using GlimraPass::PassPurchaseManager;
     PassPurchaseManager* premium = PassPurchaseManager::instance;
+    const int season = premium ? premium->LoadedSeasonIndex() : KnownSeason();
+    if (PassPurchaseManager::GetPurchasedForSeason(season)) {
+        LogWarning("[IAPManager] The season pass was paid for twice. The second payment stays with the store.");
+        return false;
+    }
     const bool isGranted = premium ? premium->TrySetPurchased("battle_pass")
                                    : PassPurchaseManager::PersistPurchasedForSeason(KnownSeason());
     if (isGranted) LogInfo("IAPManager: Glimra Pass premium satın alındı.");

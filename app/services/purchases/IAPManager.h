@@ -172,6 +172,7 @@ protected:
     friend struct TypeTableOf<IAPManager>;
     void OnWake() override;
     void OnStart() override;
+    void OnPause(bool isPaused) override;
     void OnDestroy() override;
 
 private:
@@ -193,6 +194,7 @@ private:
     bool CanPresentPurchaseResult(const std::string& productId, int uiVersion) const;
     static bool IsRunningOfferAttempt(const std::string& productId);
     void FinishActivePurchasePresentation();
+    void NoticeCalledOffPayment();
     static void ShowLoadingUI();
     static void HideLoadingUI();
     void ShowSuccessUI();

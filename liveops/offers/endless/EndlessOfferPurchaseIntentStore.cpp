@@ -1,7 +1,7 @@
 #include "liveops/offers/endless/EndlessOfferPurchaseIntentStore.h"
 #include "engine/base/Exceptions.h"
-#include "engine/base/Json.h"
 #include "engine/base/Log.h"
+#include "engine/base/ParseOrNone.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/SaveOrLog.h"
@@ -26,10 +26,12 @@ static bool HasSamePurchase(const Intent& a, const Intent& b) {
            a.rewardSnapshot == b.rewardSnapshot && a.startUnix == b.startUnix && a.endUnix == b.endUnix;
 }
 
-static bool Read(const std::string& key, Intent& intent) {
-    if (!Preferences::HasKey(key)) return false;
+bool Store::HasPending() { return Preferences::HasKey(SaveKey); }
+
+bool Store::TryLoad(Intent& intent) {
+    if (!HasPending()) return false;
     try {
-        const auto stored = FromJson<Intent>(Preferences::GetText(key));
+        const auto stored = FromJson<Intent>(Preferences::GetText(SaveKey));
         if (!stored || !IsValid(*stored)) throw InvalidOperationException("The intent is incomplete.");
         intent = *stored;
         return true;
@@ -40,9 +42,7 @@ static bool Read(const std::string& key, Intent& intent) {
     }
 }
 
-static void Write(const Intent& intent, const std::string& key = Store::SaveKey) {
-    Preferences::SetText(key, ToJson(intent));
-}
+static void Write(const Intent& intent) { Preferences::SetText(Store::SaveKey, ToJson(intent)); }
 
 // No purchase may begin that a restart wouldn't know of: where the disk refuses, all stays as it was.
 static bool TryWriteToDisk(const Intent& intent) {
@@ -58,9 +58,6 @@ static bool TryWriteToDisk(const Intent& intent) {
         return false;
     }
 }
-
-bool Store::HasPending() { return Preferences::HasKey(SaveKey); }
-bool Store::TryLoad(Intent& intent) { return Read(SaveKey, intent); }
 
 bool Store::TrySave(const Intent& intent) { return IsValid(intent) && !HasPending() && TryWriteToDisk(intent); }
 
@@ -117,19 +114,44 @@ bool Store::Remove(const std::string& transactionKey) {
 
 static std::string LapsedKey(const std::string& productId) { return "EndlessOfferLapsedIntent.v1." + productId; }
 
+// Earlier games kept only the last one.
+std::vector<Intent> Store::Lapsed(const std::string& productId) {
+    const std::string text = Preferences::GetText(LapsedKey(productId));
+    auto lapsed = ParseOrNone<std::vector<Intent>>(text.starts_with('{') ? "[" + text + "]" : text)
+                      .value_or(std::vector<Intent>());
+    std::erase_if(lapsed, [](const Intent& intent) { return !IsValid(intent); });
+    return lapsed;
+}
+
+static void WriteLapsed(const std::string& productId, const std::vector<Intent>& lapsed) {
+    if (lapsed.empty()) Preferences::DeleteKey(LapsedKey(productId));
+    else Preferences::SetText(LapsedKey(productId), ToJson(lapsed));
+}
+
 void Store::SetAsideIfLapsed(int64_t nowUnix) {
     Intent intent;
     if (!TryLoad(intent) || !intent.transactionKey.empty() || nowUnix < intent.endUnix) return;
     if (!intent.retryAllowed && !intent.isPutOff) return;
+    constexpr size_t most = 8;                  // a month of windows
+    std::vector<Intent> lapsed = Lapsed(intent.productId);
+    if (lapsed.size() >= most) lapsed.erase(lapsed.begin());
+    lapsed.push_back(intent);
     Preferences::DeleteKey(SaveKey);
-    Write(intent, LapsedKey(intent.productId));
+    WriteLapsed(intent.productId, lapsed);
     SaveOrLog();
 }
 
-bool Store::TryLoadLapsed(const std::string& productId, Intent& intent) { return Read(LapsedKey(productId), intent); }
+void Store::SetAsideIfDamaged() {
+    if (Intent intent; !HasPending() || TryLoad(intent)) return;
+    Preferences::SetText(std::string(SaveKey) + ".damaged", Preferences::GetText(SaveKey));
+    Preferences::DeleteKey(SaveKey);
+    SaveOrLog();
+}
 
-void Store::RemoveLapsed(const std::string& productId) {
-    Preferences::DeleteKey(LapsedKey(productId));
+void Store::RemoveLapsed(const Intent& intent) {
+    std::vector<Intent> lapsed = Lapsed(intent.productId);
+    std::erase_if(lapsed, [&](const Intent& each) { return HasSamePurchase(each, intent); });
+    WriteLapsed(intent.productId, lapsed);
     Preferences::Save();
 }
 

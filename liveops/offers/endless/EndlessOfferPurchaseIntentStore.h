@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace Zubrik::LiveOpsRewards {
 
@@ -16,8 +17,8 @@ struct EndlessOfferPurchaseIntent {
     bool isPutOff = false;  // the player pays later, somewhere else, or never
 };
 
-// Keeps the one intent, from before the store is asked until the step is delivered. One that can't be read stays, and
-// blocks the chain. A payment that fits no intent is quarantined for good.
+// Keeps the one intent, from before the store is asked until the step is delivered. One that can't be read blocks the
+// chain until the next window opens. A payment that fits no intent is quarantined for good.
 class EndlessOfferPurchaseIntentStore {
 public:
     using Intent = EndlessOfferPurchaseIntent;
@@ -35,10 +36,11 @@ public:
     static bool Remove(const std::string& transactionKey);
 
     // An intent that the player gave up on or pays later makes room once its window has closed. It is kept aside, by
-    // product, for a payment that comes in late after all.
+    // product, for a payment that comes in late after all. One that is put off in two windows may be paid for twice.
     static void SetAsideIfLapsed(int64_t nowUnix);
-    static bool TryLoadLapsed(const std::string& productId, Intent& intent);
-    static void RemoveLapsed(const std::string& productId);
+    static void SetAsideIfDamaged();
+    static std::vector<Intent> Lapsed(const std::string& productId);  // the oldest first
+    static void RemoveLapsed(const Intent& intent);
 
     static bool IsQuarantined(const std::string& productId, const std::string& transactionKey);
     // True the first time.

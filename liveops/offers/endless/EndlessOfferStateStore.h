@@ -17,7 +17,8 @@ struct EndlessOfferEventState {
 };
 
 // Opens each window of the endless offer once, and keeps the player's place in it. A save that can't be read, or whose
-// two keys disagree, stays as it is and blocks the chain: opening it anew would give its free steps away again.
+// two keys disagree, stays as it is until the next window opens: opening its own anew would give its free steps away
+// again.
 class EndlessOfferStateStore {
 public:
     static constexpr const char* StatePlayerPrefsKey = "EndlessOffer_State_v1";

@@ -85,8 +85,28 @@ TEST_CASE("endless offer: over two weeks each window opens once") {
     game.GoTo(13);
     game.Config().endlessOffer = {};
     CHECK(game.Config().GetPriority(5) == 35);  // the running event keeps its own rules
-    Preferences::DeleteKey(Chain::MaximumActivatedStartPlayerPrefsKey);
-    CHECK_FALSE(game.GoTo(13));
+}
+
+TEST_CASE("endless offer: a damaged save closes the chain until its next window, and no longer") {
+    EndlessTest game;
+    SUBCASE("of the event") { Preferences::SetText(Chain::StatePlayerPrefsKey, "{\"schemaV"); }
+    SUBCASE("of the last start") { Preferences::SetText(Chain::MaximumActivatedStartPlayerPrefsKey, "?"); }
+    SUBCASE("that has lost the last start") { Preferences::DeleteKey(Chain::MaximumActivatedStartPlayerPrefsKey); }
+    SUBCASE("whose last start is years ahead") {
+        Preferences::SetText(Chain::StatePlayerPrefsKey, "");
+        Preferences::SetText(Chain::MaximumActivatedStartPlayerPrefsKey, "9767600000");
+    }
+    for (const int day : {1, 2}) CHECK_FALSE(game.GoTo(day));
+    CHECK(game.GoTo(3));
+    CHECK(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
+}
+
+TEST_CASE("endless offer: a damaged purchase blocks the chain until its next window, and no longer") {
+    EndlessTest game;
+    Preferences::SetText(Intents::SaveKey, "{\"eventId");
+    CHECK_FALSE(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
+    REQUIRE(game.GoTo(3));
+    CHECK(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
 }
 
 TEST_CASE("endless offer: all steps are taken in order, each once") {
@@ -221,6 +241,48 @@ TEST_CASE(
         CHECK(game.Is("unconfirmed 1"));
         CHECK_FALSE(game.Is("purchasing"));
     }
+}
+
+TEST_CASE("endless offer: a step that is put off in two windows and paid for twice brings both rewards") {
+    EndlessTest game;
+    for (const int day : {0, 3}) {
+        if (day) game.ComeBack(day);
+        game.ReachPaidStep();
+        game.Do("payment defer");
+        CHECK(game.BuyStep());
+        game.Wait(1);
+    }
+    game.ComeBack(7);
+    CHECK(game.Store().TryClaimEndlessFreeStep(game.event.eventId, 0));
+    StandIns::Store().PayDeferred();
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 2 * (50 + 1000) + 50);
+}
+
+TEST_CASE("endless offer: a step whose payment was put off and never comes can be bought again") {
+    EndlessTest game;
+    game.ReachPaidStep();
+    game.Do("payment defer");
+    CHECK(game.BuyStep());
+    game.Wait(1);
+    SUBCASE("the store says so") { StandIns::Store().CallOffDeferred(); }
+    SUBCASE("the store says so after a restart") {
+        game.ComeBack();
+        StandIns::Store().CallOffDeferred();
+    }
+    SUBCASE("the store no longer lists it when the player comes back to the game") {
+        game.Do("pause");
+        StandIns::Store().CallOffDeferred(false);
+        game.Do("resume");
+    }
+    SUBCASE("the store no longer lists it at the next start") {
+        StandIns::Store().CallOffDeferred(false);
+        game.ComeBack();
+    }
+    game.Wait(0.2f);
+    CHECK(game.BuyStep());
+    CHECK(game.Settle());
+    CHECK(game.CoinsGained() == 50 + 1000);
 }
 
 TEST_CASE("endless offer: an intent takes one payment and no second") {
