@@ -38,9 +38,8 @@ Task<FlushResult> StorageService::FlushMany(Records objects, CancellationToken t
 
 Task<FlushResult> StorageService::FlushManySingleBatchAsync(
     Records objects, CancellationToken token, DirtyVersions dirtyVersionsAtStart) {
-    const bool staysHere = std::ranges::all_of(objects, [this](const StorageObjectPtr& record) {
-        return GetDefinitionByType(StorageTypeOf(*record))->localOnly;
-    });
+    const bool staysHere = std::ranges::all_of(objects,
+        [this](const StorageObjectPtr& record) { return GetDefinitionByType(StorageTypeOf(*record))->localOnly; });
     if (staysHere && CanPassLock())
         return AtOnce(
             [=, this](CancellationToken own) { return WriteAtOnceAsync(objects, dirtyVersionsAtStart, own); }, token);

@@ -49,7 +49,8 @@ bool IAPManager::CanRetryEndlessPurchase() {
 // paid what was put off: the store has offered all that it holds, and this step isn't among it.
 void IAPManager::RearmAbandonedEndlessIntent() {
     Intent intent;
-    if (_endlessPurchaseDispatched || !Intents::TryLoad(intent) || MavrinPurchasing::IsPaidFor(intent.productId)) return;
+    if (_endlessPurchaseDispatched || !Intents::TryLoad(intent) || MavrinPurchasing::IsPaidFor(intent.productId))
+        return;
     const auto receipt =
         LiveOpsRewardReceiptStore::Load(EndlessOfferStateStore::GetRewardScope(intent.eventId, intent.stepIndex));
     if (receipt && !LiveOpsRewardDelivery::CanBegin(&*receipt)) return;  // paid once more, it would bring nothing

@@ -33,7 +33,9 @@ public:
             case 5: return Do("level Level_1");
             case 6: return Scenes::Load("MainMenu");
             case 7: return Store().GrantPendingOfferProductIfAny();
-            case 8: return StandIns::Store().PayDeferred();
+            case 8:
+                return chance.Range(0, 3) ? StandIns::Store().PayDeferred()
+                                          : StandIns::Store().CallOffDeferred(chance.Range(0, 2));
             case 9: return Dravik::SendPendingPurchases(Store());
             case 10: StandInValidator::Get().answer = StandInValidator::Answer(chance.Range(0, 4)); return;
             case 11: StandInValidator::Get().answer = StandInValidator::Answer::Check; return;
