@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Finds a good order for the levels made of ideas, and writes their places into tools/levels/ideas. Lessons keep theirs.
 
-An element comes after its lesson; the same two elements, the same outline and the same family of ideas stay apart; after a hard
-level comes relief, hard ones don't come in a fixed beat, and the whole gets harder from one stretch of fifty to the next.
+An element comes after its lesson; the same two elements, the same outline, the same family of ideas and giants stay apart; after a
+hard level comes relief, a hard one is never far, nor in a fixed beat, and soon enough comes a level that the belt's majority loses.
 
 Use: tools/arrange_levels.py [--keep NAME]... [--dry]      then run tools/search_levels.py, which takes over the places, and
      tools/make_levels.py
@@ -24,6 +24,8 @@ LAST = 250
 STRETCH = 50
 WON_BY_STRETCH = [0.88, 0.82, 0.79, 0.76, 0.72]     # by the average player
 WON = {"Easy": 0.99, "Medium": 0.84, "Hard": 0.52, "VeryHard": 0.2}     # where nothing is measured yet
+GROWN_UP = 20                                       # from here on there are ups and downs
+GIANT = 35                                          # boxes
 FAR = 25                                            # levels between which one may still remind of the other
 STEPS = 60000
 
@@ -42,7 +44,12 @@ class Order:
                 fixed.add(level.place)
         self.ideas = [idea for idea, _ in wanted]
         self.family = [family for _, family in wanted]
-        self.won = [measured[idea.name].share("average") if idea.name in measured else WON[idea.want] for idea in self.ideas]
+        known = [measured.get(idea.name) for idea in self.ideas]
+        self.won = [measure.share("average") if measure else WON[idea.want] for measure, idea in zip(known, self.ideas)]
+        self.kind = [measure.difficulty if measure else idea.want for measure, idea in zip(known, self.ideas)]
+        self.misleads = [measure.share("rule") < 0.5 if measure else idea.want.endswith("Hard") for measure, idea in zip(known, self.ideas)]
+        self.careless = [measure.share("careless") if measure else self.won[at] for at, measure in enumerate(known)]
+        self.is_giant = [ideas.boxes(idea) >= GIANT for idea in self.ideas]
         self.elements = [elements.of(idea) for idea in self.ideas]
         self.outline = [ideas.outline(idea) for idea in self.ideas]
         free = [place for place in self.at if place not in fixed]
@@ -64,6 +71,7 @@ class Order:
         common = len(self.elements[one] & self.elements[other])
         faults = 60 * (common > 1 and apart <= 20) + 60 * (self.outline[one] == self.outline[other])
         faults += {1: 8, 2: 4, 3: 2, 4: 1}.get(apart, 0) * (common > 0)
+        faults += (40 if apart < 16 else 4) * (self.is_giant[one] and self.is_giant[other])
         return faults + {1: 3, 2: 0.7}.get(apart, 0) * (self.family[one] == self.family[other])
 
     def at_place(self, place, but=None):
@@ -73,29 +81,41 @@ class Order:
             return 0
         near = range(max(place - FAR + 1, 1), min(place + FAR, LAST + 1))
         return (100 * sum(place < self.taught[element] for element in self.elements[number])
-                + 20 * (place < 20 and self.won[number] < 0.3) + 20 * (place < 13 and self.won[number] < 0.7)
+                + 30 * (place < 30 and self.kind[number] == "VeryHard") + 30 * (place < GROWN_UP and self.careless[number] < 0.7)
                 + sum(self.alike(number, self.at[other], abs(other - place)) for other in near
                       if other not in (place, but) and self.at[other] is not None))
 
+    def is_hard(self, place):
+        return self.at[place] is not None and self.kind[self.at[place]].endswith("Hard")
+
     def rhythm(self, place):
         """Faults in the rise and fall that ends here."""
-        now, *before = [self.share(at) for at in range(place, max(place - 8, 0), -1)]
+        last = list(range(place, max(place - 10, 0), -1))
+        now, *before = map(self.share, last)
+        hard = [self.is_hard(at) for at in last]
         faults = 0
-        if before and now < 0.7:
-            faults += 8 * (before[0] < 0.7) + 100 * (len(before) > 1 and max(now, *before[:2]) < 0.6)
-            hard = [at for at in range(place, max(place - 22, 0), -1) if self.share(at) < 0.7][:4]
-            faults += 3 * (len(hard) == 4 and len({one - other for one, other in zip(hard, hard[1:])}) == 1)
-        if before:
-            faults += 3 * (before[0] < 0.35 and now < 0.9) + 2 * (before[0] < 0.7 and now < 0.75)
-        return faults + 5 * (len(before) > 2 and min(now, *before[:3]) > 0.93) + 4 * (len(before) == 7 and min(now, *before) > 0.7)
+        if hard[0] and before:
+            faults += 8 * hard[1] + 100 * (hard[:3] == [True] * 3) + 3 * (self.kind[self.at[place]] == "VeryHard" and self.share(place - 1) < 0.9)
+            beat = [at for at in range(place, max(place - 22, 0), -1) if self.is_hard(at)][:4]
+            faults += 3 * (len(beat) == 4 and len({one - other for one, other in zip(beat, beat[1:])}) == 1)
+        if place >= GROWN_UP + 7:
+            misleading = sum(self.at[at] is not None and self.misleads[self.at[at]] for at in last[:8])
+            faults += 20 * max(2 - misleading, 0)
+        if place >= GROWN_UP + 9:
+            faults += 30 * (not any(hard))
+        return faults + 5 * (len(before) > 2 and min(now, *before[:3]) > 0.93)
 
     def stretches(self):
-        shares = [sum(map(self.share, range(first, first + STRETCH))) / STRETCH for first in range(1, LAST, STRETCH)]
-        return sum(4000 * max(abs(share - wanted) - 0.008, 0) ** 1.5 for share, wanted in zip(shares, WON_BY_STRETCH))
+        faults = 0
+        for first, wanted in zip(range(1, LAST, STRETCH), WON_BY_STRETCH):
+            places = range(first, first + STRETCH)
+            very = sum(self.at[place] is not None and self.kind[self.at[place]] == "VeryHard" for place in places)
+            faults += 4000 * max(abs(sum(map(self.share, places)) / STRETCH - wanted) - 0.02, 0) ** 1.5 + 30 * max(2 - very, very - 3, 0)
+        return faults
 
     def faults(self, place, other):
         """All that an exchange of the two changes."""
-        heard = {at for first in (place, other) for at in range(first, min(first + 8, LAST + 1))}
+        heard = {at for first in (place, other) for at in range(first, min(first + 10, LAST + 1))}
         return self.at_place(place, other) + self.at_place(other, place) + sum(map(self.rhythm, heard)) + self.stretches()
 
     def improve(self, chance):
@@ -109,7 +129,7 @@ class Order:
                 self.at[place], self.at[other] = self.at[other], self.at[place]
 
     def picture(self):
-        marks = ["#" if self.share(place) < 0.35 else "+" if self.share(place) < 0.7 else "." for place in self.at]
+        marks = ["." if number is None else {"VeryHard": "#", "Hard": "+", "Medium": "-", "Easy": "."}[self.kind[number]] for number in self.at.values()]
         return "\n".join("".join(marks[first:first + STRETCH]) for first in range(0, LAST, STRETCH))
 
     def write(self):

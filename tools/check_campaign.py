@@ -17,6 +17,15 @@ import measures
 APART = 20                  # levels between two that have the same two elements
 SAME_OUTLINE = 25           # levels between two of the same outline
 LEAST_AFTER_LESSON = 6
+# The shares of games that players win, on every level of a kind; "simple" is the best of those who don't look ahead.
+LIMITS = {"Easy": dict(average=(0.95, 1), careless=(0.85, 1), planner=(0.95, 1), rule=(1, 1)),
+          "Medium": dict(simple=(0.75, 0.95), planner=(0.9, 1)),
+          "Hard": dict(simple=(0, 0.7), planner=(0.85, 1), rule=(0, 0)),
+          "VeryHard": dict(simple=(0, 0.45), planner=(0.75, 1), rule=(0, 0))}
+BY_CHANCE = 0.05            # by which twenty or forty games may miss it
+GROWN_UP = 20               # the place from which on the way has its ups and downs
+GIANT = 35                  # boxes
+LONGEST_WAIT = 8            # seconds
 
 
 def levels_of(with_ideas):
@@ -71,6 +80,41 @@ def complaints(levels):
         yield f"{len(free)} places are free: {' '.join(map(str, free))}"
 
 
+def misses(levels, measured):
+    """Levels that aren't what their label says."""
+    for level in levels:
+        measure = measured.get(level.name)
+        if not measure:
+            continue
+        found = [f"{player} {100 * share:.0f} %" for player, (least, most) in LIMITS[measure.difficulty].items()
+                 if not least - BY_CHANCE <= (share := measure.share(player)) <= most + BY_CHANCE]
+        found += [f"a wait of {measure.wait} s"] if measure.wait > LONGEST_WAIT else []
+        if found:
+            yield f"{level.place} {level.name}, {measure.difficulty}: {', '.join(found)}"
+
+
+def way(levels, measured):
+    """What breaks the rise and fall."""
+    known = [(level.place, level.name, measured[level.name]) for level in levels if level.name in measured]
+    hard = [place for place, _, measure in known if measure.difficulty.endswith("Hard")]
+    for one, other in zip([GROWN_UP - 1, *hard], [*hard, known[-1][0] + 1]):
+        if other - one > 10 and other > GROWN_UP:
+            yield f"nothing hard from {one + 1} to {other - 1}"
+    yield from (f"three hard ones in a row from {place} on" for place in hard if {place + 1, place + 2} <= set(hard))
+    for first in range(1, 251, 50):
+        very = [place for place, _, measure in known if measure.difficulty == "VeryHard" and first <= place < first + 50]
+        if not 2 <= len(very) <= 3:
+            yield f"{len(very)} very hard ones from {first} to {first + 49}: {very}"
+    misleading = [GROWN_UP - 1] * 2 + [place for place, _, measure in known if measure.share("rule") < 0.5 and place >= GROWN_UP] + [251] * 2
+    for one, other in zip(misleading, misleading[2:]):
+        if other - one > 8:
+            yield f"from {one + 1} to {other - 1} the belt's majority loses one level at most"
+    giants = [level for level in levels if ideas.boxes(level) >= GIANT]
+    for one, other in zip(giants, giants[1:]):
+        if other.place - one.place < 15:
+            yield f"{one.place} {one.name} and {other.place} {other.name} are giants"
+
+
 def table(levels, measured):
     known = [(level, measured[level.name]) for level in levels if level.name in measured]
     for difficulty in reversed(measures.DIFFICULTIES):
@@ -81,8 +125,6 @@ def table(levels, measured):
     for first in range(1, 251, 50):
         print(f"levels {first} to {first + 49}: average player",
               percent(measure.share("average") for level, measure in known if first <= level.place < first + 50))
-    hard = [level.place for level, measure in known if measure.share("average") < 0.6]
-    print("three hard ones in a row:", [place for place in hard if {place + 1, place + 2} <= set(hard)] or "never")
     sizes = collections.Counter(ideas.boxes(level) for level in levels if level.place > 11 and not elements.taught_by(level))
     print("boxes:", " ".join(f"{size}x{count}" for size, count in sorted(sizes.items())))
     print("outlines:", len({ideas.outline(level) for level in levels}))
@@ -95,8 +137,9 @@ def table(levels, measured):
 
 def main():
     levels = levels_of("--ideas" in sys.argv)
-    table(levels, measures.read())
-    print(*complaints(levels), sep="\n")
+    measured = measures.read()
+    table(levels, measured)
+    print(*complaints(levels), *misses(levels, measured), *way(levels, measured), sep="\n")
 
 
 main()

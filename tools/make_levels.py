@@ -20,6 +20,7 @@ import measures
 CONTENT = measures.ROOT / "content"
 LEVELS_A_PLAY = 32
 FIRST_IN_LOOP = 41
+SHUFFLED = 50               # places by which a level may be late there
 BOOSTER_LESSONS = {"ExtraSlot": "Level_6", "MoveBlockedBucket": "Level_8", "FillABucket": "Level_11",
     "Shuffle": "Shuffle_1", "Stash": "Stash_1", "Mania": "Mania_1"}     # whenever it is unlocked
 
@@ -52,9 +53,10 @@ def write_settings(file, comment, **record):
 
 
 def loop_of(campaign, difficulty_of):
-    """The levels that teach nothing, in another order, with the same rise and fall."""
+    """The levels that teach nothing, with the same rise and fall, in an order so like the first that each comes back late."""
     mixed = [level for level in campaign if level.place >= FIRST_IN_LOOP and not {"lesson", "hasTutorial"} & set(level.fields)]
-    shuffled = random.Random(1).sample(mixed, len(mixed))
+    chance = random.Random(1)
+    shuffled = sorted(mixed, key=lambda level: -level.place - chance.uniform(0, SHUFFLED))
     stock = {kind: [level for level in shuffled if difficulty_of(level) == kind] for kind in measures.DIFFICULTIES}
     return [stock[difficulty_of(level)].pop() for level in mixed]
 

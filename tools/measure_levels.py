@@ -2,7 +2,7 @@
 """Measures levels of the campaign: each of the people in tests/play/PeopleWords.cpp plays them, by other chance than in the search.
 Then run tools/make_levels.py, and tools/check_campaign.py tells how the campaign fares.
 
-Use: tools/measure_levels.py [--jobs N] [--anew] [NAME...]      all that lack a measure when none is named; --anew: all
+Use: tools/measure_levels.py [--jobs N] [--anew] [NAME...]      what lacks a measure when none is named; --anew: all
 """
 import argparse
 import os
@@ -14,12 +14,22 @@ import drawings
 import measures
 
 FIRST_SEED = 1000
+GAMES = dict(average=40, careless=20, blind=20, front=20, planner=20, rule=1)
 
 
-def measure(level, known):
+def missing(known):
+    return {player: count for player, count in GAMES.items() if not known or not known.games[player]}
+
+
+def measure(level, known, anew):
     """The stored solution stays while it wins."""
     try:
-        games = measures.games([level], FIRST_SEED, average=40, careless=20, planner=20, rule=1)[0]
+        if known and not anew:                  # somebody is new among the people
+            for player, games in measures.games([level], FIRST_SEED, **missing(known))[0].items():
+                known.won[player] += sum(game.won for game in games)
+                known.games[player] += len(games)
+            return level, known
+        games = measures.games([level], FIRST_SEED, **GAMES)[0]
         taps = known.taps if known and measures.wins_with(level, "taps " + known.taps) else measures.solution(level, games)
     except measures.PlayFailed as failure:
         raise SystemExit(f"{level.name}: {failure}")
@@ -34,9 +44,9 @@ def main():
     options = parser.parse_args()
     known = measures.read()
     due = [level for level in drawings.read_all() if (level.name in options.names if options.names else
-                                                      level.place and (options.anew or level.name not in known))]
+                                                      level.place and (options.anew or missing(known.get(level.name))))]
     with ThreadPoolExecutor(options.jobs) as pool:
-        for job in as_completed([pool.submit(measure, level, known.get(level.name)) for level in due]):
+        for job in as_completed([pool.submit(measure, level, known.get(level.name), options.anew or options.names) for level in due]):
             level, result = job.result()
             with measures.alone():
                 measures.write({**measures.read(), level.name: result})

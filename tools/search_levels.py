@@ -24,11 +24,16 @@ STATE = measures.ROOT / "build" / "search"          # how far each idea has come
 HEADING = "# Made of the ideas by tools/search_levels.py. Change the idea, not the level.\n\n"
 BELTS = ["OvalTwoArms", "BoxTwoArms", "HexTwoArms", "FanTwoArms"]
 POINTS = [80, 80, 80, 70, 60, 50]       # the fewer balls lie on the belt, the harder it is
-# The shares of games that each player is to win. The middle of each range is what the campaign promises for all levels of a kind.
-WISHES = {"Easy": dict(average=(0.95, 1), careless=(0.85, 1), planner=(0.95, 1)),
-          "Medium": dict(average=(0.7, 0.925), planner=(0.9, 1)),
-          "Hard": dict(average=(0.33, 0.67), planner=(0.86, 1)),
-          "VeryHard": dict(average=(0.08, 0.32), planner=(0.72, 1), rule=(0, 0.5))}
+# The shares of games that each player is to win; "simple" is the best of those who don't look ahead. Each range lies within what
+# tools/check_campaign.py asks for, since other games than these will count.
+WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
+          "Medium": dict(simple=(0.77, 0.93), planner=(0.92, 1)),
+          "Hard": dict(simple=(0.4, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
+          "VeryHard": dict(simple=(0.08, 0.34), planner=(0.78, 1), rule=(0, 0.5))}
+# What isn't promised for each level, and is given up after some rounds: that the belt's majority leads astray (asked of two Medium
+# levels in five), and that a part of the lost games is lost only in the last quarter.
+DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.2, 1)), "VeryHard": dict(late=(0.2, 1))}
+PATIENCE = 3
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
 LONGEST_WAIT = 7            # seconds
 LONGEST_GAME = 85
@@ -43,23 +48,30 @@ class Deal:
         self.seed = 1
 
     def share(self, player):
+        if player == "simple":
+            return max(map(self.share, measures.SIMPLE))
+        if player == "late":
+            lost = [game for simple in measures.SIMPLE for game in self.games[simple] if not game.won]
+            return sum(4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in lost) / max(len(lost), 1)
         games = self.games[player]
         return sum(game.won for game in games) / max(len(games), 1)
 
-    def misfit(self, want):
+    def misfit(self, wishes):
         """0: as wished."""
         faults = 0
-        for player, (least, most) in WISHES[want].items():
-            if self.games[player]:
+        for player, (least, most) in wishes.items():
+            if player in ("simple", "late") or self.games[player]:
                 share = self.share(player)
-                faults += max(least - share, share - most, 0) * (0.35 if player == "rule" else 1)
-                if share > most or share < least:       # which way it is there, where all is won or all is lost
+                faults += max(least - share, share - most, 0) * (0.35 if player in ("rule", "late") else 1)
+                if player != "late" and (share > most or share < least):    # which way it is there, where all is won or all is lost
                     faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
         return faults + 0.05 * max(wait - LONGEST_WAIT, 0) + 0.02 * max(seconds - LONGEST_GAME, 0)
 
     def ease(self, player):
         """Near 0: a little more, and all that is won would be lost, or the other way round."""
+        if player == "simple":
+            return max(self.ease(simple) for simple in measures.SIMPLE if self.games[simple])
         games = self.games[player]
         return sum(1 / (1 + game.in_vain) if game.won else min(len(game.taps.split()) / ideas.boxes(self.level), 1) for game in games) / len(games)
 
@@ -168,11 +180,16 @@ class Search:
         self.chance = random.Random(idea.text())
         self.best, self.rounds, self.tries, self.problem = None, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
+        self.dreams = self.want != "Medium" or self.chance.random() < 0.4
         self.is_running = False
+
+    @property
+    def wishes(self):
+        return WISHES[self.want] | (DREAMS[self.want] if self.dreams and self.rounds <= PATIENCE else {})
 
     def distance(self):
         """What is nearly found comes first, but nothing waits for ever."""
-        return (self.best.misfit(self.want) if self.best else 0) + 0.15 * self.rounds
+        return (self.best.misfit(self.wishes) if self.best else 0) + 0.15 * self.rounds
 
     def round(self, seconds):
         """The level and its measure, once it is found."""
@@ -181,7 +198,7 @@ class Search:
         self.tries = 0
         while time.monotonic() < end:
             try:
-                if found := self.confirm(self.best) if self.best and self.best.misfit(self.want) <= 0.03 else self.step():
+                if found := self.confirm(self.best) if self.best and self.best.misfit(self.wishes) <= 0.03 else self.step():
                     return found
             except (measures.PlayFailed, ValueError, IndexError, KeyError) as failure:
                 self.problem = " ".join(str(failure).split())[:200] or type(failure).__name__
@@ -197,26 +214,29 @@ class Search:
         if self.bracket:
             deals = list(between(*self.bracket))
             line = [self.bracket[0], *deals, self.bracket[1]]
-        elif self.best and self.best.misfit(self.want) < 0.5 and self.chance.random() < 0.5:
+        elif self.best and self.best.misfit(self.wishes) < 0.5 and self.chance.random() < 0.5:
             deals = [variant(self.best, self.chance) for _ in range(5)]
         else:
             line = deals = deals_of(self.idea, self.want, self.chance)
         self.tries += len(deals)
-        if "rule" in WISHES[self.want]:         # one game tells enough of that player, who never errs
+        if "rule" in self.wishes:               # one game tells enough of that player, who never errs
             play(deals, rule=1)
             deals = [deal for deal in deals if not deal.share("rule")]
         if deals:
+            play(deals, blind=3, front=3)
+            deals = [deal for deal in deals if deal.share("simple") < 1 or self.want == "Easy"] or deals[:1]
             play(deals, average=4, planner=2)
         if line:
             self.narrow(line)
-        return self.judge(min(deals, key=lambda deal: deal.misfit(self.want))) if deals else None
+        return self.judge(min(deals, key=lambda deal: deal.misfit(self.wishes))) if deals else None
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""
-        least, most = WISHES[self.want]["average"]
+        player = "average" if self.want == "Easy" else "simple"
+        least, most = self.wishes[player]
 
         def side(deal):
-            return 1 if not deal.games["average"] or deal.share("average") > most else -1 if deal.share("average") < least else 0
+            return 1 if not deal.games["average"] or deal.share(player) > most else -1 if deal.share(player) < least else 0
 
         self.narrowings = self.narrowings + 1 if self.bracket else 0
         found = [(one, other) if side(one) > 0 else (other, one) for one, other in zip(line, line[1:]) if side(one) * side(other) < 0]
@@ -224,22 +244,22 @@ class Search:
         self.bracket = self.chance.choice(found) if found and self.narrowings < 4 else None
 
     def judge(self, best):
-        limit = self.best.misfit(self.want) if self.best else 2
-        if best.misfit(self.want) > limit + 0.1:
+        limit = self.best.misfit(self.wishes) if self.best else 2
+        if best.misfit(self.wishes) > limit + 0.1:
             return None
-        play([best], average=8, planner=4)
-        if best.misfit(self.want) >= limit:
+        play([best], average=8, planner=4, careless=6, blind=6, front=6)
+        if best.misfit(self.wishes) >= limit:
             return None
         self.best = best
         return None
 
     def confirm(self, found):
         """Plays on until the figures are sure."""
-        play([found], average=12, planner=7, careless=10, rule=1)
-        if found.misfit(self.want) > 0.06:
+        play([found], average=12, planner=7, careless=10, blind=8, front=8, rule=1)
+        if found.misfit(self.wishes) > 0.06:
             return None
-        play([found], average=16, planner=7, careless=10)
-        if found.misfit(self.want) > 0.02:
+        play([found], average=16, planner=7, careless=10, blind=14, front=14)
+        if found.misfit(self.wishes) > 0.02:
             return None
         try:
             taps = measures.solution(found.level, found.games)

@@ -1,4 +1,7 @@
 """Ideas of the folder `ideas`: drawings without balls, whose colours may be open. README.md tells the format."""
+import os
+from pathlib import Path
+
 import drawings
 
 try:
@@ -6,7 +9,7 @@ try:
 except ImportError:
     colours = None
 
-FOLDER = drawings.FOLDER / "ideas"
+FOLDER = Path(os.environ.get("ZUBRIK_IDEAS", drawings.FOLDER / "ideas"))
 PALETTES = colours.PALETTES if colours else ["RBYGPWND", "KLYGVOND", "GOBWPYND", "LRYVGKWN", "YPGRLDWV", "OVSKYLNW", "BKGYRWVD", "WRVGOLPN"]
 LETTERS = {name: letter for letter, name in drawings.COLOURS.items()}
 STEPS = ((0, 1), (1, 0), (0, -1), (-1, 0))

@@ -12,9 +12,9 @@ import drawings
 ROOT = drawings.FOLDER.parent.parent
 FILE = drawings.FOLDER / "Measured.tsv"
 PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
-PLAYERS = ["average", "careless", "planner", "rule"]        # what each does: tests/play/PeopleWords.cpp
-# The share of games that the average player wins, from the hardest level on.
-DIFFICULTIES = {"VeryHard": 0, "Hard": 0.3, "Medium": 0.67, "Easy": 0.93}
+SIMPLE = ["average", "careless", "blind", "front"]          # they don't look ahead
+PLAYERS = [*SIMPLE, "planner", "rule"]                      # what each does: tests/play/PeopleWords.cpp
+DIFFICULTIES = ["VeryHard", "Hard", "Medium", "Easy"]
 
 
 @dataclass
@@ -35,7 +35,8 @@ class Measure:
     taps: str = ""                  # a solution
 
     def share(self, player):
-        return self.won[player] / max(self.games[player], 1)
+        """"simple" is the best of those who don't look ahead."""
+        return max(map(self.share, SIMPLE)) if player == "simple" else self.won[player] / max(self.games[player], 1)
 
     def __str__(self):
         shares = ", ".join(f"{player} {100 * self.share(player):.0f} %" for player in PLAYERS)
@@ -43,7 +44,10 @@ class Measure:
 
     @property
     def difficulty(self):
-        return [name for name, least in DIFFICULTIES.items() if self.share("average") >= least][-1]
+        if self.share("average") >= 0.93 and self.share("careless") >= 0.83:
+            return "Easy"
+        simple = self.share("simple")
+        return "VeryHard" if simple <= 0.37 else "Hard" if simple <= 0.72 else "Medium"
 
 
 def middle(values):
@@ -64,12 +68,15 @@ HEADING = "\t".join(["level", *PLAYERS, "seconds", "wait", "a solution"])
 
 
 def read():
+    if not FILE.exists():
+        return {}
+    (_, *heads), *rows = [line.split("\t") for line in FILE.read_text().splitlines()]
     known = {}
-    for line in FILE.read_text().splitlines()[1:] if FILE.exists() else []:
-        name, *shares, seconds, wait, taps = line.split("\t")
-        counts = {player: tuple(map(int, share.split("/"))) for player, share in zip(PLAYERS, shares)}
+    for name, *cells in rows:
+        row = dict(zip(heads, cells))
+        counts = {player: tuple(map(int, row.get(player, "0/0").split("/"))) for player in PLAYERS}
         known[name] = Measure({player: won for player, (won, _) in counts.items()}, {player: games for player, (_, games) in counts.items()},
-                              int(seconds), int(wait), taps)
+                              int(row["seconds"]), int(row["wait"]), row["a solution"])
     return known
 
 
