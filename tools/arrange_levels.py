@@ -46,7 +46,8 @@ class Order:
         self.family = [family for _, family in wanted]
         known = [measured.get(idea.name) for idea in self.ideas]
         self.won = [measure.share("average") if measure else WON[idea.want] for measure, idea in zip(known, self.ideas)]
-        self.kind = [measure.difficulty if measure else idea.want for measure, idea in zip(known, self.ideas)]
+        self.kind = [idea.want if not measure else "VeryHard" if measure.share("simple") <= 0.35 else measure.difficulty.removeprefix("Very")
+                     for measure, idea in zip(known, self.ideas)]
         self.misleads = [measure.share("rule") < 0.5 if measure else idea.want.endswith("Hard") for measure, idea in zip(known, self.ideas)]
         self.careless = [measure.share("careless") if measure else self.won[at] for at, measure in enumerate(known)]
         self.is_giant = [ideas.boxes(idea) >= GIANT for idea in self.ideas]
@@ -110,7 +111,7 @@ class Order:
         for first, wanted in zip(range(1, LAST, STRETCH), WON_BY_STRETCH):
             places = range(first, first + STRETCH)
             very = sum(self.at[place] is not None and self.kind[self.at[place]] == "VeryHard" for place in places)
-            faults += 4000 * max(abs(sum(map(self.share, places)) / STRETCH - wanted) - 0.02, 0) ** 1.5 + 30 * max(2 - very, very - 3, 0)
+            faults += 4000 * max(abs(sum(map(self.share, places)) / STRETCH - wanted) - 0.02, 0) ** 1.5 + 30 * max(3 - very, very - 5, 0)
         return faults
 
     def faults(self, place, other):

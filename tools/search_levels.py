@@ -23,17 +23,19 @@ CAMPAIGN = drawings.FOLDER / "Campaign.txt"
 STATE = measures.ROOT / "build" / "search"          # how far each idea has come
 HEADING = "# Made of the ideas by tools/search_levels.py. Change the idea, not the level.\n\n"
 BELTS = ["OvalTwoArms", "BoxTwoArms", "HexTwoArms", "FanTwoArms"]
-POINTS = [80, 80, 80, 70, 60, 50]       # the fewer balls lie on the belt, the harder it is
+POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the harder it is
 # The shares of games that each player is to win; "simple" is the best of those who don't look ahead. Each range lies within what
 # tools/check_campaign.py asks for, since other games than these will count.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
           "Medium": dict(simple=(0.77, 0.93), planner=(0.92, 1)),
-          "Hard": dict(simple=(0.4, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
+          "Hard": dict(simple=(0.24, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
           "VeryHard": dict(simple=(0.08, 0.34), planner=(0.78, 1), rule=(0, 0.5))}
 # What isn't promised for each level, and is given up after some rounds: that the belt's majority leads astray (asked of two Medium
 # levels in five), and that a part of the lost games is lost only in the last quarter.
-DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.2, 1)), "VeryHard": dict(late=(0.2, 1))}
-PATIENCE = 3
+DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
+PATIENCE = 6
+STUBBORN = 4
+MISLEADS_ONLY = 0.25        # a misfit of little more than that the belt's majority wins
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
 LONGEST_WAIT = 7            # seconds
 LONGEST_GAME = 85
@@ -62,8 +64,8 @@ class Deal:
         for player, (least, most) in wishes.items():
             if player in ("simple", "late") or self.games[player]:
                 share = self.share(player)
-                faults += max(least - share, share - most, 0) * (0.35 if player in ("rule", "late") else 1)
-                if player != "late" and (share > most or share < least):    # which way it is there, where all is won or all is lost
+                faults += max(least - share, share - most, 0) * {"rule": 0.3, "late": 0.35}.get(player, 1)
+                if player not in ("rule", "late") and (share > most or share < least):     # which way it is there, where all is won or all is lost
                     faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
         return faults + 0.05 * max(wait - LONGEST_WAIT, 0) + 0.02 * max(seconds - LONGEST_GAME, 0)
@@ -180,7 +182,7 @@ class Search:
         self.chance = random.Random(idea.text())
         self.best, self.rounds, self.tries, self.problem = None, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
-        self.dreams = self.want != "Medium" or self.chance.random() < 0.4
+        self.dreams = self.want != "Medium" or idea.place < 110 or self.chance.random() < 0.4
         self.is_running = False
 
     @property
@@ -195,6 +197,8 @@ class Search:
         """The level and its measure, once it is found."""
         end = time.monotonic() + seconds
         self.rounds += 1
+        if self.best and self.rounds > STUBBORN:        # a board that resists becomes what it can be
+            self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
         while time.monotonic() < end:
             try:
@@ -211,7 +215,9 @@ class Search:
     def step(self):
         """Tries some deals; a good one gets more games, and must then be better than the best so far."""
         line = None
-        if self.bracket:
+        if self.best and self.best.share("rule") and self.best.misfit(self.wishes) <= MISLEADS_ONLY and "rule" in self.wishes:
+            deals = self.misleading()
+        elif self.bracket:
             deals = list(between(*self.bracket))
             line = [self.bracket[0], *deals, self.bracket[1]]
         elif self.best and self.best.misfit(self.wishes) < 0.5 and self.chance.random() < 0.5:
@@ -219,16 +225,19 @@ class Search:
         else:
             line = deals = deals_of(self.idea, self.want, self.chance)
         self.tries += len(deals)
-        if "rule" in self.wishes:               # one game tells enough of that player, who never errs
-            play(deals, rule=1)
-            deals = [deal for deal in deals if not deal.share("rule")]
         if deals:
-            play(deals, blind=3, front=3)
+            play(deals, rule=1, blind=3, front=3)
             deals = [deal for deal in deals if deal.share("simple") < 1 or self.want == "Easy"] or deals[:1]
             play(deals, average=4, planner=2)
         if line:
             self.narrow(line)
         return self.judge(min(deals, key=lambda deal: deal.misfit(self.wishes))) if deals else None
+
+    def misleading(self):
+        """All is well but that the belt's majority wins. It never errs, so one game tells, and a small change often turns it."""
+        deals = [variant(self.best, self.chance) for _ in range(16)]
+        play(deals, rule=1)
+        return [deal for deal in deals if not deal.share("rule")][:5]
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""

@@ -15,6 +15,8 @@ PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
 SIMPLE = ["average", "careless", "blind", "front"]          # they don't look ahead
 PLAYERS = [*SIMPLE, "planner", "rule"]                      # what each does: tests/play/PeopleWords.cpp
 DIFFICULTIES = ["VeryHard", "Hard", "Medium", "Easy"]
+STRETCH = 50                    # levels, of which the three hardest are called very hard
+VERY_HARD = 0.45                # or easier than that for the best simple one, and it isn't
 
 
 @dataclass
@@ -33,6 +35,7 @@ class Measure:
     seconds: int = 0                # of a won game
     wait: int = 0
     taps: str = ""                  # a solution
+    is_hardest: bool = False        # of its stretch of the campaign
 
     def share(self, player):
         """"simple" is the best of those who don't look ahead."""
@@ -47,7 +50,7 @@ class Measure:
         if self.share("average") >= 0.93 and self.share("careless") >= 0.83:
             return "Easy"
         simple = self.share("simple")
-        return "VeryHard" if simple <= 0.37 else "Hard" if simple <= 0.72 else "Medium"
+        return "VeryHard" if self.is_hardest else "Hard" if simple <= 0.72 else "Medium"
 
 
 def middle(values):
@@ -77,7 +80,18 @@ def read():
         counts = {player: tuple(map(int, row.get(player, "0/0").split("/"))) for player in PLAYERS}
         known[name] = Measure({player: won for player, (won, _) in counts.items()}, {player: games for player, (_, games) in counts.items()},
                               int(row["seconds"]), int(row["wait"]), row["a solution"])
+    mark_hardest(known)
     return known
+
+
+def mark_hardest(known):
+    stretches = {}
+    for level in drawings.read_all():
+        if level.place and level.name in known and known[level.name].share("simple") <= VERY_HARD:
+            stretches.setdefault((level.place - 1) // STRETCH, []).append(known[level.name])
+    for measures in stretches.values():
+        for measure in sorted(measures, key=lambda measure: measure.share("simple"))[:3]:
+            measure.is_hardest = True
 
 
 def write(measures):
