@@ -6,6 +6,7 @@
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/buckets/SendBoxDispatcher.h"
+#include "game/board/obstacles/Barrier.h"
 #include "game/board/obstacles/BoxArea.h"
 #include "game/board/obstacles/BucketMovers.h"
 #include "game/board/obstacles/ChainBase.h"
@@ -83,6 +84,10 @@ static bool IsAnythingOpening(const LevelBase& level) {
            AnyOn<Curtain>(level.curtains, [](const Curtain* curtain) { return curtain->isOpening; });
 }
 
+bool LevelBase::IsChanging() const {
+    return HasBlockingBucketMovementInProgress() || AreMoversAtWork() || IsAnythingOpening(*this);
+}
+
 // Its balls are there, but what it still waits for may never come: the other little box, or the last knock on its
 // crate.
 static bool IsAnyFullButHeld() {
@@ -127,15 +132,25 @@ static bool IsAnyGoing(const LevelBase& level) {
     });
 }
 
-// Rockets took moves from the player that a needle may need to come round: it turns on until it frees a bucket.
-static bool TurnAnyCompassOn(const LevelBase& level) {
-    return std::any_of(level.compasses.begin(), level.compasses.end(), [&](Compass* compass) {
-        for (int turns = 0; compass && compass->missesMoves && turns < 4; turns++) {
-            compass->SwitchState();
-            if (IsAnyGoing(level)) return true;
-        }
-        return false;
-    });
+static void ChangeAsWithMove(LevelBase& level) {
+    for (Compass* compass : level.compasses)
+        if (compass) compass->SwitchState();
+    for (Barrier* barrier : level.barriers)
+        if (barrier) barrier->SwitchState();
+    for (size_t i = 0; i < level.buckets.size(); i++)  // one with wings may leave at once, and bring more
+        if (Bucket* bucket = level.buckets[i]; bucket && bucket->toggle.isToggle)
+            bucket->toggle.SetSwitchState(!bucket->toggle.isToggleActive);
+    level.UpdateAllBucketsAroundCheck();
+}
+
+// Rockets took moves from the player that a needle, a zip or a barrier may need to come round. These go on by
+// themselves until a bucket is free; after four steps all are as they were.
+static bool MakeUpForMissedMoves(LevelBase& level) {
+    for (int moves = 0; level.missesMoves && moves < 4; moves++) {
+        ChangeAsWithMove(level);
+        if (IsAnyGoing(level) || LevelBase::HasBlockingBucketMovementInProgress()) return true;
+    }
+    return false;
 }
 
 void LevelBase::CheckFail() {
@@ -167,7 +182,7 @@ void LevelBase::CheckFail() {
     }
     if (OpenAnyChest(*this) || SendWaitingTarget(*this)) return;
     ReleaseLastToggles();  // something may have closed the last way after the last move
-    if (IsAnyGoing(*this) || TurnAnyCompassOn(*this)) return;
+    if (IsAnyGoing(*this) || MakeUpForMissedMoves(*this)) return;
     LevelManager::instance->Fail(WhatIsMissing());
 }
 
@@ -178,8 +193,7 @@ FailType LevelBase::WhatIsMissing() const {
 }
 
 bool LevelBase::CheckSecondAreaFail() {
-    if (!BucketAreas::instance || UIManager::IsTutorialShown() || HasBlockingBucketMovementInProgress() ||
-        AreMoversAtWork() || IsAnythingOpening(*this) || BoosterManager::IsAtWork())
+    if (!BucketAreas::instance || UIManager::IsTutorialShown() || IsChanging() || BoosterManager::IsAtWork())
         return false;
     return !IsAnyGoing(*this) && !HasBallsForSlots();
 }

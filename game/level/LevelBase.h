@@ -74,6 +74,7 @@ public:
     bool CheckSecondAreaFail();  // true: a pending fail stands
     FailType WhatIsMissing() const;  // where no bucket can go: a slot, or one that may be tapped
     static bool HasBlockingBucketMovementInProgress();
+    bool IsChanging() const;  // without the player: buckets move, or something opens that may free one
     void GetConveyorBallSlotState(bool& anyBallAvailable, bool& hasEmptySpace) const;
 
     // ---- the belts
@@ -114,6 +115,7 @@ public:
     void OnEmptyAreaClicked(bool pressed);
 
     bool isCountingDown = false;  // the player has made a move
+    bool missesMoves = false;  // rockets took buckets with which the player would have made some
     bool isPlayerNext = false;  // a place was paid for: none goes there by itself before the player's next move
     bool isSettingsOpen = false;  // taps are ignored meanwhile; the settings panel keeps it
     bool isExplosionActive = false;  // a bomb goes off: no balls are handed over

@@ -21,7 +21,6 @@ public:
     bool IsBeside(const Grid* cell) const;      // holds what stands there, unless it points at it
 
     CompassData::Direction currentDirection = CompassData::Direction::Forward;
-    bool missesMoves = false;                   // rockets took buckets that would have turned it
 
 protected:
     void OnDestroy() override;

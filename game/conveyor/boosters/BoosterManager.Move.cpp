@@ -21,8 +21,10 @@
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/boosters/InputHold.h"
+#include "game/conveyor/boosters/LooseUnit.h"
 #include "game/conveyor/boosters/PickerBooster.h"
 #include "game/flow/BusSystem.h"
+#include "game/conveyor/boosters/StashBooster.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
@@ -338,9 +340,16 @@ void BoosterManager::MoveBlockedBucketToWaitingAreaAnimation(Bucket* bucket) {
 
 // ---- a rocket of the win streak fills a bucket where it stands
 
+// What can't be filled to the rim must stay: off the board and outside the slots no ball would ever reach it.
+static bool HasBallsForRocket(Bucket* bucket) {
+    Bucket* filled = BucketToFill(bucket);
+    const int units = LooseUnit::OfBall * int(BallsToTakeFor(filled).size()) + StashBooster::UnitsFor(bucket);
+    return RoundToInt(filled->fakePercent) + units >= 100;
+}
+
 void BoosterManager::FillBucketByRocket(Bucket* bucket) {
     if (!bucket) return ClosePanel();
-    if (!IsMoveCandidate(bucket) || !LevelBase::instance) return;
+    if (!IsMoveCandidate(bucket) || !LevelBase::instance || !HasBallsForRocket(bucket)) return;
     Departure left = TakeOffBoard(bucket, nullptr);
     MoveNeighbours(bucket);
     left.tunnel = MovingBucket::CallTunnel(left.cell);
@@ -350,5 +359,7 @@ void BoosterManager::FillBucketByRocket(Bucket* bucket) {
 }
 
 void BoosterManager::FillABucketRocket(Bucket* bucket) {
-    if (!IsQaReplayOver() && FillABucketManager::instance) FillABucketManager::instance->FillABucket(bucket, false);
+    if (IsQaReplayOver() || !FillABucketManager::instance) return;
+    FillABucketManager::instance->FillABucket(bucket, false);
+    StashBooster::HandTo(bucket);
 }

@@ -381,6 +381,27 @@ TEST_CASE("the stash makes room on the belt and hands its balls out as buckets c
     CHECK(UIManager::BoosterBar()->GetButton(Stash)->IsInteractable());
 }
 
+TEST_CASE("a rocket fills a box from the stash, too, and leaves one alone that nothing could fill") {
+    BoosterGame game("other_boosters", R"(
+        G R R
+        R R Y
+        belt OvalRightArm R70 B10
+        right G20 R10
+    )");
+    const UnitWatch units;
+    game.Press(Stash);
+    REQUIRE(game.RunUntil([] { return StashBooster::UnitsHeld() == 350; }, 2));
+    const Ref<Bucket> red = At(1, 1), yellow = At(1, 2);
+    for (Bucket* bucket : {red.Get(), yellow.Get()}) {
+        bucket->isOnArea = true;                // as the rocket does
+        BoosterManager::instance->FillBucketByRocket(bucket);
+    }
+    CHECK(game.RunUntil([&] { return !red; }, 3));
+    CHECK(At(1, 2) == yellow);
+    CHECK(StashBooster::UnitsHeld() == 300);    // the arm had the other half of them
+    units.ExpectNoneLost();
+}
+
 TEST_CASE("the stash stands beside the slots and within the display, however many slots there are") {
     BoosterGame game("other_boosters", "R G\nbelt Oval B20 Y20");
     game.Press(Stash);

@@ -130,6 +130,13 @@ void StashBooster::Listen(bool listens) {
     listen(BucketAreas::instance->onAreaRemoved, &StashBooster::OnAreaRemoved);
 }
 
+int StashBooster::UnitsFor(const Bucket* bucket) {
+    return present && bucket->FillBallType() == present->currentType ? UnitsHeld() : 0;
+}
+void StashBooster::HandTo(Bucket* bucket) {
+    if (UnitsFor(bucket) > 0) present->PlaceBallsInBucket(bucket);
+}
+
 void StashBooster::OnBucketJumped() {
     for (Bucket* bucket : SlotBuckets())
         if (bucket->isOnArea && bucket->FillBallType() == currentType) PlaceBallsInBucket(bucket);

@@ -9,6 +9,8 @@ public:
     static bool IsActive();                     // until it has gone from view
     static bool IsGathering();
     static int UnitsHeld();
+    static int UnitsFor(const Bucket* bucket);  // of its colour
+    static void HandTo(Bucket* bucket);         // as many as it still takes, wherever it stands
     static std::vector<int> Surplus();          // by colour: units on the main belt that no slot bucket needs
 
     void Initialize();

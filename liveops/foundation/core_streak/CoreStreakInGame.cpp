@@ -104,8 +104,7 @@ void CoreStreakRocket::FaceTheWay(Quaternion view) {
 }
 
 static void CountMove() {
-    for (Compass* compass : LevelBase::instance->compasses)
-        if (compass) compass->missesMoves = true;
+    LevelBase::instance->missesMoves = true;
     PuzzleAnalytics* analytics = PuzzleAnalytics::Instance;
     if (!analytics) return;
     analytics->AddMovesUsed(1);

@@ -1,5 +1,6 @@
 // The win streak and its rockets.
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/startup/InitializeManager.h"
 #include "engine/ui/CanvasGroup.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/boosters/InputHold.h"
@@ -163,6 +164,32 @@ TEST_CASE("rockets cost no level with a compass: its needle turns on where it wo
         REQUIRE(game.RunUntil("cell " + cell + " empty", 2));
     }
     game.Do("solve within 200");
+}
+
+TEST_CASE("rockets cost no level with zips or barriers: these go on by themselves where nothing would open them") {
+    for (const char* board : {R"(
+            R G B
+            P . .
+            belt Oval R20 G20 B20 P20
+            bucket 0 1 { "isToggle": true }
+            bucket 0 2 { "isToggle": true })",
+             R"(
+            R . .
+            P . G
+            belt Oval R20 G20 P20
+            barriers { "row": 0, "column": 2 })"}) {
+        CAPTURE(board);
+        DailyGame game;
+        InitializeManager::instance->removeBlocker.canRemoveSwitchBox = true;  // else the last zips open in any case
+        Streak().rocketsPerStep = {1};
+        Streak().SetProgress(1, true);
+        StartLevel(game, board);
+        REQUIRE(game.RunUntil([] { return IsFiring(); }, 1));
+        REQUIRE(game.RunUntil([] { return !InputHold::IsHeld(); }, 20));
+        REQUIRE(game.RunUntil("cell 1 0 empty", 5));
+        game.Do("tap 0 0");  // the next move would have been that of the box which the rocket took
+        CHECK_NOTHROW(game.Do("solve within 100"));
+    }
 }
 
 TEST_CASE("rockets take as many buckets as they can, and leave a level that can be won") {
