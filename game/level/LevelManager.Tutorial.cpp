@@ -7,8 +7,6 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Need.h"
 #include "engine/ui/RectTransform.h"
-#include "game/board/buckets/Bucket.h"
-#include "game/board/obstacles/BucketPathfinder.h"
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/GameManager.h"
@@ -19,7 +17,6 @@
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
 #include "game/level/LevelData.h"
-#include <algorithm>
 
 using Stages = std::vector<VroskTemplate::TutorialStage>;
 
@@ -60,24 +57,11 @@ static void PointAtBooster(VroskTemplate::TutorialStage& stage, BoosterTypes typ
     };
 }
 
-// Else nothing could be tapped, and the stage would never end. Later ones may name a box that comes free first.
-static bool CanBeFollowed(const TutorialStage& stage, const LevelBase& levelBase, bool isFirst) {
-    const BucketPathfinder& pathfinder = **BucketPathfinder::instance;
-    return stage.completeOnBoosterUse || stage.targetButton != targetButton::None ||
-           std::ranges::any_of(stage.clickableBuckets, [&](Vector2Int cell) {
-               const Grid* grid = levelBase.GridAt(cell.x, cell.y);
-               const Bucket* bucket = grid ? grid->bucket() : nullptr;
-               return bucket && (!isFirst || (!bucket->hidden.isHidden && pathfinder.CanReachRowZero(bucket)));
-           });
-}
-
 // Levels are the same for all players, bars aren't. A stage whose booster this player can't press shows the one that
 // the level unlocks instead, and is the last; without such a booster there is no tutorial.
-static Stages StagesOf(const LevelData& levelData, const LevelBase& levelBase, int level) {
+static Stages StagesOf(const LevelData& levelData, int level) {
     Stages stages;
     for (const TutorialStage& from : levelData.tutorialStages) {
-        const bool isHoldLesson = level == 2 && &from == &levelData.tutorialStages.back();  // a held finger ends it
-        if (!isHoldLesson && !CanBeFollowed(from, levelBase, stages.empty())) continue;
         stages.push_back(
             {from.instruction, from.targetPos, from.handRotation, from.completeOnBoosterUse, from.clickableBuckets});
         if (from.targetButton == targetButton::None) continue;
@@ -128,5 +112,5 @@ void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelDat
     }
     // The second level teaches to hold the screen, where that does something.
     if (game->level != 2 || InitializeManager::instance->IsConveyorHoldFeatureActive())
-        tutorial->stages = StagesOf(levelData, *levelBase, game->level);
+        tutorial->stages = StagesOf(levelData, game->level);
 }

@@ -120,26 +120,34 @@ static const TutorialManager* ShownTutorial() {
     return UIManager::IsTutorialShown() ? TutorialManager::OfLevel() : nullptr;
 }
 
-// What may be tapped when; an open booster panel and the tutorials of the boosters have rules of their own.
-void RaycastController::TapBucket(Bucket* bucket) {
+static bool IsPlayable(const Bucket* bucket) {
     const Bucket* partner = bucket->rope.connectedBucket;
-    const bool isPlayable = bucket->isClickabe() || (partner && partner->isClickabe());
-    if (!isPlayable) {
-        bucket->PlayInvalidClickShakeFeedback();
-        SoundManager::Play("FullArea");
-        Haptics::Play(Haptic::Light);
-    }
+    return bucket->isClickabe() || (partner && partner->isClickabe());
+}
+
+// An open booster panel and the tutorials of the boosters have rules of their own.
+bool RaycastController::TakesTap(const Bucket* bucket) {
     const BoosterManager* boosters = BoosterManager::instance.Get();
     const TutorialManager* tutorial = boosters ? ShownTutorial() : nullptr;
     const GamePanel* hud = UIManager::Hud();
-    bool accept = isPlayable && !IsBucketUnderActiveCurtain(bucket) && !bucket->hidden.isHidden && !bucket->ice.isIce;
+    bool accept =
+        IsPlayable(bucket) && !IsBucketUnderActiveCurtain(bucket) && !bucket->hidden.isHidden && !bucket->ice.isIce;
     if (UIManager::IsTutorialShown() && boosters && boosters->IsBoosterExtraSlotTutorial()) accept = false;
-    if (bucket->lockObj.isLock) bucket->lockObj.LockedClicked();
     if (hud && hud->isMoveBlockedBucketPanelOpen) accept = true;
     if (tutorial && boosters->IsBoosterMoveBlockedBucketTutorial() && tutorial->currentStageIndex > 0)
         accept = bucket->row == 1 && bucket->column == 1;
     if (hud && hud->isFillABucketPanelOpen) accept = true;
     if (tutorial && boosters->IsBoosterFillABucketTutorial())
         accept = tutorial->currentStageIndex == 0 || bucket->isOnArea;
-    if (accept) bucket->SetClicked();
+    return accept;
+}
+
+void RaycastController::TapBucket(Bucket* bucket) {
+    if (!IsPlayable(bucket)) {
+        bucket->PlayInvalidClickShakeFeedback();
+        SoundManager::Play("FullArea");
+        Haptics::Play(Haptic::Light);
+    }
+    if (bucket->lockObj.isLock) bucket->lockObj.LockedClicked();
+    if (TakesTap(bucket)) bucket->SetClicked();
 }

@@ -12,6 +12,7 @@ public:
     void SetInput(bool canTakeInput);           // taps on the board and on the whole interface
     bool ClickedOnUIButton(Vector2 press) const;
     static bool IsBucketUnderActiveCurtain(const Bucket* bucket);
+    static bool TakesTap(const Bucket* bucket);  // else it only shakes
 
 protected:
     void OnFrame() override;

@@ -16,11 +16,15 @@
 #include "game/conveyor/BucketAreas.h"
 #include "game/conveyor/ConveyorArms.h"
 #include "game/conveyor/boosters/BoosterManager.h"
+#include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/conveyor/boosters/InputHold.h"
 #include "game/conveyor/boosters/WaitAreaAddButton.h"
+#include "game/conveyor/input/RaycastController.h"
 #include "game/flow/GameManager.h"
 #include "game/flow/UIManager.h"
+#include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/BoosterPanel.h"
+#include "game/flow/hud/GamePanel.h"
 #include "game/flow/tutorial/TutorialPanel.h"
 #include "game/level/LevelBase.h"
 #include <algorithm>
@@ -69,6 +73,7 @@ Routine TutorialManager::Begin() {
     else {
         LogInfo("Tutorial not passed before, showing current stage");
         ShowCurrentStage();
+        LeaveOutWhatNobodyCanFollow();
     }
     if (TutorialPanel* panel = Overlay()) panel->object->AddComponent<TutorialPanelDisableHandler>()->Initialize(this);
 }
@@ -132,6 +137,41 @@ Routine TutorialManager::LookAtBoardAtEndOfFrame() {
     LevelBase* level = Get<LevelBase>();
     level->UpdateAllBucketsAroundCheck();
     level->CheckFail();
+}
+
+// Such a stage would never end, and the level neither.
+Routine TutorialManager::LeaveOutWhatNobodyCanFollow() {
+    while (CurrentStage()) {
+        const int stage = currentStageIndex;
+        co_await Seconds(0.1f);                 // the board is set up by then
+        co_await EndOfFrame();
+        if (stage == currentStageIndex && !CanBeFollowed() && !Need<LevelBase>(this).IsChanging() &&
+            !InputHold::IsHeld())
+            NextStage();
+    }
+}
+
+// The last stage of the second level ends with a press beside the board.
+bool TutorialManager::TeachesToHold() const {
+    return GameManager::instance->level == 2 && currentStageIndex + 1 == int(stages.size());
+}
+
+// A box that the stage names may have gone, or be held or behind others; a booster may have no button.
+bool TutorialManager::CanBeFollowed() const {
+    const Stage& stage = *CurrentStage();
+    const GamePanel* hud = UIManager::Hud();
+    const bool fills = hud && hud->isFillABucketPanelOpen;
+    if (TeachesToHold()) return true;
+    if (stage.completeOnBoosterUse && !fills) {
+        if (PointsAtAddSlotButton()) return cachedWaitAreaAddButton->object->IsActive();
+        const auto* button = stage.button ? stage.button->GetInParents<BoosterButton>() : nullptr;
+        return button && button->object->IsActive() && button->IsInteractable();
+    }
+    return std::ranges::any_of(Need<LevelBase>(this).buckets, [&](Bucket* bucket) {
+        return bucket && bucket->object->IsActive() && bucket->isOnArea == fills &&
+               IsBucketClickableInCurrentStage(bucket) && RaycastController::TakesTap(bucket) &&
+               (!stage.completeOnBoosterUse || FillABucketManager::HasAvailableBallsForFill(bucket));
+    });
 }
 
 void TutorialManager::Finish() {

@@ -53,6 +53,9 @@ private:
     const VroskTemplate::TutorialStage* CurrentStage() const;   // none after the last
     Routine Begin();
     Routine LookAtBoardAtEndOfFrame();
+    Routine LeaveOutWhatNobodyCanFollow();
+    bool CanBeFollowed() const;                 // the current stage
+    bool TeachesToHold() const;
     void Finish();
     WaitAreaAddButton* AddSlotButton();
     Vector2 TargetOnDisplay(const VroskTemplate::TutorialStage& stage);

@@ -149,23 +149,46 @@ TEST_CASE("a stage allows only its cells and its button, gives what it needs, an
     CHECK(game.Is("free 0 0"));
 }
 
-TEST_CASE("a stage that names no box which can be tapped is left out, for nothing could be tapped then") {
-    TestGame game;
+TEST_CASE("a stage that nobody can follow as it begins is left out, and the level goes on") {
     const std::string board = R"(
-        R B
-        G Y
-        belt Oval R20 B20 G20 Y20
+        R B P O
+        G Y B .
+        belt Oval R20 B40 G20 Y20 P20 O20
         hasTutorial true
-        tutorialStages { "instruction": "Tap the red box!" })";
-    StartLevel(game, board);
-    CHECK(game.Is("free 0 0"));
-    StartLevel(game, board + R"(
-        tutorialStages { "instruction": "Tap the red box!", "clickableBuckets": [[3, 0]] }
-        tutorialStages { "instruction": "Tap the red box!", "clickableBuckets": [[1, 0]] }
-        tutorialStages { "instruction": "Tap a box!", "clickableBuckets": [[0, 1]] })");
-    CHECK(game.Is("not free 0 0"));
-    game.Do("tap 0 1");
-    CHECK(game.Is("free 0 0"));
+    )";
+    const auto stage = [](const std::string& fields) {
+        return R"(tutorialStages { "instruction": "Tap a box!", )" + fields + " }\n";
+    };
+    const std::string closedZip = R"(bucket 0 0 { "isToggle": true, "switchState": true })",
+                      ofHand = R"(bucket 0 0 { "isSendBoxTarget": true, "sendBoxTargetId": 1 }
+                                  bucket 1 0 { "isSendBox": true, "sendBoxId": 1 })",
+                      tiedToLock = R"(bucket 0 1 { "isLock": true, "lockColor": "Red" }
+                                      bucket 0 2 { "isKey": true, "keyColor": "Red" }
+                                      bucketConnections { "fromRow": 0, "fromColumn": 0, "toRow": 0, "toColumn": 1 })",
+                      corner = stage(R"("clickableBuckets": [[0, 0]])"),
+                      behind = stage(R"("clickableBuckets": [[1, 1]])"),
+                      nobody = stage(R"("clickableBuckets": [[3, 0]])"),
+                      noButton = stage(R"("completeOnBoosterUse": true)");
+    TestGame game;
+    game.Do("boosters 1");
+    for (const std::string& lesson : {closedZip + "\n" + corner, ofHand + "\n" + corner, tiedToLock + "\n" + corner,
+             behind, nobody, noButton, corner + corner, corner + behind + noButton}) {
+        CAPTURE(lesson);
+        StartLevel(game, board + lesson);
+        if (lesson.starts_with(corner)) game.Do("tap 0 0");
+        CHECK(game.RunUntil("not tutorial", 1));
+        CHECK_NOTHROW(game.Do("solve within 150"));
+        Preferences::DeleteKey(Format("Passed{0}", LevelManager::calculatedLevel()));
+    }
+    StartLevel(game, board + nobody + corner + behind + corner + stage(R"("clickableBuckets": [[1, 0]])"));
+    REQUIRE(game.RunUntil("free 0 0", 1));
+    CHECK(game.Is("not free 0 1"));
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("free 1 0", 1));
+    CHECK(game.Is("not free 0 1"));
+    game.Do("tap 1 0");
+    CHECK(game.RunUntil("free 0 1", 1));
+    CHECK(game.Is("not tutorial"));
 }
 
 TEST_CASE("who missed the last lesson is sent back to it, but only until it is won, whatever it can teach them") {
