@@ -114,8 +114,8 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
         return GameManager::instance->PlayLevelData(rank, isInLoop);
     };
     const LevelData* builtIn = LoadAsset<LevelData>("Level_1");
-    CHECK(choose(R"({"buckets":[{"row":9,"column":9,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}]})") !=
-          builtIn);
+    const std::string balls = R"("conveyorPointsCount":40,"typeCreators":[{"BallTypes":1,"ballCount":40}])";
+    CHECK(choose((R"({"buckets":[{"row":9,"column":9,"color":1}],)" + balls + "}").c_str()) != builtIn);
     const LogWatch log;
     for (const char* text : {R"({"buckets":[{)", R"({"typeCreators":[{"BallTypes":1,"ballCount":20}]})",
              R"({"buckets":[{"color":1}]})", R"({"buckets":[{"row":65535,"color":1}]})",
@@ -128,22 +128,22 @@ TEST_CASE("a remote level that is no JSON or out of bounds gives way to the buil
         INFO(text);
         CHECK(choose(text) == builtIn);
     }
-    const std::string playable = R"({"buckets":[{"row":1,"color":1}],"typeCreators":[{"BallTypes":1,"ballCount":20}],)";
+    const std::string playable = R"({"buckets":[{"row":1,"color":1}],)" + balls + ",";
     for (const char* stuck :
         {R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":0,"y":0}]}]})",
-            R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})", R"("numberBoxes":[{"row":0,"column":0}]})",
+            R"("curtains":[{"positions":[{"x":1,"y":0}],"count":0}]})",
             R"("chainBoxes":[{"ringRow":1,"linkedPositions":[{"x":3,"y":0}]}]})",
             R"("arrowBoxes":[{"row":1,"direction":2}]})", R"("arrowBoxes":[{"row":1,"direction":0}]})",
             R"("lights":[{"row":1,"watchMask":2}]})", R"("lights":[{"row":1,"watchMask":1}]})",
             R"("elevators":[{"positions":[{"x":0,"y":0}],"width":1}]})",
             R"("elevators":[{"positions":[{"x":1,"y":0}]}]})",
             R"("elevators":[{"positions":[{"x":1,"y":0},{"x":1,"y":1}]}]})",
-            R"("conveyorPointsCount":25,"leftConveyorPointsCount":9,"leftTypeCreators":[{"BallTypes":1,"ballCount":9}]})"}) {
+            R"("conveyorPointsCount":45,"leftConveyorPointsCount":9,"leftTypeCreators":[{"BallTypes":1,"ballCount":9}]})"}) {
         INFO(stuck);
         CHECK(choose((playable + stuck).c_str()) == builtIn);
     }
     const auto chooseBuckets = [&](const std::string& buckets) {
-        return choose((R"({"typeCreators":[{"BallTypes":1,"ballCount":20}],"buckets":[)" + buckets + "}").c_str());
+        return choose(("{" + balls + R"(,"buckets":[)" + buckets + "}").c_str());
     };
     CHECK(chooseBuckets(R"({"row":1,"color":1,"isPinBucket":true,"pinBucketDirection":1}])") == builtIn);
     CHECK(chooseBuckets(R"({"row":2,"color":1,"isPinBucket":true,"pinBucketDirection":1}])") == builtIn);

@@ -32,8 +32,12 @@ const LevelData* GameManager::GetLevelDataByName(const LevelConfig* config, cons
     return found == config->levels.end() ? nullptr : *found;
 }
 
+// The one at this place, else the next one that has a file.
 static const LevelData* Nearest(const std::vector<CatalogueLevel>& records, int index) {
-    return records.empty() ? nullptr : records[size_t(std::clamp(index, 0, int(records.size()) - 1))];
+    const size_t count = records.size(), first = size_t(std::clamp(index, 0, std::max(int(count) - 1, 0)));
+    for (size_t step = 0; step < count; step++)
+        if (const LevelData* data = records[(first + step) % count]) return data;
+    return nullptr;
 }
 
 // ---- the loop

@@ -208,7 +208,8 @@ TEST_CASE("a level's remote text replaces the built-in one; a broken one, or non
     int rank;
     bool isInLoop;
     std::string& text = hub.remoteLevelsList.levels[0].data;
-    text = R"({"conveyorName": "Oval", "buckets": [{"color": 1}], "typeCreators": [{"ballCount": 20}]})";
+    text = R"({"conveyorName": "Oval", "buckets": [{"color": 1}], "conveyorPointsCount": 20,
+        "typeCreators": [{"BallTypes": 1, "ballCount": 20}]})";
     CHECK(game.PlayLevelData(rank, isInLoop)->conveyorName == "Oval");
     text = "{}";
     CHECK(game.PlayLevelData(rank, isInLoop) == &catalogue.records[0]);

@@ -1,4 +1,4 @@
-// Which elements of a level would keep it from being won, whatever the player does.
+// Elements that wait for a cell to empty which never does.
 #include "game/level/LevelBounds.h"
 #include "game/board/obstacles/ElevatorBase.h"
 #include "game/board/obstacles/LightBlocker.h"
@@ -28,12 +28,11 @@ private:
     bool StaysRed(const LightData& light) const;
     bool StaysTied(const ChainBoxData& ring) const;
     bool StaysBelow(const ElevatorData& lift) const;
-    bool StaysShut(const CurtainData& curtain) const;
 
     const LevelData& level;
     const Vector2Int board;                     // rows, columns
     Cells buckets, tunnels;
-    Cells lifted;                               // where a lift brings one
+    Cells lifted, liftedTwice;                  // where a lift brings one, and where another does so, too
     Cells opening;                              // other cells without a bucket that are no wall, or not for good
     Cells moved;                                // whose bucket a mover takes along
     bool hasMovers = false;                     // that bring buckets onto open cells
@@ -65,9 +64,11 @@ StuckSearch::StuckSearch(const LevelData& level) : level(level), board(level.Get
     }
     for (const ElevatorData& lift : level.elevators)
         for (Vector2Int cell : lift.positions)
-            if (lift.isActive) Add(lifted, cell);
+            if (lift.isActive) Add(Has(lifted, cell) ? liftedTwice : lifted, cell);
     AddAll(moved, level.carriers);
     AddAll(moved, level.directions);
+    AddAll(opening, level.carriers);
+    AddAll(opening, level.directions);
     AddAll(opening, level.boxingBoxes);
     AddAll(opening, level.boxAreas);
     hasMovers = !tunnels.empty() || !moved.empty() || !opening.empty();
@@ -76,6 +77,7 @@ StuckSearch::StuckSearch(const LevelData& level) : level(level), board(level.Get
     AddAll(opening, level.rainbowMoves);
     AddAll(opening, level.barriers);
     AddAll(opening, level.candyBoxes);
+    AddAll(opening, level.cages);
     for (const PinData& pin : level.pins)
         for (int part = 1; part <= pin.pinNumber; part++)
             Add(opening, Vector2Int(pin.row, pin.column) + part * StepOf(pin.direction));
@@ -131,7 +133,9 @@ bool StuckSearch::StaysRed(const LightData& light) const {
 // A link breaks when the bucket that it is tied to leaves. A ring without links stays, too.
 bool StuckSearch::StaysTied(const ChainBoxData& ring) const {
     const Vector2Int middle(ring.ringRow, ring.ringColumn);
-    if (!Has(buckets, middle) || ring.linkedPositions.empty()) return false;
+    if (!HoldsForGood(BucketData{.row = middle.x, .column = middle.y}) || Has(moved, middle) ||
+        ring.linkedPositions.empty())
+        return false;
     int links = 0;
     for (Vector2Int cell : ring.linkedPositions) {
         const Vector2Int away = glm::abs(cell - middle);
@@ -151,29 +155,19 @@ bool StuckSearch::StaysBelow(const ElevatorData& lift) const {
     for (Vector2Int cell : lift.positions) Add(cells, cell);
     const Vector2Int size = ElevatorBase::SizeOf(lift);
     return size.x * size.y > int(cells.size()) || std::ranges::none_of(cells, [&](const auto& cell) {
-        return buckets.contains(cell) || (hasMovers && opening.contains(cell));
+        return buckets.contains(cell) || (hasMovers && opening.contains(cell)) || liftedTwice.contains(cell);
     });
-}
-
-// ---- what counts down to 0
-
-bool StuckSearch::StaysShut(const CurtainData& curtain) const {
-    return curtain.isActive && curtain.count < 1 &&
-           std::ranges::any_of(curtain.positions, [&](Vector2Int cell) { return Has(buckets, cell); });
 }
 
 std::string StuckSearch::Find() const {
     const auto any = [this](const auto& records, auto test) {
         return std::ranges::any_of(records, [&](const auto& record) { return (this->*test)(record); });
     };
-    if (any(level.arrowBoxes, &StuckSearch::PointsAtWall)) return "arrowBoxes";
-    if (any(level.buckets, &StuckSearch::StaysPinned)) return "buckets";
-    if (any(level.lights, &StuckSearch::StaysRed)) return "lights";
-    if (any(level.chainBoxes, &StuckSearch::StaysTied)) return "chainBoxes";
-    if (any(level.elevators, &StuckSearch::StaysBelow)) return "elevators";
-    if (any(level.curtains, &StuckSearch::StaysShut)) return "curtains";
-    const auto needsNoOrb = [](const NumberBoxData& box) { return box.number < 1; };
-    return std::ranges::any_of(level.numberBoxes, needsNoOrb) ? "numberBoxes" : "";
+    if (any(level.arrowBoxes, &StuckSearch::PointsAtWall)) return "An arrow points where no box ever leaves";
+    if (any(level.buckets, &StuckSearch::StaysPinned)) return "A pencil waits for a cell that no box ever leaves";
+    if (any(level.lights, &StuckSearch::StaysRed)) return "A light watches a cell that no box ever leaves";
+    if (any(level.chainBoxes, &StuckSearch::StaysTied)) return "A chain ring is tied to no box that leaves";
+    return any(level.elevators, &StuckSearch::StaysBelow) ? "A lift waits below cells that never empty" : "";
 }
 
 std::string LevelBounds::FindStuckElement(const LevelData& level) { return StuckSearch(level).Find(); }

@@ -152,18 +152,20 @@ static bool HasBalls(const LevelData& level) {
         [](const auto* runs) { return std::ranges::any_of(*runs, &TypeCreator::ballCount); });
 }
 
-// The fields that are out of bounds; else the one that is missing where nothing could be played. Empty: none.
-static std::string FindFaults(const LevelData& level) {
-    LevelData copy = level;
-    const std::string faults = LevelBounds::LeaveOutFaults(copy);
-    if (!faults.empty()) return faults;
-    if (copy.buckets.empty()) return "buckets";
-    return HasBalls(copy) ? LevelBounds::FindStuckElement(copy) : "typeCreators";
+std::string LevelBounds::WhyUnwinnable(const LevelData& level) {
+    if (level.buckets.empty()) return "It has no boxes";
+    if (!HasBalls(level)) return "It has no balls";
+    for (const auto find : {&FindMissingBalls, &FindStuckElement, &FindHeldBox})
+        if (std::string found = find(level); !found.empty()) return found;
+    return "";
 }
 
 void LevelBounds::Read(const std::string& text, LevelData& record) {
     record.ResetData();
     FromJsonOverwrite(text, record);
-    if (const std::string faults = FindFaults(record); !faults.empty())
+    LevelData trimmed = record;
+    if (const std::string faults = LeaveOutFaults(trimmed); !faults.empty())
         throw FormatException("The level's text is out of bounds: " + faults);
+    if (const std::string reason = WhyUnwinnable(record); !reason.empty())
+        throw FormatException("The level can't be won: " + reason);
 }

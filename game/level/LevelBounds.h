@@ -17,6 +17,11 @@ public:
     // Fills the record from remote text. Throws where it can't be read or played; the record is spoilt then.
     static void Read(const std::string& text, LevelData& record);
     static std::string LeaveOutFaults(LevelData& level);  // those out of bounds; what remains can be built
-    // The list of an element that would never let go of a bucket, so that the level couldn't be won. Empty: none.
-    static std::string FindStuckElement(const LevelData& level);
+    // Why nobody could win the level, however well they play, in words for its author. Empty: somebody could.
+    static std::string WhyUnwinnable(const LevelData& level);
+
+private:
+    static std::string FindMissingBalls(const LevelData& level);
+    static std::string FindStuckElement(const LevelData& level);  // one that waits for a cell
+    static std::string FindHeldBox(const LevelData& level);
 };

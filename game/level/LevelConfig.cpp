@@ -1,5 +1,6 @@
 #include "game/level/LevelConfig.h"
 #include "app/startup/remote/LevelListRecords.h"
+#include "engine/base/Content.h"
 #include "engine/base/Json.h"
 #include "engine/base/JsonValue.h"
 #include "engine/base/Log.h"
@@ -35,6 +36,7 @@ RECORD_TABLE(LevelConfig, FIELD(name), FIELD_WITH(levels, "levels", CatalogueLev
 
 const std::string& CatalogueLevel::Name() const { return name.empty() && data ? data->name : name; }
 bool CatalogueLevel::IsFixedForceToJson() const { return name.empty() && data ? data->IsFixedForceToJson : isFixed; }
+bool CatalogueLevel::Exists() const { return data || (!name.empty() && Content::Exists("levels/" + name + ".json")); }
 CatalogueLevel::operator const LevelData*() const {
     if (!data && !name.empty()) data = LoadAsset<LevelData>(name);
     return data;
@@ -45,7 +47,10 @@ RemoteLevelsList LevelConfig::List() const {
     if (!defaults) LogWarning("Warning: Could not find DefaultLevelData");
     RemoteLevelsList list;
     for (const CatalogueLevel& level : levels) {
-        if (level.Name().empty() && !level) continue;
+        if (!level.Exists()) {
+            LogWarning("A level without a file is left out of the list: \"{0}\"", level.Name());
+            continue;
+        }
         const bool carriesText = level.IsFixedForceToJson() && defaults;
         list.levels.push_back({level.Name(), int(list.levels.size()),
             carriesText ? LevelData::ExportNonDefaultUsingJsonUtility(*level, defaults) : ""});

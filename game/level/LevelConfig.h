@@ -15,6 +15,7 @@ public:
 
     const std::string& Name() const;
     bool IsFixedForceToJson() const;            // the catalogue's file says it again, beside the name
+    bool Exists() const;                        // there is a level, or a file of this name
     operator const LevelData*() const;          // none without a level or its file
     const LevelData* operator->() const { return *this; }
 

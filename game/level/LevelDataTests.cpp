@@ -1,9 +1,14 @@
+#include "app/startup/InitializeManager.h"
 #include "engine/base/Json.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Run.h"
 #include "game/conveyor/boosters/BoosterTypes.h"
+#include "game/flow/DataManager.h"
+#include "game/flow/GameManager.h"
 #include "game/level/DifficultyOrder.h"
 #include "game/level/LevelConfig.h"
 #include "game/level/LevelData.h"
+#include "tests/play/TestGame.h"
 #include <doctest/doctest.h>
 
 // What the level choice does with a level that comes as text.
@@ -89,6 +94,26 @@ TEST_CASE("a level list travels as text") {
     CHECK(list["levels"][1]["data"].AsText() == R"({"difficulty":2,"IsFixedForceToJson":true})");
     CHECK(config.GetBoosterLevel(BoosterTypes::Stash) == &fixed);
     CHECK(config.GetBoosterLevel(BoosterTypes::Mania) == nullptr);
+}
+
+TEST_CASE("a level whose file is missing is left out of the list, and the next one is played in its place") {
+    const LevelConfig config{.levels = {CatalogueLevel("Level_1", true), CatalogueLevel("Lost", true),
+                                 CatalogueLevel("Lost", false), CatalogueLevel("Level_2", false)}};
+    const RemoteLevelsList list = config.List();
+    REQUIRE(list.levels.size() == 2);
+    CHECK(list.levels[1].levelName == "Level_2");
+    CHECK(list.levels[1].levelIndex == 1);
+
+    TestGame game;
+    REQUIRE(game.RunUntil("scene MainMenu", 10));
+    InitializeManager& hub = **InitializeManager::instance;
+    hub.levelConfigA = &config;
+    hub.FillLevelLocallyA();
+    hub.remoteLevelsList.levels = {{"Level_1", 0, ""}, {"Lost", 1, ""}};
+    GameManager::instance->level = DataManager::instance->nonLoopLevel = 2;
+    int rank = 0;
+    bool isInLoop = false;
+    CHECK(GameManager::instance->PlayLevelData(rank, isInLoop) == LoadAsset<LevelData>("Level_2"));
 }
 
 TEST_CASE("a lesson's button stands for its booster") {

@@ -42,7 +42,7 @@ TEST_CASE("every authored level fills its belts to the last point and each bucke
         CHECK(CountBalls(level->leftTypeCreators, balls) == level->leftConveyorPointsCount);
         CHECK(CountBalls(level->rightTypeCreators, balls) == level->rightConveyorPointsCount);
         CHECK(balls == BallsFor(*level));
-        CHECK(LevelBounds::FindStuckElement(*level) == "");
+        CHECK(LevelBounds::WhyUnwinnable(*level) == "");
     }
 }
 

@@ -5,13 +5,13 @@
 // one off, and with the last one the crate breaks. Placed by the level builder.
 class BoxCrate : public CoveringBox {
 public:
+    static constexpr int START_COUNT = 3;
     void Initialize(LevelBase* levelBase, Grid* originGrid);
 
 protected:
     friend struct TypeTableOf<BoxCrate>;
 
 private:
-    static constexpr int START_COUNT = 3;
     void SubscribeToGrid(const LevelBase* levelBase, int row, int column);
     void OnGridBucketChanged(Grid* cell, Bucket* previousBucket);
     void ThrowPlank(Object* plank, int index);
