@@ -22,6 +22,7 @@ private:
         Ref<Bucket> bucket;
         Ref<MeshRenderer> look;                 // of the unit
         Vector3 start{0}, end{0};
+        float hop = 0;  // how much higher it is seen half-way
         float time = 0;  // seconds since the start
     };
     struct RestingScale {

@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Which colours may stand side by side: nobody may confuse them, whether their eyes see red and green or not.
+"""Which colours may stand side by side: nobody may confuse them, whether their eyes see red and green or not. And no
+belt may swallow a ball.
 
 The colours are those of content/materials, as they are seen on boxes and balls: in light, and half in shade.
 Use: tools/levels/colours.py      shows how far each pair is apart for the eyes that tell it worst; fails if some can't
@@ -12,9 +13,10 @@ from pathlib import Path
 
 import drawings
 
-TOYS = Path(__file__).resolve().parents[2] / "content" / "materials" / "toys.json"
+MATERIALS = Path(__file__).resolve().parents[2] / "content" / "materials"
 LEAST = 12                      # CIEDE2000; below that, two boxes look the same at a glance
 LEAST_FOR_ALL = 15              # for eyes that see red and green
+LEAST_ON_BELT = 25              # plain distance in Lab, between a ball in light and the belt of any ground
 # What is left of linear red, green and blue to eyes without the cones for red, and without those for green (Machado 2009).
 EYES = {
     "all": ((1, 0, 0), (0, 1, 0), (0, 0, 1)),
@@ -67,13 +69,21 @@ def difference(one, other):
     return math.sqrt(by_light ** 2 + by_chroma ** 2 + by_hue ** 2 + blue * by_chroma * by_hue)
 
 
+def read(file):
+    return json.loads(re.sub("//.*", "", file.read_text()))
+
+
+def rgb(colour):
+    return [int(colour[at:at + 2], 16) / 255 for at in (1, 3, 5)]
+
+
 @functools.cache
 def seen():
     """By letter: the colour in light, and half in shade."""
-    materials = json.loads(re.sub(r"^\s*//.*", "", TOYS.read_text(), flags=re.MULTILINE))
+    materials = read(MATERIALS / "toys.json")
     colours = {}
     for letter, name in drawings.COLOURS.items():
-        base, shade = ([int(materials[name][part][at:at + 2], 16) / 255 for at in (1, 3, 5)] for part in ("color", "shade"))
+        base, shade = rgb(materials[name]["color"]), rgb(materials[name]["shade"])
         colours[letter] = (base, [(one + other) / 2 for one, other in zip(base, shade)])
     return colours
 
@@ -88,6 +98,15 @@ def confused(one, other):
                              min(apart(one, other, "protan"), apart(one, other, "deutan")) < LEAST)
 
 
+def swallowed():
+    balls = read(MATERIALS / "balls.json")
+    for ground in sorted((MATERIALS / "themes").glob("*.json")):
+        belt = lab(rgb(read(ground)["Belt"]["color"]), "all")
+        for name in drawings.COLOURS.values():
+            if math.dist(belt, lab(rgb(balls[name]["color"]), "all")) < LEAST_ON_BELT:
+                yield f"{name} on {ground.stem}"
+
+
 def main():
     letters = list(drawings.COLOURS)
     print("  " + "".join(f"{letter:>4}" for letter in letters))
@@ -95,6 +114,8 @@ def main():
         print(one, "".join(f"{min(apart(one, other, eye) for eye in EYES):4.0f}" if one != other else "   ." for other in letters))
     if pairs := [one + other for one in letters for other in letters if one < other and confused(one, other)]:
         raise SystemExit(f"Some players confuse {', '.join(pairs)}.")
+    if balls := list(swallowed()):
+        raise SystemExit(f"Balls that nobody sees on the belt: {', '.join(balls)}.")
 
 
 if __name__ == "__main__":
